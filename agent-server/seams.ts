@@ -1,0 +1,147 @@
+/**
+ * What the parts of the agent server hand to each other: the turn loop asks a model engine for an
+ * answer and tool sources for results; configuration and providers lie behind small interfaces.
+ */
+
+export type JsonObject = { [key: string]: unknown };
+
+export interface ToolDefinition {
+  /** The full listed name, `<extension>__<tool>`. */
+  name: string;
+  description: string;
+  inputSchema: JsonObject;
+  /** Known or marked to change nothing: `smart_approve` runs it without asking. */
+  readOnly: boolean;
+  /** The address of the page that shows this tool's results, from `_meta.ui.resourceUri`. */
+  appResource?: string;
+}
+
+export type ModelPart =
+  | { type: 'text'; text: string }
+  | { type: 'image'; data: string; mimeType: string }
+  | { type: 'thinking'; text: string; signature?: string }
+  | { type: 'tool_call'; id: string; name: string; input: JsonObject }
+  | { type: 'tool_result'; callId: string; parts: ModelPart[]; failed: boolean };
+
+export interface ModelMessage {
+  role: 'user' | 'assistant';
+  parts: ModelPart[];
+}
+
+export interface ModelRequest {
+  model: string;
+  system: string;
+  messages: ModelMessage[];
+  tools: ToolDefinition[];
+  thinkingEffort?: string;
+  maxTokens?: number;
+}
+
+export interface ModelUsage {
+  inputTokens: number;
+  outputTokens: number;
+  cacheReadTokens?: number;
+  cacheWriteTokens?: number;
+}
+
+export type ModelEvent =
+  /** Once, before anything else, when the provider tells them. */
+  | { type: 'response'; requestId?: string; resolvedModel?: string }
+  | { type: 'text'; text: string }
+  | { type: 'thinking'; text: string; signature?: string }
+  /** Complete: the engine joins pieces before it reports a call. */
+  | { type: 'tool_call'; id: string; name: string; input: JsonObject }
+  | { type: 'usage'; usage: ModelUsage }
+  | { type: 'end'; reason: 'stop' | 'tool_calls' | 'length' | 'refusal' };
+
+/** Why a model request failed, as far as callers treat failures differently. */
+export class ModelError extends Error {
+  readonly kind: 'sign-in' | 'credits' | 'temporary' | 'context' | 'other';
+  /** Where the user can buy credits, when the provider names it. */
+  readonly url: string | undefined;
+  constructor(message: string, kind: ModelError['kind'], url?: string) {
+    super(message);
+    this.name = 'ModelError';
+    this.kind = kind;
+    this.url = url;
+  }
+}
+
+export interface ModelEngine {
+  /** Fails with `ModelError`; retries are the caller's, who knows what was already shown. */
+  stream(request: ModelRequest, signal: AbortSignal): AsyncIterable<ModelEvent>;
+}
+
+/** A model as the turn loop uses it. */
+export interface ChosenModel {
+  engine: ModelEngine;
+  provider: string;
+  model: string;
+  contextLimit: number;
+  seesImages: boolean;
+}
+
+export interface ProviderDirectory {
+  /** Reads the provider's stored settings anew. Fails with `ModelError` `sign-in` without a key. */
+  choose(provider: string, model: string): Promise<ChosenModel>;
+  /** The stored default, else the environment's, else the demo model. */
+  defaultModel(): Promise<{ provider: string; model: string }>;
+}
+
+/** One entry of `content` in a tool result, in the form of the Agent Client Protocol. */
+export type ToolContent =
+  | { type: 'content'; content: JsonObject }
+  | { type: 'diff'; path: string; oldText: string | null; newText: string };
+
+export interface ToolOutcome {
+  content: ToolContent[];
+  structured?: JsonObject;
+  failed: boolean;
+  /** `_meta` of the result, passed on as `toolResultMeta`. */
+  meta?: JsonObject;
+}
+
+export interface ToolNotification {
+  type: 'message' | 'progress' | 'live_output' | 'platform_event';
+  params: JsonObject;
+}
+
+export interface ToolCallContext {
+  sessionId: string;
+  workingDir: string;
+  signal: AbortSignal;
+  notify(notification: ToolNotification): void;
+  /** Shows a form to the user; null when it was cancelled or nobody can answer. */
+  askForm?(message: string, schema: JsonObject, requester: string): Promise<JsonObject | null>;
+}
+
+/** A connected extension of one session. */
+export interface ToolSource {
+  tools(): ToolDefinition[];
+  /** `name` is the full listed name. */
+  call(name: string, input: JsonObject, context: ToolCallContext): Promise<ToolOutcome>;
+  readResource?(uri: string): Promise<JsonObject>;
+  close(): Promise<void>;
+}
+
+/** An extension as it is stored and sent, `NimbrelExtension`; unknown fields are kept. */
+export type ExtensionRecord = JsonObject & { type: string; name: string };
+
+/** Connects one extension; a failure keeps the system's own words. */
+export type OpenExtension = (
+  record: ExtensionRecord,
+  session: { sessionId: string; workingDir: string },
+  signal: AbortSignal,
+) => Promise<ToolSource>;
+
+/** Answers one method of `_nimbrel/unstable/`, named by what follows that prefix. */
+export type MethodTable = Record<string, (params: JsonObject) => Promise<unknown>>;
+
+export interface ConfigStore {
+  read(key: string): Promise<unknown>;
+  readAll(): Promise<JsonObject>;
+  /** The value of a secret: the secret store first, then the environment. */
+  secret(key: string): Promise<string | undefined>;
+  /** The enabled extensions by key, for a new session. */
+  enabledExtensions(): Promise<{ key: string; record: ExtensionRecord }[]>;
+}

@@ -1,0 +1,39 @@
+import { fileURLToPath } from 'node:url';
+import tailwindcss from '@tailwindcss/vite';
+import react from '@vitejs/plugin-react';
+import { defineConfig } from 'vite';
+
+const standIn = fileURLToPath(new URL('standins/desktop/electron.ts', import.meta.url));
+
+const core = (input: string, format: 'es' | 'cjs', file: string, external: string[]) => ({
+  consumer: 'server' as const,
+  resolve: { noExternal: true as const, external },
+  build: {
+    outDir: 'dist/main',
+    emptyOutDir: false,
+    copyPublicDir: false,
+    target: 'node24',
+    minify: false,
+    rolldownOptions: { input, external, output: { format, entryFileNames: file } },
+  },
+});
+
+export default defineConfig(({ mode }) => ({
+  base: './',
+  plugins: [
+    react(),
+    tailwindcss(),
+    mode === 'standin' && {
+      name: 'desktop-stand-in',
+      enforce: 'pre',
+      applyToEnvironment: (environment) => environment.name === 'main',
+      resolveId: (id) => (id === 'electron' ? standIn : null),
+    },
+  ],
+  build: { outDir: 'dist/renderer', emptyOutDir: true, target: 'chrome140', assetsInlineLimit: 0 },
+  builder: {},
+  environments: {
+    main: core('main/app/start.ts', 'es', 'start.js', mode === 'standin' ? [] : ['electron']),
+    preload: core('main/bridge/preload.ts', 'cjs', 'preload.cjs', ['electron']),
+  },
+}));

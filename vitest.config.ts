@@ -1,0 +1,42 @@
+import { execFileSync } from 'node:child_process';
+import { fileURLToPath } from 'node:url';
+import react from '@vitejs/plugin-react';
+import tailwindcss from '@tailwindcss/vite';
+import { playwright } from '@vitest/browser-playwright';
+import { defineConfig } from 'vitest/config';
+
+const executablePath =
+  process.env['CHROMIUM'] ?? execFileSync('which', ['chromium'], { encoding: 'utf8' }).trim();
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        resolve: {
+          alias: { electron: fileURLToPath(new URL('standins/desktop/electron.ts', import.meta.url)) },
+        },
+        test: {
+          name: 'node',
+          environment: 'node',
+          include: ['{agent-server,main,shared,renderer,standins}/**/*.test.ts'],
+        },
+      },
+      {
+        plugins: [react(), tailwindcss()],
+        test: {
+          name: 'page',
+          include: ['renderer/**/*.test.tsx'],
+          setupFiles: ['tests/page.setup.ts'],
+          expect: { poll: { timeout: 15_000 } },
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({ launchOptions: { executablePath } }),
+            instances: [{ browser: 'chromium' }],
+          },
+        },
+      },
+    ],
+  },
+});
