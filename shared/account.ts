@@ -1,0 +1,116 @@
+export interface BillingAccount {
+  /** The enterprise space that pays, or null for the personal points. */
+  teamId: string | null;
+  name: string;
+  blocked: boolean;
+}
+
+export interface AccountProfile {
+  username: string;
+  storageId?: string | undefined;
+  /** In points. */
+  balance: number;
+  billing?: BillingAccount | undefined;
+}
+
+/** What a window learns of a finished sign-in. */
+export interface SignInSummary {
+  username: string;
+  apiKey: string;
+  apiUrl: string;
+  models: string[];
+}
+
+export interface Captcha {
+  id: string;
+  /** A PNG as Base64 text. */
+  image: string;
+}
+
+export interface WeChatAttempt {
+  /** Data URL of the QR code. */
+  image: string;
+  /** In milliseconds since 1970. */
+  expiresAt: number;
+}
+
+export type WeChatAttemptState =
+  | { status: 'pending' | 'scanned' | 'unlinked' | 'expired' | 'failed' }
+  | { status: 'authorized'; account: SignInSummary };
+
+/** The answer of the cloud operations that never reject: a result, or a text for the user. */
+export interface WorkbenchResult<Result = unknown> {
+  result?: Result;
+  error?: string;
+  /** Like an HTTP status; 401 and 403 mean that the account is no longer signed in. */
+  status?: number;
+}
+
+export interface RewardsStatus {
+  checkinEnabled: boolean;
+  checkedInToday: boolean;
+  checkinMinPoints: number;
+  checkinMaxPoints: number;
+  registrationEnabled: boolean;
+  referralCode: string | null;
+}
+
+export interface UsageLogEntry {
+  id: number;
+  requestId?: string;
+  /** In seconds since 1970. */
+  createdAt: number;
+  modelName: string;
+  points: number;
+}
+
+/** How the agent's tools are allowed to run in new chats of the account or of one project. */
+export type AccessMode = 'approve' | 'smart_approve' | 'auto';
+
+export interface AccessDefault {
+  /** Give it back when writing: a write for an older account is refused. */
+  revision: number;
+  approval?: AccessMode | undefined;
+}
+
+export type MemoryScope = 'personal' | 'project';
+
+export interface MemoryEntry {
+  category: string;
+  content: string;
+}
+
+export interface MemoryTalkEntry {
+  role: 'user' | 'assistant';
+  text: string;
+}
+
+export interface KnowledgeHit {
+  title: string;
+  source: string;
+  library: string;
+  text: string;
+  score: number | null;
+  position: number | string | null;
+}
+
+export interface SorvelInfo {
+  site: string;
+  brand: string;
+  toolCount: number;
+}
+
+export interface SorvelProjectPage {
+  projects: { id: string; title: string }[];
+  page: number;
+  hasNext: boolean;
+}
+
+/** One piece of an upload that the cloud has planned. */
+export interface MatrixUploadPart {
+  uploadUrl: string;
+  method: string;
+  partNumber: number;
+  contentLength: number;
+  headers: Record<string, string>;
+}
