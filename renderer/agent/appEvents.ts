@@ -1,0 +1,79 @@
+import type { MessageImage } from './message.ts';
+import type { ProviderDeviceCodeNotification } from './records/notifications.ts';
+import type { Session } from './sessions.ts';
+
+/** The window events by which the screens tell each other about sessions. */
+export const appEvents = {
+  SESSION_CREATED: 'session-created',
+  SESSION_EXTENSIONS_LOADED: 'session-extensions-loaded',
+  SESSION_DELETED: 'session-deleted',
+  SESSION_RENAMED: 'session-renamed',
+  SESSION_FORKED: 'session-forked',
+  SESSION_STATUS_UPDATE: 'session-status-update',
+  ADD_ACTIVE_SESSION: 'add-active-session',
+  CLEAR_INITIAL_MESSAGE: 'clear-initial-message',
+  SCROLL_CHAT_TO_BOTTOM: 'scroll-chat-to-bottom',
+  RESPONSE_STYLE_CHANGED: 'responseStyleChanged',
+  SHOW_THINKING_CHANGED: 'showThinkingChanged',
+  /** An extension reports a change of its own, such as a new local app. */
+  PLATFORM_EVENT: 'platform-event',
+  /** A provider waits for the user to type a code in the browser. */
+  DEVICE_CODE: 'nimbrel:device-code',
+} as const;
+
+export interface InitialMessage {
+  readonly msg: string;
+  readonly images: readonly MessageImage[];
+}
+
+export interface AppEventDetails {
+  'session-created': { session?: Session; sidebarGroupId?: string } | undefined;
+  'session-extensions-loaded': { sessionId: string };
+  'session-deleted': { sessionId: string };
+  'session-renamed': { sessionId: string; newName: string; userInitiated?: boolean };
+  'session-forked': {
+    newSessionId: string;
+    shouldStartAgent: true;
+    editedMessage: string;
+    editedImages: readonly MessageImage[];
+  };
+  'session-status-update': {
+    sessionId: string;
+    streamState: 'idle' | 'loading' | 'streaming' | 'error';
+    messageCount: number;
+  };
+  'add-active-session': {
+    sessionId: string;
+    initialMessage?: InitialMessage | undefined;
+    noAutoSubmit?: boolean;
+  };
+  'clear-initial-message': { sessionId: string };
+  'scroll-chat-to-bottom': undefined;
+  responseStyleChanged: undefined;
+  showThinkingChanged: undefined;
+  'platform-event': { readonly [key: string]: unknown; readonly sessionId: string };
+  'nimbrel:device-code': ProviderDeviceCodeNotification;
+}
+
+type DetailArgument<Name extends keyof AppEventDetails> = undefined extends AppEventDetails[Name]
+  ? [detail?: AppEventDetails[Name]]
+  : [detail: AppEventDetails[Name]];
+
+export function sendAppEvent<Name extends keyof AppEventDetails>(
+  name: Name,
+  ...[detail]: DetailArgument<Name>
+): void {
+  window.dispatchEvent(new CustomEvent(name, { detail: detail ?? undefined }));
+}
+
+/** Returns the function that ends the listening. */
+export function listenAppEvent<Name extends keyof AppEventDetails>(
+  name: Name,
+  listener: (detail: AppEventDetails[Name]) => void,
+): () => void {
+  const receive = (event: Event) => {
+    if (event instanceof CustomEvent) listener(event.detail ?? undefined);
+  };
+  window.addEventListener(name, receive);
+  return () => window.removeEventListener(name, receive);
+}

@@ -1,0 +1,65 @@
+import { recipeParameter } from './recipes.ts';
+import { messageUsage } from './sessions.ts';
+import { count, optionalText, textMap, z } from './zod.ts';
+
+const usageUpdate = z.object({
+  sessionUpdate: z.literal('usage_update'),
+  used: count,
+  contextLimit: count,
+  accumulatedInputTokens: count,
+  accumulatedOutputTokens: count,
+  accumulatedCost: z.number().nullish(),
+});
+
+const statusMessage = z.object({
+  sessionUpdate: z.literal('status_message'),
+  status: z.object({ type: z.enum(['notice', 'progress']), message: z.string() }),
+});
+
+const messageUsageUpdate = z.object({
+  sessionUpdate: z.literal('message_usage'),
+  messageId: optionalText,
+  usage: messageUsage,
+});
+
+const liveVoiceEnded = z.object({
+  sessionUpdate: z.literal('live_voice_interaction_ended'),
+  interactionId: z.string(),
+  outcome: z.enum(['stopped', 'failed']),
+});
+export type LiveVoiceEndedUpdate = z.infer<typeof liveVoiceEnded>;
+
+/** Params of `_nimbrel/unstable/session/update`. */
+export const nimbrelSessionNotification = z.object({
+  sessionId: z.string(),
+  update: z.discriminatedUnion('sessionUpdate', [
+    usageUpdate,
+    statusMessage,
+    messageUsageUpdate,
+    liveVoiceEnded,
+  ]),
+});
+export type NimbrelSessionNotification = z.infer<typeof nimbrelSessionNotification>;
+
+/** Params of `_nimbrel/unstable/providers/authentication/device-code`. */
+export const providerDeviceCodeNotification = z.object({
+  providerId: z.string(),
+  userCode: z.string(),
+  verificationUri: z.string(),
+  expiresIn: count,
+});
+export type ProviderDeviceCodeNotification = z.infer<typeof providerDeviceCodeNotification>;
+
+/** Params of `_nimbrel/unstable/session/recipe/request-params`. */
+export const requestRecipeParams = z.object({
+  sessionId: z.string(),
+  parameters: z.array(recipeParameter),
+  parameterScopeId: optionalText,
+});
+export type RequestRecipeParams = z.infer<typeof requestRecipeParams>;
+
+const recipeParamsResponse = z.object({
+  action: z.enum(['submit', 'cancel']).default('submit'),
+  values: textMap.default({}),
+});
+export type RecipeParamsResponse = z.input<typeof recipeParamsResponse>;
