@@ -1,0 +1,64 @@
+import { randomUUID } from 'node:crypto';
+import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeSync } from 'node:fs';
+import { open, rename, rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+
+export interface AtomicWriteOptions {
+  /** Permission bits of the written file; without them those of any new file. */
+  mode?: number | undefined;
+}
+
+function temporaryNameFor(path: string): string {
+  return join(dirname(path), `.${basename(path)}.${randomUUID()}.tmp`);
+}
+
+/**
+ * Replaces a file as a whole: whoever reads it, also after a crash or on a full disk, sees the old
+ * content or the new one.
+ */
+export async function writeFileAtomically(
+  path: string,
+  content: string | Uint8Array,
+  { mode }: AtomicWriteOptions = {},
+): Promise<void> {
+  const temporary = temporaryNameFor(path);
+  try {
+    const file = await open(temporary, 'wx', mode);
+    try {
+      // The process's mask may have taken bits away from the mode asked for.
+      if (mode !== undefined && process.platform !== 'win32') await file.chmod(mode);
+      await file.writeFile(content);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await rename(temporary, path);
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => undefined);
+    throw error;
+  }
+}
+
+/** The same, for callers that must have written before they go on. */
+export function writeFileAtomicallySync(
+  path: string,
+  content: string,
+  { mode }: AtomicWriteOptions = {},
+): void {
+  const temporary = temporaryNameFor(path);
+  try {
+    const file = openSync(temporary, 'wx', mode);
+    try {
+      const bytes = Buffer.from(content);
+      let written = 0;
+      while (written < bytes.length) written += writeSync(file, bytes, written);
+      fsyncSync(file);
+    } finally {
+      closeSync(file);
+    }
+    renameSync(temporary, path);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}

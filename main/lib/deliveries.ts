@@ -1,0 +1,52 @@
+/**
+ * Keeps what is meant for a recipient until it can listen, then hands everything over in order.
+ *
+ * Recipients are numbers: the ids of windows.
+ */
+export class Deliveries<Item> {
+  readonly #ready = new Set<number>();
+  readonly #held = new Map<number, Item[]>();
+  readonly #deliver: (recipient: number, item: Item) => void;
+
+  constructor(deliver: (recipient: number, item: Item) => void) {
+    this.#deliver = deliver;
+  }
+
+  isReady(recipient: number): boolean {
+    return this.#ready.has(recipient);
+  }
+
+  /** At once to one that listens, otherwise as soon as it does. */
+  send(recipient: number, item: Item): void {
+    if (this.isReady(recipient)) this.#deliver(recipient, item);
+    else this.#held.set(recipient, [...(this.#held.get(recipient) ?? []), item]);
+  }
+
+  /** The recipient listens from now on. */
+  markReady(recipient: number): void {
+    this.#ready.add(recipient);
+    const held = this.#held.get(recipient) ?? [];
+    this.#held.delete(recipient);
+    for (const item of held) this.#deliver(recipient, item);
+  }
+
+  /** The recipient listens no more, for instance while its page loads again. */
+  markAway(recipient: number): void {
+    this.#ready.delete(recipient);
+  }
+
+  /** Takes back what is still held, for instance to put something newer in its place. */
+  withdraw(recipient: number, matches: (item: Item) => boolean): void {
+    const held = this.#held.get(recipient);
+    if (held)
+      this.#held.set(
+        recipient,
+        held.filter((item) => !matches(item)),
+      );
+  }
+
+  forget(recipient: number): void {
+    this.#ready.delete(recipient);
+    this.#held.delete(recipient);
+  }
+}

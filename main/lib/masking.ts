@@ -1,0 +1,26 @@
+/** Writes `mask` in place of every occurrence of a secret. Do it before a text is shortened. */
+export function hideSecret(text: string, secret: string, mask = '***'): string {
+  return secret === '' ? text : text.replaceAll(secret, mask);
+}
+
+/**
+ * What may be logged of a link: where it leads and which parameters it has, never their values,
+ * for those can be tokens, prompts or whole recipes.
+ */
+export function describeLink(link: string): string {
+  const url = URL.parse(link);
+  if (!url) return 'an invalid link';
+  const names = [...new Set(url.searchParams.keys())];
+  const query = names.map((name) => `${encodeURIComponent(name)}=REDACTED`).join('&');
+  return `${url.protocol}//${url.host}${query && `?${query}`}`;
+}
+
+/** The same address with the values of the named parameters, and any password, made unreadable. */
+export function maskUrl(address: string, secretParameters: readonly string[]): string {
+  const url = new URL(address);
+  if (url.password) url.password = 'REDACTED';
+  for (const name of secretParameters) {
+    if (url.searchParams.has(name)) url.searchParams.set(name, 'REDACTED');
+  }
+  return url.href;
+}
