@@ -136,8 +136,31 @@ export const toolCallResult = z.object({
 });
 
 /** A local app; the core receives the whole record when its window opens. */
-export const appRecord = z.looseObject({
+const appRecord = z.looseObject({
   name: z.string(),
-  mcpServers: textList.nullish(),
+  uri: z.string(),
+  description: optionalText,
+  /** The names of the extensions that serve the app. */
+  mcpServers: textList.optional(),
+  width: z.number().nullish(),
+  height: z.number().nullish(),
+  resizable: optionalFlag,
+  deletable: optionalFlag,
 });
 export type AppRecord = z.infer<typeof appRecord>;
+
+/** What is no app record is left out, so that one odd entry hides no other app. */
+export const appList = z
+  .array(z.unknown())
+  .transform((entries) => entries.flatMap((entry) => appRecord.safeParse(entry).data ?? []));
+
+/** The entry of a read resource that the window uses, under either spelling of its fields. */
+export const resourceContent = z.object({
+  uri: z.unknown(),
+  mimeType: z.unknown(),
+  mime_type: z.unknown(),
+  text: z.unknown(),
+  blob: z.unknown(),
+  _meta: z.unknown(),
+  meta: z.unknown(),
+});
