@@ -118,14 +118,19 @@ export interface ToolCallContext {
 /** A connected extension of one session. */
 export interface ToolSource {
   tools(): ToolDefinition[];
+  /** What the extension tells the model besides its tools; ask for it at the start of a turn. */
+  instructions?(): Promise<string>;
   /** `name` is the full listed name. */
   call(name: string, input: JsonObject, context: ToolCallContext): Promise<ToolOutcome>;
   readResource?(uri: string): Promise<JsonObject>;
   close(): Promise<void>;
 }
 
-/** An extension as it is stored and sent, `NimbrelExtension`; unknown fields are kept. */
-export type ExtensionRecord = JsonObject & { type: string; name: string };
+/**
+ * An extension as it is stored and sent, `NimbrelExtension`; unknown fields are kept. An `mcp`
+ * record has its name in `server`, so read names with `extensionName` of `config/records.ts`.
+ */
+export type ExtensionRecord = JsonObject & { type: string; name?: string };
 
 /** Connects one extension; a failure keeps the system's own words. */
 export type OpenExtension = (

@@ -1,0 +1,83 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, open, readFile, rename, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+const LOCK_LIMIT_MS = 10_000;
+const LOCK_STEP_MS = 15;
+
+/** The text of a file, undefined when there is none. */
+export async function readTextFile(path: string): Promise<string | undefined> {
+  try {
+    return await readFile(path, 'utf8');
+  } catch (error) {
+    if (isMissing(error)) return undefined;
+    throw error;
+  }
+}
+
+export function isMissing(error: unknown): boolean {
+  return error instanceof Error && 'code' in error && error.code === 'ENOENT';
+}
+
+/**
+ * Changes a file that several agent servers share: locks it, reads it anew, writes the changed text
+ * beside it and puts that in its place. `change` answers undefined to leave the file as it is.
+ */
+export async function changeFile(
+  path: string,
+  mode: number,
+  change: (text: string | undefined) => string | undefined,
+): Promise<void> {
+  await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+  const unlock = await lock(`${path}.lock`);
+  try {
+    const text = change(await readTextFile(path));
+    if (text !== undefined) await replaceFile(path, mode, text);
+  } finally {
+    unlock();
+  }
+}
+
+async function replaceFile(path: string, mode: number, text: string): Promise<void> {
+  const beside = `${path}.${randomUUID()}.tmp`;
+  try {
+    const file = await open(beside, 'wx', mode);
+    try {
+      await file.writeFile(text);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await rename(beside, path);
+  } catch (error) {
+    await rm(beside, { force: true });
+    throw error;
+  }
+}
+
+/**
+ * An empty database serves as the lock file: the operating system drops its lock with the process
+ * that held it, so a crash leaves nothing to clean up.
+ */
+async function lock(path: string): Promise<() => void> {
+  const { DatabaseSync } = await import('node:sqlite');
+  const deadline = Date.now() + LOCK_LIMIT_MS;
+  const database = new DatabaseSync(path, { timeout: 0 });
+  for (;;) {
+    try {
+      database.exec('BEGIN EXCLUSIVE');
+      return () => database.close();
+    } catch (error) {
+      if (!isBusy(error) || Date.now() > deadline) {
+        database.close();
+        throw error;
+      }
+    }
+    await sleep(LOCK_STEP_MS);
+  }
+}
+
+function isBusy(error: unknown): boolean {
+  return error instanceof Error && 'errcode' in error && error.errcode === 5;
+}

@@ -1,0 +1,23 @@
+import type { ExtensionRecord, JsonObject } from '../seams.ts';
+
+export function isObject(value: unknown): value is JsonObject {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+export function isExtensionRecord(value: unknown): value is ExtensionRecord {
+  if (!isObject(value) || typeof value['type'] !== 'string') return false;
+  const server = value['server'];
+  return typeof (isObject(server) ? server['name'] : value['name']) === 'string';
+}
+
+/** The name that stands before its tools' names; an `mcp` record has it in `server`. */
+export function extensionName(record: ExtensionRecord): string {
+  const server = record['server'];
+  if (isObject(server) && typeof server['name'] === 'string') return server['name'];
+  return record.name ?? '';
+}
+
+/** What the extension is called in the configuration and in a session. */
+export function extensionKey(record: ExtensionRecord): string {
+  return extensionName(record).replace(/\s/g, '').toLowerCase();
+}

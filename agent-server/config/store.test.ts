@@ -1,0 +1,97 @@
+import { execFile } from 'node:child_process';
+import { mkdir, mkdtemp, readFile, readdir, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { openConfigStore } from './store.ts';
+
+let root: string;
+
+beforeEach(async () => {
+  root = await mkdtemp(join(tmpdir(), 'config-'));
+});
+
+afterEach(() => rm(root, { recursive: true }));
+
+async function writeConfig(text: string): Promise<void> {
+  await mkdir(join(root, 'config'), { recursive: true });
+  await writeFile(join(root, 'config/config.yaml'), text);
+}
+
+test('a new installation asks before tools run and has its own extensions', async () => {
+  const store = openConfigStore(root);
+  expect(await store.read('NIMBREL_MODE')).toBe('approve');
+  const keys = (await store.enabledExtensions()).map(({ key }) => key);
+  expect(keys).toEqual(['developer', 'todo']);
+});
+
+test('two processes and many calls that write at once lose nothing', async () => {
+  const store = openConfigStore(root);
+  const script = `
+    import { openConfigStore } from ${JSON.stringify(new URL('store.ts', import.meta.url).href)};
+    const store = openConfigStore(${JSON.stringify(root)});
+    for (let i = 0; i < 25; i += 1) await store.change({ ['THERE_' + i]: i });
+  `;
+  const other = promisify(execFile)(process.execPath, ['--input-type=module', '-e', script]);
+  await Promise.all(Array.from({ length: 25 }, (_, i) => store.change({ [`HERE_${i}`]: i })));
+  await other;
+  const names = Object.keys(await store.readAll());
+  expect(names).toHaveLength(1 + 25 + 25);
+  const left = (await readdir(join(root, 'config'))).toSorted();
+  expect(left).toEqual(['config.yaml', 'config.yaml.lock']);
+});
+
+test('comments and entries nobody here knows stay', async () => {
+  await writeConfig(
+    '# mine\nother: {a: 1}\nextensions:\n  old: {kind: x}\nNIMBREL_MODEL: m # why\n',
+  );
+  const store = openConfigStore(root);
+  await store.change({ NIMBREL_MODEL: 'n' });
+  await store.saveExtension({ type: 'mcp', server: { name: 'My Tool', command: 'x' } }, false);
+  await store.enableExtension('mytool', true);
+  const text = await readFile(join(root, 'config/config.yaml'), 'utf8');
+  expect(text).toContain('# mine\nother: { a: 1 }');
+  expect(text).toContain('old: { kind: x }');
+  expect(text).toContain('NIMBREL_MODEL: n # why');
+  expect((await store.enabledExtensions()).at(-1)).toEqual({
+    key: 'mytool',
+    record: { type: 'mcp', server: { name: 'My Tool', command: 'x' } },
+  });
+});
+
+test('a removed own extension stays away until it is added again', async () => {
+  const store = openConfigStore(root);
+  const [developer] = await store.extensions();
+  await store.removeExtension('developer');
+  expect((await store.extensions()).map(({ key }) => key)).toEqual(['todo']);
+  await store.saveExtension(developer!.record, true);
+  expect((await store.extensions()).map(({ key }) => key)).toEqual(['todo', 'developer']);
+});
+
+test('a broken file is neither overwritten nor quoted', async () => {
+  const store = openConfigStore(root);
+  await store.changeSecrets({ A_KEY: 'first' });
+  const path = join(root, 'config/secrets.yaml');
+  await writeFile(path, 'A_KEY: first\nB_KEY: "hidden\n');
+  const change = store.changeSecrets({ C_KEY: 'x' });
+  await expect(change).rejects.toThrow('配置文件 secrets.yaml 第 3 行有误');
+  await expect(change).rejects.not.toThrow('hidden');
+  expect(await readFile(path, 'utf8')).toBe('A_KEY: first\nB_KEY: "hidden\n');
+});
+
+test('secrets lie in a file of the user alone and come before the environment', async () => {
+  const store = openConfigStore(root);
+  process.env['STORE_TEST_KEY'] = 'outer';
+  process.env['NIMBREL_SERVER__SECRET_KEY'] = 'door';
+  try {
+    expect(await store.secret('STORE_TEST_KEY')).toBe('outer');
+    await store.changeSecrets({ STORE_TEST_KEY: 'inner' });
+    expect(await store.secret('STORE_TEST_KEY')).toBe('inner');
+    expect(await store.secret('NIMBREL_SERVER__SECRET_KEY')).toBeUndefined();
+    expect((await stat(join(root, 'config/secrets.yaml'))).mode & 0o777).toBe(0o600);
+  } finally {
+    delete process.env['STORE_TEST_KEY'];
+    delete process.env['NIMBREL_SERVER__SECRET_KEY'];
+  }
+});

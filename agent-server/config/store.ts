@@ -1,0 +1,166 @@
+import { join } from 'node:path';
+import { isMap, parseDocument, type Document } from 'yaml';
+import type { ConfigStore, ExtensionRecord, JsonObject } from '../seams.ts';
+import { changeFile, readTextFile } from './changeFile.ts';
+import { withoutOwnSecrets } from './environment.ts';
+import { extensionKey, isExtensionRecord, isObject } from './records.ts';
+
+export interface ConfiguredExtension {
+  key: string;
+  enabled: boolean;
+  record: ExtensionRecord;
+}
+
+/** The configuration with the ways to change it. Each call reads the files anew. */
+export interface WritableConfigStore extends ConfigStore {
+  /** Sets the given keys together; undefined removes a key. */
+  change(values: JsonObject): Promise<void>;
+  /** Sets the given secrets together; undefined removes one. */
+  changeSecrets(values: Record<string, string | undefined>): Promise<void>;
+  /** The names of the secrets in the secret store, not those of the environment. */
+  storedSecrets(): Promise<string[]>;
+  extensions(): Promise<ConfiguredExtension[]>;
+  /** Replaces the entry of the same key. */
+  saveExtension(record: ExtensionRecord, enabled: boolean): Promise<void>;
+  /** Answers false when there is no such extension. */
+  enableExtension(key: string, enabled: boolean): Promise<boolean>;
+  removeExtension(key: string): Promise<void>;
+}
+
+/** What a new installation starts with. The window adds its own extensions. */
+const FRESH_CONFIG = 'NIMBREL_MODE: approve\n';
+
+/** Extensions that every installation has, whether or not a window has written them. */
+const ownExtensions: ExtensionRecord[] = [
+  {
+    type: 'builtin',
+    name: 'developer',
+    description: 'General development tools useful for software engineering.',
+    display_name: 'Developer',
+    timeout: 300,
+    bundled: true,
+  },
+  {
+    type: 'platform',
+    name: 'todo',
+    description: 'A list of steps that the agent keeps up to date during longer tasks.',
+    display_name: 'Todo',
+    bundled: true,
+  },
+];
+
+export function openConfigStore(root: string): WritableConfigStore {
+  const configPath = join(root, 'config', 'config.yaml');
+  const secretsPath = join(root, 'config', 'secrets.yaml');
+
+  async function readConfig(): Promise<JsonObject> {
+    const text = await readTextFile(configPath);
+    if (text !== undefined) return entriesOf(parse(text, 'config.yaml'));
+    await changeFile(configPath, 0o600, (now) => (now === undefined ? FRESH_CONFIG : undefined));
+    return entriesOf(parse((await readTextFile(configPath)) ?? '', 'config.yaml'));
+  }
+
+  async function readSecrets(): Promise<JsonObject> {
+    return entriesOf(parse((await readTextFile(secretsPath)) ?? '', 'secrets.yaml'));
+  }
+
+  function changeConfig(change: (config: Document) => void): Promise<void> {
+    return changeFile(configPath, 0o600, (text) => {
+      const config = parse(text ?? FRESH_CONFIG, 'config.yaml');
+      change(config);
+      return write(config);
+    });
+  }
+
+  async function extensions(): Promise<ConfiguredExtension[]> {
+    return extensionsOf((await readConfig())['extensions']);
+  }
+
+  return {
+    extensions,
+    read: async (key) => (await readConfig())[key],
+    readAll: readConfig,
+    change: (values) => changeConfig((config) => assign(config, values)),
+    async secret(key) {
+      const stored = (await readSecrets())[key];
+      if (typeof stored === 'string' && stored !== '') return stored;
+      return withoutOwnSecrets(process.env)[key] || undefined;
+    },
+    changeSecrets: (values) =>
+      changeFile(secretsPath, 0o600, (text) => {
+        const secrets = parse(text ?? '', 'secrets.yaml');
+        assign(secrets, values);
+        return write(secrets);
+      }),
+    storedSecrets: async () => Object.keys(await readSecrets()),
+    async enabledExtensions() {
+      const enabled = (await extensions()).filter((extension) => extension.enabled);
+      return enabled.map(({ key, record }) => ({ key, record }));
+    },
+    saveExtension: (record, enabled) =>
+      changeConfig((config) => {
+        setExtension(config, extensionKey(record), { enabled, extension: record });
+      }),
+    async enableExtension(key, enabled) {
+      let found = false;
+      await changeConfig((config) => {
+        const known = extensionsOf(entriesOf(config)['extensions']).find(
+          (extension) => extension.key === key,
+        );
+        found = known !== undefined;
+        if (known) setExtension(config, key, { enabled, extension: known.record });
+      });
+      return found;
+    },
+    removeExtension: (key) =>
+      changeConfig((config) => {
+        // An own extension would come back without a mark of its removal.
+        const own = ownExtensions.some((record) => extensionKey(record) === key);
+        if (own) setExtension(config, key, null);
+        else if (isMap(config.get('extensions'))) config.deleteIn(['extensions', key]);
+      }),
+  };
+}
+
+function setExtension(config: Document, key: string, entry: JsonObject | null): void {
+  if (!isMap(config.get('extensions'))) config.set('extensions', config.createNode({}));
+  config.setIn(['extensions', key], entry);
+}
+
+function extensionsOf(value: unknown): ConfiguredExtension[] {
+  const entries = isObject(value) ? value : {};
+  const stored = Object.entries(entries).flatMap(([key, entry]) => {
+    const record = isObject(entry) ? entry['extension'] : undefined;
+    if (!isObject(entry) || !isExtensionRecord(record)) return [];
+    return [{ key, enabled: entry['enabled'] === true, record }];
+  });
+  const own = ownExtensions.map((record) => ({ key: extensionKey(record), enabled: true, record }));
+  return [...own.filter(({ key }) => !(key in entries)), ...stored];
+}
+
+function parse(text: string, name: string): Document {
+  // The parser's own messages quote the text, which may hold secrets.
+  const document = parseDocument(text, { prettyErrors: false });
+  const fault = document.errors[0];
+  if (fault || (document.contents !== null && !isMap(document.contents))) {
+    const line = text.slice(0, fault?.pos[0] ?? 0).split('\n').length;
+    throw new Error(`配置文件 ${name} 第 ${line} 行有误，请修正后重试。`);
+  }
+  return document;
+}
+
+function write(document: Document): string {
+  return document.toString({ lineWidth: 0 });
+}
+
+function entriesOf(document: Document): JsonObject {
+  const value: unknown = document.toJS();
+  return isObject(value) ? value : {};
+}
+
+function assign(document: Document, values: JsonObject): void {
+  for (const [key, value] of Object.entries(values)) {
+    if (value === undefined) document.delete(key);
+    else document.set(key, value);
+  }
+}

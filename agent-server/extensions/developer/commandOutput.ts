@@ -1,0 +1,82 @@
+import { StringDecoder } from 'node:string_decoder';
+import type { ToolCallContext } from '../../seams.ts';
+
+type Stream = 'stdout' | 'stderr';
+
+/** What the model gets of a long output: its start and its end. */
+const HEAD_LIMIT = 15_000;
+const TAIL_LIMIT = 25_000;
+
+/** What the user sees while the command runs. */
+const LIVE_LIMIT = 200_000;
+const LIVE_STEP_MS = 100;
+/** How often a command that went on beyond the limit still shows that it is alive. */
+const LIVE_SIGN_MS = 5_000;
+
+/** Gathers a command's output within bounds and reports it while it comes. */
+export class CommandOutput {
+  readonly #notify: ToolCallContext['notify'];
+  readonly #decoders = { stdout: new StringDecoder('utf8'), stderr: new StringDecoder('utf8') };
+  #head = '';
+  #tail = '';
+  #dropped = 0;
+  #sequence = 0;
+  #live: { stream: Stream; output: string }[] = [];
+  #liveLength = 0;
+  #timer: NodeJS.Timeout | undefined;
+
+  constructor(notify: ToolCallContext['notify']) {
+    this.#notify = notify;
+  }
+
+  add(stream: Stream, bytes: Buffer): void {
+    const output = this.#decoders[stream].write(bytes);
+    if (output === '') return;
+    this.#keep(output);
+    this.#show(stream, output);
+  }
+
+  /** Sends what is still waiting; nothing is reported afterwards. */
+  finish(): void {
+    for (const decoder of Object.values(this.#decoders)) this.#keep(decoder.end());
+    if (this.#live.length > 0) this.#send();
+    clearTimeout(this.#timer);
+  }
+
+  text(): string {
+    if (this.#dropped === 0) return this.#head + this.#tail;
+    return `${this.#head}\n[… ${this.#dropped} characters left out …]\n${this.#tail}`;
+  }
+
+  #keep(output: string): void {
+    const room = HEAD_LIMIT - this.#head.length;
+    if (room > 0) this.#head += output.slice(0, room);
+    this.#tail += output.slice(Math.max(room, 0));
+    const excess = this.#tail.length - TAIL_LIMIT;
+    if (excess <= 0) return;
+    this.#dropped += excess;
+    this.#tail = this.#tail.slice(excess);
+  }
+
+  #show(stream: Stream, output: string): void {
+    const shown = output.slice(0, Math.max(0, LIVE_LIMIT - this.#liveLength));
+    this.#liveLength += output.length;
+    const last = this.#live.at(-1);
+    if (last?.stream === stream) last.output += shown;
+    else if (shown !== '') this.#live.push({ stream, output: shown });
+    const wait = shown === '' ? LIVE_SIGN_MS : LIVE_STEP_MS;
+    this.#timer ??= setTimeout(() => this.#send(), wait);
+  }
+
+  #send(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    const truncated = this.#liveLength > LIVE_LIMIT;
+    this.#sequence += 1;
+    this.#notify({
+      type: 'live_output',
+      params: { sequence: this.#sequence, chunks: this.#live, truncated },
+    });
+    this.#live = [];
+  }
+}

@@ -1,0 +1,159 @@
+import { spawnSync } from 'node:child_process';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { JsonObject, ToolNotification, ToolOutcome } from '../../seams.ts';
+import { openDeveloper } from './developer.ts';
+
+const developer = openDeveloper();
+let folder: string;
+let notifications: ToolNotification[];
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'developer-'));
+  notifications = [];
+});
+
+afterEach(async () => {
+  await developer.close();
+  await rm(folder, { recursive: true });
+});
+
+function call(tool: string, input: JsonObject, signal = new AbortController().signal) {
+  return developer.call(`developer__${tool}`, input, {
+    sessionId: 's1',
+    workingDir: folder,
+    signal,
+    notify: (notification) => notifications.push(notification),
+  });
+}
+
+function textOf(outcome: ToolOutcome): string {
+  const [first] = outcome.content;
+  return first?.type === 'content' ? String(first.content['text']) : '';
+}
+
+/** A process that ended but that nobody has asked about yet does not count. */
+function isRunning(pid: number): boolean {
+  const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' });
+  return stdout !== '' && !stdout.startsWith('Z');
+}
+
+test('files are created, edited, read, found and deleted', async () => {
+  const path = join(folder, 'notes/plan.md');
+  const created = await call('write', { path: 'notes/plan.md', content: 'eins\r\nzwei\r\n' });
+  expect(created).toEqual({
+    failed: false,
+    content: [
+      {
+        type: 'content',
+        content: { type: 'text', text: 'Created notes/plan.md (2 lines)' },
+      },
+      { type: 'diff', path, oldText: null, newText: 'eins\r\nzwei\r\n' },
+    ],
+  });
+  await call('edit', { path, before: 'eins\nzwei', after: '$& one\ntwo' });
+  expect(await readFile(path, 'utf8')).toBe('$& one\r\ntwo\r\n');
+  expect(textOf(await call('read_file', { path, offset: 2 }))).toBe('two\r\n[Lines 2 to 2 of 2]');
+  expect(textOf(await call('search_files', { pattern: 'TWO' }))).toBe('notes/plan.md:2: two');
+  expect(textOf(await call('search_files', { pattern: '*.md' }))).toBe('notes/plan.md');
+  expect(textOf(await call('tree', {}))).toBe(`${folder}\n  notes/\n    plan.md`);
+  await call('delete_file', { path });
+  expect(textOf(await call('tree', {}))).toBe(`${folder}\n  notes/`);
+});
+
+test('edits of one file that run side by side all stay', async () => {
+  const names = ['a', 'b', 'c', 'd'];
+  await writeFile(join(folder, 'list'), names.join(' '));
+  await Promise.all(
+    names.map((name) => call('edit', { path: 'list', before: name, after: name.toUpperCase() })),
+  );
+  expect(await readFile(join(folder, 'list'), 'utf8')).toBe('A B C D');
+});
+
+test('an edit never touches what it does not fully understand', async () => {
+  const bytes = Buffer.from([0xc4, 0xe3, 0xba, 0xc3, 0x20, 0x61, 0x20, 0x61]);
+  await writeFile(join(folder, 'gbk.txt'), bytes);
+  await writeFile(join(folder, 'twice.txt'), 'a a');
+  const outcomes = await Promise.all([
+    call('edit', { path: 'gbk.txt', before: 'a', after: 'b', replace_all: true }),
+    call('edit', { path: 'twice.txt', before: 'a', after: 'b' }),
+    call('edit', { path: 'twice.txt', before: 'x', after: 'b' }),
+    call('edit', { path: 'missing.txt', before: 'x', after: 'b' }),
+  ]);
+  expect(outcomes.map((outcome) => outcome.failed)).toEqual([true, true, true, true]);
+  expect(await readFile(join(folder, 'gbk.txt'))).toEqual(bytes);
+  expect(await readFile(join(folder, 'twice.txt'), 'utf8')).toBe('a a');
+  expect(textOf(await call('read_file', { path: 'gbk.txt' }))).toBe('你好 a a');
+});
+
+test('a command runs in the working folder and shows its output while it runs', async () => {
+  await writeFile(join(folder, 'a.txt'), '');
+  const command = "ls; printf '\\xe4\\xbd'; sleep 0.3; printf '\\xa0'; echo no >&2; exit 3";
+  const outcome = await call('shell', { command });
+  expect(outcome.failed).toBe(true);
+  expect(textOf(outcome)).toBe('a.txt\n你no\n\nExit code 3.');
+  expect(notifications.map((notification) => notification.params)).toEqual([
+    { sequence: 1, chunks: [{ stream: 'stdout', output: 'a.txt\n' }], truncated: false },
+    {
+      sequence: 2,
+      chunks: [
+        { stream: 'stdout', output: '你' },
+        { stream: 'stderr', output: 'no\n' },
+      ],
+      truncated: false,
+    },
+  ]);
+});
+
+test('cancelling ends everything the command started, also what ignores the signal', async () => {
+  const stop = new AbortController();
+  const command = "trap '' TERM; (trap '' TERM; echo $BASHPID; sleep 60 & wait; sleep 60) & wait";
+  const running = call('shell', { command }, stop.signal);
+  await expect.poll(() => notifications.length).toBe(1);
+  const pid = Number(JSON.stringify(notifications[0]?.params).match(/"output":"(\d+)/)?.[1]);
+  expect(isRunning(pid)).toBe(true);
+  const start = Date.now();
+  stop.abort();
+  expect((await running).failed).toBe(true);
+  expect(Date.now() - start).toBeLessThan(900);
+  await expect.poll(() => isRunning(pid)).toBe(false);
+});
+
+test('a program left in the background runs on until the session closes', async () => {
+  const outcome = await call('shell', { command: 'sleep 60 & echo $!' });
+  const pid = Number(textOf(outcome));
+  expect(outcome.failed).toBe(false);
+  expect(isRunning(pid)).toBe(true);
+  await developer.close();
+  await sleep(50);
+  expect(isRunning(pid)).toBe(false);
+});
+
+test('endless output stays bounded and a time-out ends the command', async () => {
+  const outcome = await call('shell', { command: 'yes 0123456789', timeout: 0.5 });
+  const output = textOf(outcome);
+  expect(output.length).toBeLessThan(41_000);
+  expect(output).toMatch(/^0123456789\n[^]*characters left out[^]*Ended after 0\.5 s\.$/);
+  const shown = JSON.stringify(notifications).length;
+  expect(shown).toBeLessThan(250_000);
+  expect(notifications.at(-1)?.params['truncated']).toBe(true);
+});
+
+test('commands see none of the keys of the agent server', async () => {
+  const values = {
+    NIMBREL_SERVER__SECRET_KEY: 'x1',
+    ORVANE_CHANNELS_BRIDGE: 'x2',
+    OPENAI_API_KEY: 'x3',
+  };
+  Object.assign(process.env, values, { MY_TOKEN: 'mine' });
+  try {
+    const output = textOf(await call('shell', { command: 'env' }));
+    expect(output).toContain('MY_TOKEN=mine');
+    expect(output).not.toMatch(/=x[123]/);
+  } finally {
+    for (const name of [...Object.keys(values), 'MY_TOKEN']) delete process.env[name];
+  }
+});

@@ -1,0 +1,57 @@
+import { execFile, spawn, type ChildProcess } from 'node:child_process';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+const END_GRACE_MS = 400;
+const END_STEP_MS = 20;
+
+const windows = process.platform === 'win32';
+
+/** Starts a program whose descendants can all be ended with it. */
+export function spawnGroup(
+  program: string,
+  args: readonly string[],
+  cwd: string,
+  env: Record<string, string | undefined>,
+) {
+  return spawn(program, args, {
+    cwd,
+    env,
+    // On Windows this would open a console window; there the process tree is ended by its root.
+    detached: !windows,
+    windowsHide: true,
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+}
+
+/** Ends every process of the group, the stubborn ones by force, and waits for that. */
+export async function endGroup(child: ChildProcess): Promise<void> {
+  const { pid } = child;
+  if (pid === undefined) return;
+  if (windows) return endTree(pid);
+  signalGroup(pid, 'SIGTERM');
+  for (let waited = 0; waited < END_GRACE_MS; waited += END_STEP_MS) {
+    if (!groupLives(pid)) return;
+    await sleep(END_STEP_MS);
+  }
+  signalGroup(pid, 'SIGKILL');
+}
+
+/** Whether a started program left others running. */
+export function groupLives(pid: number): boolean {
+  return !windows && signalGroup(pid, 0);
+}
+
+function signalGroup(pid: number, signal: NodeJS.Signals | 0): boolean {
+  try {
+    return process.kill(-pid, signal);
+  } catch {
+    // No process of the group is left.
+    return false;
+  }
+}
+
+function endTree(pid: number): Promise<void> {
+  return new Promise((resolve) => {
+    execFile('taskkill', ['/pid', String(pid), '/t', '/f'], { windowsHide: true }, () => resolve());
+  });
+}

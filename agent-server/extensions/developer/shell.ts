@@ -1,0 +1,117 @@
+import type { ChildProcess } from 'node:child_process';
+import { existsSync, statSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { z } from 'zod';
+import { commandEnvironment } from '../../config/environment.ts';
+import type { ToolCallContext, ToolOutcome } from '../../seams.ts';
+import { ownTool, text, type OwnTool } from '../ownTools.ts';
+import { CommandOutput } from './commandOutput.ts';
+import { resolvePath } from './files.ts';
+import { endGroup, groupLives, spawnGroup } from './processGroup.ts';
+
+/** How long output may still come after the command itself has ended. */
+const DRAIN_MS = 150;
+
+const shell = findShell();
+
+const input = z.object({
+  command: z.string().min(1).describe(`Runs in ${shell.name}, without a terminal`),
+  cwd: z.string().optional().describe('Folder to run in; the working folder when left out'),
+  timeout: z.number().positive().optional().describe('Ends the command after this many seconds'),
+});
+
+/** Runs commands and knows which of them left programs running. */
+export function createShell(idleSeconds: number): { tool: OwnTool; close(): Promise<void> } {
+  const left = new Set<ChildProcess>();
+  return {
+    tool: ownTool({
+      name: 'shell',
+      description:
+        'Run a shell command and return its output. Programs started in the background keep ' +
+        'running until the session is closed.',
+      input,
+      readOnly: false,
+      async run({ command, cwd, timeout }, context) {
+        for (const child of left) if (!groupLives(child.pid ?? 0)) left.delete(child);
+        const folder =
+          cwd === undefined ? context.workingDir : resolvePath(cwd, context.workingDir);
+        if (!statSync(folder).isDirectory()) throw new Error(`${folder} is not a folder.`);
+        const limit = timeout === undefined ? { idle: idleSeconds } : { total: timeout };
+        const { child, outcome } = await runCommand(command, folder, limit, context);
+        if (child.pid !== undefined && groupLives(child.pid)) left.add(child);
+        return outcome;
+      },
+    }),
+    async close() {
+      await Promise.all([...left].map(endGroup));
+    },
+  };
+}
+
+async function runCommand(
+  command: string,
+  folder: string,
+  limit: { idle: number } | { total: number },
+  context: ToolCallContext,
+): Promise<{ child: ChildProcess; outcome: ToolOutcome }> {
+  context.signal.throwIfAborted();
+  const child = spawnGroup(shell.program, [...shell.args, command], folder, commandEnvironment());
+  const output = new CommandOutput((notification) => context.notify(notification));
+  let stopped = '';
+  const stop = (reason: string) => {
+    if (stopped !== '') return;
+    stopped = reason;
+    void endGroup(child);
+  };
+  const cancel = () => stop('Cancelled.');
+  context.signal.addEventListener('abort', cancel);
+  const timer =
+    'total' in limit
+      ? setTimeout(() => stop(`Ended after ${limit.total} s.`), limit.total * 1000)
+      : setTimeout(() => stop(`Ended after ${limit.idle} s without output.`), limit.idle * 1000);
+  const onOutput = (stream: 'stdout' | 'stderr') => (bytes: Buffer) => {
+    if ('idle' in limit) timer.refresh();
+    output.add(stream, bytes);
+  };
+  child.stdout.on('data', onOutput('stdout'));
+  child.stderr.on('data', onOutput('stderr'));
+  try {
+    const end = await ended(child);
+    const problem = stopped || end;
+    output.finish();
+    const shown = [output.text(), problem].filter((part) => part !== '').join('\n');
+    const outcome = { content: [text(shown || 'No output.')], failed: problem !== '' };
+    return { child, outcome };
+  } finally {
+    clearTimeout(timer);
+    context.signal.removeEventListener('abort', cancel);
+    // What a background program writes from now on is read and dropped, or it would block.
+    for (const stream of [child.stdout, child.stderr]) stream.removeAllListeners('data').resume();
+  }
+}
+
+/** Answers what went wrong, an empty text for nothing. */
+async function ended(child: ChildProcess): Promise<string> {
+  const closed = new Promise<void>((resolve) => child.once('close', () => resolve()));
+  const problem = await new Promise<string>((resolve, reject) => {
+    child.once('error', reject);
+    child.once('exit', (code, signal) => {
+      if (signal) resolve(`Ended by ${signal}.`);
+      else resolve(code === 0 ? '' : `Exit code ${code}.`);
+    });
+  });
+  // A program left in the background keeps the streams open.
+  await Promise.race([closed, sleep(DRAIN_MS)]);
+  return problem;
+}
+
+function findShell(): { name: string; program: string; args: string[] } {
+  if (process.platform === 'win32') {
+    const args = ['-NoProfile', '-NonInteractive', '-Command'];
+    return { name: 'PowerShell', program: 'powershell.exe', args };
+  }
+  const bash = ['/bin/bash', '/usr/bin/bash'].find((path) => existsSync(path));
+  return bash
+    ? { name: 'bash', program: bash, args: ['-c'] }
+    : { name: 'sh', program: '/bin/sh', args: ['-c'] };
+}
