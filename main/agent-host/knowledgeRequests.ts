@@ -1,0 +1,73 @@
+type JsonObject = Record<string, unknown>;
+
+/** What stands behind the knowledge bridge. */
+export interface KnowledgeTools {
+  search(query: unknown): Promise<unknown[]>;
+  /** Reads a video attachment; the window that owns it judges the arguments. */
+  video(request: JsonObject): Promise<unknown>;
+  /** Counts the account switches: work begun for one account never ends in another. */
+  revision(): number;
+  /** Runs a library or enterprise tool for the account that was signed in at `revision`. */
+  request(revision: number, method: string, args: JsonObject): Promise<unknown>;
+}
+
+const MOST_CLIENTS = 128;
+
+const accountMethods = new Set([
+  'library_list',
+  'library_read',
+  'enterprise_knowledge_list',
+  'enterprise_knowledge_read',
+  'enterprise_knowledge_edit',
+]);
+
+/** Answers what agent servers ask over the knowledge bridge, and remembers who registered. */
+export function knowledgeRequestHandler(
+  tools: KnowledgeTools,
+): (request: unknown) => Promise<unknown> {
+  const clientRevisions = new Map<string, number>();
+
+  function register(client: string, revision: number): void {
+    const [oldest] = clientRevisions.keys();
+    if (clientRevisions.size >= MOST_CLIENTS && !clientRevisions.has(client)) {
+      clientRevisions.delete(oldest ?? '');
+    }
+    clientRevisions.set(client, revision);
+  }
+
+  return async (request) => {
+    if (!isJsonObject(request)) return { hits: await tools.search(request) };
+    const { client, method, args } = request;
+    if (method === 'native_video') return readNativeVideo(tools, request);
+    if (typeof client !== 'string' || !/^[0-9a-f]{48}$/.test(client)) {
+      throw new Error('资料库工具会话无效。');
+    }
+    const revision = tools.revision();
+    if (method === 'register') {
+      register(client, revision);
+      return { result: { ready: true } };
+    }
+    if (clientRevisions.get(client) !== revision) {
+      throw new Error('账号已变化，请重新打开对话。');
+    }
+    if (method === 'video_read' && isJsonObject(args)) {
+      const { id, mode, start, end, count } = args;
+      return { result: await tools.video({ id, mode, start, end, count }) };
+    }
+    if (typeof method !== 'string' || !accountMethods.has(method) || !isJsonObject(args)) {
+      throw new Error('未知的资料库工具或参数无效。');
+    }
+    return { result: await tools.request(revision, method, args) };
+  };
+}
+
+async function readNativeVideo(tools: KnowledgeTools, { id, model }: JsonObject): Promise<unknown> {
+  if (typeof id !== 'string' || typeof model !== 'string' || !model) {
+    throw new Error('原视频请求无效。');
+  }
+  return tools.video({ id, nativeModel: model });
+}
+
+export function isJsonObject(value: unknown): value is JsonObject {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}

@@ -1,0 +1,58 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { app } from 'electron';
+import { mainLog } from '../lib/log.ts';
+import { agentSecret, startAgentServer, type AgentServerHandle } from './agentServer.ts';
+import { pinCertificate } from './certificatePins.ts';
+import { markVisionModels } from './providerFiles.ts';
+import { cachedLoginShellPath } from './shellPath.ts';
+import { startChannelsBridge, startKnowledgeBridge } from './toolBridges.ts';
+
+/** One for each expert role besides the director, who hands out the work. */
+const DEFAULT_SUBAGENTS = '24';
+
+export function agentRootFolder(): string {
+  return join(app.getPath('userData'), 'agent');
+}
+
+/** Where every start of an agent server leaves its record. */
+export function startupDiagnosticsDir(): string {
+  return join(app.getPath('userData'), 'logs', 'startup');
+}
+
+/** Starts the agent server of one chat window; its certificate stays pinned until it is stopped. */
+export async function startLocalAgentServer(workingDir: string): Promise<AgentServerHandle> {
+  const agentRoot = agentRootFolder();
+  markVisionModels(agentRoot);
+  const [loginShellPath, knowledgeBridge, channelsBridge] = await Promise.all([
+    cachedLoginShellPath(mainLog),
+    startKnowledgeBridge(),
+    startChannelsBridge(),
+  ]);
+  const keepsSecretsInFile = existsSync(join(agentRoot, 'config', 'secrets.yaml'));
+  const handle = await startAgentServer({
+    serverSecret: agentSecret,
+    dir: workingDir,
+    tls: true,
+    loginShellPath,
+    isPackaged: app.isPackaged,
+    ...(app.isPackaged && { resourcesPath: process.resourcesPath }),
+    logger: mainLog,
+    diagnosticsDir: startupDiagnosticsDir(),
+    env: {
+      NIMBREL_PATH_ROOT: agentRoot,
+      NIMBREL_MAX_CONCURRENT_SUBAGENTS:
+        process.env['NIMBREL_MAX_CONCURRENT_SUBAGENTS'] || DEFAULT_SUBAGENTS,
+      ORVANE_KNOWLEDGE_BRIDGE: knowledgeBridge,
+      ORVANE_CHANNELS_BRIDGE: channelsBridge,
+      NIMBREL_DISABLE_KEYRING: keepsSecretsInFile ? '1' : undefined,
+    },
+  });
+  const { certFingerprint } = handle;
+  if (!certFingerprint) {
+    await handle.cleanup();
+    throw new Error('Orvane 本地服务未返回证书指纹');
+  }
+  const pin = pinCertificate('127.0.0.1', certFingerprint);
+  return { ...handle, cleanup: () => handle.cleanup().finally(() => pin.release()) };
+}

@@ -1,0 +1,32 @@
+import type { Session } from 'electron';
+import { mainLog } from '../lib/log.ts';
+
+type Environment = Record<string, string | undefined>;
+
+/** The proxy of the usual environment variables, or null when none is set. */
+export function proxyFromEnvironment(
+  environment: Environment,
+): { proxyRules: string; proxyBypassRules: string } | null {
+  const proxyRules = ['HTTPS_PROXY', 'https_proxy', 'HTTP_PROXY', 'http_proxy']
+    .map((name) => environment[name])
+    .find(Boolean);
+  if (!proxyRules) return null;
+  const excluded = (environment['NO_PROXY'] || environment['no_proxy'] || '')
+    .split(/[,;]/)
+    .map((host) => host.trim())
+    .filter(Boolean);
+  const bypass = new Set([...excluded, 'localhost', '127.0.0.1']);
+  return { proxyRules, proxyBypassRules: [...bypass].join(',') };
+}
+
+export async function configureSessionProxy(
+  first: Session,
+  second: Session,
+  environment: Environment,
+): Promise<void> {
+  const proxy = proxyFromEnvironment(environment);
+  if (!proxy) return;
+  mainLog.info('[Main] Configuring proxy');
+  await Promise.all([first.setProxy(proxy), second.setProxy(proxy)]);
+  mainLog.info('[Main] Proxy configured successfully');
+}

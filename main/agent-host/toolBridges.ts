@@ -1,0 +1,220 @@
+import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
+import { chmodSync, mkdtempSync, rmdirSync, unlinkSync } from 'node:fs';
+import { createServer, type Server, type Socket } from 'node:net';
+import { mainLog } from '../lib/log.ts';
+import { isJsonObject, knowledgeRequestHandler, type KnowledgeTools } from './knowledgeRequests.ts';
+
+/**
+ * The agent server's way back into the core: a local socket on which every connection carries one
+ * request, proven with the bridge's secret.
+ *
+ *     core  → <nonce>\n
+ *     agent → {"proof": HMAC-SHA256(secret, nonce + payload), "payload": "<JSON text>"}\n
+ *     core  → <JSON answer>, end of connection
+ *
+ * Whatever is wrong with a request before it is proven ends the connection without a word.
+ */
+export type BridgeKind = 'knowledge' | 'channels';
+export type BridgeHandler = (request: unknown) => Promise<unknown>;
+
+const MOST_CONNECTIONS = 12;
+const SMALL_REQUEST = 8_192;
+const LONG_WORK_MS = 280_000;
+
+const limits = {
+  knowledge: { idleMs: 35_000, lineLength: 220_000 },
+  channels: { idleMs: 155_000, lineLength: 80_000 },
+};
+
+const runningServers = new Set<Server>();
+
+export interface BridgeAddress {
+  address: string;
+  cleanUp: () => void;
+}
+
+export function bridgeAddress(kind: BridgeKind): BridgeAddress {
+  if (process.platform === 'win32') {
+    const name = `orvane-${kind}-${randomBytes(24).toString('hex')}`;
+    return { address: `\\\\.\\pipe\\${name}`, cleanUp: () => {} };
+  }
+  // Not the system's own folder for temporary files: on macOS its path is too long for a socket.
+  const folder = mkdtempSync(`/tmp/orvane-${kind}-`);
+  const address = `${folder}/bridge.sock`;
+  const cleanUp = () => {
+    ignoreFailure(() => unlinkSync(address));
+    ignoreFailure(() => rmdirSync(folder));
+  };
+  try {
+    chmodSync(folder, 0o700);
+  } catch (error) {
+    cleanUp();
+    throw error;
+  }
+  return { address, cleanUp };
+}
+
+function ignoreFailure(work: () => void): void {
+  try {
+    work();
+  } catch {
+    // Already gone.
+  }
+}
+
+/** Answers the bridge value for the agent server: address and secret, joined by "|". */
+export async function startBridgeServer(kind: BridgeKind, handler: BridgeHandler): Promise<string> {
+  const secret = randomBytes(32).toString('hex');
+  const { address, cleanUp } = bridgeAddress(kind);
+  const server = createServer((socket) => serveConnection(socket, kind, secret, handler));
+  server.maxConnections = MOST_CONNECTIONS;
+  try {
+    await listen(server, address);
+  } catch (error) {
+    cleanUp();
+    throw error;
+  }
+  runningServers.add(server);
+  process.once('exit', cleanUp);
+  server.once('close', () => {
+    runningServers.delete(server);
+    process.off('exit', cleanUp);
+    cleanUp();
+  });
+  server.unref();
+  return `${address}|${secret}`;
+}
+
+function listen(server: Server, address: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(address, () => {
+      server.off('error', reject);
+      server.on('error', (error) => mainLog.warn('Orvane tool bridge failed:', error));
+      resolve();
+    });
+  });
+}
+
+function serveConnection(
+  socket: Socket,
+  kind: BridgeKind,
+  secret: string,
+  handler: BridgeHandler,
+): void {
+  const nonce = randomBytes(24).toString('hex');
+  let line = '';
+  const receive = (piece: string) => {
+    line += piece;
+    if (line.length > limits[kind].lineLength) return void socket.destroy();
+    if (!line.endsWith('\n')) return;
+    // A client may close its side after the request; reading on would close ours as well.
+    socket.off('data', receive).pause();
+    const request = openFrame(line, nonce, secret);
+    if (!request || !admit(socket, kind, line, request.value)) return void socket.destroy();
+    void answer(socket, handler, request.value);
+  };
+  socket.setEncoding('utf8');
+  socket.setTimeout(limits[kind].idleMs, () => socket.destroy());
+  socket.on('error', () => socket.destroy());
+  socket.on('data', receive);
+  socket.write(`${nonce}\n`);
+}
+
+/** The request inside a frame, or null when the frame is malformed or not proven. */
+function openFrame(line: string, nonce: string, secret: string): { value: unknown } | null {
+  const frame = parseJson(line)?.value;
+  if (!isJsonObject(frame)) return null;
+  const { proof, payload } = frame;
+  if (typeof payload !== 'string' || typeof proof !== 'string') return null;
+  if (!/^[0-9a-f]{64}$/.test(proof)) return null;
+  const expected = createHmac('sha256', secret)
+    .update(nonce + payload)
+    .digest();
+  return timingSafeEqual(expected, Buffer.from(proof, 'hex')) ? parseJson(payload) : null;
+}
+
+function parseJson(text: string): { value: unknown } | null {
+  try {
+    return { value: JSON.parse(text) };
+  } catch {
+    return null;
+  }
+}
+
+/** Only document edits may be large on the knowledge bridge, and some of its tools take long. */
+function admit(socket: Socket, kind: BridgeKind, line: string, request: unknown): boolean {
+  if (kind !== 'knowledge') return true;
+  const method = isJsonObject(request) ? request['method'] : null;
+  const edits = method === 'enterprise_knowledge_edit';
+  if (edits || method === 'video_read') socket.setTimeout(LONG_WORK_MS);
+  return edits || line.length <= SMALL_REQUEST;
+}
+
+async function answer(socket: Socket, handler: BridgeHandler, request: unknown): Promise<void> {
+  const reply = await handler(request).catch((error: unknown) => {
+    const message = error instanceof Error ? error.message : '';
+    return { error: message || '检索失败。' };
+  });
+  socket.end(JSON.stringify(reply), () => socket.resume());
+}
+
+export interface BridgeTools {
+  knowledge: KnowledgeTools;
+  channels: BridgeHandler;
+}
+
+async function notAvailable(): Promise<never> {
+  throw new Error('此工具暂不可用。');
+}
+
+const bridgeTools: BridgeTools = {
+  knowledge: {
+    search: notAvailable,
+    video: notAvailable,
+    revision: () => 0,
+    request: notAvailable,
+  },
+  channels: notAvailable,
+};
+
+/** Puts the real tools behind the bridges; what is not given answers that it is not available. */
+export function provideBridgeTools(tools: Partial<BridgeTools>): void {
+  Object.assign(bridgeTools, tools);
+}
+
+export function serveKnowledgeBridge(tools: KnowledgeTools): Promise<string> {
+  return startBridgeServer('knowledge', knowledgeRequestHandler(tools));
+}
+
+const startedBridges = new Map<BridgeKind, Promise<string>>();
+
+/** One start for the whole run; a failed one is forgotten, so that the next window tries again. */
+function startOnce(kind: BridgeKind, name: string, start: () => Promise<string>): Promise<string> {
+  if (process.platform !== 'win32' && process.platform !== 'darwin') return Promise.resolve('');
+  const started = startedBridges.get(kind);
+  if (started) return started;
+  const starting = start().catch((error: unknown) => {
+    startedBridges.delete(kind);
+    mainLog.warn(`Orvane ${name} bridge could not start`, error);
+    return '';
+  });
+  startedBridges.set(kind, starting);
+  return starting;
+}
+
+/** The value for `ORVANE_KNOWLEDGE_BRIDGE`; empty where there is no bridge. */
+export function startKnowledgeBridge(): Promise<string> {
+  return startOnce('knowledge', 'knowledge', () => serveKnowledgeBridge(bridgeTools.knowledge));
+}
+
+/** The value for `ORVANE_CHANNELS_BRIDGE`; empty where there is no bridge. */
+export function startChannelsBridge(): Promise<string> {
+  return startOnce('channels', 'channel', () => {
+    return startBridgeServer('channels', (request) => bridgeTools.channels(request));
+  });
+}
+
+export function closeBridgeServers(): void {
+  for (const server of runningServers) server.close();
+}
