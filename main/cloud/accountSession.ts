@@ -1,0 +1,186 @@
+import { randomBytes } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { app } from 'electron';
+import type { AccountProfile, BillingAccount } from '../../shared/account.ts';
+import { errorMessage } from '../lib/errorTexts.ts';
+import { mainLog } from '../lib/log.ts';
+import { SerialQueue } from '../lib/serialQueue.ts';
+import { switchAccount } from './accountSwitch.ts';
+import { canEncrypt, decrypt, encrypt } from './secureStorage.ts';
+import {
+  bearer,
+  fetchServiceBody,
+  fetchServiceJson,
+  isRecord,
+  ServiceError,
+} from './serviceClient.ts';
+import { serviceOrigin } from './serviceOrigin.ts';
+
+const QUOTA_PER_POINT = 5_000;
+
+export interface AccountSession {
+  accessToken: string;
+  /** `new_api_refresh=<value>`; a session without it cannot be renewed. */
+  refreshCookie?: string;
+}
+
+const sessionFile = () => join(app.getPath('userData'), 'orvane-session.bin');
+const deviceFile = () => join(app.getPath('userData'), 'orvane-device.bin');
+
+/** Every change of the session file runs here, one after the other. */
+const sessionWrites = new SerialQueue();
+export const enqueueSessionWrite = <T>(job: () => Promise<T>): Promise<T> => sessionWrites.add(job);
+
+/** The renewals in progress, by the refresh cookie they use up. */
+const pendingRefreshes = new Map<string, Promise<AccountSession>>();
+
+export const hasSessionFile = (): boolean => existsSync(sessionFile());
+
+/** Identifies this computer to the service; made once and kept. */
+export async function readDeviceId(): Promise<string> {
+  if (!canEncrypt()) throw new Error('系统安全存储不可用');
+  try {
+    const bytes = encrypt(randomBytes(32).toString('hex'));
+    await writeFile(deviceFile(), bytes, { flag: 'wx', mode: 0o600 });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+  }
+  return decrypt(await readFile(deviceFile()));
+}
+
+async function readSessionBytes(): Promise<Buffer | null> {
+  try {
+    return await readFile(sessionFile());
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+    throw error;
+  }
+}
+
+/** Older builds stored the bare access token. */
+function parseSession(text: string): AccountSession {
+  if (!text.startsWith('{')) return { accessToken: text };
+  const session: unknown = JSON.parse(text);
+  if (!isRecord(session) || typeof session['accessToken'] !== 'string') {
+    throw new Error('The stored account session is damaged.');
+  }
+  const cookie = session['refreshCookie'];
+  const accessToken = session['accessToken'];
+  return typeof cookie === 'string' ? { accessToken, refreshCookie: cookie } : { accessToken };
+}
+
+/** Call it inside `enqueueSessionWrite`. */
+export async function saveSession(session: AccountSession): Promise<void> {
+  const file = sessionFile();
+  await rm(`${file}.new`, { force: true });
+  await writeFile(`${file}.new`, encrypt(JSON.stringify(session)), { flag: 'wx', mode: 0o600 });
+  await rename(`${file}.new`, file);
+}
+
+/**
+ * Runs `call` with the signed-in account's access token, once more after a renewal when the service
+ * no longer accepts it. Answers null when nobody is signed in.
+ */
+export async function withAccountSession<T>(
+  call: (accessToken: string) => Promise<T>,
+): Promise<T | null> {
+  if (!canEncrypt()) return null;
+  await sessionWrites.idle();
+  const bytes = await readSessionBytes();
+  if (!bytes) return null;
+  try {
+    const session = parseSession(decrypt(bytes));
+    try {
+      return await call(session.accessToken);
+    } catch (error) {
+      const refused = error instanceof ServiceError && error.status === 401;
+      if (!refused || !session.refreshCookie) throw error;
+      const renewed = await renewOnce(session.refreshCookie, bytes, error);
+      return await call(renewed.accessToken);
+    }
+  } catch (error) {
+    mainLog.warn(`Orvane session request failed: ${errorMessage(error)}`);
+    throw error;
+  }
+}
+
+/** One renewal serves every caller that holds the same cookie. */
+function renewOnce(cookie: string, bytes: Buffer, refusal: ServiceError): Promise<AccountSession> {
+  const running = pendingRefreshes.get(cookie);
+  if (running) return running;
+  const renewal = enqueueSessionWrite(async () => {
+    // Somebody signed in or renewed meanwhile: the cookie must not be used any more.
+    if (!(await readSessionBytes())?.equals(bytes)) throw refusal;
+    const session = await refreshAccountSession(cookie, await readDeviceId());
+    await saveSession(session);
+    return session;
+  }).finally(() => pendingRefreshes.delete(cookie));
+  pendingRefreshes.set(cookie, renewal);
+  return renewal;
+}
+
+export async function refreshAccountSession(
+  refreshCookie: string,
+  deviceId: string,
+): Promise<AccountSession> {
+  const { body, reply } = await fetchServiceJson('/api/user/auth/refresh', {
+    method: 'POST',
+    headers: { Cookie: refreshCookie, Origin: serviceOrigin, 'X-Orvane-Device': deviceId },
+  });
+  const accessToken = isRecord(body['data']) ? body['data']['access_token'] : null;
+  if (typeof accessToken !== 'string' || !accessToken) throw new Error('Orvane 登录续期失败');
+  return { accessToken, refreshCookie: readRefreshCookie(reply) ?? refreshCookie };
+}
+
+export function readRefreshCookie(reply: Response): string | undefined {
+  const pattern = /(?:^|,\s*)(new_api_refresh=[^;,\s]+)/;
+  for (const value of reply.headers.getSetCookie()) {
+    const pair = pattern.exec(value)?.[1];
+    if (pair) return pair;
+  }
+  return undefined;
+}
+
+function readBilling(value: unknown): BillingAccount | undefined {
+  if (!isRecord(value)) return undefined;
+  const { teamId, name, blocked } = value;
+  if (teamId !== null && typeof teamId !== 'string') return undefined;
+  if (typeof name !== 'string' || typeof blocked !== 'boolean') return undefined;
+  return { teamId, name, blocked };
+}
+
+export async function fetchAccountProfile(accessToken: string): Promise<AccountProfile> {
+  const body = await fetchServiceBody('/api/user/self', { headers: bearer(accessToken) });
+  const data = isRecord(body['data']) ? body['data'] : {};
+  const { quota, username, storageId } = data;
+  if (typeof quota !== 'number' || !Number.isFinite(quota)) {
+    throw new Error('Orvane 未返回有效的积分余额');
+  }
+  const billing = readBilling(data['billing']);
+  return {
+    username: typeof username === 'string' && username ? username : 'Orvane 用户',
+    ...(typeof storageId === 'string' && storageId ? { storageId } : {}),
+    balance: quota / QUOTA_PER_POINT,
+    ...(billing ? { billing } : {}),
+  };
+}
+
+export async function signOutOfService(accessToken: string, username: string): Promise<true> {
+  const profile = await fetchAccountProfile(accessToken);
+  if (profile.username !== username) throw new Error('账号已变化');
+  const headers = bearer(accessToken);
+  await fetchServiceBody('/orvane/account/logout', { method: 'POST', headers });
+  return true;
+}
+
+/** Removes the stored session, unless a newer sign-in has replaced it. */
+export function logoutLocally(accessToken: string): Promise<void> {
+  return enqueueSessionWrite(async () => {
+    const stored = parseSession(decrypt(await readFile(sessionFile())));
+    if (stored.accessToken !== accessToken) return;
+    await rm(sessionFile(), { force: true });
+    switchAccount();
+  });
+}

@@ -1,0 +1,128 @@
+import { serviceOrigin } from './serviceOrigin.ts';
+
+const ACCOUNT_TIMEOUT_MS = 15_000;
+const MESSAGE_LIMIT = 170;
+
+/** A refusal of the cloud service. Status 401 means that the access token is no longer accepted. */
+export class ServiceError extends Error {
+  readonly status: number;
+  constructor(message: string, status: number) {
+    super(message);
+    this.name = 'ServiceError';
+    this.status = status;
+  }
+}
+
+export interface ServiceRequest {
+  method?: 'GET' | 'POST';
+  headers?: Record<string, string>;
+  body?: string;
+  cache?: RequestCache;
+  signal?: AbortSignal;
+}
+
+export type ServiceBody = { [key: string]: unknown };
+
+export function isRecord(value: unknown): value is ServiceBody {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/** Asks the account interface; answers the parsed body and the reply, whose cookies may matter. */
+export async function fetchServiceJson(
+  path: string,
+  request: ServiceRequest = {},
+): Promise<{ body: ServiceBody; reply: Response }> {
+  const timeout = AbortSignal.timeout(ACCOUNT_TIMEOUT_MS);
+  const reply = await fetch(serviceOrigin + path, {
+    ...request,
+    headers: { 'Content-Type': 'application/json', ...request.headers },
+    redirect: 'error',
+    signal: request.signal ? AbortSignal.any([request.signal, timeout]) : timeout,
+  });
+  const parsed: unknown = await reply.json();
+  const body = isRecord(parsed) ? parsed : {};
+  if (!reply.ok || body['success'] === false) {
+    const message = body['message'];
+    const text = typeof message === 'string' && message ? message : null;
+    throw new ServiceError(text ?? `Orvane 服务返回 HTTP ${reply.status}`, reply.status);
+  }
+  return { body, reply };
+}
+
+export async function fetchServiceBody(
+  path: string,
+  request?: ServiceRequest,
+): Promise<ServiceBody> {
+  return (await fetchServiceJson(path, request)).body;
+}
+
+export const bearer = (token: string) => ({ Authorization: `Bearer ${token}` });
+
+interface AreaCall {
+  area: string;
+  action: string;
+  data: ServiceBody;
+}
+
+/** The longest body of a call, in characters; the first row that fits holds. */
+const sizeLimits: { fits: (call: AreaCall) => boolean; limit: number }[] = [
+  { fits: ({ area, action }) => area === 'profile' && action === 'feedback-chunk', limit: 786_432 },
+  { fits: ({ area, action }) => area === 'library' && action === 'upload', limit: 14_680_064 },
+  {
+    fits: ({ area, action, data }) =>
+      area === 'channel-auth' &&
+      action === 'scanWeChat' &&
+      data['endpoint'] === 'material/add_material',
+    limit: 3_145_728,
+  },
+  { fits: hasChatImages, limit: 2_000_000 },
+  { fits: () => true, limit: 200_000 },
+];
+
+function hasChatImages({ area, action, data }: AreaCall): boolean {
+  if (area !== 'workbench' || !['quote', 'run', 'submit-run'].includes(action)) return false;
+  const chat = data['directorChat'] ?? data['mobileChat'];
+  return isRecord(chat) && Array.isArray(chat['images']);
+}
+
+function areaTimeoutMs({ area, action }: AreaCall): number {
+  if (area === 'library') return 120_000;
+  if (area === 'channel-auth') return 45_000;
+  if (action === 'public-search') return 85_000;
+  if (action === 'run') return 210_000;
+  if (action === 'import' || (area === 'enterprise' && action === 'edit')) return 180_000;
+  return 30_000;
+}
+
+/** Calls one of the workbench areas and answers its `data`. */
+export async function workbenchRequest(
+  accessToken: string,
+  account: string,
+  area: string,
+  action: string,
+  data: ServiceBody,
+): Promise<unknown> {
+  const call = { area, action, data };
+  const text = JSON.stringify({ account, action, data });
+  const limit = sizeLimits.find(({ fits }) => fits(call))?.limit ?? 0;
+  if (text.length > limit) throw new Error('提交内容过长，请分段处理。');
+  const reply = await fetch(`${serviceOrigin}/orvane/${area}`, {
+    method: 'POST',
+    headers: { ...bearer(accessToken), 'Content-Type': 'application/json' },
+    body: text,
+    cache: 'no-store',
+    redirect: 'error',
+    signal: AbortSignal.timeout(areaTimeoutMs(call)),
+  });
+  if (reply.status === 401) throw new ServiceError('请先重新登录 Orvane。', 401);
+  const body: unknown = await reply.json();
+  if (reply.ok && isRecord(body) && body['success'] === true) return body['data'];
+  throw new ServiceError(refusalText(body, accessToken), reply.status);
+}
+
+function refusalText(body: unknown, accessToken: string): string {
+  const message = isRecord(body) ? body['message'] : undefined;
+  if (typeof message !== 'string') return '工作台请求未成功';
+  // Masked before it is cut, or half a token could stay at the end.
+  return message.replaceAll(accessToken, '***').slice(0, MESSAGE_LIMIT);
+}

@@ -1,0 +1,92 @@
+import { useState } from 'react';
+import type { SignInSummary } from '../../shared/account.ts';
+import { classes } from '../shell/classes.ts';
+import {
+  readUsageCountsOptIn,
+  recordUsageEvent,
+  setUsageCountsOptIn,
+} from '../shell/usageEvents.ts';
+import { type ConfiguredModel, registerCloudAccount } from './cloudAccount.ts';
+import { LoginConsentPanel } from './LoginConsentPanel.tsx';
+import { PasswordLoginForm } from './PasswordLoginForm.tsx';
+import { WeChatQrLogin } from './WeChatQrLogin.tsx';
+
+const methods = [
+  { id: 'password', title: '密码登录' },
+  { id: 'wechat', title: '微信扫码登录' },
+] as const;
+
+interface CloudLoginPanelProps {
+  /** Gets the cloud's provider and the model to start with, once the agent can use them. */
+  onConfigured: (configured: ConfiguredModel) => Promise<void>;
+  /** Without a frame of its own. */
+  embedded?: boolean;
+}
+
+export function CloudLoginPanel({ onConfigured, embedded = false }: CloudLoginPanelProps) {
+  const [method, setMethod] = useState<(typeof methods)[number]['id']>('password');
+  const [agreed, setAgreed] = useState(true);
+  // Sharing counts is a choice: nothing is ticked for somebody who never chose it.
+  const [stats, setStats] = useState(() => readUsageCountsOptIn() === 'yes');
+  const [busy, setBusy] = useState(false);
+
+  async function register(account: SignInSummary): Promise<void> {
+    if (!agreed) return;
+    setBusy(true);
+    try {
+      await onConfigured(await registerCloudAccount(account));
+      setUsageCountsOptIn(stats);
+      if (stats) recordUsageEvent(method, account.username);
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  return (
+    <div className={classes(!embedded && 'rounded-lg border p-4')}>
+      <div
+        role="group"
+        aria-label="登录方式"
+        className="grid grid-cols-2 gap-0.5 rounded-[8px] bg-background-tertiary p-0.5 text-sm"
+      >
+        {methods.map(({ id, title }) => (
+          <button
+            key={id}
+            type="button"
+            aria-pressed={method === id}
+            disabled={busy}
+            className="h-[30px] rounded-md text-text-secondary aria-pressed:bg-background-primary aria-pressed:text-text-primary aria-pressed:shadow-sm"
+            onClick={() => setMethod(id)}
+          >
+            {title}
+          </button>
+        ))}
+      </div>
+      {method === 'password' && (
+        <PasswordLoginForm
+          agreed={agreed}
+          busy={busy}
+          setBusy={setBusy}
+          register={() => setMethod('wechat')}
+          onAuthorized={register}
+        />
+      )}
+      {method === 'wechat' && agreed && <WeChatQrLogin onAuthorized={register} />}
+      {method === 'wechat' && !agreed && (
+        <p className="my-8 text-center text-sm text-text-secondary">
+          请先阅读并同意协议，再使用微信扫码。
+        </p>
+      )}
+      <LoginConsentPanel
+        agreed={agreed}
+        stats={stats}
+        disabled={busy}
+        agree={setAgreed}
+        change={(share) => {
+          setStats(share);
+          if (!share) setUsageCountsOptIn(false);
+        }}
+      />
+    </div>
+  );
+}

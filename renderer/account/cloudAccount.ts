@@ -1,0 +1,85 @@
+import { chooseDefaultCloudModel } from '../../shared/cloudModels.ts';
+import type { SignInSummary } from '../../shared/account.ts';
+import { desktopBridge } from '../agent/bridge.ts';
+import { setConfigExtensionEnabled } from '../agent/extensions.ts';
+import {
+  acpClearDefaults,
+  acpCreateCustomProviderFromRequest,
+  acpDeleteProviderConfig,
+  acpListProviderDetails,
+  acpReadDefaults,
+  acpUpdateCustomProviderFromRequest,
+} from '../agent/providers.ts';
+import { removeConfig, upsertConfig } from '../shell/config.ts';
+
+const PROVIDER_NAME = 'Orvane Cloud';
+const IMAGE_KEY = 'ORVANE_IMAGE_API_KEY';
+const IMAGE_EXTENSION = 'orvane-image';
+
+/** The agent adds a number when the plain name was taken. */
+export const isCloudProvider = (id: string) => /^custom_orvane_cloud(?:_\d+)?$/.test(id);
+
+export interface ConfiguredModel {
+  provider: string;
+  model: string;
+}
+
+function providerRequest(account: SignInSummary) {
+  return {
+    engine: 'openai_compatible',
+    display_name: PROVIDER_NAME,
+    api_url: account.apiUrl,
+    base_path: 'v1/chat/completions',
+    api_key: account.apiKey,
+    models: account.models,
+    requires_auth: true,
+    supports_streaming: true,
+    preserves_thinking: true,
+    toolshim: false,
+  };
+}
+
+async function findCloudProvider(): Promise<string | undefined> {
+  const providers = await acpListProviderDetails();
+  return providers.find(
+    ({ provider_type, metadata }) =>
+      provider_type === 'Custom' && metadata.display_name === PROVIDER_NAME,
+  )?.name;
+}
+
+/** Makes the account's models usable for the agent and answers the model to start with. */
+export async function registerCloudAccount(account: SignInSummary): Promise<ConfiguredModel> {
+  try {
+    return await registerProvider(account);
+  } catch (error) {
+    // The core already belongs to the new account: the former one's key must not go on paying, and
+    // the next start must ask for a sign-in again.
+    await Promise.allSettled([forgetCloudAccount(), desktopBridge.orvaneLogout(account.username)]);
+    throw error;
+  }
+}
+
+async function registerProvider(account: SignInSummary): Promise<ConfiguredModel> {
+  const request = providerRequest(account);
+  const known = await findCloudProvider();
+  const provider = known ?? (await acpCreateCustomProviderFromRequest(request)).provider_name;
+  if (known) await acpUpdateCustomProviderFromRequest(known, request);
+  // The core marks the models that see pictures in the provider's file; the agent reads it again.
+  if (await desktopBridge.declareCloudVision(provider)) {
+    await acpUpdateCustomProviderFromRequest(provider, request);
+  }
+  await upsertConfig(IMAGE_KEY, account.apiKey, true);
+  await setConfigExtensionEnabled(IMAGE_EXTENSION, true);
+  const defaults = known ? await acpReadDefaults().catch(() => null) : null;
+  const current = defaults?.providerId === provider ? defaults.modelId : null;
+  return { provider, model: chooseDefaultCloudModel(account.models, current) };
+}
+
+/** Takes the account's key and its models away from the agent. */
+export async function forgetCloudAccount(): Promise<void> {
+  const provider = await findCloudProvider();
+  if (provider) await acpDeleteProviderConfig(provider);
+  await removeConfig(IMAGE_KEY, true);
+  const { providerId } = await acpReadDefaults();
+  if (providerId && isCloudProvider(providerId)) await acpClearDefaults();
+}

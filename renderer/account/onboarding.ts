@@ -1,0 +1,60 @@
+import { chooseDefaultCloudModel, isRetiredCloudModel } from '../../shared/cloudModels.ts';
+import { desktopBridge } from '../agent/bridge.ts';
+import { acpListProviderDetails, acpReadDefaults, acpSaveDefaults } from '../agent/providers.ts';
+import {
+  getFallbackModelAndProvider,
+  refreshCurrentModelAndProvider,
+} from '../models/modelAndProvider.ts';
+import { type ConfiguredModel, isCloudProvider } from './cloudAccount.ts';
+
+const ATTEMPTS = 4;
+const ATTEMPT_STEP_MS = 1_000;
+
+export type GateState = 'checking' | 'signed in' | 'signed out' | 'unreachable';
+
+/** Whether the application can be shown, or somebody has to sign in first. */
+export async function checkAccount(signal: AbortSignal): Promise<GateState> {
+  for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
+    try {
+      return (await isReady()) ? 'signed in' : 'signed out';
+    } catch (error) {
+      console.error(`Error checking provider (attempt ${attempt}/${ATTEMPTS}):`, error);
+      if (signal.aborted || attempt === ATTEMPTS) break;
+      await new Promise((resolve) => setTimeout(resolve, ATTEMPT_STEP_MS));
+    }
+  }
+  return 'unreachable';
+}
+
+async function isReady(): Promise<boolean> {
+  if (!(await desktopBridge.orvaneHasSession())) return false;
+  const { providerId, modelId } = await acpReadDefaults();
+  if (providerId?.trim()) {
+    if (isCloudProvider(providerId) && (!modelId || isRetiredCloudModel(modelId))) {
+      await replaceRetiredModel(providerId);
+    }
+    return true;
+  }
+  const fallback = await getFallbackModelAndProvider();
+  if (!fallback.provider.trim() || !fallback.model.trim()) return false;
+  const stored = await acpReadDefaults();
+  if (!stored.providerId?.trim() || !stored.modelId?.trim()) return false;
+  await refreshCurrentModelAndProvider();
+  return true;
+}
+
+async function replaceRetiredModel(provider: string): Promise<void> {
+  const models = await desktopBridge.orvaneGetChatModels().catch(() => null);
+  const model = chooseDefaultCloudModel(models ?? []);
+  if (!model) return;
+  await acpSaveDefaults(provider, model);
+  await refreshCurrentModelAndProvider();
+}
+
+/** Makes what the sign-in brought the model of new chats. */
+export async function saveConfiguredModel({ provider, model }: ConfiguredModel): Promise<void> {
+  const providers = await acpListProviderDetails();
+  const known = providers.find(({ name }) => name === provider);
+  await acpSaveDefaults(provider, model || (known?.metadata.default_model ?? ''));
+  await refreshCurrentModelAndProvider();
+}

@@ -1,0 +1,225 @@
+import { type CloudRequest, ok, Refusal, type Route, type Service } from './server.ts';
+import type { Account } from './state.ts';
+
+interface Model {
+  id: string;
+  kind: 'chat' | 'image';
+  efforts: string[];
+  contexts: number[];
+  defaultContext: number;
+  multiplier: number;
+}
+
+const ownModels: Model[] = [
+  {
+    id: 'nemotron-demo',
+    kind: 'chat',
+    efforts: ['low', 'medium', 'high'],
+    contexts: [32_000, 128_000],
+    defaultContext: 128_000,
+    multiplier: 0.5,
+  },
+  {
+    id: 'orvane-demo',
+    kind: 'chat',
+    efforts: [],
+    contexts: [],
+    defaultContext: 128_000,
+    multiplier: 0.5,
+  },
+  {
+    id: 'demo-image',
+    kind: 'image',
+    efforts: [],
+    contexts: [],
+    defaultContext: 0,
+    multiplier: 1,
+  },
+];
+
+/** The models of this service: those of the upstream where one is set, else the demonstration's. */
+export function modelsOf({ upstream }: Service): Model[] {
+  if (!upstream) return ownModels;
+  return Object.keys(upstream.models).map((id) => ({
+    id,
+    kind: 'chat',
+    efforts: [],
+    contexts: [],
+    defaultContext: 128_000,
+    multiplier: 1,
+  }));
+}
+
+export function catalogRoutes(service: Service): Route[] {
+  const models = modelsOf(service);
+  const chatModels = models.filter(({ kind }) => kind === 'chat');
+
+  function modelOptions(account: Account) {
+    return chatModels.map(({ id, efforts, contexts, defaultContext, multiplier }) => ({
+      id,
+      effort: account.modelOptions[id]?.effort ?? '',
+      efforts,
+      context: account.modelOptions[id]?.context ?? 0,
+      contexts,
+      maxContext: defaultContext,
+      defaultContext,
+      activeRequests: 0,
+      pricing: { multiplier },
+    }));
+  }
+
+  function saveModelOption(account: Account, data: { [key: string]: unknown }): void {
+    const model = chatModels.find(({ id }) => id === data['model']);
+    const effort = String(data['effort'] ?? '');
+    const context = Number(data['context'] ?? 0);
+    if (!model) throw new Refusal(404, '没有这个模型。');
+    if (effort && !model.efforts.includes(effort)) throw new Refusal(400, '该思考强度不可用。');
+    if (context && !model.contexts.includes(context)) throw new Refusal(400, '该上下文不可用。');
+    account.modelOptions[model.id] = { effort, context };
+    service.state.save();
+  }
+
+  /** The areas that the application asks through one address: `<area>/<action>`. */
+  const areas: { [name: string]: (request: CloudRequest, data: Data) => unknown } = {
+    'model-options/list': ({ account }) => ({ models: modelOptions(account) }),
+    'model-options/save': ({ account }, data) => {
+      saveModelOption(account, data);
+      return { models: modelOptions(account) };
+    },
+    'profile/usage-count': () => ({}),
+    'profile/get': ({ account }) => accountDetails(account),
+    'workbench/models': () => ({
+      spaceId: null,
+      blocked: false,
+      durableChat: false,
+      durableHistory: false,
+      transientMaterial: false,
+      billingName: '个人空间',
+      models: chatModels.map(({ id }) => ({ id })),
+    }),
+  };
+
+  return [
+    {
+      method: 'GET',
+      path: /^\/v1\/models$/,
+      credential: 'key',
+      answer: () => ({ json: { data: models.map(({ id }) => ({ id })) } }),
+    },
+    {
+      method: 'GET',
+      path: /^\/orvane\/models\/catalog\.json$/,
+      credential: 'none',
+      answer: () => ({
+        json: { version: 1, models: models.map(({ id, kind }) => ({ id, kind })) },
+      }),
+    },
+    {
+      method: 'GET',
+      path: /^\/orvane\/models\/health\.json$/,
+      credential: 'none',
+      answer: () => {
+        const seconds = Math.floor(service.now() / 1_000);
+        const counts = chatModels.map(({ id }) => [id, { requests: 0, successes: 0 }]);
+        return {
+          json: {
+            window_hours: 24,
+            generated_at: seconds,
+            models: Object.fromEntries(counts),
+            routing: {
+              orders: { quick: [], balanced: [], intensive: [] },
+              metrics: {},
+              measuredAt: seconds,
+            },
+          },
+        };
+      },
+    },
+    {
+      method: 'GET',
+      path: /^\/api\/pricing$/,
+      credential: 'none',
+      answer: () =>
+        ok(
+          chatModels.map(({ id, multiplier }) => ({
+            model_name: id,
+            orvane_multiplier: multiplier,
+            model_ratio: multiplier,
+            model_price: 0,
+            billing_mode: 'ratio',
+            quota_type: 0,
+          })),
+        ),
+    },
+    {
+      method: 'GET',
+      path: /^\/orvane\/notices\.json$/,
+      credential: 'none',
+      answer: () => ({ json: [] }),
+    },
+    {
+      method: 'GET',
+      path: /^\/api\/status$/,
+      credential: 'none',
+      answer: () => ok({ checkin_enabled: false, register_enabled: false }),
+    },
+    {
+      method: 'GET',
+      path: /^\/api\/user\/checkin$/,
+      credential: 'access',
+      answer: () => ok({ stats: { checked_in_today: false }, min_quota: 0, max_quota: 0 }),
+    },
+    {
+      method: 'GET',
+      path: /^\/api\/user\/aff$/,
+      credential: 'access',
+      answer: ({ account }) => ok(`DEMO${account.id}`),
+    },
+    {
+      method: 'GET',
+      path: /^\/api\/log\/self$/,
+      credential: 'access',
+      answer: ({ account, query }) => {
+        const ids = query.get('request_ids')?.split(',');
+        const found = service.state
+          .usageOf(account)
+          .filter((entry) => !ids || ids.includes(entry.request_id));
+        const size = Number(query.get('size')) || 100;
+        const page = Number(query.get('p')) || 1;
+        return ok({ items: found.slice((page - 1) * size, page * size), total: found.length });
+      },
+    },
+    {
+      method: 'POST',
+      path: /^\/orvane\/[a-z-]+$/,
+      credential: 'access',
+      answer: (request) => {
+        const { path, body, account } = request;
+        if (body['account'] !== account.username) throw new Refusal(403, '账号与登录不一致。');
+        const area = areas[`${path.split('/').at(-1)}/${String(body['action'])}`];
+        if (!area) throw new Refusal(400, '演示服务未提供此操作。');
+        const data = body['data'];
+        return ok(area(request, typeof data === 'object' && data !== null ? (data as Data) : {}));
+      },
+    },
+  ];
+}
+
+type Data = { [key: string]: unknown };
+
+function accountDetails({ username, wechat }: Account) {
+  return {
+    username,
+    nickname: '',
+    email: '',
+    avatar: '',
+    phone: '',
+    phoneVerified: false,
+    phonePending: false,
+    phonePendingNumber: '',
+    smsEnabled: false,
+    wechatBound: wechat !== null,
+    canSetPassword: true,
+    welcome: { available: false, unbound: wechat === null, claimed: false },
+  };
+}

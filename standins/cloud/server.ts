@@ -1,0 +1,206 @@
+import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { accountRoutes } from './account.ts';
+import { chatRoutes, type Upstream } from './chat.ts';
+import { catalogRoutes } from './catalogs.ts';
+import { type Account, type ApiToken, CloudState } from './state.ts';
+
+const BODY_LIMIT = 16 * 1024 * 1024;
+
+export interface CloudOptions {
+  /** 0 takes any free port. */
+  port?: number;
+  /** Keeps the state in this file; without it everything is forgotten at the end. */
+  dataFile?: string;
+  /** Milliseconds, as `Date.now`. */
+  now?: () => number;
+  /** Whether a shown WeChat code is scanned and confirmed by itself. */
+  playPhone?: boolean;
+  upstream?: Upstream;
+}
+
+export interface Cloud {
+  origin: string;
+  state: CloudState;
+  /** The value of the `X-Control-Key` header that the control routes ask for. */
+  controlKey: string;
+  stop(): Promise<void>;
+}
+
+/** What a route knows of the service it belongs to. */
+export interface Service {
+  state: CloudState;
+  origin: () => string;
+  now: () => number;
+  playPhone: boolean;
+  upstream: Upstream | null;
+}
+
+export interface CloudRequest {
+  path: string;
+  query: URLSearchParams;
+  headers: IncomingMessage['headers'];
+  body: { [key: string]: unknown };
+  /** The signed-in account, on routes that ask for an access token. */
+  account: Account;
+  /** The access token or dedicated key itself. */
+  bearer: string;
+  token: ApiToken | null;
+  /** Ends when the caller goes away. */
+  signal: AbortSignal;
+}
+
+export type Answer =
+  | { json: unknown; status?: number; headers?: { [name: string]: string } }
+  | { bytes: Buffer; type: string }
+  | { stream: (response: ServerResponse) => Promise<void> };
+
+export interface Route {
+  method: 'GET' | 'POST';
+  path: RegExp;
+  /** `access` takes an access token, `key` the dedicated key, `control` the key of this run. */
+  credential: 'none' | 'access' | 'key' | 'control';
+  answer: (request: CloudRequest) => Answer | Promise<Answer>;
+}
+
+/** A refusal whose text the user reads. */
+export class Refusal extends Error {
+  readonly status: number;
+  readonly code: string | undefined;
+  constructor(status: number, message: string, code?: string) {
+    super(message);
+    this.status = status;
+    this.code = code;
+  }
+}
+
+export const ok = (data: unknown): Answer => ({ json: { success: true, data } });
+
+/** A small stand-in for the cloud service: sign-in, catalogues and a chat model on this machine. */
+export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
+  const now = options.now ?? Date.now;
+  const state = new CloudState(options.dataFile ?? null, () => now() / 1_000);
+  const controlKey = randomBytes(24).toString('base64url');
+  const service: Service = {
+    state,
+    origin: () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    now,
+    playPhone: options.playPhone ?? true,
+    upstream: options.upstream ?? null,
+  };
+  const routes = [...accountRoutes(service), ...catalogRoutes(service), ...chatRoutes(service)];
+  const server = createServer((request, response) => {
+    void handle(request, response).catch((error: unknown) => {
+      if (response.headersSent) return response.destroy();
+      const refusal = error instanceof Refusal ? error : new Refusal(500, '服务内部错误。');
+      if (!(error instanceof Refusal)) console.error('Request failed:', error);
+      send(response, refusal.status, failureBody(request.url ?? '', refusal));
+    });
+  });
+
+  async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { origin } = new URL(service.origin());
+    // Any web page in the user's browser can reach this address.
+    if (request.headers.host !== new URL(origin).host) throw new Refusal(403, '请求来源无效。');
+    if (request.headers.origin && request.headers.origin !== origin) {
+      throw new Refusal(403, '请求来源无效。');
+    }
+    const url = new URL(request.url ?? '/', origin);
+    const route = routes.find(
+      ({ method, path }) => method === request.method && path.test(url.pathname),
+    );
+    if (!route) throw new Refusal(404, '没有这个接口。');
+    const bearer = /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1] ?? '';
+    const caller = identify(route, bearer, request);
+    const gone = new AbortController();
+    response.on('close', () => gone.abort());
+    const answer = await route.answer({
+      path: url.pathname,
+      query: url.searchParams,
+      headers: request.headers,
+      body: await readBody(request),
+      bearer,
+      ...caller,
+      signal: gone.signal,
+    });
+    if ('stream' in answer) return answer.stream(response);
+    if ('bytes' in answer) {
+      response.writeHead(200, { 'Content-Type': answer.type }).end(answer.bytes);
+      return;
+    }
+    send(response, answer.status ?? 200, answer.json, answer.headers);
+  }
+
+  function identify(route: Route, bearer: string, request: IncomingMessage) {
+    const nobody = { account: undefined as unknown as Account, token: null };
+    if (route.credential === 'none') return nobody;
+    if (route.credential === 'control') {
+      const given = Buffer.from(String(request.headers['x-control-key'] ?? ''));
+      const expected = Buffer.from(controlKey);
+      if (given.length === expected.length && timingSafeEqual(given, expected)) return nobody;
+      throw new Refusal(403, '控制接口需要本次运行的密钥。');
+    }
+    if (route.credential === 'access') {
+      const account = state.accountOfAccessToken(bearer);
+      if (account) return { account, token: null };
+      throw new Refusal(401, '登录已失效，请重新登录。');
+    }
+    const known = state.tokenOfKey(bearer);
+    if (known) return known;
+    throw new Refusal(401, '密钥无效。', 'invalid_api_key');
+  }
+
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(options.port ?? 0, '127.0.0.1', resolve);
+  });
+  return {
+    origin: service.origin(),
+    state,
+    controlKey,
+    stop: () =>
+      new Promise((resolve) => {
+        server.close(() => resolve());
+        server.closeAllConnections();
+      }),
+  };
+}
+
+/** Model clients look for `error`, everybody else for `message`. */
+function failureBody(path: string, refusal: Refusal): unknown {
+  const { message, code } = refusal;
+  if (path.startsWith('/v1/')) return { error: { message, code: code ?? 'request_failed' } };
+  return { success: false, message };
+}
+
+function send(
+  response: ServerResponse,
+  status: number,
+  json: unknown,
+  headers: { [name: string]: string } = {},
+): void {
+  response.writeHead(status, { 'Content-Type': 'application/json; charset=utf-8', ...headers });
+  response.end(JSON.stringify(json));
+}
+
+async function readBody(request: IncomingMessage): Promise<{ [key: string]: unknown }> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  for await (const chunk of request as AsyncIterable<Buffer>) {
+    size += chunk.length;
+    if (size > BODY_LIMIT) throw new Refusal(413, '提交内容过长。');
+    chunks.push(chunk);
+  }
+  // Calls without parameters name JSON as their type and send nothing.
+  if (size === 0) return {};
+  try {
+    const body: unknown = JSON.parse(Buffer.concat(chunks).toString('utf8'));
+    if (typeof body === 'object' && body !== null && !Array.isArray(body)) {
+      return body as { [key: string]: unknown };
+    }
+  } catch {
+    // Answered below like every other text that is no record.
+  }
+  throw new Refusal(400, '请求内容不是有效的 JSON。');
+}

@@ -1,0 +1,41 @@
+import { mkdirSync } from 'node:fs';
+import { dirname } from 'node:path';
+import type { Upstream } from './chat.ts';
+import { startCloud } from './server.ts';
+
+const DEFAULT_PORT = 47_320;
+
+function readUpstream(env: NodeJS.ProcessEnv): Upstream | null {
+  const { STANDIN_UPSTREAM_URL: url, STANDIN_UPSTREAM_KEY: key } = env;
+  const pairs = (env['STANDIN_UPSTREAM_MODELS'] ?? '').split(',').filter(Boolean);
+  if (!url || !key || pairs.length === 0) return null;
+  const models = Object.fromEntries(
+    pairs.map((pair) => {
+      const [alias = '', model = alias] = pair.split('=', 2);
+      return [alias.trim(), model.trim()];
+    }),
+  );
+  return {
+    url: url.replace(/\/$/, ''),
+    key,
+    models,
+    dailyTokens: Number(env['STANDIN_DAILY_TOKENS']) || 500_000,
+  };
+}
+
+const dataFile = process.env['STANDIN_DATA'];
+if (dataFile) mkdirSync(dirname(dataFile), { recursive: true });
+const upstream = readUpstream(process.env);
+const port = Number(process.env['STANDIN_PORT'] ?? DEFAULT_PORT);
+try {
+  const { origin } = await startCloud({
+    port,
+    ...(dataFile ? { dataFile } : {}),
+    ...(upstream ? { upstream } : {}),
+  });
+  console.log(`Demonstration cloud at ${origin}: account "demo", password "orvane-demo".`);
+} catch (error) {
+  if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
+  console.error(`Port ${port} is taken: end the program that uses it, or set STANDIN_PORT.`);
+  process.exit(1);
+}

@@ -1,0 +1,237 @@
+import { createHash, createHmac, randomBytes, scryptSync, timingSafeEqual } from 'node:crypto';
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+
+export const QUOTA_PER_POINT = 5_000;
+const ACCESS_TOKEN_S = 3_600;
+const REFRESH_COOKIE_S = 30 * 86_400;
+/** A lost answer must not sign anybody out: the replaced cookie works this much longer. */
+const REPLACED_COOKIE_S = 60;
+
+export interface ModelOption {
+  effort: string;
+  context: number;
+}
+
+export interface Account {
+  id: number;
+  username: string;
+  /** Never changes, whatever the account is called. */
+  storageId: string;
+  passwordSalt: string;
+  passwordHash: string;
+  wechat: string | null;
+  quota: number;
+  modelOptions: { [model: string]: ModelOption };
+}
+
+interface Login {
+  accountId: number;
+  device: string;
+  accessHash: string;
+  accessUntil: number;
+  cookieHash: string;
+  cookieUntil: number;
+  formerCookieHash: string | null;
+  formerCookieUntil: number;
+}
+
+export interface ApiToken {
+  id: number;
+  accountId: number;
+  name: string;
+  /** 1 is enabled. */
+  status: number;
+}
+
+export interface UsageEntry {
+  id: number;
+  accountId: number;
+  created_at: number;
+  token_name: string;
+  model_name: string;
+  quota: number;
+  request_id: string;
+}
+
+interface Stored {
+  keySecret: string;
+  nextId: number;
+  accounts: Account[];
+  logins: Login[];
+  tokens: ApiToken[];
+  usage: UsageEntry[];
+}
+
+export interface Credentials {
+  accessToken: string;
+  refreshCookie: string;
+}
+
+const hash = (text: string) => createHash('sha256').update(text).digest('hex');
+const secret = () => randomBytes(32).toString('base64url');
+
+/** Everything the service remembers. Times are in seconds of the injected clock. */
+export class CloudState {
+  readonly #file: string | null;
+  readonly #seconds: () => number;
+  readonly #stored: Stored;
+
+  constructor(file: string | null, seconds: () => number) {
+    this.#file = file;
+    this.#seconds = seconds;
+    this.#stored = readStored(file) ?? {
+      keySecret: secret(),
+      nextId: 1,
+      accounts: [],
+      logins: [],
+      tokens: [],
+      usage: [],
+    };
+    if (this.#stored.accounts.length > 0) return;
+    this.createAccount('demo', 'orvane-demo');
+    this.createAccount('demo-editor', 'orvane-demo');
+  }
+
+  createAccount(username: string, password: string, wechat: string | null = null): Account {
+    const passwordSalt = secret();
+    const account: Account = {
+      id: this.#stored.nextId++,
+      username,
+      storageId: `u_${randomBytes(8).toString('hex')}`,
+      passwordSalt,
+      passwordHash: scryptSync(password, passwordSalt, 32).toString('hex'),
+      wechat,
+      quota: 2_000 * QUOTA_PER_POINT,
+      modelOptions: {},
+    };
+    this.#stored.accounts.push(account);
+    this.save();
+    return account;
+  }
+
+  findAccount(username: string): Account | undefined {
+    return this.#stored.accounts.find((account) => account.username === username);
+  }
+
+  accountOfWechat(identity: string): Account | undefined {
+    return this.#stored.accounts.find((account) => account.wechat === identity);
+  }
+
+  passwordFits(account: Account, password: string): boolean {
+    const given = scryptSync(password, account.passwordSalt, 32);
+    return timingSafeEqual(given, Buffer.from(account.passwordHash, 'hex'));
+  }
+
+  login(account: Account, device: string): Credentials {
+    const now = this.#seconds();
+    const credentials = { accessToken: secret(), refreshCookie: secret() };
+    this.#stored.logins = this.#stored.logins.filter((login) => login.cookieUntil > now);
+    this.#stored.logins.push({
+      accountId: account.id,
+      device,
+      accessHash: hash(credentials.accessToken),
+      accessUntil: now + ACCESS_TOKEN_S,
+      cookieHash: hash(credentials.refreshCookie),
+      cookieUntil: now + REFRESH_COOKIE_S,
+      formerCookieHash: null,
+      formerCookieUntil: 0,
+    });
+    this.save();
+    return credentials;
+  }
+
+  renew(cookie: string, device: string): Credentials | null {
+    const now = this.#seconds();
+    const given = hash(cookie);
+    const login = this.#stored.logins.find(
+      (known) =>
+        known.device === device &&
+        ((known.cookieHash === given && known.cookieUntil > now) ||
+          (known.formerCookieHash === given && known.formerCookieUntil > now)),
+    );
+    if (!login) return null;
+    const credentials = { accessToken: secret(), refreshCookie: secret() };
+    login.formerCookieHash = login.cookieHash;
+    login.formerCookieUntil = now + REPLACED_COOKIE_S;
+    login.cookieHash = hash(credentials.refreshCookie);
+    login.cookieUntil = now + REFRESH_COOKIE_S;
+    login.accessHash = hash(credentials.accessToken);
+    login.accessUntil = now + ACCESS_TOKEN_S;
+    this.save();
+    return credentials;
+  }
+
+  accountOfAccessToken(token: string): Account | undefined {
+    const given = hash(token);
+    const login = this.#stored.logins.find(
+      (known) => known.accessHash === given && known.accessUntil > this.#seconds(),
+    );
+    return this.#stored.accounts.find((account) => account.id === login?.accountId);
+  }
+
+  /** Ends this one login; other devices and the dedicated key stay. */
+  logout(token: string): void {
+    const given = hash(token);
+    this.#stored.logins = this.#stored.logins.filter((login) => login.accessHash !== given);
+    this.save();
+  }
+
+  /** Newest first. */
+  tokensOf(account: Account, name: string): ApiToken[] {
+    return this.#stored.tokens
+      .filter((token) => token.accountId === account.id && token.name.includes(name))
+      .toReversed();
+  }
+
+  createToken(account: Account, name: string): void {
+    this.#stored.tokens.push({ id: this.#stored.nextId++, accountId: account.id, name, status: 1 });
+    this.save();
+  }
+
+  /** Worked out from the token's id, so that no key is stored. */
+  keyOfToken(token: ApiToken): string {
+    const text = `${token.id}:${token.accountId}`;
+    const proof = createHmac('sha256', this.#stored.keySecret).update(text).digest('base64url');
+    return `sk-${token.id}-${proof}`;
+  }
+
+  tokenOfKey(key: string): { token: ApiToken; account: Account } | null {
+    const id = Number(/^sk-(\d+)-/.exec(key)?.[1]);
+    const token = this.#stored.tokens.find((known) => known.id === id && known.status === 1);
+    const account = this.#stored.accounts.find((known) => known.id === token?.accountId);
+    if (!token || !account || hash(this.keyOfToken(token)) !== hash(key)) return null;
+    return { token, account };
+  }
+
+  charge(account: Account, entry: Omit<UsageEntry, 'id' | 'accountId' | 'created_at'>): void {
+    account.quota = Math.max(0, account.quota - entry.quota);
+    this.#stored.usage.push({
+      ...entry,
+      id: this.#stored.nextId++,
+      accountId: account.id,
+      created_at: Math.floor(this.#seconds()),
+    });
+    this.#stored.usage.splice(0, this.#stored.usage.length - 5_000);
+    this.save();
+  }
+
+  usageOf(account: Account): UsageEntry[] {
+    return this.#stored.usage.filter((entry) => entry.accountId === account.id).toReversed();
+  }
+
+  save(): void {
+    if (!this.#file) return;
+    writeFileSync(`${this.#file}.new`, JSON.stringify(this.#stored), { mode: 0o600 });
+    renameSync(`${this.#file}.new`, this.#file);
+  }
+}
+
+function readStored(file: string | null): Stored | null {
+  if (!file) return null;
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')) as Stored;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+    throw error;
+  }
+}
