@@ -145,7 +145,7 @@ export const agentMethods = {
     OfSession & { extensionName: string; name: string; arguments: Asked }
   >().givesRecord(toolCallResult),
   'resources/read': method<OfSession & { uri: string; extensionName: string }>().gives({
-    result: z.object({ contents: z.unknown() }),
+    result: z.object({ contents: z.unknown().optional() }),
   }),
   'apps/list': method<{ sessionId?: string }>().gives({ apps: appList.nullish() }),
   'apps/export': method<{ name: string }>().gives({ html: z.string() }),
@@ -154,7 +154,7 @@ export const agentMethods = {
 
   /** A secret's value comes back masked. */
   'config/read': method<{ key: string; isSecret?: boolean }>().gives({
-    value: z.unknown().transform((value) => value ?? null),
+    value: z.unknown().default(null),
   }),
   'config/upsert': method<{ key: string; value: unknown; isSecret?: boolean }>().givesNothing(),
   'config/remove': method<{ key: string; isSecret?: boolean }>().givesNothing(),

@@ -17,11 +17,13 @@ const httpServer = z.object({
 });
 
 /** A transport this window cannot configure; its extension is listed nowhere, but breaks no list. */
-const otherServer = z.object({
-  name: z.string(),
-  command: z.undefined().optional(),
-  url: z.undefined().optional(),
-});
+const otherServer = z
+  .object({
+    name: z.string(),
+    command: z.undefined().optional(),
+    url: z.undefined().optional(),
+  })
+  .transform(({ name }) => ({ name }));
 
 const builtin = z.object({
   type: z.literal('builtin'),
@@ -156,11 +158,11 @@ export const appList = z
 
 /** The entry of a read resource that the window uses, under either spelling of its fields. */
 export const resourceContent = z.object({
-  uri: z.unknown(),
-  mimeType: z.unknown(),
-  mime_type: z.unknown(),
-  text: z.unknown(),
-  blob: z.unknown(),
-  _meta: z.unknown(),
-  meta: z.unknown(),
+  uri: z.unknown().optional(),
+  mimeType: z.unknown().optional(),
+  mime_type: z.unknown().optional(),
+  text: z.unknown().optional(),
+  blob: z.unknown().optional(),
+  _meta: z.unknown().optional(),
+  meta: z.unknown().optional(),
 });
