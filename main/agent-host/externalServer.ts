@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { net } from 'electron';
-import type { AppSettings, ExternalBackendSetting } from '../../shared/settings.ts';
+import type { AppSettings } from '../../shared/settings.ts';
 import { errorMessage } from '../lib/errorTexts.ts';
 import { agentSecret, isFatalStderrLine } from './agentServer.ts';
 
@@ -37,12 +37,6 @@ export function resolveExternalBackend({
   const { certFingerprint } = setting;
   const secret = setting.secret || agentSecret;
   return { source: 'settings', url: setting.url, secret, certFingerprint, workingDir };
-}
-
-/** The setting as the content-security policy must see it: the environment comes first. */
-export function externalBackendForCsp(setting: ExternalBackendSetting): ExternalBackendSetting {
-  const url = externalUrlFromEnvironment();
-  return url === null ? setting : { ...setting, enabled: true, url };
 }
 
 export function normalizeExternalBackendUrl(text: string): string {

@@ -29,9 +29,7 @@ export function knowledgeRequestHandler(
 
   function register(client: string, revision: number): void {
     const [oldest] = clientRevisions.keys();
-    if (clientRevisions.size >= MOST_CLIENTS && !clientRevisions.has(client)) {
-      clientRevisions.delete(oldest ?? '');
-    }
+    if (oldest && clientRevisions.size >= MOST_CLIENTS) clientRevisions.delete(oldest);
     clientRevisions.set(client, revision);
   }
 

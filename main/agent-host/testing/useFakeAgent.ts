@@ -1,0 +1,25 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { afterAll, vi } from 'vitest';
+import type { FakeAgentBehaviour } from './fakeAgent.ts';
+
+/** Makes the core start a small program of the tests as its agent server. Answers an empty folder. */
+export function useFakeAgent(): {
+  folder: string;
+  behave: (behaviour: FakeAgentBehaviour) => void;
+} {
+  const folder = mkdtempSync(join(tmpdir(), 'agent-host-'));
+  const binary = join(folder, 'nimbrel');
+  const program = fileURLToPath(new URL('fakeAgent.ts', import.meta.url));
+  writeFileSync(binary, `#!/bin/sh\nexec '${process.execPath}' '${program}' "$@"\n`, {
+    mode: 0o755,
+  });
+  vi.stubEnv('NIMBREL_BINARY', binary);
+  afterAll(() => {
+    vi.unstubAllEnvs();
+    rmSync(folder, { recursive: true });
+  });
+  return { folder, behave: (behaviour) => vi.stubEnv('FAKE_AGENT', JSON.stringify(behaviour)) };
+}
