@@ -21,3 +21,6 @@ export function extensionName(record: ExtensionRecord): string {
 export function extensionKey(record: ExtensionRecord): string {
   return extensionName(record).replace(/\s/g, '').toLowerCase();
 }
+
+/** Stands for a secret that is set, wherever one could be shown. */
+export const SECRET_MASK = '••••••••';

@@ -1,0 +1,142 @@
+import type { WritableConfigStore } from '../config/store.ts';
+import { ModelError, type ChosenModel, type ProviderDirectory } from '../seams.ts';
+import { endpointOf, engineOf } from './endpoints.ts';
+import { Inventories } from './inventory.ts';
+import { ProviderSettings, type Provider } from './providers.ts';
+import { isObject } from '../config/records.ts';
+
+export const DEMO_MODEL = 'orvane-demo';
+
+const DEMO_CONTEXT = 32_000;
+const contextLimits = { demo: DEMO_CONTEXT, openai: 128_000, anthropic: 200_000, ollama: 32_768 };
+const SHOW_LIMIT_MS = 2_000;
+
+export interface ModelChoice {
+  provider: string;
+  model: string;
+}
+
+/** The directory with what the settings screens need besides. */
+export interface Providers extends ProviderDirectory {
+  settings: ProviderSettings;
+  inventories: Inventories;
+  config: WritableConfigStore;
+  /** The default that was chosen or that the environment names, without the demo model. */
+  chosenDefault(): Promise<ModelChoice | undefined>;
+  /** The model that a provider starts with; an empty text when none is known. */
+  firstModel(provider: Provider): Promise<string>;
+}
+
+export function openProviders(root: string, config: WritableConfigStore): Providers {
+  const settings = new ProviderSettings(root, config);
+  const inventories = new Inventories(root);
+
+  async function firstModel(provider: Provider): Promise<string> {
+    if (provider.kind === 'demo') return DEMO_MODEL;
+    return provider.models[0]?.name ?? (await inventories.read(provider)).models[0]?.id ?? '';
+  }
+
+  async function chosenDefault(): Promise<ModelChoice | undefined> {
+    const stored = choiceOf(await config.readAll());
+    const choice = stored.provider ? stored : choiceOf(process.env);
+    if (!choice.provider || choice.model) return choice.provider ? choice : undefined;
+    const provider = await settings.find(choice.provider);
+    return { ...choice, model: provider ? await firstModel(provider) : '' };
+  }
+
+  return {
+    settings,
+    inventories,
+    config,
+    firstModel,
+    chosenDefault,
+    defaultModel: async () => (await chosenDefault()) ?? { provider: 'demo', model: DEMO_MODEL },
+    async choose(id, model) {
+      const provider = await settings.find(id);
+      if (!provider) {
+        throw new ModelError(`没有模型服务“${id}”，请在“设置 → 模型”中重新选择。`, 'other');
+      }
+      if (provider.kind === 'demo') return chooseDemo();
+      const name = model || (await firstModel(provider));
+      if (!name) throw new ModelError(`请先为 ${provider.name} 选择一个模型。`, 'other');
+      endpointOf(provider);
+      const limits = await limitsOf(provider, name, inventories);
+      return {
+        engine: engineOf(provider, limits.contextLimit),
+        provider: id,
+        model: name,
+        ...limits,
+      };
+    },
+  };
+}
+
+async function chooseDemo(): Promise<ChosenModel> {
+  const { demoEngine } = await import('../demo/engine.ts');
+  return {
+    engine: demoEngine,
+    provider: 'demo',
+    model: DEMO_MODEL,
+    contextLimit: DEMO_CONTEXT,
+    seesImages: false,
+  };
+}
+
+function choiceOf(values: Record<string, unknown>): ModelChoice {
+  const text = (value: unknown) => (typeof value === 'string' ? value : '');
+  return { provider: text(values['NIMBREL_PROVIDER']), model: text(values['NIMBREL_MODEL']) };
+}
+
+type Limits = Pick<ChosenModel, 'contextLimit' | 'seesImages'>;
+
+async function limitsOf(
+  provider: Provider,
+  name: string,
+  inventories: Inventories,
+): Promise<Limits> {
+  const stored = provider.models.find((model) => model.name === name);
+  const asked = provider.kind === 'ollama' ? await askOllama(provider, name) : {};
+  const listed = provider.custom ? [] : (await inventories.read(provider)).models;
+  return {
+    contextLimit:
+      stored?.context_limit ??
+      asked.contextLimit ??
+      listed.find(({ id }) => id === name)?.contextLimit ??
+      contextLimits[provider.kind],
+    seesImages: stored?.supports_vision ?? asked.seesImages ?? guessSight(provider, name),
+  };
+}
+
+/** The desktop program marks the models of the maker's cloud itself; no mark means no. */
+function guessSight(provider: Provider, name: string): boolean {
+  return !/^custom_orvane_cloud(_\d+)?$/.test(provider.id) && sighted.test(name);
+}
+
+const sighted =
+  /vision|[-_.]vl|omni|llava|pixtral|gpt-(4o|4\.1|4-turbo|[5-9])|\bo[1-9](?!-mini)|claude|gemini|gemma-?[3-9]|grok-[4-9]/i;
+
+/** A local server knows its models; without an answer the usual values hold. */
+async function askOllama(provider: Provider, model: string): Promise<Partial<Limits>> {
+  const { url, key, headers } = endpointOf(provider);
+  try {
+    const response = await fetch(`${url}/api/show`, {
+      method: 'POST',
+      headers: { ...headers, ...(key && { Authorization: `Bearer ${key}` }) },
+      body: JSON.stringify({ model }),
+      redirect: 'manual',
+      signal: AbortSignal.timeout(SHOW_LIMIT_MS),
+    });
+    const body: unknown = await response.json();
+    if (!response.ok || !isObject(body)) return {};
+    const facts = isObject(body['model_info']) ? Object.entries(body['model_info']) : [];
+    const length = facts.find(([name]) => name.endsWith('.context_length'))?.[1];
+    const abilities = body['capabilities'];
+    return {
+      // More would take more memory than most computers have.
+      ...(typeof length === 'number' && { contextLimit: Math.min(length, contextLimits.ollama) }),
+      ...(Array.isArray(abilities) && { seesImages: abilities.includes('vision') }),
+    };
+  } catch {
+    return {};
+  }
+}

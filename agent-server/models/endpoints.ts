@@ -1,0 +1,64 @@
+import { ModelError, type ModelEngine } from '../seams.ts';
+import { anthropicEngine, ANTHROPIC_VERSION } from './anthropic.ts';
+import type { Endpoint } from './modelCall.ts';
+import { ollamaEngine } from './ollama.ts';
+import { openAiEngine } from './openai.ts';
+import type { Provider } from './providers.ts';
+
+/** The engine that talks to a provider with its stored settings. */
+export function engineOf(provider: Provider, contextLimit: number): ModelEngine {
+  const endpoint = endpointOf(provider);
+  switch (provider.kind) {
+    case 'anthropic':
+      return anthropicEngine({ ...endpoint, messagesUrl: apiUrl(provider, 'messages') });
+    case 'ollama':
+      return ollamaEngine({ ...endpoint, contextLimit });
+    default:
+      return openAiEngine({
+        ...endpoint,
+        chatUrl: apiUrl(provider, 'chat/completions'),
+        streams: provider.custom?.supports_streaming !== false,
+        preservesThinking: provider.custom?.preserves_thinking ?? false,
+      });
+  }
+}
+
+export function endpointOf(provider: Provider): Endpoint {
+  const keySetting = provider.settings.find((setting) => setting.secret);
+  const key = keySetting && provider.values[keySetting.name];
+  if (keySetting && !key) {
+    throw new ModelError(`${provider.name} 还没有 API Key，请在“设置 → 模型”中填写。`, 'sign-in');
+  }
+  return { url: addressOf(provider), key, headers: provider.custom?.headers ?? {} };
+}
+
+/** The headers of a plain question, such as the list of models. */
+export function signInHeaders(provider: Provider): Record<string, string> {
+  const { key, headers } = endpointOf(provider);
+  if (!key) return headers;
+  if (provider.kind !== 'anthropic') return { Authorization: `Bearer ${key}`, ...headers };
+  return { 'x-api-key': key, 'anthropic-version': ANTHROPIC_VERSION, ...headers };
+}
+
+/** The address of one operation, whether the base names the interface's version or not. */
+export function apiUrl(provider: Provider, operation: string): string {
+  const url = new URL(addressOf(provider));
+  const path = provider.custom?.base_path ?? provider.values['OPENAI_BASE_PATH'] ?? '';
+  const whole = `${url.pathname}/${path}`.replace(/\/+/g, '/').replace(/\/$/, '');
+  const base = whole.replace(/\/(chat\/completions|messages|models)$/, '');
+  const versioned = path !== '' || base !== whole || /\/v\d[^/]*(\/|$)/.test(base);
+  url.pathname = `${base}${versioned ? '' : '/v1'}/${operation}`;
+  return url.href;
+}
+
+function addressOf(provider: Provider): string {
+  const host = provider.settings.find((setting) => setting.name.endsWith('_HOST'));
+  const given = provider.custom?.base_url ?? (host && (provider.values[host.name] ?? host.default));
+  const address = (given ?? '').trim().replace(/\/+$/, '');
+  if (/^https?:\/\//i.test(address)) return address;
+  // Ollama's own variable names where it listens, often without scheme and port.
+  const [name = '', port = '11434'] = address.split(':');
+  return provider.kind === 'ollama'
+    ? `http://${name === '0.0.0.0' ? '127.0.0.1' : name}:${port}`
+    : `https://${address}`;
+}

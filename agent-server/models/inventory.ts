@@ -1,0 +1,118 @@
+import { join } from 'node:path';
+import { changeFile, readTextFile } from '../config/changeFile.ts';
+import { isObject } from '../config/records.ts';
+import { ModelError, type JsonObject } from '../seams.ts';
+import { apiUrl, endpointOf, signInHeaders } from './endpoints.ts';
+import { readFailure, toModelError } from './modelCall.ts';
+import type { Provider } from './providers.ts';
+
+const REQUEST_LIMIT_MS = 15_000;
+const FRESH_MS = 24 * 60 * 60 * 1000;
+
+export interface ListedModel {
+  id: string;
+  name: string;
+  contextLimit?: number;
+}
+
+/** What a provider said about its models when it was last asked. */
+export interface Inventory {
+  models: ListedModel[];
+  updatedAt?: string;
+  attemptedAt?: string;
+  error?: string;
+}
+
+/** Remembers the models of providers; asking them takes time. */
+export class Inventories {
+  readonly #folder: string;
+  readonly #refreshes = new Map<string, Promise<void>>();
+
+  constructor(root: string) {
+    this.#folder = join(root, 'state', 'models');
+  }
+
+  async read(provider: Provider): Promise<Inventory> {
+    return parseInventory(await readTextFile(this.#path(provider)));
+  }
+
+  isRefreshing(provider: Provider): boolean {
+    return this.#refreshes.has(provider.id);
+  }
+
+  /** Ends when the answer is stored; a failure is stored too. */
+  async refresh(provider: Provider): Promise<void> {
+    const running = this.#refreshes.get(provider.id);
+    if (running) return running;
+    const refresh = this.#ask(provider).finally(() => this.#refreshes.delete(provider.id));
+    this.#refreshes.set(provider.id, refresh);
+    return refresh;
+  }
+
+  async #ask(provider: Provider): Promise<void> {
+    const now = new Date().toISOString();
+    let answer: Partial<Inventory>;
+    try {
+      answer = { models: await fetchModels(provider), updatedAt: now };
+    } catch (error) {
+      answer = { error: error instanceof Error ? error.message : String(error) };
+    }
+    await changeFile(this.#path(provider), 0o600, (text) => {
+      const { models, updatedAt } = parseInventory(text);
+      return JSON.stringify({ models, updatedAt, attemptedAt: now, ...answer });
+    });
+  }
+
+  #path(provider: Provider): string {
+    return join(this.#folder, `${provider.id}.json`);
+  }
+}
+
+export function isStale({ updatedAt }: Inventory): boolean {
+  return updatedAt === undefined || Date.now() - Date.parse(updatedAt) > FRESH_MS;
+}
+
+function parseInventory(text: string | undefined): Inventory {
+  try {
+    const record = JSON.parse(text ?? '') as Inventory;
+    if (Array.isArray(record.models)) return record;
+  } catch {
+    // Asked anew at the next refresh.
+  }
+  return { models: [] };
+}
+
+/** One small request, with the stored key. Fails with `ModelError`. */
+export async function fetchModels(provider: Provider): Promise<ListedModel[]> {
+  const endpoint = endpointOf(provider);
+  const ollama = provider.kind === 'ollama';
+  const url = new URL(ollama ? `${endpoint.url}/api/tags` : apiUrl(provider, 'models'));
+  if (provider.kind === 'anthropic') url.searchParams.set('limit', '1000');
+  const signal = AbortSignal.timeout(REQUEST_LIMIT_MS);
+  const headers = signInHeaders(provider);
+  const response = await fetch(url, { headers, signal, redirect: 'manual' }).catch(() => {
+    throw new ModelError(`无法连接到 ${url.host}。`, 'temporary');
+  });
+  if (!response.ok) throw toModelError(await readFailure(response, endpoint));
+  const body: unknown = await response.json().catch(() => undefined);
+  const list = isObject(body) ? (body['data'] ?? body['models']) : body;
+  if (!Array.isArray(list)) throw new ModelError('模型服务的回答无法识别。', 'other');
+  const models = list.filter(isObject).flatMap(readModel);
+  return provider.id === 'openai' ? models.filter(({ id }) => !otherWork.test(id)) : models;
+}
+
+/** What OpenAI lists besides models to talk with. */
+const otherWork =
+  /embed|whisper|tts|dall-e|image|moderation|audio|realtime|transcribe|davinci|babbage|sora|instruct/;
+
+function readModel(model: JsonObject): ListedModel[] {
+  const id = model['id'] ?? model['name'];
+  if (typeof id !== 'string') return [];
+  const name = typeof model['display_name'] === 'string' ? model['display_name'] : id;
+  const limit =
+    model['context_length'] ??
+    model['max_model_len'] ??
+    model['context_window'] ??
+    model['max_input_tokens'];
+  return [{ id, name, ...(typeof limit === 'number' && limit > 0 && { contextLimit: limit }) }];
+}

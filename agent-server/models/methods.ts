@@ -1,0 +1,313 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { z } from 'zod';
+import { SECRET_MASK } from '../config/records.ts';
+import type { JsonObject, MethodTable } from '../seams.ts';
+import type { CustomProvider } from './customProviders.ts';
+import type { ModelChoice, Providers } from './directory.ts';
+import { DEMO_MODEL } from './directory.ts';
+import { fetchModels, isStale } from './inventory.ts';
+import { customKeyName, type Provider } from './providers.ts';
+
+/** How long saving a provider waits for its models, so that the next screen can show them. */
+const FIRST_MODELS_MS = 5_000;
+
+const one = z.object({ providerId: z.string() });
+const many = z.object({ providerIds: z.array(z.string()).default([]) });
+
+const customFields = z.object({
+  engine: z.string(),
+  displayName: z.string().trim().min(1),
+  apiUrl: z.string().trim(),
+  apiKey: z.string().nullish(),
+  models: z.array(z.string()).default([]),
+  supportsStreaming: z.boolean().nullish(),
+  headers: z.record(z.string(), z.string()).default({}),
+  requiresAuth: z.boolean(),
+  catalogProviderId: z.string().nullish(),
+  basePath: z.string().nullish(),
+  preservesThinking: z.boolean().nullish(),
+  toolshim: z.boolean(),
+});
+
+export function providerMethods(providers: Providers): MethodTable {
+  const { settings, inventories, config } = providers;
+
+  async function find(id: string): Promise<Provider> {
+    const provider = await settings.find(id);
+    if (!provider) throw new Error(`没有模型服务“${id}”。`);
+    return provider;
+  }
+
+  async function status(id: string) {
+    return { providerId: id, isConfigured: (await settings.find(id))?.configured ?? false };
+  }
+
+  async function entry(provider: Provider): Promise<JsonObject> {
+    const inventory = await inventories.read(provider);
+    const known = provider.custom
+      ? provider.models.map((model) => ({ id: model.name, contextLimit: model.context_limit }))
+      : inventory.models;
+    const listed = provider.kind === 'demo' ? [{ id: DEMO_MODEL, name: provider.name }] : known;
+    const supportsRefresh = canRefresh(provider);
+    return {
+      providerId: provider.id,
+      providerName: provider.name,
+      description: provider.description,
+      defaultModel: await providers.firstModel(provider),
+      configured: provider.configured,
+      available: true,
+      providerType: provider.custom ? 'Custom' : 'Builtin',
+      featured: !provider.custom,
+      acp: false,
+      visibleInSetup: provider.kind !== 'demo',
+      deprecated: false,
+      configKeys: provider.settings.map(({ name, required, secret, primary, ...setting }) => ({
+        name,
+        required,
+        secret,
+        primary,
+        default: setting.default ?? null,
+      })),
+      setupSteps: [],
+      supportsRefresh,
+      refreshing: inventories.isRefreshing(provider),
+      models: listed.map((model) => ({ name: model.id, ...model })),
+      lastUpdatedAt: inventory.updatedAt ?? null,
+      lastRefreshAttemptAt: inventory.attemptedAt ?? null,
+      lastRefreshError: inventory.error ?? null,
+      stale: supportsRefresh && provider.configured && isStale(inventory),
+    };
+  }
+
+  /** Secrets of providers in the secret store, with the provider each belongs to. */
+  async function storedKeys(): Promise<{ name: string; provider: Provider }[]> {
+    const stored = await config.storedSecrets();
+    return (await settings.list()).flatMap((provider) =>
+      provider.settings
+        .filter((setting) => setting.secret && stored.includes(setting.name))
+        .map(({ name }) => ({ name, provider })),
+    );
+  }
+
+  async function defaults() {
+    const chosen = await providers.chosenDefault();
+    if (chosen) return answerChoice(chosen);
+    // The window then writes the ones it was given.
+    const { NIMBREL_DEFAULT_PROVIDER, NIMBREL_DEFAULT_MODEL } = process.env;
+    if (NIMBREL_DEFAULT_PROVIDER && NIMBREL_DEFAULT_MODEL) return answerChoice();
+    return answerChoice(await providers.defaultModel());
+  }
+
+  async function saveKey(id: string, fields: z.infer<typeof customFields>): Promise<void> {
+    const name = customKeyName(id);
+    const key = fields.apiKey?.trim();
+    if (fields.requiresAuth && key) await config.changeSecrets({ [name]: key });
+    if (!fields.requiresAuth && (await config.storedSecrets()).includes(name)) {
+      await config.changeSecrets({ [name]: undefined });
+    }
+  }
+
+  return {
+    async 'providers/list'(params) {
+      const { providerIds } = many.parse(params);
+      const known = await settings.list();
+      const wanted = known.filter(({ id }) => providerIds.length === 0 || providerIds.includes(id));
+      return { entries: await Promise.all(wanted.map(entry)) };
+    },
+    async 'providers/custom/create'(params) {
+      const fields = customFields.parse(params);
+      const providerId = await settings.custom.create(toFile(fields));
+      await saveKey(providerId, fields);
+      return { providerId, status: await status(providerId) };
+    },
+    async 'providers/custom/read'(params) {
+      const { id, custom, configured } = await find(one.parse(params).providerId);
+      if (!custom) throw new Error(`${id} 不是自定义模型服务。`);
+      const keySet = custom.requires_auth && configured;
+      const provider = toRecord(custom, keySet);
+      return { provider, editable: true, status: { providerId: id, isConfigured: configured } };
+    },
+    async 'providers/custom/update'(params) {
+      const { providerId } = one.parse(params);
+      const fields = customFields.parse(params);
+      const updated = await settings.custom.update(providerId, toFile(fields));
+      if (!updated) throw new Error(`没有模型服务“${providerId}”。`);
+      await saveKey(providerId, fields);
+      return { providerId, status: await status(providerId) };
+    },
+    async 'providers/custom/delete'(params) {
+      const { id, custom } = await find(one.parse(params).providerId);
+      if (!custom) throw new Error(`${id} 不是自定义模型服务。`);
+      await config.changeSecrets({ [customKeyName(id)]: undefined });
+      await settings.custom.remove(id);
+      return { providerId: id };
+    },
+    async 'providers/inventory/refresh'(params) {
+      const { providerIds } = many.parse(params);
+      const known = await settings.list();
+      const wanted = providerIds.length > 0 ? providerIds : known.map(({ id }) => id);
+      const refreshed: string[] = [];
+      const skipped: { providerId: string; reason: string }[] = [];
+      for (const providerId of wanted) {
+        const provider = known.find(({ id }) => id === providerId);
+        const reason = reasonToSkip(provider, providers);
+        if (reason) skipped.push({ providerId, reason });
+        if (reason || !provider) continue;
+        refreshed.push(providerId);
+        void inventories.refresh(provider);
+      }
+      return { refreshed, skipped };
+    },
+    async 'providers/readiness/check'(params) {
+      const provider = await find(one.parse(params).providerId);
+      try {
+        if (provider.kind !== 'demo') await fetchModels(provider);
+        return { providerId: provider.id, ready: true };
+      } catch (error) {
+        const text = error instanceof Error ? error.message : String(error);
+        return { providerId: provider.id, ready: false, error: text };
+      }
+    },
+    async 'providers/config/read'(params) {
+      const provider = await find(one.parse(params).providerId);
+      const fields = provider.settings.map(({ name, secret, required }) => {
+        const value = provider.values[name];
+        const shown = secret && value ? SECRET_MASK : (value ?? null);
+        return { key: name, value: shown, isSet: value !== undefined, isSecret: secret, required };
+      });
+      return { fields };
+    },
+    async 'providers/config/save'(params) {
+      const fields = z.array(z.object({ key: z.string(), value: z.string() }));
+      const given = fields.parse(params['fields']).filter(({ value }) => value.trim() !== '');
+      const before = await find(one.parse(params).providerId);
+      const values = given.map(({ key, value }) => [key, value.trim()]);
+      await settings.save(before, { ...missingDefaults(before), ...Object.fromEntries(values) });
+      const provider = await find(before.id);
+      if (canRefresh(provider) && provider.configured) {
+        await Promise.race([inventories.refresh(provider), sleep(FIRST_MODELS_MS)]);
+      }
+      return { status: await status(provider.id) };
+    },
+    async 'providers/config/delete'(params) {
+      const provider = await find(one.parse(params).providerId);
+      const names = provider.settings.map(({ name }) => [name, undefined]);
+      await settings.save(provider, Object.fromEntries(names));
+      return { status: await status(provider.id) };
+    },
+    async 'providers/secrets/list'() {
+      const secrets = (await storedKeys()).map(({ name, provider }) => ({
+        id: secretId(name),
+        provider: provider.id,
+        providerDisplayName: provider.name,
+        name,
+        storage: 'secret_store',
+        status: 'unknown',
+        configured: provider.configured,
+        hasSecret: true,
+        canDelete: true,
+        canConfigure: false,
+      }));
+      return { secrets };
+    },
+    async 'providers/secrets/delete'(params) {
+      const { id } = z.object({ id: z.string() }).parse(params);
+      const key = (await storedKeys()).find(({ name }) => secretId(name) === id);
+      if (!key) throw new Error('没有找到这个凭据。');
+      await config.changeSecrets({ [key.name]: undefined });
+      return {};
+    },
+    'defaults/read': defaults,
+    async 'defaults/save'(params) {
+      const choice = z.object({ providerId: z.string(), modelId: z.string().nullish() });
+      const { providerId, modelId } = choice.parse(params);
+      await find(providerId);
+      const model = modelId || undefined;
+      await config.change({ NIMBREL_PROVIDER: providerId, NIMBREL_MODEL: model });
+      return defaults();
+    },
+    async 'defaults/clear'() {
+      await config.change({ NIMBREL_PROVIDER: undefined, NIMBREL_MODEL: undefined });
+      return defaults();
+    },
+  };
+}
+
+function answerChoice(choice?: ModelChoice) {
+  return { providerId: choice?.provider || null, modelId: choice?.model || null };
+}
+
+/** Custom providers show the models their users have named. */
+function canRefresh(provider: Provider): boolean {
+  return provider.kind !== 'demo' && !provider.custom;
+}
+
+function reasonToSkip(provider: Provider | undefined, { inventories }: Providers) {
+  if (!provider) return 'unknown_provider';
+  if (!canRefresh(provider)) return 'does_not_support_refresh';
+  if (!provider.configured) return 'not_configured';
+  return inventories.isRefreshing(provider) ? 'already_refreshing' : undefined;
+}
+
+/** Saving without a value says that the usual one will do. */
+function missingDefaults(provider: Provider): Record<string, string | undefined> {
+  const missing = provider.settings.filter(
+    ({ name, required }) => required && !provider.values[name],
+  );
+  return Object.fromEntries(
+    missing.flatMap(({ name, ...setting }) => (setting.default ? [[name, setting.default]] : [])),
+  );
+}
+
+function secretId(name: string): string {
+  return `secret_store:${name}`;
+}
+
+function toFile(fields: z.infer<typeof customFields>): Omit<CustomProvider, 'name'> {
+  const address = URL.canParse(fields.apiUrl) ? new URL(fields.apiUrl) : undefined;
+  if (!address || !/^https?:$/.test(address.protocol)) throw new Error('API 地址无效。');
+  // The address is shown and stored in the clear.
+  if (address.username || address.password) throw new Error('API 地址不能包含用户名或密码。');
+  const names = new Set(fields.models.map((name) => name.trim()).filter(Boolean));
+  return {
+    display_name: fields.displayName,
+    engine: engineOf(fields.engine),
+    base_url: fields.apiUrl,
+    base_path: fields.basePath?.trim() || undefined,
+    models: [...names].map((name) => ({ name })),
+    headers: fields.headers,
+    requires_auth: fields.requiresAuth,
+    supports_streaming: fields.supportsStreaming ?? undefined,
+    preserves_thinking: fields.preservesThinking ?? undefined,
+    toolshim: fields.toolshim,
+    catalog_provider_id: fields.catalogProviderId ?? undefined,
+  };
+}
+
+/** The form and the files write the same engines differently. */
+function engineOf(name: string): CustomProvider['engine'] {
+  const engine = name
+    .trim()
+    .toLowerCase()
+    .replace(/_compatible$/, '');
+  return engine === 'anthropic' || engine === 'ollama' ? engine : 'openai';
+}
+
+function toRecord(custom: CustomProvider, apiKeySet: boolean): JsonObject {
+  return {
+    providerId: custom.name,
+    engine: `${custom.engine}_compatible`,
+    displayName: custom.display_name,
+    apiUrl: custom.base_url,
+    models: custom.models.map((model) => model.name),
+    supportsStreaming: custom.supports_streaming ?? null,
+    headers: custom.headers,
+    requiresAuth: custom.requires_auth,
+    catalogProviderId: custom.catalog_provider_id ?? null,
+    basePath: custom.base_path ?? null,
+    toolshim: custom.toolshim,
+    apiKeyEnv: custom.requires_auth ? customKeyName(custom.name) : null,
+    apiKeySet,
+    preservesThinking: custom.preserves_thinking ?? false,
+  };
+}

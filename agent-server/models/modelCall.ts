@@ -1,0 +1,240 @@
+import { createParser } from 'eventsource-parser';
+import { isObject } from '../config/records.ts';
+import { ModelError, type JsonObject } from '../seams.ts';
+
+/** A provider's address and what every request to it carries. */
+export interface Endpoint {
+  /** Without a slash at its end. */
+  url: string;
+  key?: string | undefined;
+  headers: Record<string, string>;
+  /** How long a provider may be silent, also before its first word. */
+  silenceLimitMs?: number;
+}
+
+export interface ModelCall {
+  url: string;
+  headers: Record<string, string>;
+  body: JsonObject;
+  /** A request that asks for less, when the provider refused one with this message. */
+  relax?(body: JsonObject, message: string): JsonObject | undefined;
+}
+
+/** Local models read a long conversation for minutes before they answer. */
+const SILENCE_LIMIT_MS = 290_000;
+/** How long a connection may stay open behind a whole answer. */
+const LAST_WORDS_MS = 1_500;
+
+export interface ModelReply {
+  headers: Headers;
+  /** The whole answer at once instead of a stream. */
+  whole: boolean;
+  text: AsyncIterable<string>;
+  /** The answer is there; only its numbers may still follow. */
+  expectEnd(): void;
+}
+
+/** Sends a request; every failure but the caller's own abort is a `ModelError`. */
+export async function callModel(
+  call: ModelCall,
+  endpoint: Endpoint,
+  signal: AbortSignal,
+): Promise<ModelReply> {
+  const silence = watchSilence(endpoint.silenceLimitMs ?? SILENCE_LIMIT_MS, signal);
+  try {
+    const response = await send(call, endpoint, silence.signal);
+    return {
+      headers: response.headers,
+      whole: response.headers.get('content-type')?.startsWith('application/json') ?? false,
+      text: readText(response, endpoint, signal, silence),
+      expectEnd: () => silence.expectEnd(),
+    };
+  } catch (error) {
+    silence.end();
+    throw explain(error, endpoint, signal, silence.signal);
+  }
+}
+
+async function send(call: ModelCall, endpoint: Endpoint, signal: AbortSignal): Promise<Response> {
+  for (let { body } = call; ;) {
+    const response = await fetch(call.url, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', ...call.headers, ...endpoint.headers },
+      body: JSON.stringify(body),
+      // A redirect could carry the key to another server.
+      redirect: 'manual',
+      signal,
+    });
+    if (response.ok) return response;
+    const failure = await readFailure(response, endpoint);
+    const relaxed = failure.status < 500 && call.relax?.(body, failure.message);
+    if (!relaxed) throw toModelError(failure);
+    body = relaxed;
+  }
+}
+
+async function* readText(
+  response: Response,
+  endpoint: Endpoint,
+  signal: AbortSignal,
+  silence: ReturnType<typeof watchSilence>,
+): AsyncGenerator<string> {
+  const decoder = new TextDecoder();
+  try {
+    for await (const bytes of response.body ?? []) {
+      silence.broken();
+      yield decoder.decode(bytes, { stream: true });
+    }
+    yield decoder.decode();
+  } catch (error) {
+    throw explain(error, endpoint, signal, silence.signal);
+  } finally {
+    silence.end();
+  }
+}
+
+function watchSilence(limitMs: number, signal: AbortSignal) {
+  const silent = new AbortController();
+  let timer = setTimeout(() => silent.abort(), limitMs);
+  return {
+    signal: AbortSignal.any([signal, silent.signal]),
+    broken: () => timer.refresh(),
+    end: () => clearTimeout(timer),
+    expectEnd() {
+      clearTimeout(timer);
+      timer = setTimeout(() => silent.abort(), Math.min(limitMs, LAST_WORDS_MS));
+    },
+  };
+}
+
+/** The data of each server-sent event, up to the end mark. */
+export async function* readEvents(text: AsyncIterable<string>): AsyncGenerator<string> {
+  const events: string[] = [];
+  const parser = createParser({ onEvent: ({ data }) => events.push(data) });
+  for await (const piece of text) {
+    parser.feed(piece);
+    yield* events.splice(0);
+  }
+  // Some servers leave out the blank line behind the last event.
+  parser.feed('\n\n');
+  yield* events;
+}
+
+/** The lines of a stream that sends one record a line. */
+export async function* readLines(text: AsyncIterable<string>): AsyncGenerator<string> {
+  let rest = '';
+  for await (const piece of text) {
+    const lines = (rest + piece).split('\n');
+    rest = lines.pop() ?? '';
+    yield* lines.filter((line) => line.trim() !== '');
+  }
+  if (rest.trim() !== '') yield rest;
+}
+
+export async function readWhole(text: AsyncIterable<string>): Promise<string> {
+  let whole = '';
+  for await (const piece of text) whole += piece;
+  return whole;
+}
+
+export function parseRecord(text: string): JsonObject {
+  try {
+    const value: unknown = JSON.parse(text);
+    if (isObject(value)) return value;
+  } catch {
+    // Answered below.
+  }
+  throw new ModelError('模型服务的回答无法识别。', 'temporary');
+}
+
+/** What a model wrote as a tool's arguments; it may leave out the empty record. */
+export function parseArguments(text: string): JsonObject {
+  return text.trim() === '' ? {} : parseRecord(text);
+}
+
+export const cutOff = () => new ModelError('模型的回答中断了。', 'temporary');
+
+interface Failure {
+  status: number;
+  message: string;
+  code: string;
+  url?: string | undefined;
+}
+
+export async function readFailure(response: Response, endpoint: Endpoint): Promise<Failure> {
+  const text = await response.text().catch(() => '');
+  let body: unknown = text;
+  try {
+    body = JSON.parse(text);
+  } catch {
+    // A page of a proxy says nothing to the user.
+    if (text.trimStart().startsWith('<')) body = '';
+  }
+  return describeFailure(body, response.status, endpoint);
+}
+
+/** Reads the forms in which providers put errors, also those that arrive inside a stream. */
+export function describeFailure(body: unknown, status: number, endpoint: Endpoint): Failure {
+  const record = Array.isArray(body) ? (body[0] as unknown) : body;
+  const error = isObject(record) ? (record['error'] ?? record) : record;
+  const details: JsonObject = isObject(error) ? error : { message: error };
+  const text = (value: unknown) => (typeof value === 'string' ? value : '');
+  const code = details['code'];
+  return {
+    status: typeof code === 'number' && code >= 400 ? code : status,
+    message: withoutKeys(text(details['message']), endpoint).slice(0, 600),
+    code: `${text(code)} ${text(details['type'])}`,
+    url: text(details['url']).startsWith('https://') ? text(details['url']) : undefined,
+  };
+}
+
+/** Providers quote the refused key in their answers. */
+function withoutKeys(message: string, endpoint: Endpoint): string {
+  const secrets = [endpoint.key ?? '', ...Object.values(endpoint.headers)].filter(
+    (secret) => secret.length >= 6,
+  );
+  const plain = secrets.reduce((text, secret) => text.replaceAll(secret, '•••'), message);
+  return plain.replace(/\b(sk-|Bearer )[\w*.-]+/g, '$1•••');
+}
+
+const noCredits =
+  /insufficient_?(user_)?(quota|balance|credits)|积分不足|额度不足|余额不足|not enough quota|credit balance is too low/i;
+const tooLong =
+  /context.?length|context window|prompt is too long|input is too long|maximum context/i;
+const passing = /overloaded|rate_limit|server_error|api_error|timeout/i;
+
+export function toModelError({ status, message, code, url }: Failure): ModelError {
+  const all = `${code} ${message}`;
+  if (status === 402 || noCredits.test(all)) {
+    return new ModelError(message || '模型服务的额度已用完。', 'credits', url);
+  }
+  if (status === 401) {
+    return new ModelError('模型服务没有接受 API Key，请在“设置 → 模型”中检查。', 'sign-in');
+  }
+  if (tooLong.test(all)) {
+    return new ModelError('对话太长，超出了模型的上下文。', 'context');
+  }
+  if (status >= 300 && status < 400) {
+    return new ModelError('模型服务的地址会跳转到别处，请填写最终地址。', 'other');
+  }
+  const reason = message ? `：${message}` : '。';
+  const temporary = status === 408 || status === 429 || status >= 500 || passing.test(code);
+  const text = `模型服务返回错误（${status}）${reason}`;
+  return new ModelError(text, temporary ? 'temporary' : 'other');
+}
+
+function explain(
+  error: unknown,
+  endpoint: Endpoint,
+  caller: AbortSignal,
+  any: AbortSignal,
+): unknown {
+  if (caller.aborted) return caller.reason;
+  if (error instanceof ModelError) return error;
+  if (any.aborted) return new ModelError('模型服务长时间没有响应。', 'temporary');
+  const cause = error instanceof Error ? error.cause : undefined;
+  const code = cause instanceof Error && 'code' in cause ? String(cause.code) : '';
+  const where = new URL(endpoint.url).host;
+  const text = `与模型服务 ${where} 的连接失败${code && `（${code}）`}。`;
+  return new ModelError(text, /CERT|TLS|SSL/.test(code) ? 'other' : 'temporary');
+}

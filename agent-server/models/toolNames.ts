@@ -1,0 +1,20 @@
+import { createHash } from 'node:crypto';
+import type { ToolDefinition } from '../seams.ts';
+
+/** Providers refuse tool names with other characters or more of them; extensions may have any. */
+export function providerToolName(name: string): string {
+  if (/^[\w-]{1,64}$/.test(name)) return name;
+  const mark = createHash('sha256').update(name).digest('hex').slice(0, 8);
+  return `${name.replace(/[^\w-]+/g, '_').slice(0, 55)}_${mark}`;
+}
+
+/** The way back, for the tools of a request. */
+export function toolNameReader(tools: readonly ToolDefinition[]): (name: string) => string {
+  const names = new Map(tools.map(({ name }) => [providerToolName(name), name]));
+  return (name) => names.get(name) ?? name;
+}
+
+/** Some providers refuse a schema without properties. */
+export function toolParameters({ inputSchema }: ToolDefinition) {
+  return { type: 'object', properties: {}, ...inputSchema };
+}
