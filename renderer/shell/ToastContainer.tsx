@@ -2,7 +2,7 @@ import { Toast } from '@base-ui/react/toast';
 import { ChevronDown, ChevronUp, CircleAlert, CircleCheck, Info, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { classes } from './classes.ts';
-import { shortErrorText } from './extensionErrors.ts';
+import { shortErrorText } from '../agent/extensionErrorTexts.ts';
 import { formatExtensionName } from './extensionNames.ts';
 import { defineMessages, useIntl } from './i18n.ts';
 import {

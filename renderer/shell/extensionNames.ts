@@ -105,3 +105,8 @@ export function getExtensionDisplayName(extension: NamedExtension): string {
 export function normalizeSearchText(text: string): string {
   return text.toLowerCase().replaceAll(/\s+/g, '');
 }
+
+/** The key under which the agent's configuration holds an extension that came without one. */
+export function normalizeExtensionKey(name: string): string {
+  return normalizeSearchText(name);
+}

@@ -73,11 +73,11 @@ interface CometProps {
   /** How far round its circle the comet is, in degrees. */
   turn: number;
   width?: number;
-  dust?: boolean;
+  fullTail?: boolean;
 }
 
-/** A head with a long tail, a short inner one and a grain of dust. */
-function Comet({ turn, width = 19, dust = true }: CometProps) {
+/** A head with a long streak behind it and a short one at each side. */
+function Comet({ turn, width = 19, fullTail = true }: CometProps) {
   return (
     <svg
       width={width}
@@ -88,10 +88,10 @@ function Comet({ turn, width = 19, dust = true }: CometProps) {
       aria-hidden
     >
       <g transform={`translate(${(width - 19) / 2}) rotate(${turn} 9.5 8)`}>
-        <circle cx="9.5" cy="2.8" r="2.4" />
-        <path d="M9.50 0.70A6.25 6.25 0 0 0 6.90 12.50A4.15 4.15 0 0 1 9.50 4.90z" />
-        <path d="M7.67 5.82A2.57 2.57 0 0 0 8.35 9.99A2.02 2.02 0 0 1 8.38 6.66z" />
-        {dust && <circle cx="2.84" cy="9.79" r="0.6" />}
+        <circle cx="13" cy="8" r="2.9" />
+        <path d="M9.6 6.3 1.8 8l7.8 1.7a4 4 0 0 1 0-3.4z" />
+        <path d="M10.9 4.2 5 3.9l4.9 1.5a4.4 4.4 0 0 1 1-1.2z" />
+        {fullTail && <path d="M10.9 11.8 5 12.1l4.9-1.5a4.4 4.4 0 0 0 1 1.2z" />}
       </g>
     </svg>
   );
@@ -101,7 +101,7 @@ const MascotFrame1 = () => <Comet turn={0} width={18} />;
 const MascotFrame2 = () => <Comet turn={60} />;
 const MascotFrame3 = () => <Comet turn={120} />;
 const MascotFrame4 = () => <Comet turn={180} />;
-const MascotFrame5 = () => <Comet turn={240} dust={false} />;
+const MascotFrame5 = () => <Comet turn={240} fullTail={false} />;
 const MascotFrame6 = () => <Comet turn={300} />;
 
 const frames = [MascotFrame1, MascotFrame2, MascotFrame3, MascotFrame4, MascotFrame5, MascotFrame6];

@@ -1,6 +1,6 @@
 import { Toast } from '@base-ui/react/toast';
 import type { ReactNode } from 'react';
-import { extensionErrorRecoverHint, shortErrorText } from './extensionErrors.ts';
+import { extensionErrorRecoverHint, shortErrorText } from '../agent/extensionErrorTexts.ts';
 
 export interface ToastOptions {
   /** A toast with the id of one on screen takes its place. */

@@ -45,7 +45,7 @@ export function MessageBoxDialog({ request }: { request: QueuedMessageBox }) {
       }}
     >
       <DialogContent
-        className="ov-prompt z-[12001] sm:max-w-[440px]"
+        className="ov-prompt z-[12001] gap-0 pb-4 sm:max-w-[440px]"
         overlayClassName="z-[12000]"
         data-tone={tone}
         data-message-box

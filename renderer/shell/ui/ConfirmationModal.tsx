@@ -51,7 +51,7 @@ export function ConfirmationModal({
       }}
     >
       <DialogContent
-        className="ov-prompt z-[12001] sm:max-w-[440px]"
+        className="ov-prompt z-[12001] gap-0 pb-4 sm:max-w-[440px]"
         overlayClassName="z-[12000]"
         data-tone={danger ? 'danger' : 'default'}
         showCloseButton={false}
