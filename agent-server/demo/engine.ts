@@ -1,0 +1,95 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { ModelEngine, ModelEvent, ModelMessage, ModelPart, ModelRequest } from '../seams.ts';
+import { readUserText } from '../sessions/visibleText.ts';
+import { estimateTokens, messageTokens } from '../turn/modelMessages.ts';
+import { type Step, abilities } from './abilities.ts';
+
+const DEMO_MODEL = 'orvane-demo';
+
+const INTRODUCTION = '我是内置演示模型，不是大语言模型，只能完成下列简单操作。';
+const WAY_OUT = '要使用真正的模型，请到 设置 → 模型 里添加。';
+const abilityList = abilities.map(({ example }) => `- ${example}`).join('\n');
+
+/** Small pieces at a steady pace, so that an answer appears as that of other models does. */
+const PIECE = /[\s\S]{1,4}/gu;
+const PIECE_PAUSE_MS = 4;
+const RESULT_LENGTH = 200;
+
+function isText(part: ModelPart): part is Extract<ModelPart, { type: 'text' }> {
+  return part.type === 'text';
+}
+
+function textOf(parts: readonly ModelPart[]): string {
+  return parts
+    .filter(isText)
+    .map(({ text }) => text)
+    .join('\n')
+    .trim();
+}
+
+function quoteLine(line: string): string {
+  const text = line.trim();
+  return `「${text.length > RESULT_LENGTH ? `${text.slice(0, RESULT_LENGTH)}…` : text}」`;
+}
+
+/** One sentence on what a tool gave back, or why it failed. */
+function describeResult(result: Extract<ModelPart, { type: 'tool_result' }>): string {
+  const lines = textOf(result.parts)
+    .split('\n')
+    .filter((line) => line.trim() !== '');
+  const [first = ''] = lines;
+  if (result.failed) return `这一步没有完成：${quoteLine(first || '没有说明原因')}。`;
+  if (lines.length === 0) return '这一步完成了，没有文字结果。';
+  if (lines.length === 1) return `结果是：${quoteLine(first)}。`;
+  return `得到 ${lines.length} 行结果，开头是：${quoteLine(first)}。`;
+}
+
+function chooseStep(request: ModelRequest, parts: readonly ModelPart[]): Step | undefined {
+  const { typed, files } = readUserText(textOf(parts));
+  for (const ability of abilities) {
+    const step = ability.recognise(typed, files);
+    if (!step || 'say' in step) {
+      if (step) return step;
+      continue;
+    }
+    const name = `developer__${step.tool}`;
+    if (request.tools.some((tool) => tool.name === name)) return { ...step, tool: name };
+    return { say: '这个会话里没有完成这件事所需的工具。' };
+  }
+}
+
+/** What the model says, then the tool it calls, if any. The same request gives the same answer. */
+function answer(request: ModelRequest): { text: string; call?: Exclude<Step, { say: string }> } {
+  const last: ModelMessage = request.messages.at(-1) ?? { role: 'user', parts: [] };
+  const results = last.parts.filter((part) => part.type === 'tool_result');
+  const said = last.parts.filter((part) => part.type !== 'tool_result');
+  const texts = results.map(describeResult);
+  const isFirst = !request.messages.some(({ role }) => role === 'assistant');
+  if (results.length === 0 || textOf(said)) {
+    const step = chooseStep(request, said);
+    if (isFirst || !step) texts.push(`${INTRODUCTION}\n\n${abilityList}\n\n${WAY_OUT}`);
+    if (step && 'say' in step) texts.push(step.say);
+    else if (step) return { text: texts.join('\n\n'), call: step };
+  }
+  return { text: texts.join('\n\n') };
+}
+
+async function* stream(request: ModelRequest, signal: AbortSignal): AsyncIterable<ModelEvent> {
+  yield { type: 'response', resolvedModel: DEMO_MODEL };
+  const { text, call } = answer(request);
+  for (const [piece] of text.matchAll(PIECE)) {
+    yield { type: 'text', text: piece };
+    await sleep(PIECE_PAUSE_MS, undefined, { signal });
+  }
+  if (call) yield { type: 'tool_call', id: 'demo', name: call.tool, input: call.input };
+  const conversation = request.messages.reduce((sum, message) => sum + messageTokens(message), 0);
+  const usage = {
+    inputTokens: estimateTokens(request.system) + conversation,
+    outputTokens: estimateTokens(text) + (call ? estimateTokens(JSON.stringify(call)) : 0),
+  };
+  yield { type: 'usage', usage };
+  yield { type: 'end', reason: call ? 'tool_calls' : 'stop' };
+}
+
+/** Shows how the agent works without any key: no network, no invented facts. */
+export const demoEngine: ModelEngine = { stream };

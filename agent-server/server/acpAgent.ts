@@ -1,0 +1,214 @@
+import { type AgentApp, RequestError, agent } from '@agentclientprotocol/sdk/unstable';
+import type { WebSocket } from 'ws';
+import { z } from 'zod';
+import { isExtensionRecord, isObject } from '../config/records.ts';
+import type { ExtensionRecord, MethodTable } from '../seams.ts';
+import type { Client } from '../sessions/client.ts';
+import { promptParts } from '../sessions/prompt.ts';
+import { toSessionInfo } from '../sessions/sessionInfo.ts';
+import type { SessionMode, SessionStore } from '../sessions/sessionStore.ts';
+import { type Opened, type Sessions, isSessionMode } from '../sessions/sessions.ts';
+import { openClientSocket } from './clientSocket.ts';
+import { toRequestError } from './errors.ts';
+
+const OWN_METHODS = '_nimbrel/unstable/';
+const CHAT_WINDOW = 'nimbrel-desktop';
+const PAGE_SIZE = 50;
+
+export interface AgentServices {
+  sessions: Sessions;
+  store: SessionStore;
+  methods: MethodTable;
+}
+
+const modeNames: Record<SessionMode, string> = {
+  approve: '每步审批',
+  smart_approve: '智能审批',
+  auto: '完全访问',
+};
+
+function modesOf(currentModeId: SessionMode) {
+  const availableModes = Object.entries(modeNames).map(([id, name]) => ({ id, name }));
+  return { currentModeId, availableModes };
+}
+
+function openedReply({ session, extensionResults }: Opened) {
+  const { mode, workingDir } = session;
+  return { modes: modesOf(mode), _meta: { extensionResults, workingDir } };
+}
+
+const newSessionMeta = z.object({
+  client: z.string().optional(),
+  enabledExtensions: z.array(z.custom<ExtensionRecord>(isExtensionRecord)).optional(),
+  scheduledJobId: z.string().optional(),
+});
+const listMeta = z.object({
+  types: z.array(z.string()).default(['user', 'scheduled', 'acp']),
+  query: z.string().optional(),
+});
+const forkMeta = z.object({ conversationBefore: z.number().int().optional() });
+
+/** Programs other than our windows may bring servers of their own. */
+function broughtExtensions(servers: readonly unknown[]): ExtensionRecord[] {
+  return servers.map((server) => ({ type: 'mcp', server })).filter(isExtensionRecord);
+}
+
+function selectOption(id: string, name: string, currentValue: string) {
+  const options = [{ value: currentValue, name: currentValue }];
+  return { id, name, type: 'select' as const, currentValue, options };
+}
+
+/** Wraps a handler so that the user reads why something failed. */
+function told<Context, Result>(handler: (context: Context) => Promise<Result>) {
+  return async (context: Context): Promise<Result> => {
+    try {
+      return await handler(context);
+    } catch (error) {
+      throw toRequestError(error);
+    }
+  };
+}
+
+/** Everything that one connected program can ask. */
+function createAcpAgent(services: AgentServices, client: Client): AgentApp {
+  const { sessions, store, methods } = services;
+
+  async function setOption(id: string, option: string, value: string) {
+    const session = sessions.stored(id);
+    if (option === 'provider') {
+      // Windows send the unchanged provider again when its models have new limits.
+      if (value !== session.provider) store.update(id, { provider: value, model: '' });
+    } else if (option === 'model') {
+      store.update(id, { model: value });
+    } else if (option === 'thinking_effort') {
+      store.update(id, { thinkingEffort: value });
+    } else {
+      throw new Error(`未知的选项：${option}`);
+    }
+    const { provider, model, thinkingEffort = '' } = sessions.stored(id);
+    return {
+      configOptions: [
+        selectOption('provider', '模型服务', provider),
+        selectOption('model', '模型', model),
+        selectOption('thinking_effort', '思考强度', thinkingEffort),
+      ],
+    };
+  }
+
+  return agent({ name: 'nimbrel' })
+    .onRequest('initialize', () => ({
+      protocolVersion: 1,
+      agentInfo: { name: 'nimbrel', version: '1.0.0' },
+      agentCapabilities: {
+        loadSession: true,
+        promptCapabilities: { image: true, embeddedContext: true },
+        sessionCapabilities: { list: {}, fork: {}, close: {}, delete: {} },
+        // Windows take each key that is present for a thing that works, whatever its value.
+        _meta: { nimbrel: {} },
+      },
+      authMethods: [],
+    }))
+    .onRequest(
+      'session/new',
+      told(async ({ params }) => {
+        const meta = newSessionMeta.parse(params._meta ?? {});
+        const records = meta.enabledExtensions ?? (await sessions.enabledExtensions());
+        const type = meta.client === CHAT_WINDOW ? 'user' : 'acp';
+        const opened = await sessions.create(
+          client,
+          params.cwd,
+          type,
+          [...records, ...broughtExtensions(params.mcpServers)],
+          meta.scheduledJobId,
+        );
+        return { sessionId: opened.session.id, ...openedReply(opened) };
+      }),
+    )
+    .onRequest(
+      'session/load',
+      told(async ({ params }) => openedReply(await sessions.load(client, params.sessionId))),
+    )
+    .onRequest(
+      'session/list',
+      told(async ({ params }) => {
+        const { types, query } = listMeta.parse(params._meta ?? {});
+        const { sessions: found, nextCursor } = store.list({
+          types,
+          limit: PAGE_SIZE,
+          ...(query?.trim() && { text: query.trim() }),
+          ...(params.cwd && { workingDir: params.cwd }),
+          ...(params.cursor && { cursor: params.cursor }),
+        });
+        return { sessions: found.map(toSessionInfo), ...(nextCursor && { nextCursor }) };
+      }),
+    )
+    .onRequest(
+      'session/fork',
+      told(async ({ params }) => {
+        const { conversationBefore } = forkMeta.parse(params._meta ?? {});
+        const original = sessions.stored(params.sessionId);
+        sessions.saveAnswer(original.id);
+        const { id } = store.fork(original, { workingDir: params.cwd }, conversationBefore);
+        return { sessionId: id };
+      }),
+    )
+    .onRequest(
+      'session/close',
+      told(async ({ params }) => {
+        await sessions.close(params.sessionId);
+        return {};
+      }),
+    )
+    .onRequest(
+      'session/delete',
+      told(async ({ params }) => {
+        await sessions.delete(params.sessionId);
+        return {};
+      }),
+    )
+    .onRequest(
+      'session/prompt',
+      told(async ({ params }) => {
+        const parts = promptParts(params.prompt);
+        return { stopReason: await sessions.prompt(client, params.sessionId, parts) };
+      }),
+    )
+    .onNotification('session/cancel', ({ params }) => sessions.cancel(params.sessionId))
+    .onRequest(
+      'session/set_mode',
+      told(async ({ params }) => {
+        const { id } = sessions.stored(params.sessionId);
+        if (!isSessionMode(params.modeId)) throw new Error(`未知的模式：${params.modeId}`);
+        store.update(id, { mode: params.modeId });
+        return {};
+      }),
+    )
+    .onRequest(
+      'session/set_config_option',
+      told(async ({ params }) =>
+        setOption(params.sessionId, params.configId, String(params.value)),
+      ),
+    )
+    .onRequest(
+      '*',
+      told(async ({ method, params }) => {
+        const name = method.startsWith(OWN_METHODS) ? method.slice(OWN_METHODS.length) : '';
+        const answer = Object.hasOwn(methods, name) ? methods[name] : undefined;
+        if (!answer) throw RequestError.methodNotFound(method);
+        return (await answer(isObject(params) ? params : {})) ?? {};
+      }),
+    );
+}
+
+export function serveClient(services: AgentServices, socket: WebSocket): void {
+  const { stream, ...told } = openClientSocket(socket);
+  const client: Client = {
+    ...told,
+    request: (method, params, signal) =>
+      connection.client.request(method, params, {
+        cancellationSignal: signal,
+        stopWaitingOnCancel: true,
+      }),
+  };
+  const connection = createAcpAgent(services, client).connect(stream);
+}

@@ -1,0 +1,80 @@
+/**
+ * The page around an extension's own page: a window embeds it, hands it the HTML, and both talk
+ * through it. The HTML runs in a frame without an origin, so it reaches neither this address with
+ * its secret nor anything that other pages store.
+ */
+const page = `<!doctype html>
+<html>
+  <head>
+    <meta charset="utf-8" />
+    <style>
+      html, body, iframe { margin: 0; width: 100%; height: 100%; border: 0; display: block; }
+      body { overflow: hidden; background: transparent; }
+    </style>
+  </head>
+  <body>
+    <script>
+      history.replaceState(null, '', location.pathname);
+      const host = window.parent;
+      let inner;
+      addEventListener('message', ({ source, data }) => {
+        if (source === host) {
+          if (data && data.method === 'ui/notifications/sandbox-resource-ready') show(data.params);
+          else if (inner) inner.contentWindow.postMessage(data, '*');
+        } else if (inner && source === inner.contentWindow) {
+          host.postMessage(data, '*');
+        }
+      });
+      function show(resource) {
+        if (inner) inner.remove();
+        inner = document.createElement('iframe');
+        inner.sandbox = 'allow-scripts allow-forms allow-popups';
+        inner.srcdoc = resource.html;
+        document.body.append(inner);
+      }
+      host.postMessage(
+        { jsonrpc: '2.0', method: 'ui/notifications/sandbox-proxy-ready', params: {} }, '*');
+    </script>
+  </body>
+</html>
+`;
+
+/** Anything else in a list could add rules of its own to the policy. */
+const source = /^(?:(?:https?|wss?):\/\/)?(?:\*\.)?[a-z0-9.-]+(?::(?:\d+|\*))?(?:\/[\w./~%-]*)?$/i;
+
+function domains(query: URLSearchParams, name: string): string {
+  const listed = (query.get(name) ?? '').split(',').map((entry) => entry.trim());
+  return listed.filter((entry) => source.test(entry)).join(' ');
+}
+
+/** The extension's frame inherits this policy. */
+function contentPolicy(query: URLSearchParams): string {
+  const resources = domains(query, 'resource_domains');
+  const rules: [string, string][] = [
+    ['default-src', "'none'"],
+    ['script-src', `'unsafe-inline' 'unsafe-eval' blob: ${resources}`],
+    ['style-src', `'unsafe-inline' ${resources}`],
+    ['img-src', `data: blob: ${resources}`],
+    ['font-src', `data: ${resources}`],
+    ['media-src', `data: blob: ${resources}`],
+    ['worker-src', 'blob:'],
+    ['connect-src', domains(query, 'connect_domains') || "'none'"],
+    ['frame-src', domains(query, 'frame_domains') || "'none'"],
+    ['base-uri', domains(query, 'base_uri_domains') || "'none'"],
+    ['form-action', "'none'"],
+  ];
+  return rules.map(([name, value]) => `${name} ${value.trim()}`).join('; ');
+}
+
+export function appProxyPage(query: URLSearchParams) {
+  return {
+    headers: {
+      'Content-Type': 'text/html; charset=utf-8',
+      'Content-Security-Policy': contentPolicy(query),
+      'Referrer-Policy': 'no-referrer',
+      'Cache-Control': 'no-store',
+      'X-Content-Type-Options': 'nosniff',
+    },
+    body: page,
+  };
+}

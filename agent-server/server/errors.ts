@@ -1,0 +1,27 @@
+import { RequestError } from '@agentclientprotocol/sdk/unstable';
+import { ZodError, prettifyError } from 'zod';
+import { ModelError } from '../seams.ts';
+import { BrokenTurnError } from '../turn/turn.ts';
+
+const INTERNAL_ERROR = -32603;
+const INVALID_PARAMS = -32602;
+/** Windows show their own sign-in text for it. */
+const SIGN_IN_NEEDED = -32000;
+
+/** The message is what the user reads; `data` only tells windows what to do besides. */
+export function toRequestError(error: unknown): RequestError {
+  if (error instanceof RequestError) return error;
+  if (error instanceof ZodError) return new RequestError(INVALID_PARAMS, prettifyError(error));
+  const message = error instanceof Error ? error.message : String(error);
+  if (error instanceof BrokenTurnError) {
+    return new RequestError(INTERNAL_ERROR, message, { reason: 'turn_failed' });
+  }
+  if (error instanceof ModelError && error.kind === 'sign-in') {
+    return new RequestError(SIGN_IN_NEEDED, message);
+  }
+  if (error instanceof ModelError && error.kind === 'credits') {
+    const url = error.url !== undefined && { url: error.url };
+    return new RequestError(INTERNAL_ERROR, message, { reason: 'credits_exhausted', ...url });
+  }
+  return new RequestError(INTERNAL_ERROR, message);
+}

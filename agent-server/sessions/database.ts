@@ -1,0 +1,137 @@
+import { mkdirSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
+
+/** Each step raises the schema by one number; steps that were released never change. */
+const schemaSteps = [
+  `
+  CREATE TABLE sessions (
+    id TEXT PRIMARY KEY,
+    name TEXT NOT NULL DEFAULT '',
+    user_set_name INTEGER NOT NULL DEFAULT 0,
+    working_dir TEXT NOT NULL,
+    session_type TEXT NOT NULL,
+    parent_session_id TEXT REFERENCES sessions (id) ON DELETE CASCADE,
+    scheduled_job_id TEXT,
+    project_id TEXT,
+    created_at INTEGER NOT NULL,
+    updated_at INTEGER NOT NULL,
+    archived_at INTEGER,
+    mode TEXT NOT NULL,
+    provider_name TEXT NOT NULL,
+    model_name TEXT NOT NULL,
+    thinking_effort TEXT,
+    used_tokens INTEGER NOT NULL DEFAULT 0,
+    context_limit INTEGER NOT NULL DEFAULT 0,
+    input_tokens INTEGER NOT NULL DEFAULT 0,
+    output_tokens INTEGER NOT NULL DEFAULT 0,
+    extensions TEXT NOT NULL DEFAULT '[]',
+    extension_data TEXT NOT NULL DEFAULT '{}'
+  ) STRICT;
+  CREATE INDEX sessions_by_activity ON sessions (updated_at DESC, id DESC);
+  CREATE INDEX sessions_by_parent ON sessions (parent_session_id);
+
+  CREATE TABLE messages (
+    seq INTEGER PRIMARY KEY,
+    session_id TEXT NOT NULL REFERENCES sessions (id) ON DELETE CASCADE,
+    id TEXT NOT NULL,
+    role TEXT NOT NULL,
+    created INTEGER NOT NULL,
+    visible_text TEXT NOT NULL,
+    metadata TEXT NOT NULL,
+    parts TEXT NOT NULL,
+    UNIQUE (session_id, id)
+  ) STRICT;
+  CREATE INDEX messages_in_order ON messages (session_id, seq);
+
+  CREATE TABLE locks (
+    name TEXT PRIMARY KEY,
+    owner TEXT NOT NULL,
+    heartbeat INTEGER NOT NULL
+  ) STRICT;
+
+  CREATE TABLE tool_permissions (
+    tool_name TEXT PRIMARY KEY,
+    permission TEXT NOT NULL
+  ) STRICT;
+  `,
+];
+
+/** The agent's database. Several processes work on it at once, so nothing read here is kept. */
+export class Database {
+  readonly #database: DatabaseSync;
+  readonly #statements = new Map<string, StatementSync>();
+
+  constructor(path: string) {
+    mkdirSync(dirname(path), { recursive: true });
+    this.#database = new DatabaseSync(path, { timeout: 5000 });
+    this.#database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL');
+    this.#bringUpToDate();
+  }
+
+  #version(): number {
+    return Number(this.get('PRAGMA user_version')?.['user_version']);
+  }
+
+  #bringUpToDate(): void {
+    if (this.#version() === schemaSteps.length) return;
+    this.transaction(() => {
+      const version = this.#version();
+      if (version > schemaSteps.length) {
+        throw new Error('会话数据库由更新的版本写入，请更新程序。');
+      }
+      for (const step of schemaSteps.slice(version)) this.#database.exec(step);
+      this.#database.exec(`PRAGMA user_version = ${schemaSteps.length}`);
+    });
+  }
+
+  #prepare(sql: string): StatementSync {
+    let statement = this.#statements.get(sql);
+    if (!statement) {
+      statement = this.#database.prepare(sql);
+      this.#statements.set(sql, statement);
+    }
+    return statement;
+  }
+
+  get(sql: string, ...values: SQLInputValue[]): Row | undefined {
+    return this.#prepare(sql).get(...values);
+  }
+
+  all(sql: string, ...values: SQLInputValue[]): Row[] {
+    return this.#prepare(sql).all(...values);
+  }
+
+  /** How many rows were changed. */
+  run(sql: string, ...values: SQLInputValue[]): number {
+    return Number(this.#prepare(sql).run(...values).changes);
+  }
+
+  transaction<T>(work: () => T): T {
+    this.#database.exec('BEGIN IMMEDIATE');
+    try {
+      const result = work();
+      this.#database.exec('COMMIT');
+      return result;
+    } catch (error) {
+      this.#database.exec('ROLLBACK');
+      throw error;
+    }
+  }
+
+  close(): void {
+    if (this.#database.isOpen) this.#database.close();
+  }
+}
+
+export type Row = Record<string, SQLInputValue>;
+
+/** The text in a column; an empty one when there is none. */
+export function textIn(row: Row, column: string): string {
+  const value = row[column];
+  return typeof value === 'string' ? value : '';
+}
+
+export function databasePath(root: string): string {
+  return join(root, 'data', 'sessions', 'sessions.db');
+}

@@ -1,0 +1,253 @@
+import { z } from 'zod';
+import type { JsonObject, ToolContent } from '../seams.ts';
+import {
+  type Message,
+  type MessageMetadata,
+  type MessagePart,
+  nowInSeconds,
+  textOf,
+} from './messages.ts';
+import type { NewSession, Session } from './sessionStore.ts';
+import { splitToolName } from './sessionExtensions.ts';
+import { titleFrom, visibleText } from './visibleText.ts';
+
+/** The form of sessions outside the database: windows read it, and other programs hand it in. */
+
+function exportedPart(part: MessagePart): JsonObject {
+  switch (part.type) {
+    case 'thinking':
+      return { type: 'thinking', thinking: part.text, signature: part.signature ?? '' };
+    case 'notice':
+      return { type: 'systemNotification', notificationType: 'inlineMessage', msg: part.text };
+    case 'tool_call':
+      return {
+        type: 'toolRequest',
+        id: part.id,
+        toolCall: { status: 'success', value: { name: part.name, arguments: part.input } },
+        metadata: { title: part.title, kind: part.kind, extensionName: part.extension },
+      };
+    case 'tool_result': {
+      const contents = part.content.flatMap((entry) =>
+        entry.type === 'content' ? [entry.content] : [],
+      );
+      const { structured, meta, appResource } = part;
+      return {
+        type: 'toolResponse',
+        id: part.callId,
+        toolResult: {
+          status: 'success',
+          value: {
+            content: contents,
+            isError: part.failed,
+            ...(structured && { structuredContent: structured }),
+            ...((meta || appResource) && {
+              _meta: { ...meta, ...(appResource && { ui: { resourceUri: appResource } }) },
+            }),
+          },
+        },
+        metadata: {
+          toolName: part.name,
+          title: part.title,
+          kind: part.kind,
+          status: part.failed ? 'failed' : 'completed',
+          extensionName: part.extension,
+          content: part.content,
+        },
+      };
+    }
+    default:
+      return part;
+  }
+}
+
+const isoTime = (milliseconds: number) => new Date(milliseconds).toISOString();
+
+export function exportJson(session: Session, messages: readonly Message[]): string {
+  return JSON.stringify(
+    {
+      id: session.id,
+      name: session.name,
+      user_set_name: session.userSetName,
+      working_dir: session.workingDir,
+      created_at: isoTime(session.createdAt),
+      updated_at: isoTime(session.updatedAt),
+      session_type: session.type,
+      parent_session_id: session.parentId ?? null,
+      provider_name: session.provider,
+      model_config: { model_name: session.model },
+      extension_data: session.extensionData,
+      message_count: messages.length,
+      conversation: messages.map(({ id, role, created, parts, metadata }) => ({
+        id,
+        role,
+        created,
+        content: parts.map(exportedPart),
+        metadata,
+      })),
+    },
+    undefined,
+    2,
+  );
+}
+
+function markdownPart(message: Message, part: MessagePart): string {
+  switch (part.type) {
+    case 'text':
+      return message.role === 'user' ? visibleText(part.text) : part.text.trim();
+    case 'image':
+      return '*（图片）*';
+    case 'tool_call':
+      return `*（步骤：${part.title.replace(/\s+/g, ' ')}）*`;
+    case 'notice':
+      return `> ${part.text}`;
+    default:
+      return '';
+  }
+}
+
+export function exportMarkdown(session: Session, messages: readonly Message[]): string {
+  const sections = [`# ${session.name || '未命名会话'}`];
+  let speaker = '';
+  for (const message of messages) {
+    if (!message.metadata.userVisible) continue;
+    const text = message.parts.map((part) => markdownPart(message, part)).filter(Boolean);
+    if (text.length === 0) continue;
+    if (message.role !== speaker) sections.push(message.role === 'user' ? '## 我' : '## Orvane');
+    speaker = message.role;
+    sections.push(...text);
+  }
+  return `${sections.join('\n\n')}\n`;
+}
+
+const looseRecord = z.record(z.string(), z.unknown());
+const text = z.object({ type: z.literal('text'), text: z.string() });
+const image = z.object({ type: z.literal('image'), data: z.string(), mimeType: z.string() });
+const partRecord = z.discriminatedUnion('type', [
+  text,
+  image,
+  z.object({ type: z.literal('thinking'), thinking: z.string(), signature: z.string().optional() }),
+  z.object({ type: z.literal('systemNotification'), msg: z.string() }),
+  z.object({
+    type: z.literal('toolRequest'),
+    id: z.string(),
+    toolCall: z.object({
+      value: z.object({ name: z.string(), arguments: looseRecord.default({}) }),
+    }),
+    metadata: z.object({ title: z.string(), kind: z.string() }).partial().optional(),
+  }),
+  z.object({
+    type: z.literal('toolResponse'),
+    id: z.string(),
+    toolResult: z.object({
+      value: z.object({
+        content: z.array(looseRecord).default([]),
+        isError: z.boolean().default(false),
+        structuredContent: looseRecord.optional(),
+      }),
+    }),
+    metadata: z
+      .object({ toolName: z.string(), title: z.string(), kind: z.string() })
+      .partial()
+      .optional(),
+  }),
+]);
+
+const messageRecord = z.object({
+  id: z.string().min(1).optional(),
+  role: z.enum(['user', 'assistant']),
+  created: z.number().int().nonnegative().default(nowInSeconds),
+  content: z.array(z.unknown()),
+  metadata: z
+    .object({ userVisible: z.boolean().default(true), agentVisible: z.boolean().default(true) })
+    .default({ userVisible: true, agentVisible: true }),
+});
+
+const time = z.iso.datetime({ offset: true }).transform((value) => Date.parse(value));
+const sessionRecord = z.object({
+  id: z.string().min(1).max(200).optional(),
+  name: z.string().default(''),
+  user_set_name: z.boolean().default(false),
+  working_dir: z.string().min(1),
+  created_at: time.optional(),
+  updated_at: time.optional(),
+  provider_name: z.string().nullish(),
+  model_config: z.object({ model_name: z.string() }).nullish(),
+  extension_data: looseRecord.default({}),
+  conversation: z.array(messageRecord),
+});
+
+/** Kinds of parts that nobody here knows are passed over. */
+function importedPart(value: unknown): MessagePart[] {
+  const parsed = partRecord.safeParse(value);
+  if (!parsed.success) return [];
+  const part = parsed.data;
+  switch (part.type) {
+    case 'thinking': {
+      const { thinking, signature } = part;
+      return [{ type: 'thinking', text: thinking, ...(signature && { signature }) }];
+    }
+    case 'systemNotification':
+      return [{ type: 'notice', text: part.msg }];
+    case 'toolRequest': {
+      const { name, arguments: input } = part.toolCall.value;
+      const { title = name, kind = 'other' } = part.metadata ?? {};
+      const { extension } = splitToolName(name);
+      return [{ type: 'tool_call', id: part.id, input, name, extension, title, kind }];
+    }
+    case 'toolResponse': {
+      const { content, isError, structuredContent } = part.toolResult.value;
+      const { toolName: name = '', title = name, kind = 'other' } = part.metadata ?? {};
+      const entries: ToolContent[] = content.map((entry) => ({ type: 'content', content: entry }));
+      return [
+        {
+          type: 'tool_result',
+          callId: part.id,
+          content: entries,
+          failed: isError,
+          ...(structuredContent && { structured: structuredContent }),
+          name,
+          extension: splitToolName(name).extension,
+          title,
+          kind,
+        },
+      ];
+    }
+    default:
+      return [part];
+  }
+}
+
+export interface ImportedSession {
+  values: Omit<NewSession, 'mode' | 'provider' | 'model'>;
+  provider?: string;
+  model?: string;
+  messages: Message[];
+}
+
+/** Reads an exported session. How freely it may act is never taken from the text. */
+export function readImport(input: string): ImportedSession {
+  const record = sessionRecord.parse(JSON.parse(input));
+  const seen = new Set<string>();
+  const messages = record.conversation.map(({ id, role, created, content, metadata }, index) => {
+    const fresh = id !== undefined && !seen.has(id) ? id : `msg_imported_${index}`;
+    seen.add(fresh);
+    const kept: MessageMetadata = metadata;
+    return { id: fresh, role, created, parts: content.flatMap(importedPart), metadata: kept };
+  });
+  const first = messages.find(({ role }) => role === 'user');
+  return {
+    values: {
+      ...(record.id && { id: record.id }),
+      name: record.name || (first ? titleFrom(textOf(first)) : ''),
+      userSetName: record.user_set_name,
+      workingDir: record.working_dir,
+      type: 'user',
+      ...(record.created_at !== undefined && { createdAt: record.created_at }),
+      ...(record.updated_at !== undefined && { updatedAt: record.updated_at }),
+      extensionData: record.extension_data,
+    },
+    ...(record.provider_name && { provider: record.provider_name }),
+    ...(record.model_config && { model: record.model_config.model_name }),
+    messages,
+  };
+}

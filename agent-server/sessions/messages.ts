@@ -1,0 +1,67 @@
+import type { JsonObject, ModelUsage, ToolContent } from '../seams.ts';
+
+/** A tool call and its result carry what a window needs to draw the step without asking again. */
+export interface ToolStep {
+  /** The full listed name, `<extension>__<tool>`. */
+  name: string;
+  extension: string;
+  title: string;
+  kind: string;
+}
+
+export type MessagePart =
+  | { type: 'text'; text: string }
+  | { type: 'image'; data: string; mimeType: string }
+  | { type: 'thinking'; text: string; signature?: string }
+  | ({ type: 'tool_call'; id: string; input: JsonObject } & ToolStep)
+  | ({
+      type: 'tool_result';
+      callId: string;
+      content: ToolContent[];
+      failed: boolean;
+      structured?: JsonObject;
+      meta?: JsonObject;
+      /** The page that shows this result. */
+      appResource?: string;
+    } & ToolStep)
+  /** A line for the user that no model sees. */
+  | { type: 'notice'; text: string };
+
+export interface MessageUsage extends Partial<ModelUsage> {
+  requestId?: string;
+  totalTokens?: number;
+  elapsedMs?: number;
+  timeToFirstTokenMs?: number;
+  isCompaction: boolean;
+}
+
+export interface MessageMetadata {
+  userVisible: boolean;
+  agentVisible: boolean;
+  steer?: true;
+  outputTokenLimitReached?: true;
+  outputTokenLimitKind?: 'partial' | 'empty' | 'reasoning';
+  fallbackContent?: true;
+  inference?: { provider: string; requestedModel: string; resolvedModel?: string };
+  usage?: MessageUsage;
+}
+
+export interface Message {
+  id: string;
+  /** Tool results stand in `user` messages. */
+  role: 'user' | 'assistant';
+  /** Whole Unix seconds: windows cut conversations by them. */
+  created: number;
+  parts: MessagePart[];
+  metadata: MessageMetadata;
+}
+
+export const VISIBLE: Readonly<MessageMetadata> = { userVisible: true, agentVisible: true };
+
+export function nowInSeconds(): number {
+  return Math.floor(Date.now() / 1000);
+}
+
+export function textOf(message: Message): string {
+  return message.parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('');
+}

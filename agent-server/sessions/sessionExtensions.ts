@@ -1,0 +1,116 @@
+import { extensionName } from '../config/records.ts';
+import type {
+  ExtensionRecord,
+  JsonObject,
+  OpenExtension,
+  ToolDefinition,
+  ToolSource,
+} from '../seams.ts';
+import type { StoredExtension } from './sessionStore.ts';
+
+/** Programs that are fetched at their first start take this long. */
+const OPEN_LIMIT_MS = 60_000;
+
+/** How an extension came up, as windows are told. */
+export interface ExtensionLoadResult {
+  name: string;
+  success: boolean;
+  error?: string;
+}
+
+interface Connection {
+  opening: Promise<ToolSource>;
+  source?: ToolSource;
+}
+
+function errorText(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+/** The connected extensions of one session. */
+export class SessionExtensions {
+  readonly #sessionId: string;
+  readonly #open: OpenExtension;
+  readonly #connections = new Map<string, Connection>();
+  readonly #closed = new AbortController();
+
+  constructor(sessionId: string, open: OpenExtension) {
+    this.#sessionId = sessionId;
+    this.#open = open;
+  }
+
+  /** Connects what is not connected yet, side by side. One that fails does not hinder others. */
+  async load(
+    extensions: readonly StoredExtension[],
+    workingDir: string,
+  ): Promise<ExtensionLoadResult[]> {
+    return Promise.all(
+      extensions.map(async ({ key, record }) => {
+        const name = extensionName(record);
+        try {
+          await this.connect(key, record, workingDir);
+          return { name, success: true };
+        } catch (error) {
+          return { name, success: false, error: errorText(error) };
+        }
+      }),
+    );
+  }
+
+  async connect(key: string, record: ExtensionRecord, workingDir: string): Promise<void> {
+    const known = this.#connections.get(key);
+    if (known) {
+      await known.opening;
+      return;
+    }
+    const signal = AbortSignal.any([this.#closed.signal, AbortSignal.timeout(OPEN_LIMIT_MS)]);
+    const opening = this.#open(record, { sessionId: this.#sessionId, workingDir }, signal);
+    const connection: Connection = { opening };
+    this.#connections.set(key, connection);
+    try {
+      connection.source = await opening;
+    } catch (error) {
+      if (this.#connections.get(key) === connection) this.#connections.delete(key);
+      throw error;
+    }
+  }
+
+  async disconnect(key: string): Promise<void> {
+    const connection = this.#connections.get(key);
+    this.#connections.delete(key);
+    const source = await connection?.opening.catch(() => undefined);
+    await source?.close();
+  }
+
+  async close(): Promise<void> {
+    this.#closed.abort();
+    await Promise.allSettled([...this.#connections.keys()].map((key) => this.disconnect(key)));
+  }
+
+  tools(): ToolDefinition[] {
+    return [...this.#connections.values()].flatMap(({ source }) => source?.tools() ?? []);
+  }
+
+  findTool(name: string): { tool: ToolDefinition; source: ToolSource } | undefined {
+    for (const { source } of this.#connections.values()) {
+      const tool = source?.tools().find((candidate) => candidate.name === name);
+      if (source && tool) return { tool, source };
+    }
+  }
+
+  async readResource(name: string, uri: string): Promise<JsonObject> {
+    const key = name.replace(/\s+/g, '').toLowerCase();
+    const source = this.#connections.get(key)?.source;
+    if (!source) throw new Error(`扩展 ${name} 未连接。`);
+    if (!source.readResource) throw new Error(`扩展 ${name} 不提供资源。`);
+    return source.readResource(uri);
+  }
+}
+
+/** Tools are listed as `<extension>__<tool>`; the extension's own name may hold underscores. */
+export function splitToolName(name: string): { extension: string; tool: string } {
+  const at = name.indexOf('__');
+  return at < 0
+    ? { extension: '', tool: name }
+    : { extension: name.slice(0, at), tool: name.slice(at + 2) };
+}

@@ -1,0 +1,29 @@
+import type { SessionSummary } from './sessionStore.ts';
+
+const isoTime = (milliseconds: number) => new Date(milliseconds).toISOString();
+
+/** A session as lists and windows know it. */
+export function toSessionInfo(session: SessionSummary) {
+  const { archivedAt, projectId, lastMessage } = session;
+  return {
+    sessionId: session.id,
+    cwd: session.workingDir,
+    title: session.name,
+    updatedAt: isoTime(session.updatedAt),
+    _meta: {
+      createdAt: isoTime(session.createdAt),
+      messageCount: session.messageCount,
+      providerId: session.provider,
+      modelId: session.model,
+      userSetName: session.userSetName,
+      hasRecipe: false,
+      sessionType: session.type,
+      ...(archivedAt !== undefined && { archivedAt: isoTime(archivedAt) }),
+      ...(projectId !== undefined && { projectId }),
+      ...(lastMessage && {
+        lastMessageAt: isoTime(lastMessage.created * 1000),
+        lastMessageSnippet: lastMessage.snippet,
+      }),
+    },
+  };
+}

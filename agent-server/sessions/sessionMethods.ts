@@ -1,0 +1,229 @@
+import { z } from 'zod';
+import { isExtensionRecord } from '../config/records.ts';
+import type { ExtensionRecord, MethodTable, ProviderDirectory } from '../seams.ts';
+import { type ToolLevel, askPermission, decide } from '../turn/permissions.ts';
+import { FORBIDDEN, REFUSED } from '../turn/toolCalls.ts';
+import { toolStep } from '../turn/toolStep.ts';
+import { userMessage } from '../turn/turn.ts';
+import { exportJson, exportMarkdown, readImport } from './exchange.ts';
+import { promptParts } from './prompt.ts';
+import { toSessionInfo } from './sessionInfo.ts';
+import type { SessionStore } from './sessionStore.ts';
+import { type Sessions, keyed, requireFolder } from './sessions.ts';
+
+const sessionId = z.string().min(1);
+const ofSession = z.object({ sessionId });
+const extensionRecord = z.custom<ExtensionRecord>(
+  isExtensionRecord,
+  'This is not an extension record.',
+);
+const toolLevels: [ToolLevel, ...ToolLevel[]] = ['always_allow', 'ask_before', 'never_allow'];
+
+/** The methods about sessions and their tools that go beyond the protocol. */
+export function sessionMethods(
+  sessions: Sessions,
+  store: SessionStore,
+  providers: ProviderDirectory,
+): MethodTable {
+  /** The session's own model when this installation has it, else the default one. */
+  async function usableModel(provider: string | undefined, model: string | undefined) {
+    if (provider && model) {
+      const usable = await providers.choose(provider, model).then(
+        () => true,
+        () => false,
+      );
+      if (usable) return { provider, model };
+    }
+    return providers.defaultModel();
+  }
+
+  return {
+    async 'session/info'(params) {
+      const summary = store.summary(ofSession.parse(params).sessionId);
+      if (!summary) throw new Error('会话已不存在。');
+      return { session: toSessionInfo(summary) };
+    },
+
+    async 'session/rename'(params) {
+      const { sessionId: id, title } = ofSession.extend({ title: z.string() }).parse(params);
+      const name = title.trim();
+      if (!name) throw new Error('名称不能为空。');
+      sessions.stored(id);
+      store.update(id, { name, userSetName: true });
+    },
+
+    async 'session/archive'(params) {
+      const { id } = sessions.stored(ofSession.parse(params).sessionId);
+      store.update(id, { archivedAt: Date.now() });
+    },
+
+    async 'session/unarchive'(params) {
+      const { id } = sessions.stored(ofSession.parse(params).sessionId);
+      store.update(id, { archivedAt: undefined });
+    },
+
+    async 'session/working-dir/update'(params) {
+      const record = ofSession.extend({ workingDir: z.string() });
+      const { sessionId: id, workingDir } = record.parse(params);
+      await requireFolder(workingDir);
+      sessions.stored(id);
+      store.update(id, { workingDir });
+    },
+
+    async 'session/conversation/truncate'(params) {
+      const record = ofSession.extend({ truncateFrom: z.number().int() });
+      const { sessionId: id, truncateFrom } = record.parse(params);
+      sessions.stored(id);
+      sessions.requireIdle(id);
+      store.truncate(id, truncateFrom);
+    },
+
+    async 'session/export'(params) {
+      const record = ofSession.extend({ format: z.enum(['json', 'markdown']).default('json') });
+      const { sessionId: id, format } = record.parse(params);
+      const session = sessions.stored(id);
+      sessions.saveAnswer(id);
+      const write = format === 'json' ? exportJson : exportMarkdown;
+      return { data: write(session, store.messages(id)) };
+    },
+
+    async 'session/import'(params) {
+      const { input } = z.object({ input: z.string() }).parse(params);
+      const { values, provider, model, messages } = readImport(input);
+      const mode = await sessions.startingMode();
+      const extensions = keyed(await sessions.enabledExtensions());
+      const chosen = await usableModel(provider, model);
+      const session = store.import({ ...values, ...chosen, mode, extensions }, messages);
+      return {
+        sessionId: session.id,
+        title: session.name,
+        updatedAt: new Date(session.updatedAt).toISOString(),
+        messageCount: messages.length,
+      };
+    },
+
+    async 'session/steer'(params) {
+      const record = ofSession.extend({
+        prompt: z.array(z.unknown()).default([]),
+        expectedRunId: z.string(),
+      });
+      const { sessionId: id, prompt, expectedRunId } = record.parse(params);
+      const run = sessions.run(id, expectedRunId);
+      const parts = promptParts(prompt);
+      if (parts.length === 0) throw new Error('消息是空的。');
+      const message = userMessage(parts);
+      message.metadata.steer = true;
+      if (!run.steer(message)) throw new Error('这个任务已经结束。');
+      return { runId: expectedRunId, messageId: message.id };
+    },
+
+    /** Without `paused` it only tells the state. */
+    async 'session/pause'(params) {
+      const record = ofSession.extend({
+        expectedRunId: z.string(),
+        paused: z.boolean().optional(),
+      });
+      const { sessionId: id, expectedRunId, paused } = record.parse(params);
+      const run = sessions.run(id, expectedRunId);
+      if (paused !== undefined) run.paused = paused;
+      return { paused: run.paused };
+    },
+
+    async 'session/extensions/list'(params) {
+      const { extensions } = sessions.stored(ofSession.parse(params).sessionId);
+      return {
+        extensions: extensions.map(({ key, record }) => ({ extension: record, extensionKey: key })),
+      };
+    },
+
+    async 'session/extensions/add'(params) {
+      const { sessionId: id, extension } = ofSession
+        .extend({ extension: extensionRecord })
+        .parse(params);
+      await sessions.addExtension(id, extension);
+    },
+
+    async 'session/extensions/remove'(params) {
+      const { sessionId: id, extensionKey } = ofSession
+        .extend({ extensionKey: z.string() })
+        .parse(params);
+      await sessions.removeExtension(id, extensionKey);
+    },
+
+    async 'tools/list'(params) {
+      const { sessionId: id, extensionName } = ofSession
+        .extend({ extensionName: z.string().nullish() })
+        .parse(params);
+      const { extensions } = await sessions.ready(id);
+      const levels = store.toolPermissions();
+      const tools = extensions.tools().filter(({ name }) => {
+        return !extensionName || name.startsWith(`${extensionName}__`);
+      });
+      return {
+        // A tool without a stored level has no `permission`: full access depends on it.
+        tools: tools.map(({ name, description, inputSchema }) => {
+          const permission = levels.get(name);
+          return { name, description, inputSchema, ...(permission && { permission }) };
+        }),
+      };
+    },
+
+    async 'tools/permissions/set'(params) {
+      const permission = z.object({ toolName: z.string().min(1), permission: z.enum(toolLevels) });
+      const { toolPermissions } = z.object({ toolPermissions: z.array(permission) }).parse(params);
+      for (const level of toolPermissions)
+        store.setToolPermission(level.toolName, level.permission);
+      return {};
+    },
+
+    /** A call from a page that an extension shows; the user's permissions hold for it too. */
+    async 'tools/call'(params) {
+      const record = ofSession.extend({
+        name: z.string(),
+        arguments: z.record(z.string(), z.unknown()).default({}),
+      });
+      const { sessionId: id, name, arguments: input } = record.parse(params);
+      const live = await sessions.ready(id);
+      const found = live.extensions.findTool(name);
+      if (!found) throw new Error(`没有名为 ${name} 的工具。`);
+      const { mode, workingDir } = sessions.stored(id);
+      const decision = decide(found.tool, mode, store.toolPermissions().get(name));
+      if (decision === 'refuse') throw new Error(FORBIDDEN);
+      const { signal } = new AbortController();
+      if (decision === 'ask') {
+        const { title, kind, extension } = toolStep(name, input, found.tool);
+        const toolCall = {
+          toolCallId: `call_${crypto.randomUUID()}`,
+          title,
+          kind,
+          status: 'pending',
+          rawInput: input,
+          _meta: { nimbrel: { toolCall: { toolName: name, extensionName: extension } } },
+        };
+        const allowed = await askPermission(live, store, name, toolCall, signal);
+        if (!allowed) throw new Error(REFUSED);
+      }
+      const outcome = await found.source.call(name, input, {
+        sessionId: id,
+        workingDir,
+        signal,
+        notify: () => {},
+      });
+      return {
+        content: outcome.content.flatMap((entry) =>
+          entry.type === 'content' ? [entry.content] : [],
+        ),
+        isError: outcome.failed,
+        ...(outcome.structured && { structuredContent: outcome.structured }),
+        ...(outcome.meta && { _meta: outcome.meta }),
+      };
+    },
+
+    async 'resources/read'(params) {
+      const record = ofSession.extend({ uri: z.string(), extensionName: z.string() });
+      const { sessionId: id, uri, extensionName } = record.parse(params);
+      const { extensions } = await sessions.ready(id);
+      return { result: await extensions.readResource(extensionName, uri) };
+    },
+  };
+}

@@ -1,0 +1,323 @@
+import { randomUUID } from 'node:crypto';
+import type { ExtensionRecord, JsonObject } from '../seams.ts';
+import { type Database, type Row, textIn } from './database.ts';
+import type { Message } from './messages.ts';
+import { visibleText } from './visibleText.ts';
+
+export type SessionMode = 'approve' | 'smart_approve' | 'auto';
+export type SessionType = 'user' | 'scheduled' | 'acp' | 'sub_agent';
+
+export interface StoredExtension {
+  key: string;
+  record: ExtensionRecord;
+}
+
+export interface Session {
+  id: string;
+  name: string;
+  userSetName: boolean;
+  workingDir: string;
+  type: SessionType;
+  parentId?: string;
+  scheduledJobId?: string;
+  projectId?: string;
+  /** Milliseconds; `updatedAt` is the time of the last message. */
+  createdAt: number;
+  updatedAt: number;
+  archivedAt?: number;
+  mode: SessionMode;
+  provider: string;
+  model: string;
+  thinkingEffort?: string;
+  usedTokens: number;
+  contextLimit: number;
+  inputTokens: number;
+  outputTokens: number;
+  extensions: StoredExtension[];
+  extensionData: JsonObject;
+}
+
+export interface SessionSummary extends Session {
+  messageCount: number;
+  lastMessage?: { created: number; snippet: string };
+}
+
+export type NewSession = Pick<Session, 'workingDir' | 'type' | 'mode' | 'provider' | 'model'> &
+  Partial<Session>;
+
+export interface SessionQuery {
+  types: readonly string[];
+  text?: string;
+  workingDir?: string;
+  cursor?: string;
+  limit: number;
+}
+
+const columns: Record<keyof Session, string> = {
+  id: 'id',
+  name: 'name',
+  userSetName: 'user_set_name',
+  workingDir: 'working_dir',
+  type: 'session_type',
+  parentId: 'parent_session_id',
+  scheduledJobId: 'scheduled_job_id',
+  projectId: 'project_id',
+  createdAt: 'created_at',
+  updatedAt: 'updated_at',
+  archivedAt: 'archived_at',
+  mode: 'mode',
+  provider: 'provider_name',
+  model: 'model_name',
+  thinkingEffort: 'thinking_effort',
+  usedTokens: 'used_tokens',
+  contextLimit: 'context_limit',
+  inputTokens: 'input_tokens',
+  outputTokens: 'output_tokens',
+  extensions: 'extensions',
+  extensionData: 'extension_data',
+};
+const fields = Object.keys(columns) as (keyof Session)[];
+const jsonFields = new Set<keyof Session>(['extensions', 'extensionData']);
+
+function toColumn(value: unknown): string | number | null {
+  if (value === undefined) return null;
+  if (typeof value === 'boolean') return Number(value);
+  return typeof value === 'number' || typeof value === 'string' ? value : JSON.stringify(value);
+}
+
+function toSession(row: Row): Session {
+  const values = fields.flatMap((field) => {
+    const value = row[columns[field]];
+    if (value === null || value === undefined) return [];
+    return [[field, jsonFields.has(field) ? JSON.parse(textIn(row, columns[field])) : value]];
+  });
+  return { ...Object.fromEntries(values), userSetName: row['user_set_name'] === 1 };
+}
+
+function toMessage(row: Row): Message {
+  return {
+    id: textIn(row, 'id'),
+    role: row['role'] === 'user' ? 'user' : 'assistant',
+    created: Number(row['created']),
+    parts: JSON.parse(textIn(row, 'parts')),
+    metadata: JSON.parse(textIn(row, 'metadata')),
+  };
+}
+
+function searchableText({ role, parts, metadata }: Message): string {
+  if (!metadata.userVisible) return '';
+  const text = parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n');
+  return role === 'user' ? visibleText(text) : text;
+}
+
+/** The last message with a text; `visible_text` is empty for tool results and hidden messages. */
+const withSummary = `
+  SELECT s.*,
+    (SELECT COUNT(*) FROM messages m WHERE m.session_id = s.id) AS message_count,
+    (SELECT MAX(seq) FROM messages m WHERE m.session_id = s.id AND m.visible_text <> '') AS last_seq
+  FROM sessions s`;
+
+export class SessionStore {
+  readonly #database: Database;
+
+  constructor(database: Database) {
+    this.#database = database;
+  }
+
+  create(values: NewSession): Session {
+    const now = Date.now();
+    const session: Session = {
+      id: randomUUID(),
+      name: '',
+      userSetName: false,
+      createdAt: now,
+      updatedAt: now,
+      usedTokens: 0,
+      contextLimit: 0,
+      inputTokens: 0,
+      outputTokens: 0,
+      extensions: [],
+      extensionData: {},
+      ...values,
+    };
+    const names = fields.map((field) => columns[field]).join(', ');
+    const marks = fields.map(() => '?').join(', ');
+    this.#database.run(
+      `INSERT INTO sessions (${names}) VALUES (${marks})`,
+      ...fields.map((field) => toColumn(session[field])),
+    );
+    return session;
+  }
+
+  get(id: string): Session | undefined {
+    const row = this.#database.get('SELECT * FROM sessions WHERE id = ?', id);
+    return row && toSession(row);
+  }
+
+  /** Changes the named fields alone, so that two processes can change different ones. */
+  update(id: string, values: { [Field in keyof Session]?: Session[Field] | undefined }): boolean {
+    const changed = fields.filter((field) => field in values);
+    const assignments = changed.map((field) => `${columns[field]} = ?`).join(', ');
+    const parameters = changed.map((field) => toColumn(values[field]));
+    return (
+      this.#database.run(`UPDATE sessions SET ${assignments} WHERE id = ?`, ...parameters, id) > 0
+    );
+  }
+
+  /** Sub-agent sessions and messages go with it. */
+  delete(id: string): void {
+    this.#database.run('DELETE FROM sessions WHERE id = ?', id);
+  }
+
+  #toSummary(row: Row): SessionSummary {
+    const last = this.#database.get(
+      'SELECT created, substr(visible_text, 1, 200) AS snippet FROM messages WHERE seq = ?',
+      row['last_seq'] ?? null,
+    );
+    return {
+      ...toSession(row),
+      messageCount: Number(row['message_count']),
+      ...(last && {
+        lastMessage: { created: Number(last['created']), snippet: textIn(last, 'snippet') },
+      }),
+    };
+  }
+
+  summary(id: string): SessionSummary | undefined {
+    const row = this.#database.get(`${withSummary} WHERE s.id = ?`, id);
+    return row && this.#toSummary(row);
+  }
+
+  /** Latest activity first. */
+  list(query: SessionQuery): { sessions: SessionSummary[]; nextCursor?: string } {
+    const [time, id] = query.cursor ? readCursor(query.cursor) : [Number.MAX_SAFE_INTEGER, ''];
+    const pattern = query.text ? `%${query.text.replace(/[\\%_]/g, '\\$&')}%` : null;
+    const rows = this.#database.all(
+      `${withSummary}
+      WHERE s.session_type IN (SELECT value FROM json_each(?1))
+        AND (s.updated_at, s.id) < (?2, ?3)
+        AND (?4 IS NULL OR s.working_dir = ?4)
+        AND (?5 IS NULL OR s.name LIKE ?5 ESCAPE '\\' OR EXISTS (
+          SELECT 1 FROM messages m WHERE m.session_id = s.id AND m.visible_text LIKE ?5 ESCAPE '\\'))
+      ORDER BY s.updated_at DESC, s.id DESC LIMIT ?6`,
+      JSON.stringify(query.types),
+      time,
+      id,
+      query.workingDir ?? null,
+      pattern,
+      query.limit + 1,
+    );
+    const sessions = rows.slice(0, query.limit).map((row) => this.#toSummary(row));
+    const last = sessions.at(-1);
+    if (rows.length <= query.limit || !last) return { sessions };
+    return { sessions, nextCursor: `${last.updatedAt}.${last.id}` };
+  }
+
+  /** Adds the message, or replaces the one of the same id where it stands. */
+  saveMessage(sessionId: string, message: Message): void {
+    this.#database.run(
+      `INSERT INTO messages (session_id, id, role, created, visible_text, metadata, parts)
+      VALUES (?, ?, ?, ?, ?, ?, ?)
+      ON CONFLICT (session_id, id) DO UPDATE SET
+        visible_text = excluded.visible_text, metadata = excluded.metadata, parts = excluded.parts`,
+      sessionId,
+      message.id,
+      message.role,
+      message.created,
+      searchableText(message),
+      JSON.stringify(message.metadata),
+      JSON.stringify(message.parts),
+    );
+    this.#database.run(
+      'UPDATE sessions SET updated_at = MAX(updated_at, ?) WHERE id = ?',
+      Math.max(Date.now(), message.created * 1000),
+      sessionId,
+    );
+  }
+
+  messages(sessionId: string): Message[] {
+    return this.#database
+      .all('SELECT * FROM messages WHERE session_id = ? ORDER BY seq', sessionId)
+      .map(toMessage);
+  }
+
+  /** Some messages behind the place `after`, for readers that must not stop the whole program. */
+  messagesAfter(
+    sessionId: string,
+    after: number,
+    limit: number,
+  ): { seq: number; message: Message }[] {
+    return this.#database
+      .all(
+        'SELECT * FROM messages WHERE session_id = ? AND seq > ? ORDER BY seq LIMIT ?',
+        sessionId,
+        after,
+        limit,
+      )
+      .map((row) => ({ seq: Number(row['seq']), message: toMessage(row) }));
+  }
+
+  hasMessages(sessionId: string): boolean {
+    const row = this.#database.get(
+      'SELECT 1 FROM messages WHERE session_id = ? LIMIT 1',
+      sessionId,
+    );
+    return row !== undefined;
+  }
+
+  /** Deletes what was said in the second `from` and later. */
+  truncate(sessionId: string, from: number): void {
+    this.#database.run(
+      'DELETE FROM messages WHERE session_id = ? AND created >= ?',
+      sessionId,
+      from,
+    );
+  }
+
+  /** A new session with the messages said before the second `before`, or with all. */
+  fork(original: Session, values: Partial<Session>, before?: number): Session {
+    return this.#database.transaction(() => {
+      const { id: _id, createdAt: _created, updatedAt: _updated, ...rest } = original;
+      const session = this.create({ ...rest, ...values });
+      this.#database.run(
+        `INSERT INTO messages (session_id, id, role, created, visible_text, metadata, parts)
+        SELECT ?, id, role, created, visible_text, metadata, parts FROM messages
+        WHERE session_id = ? AND created < ? ORDER BY seq`,
+        session.id,
+        original.id,
+        before ?? Number.MAX_SAFE_INTEGER,
+      );
+      return session;
+    });
+  }
+
+  /** A taken id gets a new one. */
+  import(values: NewSession, messages: readonly Message[]): Session {
+    return this.#database.transaction(() => {
+      const taken = values.id !== undefined && this.get(values.id) !== undefined;
+      const session = this.create(taken ? { ...values, id: randomUUID() } : values);
+      for (const message of messages) this.saveMessage(session.id, message);
+      this.update(session.id, { updatedAt: session.updatedAt });
+      return session;
+    });
+  }
+
+  toolPermissions(): Map<string, string> {
+    const rows = this.#database.all('SELECT tool_name, permission FROM tool_permissions');
+    return new Map(rows.map((row) => [textIn(row, 'tool_name'), textIn(row, 'permission')]));
+  }
+
+  setToolPermission(toolName: string, permission: string): void {
+    this.#database.run(
+      `INSERT INTO tool_permissions (tool_name, permission) VALUES (?, ?)
+      ON CONFLICT (tool_name) DO UPDATE SET permission = excluded.permission`,
+      toolName,
+      permission,
+    );
+  }
+}
+
+function readCursor(cursor: string): [number, string] {
+  const dot = cursor.indexOf('.');
+  return [Number(cursor.slice(0, dot)), cursor.slice(dot + 1)];
+}

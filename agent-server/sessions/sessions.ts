@@ -1,0 +1,242 @@
+import { stat } from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
+import { extensionKey } from '../config/records.ts';
+import type { ConfigStore, ExtensionRecord, OpenExtension, ProviderDirectory } from '../seams.ts';
+import { Run } from '../turn/run.ts';
+import {
+  type StopReason,
+  type TurnServices,
+  SessionGoneError,
+  runTurn,
+  userMessage,
+} from '../turn/turn.ts';
+import type { Client } from './client.ts';
+import { sendUpdate } from './client.ts';
+import { LiveSession } from './liveSession.ts';
+import type { Locks } from './locks.ts';
+import type { MessagePart } from './messages.ts';
+import type { ExtensionLoadResult } from './sessionExtensions.ts';
+import type { Session, SessionMode, SessionStore, SessionType } from './sessionStore.ts';
+import { activeRun, replayUpdates, sessionUsage } from './updates.ts';
+
+export interface SessionServices extends TurnServices {
+  store: SessionStore;
+  locks: Locks;
+  config: ConfigStore;
+  providers: ProviderDirectory;
+  openExtension: OpenExtension;
+}
+
+export interface Opened {
+  session: Session;
+  extensionResults: ExtensionLoadResult[];
+}
+
+const REPLAY_BATCH = 200;
+/** The last messages of a running turn may still change while earlier ones are being sent. */
+const UNSETTLED = 10;
+
+export function isSessionMode(value: unknown): value is SessionMode {
+  return value === 'approve' || value === 'smart_approve' || value === 'auto';
+}
+
+export async function requireFolder(path: string): Promise<void> {
+  const found = isAbsolute(path) && (await stat(path).catch(() => undefined))?.isDirectory();
+  if (!found) throw new Error(`文件夹不存在：${path}`);
+}
+
+/** One extension for each key, the last one named. */
+export function keyed(records: readonly ExtensionRecord[]): Session['extensions'] {
+  const byKey = new Map(records.map((record) => [extensionKey(record), record]));
+  return [...byKey].map(([key, record]) => ({ key, record }));
+}
+
+const runLock = (sessionId: string) => `run:${sessionId}`;
+
+/** The sessions that this process works on, and what windows do with them. */
+export class Sessions {
+  readonly #services: SessionServices;
+  readonly #live = new Map<string, LiveSession>();
+
+  constructor(services: SessionServices) {
+    this.#services = services;
+  }
+
+  stored(id: string): Session {
+    const session = this.#services.store.get(id);
+    if (!session) throw new SessionGoneError();
+    return session;
+  }
+
+  #open(id: string): LiveSession {
+    let session = this.#live.get(id);
+    if (!session) {
+      session = new LiveSession(id, this.#services.openExtension);
+      this.#live.set(id, session);
+    }
+    return session;
+  }
+
+  /** The session with its tools, which are connected when nobody did so before. */
+  async ready(id: string): Promise<LiveSession> {
+    const { extensions, workingDir } = this.stored(id);
+    const live = this.#open(id);
+    await live.extensions.load(extensions, workingDir);
+    return live;
+  }
+
+  async startingMode(): Promise<SessionMode> {
+    const mode = await this.#services.config.read('NIMBREL_MODE');
+    return isSessionMode(mode) ? mode : 'approve';
+  }
+
+  /** What a session gets when nothing else is asked for. */
+  async enabledExtensions(): Promise<ExtensionRecord[]> {
+    const enabled = await this.#services.config.enabledExtensions();
+    return enabled.map(({ record }) => record);
+  }
+
+  async create(
+    client: Client,
+    workingDir: string,
+    type: SessionType,
+    records: readonly ExtensionRecord[],
+    scheduledJobId?: string,
+  ): Promise<Opened> {
+    const { store, providers } = this.#services;
+    await requireFolder(workingDir);
+    const [chosen, mode] = await Promise.all([providers.defaultModel(), this.startingMode()]);
+    const extensions = keyed(records);
+    const session = store.create({
+      workingDir,
+      type,
+      mode,
+      provider: chosen.provider,
+      model: chosen.model,
+      extensions,
+      ...(scheduledJobId !== undefined && { scheduledJobId }),
+    });
+    const live = this.#open(session.id);
+    live.watch(client);
+    return { session, extensionResults: await live.extensions.load(extensions, workingDir) };
+  }
+
+  /** Sends the client the whole conversation, then what happens from now on. */
+  async load(client: Client, id: string): Promise<Opened> {
+    const session = this.stored(id);
+    const live = this.#open(id);
+    live.unwatch(client);
+    const loading = live.extensions.load(session.extensions, session.workingDir);
+    await this.#replay(client, live);
+    return { session, extensionResults: await loading };
+  }
+
+  async #replay(client: Client, live: LiveSession): Promise<void> {
+    const { store } = this.#services;
+    for (let after = 0; ;) {
+      live.run?.saveAnswer();
+      const batch = store.messagesAfter(live.id, after, REPLAY_BATCH);
+      const isLast = batch.length < REPLAY_BATCH;
+      const settled = isLast ? batch : batch.slice(0, -UNSETTLED);
+      for (const { seq, message } of settled) {
+        after = seq;
+        for (const update of replayUpdates(message)) sendUpdate(client, live.id, update);
+      }
+      if (isLast) break;
+      await client.drained();
+    }
+    // Nothing may happen between the last message read and the first update received.
+    const session = this.stored(live.id);
+    if (session.usedTokens > 0) sendUpdate(client, live.id, sessionUsage(session));
+    if (live.run) sendUpdate(client, live.id, activeRun(`resume_${live.run.id}`));
+    live.watch(client);
+    live.repeatQuestions(client);
+  }
+
+  async prompt(client: Client, id: string, parts: MessagePart[]): Promise<StopReason> {
+    const { locks } = this.#services;
+    this.stored(id);
+    if (parts.length === 0) throw new Error('消息是空的。');
+    const live = this.#open(id);
+    live.watch(client);
+    if (live.run) throw new Error('上一条消息还在处理中。');
+    const run = new Run();
+    if (!locks.take(runLock(id), () => run.stop())) {
+      throw new Error('会话正在另一个窗口中运行。');
+    }
+    live.run = run;
+    try {
+      await this.ready(id);
+      return await runTurn(this.#services, live, run, userMessage(parts));
+    } finally {
+      live.run = undefined;
+      locks.release(runLock(id));
+      run.end();
+    }
+  }
+
+  /** Stores what has come of the answer that is being written. */
+  saveAnswer(id: string): void {
+    this.#live.get(id)?.run?.saveAnswer();
+  }
+
+  cancel(id: string): void {
+    this.#live.get(id)?.run?.stop();
+  }
+
+  /** The running turn that a window means by `runId`. */
+  run(id: string, runId: string): Run {
+    const run = this.#live.get(id)?.run;
+    if (!run?.isCalled(runId)) throw new Error('这个任务已经结束。');
+    return run;
+  }
+
+  /** Fails while a turn runs, in this process or another one. */
+  requireIdle(id: string): void {
+    if (this.#services.locks.isTaken(runLock(id))) throw new Error('请等当前任务完成。');
+  }
+
+  async addExtension(id: string, record: ExtensionRecord): Promise<void> {
+    const { workingDir } = this.stored(id);
+    const { extensions } = this.#open(id);
+    const key = extensionKey(record);
+    await extensions.disconnect(key);
+    await extensions.connect(key, record, workingDir);
+    this.#changeExtensions(id, key, [{ key, record }]);
+  }
+
+  async removeExtension(id: string, key: string): Promise<void> {
+    this.#changeExtensions(id, key, []);
+    await this.#live.get(id)?.extensions.disconnect(key);
+  }
+
+  #changeExtensions(id: string, key: string, added: Session['extensions']): void {
+    const others = this.stored(id).extensions.filter((extension) => extension.key !== key);
+    this.#services.store.update(id, { extensions: [...others, ...added] });
+  }
+
+  /** Ends the turn and frees the tools; an empty session leaves no trace. */
+  async close(id: string): Promise<void> {
+    const live = this.#live.get(id);
+    this.#live.delete(id);
+    live?.run?.stop();
+    if (!this.#services.store.hasMessages(id)) this.#services.store.delete(id);
+    await live?.extensions.close();
+  }
+
+  async delete(id: string): Promise<void> {
+    this.#services.store.delete(id);
+    this.#services.locks.revoke(runLock(id));
+    await this.close(id);
+  }
+
+  async closeAll(): Promise<void> {
+    await Promise.allSettled(
+      [...this.#live.values()].map(async ({ run, extensions }) => {
+        run?.stop();
+        await run?.ended;
+        await extensions.close();
+      }),
+    );
+  }
+}

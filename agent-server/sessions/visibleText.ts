@@ -1,0 +1,66 @@
+/**
+ * Windows put machine-readable sections around what the user typed. Titles, search and previews
+ * use only the text that the user sees.
+ */
+
+export interface AttachedFile {
+  name: string;
+  text?: string;
+  path?: string;
+}
+
+const CONTEXT_START = '\n\n<orvane-context-v1>\n';
+const CONTEXT_END = '\n</orvane-context-v1>';
+const EXPERT_START = '<orvane-expert-v1 ';
+const EXPERT_END = '\n</orvane-expert-v1>';
+const FILE_START = '<orvane-file-v1>\n';
+const FILE_END = '</orvane-file-v1>';
+const VIDEO =
+  /^【视频附件：([^\n\r\u2028\u2029】]{1,200})】(?:\r\n|[\n\r\u2028\u2029])[^]*?(?:\r\n|[\n\r\u2028\u2029])【视频资料结束】/gm;
+
+function cutSection(text: string, start: string, end: string): string {
+  const at = text.lastIndexOf(start);
+  return at >= 0 && text.endsWith(end) ? text.slice(0, at) : text;
+}
+
+function parseFile(paragraph: string): AttachedFile | undefined {
+  if (!paragraph.startsWith(FILE_START) || !paragraph.endsWith(FILE_END)) return;
+  const json = paragraph.slice(paragraph.lastIndexOf('\n') + 1, -FILE_END.length);
+  try {
+    const { name, text, path } = JSON.parse(json);
+    if (typeof name !== 'string' || !name || /[\r\n]/.test(name)) return;
+    if (typeof text === 'string') return { name, text };
+    if (typeof path === 'string') return { name, path };
+  } catch {
+    // Not a section but text that looks like one: it stays visible.
+  }
+}
+
+/** What the user typed, and the files that were attached to it. */
+export function readUserText(stored: string): { typed: string; files: AttachedFile[] } {
+  const whole = cutSection(stored, CONTEXT_START, CONTEXT_END);
+  const body = cutSection(whole, EXPERT_START, EXPERT_END).replace(VIDEO, '🎬 $1');
+  const files: AttachedFile[] = [];
+  const typed = body.split('\n\n').filter((paragraph) => {
+    const file = parseFile(paragraph);
+    if (file) files.push(file);
+    return !file;
+  });
+  return { typed: typed.join('\n\n').trim(), files };
+}
+
+export function visibleText(stored: string): string {
+  const { typed, files } = readUserText(stored);
+  return [typed, ...files.map((file) => `📎 ${file.name}`)].filter(Boolean).join('\n\n');
+}
+
+const TITLE_LENGTH = 40;
+
+/** A title made of the user's own words, 40 characters at most. */
+export function titleFrom(stored: string): string {
+  const { typed, files } = readUserText(stored);
+  const line = (typed || (files[0]?.name ?? '')).replace(/\s+/g, ' ').trim();
+  const characters = Array.from(line);
+  if (characters.length <= TITLE_LENGTH) return line;
+  return `${characters.slice(0, TITLE_LENGTH - 1).join('')}…`;
+}

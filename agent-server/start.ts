@@ -1,0 +1,89 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { parseArgs } from 'node:util';
+import type { Agent } from './agent.ts';
+import { createCertificate } from './server/certificate.ts';
+import { createHttpServer } from './server/httpServer.ts';
+
+const SECRET = 'NIMBREL_SERVER__SECRET_KEY';
+const PARENT_CHECK_MS = 5_000;
+/** The application kills what still runs after five seconds. */
+const STOP_LIMIT_MS = 3_000;
+
+function fail(message: string): never {
+  process.stderr.write(`${message}\n`);
+  process.exit(1);
+}
+
+function readPort(text: string): number {
+  const port = Number(text);
+  if (!Number.isInteger(port) || port < 0 || port > 65_535) fail(`Invalid port: ${text}`);
+  return port;
+}
+
+/** The desktop application may die without a word; its agent must not outlive it. */
+function endWithParent(stop: () => void): void {
+  const parent = process.ppid;
+  const isAlive = () => {
+    if (process.platform !== 'win32') return process.ppid === parent;
+    try {
+      return process.kill(parent, 0);
+    } catch {
+      return false;
+    }
+  };
+  setInterval(() => isAlive() || stop(), PARENT_CHECK_MS).unref();
+}
+
+function serve(args: string[]): void {
+  // Options of newer applications are passed over.
+  const { values } = parseArgs({
+    args,
+    strict: false,
+    options: {
+      tls: { type: 'boolean' },
+      platform: { type: 'string' },
+      host: { type: 'string', default: '127.0.0.1' },
+      port: { type: 'string', default: '3000' },
+    },
+  });
+  const secret = process.env[SECRET]?.trim();
+  if (!secret) fail(`${SECRET} must be set.`);
+  // Nothing that this program starts may inherit it.
+  delete process.env[SECRET];
+  const root = process.env['NIMBREL_PATH_ROOT'] || join(homedir(), '.nimbrel');
+
+  const certificate = values.tls ? createCertificate() : undefined;
+  const loading = import('./agent.ts').then(({ openAgent }) => openAgent(root));
+  let agent: Agent | undefined;
+  const server = createHttpServer({
+    secret,
+    ...(certificate && { certificate }),
+    isReady: () => agent !== undefined,
+    onConnection: (socket) => agent?.connect(socket),
+  });
+  server.on('error', (error) => fail(`Cannot listen: ${error.message}`));
+  server.listen(readPort(String(values.port)), String(values.host), () => {
+    if (certificate) process.stdout.write(`NIMBRELD_CERT_FINGERPRINT=${certificate.fingerprint}\n`);
+  });
+  loading.then(
+    (opened) => (agent = opened),
+    (error: Error) => fail(`Cannot open the agent's data: ${error.message}`),
+  );
+
+  let stopping = false;
+  const stop = () => {
+    if (stopping) return;
+    stopping = true;
+    setTimeout(() => process.exit(0), STOP_LIMIT_MS);
+    server.close();
+    void loading.then((opened) => opened.close()).finally(() => process.exit(0));
+  };
+  process.on('SIGTERM', stop);
+  process.on('SIGINT', stop);
+  if (values.platform === 'desktop') endWithParent(stop);
+}
+
+const [command, ...args] = process.argv.slice(2);
+if (command === 'serve') serve(args);
+else fail('Usage: nimbrel serve [--tls] [--host <address>] [--port <number>]');

@@ -1,0 +1,220 @@
+import { randomBytes, randomUUID } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type {
+  ChosenModel,
+  ModelEvent,
+  ModelRequest,
+  ModelUsage,
+  ToolDefinition,
+} from '../seams.ts';
+import { ModelError } from '../seams.ts';
+import {
+  type Message,
+  type MessagePart,
+  type MessageUsage,
+  VISIBLE,
+  nowInSeconds,
+  textOf,
+} from '../sessions/messages.ts';
+import {
+  type Update,
+  messageChunk,
+  statusMessage,
+  thoughtChunk,
+  toolCallUpdate,
+} from '../sessions/updates.ts';
+import { estimateTokens, messageTokens } from './modelMessages.ts';
+import { toolStep } from './toolStep.ts';
+
+/** The pauses before a request is repeated. */
+const RETRY_PAUSES_MS = [1_000, 3_000, 9_000];
+/** A crash loses no more of a streaming answer than this. */
+const SAVE_EVERY_MS = 1_000;
+const EMPTY_ANSWER = '模型达到了输出上限，没有给出回答。';
+
+export type ToolCall = Extract<MessagePart, { type: 'tool_call' }>;
+type EndReason = Extract<ModelEvent, { type: 'end' }>['reason'];
+
+export interface Answer {
+  message: Message;
+  calls: ToolCall[];
+  usage: MessageUsage & ModelUsage;
+  reason: EndReason;
+}
+
+interface Output {
+  send(update: Update): void;
+  save(message: Message): void;
+  /** Tells how to store at once what has come so far. */
+  writing(save: () => void): void;
+}
+
+/** Turns the events of one model request into one message, its updates and its stored form. */
+class AnswerWriter {
+  readonly message: Message;
+  readonly #output: Output;
+  readonly #tools: readonly ToolDefinition[];
+  readonly #started = performance.now();
+  #firstTokenMs: number | undefined;
+  #savedAt = performance.now();
+  /** Who answered is told once, with the first piece. */
+  #introduced = false;
+  usage: ModelUsage | undefined;
+  requestId: string | undefined;
+  reason: EndReason = 'stop';
+
+  constructor(model: ChosenModel, tools: readonly ToolDefinition[], output: Output) {
+    const inference = { provider: model.provider, requestedModel: model.model };
+    this.message = {
+      id: `msg_${randomUUID()}`,
+      role: 'assistant',
+      created: nowInSeconds(),
+      parts: [],
+      metadata: { ...VISIBLE, inference },
+    };
+    this.#tools = tools;
+    this.#output = output;
+  }
+
+  get started(): boolean {
+    return this.message.parts.length > 0;
+  }
+
+  #head(): Message {
+    if (this.#introduced) return { ...this.message, metadata: VISIBLE };
+    this.#introduced = true;
+    this.#firstTokenMs = Math.round(performance.now() - this.#started);
+    return this.message;
+  }
+
+  take(event: ModelEvent): void {
+    switch (event.type) {
+      case 'response':
+        this.requestId = event.requestId;
+        if (event.resolvedModel && this.message.metadata.inference) {
+          this.message.metadata.inference.resolvedModel = event.resolvedModel;
+        }
+        return;
+      case 'usage':
+        this.usage = event.usage;
+        return;
+      case 'end':
+        this.reason = event.reason;
+        return;
+      case 'text':
+        this.#addText(event.text);
+        break;
+      case 'thinking':
+        this.#addThinking(event.text, event.signature);
+        break;
+      case 'tool_call': {
+        const tool = this.#tools.find(({ name }) => name === event.name);
+        // Some providers count their calls anew in each answer.
+        const id = `call_${randomBytes(12).toString('hex')}`;
+        const step = toolStep(event.name, event.input, tool);
+        const call: ToolCall = { type: 'tool_call', id, input: event.input, ...step };
+        const head = this.#head();
+        this.message.parts.push(call);
+        this.#output.send(toolCallUpdate(head, call));
+      }
+    }
+    if (performance.now() - this.#savedAt > SAVE_EVERY_MS) this.save();
+  }
+
+  #addText(text: string): void {
+    if (!text) return;
+    const last = this.message.parts.at(-1);
+    if (last?.type === 'text') last.text += text;
+    else this.message.parts.push({ type: 'text', text });
+    this.#output.send(messageChunk(this.#head(), { type: 'text', text }));
+  }
+
+  #addThinking(text: string, signature: string | undefined): void {
+    const last = this.message.parts.at(-1);
+    const part =
+      last?.type === 'thinking' && last.signature === undefined
+        ? last
+        : ({ type: 'thinking', text: '' } as Extract<MessagePart, { type: 'thinking' }>);
+    if (part !== last) this.message.parts.push(part);
+    part.text += text;
+    if (signature !== undefined) part.signature = signature;
+    if (text) this.#output.send(thoughtChunk(this.#head(), text));
+  }
+
+  save(): void {
+    this.#savedAt = performance.now();
+    if (this.started) this.#output.save(this.message);
+  }
+
+  /** Tells when the output limit cut the answer, and what it cut. */
+  markLimit(): void {
+    const { metadata, parts } = this.message;
+    metadata.outputTokenLimitReached = true;
+    const hasAnswer = textOf(this.message).trim() !== '';
+    if (hasAnswer) metadata.outputTokenLimitKind = 'partial';
+    else metadata.outputTokenLimitKind = parts.length > 0 ? 'reasoning' : 'empty';
+    const text = hasAnswer ? '' : EMPTY_ANSWER;
+    if (!hasAnswer) {
+      metadata.fallbackContent = true;
+      parts.push({ type: 'text', text });
+    }
+    this.#output.send(messageChunk(this.message, { type: 'text', text }));
+  }
+
+  finish(request: ModelRequest): Answer {
+    const calls = this.message.parts.filter((part) => part.type === 'tool_call');
+    if (this.reason === 'length' && calls.length === 0) this.markLimit();
+    const counted = this.usage ?? estimateUsage(request, this.message);
+    const usage = {
+      ...counted,
+      ...(this.requestId && /^([0-9a-f]{32}){1,2}$/.test(this.requestId)
+        ? { requestId: this.requestId }
+        : {}),
+      totalTokens: counted.inputTokens + counted.outputTokens,
+      elapsedMs: Math.round(performance.now() - this.#started),
+      ...(this.#firstTokenMs !== undefined && { timeToFirstTokenMs: this.#firstTokenMs }),
+      isCompaction: false,
+    };
+    this.message.metadata.usage = usage;
+    this.save();
+    return { message: this.message, calls, usage, reason: this.reason };
+  }
+}
+
+function estimateUsage(request: ModelRequest, answer: Message): ModelUsage {
+  const conversation = request.messages.reduce((sum, message) => sum + messageTokens(message), 0);
+  const tools = estimateTokens(JSON.stringify(request.tools));
+  return {
+    inputTokens: estimateTokens(request.system) + tools + conversation,
+    outputTokens: estimateTokens(JSON.stringify(answer.parts)),
+  };
+}
+
+/** Asks the model once; repeats the request while nothing of the answer has been shown. */
+export async function requestAnswer(
+  model: ChosenModel,
+  request: ModelRequest,
+  output: Output,
+  signal: AbortSignal,
+): Promise<Answer> {
+  for (let attempt = 0; ; attempt++) {
+    const writer = new AnswerWriter(model, request.tools, output);
+    output.writing(() => writer.save());
+    try {
+      for await (const event of model.engine.stream(request, signal)) {
+        signal.throwIfAborted();
+        writer.take(event);
+      }
+      signal.throwIfAborted();
+      return writer.finish(request);
+    } catch (error) {
+      writer.save();
+      const pause = RETRY_PAUSES_MS[attempt];
+      const temporary = error instanceof ModelError && error.kind === 'temporary';
+      if (signal.aborted || writer.started || !temporary || pause === undefined) throw error;
+      const count = `${attempt + 1}/${RETRY_PAUSES_MS.length}`;
+      output.send(statusMessage('progress', `模型服务暂时没有响应，正在重试（${count}）…`));
+      await sleep(pause, undefined, { signal });
+    }
+  }
+}

@@ -1,0 +1,130 @@
+import type { ModelMessage, ModelPart, ToolContent } from '../seams.ts';
+import type { Message, MessagePart } from '../sessions/messages.ts';
+
+const LOST_RESULT = '没有收到结果：任务在这一步中断了。';
+const LEFT_OUT_IMAGE = '[这里有一张图片，当前模型不支持图片，未发送。]';
+
+type ContentEntry = Extract<ToolContent, { type: 'content' }>['content'];
+
+function resultPart(content: ContentEntry): ModelPart | undefined {
+  const { type, text, data, mimeType, uri, resource } = content;
+  if (type === 'text' && typeof text === 'string') return { type: 'text', text };
+  if (type === 'image' && typeof data === 'string' && typeof mimeType === 'string') {
+    return { type: 'image', data, mimeType };
+  }
+  if (type === 'resource_link') return { type: 'text', text: String(uri) };
+  if (type === 'resource') {
+    return { type: 'text', text: JSON.stringify(resource) };
+  }
+}
+
+function isForModel(entry: ToolContent): entry is Extract<ToolContent, { type: 'content' }> {
+  if (entry.type !== 'content') return false;
+  const annotations = entry.content['annotations'] as { audience?: unknown } | null | undefined;
+  const audience = annotations?.audience;
+  return !Array.isArray(audience) || audience.includes('assistant');
+}
+
+function toModelPart(part: MessagePart): ModelPart | undefined {
+  switch (part.type) {
+    case 'notice':
+      return undefined;
+    case 'tool_call':
+      return { type: 'tool_call', id: part.id, name: part.name, input: part.input };
+    case 'tool_result': {
+      const parts = part.content
+        .filter(isForModel)
+        .flatMap(({ content }) => resultPart(content) ?? []);
+      if (parts.length === 0 && part.structured) {
+        parts.push({ type: 'text', text: JSON.stringify(part.structured) });
+      }
+      return { type: 'tool_result', callId: part.callId, parts, failed: part.failed };
+    }
+    default:
+      return part;
+  }
+}
+
+function withoutImages(part: ModelPart): ModelPart {
+  if (part.type === 'image') return { type: 'text', text: LEFT_OUT_IMAGE };
+  if (part.type !== 'tool_result') return part;
+  return { ...part, parts: part.parts.map(withoutImages) };
+}
+
+/**
+ * The conversation as a model gets it: hidden messages left out, neighbours of one speaker joined,
+ * and a result for each tool call, even one that a crash has cut off.
+ */
+export function toModelMessages(messages: readonly Message[], seesImages: boolean): ModelMessage[] {
+  const joined: ModelMessage[] = [];
+  for (const message of messages) {
+    if (!message.metadata.agentVisible || message.metadata.fallbackContent) continue;
+    const parts = message.parts
+      .flatMap((part) => toModelPart(part) ?? [])
+      .map((part) => (seesImages ? part : withoutImages(part)));
+    const last = joined.at(-1);
+    if (last?.role === message.role) last.parts.push(...parts);
+    else if (parts.length > 0) joined.push({ role: message.role, parts });
+  }
+  return joined.flatMap((message, index) => {
+    const lost = lostResults(message, joined[index + 1]);
+    if (lost.length === 0) return [message];
+    const next = joined[index + 1];
+    if (next) next.parts.unshift(...lost);
+    return next ? [message] : [message, { role: 'user' as const, parts: lost }];
+  });
+}
+
+function lostResults(message: ModelMessage, next: ModelMessage | undefined): ModelPart[] {
+  const answered = new Set(
+    next?.parts.map((part) => (part.type === 'tool_result' ? part.callId : '')),
+  );
+  return message.parts.flatMap((part) => {
+    if (part.type !== 'tool_call' || answered.has(part.id)) return [];
+    const parts: ModelPart[] = [{ type: 'text', text: LOST_RESULT }];
+    return [{ type: 'tool_result' as const, callId: part.id, parts, failed: true }];
+  });
+}
+
+const IMAGE_TOKENS = 1_500;
+
+/** A rough count: four Latin letters make a token, other characters about one each. */
+export function estimateTokens(text: string): number {
+  let other = 0;
+  for (let index = 0; index < text.length; index++) if (text.charCodeAt(index) > 0x2ff) other++;
+  return Math.ceil((text.length - other) / 4 + other);
+}
+
+function partTokens(part: ModelPart): number {
+  switch (part.type) {
+    case 'text':
+    case 'thinking':
+      return estimateTokens(part.text);
+    case 'image':
+      return IMAGE_TOKENS;
+    case 'tool_call':
+      return estimateTokens(JSON.stringify(part.input));
+    case 'tool_result':
+      return part.parts.reduce((sum, inner) => sum + partTokens(inner), 0);
+  }
+}
+
+export function messageTokens(message: ModelMessage): number {
+  return message.parts.reduce((sum, part) => sum + partTokens(part), 0);
+}
+
+/** Keeps the latest messages that fit; the first kept one is something the user said. */
+export function latestWithin(messages: readonly ModelMessage[], tokens: number): ModelMessage[] {
+  let start = messages.length;
+  let used = 0;
+  for (let index = messages.length - 1; index >= 0; index--) {
+    const message = messages[index];
+    if (!message) break;
+    used += messageTokens(message);
+    if (used > tokens && start < messages.length) break;
+    const opens =
+      message.role === 'user' && !message.parts.some((part) => part.type === 'tool_result');
+    if (opens) start = index;
+  }
+  return messages.slice(start === messages.length ? 0 : start);
+}

@@ -1,0 +1,61 @@
+import { z } from 'zod';
+import type { ToolDefinition } from '../seams.ts';
+import type { LiveSession } from '../sessions/liveSession.ts';
+import type { SessionMode, SessionStore } from '../sessions/sessionStore.ts';
+
+export type ToolLevel = 'always_allow' | 'ask_before' | 'never_allow';
+
+const options = [
+  { optionId: 'allow_once', kind: 'allow_once', name: '允许一次' },
+  { optionId: 'allow_always', kind: 'allow_always', name: '始终允许' },
+  { optionId: 'reject_once', kind: 'reject_once', name: '拒绝' },
+  { optionId: 'reject_always', kind: 'reject_always', name: '始终拒绝' },
+];
+
+const storedLevels: Record<string, ToolLevel> = {
+  allow_always: 'always_allow',
+  reject_always: 'never_allow',
+};
+
+const answerRecord = z.object({
+  outcome: z.discriminatedUnion('outcome', [
+    z.object({ outcome: z.literal('selected'), optionId: z.string() }),
+    z.object({ outcome: z.literal('cancelled') }),
+  ]),
+});
+
+/** A stored level counts before the session's mode. */
+export function decide(
+  tool: Pick<ToolDefinition, 'readOnly'>,
+  mode: SessionMode,
+  level: string | undefined,
+): 'run' | 'ask' | 'refuse' {
+  if (level === 'never_allow') return 'refuse';
+  if (level === 'always_allow') return 'run';
+  if (level === 'ask_before') return 'ask';
+  if (mode === 'auto') return 'run';
+  return mode === 'smart_approve' && tool.readOnly ? 'run' : 'ask';
+}
+
+/** Time for a window to send the stop that follows when it gives up all its questions. */
+const STOP_FOLLOWS_MS = 100;
+
+/** Asks the user whether `toolCall` may run, and remembers an answer meant for always. */
+export async function askPermission(
+  session: LiveSession,
+  store: SessionStore,
+  toolName: string,
+  toolCall: object,
+  signal: AbortSignal,
+): Promise<boolean> {
+  const reply = await session.ask('session/request_permission', { toolCall, options }, signal);
+  const answer = answerRecord.safeParse(reply);
+  if (!answer.success || answer.data.outcome.outcome === 'cancelled') {
+    await new Promise((resolve) => setTimeout(resolve, signal.aborted ? 0 : STOP_FOLLOWS_MS));
+    return false;
+  }
+  const { optionId } = answer.data.outcome;
+  const level = storedLevels[optionId];
+  if (level) store.setToolPermission(toolName, level);
+  return optionId.startsWith('allow_');
+}

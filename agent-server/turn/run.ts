@@ -1,0 +1,72 @@
+import { randomUUID } from 'node:crypto';
+import type { Message } from '../sessions/messages.ts';
+
+/** One running turn of a session, as the user steers, pauses and stops it. */
+export class Run {
+  readonly id = randomUUID();
+  readonly #controller = new AbortController();
+  readonly signal = this.#controller.signal;
+  readonly #steers: Message[] = [];
+  #takesSteers = true;
+  #pause: PromiseWithResolvers<void> | undefined;
+  /** Stores what has come of the current answer, for a window that loads the session now. */
+  saveAnswer: () => void = () => {};
+
+  readonly #ended = Promise.withResolvers<void>();
+  /** Resolves when the turn has been stored whole. */
+  readonly ended = this.#ended.promise;
+
+  end(): void {
+    this.#ended.resolve();
+  }
+
+  stop(): void {
+    this.#controller.abort();
+  }
+
+  /** A window that found the run on loading names it with a prefix. */
+  isCalled(id: string): boolean {
+    return id === this.id || id === `resume_${this.id}`;
+  }
+
+  get paused(): boolean {
+    return this.#pause !== undefined;
+  }
+
+  set paused(paused: boolean) {
+    if (paused) {
+      this.#pause ??= Promise.withResolvers();
+      return;
+    }
+    this.#pause?.resolve();
+    this.#pause = undefined;
+  }
+
+  /** Resolves when the run may go on; fails when it was stopped. */
+  async untilResumed(): Promise<void> {
+    while (this.#pause && !this.signal.aborted) {
+      const stopped = Promise.withResolvers<void>();
+      const listener = () => stopped.resolve();
+      this.signal.addEventListener('abort', listener, { once: true });
+      await Promise.race([this.#pause.promise, stopped.promise]);
+      this.signal.removeEventListener('abort', listener);
+    }
+    this.signal.throwIfAborted();
+  }
+
+  /** False once the last model request has been answered. */
+  steer(message: Message): boolean {
+    if (this.#takesSteers && !this.signal.aborted) this.#steers.push(message);
+    return this.#takesSteers && !this.signal.aborted;
+  }
+
+  takeSteers(): Message[] {
+    return this.#steers.splice(0);
+  }
+
+  /** True when nothing is left to answer; no message is taken from then on. */
+  finish(): boolean {
+    this.#takesSteers = this.#steers.length > 0;
+    return !this.#takesSteers;
+  }
+}

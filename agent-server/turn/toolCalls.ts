@@ -1,0 +1,140 @@
+import { randomUUID } from 'node:crypto';
+import type { ToolDefinition, ToolOutcome } from '../seams.ts';
+import type { LiveSession } from '../sessions/liveSession.ts';
+import { type Message, VISIBLE, nowInSeconds } from '../sessions/messages.ts';
+import type { SessionStore } from '../sessions/sessionStore.ts';
+import { toolCallRecord, toolEnd, toolProgress } from '../sessions/updates.ts';
+import type { ToolCall } from './answer.ts';
+import { askPermission, decide } from './permissions.ts';
+import type { Run } from './run.ts';
+import type { SignOfLife } from './signOfLife.ts';
+
+export const REFUSED = '用户未允许这次操作。';
+export const FORBIDDEN = '这个工具已设为禁止使用，没有执行。';
+const STOPPED = '已停止，没有执行完。';
+/** How long a stopped tool may take to clean up before the turn ends without it. */
+const STOP_GRACE_MS = 500;
+
+export interface ToolTurn {
+  session: LiveSession;
+  store: SessionStore;
+  run: Run;
+  life: SignOfLife;
+}
+
+export function failure(text: string): ToolOutcome {
+  return { content: [{ type: 'content', content: { type: 'text', text } }], failed: true };
+}
+
+/** Calls that change something keep their order within one extension; others run side by side. */
+function mustWait(call: ToolCall, earlier: ToolCall, readsOnly: (call: ToolCall) => boolean) {
+  return (
+    call.extension === earlier.extension &&
+    call.extension !== 'summon' &&
+    !(readsOnly(call) && readsOnly(earlier))
+  );
+}
+
+/** Runs the calls of one answer; their results form one message, in the order they came in. */
+export async function runToolCalls(
+  turn: ToolTurn,
+  answer: Message,
+  calls: readonly ToolCall[],
+): Promise<void> {
+  const { session, store, life } = turn;
+  const results: Message = {
+    id: `msg_${randomUUID()}`,
+    role: 'user',
+    created: nowInSeconds(),
+    parts: [],
+    metadata: { ...VISIBLE },
+  };
+  const tools = new Map(calls.map(({ name }) => [name, session.extensions.findTool(name)?.tool]));
+  const readsOnly = ({ name }: ToolCall) => tools.get(name)?.readOnly === true;
+  const running: Promise<void>[] = [];
+  for (const [index, call] of calls.entries()) {
+    const before = running.filter((_, at) => {
+      const earlier = calls[at];
+      return at < index && earlier !== undefined && mustWait(call, earlier, readsOnly);
+    });
+    running.push(
+      runToolCall(turn, answer, call, tools.get(call.name), Promise.all(before)).then((outcome) => {
+        if (results.parts.length === 0) results.created = nowInSeconds();
+        const { id: callId, input: _input, ...step } = call;
+        const appResource = tools.get(call.name)?.appResource;
+        const result = {
+          ...step,
+          type: 'tool_result' as const,
+          callId,
+          content: outcome.content,
+          failed: outcome.failed,
+          ...(outcome.structured && { structured: outcome.structured }),
+          ...(outcome.meta && { meta: outcome.meta }),
+          ...(appResource && { appResource }),
+        };
+        results.parts.push(result);
+        store.saveMessage(session.id, results);
+        life.send(toolEnd(results, result));
+      }),
+    );
+  }
+  await Promise.all(running);
+}
+
+async function runToolCall(
+  turn: ToolTurn,
+  answer: Message,
+  call: ToolCall,
+  tool: ToolDefinition | undefined,
+  before: Promise<unknown>,
+): Promise<ToolOutcome> {
+  const { session, store, run, life } = turn;
+  try {
+    if (!tool) return failure(`没有名为 ${call.name} 的工具。`);
+    const stored = store.get(session.id);
+    if (!stored) return failure(STOPPED);
+    const decision = decide(tool, stored.mode, store.toolPermissions().get(call.name));
+    if (decision === 'refuse') return failure(FORBIDDEN);
+    if (decision === 'ask') life.waitFor('');
+    const allowed =
+      decision === 'run' ||
+      (await askPermission(session, store, call.name, toolCallRecord(answer, call), run.signal));
+    if (!allowed) return failure(run.signal.aborted ? STOPPED : REFUSED);
+    await before;
+    await run.untilResumed();
+    return await callTool(turn, call, stored.workingDir);
+  } catch (error) {
+    if (run.signal.aborted) return failure(STOPPED);
+    return failure(error instanceof Error ? error.message : String(error));
+  }
+}
+
+/** Ends soon after `signal` in any case, whatever the tool does. */
+async function callTool(
+  { session, life, run: { signal } }: ToolTurn,
+  call: ToolCall,
+  workingDir: string,
+): Promise<ToolOutcome> {
+  const found = session.extensions.findTool(call.name);
+  if (!found) return failure(`没有名为 ${call.name} 的工具。`);
+  life.waitFor(`正在运行 ${call.title.slice(0, 80)}`);
+  life.send(toolProgress(call.id));
+  const stopped = Promise.withResolvers<ToolOutcome>();
+  let ended = false;
+  const stop = () => setTimeout(() => stopped.resolve(failure(STOPPED)), STOP_GRACE_MS);
+  signal.addEventListener('abort', stop, { once: true });
+  try {
+    const working = found.source.call(call.name, call.input, {
+      sessionId: session.id,
+      workingDir,
+      signal,
+      notify: (notification) => {
+        if (!ended) life.send(toolProgress(call.id, notification));
+      },
+    });
+    return await Promise.race([working, stopped.promise]);
+  } finally {
+    ended = true;
+    signal.removeEventListener('abort', stop);
+  }
+}

@@ -1,0 +1,205 @@
+import { randomUUID } from 'node:crypto';
+import { type ConfigStore, ModelError, type ProviderDirectory } from '../seams.ts';
+import type { LiveSession } from '../sessions/liveSession.ts';
+import {
+  type Message,
+  type MessagePart,
+  VISIBLE,
+  nowInSeconds,
+  textOf,
+} from '../sessions/messages.ts';
+import type { Session, SessionStore } from '../sessions/sessionStore.ts';
+import {
+  activeRun,
+  messageUsage,
+  replayUpdates,
+  sessionUsage,
+  statusMessage,
+  titleUpdate,
+} from '../sessions/updates.ts';
+import { titleFrom } from '../sessions/visibleText.ts';
+import { type Answer, requestAnswer } from './answer.ts';
+import { latestWithin, toModelMessages } from './modelMessages.ts';
+import type { Run } from './run.ts';
+import { SignOfLife } from './signOfLife.ts';
+import { systemPrompt } from './systemPrompt.ts';
+import { runToolCalls } from './toolCalls.ts';
+
+const DEFAULT_MAX_TURNS = 1_000;
+/** The part of the context window for the conversation; the rest is for tools and the answer. */
+const CONVERSATION_SHARE = 0.8;
+
+export type StopReason = 'end_turn' | 'max_tokens' | 'max_turn_requests' | 'refusal' | 'cancelled';
+
+export interface TurnServices {
+  store: SessionStore;
+  config: ConfigStore;
+  providers: ProviderDirectory;
+}
+
+/** The turn broke after a part of the answer was shown; the user has been told why. */
+export class BrokenTurnError extends Error {}
+
+export class SessionGoneError extends Error {
+  constructor() {
+    super('会话已不存在。');
+  }
+}
+
+export function userMessage(parts: MessagePart[]): Message {
+  return {
+    id: `msg_${randomUUID()}`,
+    role: 'user',
+    created: nowInSeconds(),
+    parts,
+    metadata: { ...VISIBLE },
+  };
+}
+
+/** Answers one prompt: asks the model and runs its tools until it has nothing more to do. */
+export async function runTurn(
+  services: TurnServices,
+  session: LiveSession,
+  run: Run,
+  prompt: Message,
+): Promise<StopReason> {
+  const { store } = services;
+  store.saveMessage(session.id, prompt);
+  session.send(activeRun(run.id));
+  const life = new SignOfLife(session.send);
+  let answered = false;
+  try {
+    return await runRequests(services, session, run, life, () => (answered = true));
+  } catch (error) {
+    if (run.signal.aborted) return 'cancelled';
+    if (!answered || isForAccount(error)) throw error;
+    const reason = error instanceof Error ? error.message : String(error);
+    showNotice(store, session, reason);
+    throw new BrokenTurnError(reason, { cause: error });
+  } finally {
+    life.end();
+    giveTitle(store, session, prompt);
+    session.send(activeRun(null));
+  }
+}
+
+/** Windows have texts and buttons of their own for a missing key and for spent credits. */
+function isForAccount(error: unknown): boolean {
+  return error instanceof ModelError && (error.kind === 'sign-in' || error.kind === 'credits');
+}
+
+async function runRequests(
+  services: TurnServices,
+  session: LiveSession,
+  run: Run,
+  life: SignOfLife,
+  answered: () => void,
+): Promise<StopReason> {
+  const { store, config } = services;
+  const configured = await config.read('NIMBREL_MAX_TURNS');
+  const maxTurns = typeof configured === 'number' ? configured : DEFAULT_MAX_TURNS;
+  for (let count = 0; count < maxTurns; count++) {
+    life.waitFor(run.paused ? '任务已暂停' : '等待模型回答');
+    await run.untilResumed();
+    for (const steer of run.takeSteers()) {
+      store.saveMessage(session.id, steer);
+      for (const update of replayUpdates(steer)) life.send(update);
+    }
+    life.waitFor('等待模型回答');
+    const answer = await askModel(services, session, run, life, answered);
+    addUsage(store, session, answer, life);
+    if (answer.calls.length > 0) {
+      await runToolCalls({ session, store, run, life }, answer.message, answer.calls);
+      run.signal.throwIfAborted();
+      continue;
+    }
+    if (answer.reason === 'refusal') return 'refusal';
+    if (!run.finish()) continue;
+    return answer.reason === 'length' ? 'max_tokens' : 'end_turn';
+  }
+  showNotice(store, session, `已连续工作 ${maxTurns} 轮，先停在这里。需要继续时请告诉我。`);
+  return 'max_turn_requests';
+}
+
+async function askModel(
+  { store, config, providers }: TurnServices,
+  session: LiveSession,
+  run: Run,
+  life: SignOfLife,
+  answered: () => void,
+): Promise<Answer> {
+  const stored = mustGet(store, session.id);
+  const model = await providers.choose(stored.provider, stored.model);
+  const tools = session.extensions.tools();
+  const system = await systemPrompt(stored.workingDir, tools);
+  const effort = stored.thinkingEffort ?? (await config.read('NIMBREL_THINKING_EFFORT'));
+  const all = toModelMessages(store.messages(session.id), model.seesImages);
+  const room = model.contextLimit * CONVERSATION_SHARE;
+  const messages = room > 0 ? latestWithin(all, room) : all;
+  if (messages.length < all.length) {
+    life.send(statusMessage('progress', '对话很长，最早的内容这次没有发给模型。'));
+  }
+  store.update(session.id, { contextLimit: model.contextLimit });
+  return requestAnswer(
+    model,
+    {
+      model: model.model,
+      system,
+      messages,
+      tools,
+      ...(typeof effort === 'string' && { thinkingEffort: effort }),
+    },
+    {
+      send: (update) => {
+        if (!update.own) answered();
+        life.send(update);
+      },
+      save: (message) => store.saveMessage(session.id, message),
+      writing: (save) => (run.saveAnswer = save),
+    },
+    run.signal,
+  );
+}
+
+function mustGet(store: SessionStore, id: string): Session {
+  const session = store.get(id);
+  if (!session) throw new SessionGoneError();
+  return session;
+}
+
+function addUsage(
+  store: SessionStore,
+  session: LiveSession,
+  { message, usage }: Answer,
+  life: SignOfLife,
+): void {
+  const { inputTokens, outputTokens } = mustGet(store, session.id);
+  store.update(session.id, {
+    usedTokens: usage.inputTokens + usage.outputTokens,
+    inputTokens: inputTokens + usage.inputTokens,
+    outputTokens: outputTokens + usage.outputTokens,
+  });
+  life.send(messageUsage(message.id, usage));
+  life.send(sessionUsage(mustGet(store, session.id)));
+}
+
+/** A line for the user alone; stored, so that it is there again after a reload. */
+function showNotice(store: SessionStore, session: LiveSession, text: string): void {
+  store.saveMessage(session.id, {
+    id: `msg_${randomUUID()}`,
+    role: 'assistant',
+    created: nowInSeconds(),
+    parts: [{ type: 'notice', text }],
+    metadata: { userVisible: true, agentVisible: false },
+  });
+  session.send(statusMessage('notice', text));
+}
+
+function giveTitle(store: SessionStore, session: LiveSession, prompt: Message): void {
+  const stored = store.get(session.id);
+  if (!stored || stored.name || stored.userSetName) return;
+  const title = titleFrom(textOf(prompt));
+  if (!title) return;
+  store.update(session.id, { name: title });
+  session.send(titleUpdate(title));
+}

@@ -1,0 +1,42 @@
+import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { build } from 'vite';
+
+const root = join(import.meta.dirname, '..');
+const folder = join(root, 'dist', 'agent-server');
+const program = join(folder, 'nimbrel.mjs');
+const launcher = join(root, 'src', 'bin', 'nimbrel');
+
+const quoted = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`;
+
+/** Bundles the agent server and puts a launcher where the application looks for it. */
+export async function buildAgentServer(): Promise<string> {
+  await build({
+    root,
+    configFile: false,
+    logLevel: 'error',
+    ssr: { noExternal: true, target: 'node' },
+    build: {
+      ssr: 'agent-server/start.ts',
+      outDir: folder,
+      emptyOutDir: true,
+      copyPublicDir: false,
+      target: 'node24',
+      minify: true,
+      rolldownOptions: {
+        output: {
+          format: 'es',
+          entryFileNames: 'nimbrel.mjs',
+          chunkFileNames: '[name]-[hash].mjs',
+        },
+      },
+    },
+  });
+  mkdirSync(join(launcher, '..'), { recursive: true });
+  const command = [process.execPath, '--disable-warning=ExperimentalWarning', program];
+  writeFileSync(launcher, `#!/bin/sh\nexec ${command.map(quoted).join(' ')} "$@"\n`);
+  chmodSync(launcher, 0o755);
+  return launcher;
+}
+
+if (import.meta.main) console.log(await buildAgentServer());
