@@ -2,6 +2,8 @@ import { backendLostMessage } from '../../shared/backendLost.ts';
 import { createStore } from '../shell/store.ts';
 import type { AcpClient, AcpClientHandlers } from './acpClient.ts';
 import { buildAcpConnection, connectionLost, openSocketStream } from './acpClient.ts';
+import { toAgentError } from './agentErrors.ts';
+import type { NimbrelAcpClient } from './agentMethods.ts';
 import { desktopBridge } from './bridge.ts';
 import { anyMap, checkAnswer, z } from './records/zod.ts';
 
@@ -46,6 +48,18 @@ export function serveAgentRequests(create: CreateHandlers): void {
 /** The window's agent server, connected on first use; callers at the same time share one attempt. */
 export async function getAcpClient(): Promise<AcpClient> {
   return (await connected()).client;
+}
+
+/** Asks the agent; a failure carries the agent's own text, or `failure` when it gave none. */
+export async function askAgent<Answer>(
+  failure: string,
+  ask: (nimbrel: NimbrelAcpClient) => Promise<Answer>,
+): Promise<Answer> {
+  try {
+    return await ask((await getAcpClient()).nimbrel);
+  } catch (error) {
+    throw toAgentError(error, failure);
+  }
 }
 
 export async function getInitializeResponse(): Promise<InitializeResponse> {

@@ -60,7 +60,7 @@ export function getErrorMessage(error: unknown, fallback?: string): string {
 /** For the screens that show the agent's text, or `fallback` when it gave none. */
 export function toAgentError(error: unknown, fallback: string): Error {
   const text = agentTextOf(error);
-  if (text !== undefined) return new Error(text, { cause: error });
+  if (text) return new Error(text, { cause: error });
   return error instanceof Error ? error : new Error(fallback, { cause: error });
 }
 

@@ -1,5 +1,5 @@
-import { getAcpClient } from './acpConnection.ts';
-import { toAgentError } from './agentErrors.ts';
+import { askAgent, getAcpClient } from './acpConnection.ts';
+import type { NimbrelAcpClient } from './agentMethods.ts';
 import type { AppRecord } from './records/extensions.ts';
 
 export type { AppRecord } from './records/extensions.ts';
@@ -12,28 +12,14 @@ export async function listApps(sessionId?: string): Promise<AppRecord[]> {
 
 /** The app as one HTML page. */
 export async function exportApp(name: string): Promise<string> {
-  try {
-    const { nimbrel } = await getAcpClient();
-    return (await nimbrel.appsExport_unstable({ name })).html;
-  } catch (error) {
-    throw toAgentError(error, 'Failed to export app');
-  }
+  const ask = (nimbrel: NimbrelAcpClient) => nimbrel.appsExport_unstable({ name });
+  return (await askAgent('Failed to export app', ask)).html;
 }
 
-export async function importApp(html: string): Promise<void> {
-  try {
-    const { nimbrel } = await getAcpClient();
-    await nimbrel.appsImport_unstable({ html });
-  } catch (error) {
-    throw toAgentError(error, 'Failed to import app');
-  }
+export function importApp(html: string): Promise<void> {
+  return askAgent('Failed to import app', (nimbrel) => nimbrel.appsImport_unstable({ html }));
 }
 
-export async function deleteApp(name: string): Promise<void> {
-  try {
-    const { nimbrel } = await getAcpClient();
-    await nimbrel.appsDelete_unstable({ name });
-  } catch (error) {
-    throw toAgentError(error, 'Failed to delete app');
-  }
+export function deleteApp(name: string): Promise<void> {
+  return askAgent('Failed to delete app', (nimbrel) => nimbrel.appsDelete_unstable({ name }));
 }

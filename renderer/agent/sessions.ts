@@ -322,3 +322,7 @@ async function request<Answer>(
   const { connection } = await getAcpClient();
   return checkAnswer(method, record, await connection.agent.request<unknown>(method, params));
 }
+
+export function getSessionDisplayName({ name, user_set_name, recipe: ran }: Session): string {
+  return (!user_set_name && ran?.title) || name;
+}

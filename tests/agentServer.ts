@@ -1,0 +1,106 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import type { AcpConnectionInfo } from '../shared/bridge.ts';
+
+// The agent server makes its own certificate; the application pins it, tests accept it.
+process.env['NODE_TLS_REJECT_UNAUTHORIZED'] = '0';
+
+const SECRET = 'secret of this test run';
+const program = join(import.meta.dirname, '..', 'agent-server', 'start.ts');
+
+export interface TestAgentServer {
+  readonly connectionInfo: AcpConnectionInfo;
+  /** An empty folder for the sessions to work in. */
+  readonly workingDir: string;
+  /** Ends the process at once, as a crash would. */
+  kill(): Promise<void>;
+  /** Starts the process again on the same port and data. */
+  restart(): Promise<void>;
+  /** Ends the process and deletes its data. */
+  stop(): Promise<void>;
+}
+
+/** The real agent server on a free port with data of its own. */
+export async function startAgentServer(): Promise<TestAgentServer> {
+  const folder = mkdtempSync(join(tmpdir(), 'agent-server-'));
+  const workingDir = mkdtempSync(join(tmpdir(), 'agent-work-'));
+  const port = await findFreePort();
+  let server = await launch(port, folder);
+  const kill = async () => {
+    if (server.exitCode !== null || server.signalCode !== null) return;
+    server.kill('SIGKILL');
+    await once(server, 'exit');
+  };
+  return {
+    connectionInfo: {
+      acpUrl: `wss://127.0.0.1:${port}/acp?token=${encodeURIComponent(SECRET)}`,
+      isManagedBackend: true,
+    },
+    workingDir,
+    kill,
+    restart: async () => {
+      await kill();
+      server = await launch(port, folder);
+    },
+    stop: async () => {
+      await kill();
+      for (const path of [folder, workingDir]) rmSync(path, { recursive: true, force: true });
+    },
+  };
+}
+
+async function launch(port: number, folder: string) {
+  const args = ['--platform', 'desktop', '--enable-scheduler', '--host', '127.0.0.1'];
+  const server = spawn(
+    process.execPath,
+    [
+      '--disable-warning=ExperimentalWarning',
+      program,
+      'serve',
+      '--tls',
+      ...args,
+      '--port',
+      `${port}`,
+    ],
+    {
+      env: {
+        // No provider key and no file of whoever runs the tests.
+        PATH: process.env['PATH'],
+        HOME: folder,
+        NIMBREL_SERVER__SECRET_KEY: SECRET,
+        NIMBREL_PATH_ROOT: folder,
+        NIMBREL_DISABLE_KEYRING: '1',
+      },
+      stdio: ['ignore', 'pipe', 'inherit'],
+    },
+  );
+  for await (const line of createInterface(server.stdout)) {
+    if (line.startsWith('NIMBRELD_CERT_FINGERPRINT=')) break;
+  }
+  server.stdout.resume();
+  if (server.exitCode !== null) throw new Error('The agent server ended at once');
+  while (!(await isHealthy(port))) await new Promise((resolve) => setTimeout(resolve, 20));
+  return server;
+}
+
+async function isHealthy(port: number): Promise<boolean> {
+  try {
+    return (await fetch(`https://127.0.0.1:${port}/status`)).ok;
+  } catch {
+    return false;
+  }
+}
+
+async function findFreePort(): Promise<number> {
+  const probe = createServer().listen(0, '127.0.0.1');
+  await once(probe, 'listening');
+  const address = probe.address();
+  probe.close();
+  if (typeof address !== 'object' || !address) throw new Error('No free port');
+  return address.port;
+}
