@@ -1,4 +1,5 @@
 import type { Annotations, ToolCallLocation } from '@agentclientprotocol/sdk';
+import type { MessageUsage } from './records/sessions.ts';
 
 export type JsonObject = { readonly [key: string]: unknown };
 
@@ -182,21 +183,6 @@ export interface MessageInference {
   readonly requestedModel: string;
   /** The model that answered, once the provider confirmed it. */
   readonly resolvedModel?: string | undefined;
-}
-
-export interface MessageUsage {
-  readonly requestId?: string | null | undefined;
-  readonly inputTokens?: number | null | undefined;
-  readonly outputTokens?: number | null | undefined;
-  readonly totalTokens?: number | null | undefined;
-  readonly cacheReadTokens?: number | null | undefined;
-  readonly cacheWriteTokens?: number | null | undefined;
-  readonly cost?: number | null | undefined;
-  readonly costSource?: 'provider_reported' | 'estimated' | null | undefined;
-  readonly elapsedMs?: number | null | undefined;
-  readonly timeToFirstTokenMs?: number | null | undefined;
-  /** The call compacted the conversation. */
-  readonly isCompaction: boolean;
 }
 
 /** `partial`: the answer may be cut; `empty`: nothing came; `reasoning`: it used the whole budget. */
