@@ -570,12 +570,12 @@ export interface BridgeEvents {
 export type BridgeEvent = keyof BridgeEvents;
 
 export type CallOf<Row> = Row extends Operation<infer Call> ? Call : never;
-type Asked<Table> = {
+export type Asked<Table> = {
   readonly [Key in keyof Table]: (
     ...args: Parameters<CallOf<Table[Key]>>
   ) => Promise<Awaited<ReturnType<CallOf<Table[Key]>>>>;
 };
-type Told<Table> = {
+export type Told<Table> = {
   readonly [Key in keyof Table]: (...args: Parameters<CallOf<Table[Key]>>) => void;
 };
 

@@ -7,9 +7,15 @@ export class Deliveries<Item> {
   readonly #ready = new Set<number>();
   readonly #held = new Map<number, Item[]>();
   readonly #deliver: (recipient: number, item: Item) => void;
+  readonly #rank: (item: Item) => number;
 
-  constructor(deliver: (recipient: number, item: Item) => void) {
+  /** Of what was held, items of a lower rank go first; equal ones keep their order. */
+  constructor(
+    deliver: (recipient: number, item: Item) => void,
+    rank: (item: Item) => number = () => 0,
+  ) {
     this.#deliver = deliver;
+    this.#rank = rank;
   }
 
   isReady(recipient: number): boolean {
@@ -27,7 +33,9 @@ export class Deliveries<Item> {
     this.#ready.add(recipient);
     const held = this.#held.get(recipient) ?? [];
     this.#held.delete(recipient);
-    for (const item of held) this.#deliver(recipient, item);
+    for (const item of held.toSorted((one, other) => this.#rank(one) - this.#rank(other))) {
+      this.#deliver(recipient, item);
+    }
   }
 
   /** The recipient listens no more, for instance while its page loads again. */

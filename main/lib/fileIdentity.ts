@@ -51,12 +51,8 @@ export async function isSameDirectory(directory: DirectoryIdentity): Promise<boo
 const noLink = process.platform === 'win32' ? 0 : constants.O_NOFOLLOW;
 const noWait = process.platform === 'win32' ? 0 : constants.O_NONBLOCK;
 
-/**
- * `readFlags` open a file for reading without following a link and without waiting for the other
- * end of a pipe.
- */
-export const readFlags = constants.O_RDONLY | noLink | noWait;
-export const createFlags = constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | noLink;
+/** Opening for reading never waits for the other end of a pipe. */
+export const readFlags = constants.O_RDONLY | noWait;
 
 export interface OpenFile {
   file: FileHandle;
@@ -79,7 +75,7 @@ export async function openPlainFile(
   const seen = await lstat(path, { bigint: true });
   if (seen.isSymbolicLink()) throw new NotPlainFileError(path, 'link');
   if (!seen.isFile()) throw new NotPlainFileError(path, 'not a file');
-  const file = await open(path, readFlags);
+  const file = await open(path, readFlags | noLink);
   try {
     const status = await file.stat({ bigint: true });
     if (!status.isFile() || !isSameFile(status, seen)) {

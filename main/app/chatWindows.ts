@@ -1,0 +1,237 @@
+import { BrowserWindow, nativeTheme, type BrowserWindowConstructorOptions } from 'electron';
+import type { RendererConfig } from '../../shared/rendererConfig.ts';
+import type { AppSettings } from '../../shared/settings.ts';
+import { prepareWindowBackend, type WindowBackend } from '../agent-host/chatWindowBackends.ts';
+import { backendLeases } from '../agent-host/leases.ts';
+import { sendEvent } from '../bridge/events.ts';
+import { resetMessageBoxes } from '../bridge/messageBoxes.ts';
+import { chosenFolders, workingDirectories } from '../files/workingDirectories.ts';
+import { mainLog } from '../lib/log.ts';
+import { releaseWindowResources } from '../lib/windowResources.ts';
+import { onSettingWritten, readSettings } from '../settings/settings.ts';
+import { createBridgeWindow } from './bridgeWindow.ts';
+import { attachContextMenu } from './chatContextMenu.ts';
+import {
+  announcePageReset,
+  registerChatWindow,
+  rendererIndexUrl,
+  unregisterChatWindow,
+} from './chatWindowRegistry.ts';
+import { loadRecentDirectories } from './recentDirectories.ts';
+import { fromEnvironment, rendererConfigBase } from './rendererConfigBase.ts';
+import {
+  deliverInitialMessage,
+  forgetWindowDeliveries,
+  markWindowLoading,
+} from './windowDeliveries.ts';
+import { keepBounds, storedBounds } from './windowState.ts';
+
+export interface ChatWindowOptions {
+  /** Handed to the window once it is ready. */
+  initialMessage?: string | undefined;
+  /** The user sends the initial message, not the window. */
+  initialMessageNoAutoSubmit?: boolean | undefined;
+  dir?: string | undefined;
+  resumeSessionId?: string | undefined;
+  /** Names the first screen. */
+  viewType?: string | undefined;
+  recipeDeeplink?: string | undefined;
+  recipeId?: string | undefined;
+  scheduledJobId?: string | undefined;
+  recipeParameters?: Record<string, string> | undefined;
+}
+
+const routes = new Map([
+  ['chat', '/'],
+  ['pair', '/pair'],
+  ['settings', '/settings'],
+  ['sessions', '/sessions'],
+  ['schedules', '/schedules'],
+  ['recipes', '/recipes'],
+  ['skills', '/skills'],
+  ['permission', '/permission'],
+  ['ConfigureProviders', '/configure-providers'],
+]);
+
+/** The page's address with the route that its router reads. */
+export function chatWindowUrl(options: ChatWindowOptions): string {
+  const { viewType, recipeDeeplink, recipeId, initialMessage, resumeSessionId } = options;
+  const startsChat =
+    recipeDeeplink !== undefined || recipeId !== undefined || initialMessage || resumeSessionId;
+  const route = routes.get(viewType ?? '') ?? '/';
+  const query = new URLSearchParams(resumeSessionId ? { resumeSessionId } : {});
+  return `${rendererIndexUrl}#${route === '/' && startsChat ? '/pair' : route}?${query}`;
+}
+
+function configFor(options: ChatWindowOptions, backend: WindowBackend): RendererConfig {
+  const { external, workingDir } = backend;
+  const { dir, recipeDeeplink, recipeId, recipeParameters, scheduledJobId } = options;
+  return {
+    ...rendererConfigBase(),
+    ...fromEnvironment(
+      'SECURITY_ML_MODEL_MAPPING',
+      'SECURITY_PROMPT_ENABLED_OVERRIDE',
+      'SECURITY_COMMAND_CLASSIFIER_ENABLED_OVERRIDE',
+    ),
+    NIMBREL_WORKING_DIR: workingDir,
+    NIMBREL_EXTERNAL_BACKEND: external !== null,
+    NIMBREL_EXTERNAL_BACKEND_URL: external?.url ?? '',
+    NIMBREL_EXTERNAL_BACKEND_SOURCE: external?.source ?? '',
+    ...(dir !== undefined && { REQUEST_DIR: dir }),
+    ...(recipeDeeplink !== undefined && { recipeDeeplink }),
+    ...(recipeId !== undefined && { recipeId }),
+    ...(recipeParameters !== undefined && { recipeParameters }),
+    ...(scheduledJobId !== undefined && { scheduledJobId }),
+  };
+}
+
+/** Colours of the window buttons that Windows draws over the page. */
+function titleBarOverlay({ theme, useSystemTheme }: AppSettings) {
+  const isLight = useSystemTheme ? !nativeTheme.shouldUseDarkColors : theme === 'light';
+  return { color: '#00000000', symbolColor: isLight ? '#262626' : '#e5e5e5', height: 48 };
+}
+
+const frameOptions = (settings: AppSettings): BrowserWindowConstructorOptions => {
+  if (process.platform === 'darwin') {
+    return {
+      titleBarStyle: 'hidden',
+      frame: false,
+      trafficLightPosition: { x: 20, y: 16 },
+      vibrancy: 'window',
+    };
+  }
+  const hiddenTitle = {
+    titleBarStyle: 'hidden',
+    titleBarOverlay: titleBarOverlay(settings),
+  } as const;
+  return { autoHideMenuBar: true, ...(process.platform === 'win32' && hiddenTitle) };
+};
+
+const overlayWindows = new Set<BrowserWindow>();
+
+/** On Windows the buttons over the page follow the theme, whoever changes it. */
+function refreshOverlays(): void {
+  for (const window of overlayWindows) window.setTitleBarOverlay(titleBarOverlay(readSettings()));
+}
+
+function followTheme(window: BrowserWindow): void {
+  if (process.platform !== 'win32') return;
+  if (overlayWindows.size === 0) nativeTheme.on('updated', refreshOverlays);
+  overlayWindows.add(window);
+  window.once('closed', () => {
+    overlayWindows.delete(window);
+    if (overlayWindows.size === 0) nativeTheme.off('updated', refreshOverlays);
+  });
+}
+onSettingWritten('theme', refreshOverlays);
+onSettingWritten('useSystemTheme', refreshOverlays);
+
+/**
+ * Opens a chat window with an agent of its own. Answers nothing when the program quits instead or
+ * when the window was closed before it was ready to be used.
+ */
+export async function openChatWindow(
+  options: ChatWindowOptions = {},
+): Promise<BrowserWindow | undefined> {
+  const settings = readSettings();
+  const backend = await prepareWindowBackend(options, settings);
+  if (backend.next === 'quit') return undefined;
+  if (backend.next === 'run again') return await openChatWindow(options);
+
+  let window: BrowserWindow;
+  try {
+    window = createBridgeWindow(configFor(options, backend), {
+      ...frameOptions(settings),
+      ...storedBounds(),
+      minWidth: 480,
+      minHeight: 400,
+      resizable: true,
+      webPreferences: { spellcheck: settings.spellcheckEnabled },
+    });
+  } catch (error) {
+    await backendLeases.cleanupLease(backend.lease);
+    throw error;
+  }
+  const { id } = window;
+  backendLeases.attachWindow(id, backend.lease);
+  window.once('closed', () => void backendLeases.releaseWindow(id));
+  followTheme(window);
+  keepBounds(window);
+  if (process.platform !== 'darwin') {
+    window.webContents.session.setSpellCheckerLanguages(['en-US', 'en-GB']);
+  }
+  attachContextMenu(window);
+  window.once('ready-to-show', () => {
+    if (!window.isDestroyed()) window.show();
+  });
+
+  await workingDirectories.bindWindow(id, backend.workingDir);
+  if (window.isDestroyed()) {
+    workingDirectories.unbindWindow(id);
+    return undefined;
+  }
+  registerChatWindow(window);
+  followPage(window);
+  followKeys(window);
+  window.once('closed', () => forgetChatWindow(id));
+
+  const { initialMessage, initialMessageNoAutoSubmit = false } = options;
+  if (initialMessage) {
+    deliverInitialMessage(id, initialMessage, { noAutoSubmit: initialMessageNoAutoSubmit });
+  }
+  const url = chatWindowUrl(options);
+  mainLog.info('Opening URL:', url);
+  window.loadURL(url).catch((error: unknown) => {
+    mainLog.error('The page of a window could not be loaded:', error);
+  });
+  return window;
+}
+
+/** In the folder given, else in the one used last. */
+export async function openFirstWindow(dir?: string): Promise<BrowserWindow | undefined> {
+  return await openChatWindow({ dir: dir ?? (await loadRecentDirectories())[0] });
+}
+
+function followPage(window: BrowserWindow): void {
+  const { id, webContents: page } = window;
+  page.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
+    if (!isMainFrame || isSameDocument) return;
+    announcePageReset(id);
+    markWindowLoading(id);
+    resetMessageBoxes(page);
+  });
+  page.on('render-process-gone', () => {
+    announcePageReset(id);
+    markWindowLoading(id);
+    resetMessageBoxes(page);
+  });
+  page.on('destroyed', () => resetMessageBoxes(page));
+  const tellFullScreen = () => sendEvent(page, 'fullscreen-change', window.isFullScreen());
+  window.on('enter-full-screen', tellFullScreen);
+  window.on('leave-full-screen', tellFullScreen);
+}
+
+function followKeys(window: BrowserWindow): void {
+  const page = window.webContents;
+  page.on('before-input-event', (event, { type, meta, alt, key, code }) => {
+    if (type !== 'keyDown' || !meta) return;
+    if (!alt && key === 'r') window.reload();
+    else if (alt && code === 'KeyI') page.openDevTools();
+    else return;
+    event.preventDefault();
+  });
+  window.on('app-command', (event, command) => {
+    if (command !== 'browser-backward') return;
+    event.preventDefault();
+    sendEvent(page, 'mouse-back-button-clicked');
+  });
+}
+
+function forgetChatWindow(id: number): void {
+  announcePageReset(id);
+  unregisterChatWindow(id);
+  workingDirectories.unbindWindow(id);
+  chosenFolders.unbindWindow(id);
+  forgetWindowDeliveries(id);
+  releaseWindowResources(id);
+}

@@ -1,0 +1,81 @@
+import { shell, type BrowserWindow } from 'electron';
+import type { LinkOpenResult } from '../../shared/bridge.ts';
+import { showRendererMessageBox } from '../bridge/messageBoxes.ts';
+import { externalLinkTexts, type ExternalLinkTexts } from './externalLinkTexts.ts';
+
+/** Nothing with these schemes leaves the application, whoever asks. */
+const refusedLinkSchemes = new Set([
+  'file:',
+  'javascript:',
+  'data:',
+  'vbscript:',
+  'blob:',
+  'about:',
+  'chrome:',
+  'chrome-extension:',
+]);
+
+/** Opened without a question; every other scheme needs one. */
+const directLinkSchemes = new Set(
+  [
+    'http https mailto tel sms facetime facetime-audio slack discord tg telegram whatsapp skype',
+    'msteams vscode vscode-insiders vscodium jetbrains sublime atom github-mac github-windows',
+    'sourcetree cursor spotify music itmss vlc zoommtg zoomus webex meet notion obsidian bear',
+    'things omnifocus todoist evernote onenote dropbox googledrive onedrive googlechrome firefox',
+    'safari nimbrel',
+  ].flatMap((line) => line.split(' ').map((scheme) => `${scheme}:`)),
+);
+
+export function linkDialogLocale(locale = 'en'): string {
+  const tag = locale.replaceAll('_', '-');
+  if (Object.hasOwn(externalLinkTexts, tag)) return tag;
+  const lower = tag.toLowerCase();
+  if (/^zh(-|$)/.test(lower)) return /^zh-(hant|tw|hk|mo)\b/.test(lower) ? 'zh-TW' : 'zh-CN';
+  const [language = 'en'] = lower.split('-');
+  return Object.hasOwn(externalLinkTexts, language) ? language : 'en';
+}
+
+/** Whether a link may be opened, or what has to be asked first. */
+export function judgeLink(link: unknown): 'refuse' | 'open' | { ask: string } {
+  const url = typeof link === 'string' ? URL.parse(link) : null;
+  if (!url || refusedLinkSchemes.has(url.protocol)) return 'refuse';
+  return directLinkSchemes.has(url.protocol) ? 'open' : { ask: url.protocol };
+}
+
+async function confirmLink(
+  url: string,
+  protocol: string,
+  texts: ExternalLinkTexts,
+  window: BrowserWindow | undefined,
+): Promise<boolean> {
+  const { response } = await showRendererMessageBox(
+    {
+      type: 'warning',
+      title: texts.title,
+      // As functions, for a `$` in a link has a meaning in a replacement text.
+      message: texts.message.replace('{protocol}', () => protocol),
+      detail: texts.detail.replace('{href}', () => url),
+      buttons: [texts.cancel, texts.open],
+      defaultId: 0,
+      cancelId: 0,
+    },
+    window,
+  );
+  return response === 1;
+}
+
+/** Opens a link with the system's program for it, after a question if it is of an unusual kind. */
+export async function openExternalUrl(
+  url: string,
+  window?: BrowserWindow,
+  locale?: string,
+): Promise<LinkOpenResult> {
+  const judgement = judgeLink(url);
+  if (judgement === 'refuse') return 'blocked';
+  if (judgement !== 'open') {
+    const texts = externalLinkTexts[linkDialogLocale(locale)];
+    if (!texts || !(await confirmLink(url, judgement.ask, texts, window))) return 'cancelled';
+  }
+  await shell.openExternal(url);
+  return 'opened';
+}

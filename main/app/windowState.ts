@@ -1,0 +1,58 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { app, screen, type BrowserWindow, type Rectangle } from 'electron';
+import { writeFileAtomicallySync } from '../lib/atomicWrite.ts';
+
+const DEFAULT_SIZE = { width: 940, height: 800 };
+/** Moving and resizing come in long rows of events. */
+const SAVE_DELAY_MS = 500;
+
+const statePath = () => join(app.getPath('userData'), 'window-state.json');
+
+function isRectangle(value: unknown): value is Rectangle {
+  if (typeof value !== 'object' || value === null) return false;
+  return ['x', 'y', 'width', 'height'].every((key) => Number.isInteger(Reflect.get(value, key)));
+}
+
+/** At least the title bar's middle must lie on a screen that is still there. */
+function isReachable({ x, y, width }: Rectangle, screens: readonly Rectangle[]): boolean {
+  const middle = x + width / 2;
+  return screens.some(
+    (area) =>
+      middle >= area.x && middle <= area.x + area.width && y >= area.y && y < area.y + area.height,
+  );
+}
+
+/** Where a new chat window goes: to the place of the last one. */
+export function storedBounds(): Partial<Rectangle> {
+  try {
+    const bounds: unknown = JSON.parse(readFileSync(statePath(), 'utf8'));
+    const screens = screen.getAllDisplays().map(({ workArea }) => workArea);
+    if (isRectangle(bounds) && isReachable(bounds, screens)) return bounds;
+  } catch {
+    // Nothing stored yet, or nothing that can be used.
+  }
+  return DEFAULT_SIZE;
+}
+
+/** Remembers where the user puts the window. */
+export function keepBounds(window: BrowserWindow): void {
+  let timer: NodeJS.Timeout | undefined;
+  const save = () => {
+    clearTimeout(timer);
+    if (window.isDestroyed() || window.isMinimized()) return;
+    try {
+      writeFileAtomicallySync(statePath(), JSON.stringify(window.getNormalBounds()));
+    } catch (error) {
+      console.warn('The window position could not be stored:', error);
+    }
+  };
+  const saveSoon = () => {
+    clearTimeout(timer);
+    timer = setTimeout(save, SAVE_DELAY_MS);
+  };
+  window.on('resize', saveSoon);
+  window.on('move', saveSoon);
+  window.on('close', save);
+  window.on('closed', () => clearTimeout(timer));
+}

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import { readLink } from './links.ts';
+
+const recipe = (recipeDeeplink: string, rest: object = {}) => ({
+  kind: 'recipe',
+  payload: { recipeDeeplink, recipeParameters: {}, ...rest },
+});
+
+test.each([
+  ['orvane://new-session?prompt=a%20b+c', { kind: 'new session', prompt: 'a b c' }],
+  ['orvane://new-session', { kind: 'new session' }],
+  ['orvane://resume/2026%2F1', { kind: 'resume', sessionId: '2026/1' }],
+  ['orvane://resume/', { kind: 'resume' }],
+  ['orvane://resume/%E0%A4%A', { kind: 'resume' }],
+  ['orvane://recipe?config=a+b/c==', recipe('a+b/c==')],
+  ['orvane://bot?config=a%2Bb%3D', recipe('a+b=')],
+  ['orvane://recipe?config=%ZZ+', { kind: 'recipe' }],
+  ['orvane://recipe?name=x', { kind: 'recipe' }],
+  [
+    'orvane://recipe?config=abc&topic=one%20two+three&flag&scheduledJob=job-1',
+    recipe('abc', { recipeParameters: { topic: 'one two+three' }, scheduledJobId: 'job-1' }),
+  ],
+  ['orvane://extension?cmd=npx', { kind: 'extension' }],
+  ['orvane://elsewhere', { kind: 'other' }],
+  ['orvane://[', undefined],
+])('%s', (link, expected) => {
+  expect(readLink(link)).toEqual(expected);
+});

@@ -1,0 +1,146 @@
+import { stat } from 'node:fs/promises';
+import { basename, dirname } from 'node:path';
+import { app, BrowserWindow, Notification } from 'electron';
+import type { StartRecipePayload } from '../../shared/bridge.ts';
+import { bringForward } from '../app/appWindows.ts';
+import { chatWindows, isChatWindow } from '../app/chatWindowRegistry.ts';
+import { openChatWindow, openFirstWindow } from '../app/chatWindows.ts';
+import { addRecentDirectory, loadRecentDirectories } from '../app/recentDirectories.ts';
+import { deliverExtensionLink, deliverRecipe } from '../app/windowDeliveries.ts';
+import { errorMessage } from '../lib/errorTexts.ts';
+import { mainLog } from '../lib/log.ts';
+import { describeLink } from '../lib/masking.ts';
+import { findLinkArgument, readLink } from './links.ts';
+
+let launchedByDeepLink = false;
+
+/** A link has opened the first window, or is about to. */
+export const isLaunchedByDeepLink = () => launchedByDeepLink;
+
+const defaultDirectory = async () => (await loadRecentDirectories())[0];
+
+function focusWindow(window: BrowserWindow): void {
+  if (window.isMinimized()) window.restore();
+  window.focus();
+}
+
+async function openRecipe(payload: StartRecipePayload | undefined): Promise<void> {
+  const focused = BrowserWindow.getFocusedWindow();
+  const target = focused && isChatWindow(focused) ? focused : chatWindows()[0];
+  if (target) {
+    focusWindow(target);
+    if (payload) deliverRecipe(target.id, payload);
+    return;
+  }
+  launchedByDeepLink = true;
+  await openChatWindow({ dir: await defaultDirectory(), ...payload });
+}
+
+/** Everything that is no chat of its own: the first chat window comes forward. */
+async function openInFirstWindow(link: string, isExtension: boolean): Promise<void> {
+  const existing = chatWindows()[0];
+  if (existing) focusWindow(existing);
+  else launchedByDeepLink = true;
+  const window = existing ?? (await openChatWindow({ dir: await defaultDirectory() }));
+  if (window && isExtension) deliverExtensionLink(window.id, link);
+}
+
+/** Does what a link asks for, once the platform is ready. A text that is no link does nothing. */
+export async function handleDeepLink(link: string): Promise<void> {
+  const request = readLink(link);
+  if (!request) return;
+  await app.whenReady();
+  if (request.kind === 'new session') {
+    launchedByDeepLink = true;
+    const { prompt } = request;
+    await openChatWindow({
+      dir: await defaultDirectory(),
+      initialMessage: prompt,
+      initialMessageNoAutoSubmit: prompt !== undefined,
+    });
+  } else if (request.kind === 'resume') {
+    if (!request.sessionId) {
+      mainLog.warn('[Main] Ignoring orvane://resume URL without a session id');
+      return;
+    }
+    launchedByDeepLink = true;
+    await openChatWindow({ dir: await defaultDirectory(), resumeSessionId: request.sessionId });
+  } else if (request.kind === 'recipe') {
+    await openRecipe(request.payload);
+  } else {
+    await openInFirstWindow(link, request.kind === 'extension');
+  }
+}
+
+/**
+ * The link that the program was started with. The program always ends up with a window: when the
+ * link opens none, the first one opens as if there had been no link.
+ */
+export async function openStartupLink(link: string, directory: string | undefined): Promise<void> {
+  if (!URL.canParse(link)) {
+    mainLog.warn('[Main] Ignoring invalid startup protocol URL:', describeLink(link));
+    return;
+  }
+  launchedByDeepLink = true;
+  await app.whenReady();
+  try {
+    await handleDeepLink(link);
+  } catch (error) {
+    mainLog.error('[Main] Failed to handle startup protocol URL:', errorMessage(error));
+  }
+  if (BrowserWindow.getAllWindows().length === 0) await openFirstWindow(directory);
+}
+
+/** Another start of the program has handed over its arguments and ended. */
+export async function handleSecondStart(
+  args: readonly string[],
+  isStarting: () => boolean,
+): Promise<void> {
+  const link = findLinkArgument(args);
+  if (link !== undefined) {
+    try {
+      await handleDeepLink(link);
+    } catch (error) {
+      mainLog.error('[Main] Failed to open link:', errorMessage(error));
+    }
+    return;
+  }
+  const [first] = chatWindows();
+  if (first) {
+    bringForward(first);
+  } else if (!isStarting()) {
+    await app.whenReady();
+    await openChatWindow({ dir: await defaultDirectory() });
+  }
+}
+
+/** The system hands over a link; on Windows it comes as an argument of a start instead. */
+export async function handleOpenedUrl(link: string): Promise<void> {
+  if (process.platform === 'win32' || !URL.canParse(link)) return;
+  mainLog.info('[Main] Received open-url event:', describeLink(link));
+  try {
+    await handleDeepLink(link);
+  } catch (error) {
+    mainLog.error('[Main] Failed to open link:', errorMessage(error));
+  }
+}
+
+/** Opens a chat in the folder that the system hands over, or in a file's folder. */
+export async function openFromPath(path: unknown): Promise<void> {
+  if (typeof path !== 'string' || !path) return;
+  launchedByDeepLink = true;
+  await app.whenReady();
+  try {
+    const folder = (await stat(path)).isFile() ? dirname(path) : path;
+    await addRecentDirectory(folder);
+    const window = await openChatWindow({ dir: folder });
+    if (!window) return;
+    bringForward(window);
+    window.moveTop();
+  } catch (error) {
+    mainLog.error('Failed to handle file open:', errorMessage(error));
+    const body = `Could not open directory: ${basename(path)}`;
+    new Notification({ title: 'Orvane', body }).show();
+    if (BrowserWindow.getAllWindows().length === 0) await openFirstWindow();
+  }
+}

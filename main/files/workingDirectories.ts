@@ -1,0 +1,171 @@
+import { lstat, open } from 'node:fs/promises';
+import { extname, isAbsolute, join, resolve } from 'node:path';
+import type { FileReadResult } from '../../shared/files.ts';
+import { writeFileAtomically } from '../lib/atomicWrite.ts';
+import {
+  findDirectoryIdentity,
+  isSameDirectory,
+  NotPlainFileError,
+  openPlainFile,
+  readFlags,
+  type DirectoryIdentity,
+} from '../lib/fileIdentity.ts';
+
+/** The folder a window was given, as it was at that moment. */
+export type DirectoryBinding =
+  | ({ status: 'ready' } & DirectoryIdentity)
+  | { status: 'missing' | 'error'; path: string };
+
+const HINTS_NAME = '.nimbrelhints';
+const folderChanged = 'The working directory changed after it was authorized';
+
+const found = (filePath: string, file: string): FileReadResult => ({
+  file,
+  filePath,
+  error: null,
+  found: true,
+});
+const notFound = (filePath: string): FileReadResult => ({
+  file: '',
+  filePath,
+  error: null,
+  found: false,
+});
+const failed = (filePath: string, error: string): FileReadResult => ({
+  file: '',
+  filePath,
+  error,
+  found: false,
+});
+
+const isMissing = (error: unknown) =>
+  error instanceof Error && 'code' in error && error.code === 'ENOENT';
+
+async function bindDirectory(path: string): Promise<DirectoryBinding> {
+  const absolute = resolve(path);
+  try {
+    const identity = await findDirectoryIdentity(absolute);
+    return identity ? { status: 'ready', ...identity } : { status: 'error', path: absolute };
+  } catch (error) {
+    return { status: isMissing(error) ? 'missing' : 'error', path: absolute };
+  }
+}
+
+/** The folder is still the very one that was bound, not another of the same name. */
+export async function bindingMatchesDirectory(binding: DirectoryBinding): Promise<boolean> {
+  return binding.status === 'ready' && (await isSameDirectory(binding));
+}
+
+/** Knows which folder each window may use. */
+export class WorkingDirectoryBinder {
+  readonly #bindings = new Map<number, DirectoryBinding>();
+
+  async bindWindow(windowId: number, path: string): Promise<void> {
+    this.#bindings.set(windowId, await bindDirectory(path));
+  }
+
+  unbindWindow(windowId: number): void {
+    this.#bindings.delete(windowId);
+  }
+
+  bindingForWindow(windowId: number): DirectoryBinding {
+    const binding = this.#bindings.get(windowId);
+    if (!binding) throw new Error(`This window is not authorized to access ${HINTS_NAME}`);
+    return binding;
+  }
+
+  /** The window's folder, provided that `root`, when given, names it and that it is unchanged. */
+  async authorizedRoot(windowId: number, root?: unknown): Promise<string | null> {
+    const binding = this.#bindings.get(windowId);
+    if (binding?.status !== 'ready') return null;
+    if (root !== undefined && root !== null) {
+      if (typeof root !== 'string' || !isAbsolute(root)) return null;
+      if (resolve(root) !== binding.path) return null;
+    }
+    return (await bindingMatchesDirectory(binding)) ? binding.path : null;
+  }
+
+  /** The user's standing instructions for the agent in the window's folder. */
+  async readNimbrelhints(windowId: number): Promise<FileReadResult> {
+    const binding = this.bindingForWindow(windowId);
+    const path = join(binding.path, HINTS_NAME);
+    if (binding.status !== 'ready') {
+      const isOnlyMissing = binding.status === 'missing';
+      return isOnlyMissing
+        ? notFound(path)
+        : failed(path, 'Unable to resolve the working directory');
+    }
+    if (!(await isSameDirectory(binding))) return failed(path, folderChanged);
+    try {
+      const { file } = await openPlainFile(path, { allowHardLinks: true });
+      try {
+        // Looked at again, for the folder may have been exchanged before the file was opened.
+        if (!(await isSameDirectory(binding))) return failed(path, folderChanged);
+        return found(path, await file.readFile('utf8'));
+      } finally {
+        await file.close();
+      }
+    } catch (error) {
+      if (isMissing(error)) return notFound(path);
+      return failed(path, describeHintsFailure(error));
+    }
+  }
+
+  /** Replaces the instructions as a whole; false when they cannot or must not be written. */
+  async writeNimbrelhints(windowId: number, text: unknown): Promise<boolean> {
+    const binding = this.bindingForWindow(windowId);
+    if (typeof text !== 'string' || !(await bindingMatchesDirectory(binding))) return false;
+    const path = join(binding.path, HINTS_NAME);
+    try {
+      const mode = await findWritableMode(path);
+      await writeFileAtomically(path, text, { mode });
+      return await bindingMatchesDirectory(binding);
+    } catch {
+      return false;
+    }
+  }
+}
+
+function describeHintsFailure(error: unknown): string {
+  if (!(error instanceof NotPlainFileError)) return `Unable to read ${HINTS_NAME}`;
+  if (error.reason === 'link') return `Refusing to read a symbolic link as ${HINTS_NAME}`;
+  if (error.reason === 'not a file') return `${HINTS_NAME} is not a regular file`;
+  return `${HINTS_NAME} changed while it was being opened`;
+}
+
+/** The permission bits of an existing file, which the new one keeps; a link throws. */
+async function findWritableMode(path: string): Promise<number | undefined> {
+  try {
+    const status = await lstat(path);
+    if (!status.isFile()) throw new NotPlainFileError(path, 'not a file');
+    return status.mode & 0o777;
+  } catch (error) {
+    if (isMissing(error)) return undefined;
+    throw error;
+  }
+}
+
+/** The folders that the windows work in. */
+export const workingDirectories = new WorkingDirectoryBinder();
+/** The folders that users picked in a window beside the one it works in. */
+export const chosenFolders = new WorkingDirectoryBinder();
+
+/** Reads a recipe that the user picked. */
+export async function readRecipeFile(path: string): Promise<FileReadResult> {
+  if (!['.yaml', '.yml'].includes(extname(path).toLowerCase())) {
+    return failed(path, 'The selected recipe must be a YAML file');
+  }
+  try {
+    const file = await open(path, readFlags);
+    try {
+      if (!(await file.stat()).isFile()) {
+        return failed(path, 'The selected recipe is not a regular file');
+      }
+      return found(path, await file.readFile('utf8'));
+    } finally {
+      await file.close();
+    }
+  } catch (error) {
+    return isMissing(error) ? notFound(path) : failed(path, 'Unable to read the selected recipe');
+  }
+}
