@@ -1,42 +1,51 @@
 import { extensionName } from '../config/records.ts';
 import type { ConfigStore, ExtensionRecord, OpenExtension, ToolSource } from '../seams.ts';
 import { openDeveloper } from './developer/developer.ts';
+import { openMemory } from './memory/memory.ts';
 import { ownToolSource } from './ownTools.ts';
+import { openTodo } from './todo.ts';
 
 /** Connects extensions; secrets that their records name come from `config`. */
 export function extensionOpener(config: ConfigStore): OpenExtension {
-  return async (record, session, signal) => {
+  return async (record, { workingDir }, signal) => {
     signal.throwIfAborted();
-    const source = await open(record, config, session, signal);
+    const source = isOwn(record)
+      ? openOwn(record, workingDir)
+      : await openServer(record, workingDir, config, signal);
     return withAvailableTools(source, record);
   };
 }
 
-function open(
-  record: ExtensionRecord,
-  _config: ConfigStore,
-  _session: { sessionId: string; workingDir: string },
-  _signal: AbortSignal,
-): Promise<ToolSource> {
-  switch (record.type) {
-    case 'builtin':
-    case 'platform':
-      return Promise.resolve(openOwn(record));
-    default:
-      return Promise.reject(new Error(`Unsupported extension type: ${record.type}`));
-  }
+function isOwn({ type }: ExtensionRecord): boolean {
+  return type === 'builtin' || type === 'platform';
 }
 
-function openOwn(record: ExtensionRecord): ToolSource {
+function openOwn(record: ExtensionRecord, workingDir: string): ToolSource {
   const name = extensionName(record);
   const timeout = typeof record['timeout'] === 'number' ? record['timeout'] : undefined;
   switch (name) {
     case 'developer':
       return openDeveloper(timeout);
+    case 'memory':
+      return openMemory(workingDir);
+    case 'todo':
+      return openTodo();
     default:
       // The window enables some that this version does not have yet.
       return ownToolSource(name, []);
   }
+}
+
+/** The client library takes long to load, so only those who need it wait for it. */
+async function openServer(
+  record: ExtensionRecord,
+  workingDir: string,
+  config: ConfigStore,
+  signal: AbortSignal,
+): Promise<ToolSource> {
+  const { describeServer } = await import('./mcp/connection.ts');
+  const { openMcpExtension } = await import('./mcp/mcpExtension.ts');
+  return openMcpExtension(await describeServer(record, workingDir, config), signal);
 }
 
 function withAvailableTools(source: ToolSource, record: ExtensionRecord): ToolSource {

@@ -7,7 +7,7 @@ import type { ToolCallContext, ToolOutcome } from '../../seams.ts';
 import { ownTool, text, type OwnTool } from '../ownTools.ts';
 import { CommandOutput } from './commandOutput.ts';
 import { resolvePath } from './files.ts';
-import { endGroup, groupLives, spawnGroup } from './processGroup.ts';
+import { endGroup, groupLives, spawnGroup } from '../processGroup.ts';
 
 /** How long output may still come after the command itself has ended. */
 const DRAIN_MS = 150;

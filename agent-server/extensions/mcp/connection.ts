@@ -1,0 +1,92 @@
+import type { ConfigStore, ExtensionRecord, JsonObject } from '../../seams.ts';
+import { extensionEnvironment } from '../../config/environment.ts';
+import { extensionName, isObject } from '../../config/records.ts';
+import type { Program } from './programTransport.ts';
+
+/** Where an extension is reached, in one form for all records that say so. */
+export type McpServer = {
+  name: string;
+  idleSeconds: number;
+  /** Values that no error text may show. */
+  secrets: string[];
+} & (
+  | { program: Program }
+  | { url: URL; headers: Record<string, string>; signIn: ClientSignIn | undefined }
+);
+
+export interface ClientSignIn {
+  clientId: string;
+  clientSecret: string;
+  scope?: string;
+}
+
+const DEFAULT_IDLE_SECONDS = 300;
+
+/** Reads an `mcp` record, or the `stdio` and `streamable_http` records of recipes. */
+export async function describeServer(
+  record: ExtensionRecord,
+  workingDir: string,
+  config: ConfigStore,
+): Promise<McpServer> {
+  const server = isObject(record['server']) ? record['server'] : record;
+  const envKeys = texts(record['envKeys'] ?? record['env_keys']);
+  const values = await Promise.all(envKeys.map((key) => config.secret(key)));
+  const secrets = values.filter((value) => value !== undefined && value.length >= 6);
+  const timeout = record['timeout'];
+  const common = {
+    name: extensionName(record),
+    idleSeconds: typeof timeout === 'number' && timeout > 0 ? timeout : DEFAULT_IDLE_SECONDS,
+    secrets: secrets.filter((value) => value !== undefined),
+  };
+  const command = server['command'] ?? server['cmd'];
+  if (typeof command === 'string') {
+    const env = {
+      ...(await extensionEnvironment(envKeys, config)),
+      ...pairs(server['env'] ?? server['envs']),
+    };
+    const cwd = typeof server['cwd'] === 'string' ? server['cwd'] : workingDir;
+    return { ...common, program: { command, args: texts(server['args']), cwd, env } };
+  }
+  const url = server['url'] ?? server['uri'];
+  if (typeof url !== 'string' || !URL.canParse(url)) {
+    throw new Error(`The extension ${common.name} has neither a command nor a valid address.`);
+  }
+  if (record['socket']) throw new Error('Extensions behind a local socket are not supported.');
+  const secretOf = new Map(envKeys.map((key, index) => [key, values[index] ?? '']));
+  const headers = Object.entries(pairs(server['headers'])).map(([name, value]) => [
+    name,
+    value.replace(/\$\{(\w+)\}/g, (whole, key: string) => secretOf.get(key) ?? whole),
+  ]);
+  const signIn = await readSignIn(record, config);
+  return { ...common, url: new URL(url), headers: Object.fromEntries(headers), signIn };
+}
+
+async function readSignIn(
+  record: JsonObject,
+  config: ConfigStore,
+): Promise<ClientSignIn | undefined> {
+  const clientId = record['clientId'] ?? record['client_id'];
+  const secretKey = record['clientSecretKey'] ?? record['client_secret_key'];
+  if (typeof clientId !== 'string' || typeof secretKey !== 'string') return undefined;
+  const clientSecret = await config.secret(secretKey);
+  if (!clientSecret) throw new Error(`The secret ${secretKey} is not set.`);
+  const scope = texts(record['scopes']).join(' ');
+  return { clientId, clientSecret, ...(scope && { scope }) };
+}
+
+function texts(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter((item) => typeof item === 'string') : [];
+}
+
+/** Both forms of named values: a map, or a list of names with values. */
+function pairs(value: unknown): Record<string, string> {
+  const entries = Array.isArray(value)
+    ? value.filter(isObject).map((item): [unknown, unknown] => [item['name'], item['value']])
+    : Object.entries(isObject(value) ? value : {});
+  return Object.fromEntries(
+    entries.filter(
+      (entry): entry is [string, string] =>
+        typeof entry[0] === 'string' && typeof entry[1] === 'string',
+    ),
+  );
+}

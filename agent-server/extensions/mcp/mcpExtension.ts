@@ -1,0 +1,226 @@
+import type { CallToolResult, Client, Tool, Transport } from '@modelcontextprotocol/client';
+import { isObject } from '../../config/records.ts';
+import type {
+  JsonObject,
+  ToolCallContext,
+  ToolDefinition,
+  ToolOutcome,
+  ToolSource,
+} from '../../seams.ts';
+import { failure, messageOf } from '../ownTools.ts';
+import type { McpServer } from './connection.ts';
+import { ProgramTransport } from './programTransport.ts';
+import { SilenceLimit } from './silenceLimit.ts';
+
+/** The library has a limit of its own; ours starts anew with each sign of life. */
+const NO_LIMIT_MS = 2 ** 31 - 1;
+
+interface RunningCall {
+  context: ToolCallContext;
+  silence: SilenceLimit;
+}
+
+/** Connects an extension that speaks the Model Context Protocol. */
+export async function openMcpExtension(
+  server: McpServer,
+  signal: AbortSignal,
+): Promise<ToolSource> {
+  const extension = new McpExtension(server);
+  try {
+    await extension.connect(signal);
+    return extension.source();
+  } catch (error) {
+    await extension.close();
+    throw error;
+  }
+}
+
+class McpExtension {
+  readonly #server: McpServer;
+  /** In the order they began. */
+  readonly #calls = new Set<RunningCall>();
+  #tools: ToolDefinition[] = [];
+  #client: Promise<Client> | undefined;
+
+  constructor(server: McpServer) {
+    this.#server = server;
+  }
+
+  source(): ToolSource {
+    return {
+      tools: () => this.#tools,
+      instructions: async () => (await this.connect()).getInstructions() ?? '',
+      call: (name, input, context) => this.#call(name, input, context),
+      readResource: async (uri) => {
+        const client = await this.connect();
+        return { ...(await client.readResource({ uri })) };
+      },
+      close: () => this.close(),
+    };
+  }
+
+  /** Connects once, and again after the other side has gone. */
+  connect(signal?: AbortSignal): Promise<Client> {
+    this.#client ??= this.#open(signal).catch((error: unknown) => {
+      this.#client = undefined;
+      throw error;
+    });
+    return this.#client;
+  }
+
+  async close(): Promise<void> {
+    const client = await this.#client?.catch(() => undefined);
+    this.#client = undefined;
+    await client?.close();
+  }
+
+  async #open(signal: AbortSignal | undefined): Promise<Client> {
+    const { Client } = await import('@modelcontextprotocol/client');
+    const client = new Client(
+      { name: 'nimbrel', version: '1.0.0' },
+      {
+        capabilities: { elicitation: { form: {} } },
+        logger: {},
+        listChanged: {
+          tools: { onChanged: (_, tools) => tools && this.#setTools(tools) },
+        },
+      },
+    );
+    client.setNotificationHandler('notifications/message', ({ params }) => {
+      const { level, logger, data } = params;
+      const call = this.#lastCall();
+      call?.silence.broken();
+      const message = { level, ...(logger !== undefined && { logger }), data };
+      call?.context.notify({ type: 'message', params: message });
+    });
+    client.setRequestHandler('elicitation/create', ({ params }) => this.#ask(params));
+    const transport = await openTransport(this.#server);
+    try {
+      await client.connect(transport, { ...(signal && { signal }), timeout: this.#limitMs() });
+      const abilities = client.getServerCapabilities();
+      if (abilities?.logging) await client.setLoggingLevel('info').catch(() => undefined);
+      if (abilities?.tools) this.#setTools((await client.listTools()).tools);
+    } catch (error) {
+      await client.close().catch(() => undefined);
+      await transport.close();
+      throw new Error(this.#explain(error, transport), { cause: error });
+    }
+    client.onclose = () => {
+      this.#client = undefined;
+    };
+    return client;
+  }
+
+  #limitMs(): number {
+    return this.#server.idleSeconds * 1000;
+  }
+
+  #lastCall(): RunningCall | undefined {
+    return [...this.#calls].at(-1);
+  }
+
+  #setTools(tools: readonly Tool[]): void {
+    this.#tools = tools.map((tool) => toDefinition(this.#server.name, tool));
+  }
+
+  async #ask(params: JsonObject) {
+    const call = this.#lastCall();
+    const { message, requestedSchema: schema } = params;
+    if (!call?.context.askForm || !isObject(schema) || typeof message !== 'string') {
+      return { action: 'cancel' as const };
+    }
+    call.silence.hold();
+    try {
+      const answer = await call.context.askForm(message, schema, this.#server.name);
+      if (!answer) return { action: 'cancel' as const };
+      return { action: 'accept' as const, content: formValues(answer) };
+    } finally {
+      call.silence.release();
+    }
+  }
+
+  async #call(name: string, input: JsonObject, context: ToolCallContext): Promise<ToolOutcome> {
+    const silence = new SilenceLimit(this.#limitMs());
+    const call: RunningCall = { context, silence };
+    this.#calls.add(call);
+    try {
+      const client = await this.connect(context.signal);
+      const tool = name.slice(this.#server.name.length + 2);
+      const result = await client.callTool(
+        { name: tool, arguments: input },
+        {
+          signal: AbortSignal.any([context.signal, silence.signal]),
+          timeout: NO_LIMIT_MS,
+          onprogress(progress) {
+            silence.broken();
+            const params = { progressToken: name, ...progress };
+            context.notify({ type: 'progress', params });
+          },
+        },
+      );
+      return toOutcome(result);
+    } catch (error) {
+      if (silence.signal.aborted) {
+        return failure(`${this.#server.name} gave no sign for ${this.#server.idleSeconds} s.`);
+      }
+      return failure(this.#explain(error));
+    } finally {
+      silence.end();
+      this.#calls.delete(call);
+    }
+  }
+
+  /** The other side's own words, without the secrets it was given. */
+  #explain(error: unknown, transport?: Transport): string {
+    const output = transport instanceof ProgramTransport ? transport.errorOutput.trim() : '';
+    const text = [messageOf(error), output].filter(Boolean).join('\n');
+    return this.#server.secrets.reduce((shown, secret) => shown.replaceAll(secret, '•••'), text);
+  }
+}
+
+async function openTransport(server: McpServer): Promise<Transport> {
+  if ('program' in server) return new ProgramTransport(server.program);
+  const { ClientCredentialsProvider, StreamableHTTPClientTransport } =
+    await import('@modelcontextprotocol/client');
+  return new StreamableHTTPClientTransport(server.url, {
+    requestInit: { headers: server.headers },
+    ...(server.signIn && { authProvider: new ClientCredentialsProvider(server.signIn) }),
+  });
+}
+
+function toDefinition(extension: string, tool: Tool): ToolDefinition {
+  const ui = tool._meta?.['ui'];
+  const appResource = isObject(ui) ? ui['resourceUri'] : undefined;
+  return {
+    name: `${extension}__${tool.name}`,
+    description: tool.description ?? '',
+    inputSchema: tool.inputSchema,
+    readOnly: tool.annotations?.readOnlyHint === true,
+    ...(typeof appResource === 'string' && { appResource }),
+  };
+}
+
+function toOutcome(result: CallToolResult): ToolOutcome {
+  const { content, structuredContent, isError, _meta } = result;
+  return {
+    content: content.map((item) => ({ type: 'content', content: { ...item } })),
+    failed: isError === true,
+    ...(isObject(structuredContent) && { structured: structuredContent }),
+    ...(_meta && { meta: _meta }),
+  };
+}
+
+type FormValue = string | number | boolean | string[];
+
+/** Forms are flat; anything else in an answer is no answer to them. */
+function formValues(answer: JsonObject): Record<string, FormValue> {
+  const entries = Object.entries(answer);
+  return Object.fromEntries(
+    entries.filter((entry): entry is [string, FormValue] => isFormValue(entry[1])),
+  );
+}
+
+function isFormValue(value: unknown): value is FormValue {
+  if (Array.isArray(value)) return value.every((item) => typeof item === 'string');
+  return ['string', 'number', 'boolean'].includes(typeof value);
+}

@@ -1,0 +1,98 @@
+import type { ChildProcessWithoutNullStreams } from 'node:child_process';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { JSONRPCMessage, Transport } from '@modelcontextprotocol/client';
+import spawn from 'cross-spawn';
+import { endGroup } from '../processGroup.ts';
+
+export interface Program {
+  command: string;
+  args: readonly string[];
+  cwd: string;
+  env: Record<string, string>;
+}
+
+const MESSAGE_LIMIT = 64 * 1024 * 1024;
+const ERROR_OUTPUT_LIMIT = 2_000;
+/** How long a program may take to end once its input has. */
+const END_GRACE_MS = 500;
+
+/** Talks to a program over its standard streams and ends it with all that it started. */
+export class ProgramTransport implements Transport {
+  onclose?: () => void;
+  onerror?: (error: Error) => void;
+  onmessage?: (message: JSONRPCMessage) => void;
+  /** The end of what the program wrote as errors. */
+  errorOutput = '';
+  readonly #program: Program;
+  #child: ChildProcessWithoutNullStreams | undefined;
+
+  constructor(program: Program) {
+    this.#program = program;
+  }
+
+  start(): Promise<void> {
+    const { command, args, cwd, env } = this.#program;
+    const detached = process.platform !== 'win32';
+    const options = { cwd, env, detached, windowsHide: true, stdio: 'pipe' } as const;
+    const child = spawn(command, args, options) as ChildProcessWithoutNullStreams;
+    this.#child = child;
+    this.#listen(child);
+    return new Promise((resolve, reject) => {
+      child.once('spawn', resolve);
+      child.once('error', reject);
+    });
+  }
+
+  #listen(child: ChildProcessWithoutNullStreams): void {
+    child.on('error', (error) => this.onerror?.(error));
+    // A program that ended while it was written to is noticed by its exit.
+    child.stdin.on('error', () => undefined);
+    child.stderr.setEncoding('utf8').on('data', (text: string) => {
+      this.errorOutput = (this.errorOutput + text).slice(-ERROR_OUTPUT_LIMIT);
+    });
+    let pieces: string[] = [];
+    let length = 0;
+    child.stdout.setEncoding('utf8').on('data', (text: string) => {
+      const lines = text.split('\n');
+      const rest = lines.pop() ?? '';
+      for (const line of lines) {
+        this.#receive([...pieces, line].join(''));
+        pieces = [];
+        length = 0;
+      }
+      pieces.push(rest);
+      length += rest.length;
+      if (length > MESSAGE_LIMIT) void this.close();
+    });
+    child.once('exit', () => this.onclose?.());
+  }
+
+  #receive(line: string): void {
+    if (!line.trimStart().startsWith('{')) return;
+    try {
+      this.onmessage?.(JSON.parse(line) as JSONRPCMessage);
+    } catch (error) {
+      this.onerror?.(error instanceof Error ? error : new Error(String(error)));
+    }
+  }
+
+  send(message: JSONRPCMessage): Promise<void> {
+    const stdin = this.#child?.stdin;
+    if (!stdin?.writable) return Promise.reject(new Error('The program has ended.'));
+    return new Promise((resolve) => {
+      stdin.write(`${JSON.stringify(message)}\n`, () => resolve());
+    });
+  }
+
+  async close(): Promise<void> {
+    const child = this.#child;
+    this.#child = undefined;
+    if (child?.pid === undefined) return;
+    const ended = new Promise((resolve) => child.once('exit', resolve));
+    child.stdin.end();
+    if (child.exitCode === null && child.signalCode === null) {
+      await Promise.race([ended, sleep(END_GRACE_MS)]);
+    }
+    await endGroup(child);
+  }
+}

@@ -1,0 +1,91 @@
+import { z } from 'zod';
+import type { ToolSource } from '../../seams.ts';
+import { ownTool, ownToolSource, success, text } from '../ownTools.ts';
+import {
+  addMemory,
+  listMemories,
+  personalMemoryFolder,
+  projectMemoryFolder,
+  removeMemory,
+  type Memory,
+} from './memoryFiles.ts';
+
+/** What of the memories goes into every conversation; the rest is there to be recalled. */
+const PROMPT_LIMIT = 8_000;
+
+const category = z.string().min(1).describe('A short name, such as "preferences"');
+const scope = z
+  .enum(['personal', 'project'])
+  .default('personal')
+  .describe('"personal" holds everywhere, "project" only in the working folder');
+
+/** Lasting facts and preferences, kept as plain text files that the user can edit. */
+export function openMemory(workingDir: string): ToolSource {
+  const tools = [
+    ownTool({
+      name: 'remember',
+      description: 'Remember one fact or preference for later conversations, in one sentence.',
+      input: z.object({ category, content: z.string().min(1), scope }),
+      readOnly: false,
+      async run({ category, content, scope }, context) {
+        const folder = await folderOf(scope, context.workingDir);
+        const added = await addMemory(folder, { category, content });
+        return success(text(added ? 'Remembered.' : 'This is already remembered.'));
+      },
+    }),
+    ownTool({
+      name: 'recall',
+      description: 'Read what is remembered, all of it or one category.',
+      input: z.object({ category: category.optional() }),
+      readOnly: true,
+      async run({ category }, context) {
+        const memories = await allMemories(context.workingDir);
+        const wanted = memories.filter((memory) => !category || memory.category === category);
+        return success(text(describe(wanted) || 'Nothing is remembered.'));
+      },
+    }),
+    ownTool({
+      name: 'forget',
+      description: 'Forget one remembered sentence, or a whole category.',
+      input: z.object({
+        category,
+        content: z.string().min(1).optional().describe('The sentence; all when left out'),
+        scope,
+      }),
+      readOnly: false,
+      async run({ category, content, scope }, context) {
+        const folder = await folderOf(scope, context.workingDir);
+        const removed = await removeMemory(folder, category, content);
+        return success(text(removed ? 'Forgotten.' : 'Nothing like this is remembered.'));
+      },
+    }),
+  ];
+  return ownToolSource('memory', tools, {
+    async instructions() {
+      const known = describe(await allMemories(workingDir));
+      const rule =
+        'When the user tells a lasting preference or fact about themselves or this project, ' +
+        'remember it with `memory__remember`. Never store passwords or keys.';
+      return known ? `${rule}\n\nRemembered so far:\n${known.slice(0, PROMPT_LIMIT)}` : rule;
+    },
+  });
+}
+
+function folderOf(scope: 'personal' | 'project', workingDir: string): Promise<string> {
+  return scope === 'project'
+    ? projectMemoryFolder(workingDir)
+    : Promise.resolve(personalMemoryFolder());
+}
+
+async function allMemories(workingDir: string): Promise<Memory[]> {
+  const project = await projectMemoryFolder(workingDir).catch(() => undefined);
+  const folders = [personalMemoryFolder(), ...(project === undefined ? [] : [project])];
+  return (await Promise.all(folders.map(listMemories))).flat();
+}
+
+function describe(memories: readonly Memory[]): string {
+  return memories
+    .filter(({ content }) => content !== '')
+    .map(({ category, content }) => `[${category}]\n${content}`)
+    .join('\n\n');
+}
