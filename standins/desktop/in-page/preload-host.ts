@@ -1,0 +1,193 @@
+import type {
+  createInbox as CreateInbox,
+  createMessageFormat as CreateMessageFormat,
+} from '../message-format.ts';
+import type { reportPageEvents as ReportPageEvents } from './page-events.ts';
+import type { linkWorlds as LinkWorlds } from './world-link.ts';
+
+export interface PreloadOptions {
+  linkName: string;
+  /** The function that hands a text to the core; only the preload's world has it. */
+  binding: string;
+  /** Where this window's long and synchronous messages go. */
+  address: string;
+  platform: string;
+  arch: string;
+  argv: readonly string[];
+}
+
+type Preload = (require: unknown, process: unknown, module: unknown, exports: unknown) => void;
+
+/** What the core's side calls in this world. */
+export interface PreloadReceiver {
+  receive(number: number, text: string): void;
+  receiveLong(number: number, id: string): void;
+}
+
+/**
+ * Runs a window's preload in a world of its own and serves it the module `electron`. It runs from
+ * its source text: it must not use anything from outside its own body.
+ */
+export function preloadHost(
+  linkWorlds: typeof LinkWorlds,
+  createMessageFormat: typeof CreateMessageFormat,
+  createInbox: typeof CreateInbox,
+  reportPageEvents: typeof ReportPageEvents,
+  options: PreloadOptions,
+  preload?: Preload,
+): void {
+  if (window !== window.top) return;
+  type Listener = (...args: any[]) => void;
+
+  const format = createMessageFormat();
+  const sendText: (text: string) => void = Reflect.get(globalThis, options.binding);
+  const pageId = String(Math.random()).slice(2);
+  const answers = new Map<number, PromiseWithResolvers<unknown>>();
+  let sentCount = 0;
+  let invokeCount = 0;
+
+  function send(message: object): void {
+    const packed = format.pack({ ...message, number: sentCount, pageId });
+    const number = sentCount++;
+    if (typeof packed === 'string') return sendText(packed);
+    fetch(`${options.address}message`, { method: 'POST', body: packed }).catch(() => {
+      sendText(format.packAsText({ kind: 'lost', number, pageId }));
+    });
+  }
+
+  function sendSync(message: object): unknown {
+    const request = new XMLHttpRequest();
+    request.open('POST', `${options.address}sync`, false);
+    request.send(format.packAsText(message));
+    return format.unpack(request.responseText);
+  }
+
+  function receive(message: any): void {
+    if (message.kind === 'event') {
+      ipcRenderer.emit(message.channel, { sender: ipcRenderer, ports: [] }, ...message.args);
+    }
+    if (message.kind !== 'answer') return;
+    const answer = answers.get(message.id);
+    answers.delete(message.id);
+    if (message.error === undefined) answer?.resolve(message.value);
+    else answer?.reject(new Error(message.error));
+  }
+
+  class IpcRenderer {
+    readonly #listeners = new Map<string, { listener: Listener; once: boolean }[]>();
+
+    send(channel: string, ...args: unknown[]): void {
+      send({ kind: 'send', channel, args });
+    }
+
+    async invoke(channel: string, ...args: unknown[]): Promise<unknown> {
+      const id = ++invokeCount;
+      send({ kind: 'invoke', id, channel, args });
+      const answer = Promise.withResolvers<unknown>();
+      answers.set(id, answer);
+      return answer.promise;
+    }
+
+    sendSync(channel: string, ...args: unknown[]): unknown {
+      return sendSync({ channel, args });
+    }
+
+    on(channel: string, listener: Listener): this {
+      return this.#add(channel, listener, false);
+    }
+
+    addListener(channel: string, listener: Listener): this {
+      return this.on(channel, listener);
+    }
+
+    once(channel: string, listener: Listener): this {
+      return this.#add(channel, listener, true);
+    }
+
+    off(channel: string, listener: Listener): this {
+      const listeners = this.#listeners.get(channel) ?? [];
+      const index = listeners.findLastIndex((known) => known.listener === listener);
+      if (index >= 0) this.#listeners.set(channel, listeners.toSpliced(index, 1));
+      return this;
+    }
+
+    removeListener(channel: string, listener: Listener): this {
+      return this.off(channel, listener);
+    }
+
+    removeAllListeners(channel?: string): this {
+      if (channel === undefined) this.#listeners.clear();
+      else this.#listeners.delete(channel);
+      return this;
+    }
+
+    emit(channel: string, ...args: unknown[]): boolean {
+      const listeners = this.#listeners.get(channel) ?? [];
+      for (const { listener, once } of listeners) {
+        if (once) this.off(channel, listener);
+        try {
+          listener(...args);
+        } catch (error) {
+          reportError(error);
+        }
+      }
+      return listeners.length > 0;
+    }
+
+    #add(channel: string, listener: Listener, once: boolean): this {
+      this.#listeners.set(channel, [...(this.#listeners.get(channel) ?? []), { listener, once }]);
+      return this;
+    }
+  }
+
+  /** Only the browser knows the path: the core is called by the pause, and fills it in. */
+  function pathOfFile(_file: File): string {
+    let path = '';
+    // oxlint-disable-next-line no-debugger
+    debugger;
+    return path;
+  }
+
+  function runPreload(run: Preload): void {
+    const page = linkWorlds(`${options.linkName}-preload`, `${options.linkName}-page`);
+    const electron = {
+      contextBridge: {
+        exposeInMainWorld: (name: string, api: unknown) => void page.remoteFunction(0)(name, api),
+      },
+      ipcRenderer,
+      webUtils: { getPathForFile: pathOfFile },
+    };
+    const require = (name: string) => {
+      if (name === 'electron') return electron;
+      throw new Error(`module not found: ${name}`);
+    };
+    const { platform, arch, argv } = options;
+    const module = { exports: {} };
+    run(require, { platform, arch, argv }, module, module.exports);
+  }
+
+  const ipcRenderer = new IpcRenderer();
+  const accept = createInbox(receive);
+  const receiver: PreloadReceiver = {
+    receive: (number, text) => accept(number, format.unpack(text)),
+    receiveLong: (number, id) => {
+      fetch(`${options.address}long/${id}`)
+        .then(async (response) => accept(number, format.unpack(await response.bytes())))
+        .catch(() => accept(number, { kind: 'lost' }));
+    },
+  };
+  Object.assign(globalThis, { desktopReceiver: receiver });
+  send({ kind: 'hello' });
+  reportPageEvents(
+    (name, detail) => send({ kind: 'notice', notice: { name, detail } }),
+    (name, detail) => {
+      try {
+        return sendSync({ notice: { name, detail } });
+      } catch {
+        // A foreign page's content-security policy may keep it from reaching the core.
+        return false;
+      }
+    },
+  );
+  if (preload) runPreload(preload);
+}

@@ -1,0 +1,133 @@
+export interface WorldLink {
+  /** The function under this number in the other world. The first one that it offers has number 0. */
+  remoteFunction(id: number): (...args: unknown[]) => unknown;
+}
+
+/**
+ * Joins the page's scripts with the preload's, which share the document but no variables: values are
+ * copied, functions become calls, of an error only the message passes. Both sides run this function
+ * from its source text, so it must not use anything from outside its own body.
+ */
+export function linkWorlds(own: string, other: string, first?: Function): WorldLink {
+  type Encoded = { kind: string; value?: any };
+
+  // The page's scripts may replace these later.
+  const Message = CustomEvent;
+  const dispatch = window.dispatchEvent.bind(window);
+  const functions: Function[] = [];
+  const numbers = new WeakMap<Function, number>();
+  const promises = new Map<number, PromiseWithResolvers<unknown>>();
+  let promiseCount = 0;
+  let answer: any;
+
+  function tell(name: string, detail: unknown) {
+    dispatch(new Message(`${other}-${name}`, { detail }));
+  }
+
+  function listen(name: string, receive: (detail: any) => void) {
+    window.addEventListener(`${own}-${name}`, (event) => {
+      event.stopImmediatePropagation();
+      if (event instanceof Message) receive(event.detail);
+    });
+  }
+
+  function messageOf(error: unknown): string {
+    return error instanceof Error ? error.message : String(error);
+  }
+
+  function numberOf(func: Function): number {
+    const known = numbers.get(func);
+    if (known !== undefined) return known;
+    const number = functions.push(func) - 1;
+    numbers.set(func, number);
+    return number;
+  }
+
+  function watch(promise: Promise<unknown>): number {
+    const number = ++promiseCount;
+    promise.then(
+      (value) => settle(number, () => ({ value: encode(value) })),
+      (error) => settle(number, () => ({ error: messageOf(error) })),
+    );
+    return number;
+  }
+
+  function settle(number: number, outcome: () => object) {
+    try {
+      tell('settle', { number, ...outcome() });
+    } catch (error) {
+      tell('settle', { number, error: messageOf(error) });
+    }
+  }
+
+  function isPlain(value: object): boolean {
+    return Object.prototype.toString.call(value) === '[object Object]';
+  }
+
+  function encode(value: unknown): Encoded {
+    if (typeof value === 'function') return { kind: 'function', value: numberOf(value) };
+    if (typeof value !== 'object' || value === null) return { kind: 'value', value };
+    if (value instanceof Promise) return { kind: 'promise', value: watch(value) };
+    if (value instanceof Error) return { kind: 'error', value: value.message };
+    if (Array.isArray(value)) return { kind: 'list', value: value.map(encode) };
+    if (!isPlain(value)) return { kind: 'value', value };
+    return {
+      kind: 'record',
+      value: Object.entries(value).map(([key, item]) => [key, encode(item)]),
+    };
+  }
+
+  function decode({ kind, value }: Encoded): unknown {
+    switch (kind) {
+      case 'function':
+        return remoteFunction(value);
+      case 'promise': {
+        const promise = Promise.withResolvers<unknown>();
+        promises.set(value, promise);
+        return promise.promise;
+      }
+      case 'error':
+        return new Error(value);
+      case 'list':
+        return value.map(decode);
+      case 'record':
+        return Object.fromEntries(
+          value.map(([key, item]: [string, Encoded]) => [key, decode(item)]),
+        );
+      default:
+        return value;
+    }
+  }
+
+  function remoteFunction(id: number) {
+    return (...args: unknown[]): unknown => {
+      // The other world has answered when `tell` returns; calls made meanwhile are answered before.
+      answer = null;
+      tell('call', { id, args: args.map(encode) });
+      const given = answer;
+      answer = null;
+      if (!given) throw new Error('An object could not be cloned.');
+      if (given.error !== undefined) throw new Error(given.error);
+      return decode(given.value);
+    };
+  }
+
+  listen('answer', (detail) => (answer = detail));
+  listen('call', (detail) => {
+    let outcome: object;
+    try {
+      outcome = { value: encode(functions[detail.id]?.(...detail.args.map(decode))) };
+    } catch (error) {
+      outcome = { error: messageOf(error) };
+    }
+    tell('answer', outcome);
+  });
+  listen('settle', ({ number, error, value }) => {
+    const promise = promises.get(number);
+    promises.delete(number);
+    if (error === undefined) promise?.resolve(decode(value));
+    else promise?.reject(new Error(error));
+  });
+  if (first) numberOf(first);
+  return { remoteFunction };
+}

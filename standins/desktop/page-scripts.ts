@@ -1,0 +1,23 @@
+import { readFileSync } from 'node:fs';
+import { type PageBridgeOptions, pageBridge } from './in-page/page-bridge.ts';
+import { reportPageEvents } from './in-page/page-events.ts';
+import { preloadHost, type PreloadOptions } from './in-page/preload-host.ts';
+import { linkWorlds } from './in-page/world-link.ts';
+import { createInbox, createMessageFormat } from './message-format.ts';
+
+/** The scripts of the layer are functions that travel to the windows as their source text. */
+function callText(func: Function, args: readonly string[]): string {
+  return `(${func.toString()})(${args.join(', ')});`;
+}
+
+export function pageScript(options: PageBridgeOptions): string {
+  return callText(pageBridge, [String(linkWorlds), JSON.stringify(options)]);
+}
+
+export function preloadScript(options: PreloadOptions, preloadPath: string | undefined): string {
+  const preload = preloadPath
+    ? [`function (require, process, module, exports) {\n${readFileSync(preloadPath, 'utf8')}\n}`]
+    : [];
+  const parts = [linkWorlds, createMessageFormat, createInbox, reportPageEvents].map(String);
+  return callText(preloadHost, [...parts, JSON.stringify(options), ...preload]);
+}

@@ -1,0 +1,123 @@
+import { randomUUID } from 'node:crypto';
+import {
+  type FSWatcher,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  watch,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+
+/** What a later start hands to the running one before it ends. */
+export interface LaterStart {
+  argv: string[];
+  workingDirectory: string;
+  additionalData: unknown;
+}
+
+/** A process id may be given again; together with its start time it names one process. */
+function identifyProcess(id: number): string | null {
+  try {
+    const status = readFileSync(`/proc/${id}/stat`, 'utf8');
+    const startTime = status.slice(status.lastIndexOf(')') + 2).split(' ')[19];
+    return `${id} ${startTime}`;
+  } catch {
+    return null;
+  }
+}
+
+function readText(path: string): string | null {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch {
+    return null;
+  }
+}
+
+/** One running program for each user-data folder. */
+export class InstanceLock {
+  readonly #lockFile: string;
+  readonly #requestFolder: string;
+  readonly #onLaterStart: (start: LaterStart) => void;
+  #watcher: FSWatcher | undefined;
+
+  constructor(userData: string, onLaterStart: (start: LaterStart) => void) {
+    this.#lockFile = join(userData, 'instance.lock');
+    this.#requestFolder = join(userData, 'instance-requests');
+    this.#onLaterStart = onLaterStart;
+    mkdirSync(this.#requestFolder, { recursive: true, mode: 0o700 });
+  }
+
+  get isHeld(): boolean {
+    return this.#watcher !== undefined;
+  }
+
+  /** Answers false after telling the running program about this start. */
+  request(additionalData: unknown): boolean {
+    if (this.isHeld) return true;
+    if (!this.#take() && !(this.#removeStaleLock() && this.#take())) {
+      this.#tellRunningInstance(additionalData);
+      return false;
+    }
+    this.#watcher = watch(this.#requestFolder, () => this.#readRequests());
+    this.#watcher.unref();
+    this.#readRequests();
+    return true;
+  }
+
+  release(): void {
+    if (!this.isHeld) return;
+    this.#watcher?.close();
+    this.#watcher = undefined;
+    rmSync(this.#lockFile, { force: true });
+  }
+
+  #take(): boolean {
+    try {
+      writeFileSync(this.#lockFile, identifyProcess(process.pid) ?? '', {
+        flag: 'wx',
+        mode: 0o600,
+      });
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  /** Of several starts that find the same dead owner only one may remove its lock. */
+  #removeStaleLock(): boolean {
+    const owner = readText(this.#lockFile);
+    if (owner === null) return true;
+    if (identifyProcess(Number.parseInt(owner, 10)) === owner) return false;
+    const claim = `${this.#lockFile}.${owner.replace(' ', '-')}`;
+    try {
+      writeFileSync(claim, '', { flag: 'wx' });
+    } catch {
+      return false;
+    }
+    if (readText(this.#lockFile) === owner) rmSync(this.#lockFile, { force: true });
+    rmSync(claim, { force: true });
+    return true;
+  }
+
+  #tellRunningInstance(additionalData: unknown): void {
+    const start = { argv: process.argv, workingDirectory: process.cwd(), additionalData };
+    const name = `${Date.now()}-${randomUUID()}`;
+    const unfinished = join(this.#requestFolder, `${name}.part`);
+    writeFileSync(unfinished, JSON.stringify(start), { mode: 0o600 });
+    renameSync(unfinished, join(this.#requestFolder, `${name}.json`));
+  }
+
+  #readRequests(): void {
+    const names = readdirSync(this.#requestFolder).filter((name) => name.endsWith('.json'));
+    for (const name of names.sort()) {
+      const path = join(this.#requestFolder, name);
+      const text = readText(path);
+      rmSync(path, { force: true });
+      if (text) this.#onLaterStart(JSON.parse(text));
+    }
+  }
+}

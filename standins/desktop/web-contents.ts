@@ -1,0 +1,510 @@
+import { randomUUID } from 'node:crypto';
+import { EventEmitter } from 'node:events';
+import type {
+  HandlerDetails,
+  LoadURLOptions,
+  Rectangle,
+  WebPreferences,
+  WindowOpenHandlerResponse,
+} from 'electron';
+import type { Page, ProtocolEvent, ProtocolSession } from './chromium-process.ts';
+import { appEvents, createEvent } from './events.ts';
+import { NativeImage } from './images.ts';
+import { PageMessages, type PageNotice } from './messages.ts';
+import { NavigationHistory } from './navigation-history.ts';
+import { pageScript, preloadScript } from './page-scripts.ts';
+import { type Session, session as sessions } from './partitions.ts';
+import { type DocumentOwner, ownFrame } from './requests.ts';
+import { schemeAddresses } from './schemes.ts';
+
+/** The preload's own world: it shares the page's document but none of its variables. */
+const PRELOAD_WORLD = 'desktop-preload';
+const BINDING = 'sendToCore';
+
+type ExceptionDetails = ProtocolEvent<'Runtime.exceptionThrown'>['exceptionDetails'];
+
+/** What the window around a page does with what happens in it. */
+export interface ContentsHost {
+  /** The answer reaches the page when it waits for one. */
+  onNotice(notice: PageNotice): unknown;
+  openWindow(url: string, answer: WindowOpenHandlerResponse): void;
+}
+
+const allContents = new Set<WebContents>();
+/** Far from the windows' numbers, so that a mix-up of the two shows. */
+let lastId = 1_000;
+
+class WebFrameMain {
+  readonly parent = null;
+  readonly name = '';
+  url = '';
+  readonly #contents: WebContents;
+
+  constructor(contents: WebContents) {
+    this.#contents = contents;
+  }
+
+  get top(): this {
+    return this;
+  }
+
+  get origin(): string {
+    return URL.parse(this.url)?.origin ?? 'null';
+  }
+
+  get detached(): boolean {
+    return this.isDestroyed();
+  }
+
+  isDestroyed(): boolean {
+    return this.#contents.isDestroyed();
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    this.#contents.send(channel, ...args);
+  }
+
+  executeJavaScript(code: string, userGesture?: boolean): Promise<unknown> {
+    return this.#contents.executeJavaScript(code, userGesture);
+  }
+}
+
+export class WebContents extends EventEmitter implements DocumentOwner {
+  readonly id = ++lastId;
+  readonly session: Session;
+  readonly mainFrame = new WebFrameMain(this);
+  readonly navigationHistory: NavigationHistory;
+  readonly #host: ContentsHost;
+  readonly #preferences: WebPreferences;
+  readonly #messages: PageMessages;
+  readonly #page: Promise<Page>;
+  readonly #forgetFrames = new Map<string, () => void>();
+  #openHandler: (details: HandlerDetails) => WindowOpenHandlerResponse = () => ({
+    action: 'allow',
+  });
+  #preloadContext: number | undefined;
+  /** The page itself asked for the document that is requested next. */
+  #isPageNavigating = false;
+  #isLoading = false;
+  #isDestroyed = false;
+  #isCrashed = false;
+  #title = '';
+  #zoomFactor = 1;
+
+  constructor(preferences: WebPreferences, host: ContentsHost) {
+    super();
+    this.#preferences = preferences;
+    this.#host = host;
+    this.session = sessions.fromPartition(preferences.partition ?? '');
+    this.#messages = new PageMessages(
+      { sender: this, senderFrame: this.mainFrame },
+      (method, number, text) => this.#callPreload(method, number, text),
+      (notice) => this.#onNotice(notice),
+    );
+    this.#page = this.#open();
+    this.navigationHistory = new NavigationHistory(this.#page);
+    this.#page.catch((error: unknown) => {
+      if (!this.#isDestroyed) console.error('A window could not be opened:', error);
+      this.#onDestroyed();
+    });
+    allContents.add(this);
+    appEvents.emit('web-contents-created', createEvent({}), this);
+  }
+
+  /** Resolves once the page exists; for the window that shows it. */
+  get page(): Promise<Page> {
+    return this.#page;
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    if (!this.#isDestroyed) this.#messages.send(channel, args);
+  }
+
+  async loadURL(url: string, options: LoadURLOptions = {}): Promise<void> {
+    const { session } = await this.#page;
+    const referrer = typeof options.httpReferrer === 'string' ? options.httpReferrer : undefined;
+    const finished = this.#waitForLoad();
+    finished.promise.catch(() => {});
+    this.#isPageNavigating = false;
+    const { errorText, loaderId } = await session.send('Page.navigate', {
+      url,
+      ...(referrer && { referrer }),
+    });
+    if (errorText) {
+      this.emit('did-fail-load', createEvent({}), -2, errorText.replace('net::', ''), url, true);
+    }
+    // A step within the document is over when the command is answered.
+    if (!loaderId) finished.stop();
+    else await finished.promise;
+  }
+
+  loadFile(path: string, options: { hash?: string; search?: string } = {}): Promise<void> {
+    const url = new URL(`file://${path}`);
+    url.hash = options.hash ?? '';
+    url.search = options.search ?? '';
+    return this.loadURL(url.href);
+  }
+
+  reload(): void {
+    this.#tell('Page.reload', {});
+  }
+
+  reloadIgnoringCache(): void {
+    this.#tell('Page.reload', { ignoreCache: true });
+  }
+
+  stop(): void {
+    this.#tell('Page.stopLoading', {});
+  }
+
+  getURL(): string {
+    return this.mainFrame.url;
+  }
+
+  getTitle(): string {
+    return this.#title;
+  }
+
+  isLoading(): boolean {
+    return this.#isLoading;
+  }
+
+  isLoadingMainFrame(): boolean {
+    return this.#isLoading;
+  }
+
+  isDestroyed(): boolean {
+    return this.#isDestroyed;
+  }
+
+  isCrashed(): boolean {
+    return this.#isCrashed;
+  }
+
+  setWindowOpenHandler(handler: (details: HandlerDetails) => WindowOpenHandlerResponse): void {
+    this.#openHandler = handler;
+  }
+
+  /** The value comes back as JSON would carry it. */
+  async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+    const { session } = await this.#page;
+    if (this.#isLoading) await this.#waitForLoad().promise.catch(() => {});
+    return evaluate(session, { expression: code, userGesture });
+  }
+
+  async executeJavaScriptInIsolatedWorld(
+    _worldId: number,
+    scripts: readonly { code: string }[],
+  ): Promise<unknown> {
+    const { session, targetId } = await this.#page;
+    const { executionContextId } = await session.send('Page.createIsolatedWorld', {
+      frameId: targetId,
+      worldName: 'desktop-isolated',
+    });
+    const expression = scripts.map(({ code }) => code).join('\n;');
+    return evaluate(session, { expression, contextId: executionContextId });
+  }
+
+  async capturePage(area?: Rectangle): Promise<NativeImage> {
+    const { session } = await this.#page;
+    const { data } = await session.send('Page.captureScreenshot', {
+      format: 'png',
+      ...(area && { clip: { ...area, scale: 1 } }),
+    });
+    return new NativeImage(Buffer.from(data, 'base64'));
+  }
+
+  focus(): void {
+    this.#tell('Page.bringToFront', {});
+  }
+
+  /** Chromium's tools are reached through the remote debugging port. */
+  openDevTools(): void {
+    console.log('The developer tools need a remote debugging port: open it in another browser.');
+  }
+
+  setZoomFactor(factor: number): void {
+    this.#zoomFactor = factor;
+    this.#tell('Runtime.evaluate', {
+      expression: `document.documentElement.style.zoom = ${Number(factor)}`,
+    });
+  }
+
+  getZoomFactor(): number {
+    return this.#zoomFactor;
+  }
+
+  async insertText(text: string): Promise<void> {
+    const { session } = await this.#page;
+    await session.send('Input.insertText', { text });
+  }
+
+  close(): void {
+    this.destroy();
+  }
+
+  destroy(): void {
+    this.#page
+      .then(({ chromium, targetId }) => chromium.browser.tell('Target.closeTarget', { targetId }))
+      .catch(() => {});
+    this.#onDestroyed();
+  }
+
+  readonly #tell: ProtocolSession['tell'] = (...command) => {
+    this.#page.then(({ session }) => session.tell(...command)).catch(() => {});
+  };
+
+  async #open(): Promise<Page> {
+    const page = await this.session.openPage();
+    const { session, targetId } = page;
+    const { preload, javascript } = this.#preferences;
+    this.#forgetFrames.set(targetId, ownFrame(targetId, { owner: this, isMainFrame: true }));
+    this.#followTarget(page);
+    this.#followNavigation(page);
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: BINDING, executionContextName: PRELOAD_WORLD }),
+      // For the paths of picked files only.
+      preload && session.send('Debugger.enable'),
+      ...this.#addScripts(session),
+      javascript === false && session.send('Emulation.setScriptExecutionDisabled', { value: true }),
+    ]);
+    return page;
+  }
+
+  /** The page's half comes first: the preload's half calls it. */
+  #addScripts(session: ProtocolSession): Promise<unknown>[] {
+    const { preload, additionalArguments = [] } = this.#preferences;
+    const linkName = randomUUID();
+    const schemes = schemeAddresses(this.session.partition);
+    const options = {
+      linkName,
+      binding: BINDING,
+      address: this.#messages.address,
+      platform: process.platform,
+      arch: process.arch,
+      argv: [process.execPath, ...additionalArguments],
+    };
+    const scripts = [
+      ...(preload ? [{ source: pageScript({ linkName, schemes }) }] : []),
+      { source: preloadScript(options, preload), worldName: PRELOAD_WORLD },
+    ];
+    return scripts.map((script) => session.send('Page.addScriptToEvaluateOnNewDocument', script));
+  }
+
+  #followTarget({ session, targetId, chromium }: Page): void {
+    chromium.browser.on('Target.targetDestroyed', (event) => {
+      if (event.targetId === targetId) this.#onDestroyed();
+    });
+    void chromium.ended.then(() => this.#onDestroyed());
+    session.on('Inspector.targetCrashed', () => {
+      this.#isCrashed = true;
+      this.emit('render-process-gone', createEvent({}), { reason: 'crashed', exitCode: 1 });
+    });
+    session.on('Runtime.executionContextCreated', ({ context }) => {
+      const isMainFrame = context.auxData?.['frameId'] === targetId;
+      if (isMainFrame && context.name === PRELOAD_WORLD) this.#preloadContext = context.id;
+    });
+    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
+      if (executionContextId === this.#preloadContext) this.#preloadContext = undefined;
+    });
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      const isOurs = name === BINDING && executionContextId === this.#preloadContext;
+      if (isOurs) this.#messages.receive(payload);
+    });
+    session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
+      if (exceptionDetails.executionContextId !== this.#preloadContext) return;
+      console.error('The preload failed:', describeException(exceptionDetails));
+    });
+    session.on('Debugger.paused', (event) => void answerPathRequest(session, event));
+  }
+
+  #followNavigation({ session, targetId }: Page): void {
+    session.on('Page.frameAttached', ({ frameId }) => {
+      this.#forgetFrames.set(frameId, ownFrame(frameId, { owner: this, isMainFrame: false }));
+    });
+    session.on('Page.frameDetached', ({ frameId, reason }) => {
+      // A frame that moves to another process keeps its id.
+      if (reason === 'remove') this.#forgetFrames.get(frameId)?.();
+    });
+    session.on('Page.frameRequestedNavigation', ({ frameId, url, disposition }) => {
+      if (disposition !== 'currentTab') this.#askForWindow(url, '', '', disposition);
+      else if (frameId === targetId) this.#isPageNavigating = true;
+    });
+    session.on('Page.windowOpen', ({ url, windowName, windowFeatures }) => {
+      this.#askForWindow(url, windowName, windowFeatures.join(','), 'newWindow');
+    });
+    session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+      const isMainFrame = frameId === targetId;
+      const isSameDocument = navigationType.toLowerCase().includes('samedocument');
+      const event = createEvent({ url, isMainFrame, isSameDocument, frame: this.mainFrame });
+      this.emit('did-start-navigation', event, url, isSameDocument, isMainFrame);
+    });
+    session.on('Page.frameStartedLoading', ({ frameId }) => {
+      if (frameId !== targetId) return;
+      this.#isLoading = true;
+      this.emit('did-start-loading');
+    });
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id !== targetId) return;
+      this.mainFrame.url = frame.url + (frame.urlFragment ?? '');
+      this.#isCrashed = false;
+      void this.navigationHistory.refresh().catch(() => {});
+      this.emit('did-navigate', createEvent({}), this.getURL(), 200, 'OK');
+    });
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      const isMainFrame = frameId === targetId;
+      if (isMainFrame) this.mainFrame.url = url;
+      void this.navigationHistory.refresh().catch(() => {});
+      this.emit('did-navigate-in-page', createEvent({}), url, isMainFrame);
+    });
+    session.on('Page.domContentEventFired', () => this.emit('dom-ready', createEvent({})));
+    session.on('Page.lifecycleEvent', ({ frameId, name }) => {
+      if (frameId === targetId && name === 'firstPaint' && this.getURL() !== 'about:blank') {
+        this.emit('first-paint');
+      }
+    });
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId !== targetId || !this.#isLoading) return;
+      this.#isLoading = false;
+      this.emit('did-stop-loading');
+      this.emit('did-finish-load', createEvent({}));
+    });
+  }
+
+  allowsDocument(url: string, isMainFrame: boolean, isRedirect: boolean): boolean {
+    const event = createEvent({ url, isMainFrame, isSameDocument: false, frame: this.mainFrame });
+    if (isMainFrame && isRedirect) this.emit('will-redirect', event, url, false, true);
+    else if (isMainFrame && this.#isPageNavigating)
+      this.emit('will-navigate', event, url, false, true);
+    this.#isPageNavigating = false;
+    return !event.defaultPrevented;
+  }
+
+  #askForWindow(url: string, frameName: string, features: string, kind: string): void {
+    const disposition = kind === 'newWindow' ? 'new-window' : 'foreground-tab';
+    const referrer = { url: '', policy: 'default' as const };
+    const answer = this.#openHandler({ url, frameName, features, disposition, referrer });
+    if (answer.action === 'allow') this.#host.openWindow(url, answer);
+  }
+
+  #onNotice(notice: PageNotice): unknown {
+    const { name, detail } = notice;
+    if (name === 'title' && detail !== this.#title) {
+      this.#title = detail;
+      this.emit('page-title-updated', createEvent({}), detail, true);
+    }
+    if (name === 'context-menu') {
+      const frame = { frame: this.mainFrame, pageURL: this.getURL(), frameURL: '' };
+      const spelling = { misspelledWord: '', dictionarySuggestions: [] };
+      this.emit('context-menu', createEvent({}), { ...detail, ...frame, ...spelling });
+    }
+    if (name === 'color-scheme') appEvents.emit('color-scheme', detail);
+    if (name === 'outside-link') this.#followOutsideLink(detail);
+    if (name === 'key') {
+      const event = createEvent({});
+      this.emit('before-input-event', event, detail);
+      return event.defaultPrevented;
+    }
+    return this.#host.onNotice(notice);
+  }
+
+  #followOutsideLink({ url, newWindow }: { url: string; newWindow: boolean }): void {
+    if (newWindow) return this.#askForWindow(url, '_blank', '', 'newTab');
+    const event = createEvent({ url, isMainFrame: true, isSameDocument: false });
+    this.emit('will-navigate', event, url, false, true);
+  }
+
+  #callPreload(method: string, number: number, text: string): void {
+    if (this.#preloadContext === undefined) return;
+    this.#tell('Runtime.callFunctionOn', {
+      functionDeclaration: '(method, ...args) => desktopReceiver[method](...args)',
+      executionContextId: this.#preloadContext,
+      arguments: [{ value: method }, { value: number }, { value: text }],
+    });
+  }
+
+  /** Settles with the load that is under way; `stop` settles it before. */
+  #waitForLoad(): { promise: Promise<void>; stop: () => void } {
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
+    const onFailure = (_event: unknown, code: number, name: string, url: string) => {
+      reject(
+        Object.assign(new Error(`${name} (${code}) loading '${url}'`), {
+          code: name,
+          errno: code,
+          url,
+        }),
+      );
+    };
+    const onDestroyed = () => reject(new Error('Object has been destroyed'));
+    const stop = () => {
+      this.off('did-finish-load', stop)
+        .off('did-fail-load', onFailure)
+        .off('destroyed', onDestroyed);
+      resolve();
+    };
+    this.once('did-finish-load', stop)
+      .once('did-fail-load', onFailure)
+      .once('destroyed', onDestroyed);
+    return { promise, stop };
+  }
+
+  #onDestroyed(): void {
+    if (this.#isDestroyed) return;
+    this.#isDestroyed = true;
+    allContents.delete(this);
+    this.#messages.close();
+    for (const forget of this.#forgetFrames.values()) forget();
+    this.emit('destroyed', createEvent({}));
+  }
+}
+
+async function evaluate(
+  session: ProtocolSession,
+  options: { expression: string; userGesture?: boolean; contextId?: number },
+): Promise<unknown> {
+  const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+    ...options,
+    awaitPromise: true,
+    returnByValue: true,
+  });
+  if (!exceptionDetails) return result.value;
+  throw new Error(describeException(exceptionDetails).split('\n')[0]);
+}
+
+function describeException({ exception, text }: ExceptionDetails): string {
+  return exception?.description ?? text;
+}
+
+/**
+ * The preload asks for a picked file's path by pausing itself: the path is written into the stopped
+ * function. Pauses of others are left to whoever debugs the page.
+ */
+async function answerPathRequest(
+  session: ProtocolSession,
+  { callFrames }: ProtocolEvent<'Debugger.paused'>,
+): Promise<void> {
+  const [frame] = callFrames;
+  if (frame?.functionName !== 'pathOfFile') return;
+  const { callFrameId } = frame;
+  try {
+    const { result } = await session.send('Debugger.evaluateOnCallFrame', {
+      callFrameId,
+      expression: '_file',
+    });
+    const { path } = await session.send('DOM.getFileInfo', { objectId: result.objectId ?? '' });
+    await session.send('Debugger.evaluateOnCallFrame', {
+      callFrameId,
+      expression: `path = ${JSON.stringify(path)}`,
+    });
+  } finally {
+    session.tell('Debugger.resume');
+  }
+}
+
+export const webContents = {
+  getAllWebContents: () => [...allContents],
+  fromId: (id: number) => [...allContents].find((contents) => contents.id === id),
+};
