@@ -2,7 +2,8 @@ import { mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { livingProcesses } from '../lib/childProcesses.ts';
-import { describeAgentExit, startAgentServer } from './agentServer.ts';
+import { describeAgentExit } from './agentHealth.ts';
+import { startAgentServer } from './agentServer.ts';
 import { probePinnedStatus } from './certificatePins.ts';
 import type { FakeAgentBehaviour } from './testing/fakeAgent.ts';
 import { useFakeAgent } from './testing/useFakeAgent.ts';
@@ -98,5 +99,5 @@ test.each([
   [null, null, ''],
   [-1073741515, null, '本地服务缺少必要组件。请使用最新完整安装包覆盖安装。 错误码 0xC0000135'],
 ])('exit code %s and signal %s read "%s"', (code, signal, text) => {
-  expect(describeAgentExit(code, signal)).toBe(text);
+  expect(describeAgentExit({ code, signal })).toBe(text);
 });

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { app, dialog, shell } from 'electron';
 import type { AppSettings, ExternalBackendSetting } from '../../shared/settings.ts';
-import { registerExternalAcpOrigin } from '../app/contentSecurity.ts';
+import { registerExternalAcpOrigin } from '../app/contentSecurityPolicy.ts';
 import { errorMessage } from '../lib/errorTexts.ts';
 import { mainLog } from '../lib/log.ts';
 import { updateSettings } from '../settings/settings.ts';

@@ -2,7 +2,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { net } from 'electron';
 import type { AppSettings } from '../../shared/settings.ts';
 import { errorMessage } from '../lib/errorTexts.ts';
-import { agentSecret, isFatalStderrLine } from './agentServer.ts';
+import { isFatalStderrLine } from './agentHealth.ts';
+import { agentSecret } from './agentServer.ts';
 
 /** The agent server that windows use instead of one of their own. */
 export interface ExternalBackendConfig {

@@ -1,7 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { mainLog } from '../lib/log.ts';
 import { SingleFlight } from '../lib/singleFlight.ts';
-import type { AgentServerHandle, ServerLog } from './agentServer.ts';
+import type { AgentServerHandle } from './agentServer.ts';
+import type { ServerLog } from './watchedServer.ts';
 
 /** Shown by the window, which stops reconnecting until the user asks again. */
 export const backendLostMessage = 'Orvane 后端断开，自动重连未成功，请点击重试。';
