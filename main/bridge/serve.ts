@@ -2,6 +2,7 @@ import { BrowserWindow, ipcMain, type WebContents, type WebFrameMain } from 'ele
 import type {
   CallerRule,
   CallOf,
+  historyOperations,
   messages,
   Operation,
   operations,
@@ -45,6 +46,7 @@ export type HandlersOf<Table> = { [Key in keyof Table]: Handler<Table[Key]> };
 
 /** A group of handlers for some of the windows' requests. */
 export type SomeOperations = Partial<HandlersOf<typeof operations>>;
+export type HistoryHandlers = HandlersOf<typeof historyOperations>;
 /** The same for one-way messages. */
 export type SomeMessages = Partial<HandlersOf<typeof messages & typeof replies>>;
 

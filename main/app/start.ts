@@ -1,0 +1,180 @@
+import { join } from 'node:path';
+import { app, BrowserWindow, dialog, ipcMain, powerMonitor, protocol } from 'electron';
+import {
+  historyOperations,
+  messages,
+  operations,
+  questions,
+  replies,
+} from '../../shared/bridge.ts';
+import { hasPinnedCertificate, verifyPinnedCertificate } from '../agent-host/certificatePins.ts';
+import { backendLeases } from '../agent-host/leases.ts';
+import { configureSessionProxy } from '../agent-host/proxy.ts';
+import { prepareWindowsPath } from '../agent-host/shellPath.ts';
+import { closeBridgeServers } from '../agent-host/toolBridges.ts';
+import { broadcastEvent } from '../bridge/events.ts';
+import { fileHandlers } from '../bridge/fileHandlers.ts';
+import { setMessageBoxFallback } from '../bridge/messageBoxes.ts';
+import {
+  missingHistoryOperations,
+  missingMessages,
+  missingOperations,
+} from '../bridge/notBuiltYet.ts';
+import { listen, serve } from '../bridge/serve.ts';
+import { settingHandlers } from '../bridge/settingHandlers.ts';
+import { windowHandlers, windowMessages } from '../bridge/windowHandlers.ts';
+import { findLinkArgument, linkScheme } from '../deeplinks/links.ts';
+import {
+  handleOpenedUrl,
+  handleSecondStart,
+  isLaunchedByDeepLink,
+  openFromPath,
+  openStartupLink,
+} from '../deeplinks/openLinks.ts';
+import { configureLog, mainLog } from '../lib/log.ts';
+import { effectiveLocale, migrateLegacyShortcut } from '../settings/settings.ts';
+import { visibleChatWindow } from './chatWindowRegistry.ts';
+import { openFirstWindow } from './chatWindows.ts';
+import { reportUncaughtErrors } from './fatalErrors.ts';
+import { isInstallerEvent, launcherExecutable } from './launcher.ts';
+import { appSessions, secureSessions } from './sessions.ts';
+import { parseDirArgument } from './startArguments.ts';
+
+let isStarting = true;
+
+/** Name and folders, on which everything else relies. */
+function nameProgram(): void {
+  app.setName('Orvane');
+  if (!app.commandLine.hasSwitch('user-data-dir')) {
+    app.setPath('userData', join(app.getPath('appData'), 'Orvane'));
+  }
+  const userData = app.getPath('userData');
+  process.env['NIMBREL_PATH_ROOT'] = join(userData, 'agent');
+  configureLog(userData, app.isPackaged);
+  if (process.platform === 'win32') app.setAppUserModelId('com.orvane.desktop');
+  if (process.platform === 'darwin') {
+    app.setAboutPanelOptions({ applicationName: 'Orvane', applicationVersion: app.getVersion() });
+  }
+}
+
+/** What the platform must know before it is ready. */
+function preparePlatform(): void {
+  protocol.registerSchemesAsPrivileged([
+    { scheme: 'ov-media', privileges: { standard: true, secure: true, stream: true } },
+  ]);
+  app.on('certificate-error', (event, _page, url, _error, certificate, answer) => {
+    const { hostname } = new URL(url);
+    if (!hasPinnedCertificate(hostname)) return answer(false);
+    event.preventDefault();
+    answer(verifyPinnedCertificate(hostname, certificate.fingerprint, false));
+  });
+  if (process.env['ENABLE_PLAYWRIGHT']) {
+    const port = process.env['PLAYWRIGHT_DEBUG_PORT'] || '9222';
+    console.log(`[Main] Enabling Playwright remote debugging on port ${port}`);
+    app.commandLine.appendSwitch('remote-debugging-port', port);
+  }
+}
+
+/** Everything a window can ask. A handler that is missing here does not compile. */
+function serveWindows(): void {
+  setMessageBoxFallback(visibleChatWindow);
+  serve(operations, {
+    ...missingOperations,
+    ...windowHandlers,
+    ...settingHandlers,
+    ...fileHandlers,
+  });
+  serve(historyOperations, missingHistoryOperations);
+  const messageHandlers = { ...missingMessages, ...windowMessages, restartApp };
+  listen(messages, messageHandlers);
+  listen(replies, messageHandlers);
+  ipcMain.on(questions.appVersion.channel, (event) => {
+    event.returnValue = app.getVersion();
+  });
+  ipcMain.on(questions.appLocale.channel, (event) => {
+    event.returnValue = effectiveLocale() ?? '';
+  });
+}
+
+async function restartApp(): Promise<void> {
+  await cleanUp();
+  const execPath = launcherExecutable();
+  app.relaunch(execPath === undefined ? {} : { execPath, args: [] });
+  app.exit(0);
+}
+
+/** The program that a link of ours starts. */
+function registerLinks(): void {
+  const launcher = launcherExecutable();
+  if (launcher === undefined) app.setAsDefaultProtocolClient(linkScheme);
+  else app.setAsDefaultProtocolClient(linkScheme, launcher);
+  app.on('open-url', (event, url) => {
+    event.preventDefault();
+    void handleOpenedUrl(url);
+  });
+  app.on('open-file', (event, path) => {
+    event.preventDefault();
+    void openFromPath(path);
+  });
+}
+
+const ownArguments = () => process.argv.slice(app.isPackaged ? 0 : 2);
+const startFolder = () => parseDirArgument(ownArguments()).dirPath ?? undefined;
+
+/** False when the program runs already: that one hears of this start and does what it asks. */
+function claimSingleInstance(): boolean {
+  if (process.platform === 'darwin') return true;
+  if (!app.requestSingleInstanceLock()) return false;
+  app.on('second-instance', (_event, args) => {
+    void handleSecondStart(args, () => isStarting);
+  });
+  const link = findLinkArgument(process.argv);
+  if (link !== undefined) void openStartupLink(link, startFolder());
+  return true;
+}
+
+async function appMain(): Promise<void> {
+  powerMonitor.on('resume', () => broadcastEvent('system-resume', []));
+  await configureSessionProxy(...appSessions(), process.env);
+  prepareWindowsPath();
+  migrateLegacyShortcut();
+  if (isLaunchedByDeepLink()) {
+    mainLog.info('[Main] Skipping window creation in appMain - open-url already handled launch');
+  } else {
+    await openFirstWindow(startFolder());
+  }
+  app.on('activate', () => {
+    if (BrowserWindow.getAllWindows().length === 0) void openFirstWindow();
+  });
+}
+
+async function runWhenReady(secured: Promise<void>): Promise<void> {
+  try {
+    await secured;
+    await appMain();
+  } catch (error) {
+    dialog.showErrorBox('Orvane Error', `Failed to create main window: ${String(error)}`);
+    app.quit();
+  } finally {
+    isStarting = false;
+  }
+}
+
+async function cleanUp(): Promise<void> {
+  closeBridgeServers();
+  const count = backendLeases.activeLeaseCount();
+  if (count > 0) mainLog.info(`App quitting, cleaning up ${count} backend lease(s)`);
+  await backendLeases.cleanupAll();
+}
+
+nameProgram();
+preparePlatform();
+reportUncaughtErrors();
+serveWindows();
+registerLinks();
+app.on('will-quit', () => void cleanUp());
+app.on('window-all-closed', () => app.quit());
+// Before any link can open a window.
+const secured = app.whenReady().then(secureSessions);
+if (isInstallerEvent(process.argv) || !claimSingleInstance()) app.quit();
+else void runWhenReady(secured);

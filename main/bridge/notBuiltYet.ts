@@ -1,0 +1,116 @@
+import type { HistoryHandlers, SomeMessages, SomeOperations } from './serve.ts';
+
+/** Answers an operation whose part of the program is missing: plainly, never as if it had worked. */
+function notBuiltYet(what: string): () => never {
+  return () => {
+    throw new Error(`${what} is not part of this version yet.`);
+  };
+}
+
+const tray = notBuiltYet('The tray icon');
+const releaseFeed = notBuiltYet('Updating from the release feed');
+const projectFiles = notBuiltYet('Access to project files');
+const account = notBuiltYet('The Orvane account');
+const cloudCatalogs = notBuiltYet('The Orvane catalogue');
+const workbench = notBuiltYet('The Orvane workbench');
+const memories = notBuiltYet('Editing memories');
+const sorvel = notBuiltYet('The Sorvel connector');
+const browsers = notBuiltYet('Installing a browser');
+const storage = notBuiltYet('Storage maintenance');
+const launcherUpdate = notBuiltYet('Checking for updates');
+const historyImport = notBuiltYet('Importing the history of other programs');
+
+/** Whoever builds one of these takes its row out and joins handlers of their own in `start.ts`. */
+export const missingOperations = {
+  setMenuBarIcon: tray,
+  getMenuBarIconState: tray,
+  setDockIcon: tray,
+  getDockIconState: tray,
+  openNotificationsSettings: notBuiltYet('Opening the notification settings'),
+
+  languagePack: notBuiltYet('Checking code'),
+  orvaneBrowserStatus: browsers,
+  orvaneEnsureBrowser: browsers,
+  transcribeVideo: notBuiltYet('Speech recognition'),
+
+  createTaskWorkspace: projectFiles,
+  libraryFolder: projectFiles,
+  composerList: projectFiles,
+  composerRead: projectFiles,
+  composerScreenshot: notBuiltYet('Taking a screenshot'),
+  projectFilePath: projectFiles,
+  previewSize: projectFiles,
+  previewMedia: projectFiles,
+  releasePreviewMedia: projectFiles,
+  previewReveal: projectFiles,
+  previewInCode: projectFiles,
+  copyProjectFile: projectFiles,
+  saveDocument: projectFiles,
+
+  accessDefault: account,
+  orvaneHasSession: account,
+  orvaneCaptcha: account,
+  orvaneSignIn: account,
+  orvaneWeChatStart: account,
+  orvaneWeChatPoll: account,
+  orvaneWeChatCancel: account,
+  orvaneGetProfile: account,
+  orvaneLogout: account,
+  orvaneProfile: account,
+  orvaneCommerce: account,
+  orvaneGetRewards: account,
+  orvaneCheckIn: account,
+  orvaneGetUsageLogs: account,
+
+  orvaneWorkbenchRequest: workbench,
+  orvaneMigrateWorkbench: workbench,
+  orvaneWorkbenchDraft: workbench,
+  orvaneKnowledgeSearch: workbench,
+  orvaneMatrixPart: workbench,
+  cloudDoc: workbench,
+  previewBrowser: workbench,
+
+  orvaneListMemories: memories,
+  orvaneSaveMemory: memories,
+  orvaneDeleteMemory: memories,
+  orvaneAutoExtractMemory: memories,
+
+  orvaneGetModelPrices: cloudCatalogs,
+  getOrvaneNotices: cloudCatalogs,
+  orvaneGetModelHealth: cloudCatalogs,
+  orvaneGetChatModels: cloudCatalogs,
+  orvaneModelSettings: cloudCatalogs,
+  orvaneGetAppCatalog: cloudCatalogs,
+  orvaneGetSkillCatalog: cloudCatalogs,
+  orvaneMediaSkill: cloudCatalogs,
+
+  sorvelStatus: sorvel,
+  sorvelProjects: sorvel,
+  sorvelConnect: sorvel,
+  sorvelInfo: sorvel,
+  sorvelDisconnect: sorvel,
+
+  inspectOrvaneStorage: storage,
+  clearOrvaneStorage: storage,
+  checkOrvaneUpdate: launcherUpdate,
+  getReadyOrvaneVersion: launcherUpdate,
+  checkForUpdates: releaseFeed,
+  downloadUpdate: releaseFeed,
+  installUpdate: releaseFeed,
+  getUpdateState: releaseFeed,
+  isUsingGitHubFallback: releaseFeed,
+  getAutoDownloadDisabled: releaseFeed,
+} satisfies SomeOperations;
+
+export const missingHistoryOperations: HistoryHandlers = {
+  scan: historyImport,
+  read: historyImport,
+  stop: historyImport,
+};
+
+/** Nobody hears of a message that goes nowhere, so these say nothing. */
+export const missingMessages = {
+  orvaneDraftReceipt: () => undefined,
+  registerVideo: () => undefined,
+  videoResult: () => undefined,
+} satisfies SomeMessages;

@@ -1,0 +1,29 @@
+import { readSettings, setSetting, updateSettings } from '../settings/settings.ts';
+import type { SomeOperations } from './serve.ts';
+
+/** Reading a setting must not keep a screen from opening. */
+function readSwitch(name: 'enableWakelock' | 'spellcheckEnabled', fallback: boolean): boolean {
+  const value: unknown = readSettings()[name];
+  return typeof value === 'boolean' ? value : fallback;
+}
+
+export const settingHandlers = {
+  getSetting: (_caller, key) => new Map<string, unknown>(Object.entries(readSettings())).get(key),
+  setSetting: (_caller, key, value) => setSetting(key, value),
+  // The computer is not kept awake: the choice is only remembered.
+  setWakelock: (_caller, enable) => {
+    updateSettings((settings) => {
+      settings.enableWakelock = enable;
+    });
+    return true;
+  },
+  getWakelockState: () => readSwitch('enableWakelock', false),
+  // Windows opened from now on follow it.
+  setSpellcheck: (_caller, enable) => {
+    updateSettings((settings) => {
+      settings.spellcheckEnabled = enable;
+    });
+    return true;
+  },
+  getSpellcheckState: () => readSwitch('spellcheckEnabled', true),
+} satisfies SomeOperations;

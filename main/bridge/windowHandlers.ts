@@ -1,0 +1,137 @@
+import { BrowserWindow, Notification } from 'electron';
+import type { CreateChatWindowRequest } from '../../shared/bridge.ts';
+import { backendLeases } from '../agent-host/leases.ts';
+import { agentRootFolder } from '../agent-host/localAgentServer.ts';
+import { markVisionModels } from '../agent-host/providerFiles.ts';
+import { bringForward, closeApp, launchApp, refreshApp } from '../app/appWindows.ts';
+import { chatWindows } from '../app/chatWindowRegistry.ts';
+import { openChatWindow } from '../app/chatWindows.ts';
+import { openExternalUrl } from '../app/linkPolicy.ts';
+import { loadRecentDirectories } from '../app/recentDirectories.ts';
+import { deliverInitialMessage, markWindowReady } from '../app/windowDeliveries.ts';
+import { runProcess } from '../lib/childProcesses.ts';
+import { mainLog } from '../lib/log.ts';
+import { effectiveLocale } from '../settings/settings.ts';
+import { showChatMenu } from './chatMenu.ts';
+import { broadcastEvent } from './events.ts';
+import { answerMessageBox, setMessageBoxHost, showRendererMessageBox } from './messageBoxes.ts';
+import type { SomeMessages, SomeOperations } from './serve.ts';
+
+const MAX_LOG_LENGTH = 10_000;
+const MAX_NOTIFICATION_LENGTH = 1_000;
+
+/** A bare text goes to a chat that is already open; everything else opens a window. */
+export async function createChatWindow(
+  request: CreateChatWindowRequest,
+  sender?: BrowserWindow,
+): Promise<void> {
+  const { query, dir, resumeSessionId, viewType, recipeId } = request;
+  if (query && !resumeSessionId && !viewType && !recipeId) {
+    const other = chatWindows().find((window) => window !== sender);
+    if (other) {
+      bringForward(other);
+      deliverInitialMessage(other.id, query);
+      return;
+    }
+  }
+  await openChatWindow({
+    initialMessage: query,
+    dir: dir?.trim() ? dir : (await loadRecentDirectories())[0],
+    resumeSessionId,
+    viewType,
+    recipeId,
+  });
+}
+
+/** Command prefixes of the extensions that may be added; null means any. */
+function allowedExtensionPrefixes(): string[] | null {
+  const list = process.env['NIMBREL_ALLOWLIST'];
+  if (list === undefined) return null;
+  return list
+    .split(/[\n,]/)
+    .map((prefix) => prefix.trim())
+    .filter(Boolean);
+}
+
+async function isOllamaRunning(): Promise<boolean> {
+  try {
+    const { stdout } = await runProcess('ps', ['aux']);
+    return /(^|\W)ollama(\W|$)/im.test(stdout);
+  } catch (error) {
+    console.error('Error executing ps command:', error);
+    return false;
+  }
+}
+
+function logFromRenderer(text: unknown): void {
+  if (text === undefined || text === null) {
+    mainLog.error('Invalid log info: undefined or null');
+    return;
+  }
+  const line = typeof text === 'string' ? text : JSON.stringify(text);
+  if (line.length > MAX_LOG_LENGTH) mainLog.error('Log message too long');
+  else mainLog.info('from renderer:', line);
+}
+
+const withoutTags = (text: string) => text.replaceAll(/<[^>]*>/g, '');
+
+function showNotification(data: unknown, window: BrowserWindow | undefined): void {
+  if (typeof data !== 'object' || data === null) {
+    console.error('Invalid notification data');
+    return;
+  }
+  const { title, body } = { title: undefined, body: undefined, ...data } as Record<string, unknown>;
+  if (typeof title !== 'string' || typeof body !== 'string') {
+    console.error('Invalid notification title or body');
+    return;
+  }
+  if (title.length > MAX_NOTIFICATION_LENGTH || body.length > MAX_NOTIFICATION_LENGTH) {
+    console.error('Notification title or body too long');
+    return;
+  }
+  try {
+    const shown = new Notification({ title: withoutTags(title), body: withoutTags(body) });
+    shown.on('click', () => {
+      if (window && !window.isDestroyed()) bringForward(window);
+    });
+    shown.show();
+  } catch (error) {
+    console.error('Error showing notification:', error);
+  }
+}
+
+export const windowHandlers = {
+  getIsFullScreen: ({ window }) => window?.isFullScreen() ?? false,
+  isAnyWindowFocused: () => BrowserWindow.getFocusedWindow() !== null,
+  launchApp: ({ window }, app) => launchApp(app, window),
+  refreshApp: (_caller, { name }) => refreshApp(name),
+  closeApp: (_caller, name) => closeApp(name),
+  openExternal: ({ window }, url) => openExternalUrl(url, window, effectiveLocale()),
+  chatMenu: ({ window }, keys, x, y) => showChatMenu(window, keys, x, y),
+  showMessageBox: ({ window }, request) => showRendererMessageBox(request, window),
+
+  getAcpConnectionInfo: ({ window }) =>
+    window ? backendLeases.ensureAcpConnectionInfo(window.id) : null,
+  getAcpUrl: async ({ window }) =>
+    (window && (await backendLeases.ensureAcpConnectionInfo(window.id))?.acpUrl) ?? null,
+  getSecretKey: ({ window }) => (window ? backendLeases.ensureSecretKey(window.id) : null),
+  getAllowedExtensions: allowedExtensionPrefixes,
+  declareCloudVision: (_caller, providerName) =>
+    typeof providerName === 'string' && markVisionModels(agentRootFolder(), providerName),
+  checkForOllama: isOllamaRunning,
+} satisfies SomeOperations;
+
+export const windowMessages = {
+  reactReady: ({ window }) => {
+    mainLog.info('[Main] A window reported ready');
+    if (window) markWindowReady(window.id);
+  },
+  createChatWindow: ({ window }, request) => createChatWindow(request ?? {}, window),
+  closeWindow: ({ window }) => window?.close(),
+  reloadApp: ({ window }) => window?.reload(),
+  logInfo: (_caller, text) => logFromRenderer(text),
+  broadcastThemeChange: ({ page }, change) => broadcastEvent('theme-changed', [change], page),
+  showNotification: ({ window }, notification) => showNotification(notification, window),
+  messageBoxReady: ({ page, frame }, hosting) => setMessageBoxHost(page, frame, hosting),
+  messageBoxReply: ({ page, frame }, id, answer) => answerMessageBox(page, frame, id, answer),
+} satisfies SomeMessages;
