@@ -1,5 +1,5 @@
 import { Menu } from '@base-ui/react/menu';
-import type { ComponentProps } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { classes } from '../classes.ts';
 
 type WithClass<Props> = Omit<Props, 'className'> & { className?: string | undefined };
@@ -85,11 +85,17 @@ export function DropdownMenuItem({
   );
 }
 
+type DropdownMenuRadioItemProps = WithClass<ComponentProps<typeof Menu.RadioItem>> & {
+  /** Marks the chosen item; a dot when not given. */
+  indicator?: ReactNode;
+};
+
 export function DropdownMenuRadioItem({
   className,
+  indicator = <span className="size-2 rounded-full bg-current" />,
   children,
   ...rest
-}: WithClass<ComponentProps<typeof Menu.RadioItem>>) {
+}: DropdownMenuRadioItemProps) {
   return (
     <Menu.RadioItem
       data-slot="dropdown-menu-radio-item"
@@ -98,7 +104,9 @@ export function DropdownMenuRadioItem({
       {...rest}
     >
       <span className="absolute left-2 grid size-4 place-items-center">
-        <Menu.RadioItemIndicator className="size-2 rounded-full bg-current" />
+        <Menu.RadioItemIndicator className="grid place-items-center">
+          {indicator}
+        </Menu.RadioItemIndicator>
       </span>
       {children}
     </Menu.RadioItem>

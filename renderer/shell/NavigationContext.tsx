@@ -1,0 +1,88 @@
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useState,
+} from 'react';
+
+const EXPANDED_KEY = 'navigation_expanded';
+const WIDTH_KEY = 'navigation_width';
+export const NAV_WIDTH = 280;
+const NARROWEST = 160;
+const WIDEST = 400;
+const NARROW_WINDOW_WIDTH = 700;
+
+interface NavigationContextValue {
+  isNavExpanded: boolean;
+  setIsNavExpanded: (expanded: boolean) => void;
+  /** Pixels, while open. */
+  navWidth: number;
+  setNavWidth: (width: number) => void;
+}
+
+const NavigationContext = createContext<NavigationContextValue | null>(null);
+
+export function useOptionalNavigationContext(): NavigationContextValue | null {
+  return useContext(NavigationContext);
+}
+
+export function useNavigationContext(): NavigationContextValue {
+  const value = useContext(NavigationContext);
+  if (!value) throw new Error('useNavigationContext must be used within NavigationProvider');
+  return value;
+}
+
+function readStoredWidth(): number {
+  const width = Number.parseInt(localStorage.getItem(WIDTH_KEY) ?? '', 10);
+  return width >= NARROWEST && width <= WIDEST ? width : NAV_WIDTH;
+}
+
+/** Whether the sidebar is open, and how wide; both survive a restart. */
+export function NavigationProvider({ children }: { children: ReactNode }) {
+  const [isNavExpanded, setExpanded] = useState(
+    () => localStorage.getItem(EXPANDED_KEY) !== 'false',
+  );
+  const [navWidth, setWidth] = useState(readStoredWidth);
+
+  const actions = useMemo(
+    () => ({
+      setIsNavExpanded: (expanded: boolean) => {
+        setExpanded(expanded);
+        localStorage.setItem(EXPANDED_KEY, String(expanded));
+      },
+      setNavWidth: (wanted: number) => {
+        const width = Math.round(Math.min(WIDEST, Math.max(NARROWEST, wanted)));
+        setWidth(width);
+        localStorage.setItem(WIDTH_KEY, String(width));
+      },
+    }),
+    [],
+  );
+
+  const toggle = useEffectEvent(() => actions.setIsNavExpanded(!isNavExpanded));
+  useEffect(() => window.desktopBridge?.on('toggle-navigation', () => toggle()), []);
+
+  const collapse = useEffectEvent(() => {
+    if (isNavExpanded) actions.setIsNavExpanded(false);
+  });
+  useEffect(() => {
+    let isNarrow = false;
+    const followWidth = () => {
+      const wasNarrow = isNarrow;
+      isNarrow = window.innerWidth < NARROW_WINDOW_WIDTH;
+      if (isNarrow && !wasNarrow) collapse();
+    };
+    followWidth();
+    window.addEventListener('resize', followWidth);
+    return () => window.removeEventListener('resize', followWidth);
+  }, []);
+
+  const value = useMemo(
+    () => ({ isNavExpanded, navWidth, ...actions }),
+    [isNavExpanded, navWidth, actions],
+  );
+  return <NavigationContext value={value}>{children}</NavigationContext>;
+}

@@ -1,0 +1,173 @@
+import { Suspense, useEffect, useEffectEvent, useState } from 'react';
+import { HashRouter, Navigate, Route, Routes, useLocation, useNavigate } from 'react-router';
+import { listenPlatformEvents } from '../../agent/agentRequests.ts';
+import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
+import { acpDeleteSession, acpListSessions } from '../../agent/sessions.ts';
+import { startNewSession } from '../../agent/sessionCreation.ts';
+import { activeSessions, followActiveSessions, isAbandonedSession } from '../activeSessions.ts';
+import { ChatProvider, emptyChat } from '../ChatContext.tsx';
+import { useConfig } from '../ConfigContext.tsx';
+import { FatalErrorScreen } from '../FatalErrorScreen.tsx';
+import { NavigationProvider } from '../NavigationContext.tsx';
+import { useStore } from '../store.ts';
+import { ThemeProvider } from '../ThemeProvider.tsx';
+import { ToastContainer } from '../ToastContainer.tsx';
+import { getDefaultWorkingDir } from '../workingDir.ts';
+import { AppLayoutContent } from './AppLayout.tsx';
+import { followCore, sendReady, type WindowActions } from './coreNotifications.ts';
+import { guardPage } from './pageGuards.ts';
+import { PairRouteWrapper } from './PairRouteWrapper.tsx';
+import {
+  ConfigureProvidersRoute,
+  ExtensionsRoute,
+  HomeRoute,
+  MatrixRoute,
+  PermissionRoute,
+  SettingsRoute,
+  useLiveVoiceOnlyInChats,
+  useSetView,
+} from './routes.tsx';
+import { screens } from './screens.tsx';
+import { useLiveVoice } from './seams.ts';
+
+function sessionInAddress(search: string): string | null {
+  return new URLSearchParams(search).get('resumeSessionId');
+}
+
+/** Sessions that were opened long ago and never used go, whatever comes of it. */
+async function dropAbandonedSessions(search: string): Promise<void> {
+  const { sessions } = await acpListSessions();
+  const inUse = new Set([
+    sessionInAddress(search),
+    ...activeSessions.get().map((session) => session.sessionId),
+  ]);
+  const now = Date.now();
+  const abandoned = sessions.filter((item) => isAbandonedSession(item, now) && !inUse.has(item.id));
+  await Promise.allSettled(abandoned.map((item) => acpDeleteSession(item.id)));
+}
+
+/** Joins the window with the core and the agent. Returns the fatal error, if there is one. */
+function useWindow(): string {
+  const [fatalError, setFatalError] = useState('');
+  const navigate = useNavigate();
+  const location = useLocation();
+  const { getExtensions } = useConfig();
+
+  const currentRoute = useEffectEvent(() => location);
+  const readExtensions = useEffectEvent(() => getExtensions());
+  const go = useEffectEvent<WindowActions['navigate']>((route, options) => {
+    void navigate(route, options);
+  });
+  const leaveDeletedSession = useEffectEvent((sessionId: string) => {
+    if (sessionInAddress(location.search) === sessionId) void navigate('/', { replace: true });
+  });
+
+  useEffect(() => {
+    const actions: WindowActions = {
+      navigate: (route, options) => go(route, options),
+      currentRoute: () => currentRoute(),
+      extensions: () => readExtensions(),
+      showFatalError: setFatalError,
+    };
+    const stops = [
+      followActiveSessions(),
+      listenAppEvent(appEvents.SESSION_DELETED, ({ sessionId }) => leaveDeletedSession(sessionId)),
+      listenPlatformEvents(),
+      guardPage(),
+    ];
+    if (window.desktopBridge) stops.push(followCore(actions));
+    sendReady(actions);
+    dropAbandonedSessions(currentRoute().search).catch(() => undefined);
+    return () => stops.forEach((stop) => stop());
+  }, []);
+
+  return fatalError;
+}
+
+function AppInner() {
+  const fatalError = useWindow();
+  const setView = useSetView();
+  const { addExtension } = useConfig();
+  const sessions = useStore(activeSessions);
+  const liveVoice = useLiveVoice();
+  useLiveVoiceOnlyInChats(liveVoice);
+  const [chat, setChat] = useState(emptyChat);
+
+  if (fatalError) return <FatalErrorScreen error={fatalError} />;
+  return (
+    <>
+      <screens.UpdateReadyPrompt />
+      <screens.ConnectorDialogHost />
+      <ToastContainer
+        onAskAgent={(hint) => void startNewSession(hint, setView, getDefaultWorkingDir())}
+      />
+      <screens.ExtensionInstallModal addExtension={addExtension} setView={setView} />
+      <screens.RecipeWarningModalHost />
+      <screens.RecipeParameterModalHost />
+      <div className="relative flex h-full flex-col bg-background-secondary">
+        <div className="ov-drag pointer-events-none absolute inset-x-0 top-0 h-12" />
+        <div className="min-h-0 flex-1">
+          <Suspense>
+            <Routes>
+              <Route path="launcher" element={<screens.QuickLauncher />} />
+              <Route path="configure-providers" element={<ConfigureProvidersRoute />} />
+              <Route path="standalone-app" element={<screens.StandaloneAppView />} />
+              <Route
+                path="/"
+                element={
+                  <screens.OnboardingGuard>
+                    <ChatProvider chat={chat} setChat={setChat} contextKey="hub">
+                      <screens.PhoneChatAccessProvider>
+                        <NavigationProvider>
+                          <AppLayoutContent activeSessions={sessions} liveVoice={liveVoice} />
+                        </NavigationProvider>
+                      </screens.PhoneChatAccessProvider>
+                    </ChatProvider>
+                  </screens.OnboardingGuard>
+                }
+              >
+                <Route index element={<HomeRoute liveVoice={liveVoice} />} />
+                <Route path="pair" element={<PairRouteWrapper />} />
+                <Route path="settings" element={<SettingsRoute />} />
+                <Route
+                  path="extensions"
+                  element={
+                    <ChatProvider chat={chat} setChat={setChat} contextKey="extensions">
+                      <ExtensionsRoute />
+                    </ChatProvider>
+                  }
+                />
+                <Route path="apps" element={<screens.AppsView />} />
+                <Route path="phone/:conversationId" element={<screens.PhoneConversationRoute />} />
+                <Route path="matrix" element={<MatrixRoute liveVoice={liveVoice} />} />
+                <Route path="employee-workbench" element={<Navigate to="/" replace />} />
+                <Route path="sessions" element={<screens.SessionsRoute />} />
+                <Route path="schedules" element={<screens.SchedulesView />} />
+                <Route path="library" element={<screens.LibraryRoute />} />
+                <Route path="recipes" element={<screens.RecipesView />} />
+                <Route path="skills" element={<screens.SkillsView />} />
+                <Route path="permission" element={<PermissionRoute />} />
+              </Route>
+            </Routes>
+          </Suspense>
+        </div>
+      </div>
+    </>
+  );
+}
+
+/** Everything a window shows once it has started. */
+export function App() {
+  return (
+    <ThemeProvider>
+      <screens.FeaturesProvider>
+        <screens.ModelAndProviderProvider>
+          <HashRouter>
+            <AppInner />
+          </HashRouter>
+          <screens.AnnouncementModal />
+        </screens.ModelAndProviderProvider>
+      </screens.FeaturesProvider>
+    </ThemeProvider>
+  );
+}

@@ -1,0 +1,91 @@
+import { Suspense, useState } from 'react';
+import { Outlet, useLocation, useSearchParams } from 'react-router';
+import type { ActiveSession } from '../activeSessions.ts';
+import { useChatContext } from '../ChatContext.tsx';
+import { classes } from '../classes.ts';
+import type { LiveVoiceController } from '../liveVoice.ts';
+import type { SessionFilter } from '../navigation.ts';
+import { HeaderStrip } from './HeaderStrip.tsx';
+import { screens } from './screens.tsx';
+import { isMatrixSession, isSorvelSession, useCurrentApp } from './seams.ts';
+import { Sidebar } from './Sidebar.tsx';
+
+interface AppLayoutProps {
+  activeSessions: readonly ActiveSession[];
+  liveVoice: LiveVoiceController;
+}
+
+/** What the route asks of the frame around it. */
+function useFrame() {
+  const { pathname } = useLocation();
+  const [query] = useSearchParams();
+  const currentApp = useCurrentApp();
+  const isPair = pathname === '/pair';
+  const sessionId = (isPair && query.get('resumeSessionId')) || '';
+  return {
+    isPair,
+    isSettings: pathname === '/settings',
+    hasDock: pathname === '/matrix' || isMatrixSession(sessionId),
+    isSorvel: (pathname === '/' && currentApp?.id === 'sorvel') || isSorvelSession(sessionId),
+  };
+}
+
+/**
+ * The frame of a chat window: header, sidebar, the routed screen and the chats. The chats keep
+ * their place in the tree on every route, or each would be built anew and lose what it shows.
+ */
+export function AppLayoutContent({ activeSessions, liveVoice }: AppLayoutProps) {
+  const chatContext = useChatContext();
+  if (!chatContext) throw new Error('AppLayoutContent must be used within ChatProvider');
+  const [filter, setFilter] = useState<SessionFilter>('all');
+  const { isPair, isSettings, hasDock, isSorvel } = useFrame();
+  return (
+    <div
+      className={classes(
+        'relative flex h-full min-h-0 bg-background-secondary',
+        isSorvel && 'orvane-sorvel',
+      )}
+    >
+      {!isSettings && (
+        <>
+          <HeaderStrip filter={filter} setFilter={setFilter} />
+          <Sidebar>
+            <Suspense>
+              <screens.NavigationPanel
+                filter={filter}
+                clearFilter={() => setFilter('all')}
+                activeLiveVoiceSessionId={liveVoice.activeSessionId}
+              />
+            </Suspense>
+          </Sidebar>
+        </>
+      )}
+      <main
+        className={classes(
+          'relative min-h-0 min-w-0 flex-1',
+          !isSettings && 'bg-background-primary',
+        )}
+      >
+        <div className="h-full overflow-y-auto" hidden={isPair}>
+          <Suspense>
+            <Outlet />
+          </Suspense>
+        </div>
+        <div className="h-full" hidden={!isPair}>
+          <Suspense>
+            <screens.PairSessionsHost
+              setChat={chatContext.setChat}
+              activeSessions={activeSessions}
+              liveVoice={liveVoice}
+            />
+          </Suspense>
+        </div>
+      </main>
+      {!isSettings && hasDock && (
+        <Suspense>
+          <screens.MatrixDock />
+        </Suspense>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,90 @@
+import { useEffect, useEffectEvent } from 'react';
+import { useLocation, useNavigate, useSearchParams } from 'react-router';
+import {
+  getErrorMessage,
+  isRecipeDeclinedError,
+  isRecipeParameterScopesUnsupportedError,
+  isRecipeParamsCancelledError,
+} from '../../agent/agentErrors.ts';
+import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
+import { createSession } from '../../agent/sessionCreation.ts';
+import { activeSessions, resolveSessionInitialMessage } from '../activeSessions.ts';
+import { useConfig } from '../ConfigContext.tsx';
+import { useStore } from '../store.ts';
+import { toastService } from '../toasts.ts';
+import { recordUsageEvent } from '../usageEvents.ts';
+import { resolveWorkingDir } from '../workingDir.ts';
+import { pairSessionPath, type PairState } from './coreNotifications.ts';
+import { homeDrafts } from './drafts.ts';
+import { takeWindowRecipe } from './windowRecipe.ts';
+
+/** Messages that a creation was tried for; each is tried once. */
+const tried = new WeakSet<object>();
+
+/**
+ * The chat route. The chats themselves are drawn by the layout; this sees to it that the one in the
+ * address is among them, and creates it first when the window came with a message or a recipe.
+ */
+export function PairRouteWrapper() {
+  const navigate = useNavigate();
+  const [query] = useSearchParams();
+  const location = useLocation();
+  const state: PairState | null = location.state;
+  const sessionId = query.get('resumeSessionId');
+  const sessions = useStore(activeSessions);
+  const { getExtensions } = useConfig();
+
+  const create = useEffectEvent(async () => {
+    const { initialMessage, noAutoSubmit, draftId } = state ?? {};
+    if (initialMessage && tried.has(initialMessage)) return;
+    const recipe = takeWindowRecipe();
+    if (!initialMessage && !recipe) return;
+    if (initialMessage) tried.add(initialMessage);
+    try {
+      const session = await createSession(await resolveWorkingDir(), {
+        ...recipe,
+        allExtensions: await getExtensions(),
+      });
+      sendAppEvent(appEvents.ADD_ACTIVE_SESSION, {
+        sessionId: session.id,
+        initialMessage: resolveSessionInitialMessage(session, initialMessage),
+        ...(noAutoSubmit === undefined ? {} : { noAutoSubmit }),
+      });
+      // In place of this entry: a step back to it would send the message again.
+      await navigate(pairSessionPath(session.id), { replace: true });
+      if (draftId) window.desktopBridge.orvaneDraftReceipt(draftId, true);
+    } catch (error) {
+      if (draftId) window.desktopBridge.orvaneDraftReceipt(draftId, false);
+      if (isRecipeDeclinedError(error) || isRecipeParamsCancelledError(error)) {
+        await navigate('/');
+        return;
+      }
+      if (isRecipeParameterScopesUnsupportedError(error)) {
+        toastService.error({ msg: getErrorMessage(error) });
+      } else {
+        console.error('Failed to create session:', error);
+        recordUsageEvent('error');
+        toastService.error({ title: "Couldn't start chat", msg: getErrorMessage(error) });
+      }
+      // Back where it can be sent again, instead of an empty page.
+      if (initialMessage) homeDrafts.text.current ||= initialMessage.msg;
+      await navigate('/', { replace: true });
+    }
+  });
+
+  useEffect(() => {
+    if (!sessionId) void create();
+  }, [sessionId, state]);
+
+  useEffect(() => {
+    if (!sessionId || sessions.some((entry) => entry.sessionId === sessionId)) return;
+    const { initialMessage, noAutoSubmit } = state ?? {};
+    sendAppEvent(appEvents.ADD_ACTIVE_SESSION, {
+      sessionId,
+      initialMessage,
+      ...(noAutoSubmit === undefined ? {} : { noAutoSubmit }),
+    });
+  }, [sessionId, sessions, state]);
+
+  return null;
+}

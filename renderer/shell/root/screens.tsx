@@ -1,0 +1,105 @@
+import { type ComponentType, lazy, type ReactNode, type RefObject } from 'react';
+import type { SetView, ViewState } from '../../agent/views.ts';
+import { OnboardingGuard } from '../../account/OnboardingGuard.tsx';
+import type { ActiveSession } from '../activeSessions.ts';
+import type { ChatRecord } from '../ChatContext.tsx';
+import type { useConfig } from '../ConfigContext.tsx';
+import type { LiveVoiceController } from '../liveVoice.ts';
+import type { SessionFilter } from '../navigation.ts';
+import { Hammer } from 'lucide-react';
+import { EmptyState } from '../ui/EmptyState.tsx';
+
+/** A screen whose code is fetched when it is first shown. */
+export function screen<Props>(load: () => Promise<ComponentType<Props>>) {
+  return lazy(async () => ({ default: await load() }));
+}
+
+/** Stands for a screen that is still to be built, and says so. */
+function notYet<Props>(name: string): ComponentType<Props> {
+  return function NotYet() {
+    return (
+      <EmptyState icon={Hammer} title={name} className="h-full content-center">
+        这个页面还没有做好。
+      </EmptyState>
+    );
+  };
+}
+
+/** Stands for a part of the window that is still to be built: nothing is there. */
+function nothingYet<Props>(): ComponentType<Props> {
+  return () => null;
+}
+
+/** Stands for a shared state that is still to be built. */
+function onlyChildren({ children }: { children: ReactNode }): ReactNode {
+  return children;
+}
+
+interface NewTaskHomeProps {
+  matrix?: boolean;
+  setView: SetView;
+  /** The text typed so far and what was chosen with it; they outlive the screen. */
+  draftRef: RefObject<string>;
+  selectionDraftRef: RefObject<readonly unknown[]>;
+  liveVoice: LiveVoiceController;
+}
+
+interface WithClose {
+  onClose: () => void;
+}
+
+interface WithViewOptions extends WithClose {
+  setView: SetView;
+  viewOptions: ViewState;
+}
+
+/** Every screen and part that the window joins. Its owner fills in the line. */
+export const screens = {
+  // Shared states around the routes
+  FeaturesProvider: onlyChildren,
+  ModelAndProviderProvider: onlyChildren,
+  PhoneChatAccessProvider: onlyChildren,
+  OnboardingGuard,
+
+  // Beside the routes
+  UpdateReadyPrompt: nothingYet(),
+  AnnouncementModal: nothingYet(),
+  ConnectorDialogHost: nothingYet(),
+  // Import it directly, not by `screen`: it must hear the core from the first moment.
+  ExtensionInstallModal: nothingYet<{
+    addExtension: ReturnType<typeof useConfig>['addExtension'];
+    setView: SetView;
+  }>(),
+  RecipeWarningModalHost: nothingYet(),
+  RecipeParameterModalHost: nothingYet(),
+
+  // The frame
+  NavigationPanel: nothingYet<{
+    filter: SessionFilter;
+    clearFilter: () => void;
+    activeLiveVoiceSessionId: string | null;
+  }>(),
+  QuickSessionSearchDialog: nothingYet<{ close: () => void }>(),
+  PairSessionsHost: notYet<{
+    setChat: (chat: ChatRecord) => void;
+    activeSessions: readonly ActiveSession[];
+    liveVoice: LiveVoiceController;
+  }>('对话'),
+  MatrixDock: nothingYet(),
+
+  // The routes
+  NewTaskHome: notYet<NewTaskHomeProps>('新对话'),
+  QuickLauncher: notYet('快速启动'),
+  ProviderSettings: notYet<WithClose & { isOnboarding: boolean }>('模型服务'),
+  StandaloneAppView: notYet('应用'),
+  SettingsView: notYet<WithViewOptions>('设置'),
+  ExtensionsView: notYet<WithViewOptions>('扩展'),
+  AppsView: notYet('应用'),
+  PhoneConversationRoute: notYet('手机对话'),
+  SessionsRoute: notYet('会话历史'),
+  SchedulesView: notYet('定时计划'),
+  LibraryRoute: notYet('资料库'),
+  RecipesView: notYet('工作流'),
+  SkillsView: notYet('技能'),
+  PermissionSettingsView: notYet<WithClose>('工具权限'),
+};

@@ -1,0 +1,22 @@
+import type { LiveVoiceController } from '../liveVoice.ts';
+
+const noLiveVoice: LiveVoiceController = {
+  activeSessionId: null,
+  liveVoiceSessionId: null,
+  phase: 'idle',
+  muted: false,
+  start: () => Promise.reject(new Error('实时语音还没有做好。')),
+  stop: () => Promise.resolve(),
+  toggleMute: () => undefined,
+};
+
+/** Until spoken conversations are built there is none. */
+export const useLiveVoice = (): LiveVoiceController => noLiveVoice;
+
+/** The market app chosen for the home screen; until the market is built there is none. */
+export const useCurrentApp = (): { id: string } | null => null;
+export const setCurrentApp = (_app: null): void => undefined;
+
+/** Nothing marks a session yet. */
+export const isSorvelSession = (_sessionId: string): boolean => false;
+export const isMatrixSession = (_sessionId: string): boolean => false;
