@@ -3,14 +3,14 @@ import { join } from 'node:path';
 import { build } from 'vite';
 
 const root = join(import.meta.dirname, '..');
-const folder = join(root, 'dist', 'agent-server');
-const program = join(folder, 'nimbrel.mjs');
-const launcher = join(root, 'src', 'bin', 'nimbrel');
 
 const quoted = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`;
 
-/** Bundles the agent server and puts a launcher where the application looks for it. */
-export async function buildAgentServer(): Promise<string> {
+/** Bundles the agent server and makes a launcher, by default where the application looks for it. */
+export async function buildAgentServer(
+  folder = join(root, 'dist', 'agent-server'),
+  launcher = join(root, 'src', 'bin', 'nimbrel'),
+): Promise<string> {
   await build({
     root,
     configFile: false,
@@ -33,6 +33,7 @@ export async function buildAgentServer(): Promise<string> {
     },
   });
   mkdirSync(join(launcher, '..'), { recursive: true });
+  const program = join(folder, 'nimbrel.mjs');
   const command = [process.execPath, '--disable-warning=ExperimentalWarning', program];
   writeFileSync(launcher, `#!/bin/sh\nexec ${command.map(quoted).join(' ')} "$@"\n`);
   chmodSync(launcher, 0o755);

@@ -12,6 +12,7 @@ import { backendLeases } from '../agent-host/leases.ts';
 import { configureSessionProxy } from '../agent-host/proxy.ts';
 import { prepareWindowsPath } from '../agent-host/shellPath.ts';
 import { closeBridgeServers } from '../agent-host/toolBridges.ts';
+import { accountHandlers } from '../bridge/accountHandlers.ts';
 import { broadcastEvent } from '../bridge/events.ts';
 import { fileHandlers } from '../bridge/fileHandlers.ts';
 import { setMessageBoxFallback } from '../bridge/messageBoxes.ts';
@@ -80,6 +81,7 @@ function serveWindows(): void {
   setMessageBoxFallback(visibleChatWindow);
   serve(operations, {
     ...missingOperations,
+    ...accountHandlers,
     ...windowHandlers,
     ...settingHandlers,
     ...fileHandlers,

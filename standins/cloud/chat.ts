@@ -29,6 +29,7 @@ export interface ChatCall {
 export interface ChatMessage {
   role: string;
   content: string | { type: string; text?: string }[] | null;
+  tool_call_id?: string;
   tool_calls?: { id: string; function: { name: string; arguments: string } }[];
 }
 

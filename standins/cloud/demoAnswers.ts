@@ -1,0 +1,123 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { demoEngine } from '../../agent-server/demo/engine.ts';
+import type { JsonObject, ModelMessage, ModelPart } from '../../agent-server/seams.ts';
+import type { ChatCall, ChatMessage, Delta } from './chat.ts';
+import { Refusal } from './server.ts';
+
+/** A message with this line asks for a certain kind of answer, for demonstrations and tests. */
+const COMMAND = /^演示指令：(\S+)(?: (.*))?$/m;
+
+function textOf({ content }: ChatMessage): string {
+  if (!Array.isArray(content)) return content ?? '';
+  return content.map((part) => part.text ?? '').join('');
+}
+
+/** Commands count only in what the user typed, never in attached files or tool results. */
+function findCommand(messages: ChatMessage[]): { name: string; rest: string } | null {
+  const last = messages.at(-1);
+  if (last?.role !== 'user') return null;
+  const typed = textOf(last).replaceAll(/<([\w-]+)[^>]*>[\s\S]*?<\/\1>/g, '');
+  const command = COMMAND.exec(typed);
+  return command ? { name: command[1] ?? '', rest: command[2] ?? '' } : null;
+}
+
+function toolCall(name: string, input: string): Delta {
+  const call = { index: 0, id: `call_${Date.now().toString(36)}`, type: 'function' };
+  return { tool_calls: [{ ...call, function: { name, arguments: input || '{}' } }] };
+}
+
+async function* pieces(text: string, pauseMs = 0): AsyncGenerator<Delta> {
+  for (let start = 0; start < text.length; start += 12) {
+    if (pauseMs > 0) await sleep(pauseMs);
+    yield { content: text.slice(start, start + 12) };
+  }
+}
+
+const table = `| 门店 | 毛利率 | 环比 |
+| --- | ---: | ---: |
+| 示例一店 | 36.4% | −0.7 |
+| 示例二店 | 41.0% | +1.2 |
+
+$$
+\\text{毛利率} = \\frac{\\text{收入} - \\text{成本}}{\\text{收入}}
+$$
+
+\`\`\`ts
+const margin = (income - cost) / income;
+\`\`\`
+`;
+
+const commands: { [name: string]: (rest: string) => AsyncGenerator<Delta> } = {
+  工具: async function* (rest) {
+    const [name = '', ...input] = rest.split(' ');
+    yield toolCall(name, input.join(' '));
+  },
+  思考: async function* () {
+    yield { reasoning_content: '这是演示用的思考过程：先看问题，再看已有的材料。' };
+    yield* pieces('思考演示结束。');
+  },
+  长文: async function* () {
+    for (let part = 1; part <= 200; part++) {
+      yield* pieces(`## 第 ${part} 节\n\n这是演示用的长文，用来观察滚动和排版。\n\n`);
+    }
+  },
+  慢: () => pieces('这段演示文字慢慢地写出来，用来试停止和插话。'.repeat(6), 250),
+  表格: () => pieces(table),
+  // eslint-disable-next-line require-yield
+  错误: async function* (rest) {
+    throw new Refusal(Number(rest) || 500, '演示用的错误。');
+  },
+  // eslint-disable-next-line require-yield
+  积分不足: async function* () {
+    throw new Refusal(403, '积分不足', 'insufficient_user_quota');
+  },
+};
+
+function parseInput(text: string): JsonObject {
+  try {
+    return JSON.parse(text || '{}') as JsonObject;
+  } catch {
+    return {};
+  }
+}
+
+/** The model's own form of the conversation; the results of one answer's calls stand together. */
+function toModelMessages(messages: ChatMessage[]): ModelMessage[] {
+  const joined: ModelMessage[] = [];
+  for (const message of messages) {
+    if (message.role === 'system') continue;
+    const text: ModelPart[] = textOf(message) ? [{ type: 'text', text: textOf(message) }] : [];
+    const calls = (message.tool_calls ?? []).map(({ id, function: called }): ModelPart => {
+      return { type: 'tool_call', id, name: called.name, input: parseInput(called.arguments) };
+    });
+    const parts: ModelPart[] =
+      message.role === 'tool'
+        ? [{ type: 'tool_result', callId: message.tool_call_id ?? '', parts: text, failed: false }]
+        : [...text, ...calls];
+    const role = message.role === 'assistant' ? 'assistant' : 'user';
+    const last = joined.at(-1);
+    if (last?.role === role) last.parts.push(...parts);
+    else joined.push({ role, parts });
+  }
+  return joined;
+}
+
+/** What the service answers when no real provider is set. The same messages give the same answer. */
+export async function* answerOfDemoModel(call: ChatCall): AsyncGenerator<Delta> {
+  const command = findCommand(call.messages);
+  const answer = command && commands[command.name];
+  if (answer) return yield* answer(command.rest);
+  const request = {
+    model: call.model,
+    system: call.messages.filter(({ role }) => role === 'system').map(textOf).join('\n'),
+    messages: toModelMessages(call.messages),
+    tools: call.tools.map(({ function: { name } }) => {
+      return { name, description: '', inputSchema: {}, readOnly: false };
+    }),
+  };
+  for await (const event of demoEngine.stream(request, call.signal)) {
+    if (event.type === 'text') yield { content: event.text };
+    if (event.type === 'thinking') yield { reasoning_content: event.text };
+    if (event.type === 'tool_call') yield toolCall(event.name, JSON.stringify(event.input));
+  }
+}

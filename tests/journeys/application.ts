@@ -1,0 +1,149 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { type Browser, type BrowserContext, chromium, expect, type Page } from '@playwright/test';
+import { type Cloud, startCloud } from '../../standins/cloud/server.ts';
+
+const START_LIMIT_MS = 30_000;
+const core = join(import.meta.dirname, '..', '..', 'dist', 'main', 'start.js');
+
+/** The real application with a profile, a home folder and a cloud of its own. */
+export interface Application {
+  /** Holds the profile, the home folder and the log. */
+  folder: string;
+  cloud: Cloud;
+  /** The window that is open first. */
+  page: Page;
+  windows: () => Page[];
+  /** Waits for one window more than there are. */
+  nextWindow: (open: () => Promise<unknown>) => Promise<Page>;
+  /** What the core wrote to its output. */
+  output: () => string;
+  process: ChildProcess;
+  /** Ends the core and starts it again on the same profile. */
+  restart: () => Promise<void>;
+  stop: () => Promise<void>;
+}
+
+interface Running {
+  process: ChildProcess;
+  browser: Browser;
+  context: BrowserContext;
+  page: Page;
+}
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1');
+  await new Promise((resolve) => server.once('listening', resolve));
+  const address = server.address();
+  await new Promise((resolve) => server.close(resolve));
+  return typeof address === 'object' && address ? address.port : 0;
+}
+
+export async function startApplication(
+  options: { args?: string[]; env?: NodeJS.ProcessEnv } = {},
+): Promise<Application> {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-journey-'));
+  const cloud = await startCloud({ playPhone: false });
+  let output = '';
+
+  async function start(args: string[]): Promise<Running> {
+    const port = await freePort();
+    const child = spawn(process.execPath, [core, ...args], {
+      cwd: folder,
+      env: {
+        PATH: process.env['PATH'],
+        LANG: 'zh_CN.UTF-8',
+        HOME: folder,
+        XDG_CONFIG_HOME: join(folder, 'config'),
+        ORVANE_SERVICE_ORIGIN: cloud.origin,
+        ORVANE_WECHAT_ORIGIN: cloud.origin,
+        NO_PROXY: '127.0.0.1',
+        ENABLE_PLAYWRIGHT: 'true',
+        PLAYWRIGHT_DEBUG_PORT: String(port),
+        ...options.env,
+      },
+      stdio: ['ignore', 'pipe', 'pipe'],
+    });
+    for (const stream of [child.stdout, child.stderr]) {
+      stream.on('data', (chunk) => (output += String(chunk)));
+    }
+    const browser = await connect(port, child, () => output);
+    const [context] = browser.contexts();
+    if (!context) throw new Error(`The application has no window.\n${output}`);
+    const page = context.pages()[0] ?? (await context.waitForEvent('page'));
+    return { process: child, browser, context, page };
+  }
+
+  async function end({ process: child, browser }: Running): Promise<void> {
+    const ended = new Promise((resolve) => child.once('exit', resolve));
+    if (child.exitCode === null) {
+      child.kill('SIGTERM');
+      await Promise.race([ended, sleep(10_000).then(() => child.kill('SIGKILL'))]);
+    }
+    await browser.close().catch(() => undefined);
+  }
+
+  let running = await start(options.args ?? []);
+  return {
+    folder,
+    cloud,
+    get page() {
+      return running.page;
+    },
+    get process() {
+      return running.process;
+    },
+    windows: () => running.context.pages(),
+    nextWindow: async (open) => {
+      const opened = running.context.waitForEvent('page');
+      await open();
+      return opened;
+    },
+    output: () => output,
+    restart: async () => {
+      await end(running);
+      running = await start([]);
+    },
+    stop: async () => {
+      await end(running);
+      await cloud.stop();
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
+    },
+  };
+}
+
+async function connect(port: number, child: ChildProcess, output: () => string): Promise<Browser> {
+  const deadline = Date.now() + START_LIMIT_MS;
+  while (Date.now() < deadline) {
+    if (child.exitCode !== null) throw new Error(`The application ended.\n${output()}`);
+    try {
+      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    } catch {
+      await sleep(100);
+    }
+  }
+  throw new Error(`The application did not open a window.\n${output()}`);
+}
+
+/** Signs in by password as a user does; the digits come from the cloud's own memory. */
+export async function signIn({ cloud }: Application, page: Page): Promise<void> {
+  const captcha = page.waitForFunction(() => document.querySelector('img[alt="四位图形验证码"]'));
+  await page.getByLabel('账号', { exact: true }).fill('demo');
+  await page.getByLabel('密码', { exact: true }).fill('orvane-demo');
+  await captcha;
+  await page.getByLabel('验证码', { exact: true }).fill(await newestCaptcha(cloud));
+  await page.getByRole('button', { name: '登录', exact: true }).click();
+  await expect(page.getByRole('heading', { name: '登录 Orvane' })).toBeHidden();
+}
+
+export async function newestCaptcha({ origin, controlKey }: Cloud): Promise<string> {
+  const reply = await fetch(`${origin}/__control/captcha`, {
+    headers: { 'X-Control-Key': controlKey },
+  });
+  const { data } = (await reply.json()) as { data: { answer: string } };
+  return data.answer;
+}

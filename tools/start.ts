@@ -1,0 +1,87 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { buildWhatIsStale, hasElectron } from './build.ts';
+
+const CLOUD_PORT = 47_320;
+const CLOUD_START_LIMIT_MS = 15_000;
+const DEBUGGING_PORT = 9_222;
+
+const root = join(import.meta.dirname, '..');
+const args = process.argv.slice(2);
+const wantsCloud =
+  !args.includes('--no-cloud-standin') && process.env['ORVANE_SERVICE_ORIGIN'] === undefined;
+const children: ChildProcess[] = [];
+
+/** The demonstration keeps its accounts beside the settings, so that a restart needs no sign-in. */
+function cloudFolder(): string {
+  const configuration = process.env['XDG_CONFIG_HOME'] ?? join(homedir(), '.config');
+  return join(configuration, 'orvane-demo-cloud');
+}
+
+async function startCloud(): Promise<string> {
+  const folder = cloudFolder();
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const port = process.env['STANDIN_PORT'] ?? String(CLOUD_PORT);
+  const cloud = spawn(process.execPath, [join(root, 'standins', 'cloud', 'start.ts')], {
+    env: { STANDIN_DATA: join(folder, 'state.json'), ...process.env, STANDIN_PORT: port },
+    stdio: ['ignore', 'inherit', 'inherit'],
+  });
+  children.push(cloud);
+  const origin = `http://127.0.0.1:${port}`;
+  const deadline = Date.now() + CLOUD_START_LIMIT_MS;
+  while (Date.now() < deadline) {
+    if (cloud.exitCode !== null) process.exit(cloud.exitCode || 1);
+    const answer = await fetch(`${origin}/api/status`).catch(() => null);
+    if (answer?.ok) return origin;
+    await sleep(50);
+  }
+  throw new Error('The demonstration cloud did not start.');
+}
+
+/** What the application's processes may see of this one's environment. */
+function applicationEnvironment(cloudOrigin: string | null): NodeJS.ProcessEnv {
+  const own = Object.entries(process.env).filter(([name]) => !name.startsWith('STANDIN_'));
+  const env: NodeJS.ProcessEnv = Object.fromEntries(own);
+  if (cloudOrigin) {
+    env['ORVANE_SERVICE_ORIGIN'] = cloudOrigin;
+    env['ORVANE_WECHAT_ORIGIN'] = cloudOrigin;
+    env['NO_PROXY'] = [env['NO_PROXY'], '127.0.0.1'].filter(Boolean).join(',');
+  }
+  return env;
+}
+
+function startApplication(env: NodeJS.ProcessEnv): ChildProcess {
+  const own = args.filter((argument) => argument !== '--no-cloud-standin');
+  if (hasElectron()) {
+    const program = createRequire(import.meta.url)('electron') as unknown as string;
+    return spawn(program, [root, ...own], { env, stdio: 'inherit' });
+  }
+  const hasDisplay = Boolean(env['DISPLAY'] ?? env['WAYLAND_DISPLAY']);
+  if (!hasDisplay && env['ENABLE_PLAYWRIGHT'] === undefined) {
+    env['ENABLE_PLAYWRIGHT'] = 'true';
+    env['PLAYWRIGHT_DEBUG_PORT'] ??= String(DEBUGGING_PORT);
+    console.log(
+      `There is no display, so the window is drawn out of sight. To look at it, open chrome://inspect in a Chromium on this machine and add 127.0.0.1:${env['PLAYWRIGHT_DEBUG_PORT']}.`,
+    );
+  }
+  const core = join(root, 'dist', 'main', 'start.js');
+  return spawn(process.execPath, [core, ...own], { env, stdio: 'inherit' });
+}
+
+function stopChildren(): void {
+  for (const child of children) child.kill();
+}
+
+await buildWhatIsStale();
+const cloudOrigin = wantsCloud ? await startCloud() : null;
+const application = startApplication(applicationEnvironment(cloudOrigin));
+children.push(application);
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, stopChildren);
+application.on('exit', (code) => {
+  stopChildren();
+  process.exitCode = code ?? 0;
+});
