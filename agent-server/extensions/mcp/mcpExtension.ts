@@ -173,9 +173,15 @@ class McpExtension {
   /** The other side's own words, without the secrets it was given. */
   #explain(error: unknown, transport?: Transport): string {
     const output = transport instanceof ProgramTransport ? transport.errorOutput.trim() : '';
-    const text = [messageOf(error), output].filter(Boolean).join('\n');
+    const text = [messageOf(error), httpStatus(error), output].filter(Boolean).join('\n');
     return this.#server.secrets.reduce((shown, secret) => shown.replaceAll(secret, '•••'), text);
   }
+}
+
+/** The library keeps the status out of its message. */
+function httpStatus(error: unknown): string {
+  const data = error instanceof Error && 'data' in error ? error.data : undefined;
+  return isObject(data) && typeof data['status'] === 'number' ? `HTTP ${data['status']}` : '';
 }
 
 async function openTransport(server: McpServer): Promise<Transport> {
