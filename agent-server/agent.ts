@@ -1,7 +1,9 @@
 import type { WebSocket } from 'ws';
+import { configMethods } from './config/methods.ts';
 import { openConfigStore } from './config/store.ts';
 import { extensionOpener } from './extensions/openExtension.ts';
 import { openProviders } from './models/directory.ts';
+import { providerMethods } from './models/methods.ts';
 import type { MethodTable } from './seams.ts';
 import { serveClient } from './server/acpAgent.ts';
 import { Database, databasePath } from './sessions/database.ts';
@@ -25,7 +27,11 @@ export function openAgent(root: string): Agent {
   const openExtension = extensionOpener(config);
   const locks = new Locks(database);
   const sessions = new Sessions({ store, locks, config, providers, openExtension });
-  const methods: MethodTable = { ...sessionMethods(sessions, store, providers) };
+  const methods: MethodTable = {
+    ...sessionMethods(sessions, store, providers),
+    ...configMethods(config),
+    ...providerMethods(providers),
+  };
   return {
     connect: (socket) => serveClient({ sessions, store, methods }, socket),
     async close() {

@@ -63,9 +63,11 @@ function answer(request: ModelRequest): { text: string; call?: Exclude<Step, { s
   const last: ModelMessage = request.messages.at(-1) ?? { role: 'user', parts: [] };
   const results = last.parts.filter((part) => part.type === 'tool_result');
   const said = last.parts.filter((part) => part.type !== 'tool_result');
-  const texts = results.map(describeResult);
+  const isNewRequest = results.length === 0 || textOf(said) !== '';
+  // What was stopped before a new request is no news any more.
+  const texts = results.filter(({ failed }) => !failed || !isNewRequest).map(describeResult);
   const isFirst = !request.messages.some(({ role }) => role === 'assistant');
-  if (results.length === 0 || textOf(said)) {
+  if (isNewRequest) {
     const step = chooseStep(request, said);
     if (isFirst || !step) texts.push(`${INTRODUCTION}\n\n${abilityList}\n\n${WAY_OUT}`);
     if (step && 'say' in step) texts.push(step.say);

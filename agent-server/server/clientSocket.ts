@@ -14,6 +14,7 @@ export function openClientSocket(socket: WebSocket): { stream: Stream } & Omit<C
   const send = (message: unknown) => {
     if (socket.readyState === socket.OPEN) socket.send(JSON.stringify(message));
   };
+  let reading = true;
   const stream: Stream = {
     readable: new ReadableStream({
       start(controller) {
@@ -26,11 +27,14 @@ export function openClientSocket(socket: WebSocket): { stream: Stream } & Omit<C
         });
         socket.once('close', () => {
           closed.abort();
-          controller.close();
+          if (reading) controller.close();
         });
         socket.on('error', () => socket.terminate());
       },
-      cancel: () => socket.close(),
+      cancel() {
+        reading = false;
+        socket.close();
+      },
     }),
     writable: new WritableStream({ write: send, close: () => socket.close() }),
   };

@@ -1,13 +1,24 @@
 import { randomUUID } from 'node:crypto';
-import type { Database } from './database.ts';
+import { type Database, textIn } from './database.ts';
 
 const HEARTBEAT_MS = 5_000;
 /** A process that gave no sign for so long has died or sleeps. */
 const STALE_MS = 20_000;
 
+/** The number before the dash is that of the process. */
+function hasDied(owner: string): boolean {
+  try {
+    process.kill(Number.parseInt(owner, 10), 0);
+    return false;
+  } catch (error) {
+    return error instanceof Error && 'code' in error && error.code === 'ESRCH';
+  }
+}
+
 /**
  * Things that only one process of a data root may do at a time, such as running a session's turn.
- * The holder shows every five seconds that it lives; a lock without a sign can be taken over.
+ * The holder shows every five seconds that it lives. A lock without a sign, or of a process that has
+ * died, can be taken over.
  */
 export class Locks {
   readonly #database: Database;
@@ -22,15 +33,17 @@ export class Locks {
   /** False when another process, or this one, holds it. `lost` is called when it was taken away. */
   take(name: string, lost: () => void): boolean {
     if (this.#held.has(name)) return false;
+    const holder = this.#database.get('SELECT owner FROM locks WHERE name = ?', name);
     const now = Date.now();
     const taken = this.#database.run(
       `INSERT INTO locks (name, owner, heartbeat) VALUES (?, ?, ?)
       ON CONFLICT (name) DO UPDATE SET owner = excluded.owner, heartbeat = excluded.heartbeat
-      WHERE locks.heartbeat < ?`,
+      WHERE locks.heartbeat < ? OR locks.owner = ?`,
       name,
       this.#owner,
       now,
       now - STALE_MS,
+      holder && hasDied(textIn(holder, 'owner')) ? textIn(holder, 'owner') : null,
     );
     if (taken === 0) return false;
     this.#held.set(name, lost);
@@ -38,10 +51,11 @@ export class Locks {
     return true;
   }
 
-  /** Whether some process holds it. */
+  /** Whether some living process holds it. */
   isTaken(name: string): boolean {
-    const row = this.#database.get('SELECT heartbeat FROM locks WHERE name = ?', name);
-    return row !== undefined && Number(row['heartbeat']) >= Date.now() - STALE_MS;
+    const row = this.#database.get('SELECT owner, heartbeat FROM locks WHERE name = ?', name);
+    if (!row || Number(row['heartbeat']) < Date.now() - STALE_MS) return false;
+    return !hasDied(textIn(row, 'owner'));
   }
 
   /** Takes the lock from whoever holds it; the holder notices at its next sign. */

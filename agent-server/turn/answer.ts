@@ -57,8 +57,6 @@ class AnswerWriter {
   readonly #started = performance.now();
   #firstTokenMs: number | undefined;
   #savedAt = performance.now();
-  /** Who answered is told once, with the first piece. */
-  #introduced = false;
   usage: ModelUsage | undefined;
   requestId: string | undefined;
   reason: EndReason = 'stop';
@@ -80,11 +78,16 @@ class AnswerWriter {
     return this.message.parts.length > 0;
   }
 
-  #head(): Message {
-    if (this.#introduced) return { ...this.message, metadata: VISIBLE };
-    this.#introduced = true;
+  /** True for the first piece. */
+  #introduce(): boolean {
+    if (this.#firstTokenMs !== undefined) return false;
     this.#firstTokenMs = Math.round(performance.now() - this.#started);
-    return this.message;
+    return true;
+  }
+
+  /** Who answers is told once, not with each of many small pieces. */
+  #head(): Message {
+    return this.#introduce() ? this.message : { ...this.message, metadata: VISIBLE };
   }
 
   take(event: ModelEvent): void {
@@ -113,9 +116,9 @@ class AnswerWriter {
         const id = `call_${randomBytes(12).toString('hex')}`;
         const step = toolStep(event.name, event.input, tool);
         const call: ToolCall = { type: 'tool_call', id, input: event.input, ...step };
-        const head = this.#head();
+        this.#introduce();
         this.message.parts.push(call);
-        this.#output.send(toolCallUpdate(head, call));
+        this.#output.send(toolCallUpdate(this.message, call));
       }
     }
     if (performance.now() - this.#savedAt > SAVE_EVERY_MS) this.save();

@@ -1,0 +1,125 @@
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { type AgentServerHandle, startAgentServer } from '../main/agent-host/agentServer.ts';
+import type { Message } from '../renderer/agent/message.ts';
+import { buildAgentServer } from '../tools/buildAgentServer.ts';
+import { AgentWindow } from '../tests/agentWindow.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'agent-server-'));
+const work = join(folder, 'work');
+const servers = new Set<AgentServerHandle>();
+const quiet = { info: () => {}, error: () => {} };
+
+beforeAll(async () => {
+  const program = await buildAgentServer(join(folder, 'program'), join(folder, 'bin', 'nimbrel'));
+  vi.stubEnv('NIMBREL_BINARY', program);
+  mkdirSync(work);
+  writeFileSync(join(work, 'note.txt'), 'Buy milk\n');
+}, 60_000);
+
+afterEach(async () => {
+  await Promise.all([...servers].map((server) => server.cleanup()));
+  servers.clear();
+});
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+async function start(root: string): Promise<AgentServerHandle> {
+  const server = await startAgentServer({
+    serverSecret: 'the secret',
+    tls: true,
+    dir: work,
+    env: { NIMBREL_PATH_ROOT: join(folder, root) },
+    loginShellPath: null,
+    isPackaged: false,
+    logger: quiet,
+  });
+  servers.add(server);
+  return server;
+}
+
+async function openWindow({ acpUrl }: AgentServerHandle): Promise<AgentWindow> {
+  const window = new AgentWindow(acpUrl);
+  await window.open();
+  return window;
+}
+
+const textOf = (message: Message | undefined) =>
+  message?.content.map((part) => (part.type === 'text' ? part.text : '')).join('');
+/** A window shows the user's own messages itself. */
+const withoutPrompts = (messages: readonly Message[]) =>
+  messages.filter(({ role, content }) => role === 'assistant' || content[0]?.type !== 'text');
+
+test('a chat runs an allowed tool, is stopped, and is the same after a reload and a restart', async () => {
+  const server = await start('one');
+  const window = await openWindow(server);
+  const session = await window.newSession(work);
+
+  expect(await window.prompt(session, '运行 `cat note.txt`')).toBe('end_turn');
+  expect(window.asked.map(({ toolCall }) => toolCall.rawInput)).toEqual([
+    { command: 'cat note.txt' },
+  ]);
+  expect(textOf(window.messages.at(-1))).toBe('结果是：「Buy milk」。');
+  expect(window.title).toBe('运行 `cat note.txt`');
+
+  const stopped = window.prompt(session, '运行 `sleep 30`');
+  await window.until(() => window.asked.length === 2);
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  const before = performance.now();
+  await window.cancel(session);
+  expect(await stopped).toBe('cancelled');
+  expect(performance.now() - before).toBeLessThan(1_000);
+
+  const reloaded = await openWindow(server);
+  await reloaded.load(session, work);
+  expect(withoutPrompts(reloaded.messages)).toEqual(withoutPrompts(window.messages));
+  expect(reloaded.messages.filter(({ role }) => role === 'user').map(textOf)).toEqual([
+    '运行 `cat note.txt`',
+    '',
+    '运行 `sleep 30`',
+    '',
+  ]);
+
+  await server.cleanup();
+  const restarted = await openWindow(await start('one'));
+  await restarted.load(session, work);
+  expect(restarted.messages).toEqual(reloaded.messages);
+  expect(await restarted.prompt(session, '1 + 1')).toBe('end_turn');
+}, 30_000);
+
+test('a window that lost its connection finds the running turn and its open question again', async () => {
+  const server = await start('lost');
+  const first = await openWindow(server);
+  const session = await first.newSession(work);
+  first.decision = undefined;
+  void first.prompt(session, '运行 `cat note.txt`').catch(() => {});
+  await first.until(() => first.asked.length === 1);
+  const run = first.runId;
+  first.close();
+
+  const second = await openWindow(server);
+  await second.load(session, work);
+  expect(second.runId).toBe(`resume_${run}`);
+  await second.until(() => second.runId === null);
+  expect(second.asked).toEqual(first.asked);
+  expect(textOf(second.messages.at(-1))).toBe('结果是：「Buy milk」。');
+}, 30_000);
+
+test('two servers share their data, and only one runs a turn of a session', async () => {
+  const [one, other] = await Promise.all([start('shared'), start('shared')]);
+  const [window, elsewhere] = await Promise.all([openWindow(one), openWindow(other)]);
+  const session = await window.newSession(work);
+  window.decision = undefined;
+  const running = window.prompt(session, '运行 `cat note.txt`').catch(() => undefined);
+  await window.until(() => window.asked.length === 1);
+
+  await elsewhere.load(session, work);
+  await expect(elsewhere.prompt(session, '1 + 1')).rejects.toThrow('会话正在另一个窗口中运行。');
+
+  one.process.kill('SIGKILL');
+  await Promise.all([running, once(one.process, 'exit')]);
+  expect(await elsewhere.prompt(session, '1 + 1')).toBe('end_turn');
+  expect(textOf(elsewhere.messages.at(-1))).toBe('1 + 1 = 2');
+}, 30_000);

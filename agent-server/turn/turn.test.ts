@@ -1,0 +1,284 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import {
+  type ChosenModel,
+  type ConfigStore,
+  ModelError,
+  type ModelEvent,
+  type ModelRequest,
+  type ToolSource,
+} from '../seams.ts';
+import type { Client } from '../sessions/client.ts';
+import { Database, databasePath } from '../sessions/database.ts';
+import { Locks } from '../sessions/locks.ts';
+import { type SessionMode, SessionStore } from '../sessions/sessionStore.ts';
+import { Sessions } from '../sessions/sessions.ts';
+import type { Run } from './run.ts';
+import { userMessage } from './turn.ts';
+
+const root = mkdtempSync(join(tmpdir(), 'turns-'));
+const database = new Database(databasePath(root));
+const store = new SessionStore(database);
+afterAll(() => {
+  database.close();
+  rmSync(root, { recursive: true });
+});
+
+type Script = (ModelEvent | Error | ((run: Run) => void))[];
+
+const say = (text: string): ModelEvent => ({ type: 'text', text });
+const use = (name: string, input = {}): ModelEvent => ({ type: 'tool_call', id: 'x', name, input });
+const end = (reason: 'stop' | 'tool_calls' | 'length' = 'stop'): ModelEvent[] => [
+  { type: 'usage', usage: { inputTokens: 10, outputTokens: 2 } },
+  { type: 'end', reason },
+];
+
+/** `look` only reads and is slow, `change` changes something at once. */
+const tools: ToolSource = {
+  tools: () =>
+    ['look', 'change'].map((name) => ({
+      name: `files__${name}`,
+      description: '',
+      inputSchema: {},
+      readOnly: name === 'look',
+    })),
+  async call(name, input, { signal }) {
+    if (name === 'files__look') await new Promise((resolve) => setTimeout(resolve, 20));
+    signal.throwIfAborted();
+    const text = `did ${JSON.stringify(input)}`;
+    return { content: [{ type: 'content', content: { type: 'text', text } }], failed: false };
+  },
+  close: async () => {},
+};
+
+const config: ConfigStore = {
+  read: async () => undefined,
+  readAll: async () => ({}),
+  secret: async () => undefined,
+  enabledExtensions: async () => [],
+};
+
+/** Plays the answers one after another and writes down what a window is told, in short lines. */
+async function play(answers: Script[], mode: SessionMode = 'approve', decision = 'allow_once') {
+  const lines: string[] = [];
+  let runId = '';
+  const requests: ModelRequest[] = [];
+  const names = new Map<string, string>();
+  const nameOf = (id: string, letter: string) => {
+    const count = [...names.values()].filter((name) => name.startsWith(letter)).length;
+    if (!names.has(id)) names.set(id, `${letter}${count + 1}`);
+    return names.get(id);
+  };
+  const model: ChosenModel = {
+    provider: 'scripted',
+    model: 'one',
+    contextLimit: 1_000,
+    seesImages: false,
+    engine: {
+      async *stream(request) {
+        requests.push(request);
+        for (const event of answers.shift() ?? []) {
+          if (event instanceof Error) throw event;
+          if (typeof event === 'function') event(sessions.run(session.id, runId));
+          else yield event;
+        }
+      },
+    },
+  };
+  const sessions = new Sessions({
+    store,
+    config,
+    locks: new Locks(database),
+    providers: {
+      choose: async () => model,
+      defaultModel: async () => ({ provider: 'scripted', model: 'one' }),
+    },
+    openExtension: async () => tools,
+  });
+  const client: Client = {
+    closed: new AbortController().signal,
+    drained: async () => {},
+    notify: (_method, params) => void lines.push(describe(JSON.parse(JSON.stringify(params)))),
+    async request(_method, params) {
+      const { toolCall } = JSON.parse(JSON.stringify(params));
+      lines.push(`${nameOf(toolCall.toolCallId, 'c')} may run?`);
+      return { outcome: { outcome: 'selected', optionId: decision } };
+    },
+  };
+  function describe({ update }: { update: Record<string, any> }): string {
+    const meta = update['_meta']?.nimbrel ?? {};
+    const content = update['content'];
+    switch (update['sessionUpdate']) {
+      case 'session_info_update':
+        if (update['title']) return `title ${update['title']}`;
+        runId = meta.activeRunId ?? runId;
+        return meta.activeRunId ? 'run starts' : 'run ends';
+      case 'tool_call':
+        return `${nameOf(meta.messageId, 'm')} ${nameOf(update['toolCallId'], 'c')} ${update['title']}`;
+      case 'tool_call_update': {
+        const result = content ? ` ${content[0].content.text}` : '';
+        return `${nameOf(update['toolCallId'], 'c')} ${update['status']}${result}`;
+      }
+      case 'message_usage':
+        return `${nameOf(update['messageId'], 'm')} usage ${update['usage'].totalTokens}`;
+      case 'usage_update':
+        return `used ${update['used']}, ${update['accumulatedInputTokens']} in all`;
+      case 'status_message':
+        return `${update['status'].type} ${update['status'].message}`;
+      default: {
+        const limit = meta.outputTokenLimitKind ? ` (${meta.outputTokenLimitKind})` : '';
+        const speaker = update['sessionUpdate'].replace(/_(message_)?chunk/, '');
+        return `${nameOf(update['messageId'], 'm')} ${speaker}: ${content.text}${limit}`;
+      }
+    }
+  }
+
+  const { session } = await sessions.create(client, root, 'user', [
+    { type: 'builtin', name: 'files' },
+  ]);
+  store.update(session.id, { mode });
+  const outcome = await sessions
+    .prompt(client, session.id, [{ type: 'text', text: 'Do it' }])
+    .catch((error: Error) => `${error.constructor.name}: ${error.message}`);
+  return { lines, outcome, requests };
+}
+
+const usage = (message: string, inAll: number) => [
+  `${message} usage 12`,
+  `used 12, ${inAll} in all`,
+];
+const lastAnswer = [say('Done'), ...end()];
+
+test.each<{
+  name: string;
+  answers: Script[];
+  mode?: SessionMode;
+  decision?: string;
+  told: string[];
+  outcome?: string;
+}>([
+  {
+    name: 'an answer with reasoning',
+    answers: [[{ type: 'thinking', text: 'Hm' }, say('He'), say('llo'), ...end()]],
+    told: ['m1 agent_thought: Hm', 'm1 agent: He', 'm1 agent: llo', ...usage('m1', 10)],
+  },
+  {
+    name: 'an allowed call, then the answer as a message of its own',
+    answers: [[say('First'), use('files__change', { a: 1 }), ...end('tool_calls')], lastAnswer],
+    told: [
+      'm1 agent: First',
+      'm1 c1 change',
+      ...usage('m1', 10),
+      'c1 may run?',
+      'c1 in_progress',
+      'c1 completed did {"a":1}',
+      'm2 agent: Done',
+      ...usage('m2', 20),
+    ],
+  },
+  {
+    name: 'a refused call: the model goes on',
+    answers: [[use('files__change'), ...end('tool_calls')], lastAnswer],
+    decision: 'reject_once',
+    told: [
+      'm1 c1 change',
+      ...usage('m1', 10),
+      'c1 may run?',
+      'c1 failed 用户未允许这次操作。',
+      'm2 agent: Done',
+      ...usage('m2', 20),
+    ],
+  },
+  {
+    name: 'reading side by side without a question, changes after it',
+    answers: [
+      [use('files__look'), use('files__look'), use('files__change'), ...end('tool_calls')],
+      lastAnswer,
+    ],
+    mode: 'smart_approve',
+    told: [
+      'm1 c1 look',
+      'm1 c2 look',
+      'm1 c3 change',
+      ...usage('m1', 10),
+      'c3 may run?',
+      'c1 in_progress',
+      'c2 in_progress',
+      'c1 completed did {}',
+      'c2 completed did {}',
+      'c3 in_progress',
+      'c3 completed did {}',
+      'm2 agent: Done',
+      ...usage('m2', 20),
+    ],
+  },
+  {
+    name: 'a tool that does not exist',
+    answers: [[use('files__fly'), ...end('tool_calls')], lastAnswer],
+    mode: 'auto',
+    told: [
+      'm1 c1 fly',
+      ...usage('m1', 10),
+      'c1 failed 没有名为 files__fly 的工具。',
+      'm2 agent: Done',
+      ...usage('m2', 20),
+    ],
+  },
+  {
+    name: 'a busy provider is asked again',
+    answers: [[new ModelError('Busy', 'temporary')], lastAnswer],
+    told: ['progress 模型服务暂时没有响应，正在重试（1/3）…', 'm1 agent: Done', ...usage('m1', 10)],
+  },
+  {
+    name: 'a break after output is explained and not repeated',
+    answers: [[say('Half'), new ModelError('The line broke.', 'temporary')], lastAnswer],
+    told: ['m1 agent: Half', 'notice The line broke.'],
+    outcome: 'BrokenTurnError: The line broke.',
+  },
+  {
+    name: 'a missing key',
+    answers: [[new ModelError('No key', 'sign-in')]],
+    told: [],
+    outcome: 'ModelError: No key',
+  },
+  {
+    name: 'an answer cut by the output limit',
+    answers: [[say('Half'), ...end('length')]],
+    told: ['m1 agent: Half', 'm1 agent:  (partial)', ...usage('m1', 10)],
+    outcome: 'max_tokens',
+  },
+])('a turn tells: $name', async ({ answers, mode, decision, told, outcome = 'end_turn' }) => {
+  const played = await play(answers, mode, decision);
+  expect(played.lines).toEqual(['run starts', ...told, 'title Do it', 'run ends']);
+  expect(played.outcome).toBe(outcome);
+});
+
+test('a message sent into a running turn goes to the model before the turn ends', async () => {
+  const steer = (run: Run) => run.steer(userMessage([{ type: 'text', text: 'And that' }]));
+  const { lines, requests } = await play([[say('Done'), steer, ...end()], lastAnswer]);
+  expect(lines.slice(1, -2)).toEqual([
+    'm1 agent: Done',
+    ...usage('m1', 10),
+    'm2 user: And that',
+    'm3 agent: Done',
+    ...usage('m3', 20),
+  ]);
+  expect(requests[1]?.messages).toEqual([
+    { role: 'user', parts: [{ type: 'text', text: 'Do it' }] },
+    { role: 'assistant', parts: [{ type: 'text', text: 'Done' }] },
+    { role: 'user', parts: [{ type: 'text', text: 'And that' }] },
+  ]);
+});
+
+test('a paused turn waits before its next step, and a stop ends it there', async () => {
+  const pause = (run: Run) => {
+    run.paused = true;
+    setTimeout(() => run.stop(), 50);
+  };
+  const answers = [[use('files__change'), pause, ...end('tool_calls')], lastAnswer];
+  const { lines, outcome } = await play(answers, 'auto');
+  expect(lines.slice(4, -2)).toEqual(['c1 failed 已停止，没有执行完。']);
+  expect(outcome).toBe('cancelled');
+});
