@@ -1,0 +1,178 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { tmpdir } from 'node:os';
+import { fileURLToPath } from 'node:url';
+import { afterEach, expect, test } from 'vitest';
+import type {
+  ConfigStore,
+  JsonObject,
+  ToolCallContext,
+  ToolNotification,
+  ToolSource,
+} from '../../seams.ts';
+import { extensionOpener } from '../openExtension.ts';
+
+const program = fileURLToPath(new URL('testProgram.ts', import.meta.url));
+const secrets: Record<string, string> = { DOOR_TOKEN: 'open sesame', OTHER_TOKEN: 'hidden' };
+const config: ConfigStore = {
+  read: () => Promise.resolve(undefined),
+  readAll: () => Promise.resolve({}),
+  secret: (key) => Promise.resolve(secrets[key]),
+  enabledExtensions: () => Promise.resolve([]),
+};
+
+const open = extensionOpener(config);
+const cleanUp: (() => unknown)[] = [];
+
+afterEach(async () => {
+  for (const end of cleanUp.splice(0)) await end();
+});
+
+async function connect(record: JsonObject): Promise<ToolSource> {
+  const session = { sessionId: 's1', workingDir: tmpdir() };
+  const source = await open({ type: 'mcp', ...record }, session, new AbortController().signal);
+  cleanUp.push(() => source.close());
+  return source;
+}
+
+function startProgram(more: JsonObject = {}): Promise<ToolSource> {
+  const server = { name: 'test', command: process.execPath, args: [program], env: [] };
+  return connect({ server, envKeys: ['DOOR_TOKEN'], ...more });
+}
+
+async function startWebExtension(token: string): Promise<ToolSource> {
+  const child = spawn(process.execPath, [program, 'http'], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  cleanUp.push(() => child.kill());
+  const [port] = (await once(child.stdout, 'data')) as [Buffer];
+  const url = `http://127.0.0.1:${String(port).trim()}/mcp`;
+  const headers = [{ name: 'X-Door', value: token }];
+  return connect({ server: { type: 'http', name: 'test', url, headers }, envKeys: ['DOOR_TOKEN'] });
+}
+
+function listen(more: Partial<ToolCallContext> = {}) {
+  const heard: ToolNotification[] = [];
+  const context: ToolCallContext = {
+    sessionId: 's1',
+    workingDir: tmpdir(),
+    signal: new AbortController().signal,
+    notify: (notification) => heard.push(notification),
+    ...more,
+  };
+  return { heard, context };
+}
+
+test.for([
+  ['a program', () => startProgram()],
+  ['a web address', () => startWebExtension('${DOOR_TOKEN}')],
+] as const)('%s offers its tools, reports, asks and shows pages', async ([, start]) => {
+  const source = await start();
+  expect(source.tools()).toMatchObject([
+    { name: 'test__environment', readOnly: true, inputSchema: { type: 'object' } },
+    { name: 'test__work', readOnly: false },
+    { name: 'test__ask', appResource: 'ui://test/page' },
+    { name: 'test__die' },
+  ]);
+  expect(await source.instructions?.()).toBe('Be kind.');
+
+  const { heard, context } = listen();
+  expect(await source.call('test__work', { steps: 2, pause: 1 }, context)).toMatchObject({
+    content: [{ type: 'content', content: { type: 'text', text: 'worked' } }],
+    structured: { steps: 2 },
+    failed: false,
+    meta: { mark: 1 },
+  });
+  expect(heard).toEqual([
+    { type: 'progress', params: { progressToken: 'test__work', progress: 1, total: 2 } },
+    { type: 'progress', params: { progressToken: 'test__work', progress: 2, total: 2 } },
+    { type: 'message', params: { level: 'info', logger: 'worker', data: { done: true } } },
+  ]);
+
+  const questions: unknown[] = [];
+  const asking = listen({
+    askForm(...question) {
+      questions.push(question);
+      return Promise.resolve({ name: 'Ada' });
+    },
+  });
+  const asked = await source.call('test__ask', {}, asking.context);
+  expect(JSON.stringify(asked.content)).toContain(
+    String.raw`{\"action\":\"accept\",\"content\":{\"name\":\"Ada\"}}`,
+  );
+  expect(questions).toEqual([
+    ['Who?', { type: 'object', properties: { name: { type: 'string' } } }, 'test'],
+  ]);
+
+  expect(await source.readResource?.('ui://test/page')).toMatchObject({
+    contents: [{ text: '<p>', _meta: { ui: { csp: {} } } }],
+  });
+});
+
+test('a program gets only the secrets that its record names', async () => {
+  const own = {
+    NIMBREL_SERVER__SECRET_KEY: 'x1',
+    ORVANE_KNOWLEDGE_BRIDGE: 'x2',
+    GITHUB_TOKEN: 'x3',
+  };
+  Object.assign(process.env, own);
+  cleanUp.push(() => Object.keys(own).forEach((name) => delete process.env[name]));
+  const source = await startProgram();
+  const { content } = await source.call('test__environment', {}, listen().context);
+  const text = JSON.stringify(content);
+  expect(text).toContain(String.raw`\"DOOR_TOKEN\":\"open sesame\"`);
+  expect(text).not.toMatch(/hidden|x[123]\\"/);
+});
+
+test('only a silent tool runs out of time, and answering a question is not silence', async () => {
+  const source = await startProgram({ timeout: 0.4 });
+  const slow = await source.call('test__work', { steps: 4, pause: 200 }, listen().context);
+  const silent = await source.call('test__work', { steps: 1, pause: 2_000 }, listen().context);
+  const thinking = listen({
+    askForm: () => new Promise((resolve) => setTimeout(() => resolve(null), 700)),
+  });
+  const asked = await source.call('test__ask', {}, thinking.context);
+  expect([slow.failed, silent.failed, asked.failed]).toEqual([false, true, false]);
+  expect(JSON.stringify(silent.content)).toContain('gave no sign for 0.4 s');
+});
+
+test('a cancelled call ends at once', async () => {
+  const source = await startProgram();
+  const stop = new AbortController();
+  const call = source.call(
+    'test__work',
+    { steps: 1, pause: 5_000 },
+    listen({ signal: stop.signal }).context,
+  );
+  setTimeout(() => stop.abort(), 50);
+  const start = Date.now();
+  expect((await call).failed).toBe(true);
+  expect(Date.now() - start).toBeLessThan(500);
+});
+
+test('a program that died is started again by the next call', async () => {
+  const source = await startProgram();
+  expect((await source.call('test__die', {}, listen().context)).failed).toBe(true);
+  const again = await source.call('test__work', { steps: 0, pause: 0 }, listen().context);
+  expect(again.failed).toBe(false);
+});
+
+test('available_tools limits what is listed and what can be called', async () => {
+  const source = await startProgram({ available_tools: ['work'] });
+  expect(source.tools().map(({ name }) => name)).toEqual(['test__work']);
+  await expect(source.call('test__die', {}, listen().context)).rejects.toThrow('not available');
+});
+
+test('a failed start keeps the system’s words and hides secrets', async () => {
+  const missing = connect({ server: { name: 'gone', command: 'no-such-program', args: [] } });
+  await expect(missing).rejects.toThrow('ENOENT');
+  const script = 'console.error("bad token " + process.env.DOOR_TOKEN); process.exit(1)';
+  const server = { name: 'broken', command: process.execPath, args: ['-e', script] };
+  await expect(connect({ server, envKeys: ['DOOR_TOKEN'] })).rejects.toThrow('bad token •••');
+  await expect(startWebExtension('wrong')).rejects.toThrow('401');
+});
+
+test('own extensions that this version lacks load without tools', async () => {
+  const source = await connect({ type: 'builtin', name: 'computercontroller' });
+  expect(source.tools()).toEqual([]);
+});

@@ -1,0 +1,462 @@
+import { createServer, type ServerResponse } from 'node:http';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import {
+  ModelError,
+  type JsonObject,
+  type ModelEngine,
+  type ModelEvent,
+  type ModelRequest,
+} from '../seams.ts';
+import { anthropicEngine } from './anthropic.ts';
+import { ollamaEngine } from './ollama.ts';
+import { openAiEngine } from './openai.ts';
+
+/** What the provider does: sends bytes, waits, or breaks the connection. */
+type Step = string | Buffer | { wait: number } | { broken: true };
+
+interface Reply {
+  status?: number;
+  headers?: Record<string, string>;
+  steps: Step[];
+}
+
+let replies: Reply[] = [];
+let requests: { path: string; headers: JsonObject; body: JsonObject }[] = [];
+let url = '';
+
+const server = createServer((request, response) => {
+  void (async () => {
+    let body = '';
+    for await (const piece of request.setEncoding('utf8')) body += String(piece);
+    const { url: path = '', headers } = request;
+    requests.push({ path, headers, body: JSON.parse(body) as JsonObject });
+    await play(replies.shift() ?? { status: 404, steps: [] }, response);
+  })();
+});
+
+async function play({ status = 200, headers, steps }: Reply, response: ServerResponse) {
+  response.writeHead(status, { 'content-type': 'text/event-stream', ...headers });
+  for (const step of steps) {
+    if (typeof step === 'object' && 'broken' in step) return response.destroy();
+    if (typeof step === 'object' && 'wait' in step) await sleep(step.wait);
+    else await new Promise((resolve) => response.write(step, resolve));
+    // Apart, so that each piece arrives by itself.
+    await sleep(5);
+  }
+  return response.end();
+}
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const address = server.address();
+  url = `http://127.0.0.1:${typeof address === 'object' ? address?.port : ''}`;
+});
+
+afterAll(() => {
+  server.closeAllConnections();
+  server.close();
+});
+
+beforeEach(() => {
+  replies = [];
+  requests = [];
+});
+
+const engines: Record<string, () => ModelEngine> = {
+  openai: () =>
+    openAiEngine({ ...endpoint(), chatUrl: `${url}/chat`, streams: true, preservesThinking: true }),
+  anthropic: () => anthropicEngine({ ...endpoint(), messagesUrl: `${url}/messages` }),
+  ollama: () => ollamaEngine({ ...endpoint(), contextLimit: 8_000 }),
+};
+
+function endpoint() {
+  return { url, key: 'key-123456', headers: { 'X-Extra': 'yes' }, silenceLimitMs: 150 };
+}
+
+const lookTool = {
+  name: '文件__look up',
+  description: 'Looks',
+  inputSchema: { type: 'object', properties: { path: { type: 'string' } } },
+  readOnly: true,
+};
+const wireName = '___look_up_5e642dcb';
+
+const question: ModelRequest = {
+  model: 'm1',
+  system: 'Be brief.',
+  messages: [{ role: 'user', parts: [{ type: 'text', text: 'Hi' }] }],
+  tools: [lookTool],
+};
+
+async function collect(engine: string, request = question, signal = new AbortController().signal) {
+  const events: ModelEvent[] = [];
+  const stream = engines[engine]!().stream(request, signal);
+  try {
+    for await (const event of stream) events.push(event);
+  } catch (error) {
+    return { events, error };
+  }
+  return { events };
+}
+
+const sse = (...events: (object | string)[]) =>
+  events.map((event) => `data: ${typeof event === 'string' ? event : JSON.stringify(event)}\n\n`);
+const lines = (...records: object[]) => records.map((record) => `${JSON.stringify(record)}\n`);
+
+/** Cuts the bytes of a text in the middle of its first Chinese character. */
+function cutInCharacter(text: string): Buffer[] {
+  const bytes = Buffer.from(text);
+  const at = bytes.findIndex((byte) => byte > 0x7f) + 1;
+  return [bytes.subarray(0, at), bytes.subarray(at)];
+}
+
+const delta = (content: JsonObject, finish: string | null = null) => ({
+  model: 'm1-large',
+  choices: [{ index: 0, delta: content, finish_reason: finish }],
+});
+const piece = (index: number, call: JsonObject) => delta({ tool_calls: [{ index, ...call }] });
+const block = (index: number, content_block: JsonObject) => ({
+  type: 'content_block_start',
+  index,
+  content_block,
+});
+const blockDelta = (index: number, content: JsonObject) => ({
+  type: 'content_block_delta',
+  index,
+  delta: content,
+});
+const messageStart = {
+  type: 'message_start',
+  message: {
+    model: 'm1-large',
+    usage: { input_tokens: 5, cache_read_input_tokens: 100, cache_creation_input_tokens: 20 },
+  },
+};
+const messageEnd = (stop_reason: string) => [
+  { type: 'message_delta', delta: { stop_reason }, usage: { output_tokens: 9 } },
+  { type: 'message_stop' },
+];
+
+const response = { type: 'response', requestId: 'r1', resolvedModel: 'm1-large' };
+const call = { type: 'tool_call', id: 'c1', name: lookTool.name, input: { path: 'a' } };
+const text = (value: string) => ({ type: 'text', text: value });
+const end = (reason: string) => ({ type: 'end', reason });
+
+const answers: [string, string, Step[], object[]][] = [
+  [
+    'openai',
+    'thinking, text cut inside a character, a call in pieces, usage behind the end',
+    [
+      ...sse(delta({ role: 'assistant', content: '' }), delta({ reasoning_content: 'Hm' })),
+      ...cutInCharacter(sse(delta({ content: 'a你好' }))[0]!),
+      ...sse(
+        piece(0, { id: 'c1', function: { name: wireName, arguments: '' } }),
+        piece(0, { function: { arguments: '{"pa' } }),
+        piece(0, { function: { arguments: 'th":"a"}' } }),
+        delta({}, 'tool_calls'),
+        {
+          choices: [],
+          usage: {
+            prompt_tokens: 12,
+            completion_tokens: 3,
+            prompt_tokens_details: { cached_tokens: 8 },
+          },
+        },
+        '[DONE]',
+      ),
+    ],
+    [
+      response,
+      { type: 'thinking', text: 'Hm' },
+      text('a你好'),
+      call,
+      { type: 'usage', usage: { inputTokens: 12, outputTokens: 3, cacheReadTokens: 8 } },
+      end('tool_calls'),
+    ],
+  ],
+  [
+    'openai',
+    'a connection left open behind the answer, without usage or end mark',
+    [...sse(delta({ content: 'Hi' }), delta({}, 'stop')), { wait: 400 }],
+    [response, text('Hi'), end('stop')],
+  ],
+  [
+    'openai',
+    'a call cut off by the output limit',
+    sse(
+      piece(0, { id: 'c1', function: { name: wireName, arguments: '{"pa' } }),
+      delta({}, 'length'),
+    ),
+    [response, end('length')],
+  ],
+  [
+    'anthropic',
+    'signed thinking, text cut inside a character, a call in pieces, usage with memory',
+    [
+      ...sse(messageStart, block(0, { type: 'thinking', thinking: '' })),
+      ...sse(
+        blockDelta(0, { type: 'thinking_delta', thinking: 'Hm' }),
+        blockDelta(0, { type: 'signature_delta', signature: 'sig' }),
+        block(1, { type: 'text', text: '' }),
+      ),
+      ': ping\n\n',
+      ...cutInCharacter(sse(blockDelta(1, { type: 'text_delta', text: 'a你好' }))[0]!),
+      ...sse(
+        block(2, { type: 'tool_use', id: 'c1', name: wireName, input: {} }),
+        blockDelta(2, { type: 'input_json_delta', partial_json: '{"path"' }),
+        blockDelta(2, { type: 'input_json_delta', partial_json: ':"a"}' }),
+        ...messageEnd('tool_use'),
+      ),
+    ],
+    [
+      response,
+      { type: 'thinking', text: 'Hm' },
+      { type: 'thinking', text: '', signature: 'sig' },
+      text('a你好'),
+      call,
+      {
+        type: 'usage',
+        usage: { inputTokens: 125, outputTokens: 9, cacheReadTokens: 100, cacheWriteTokens: 20 },
+      },
+      end('tool_calls'),
+    ],
+  ],
+  [
+    'anthropic',
+    'a call cut off before its arguments',
+    sse(
+      { type: 'message_start', message: { model: 'm1-large' } },
+      block(0, { type: 'tool_use', id: 'c1', name: wireName, input: {} }),
+      { type: 'message_delta', delta: { stop_reason: 'max_tokens' } },
+    ),
+    [response, end('length')],
+  ],
+  [
+    'ollama',
+    'thinking, text cut inside a character, a whole call, usage',
+    [
+      ...lines({ model: 'm1-large', message: { thinking: 'Hm' } }),
+      ...cutInCharacter(lines({ message: { content: 'a你好' } })[0]!),
+      ...lines(
+        {
+          message: {
+            tool_calls: [{ function: { name: lookTool.name, arguments: { path: 'a' } } }],
+          },
+        },
+        {
+          message: { content: '' },
+          done: true,
+          done_reason: 'stop',
+          prompt_eval_count: 7,
+          eval_count: 2,
+        },
+      ),
+    ],
+    [
+      response,
+      { type: 'thinking', text: 'Hm' },
+      text('a你好'),
+      { ...call, id: expect.any(String) as string },
+      { type: 'usage', usage: { inputTokens: 7, outputTokens: 2 } },
+      end('tool_calls'),
+    ],
+  ],
+];
+
+test.for(answers)('%s: %s', async ([engine, , steps, events]) => {
+  replies = [{ headers: { 'x-request-id': 'r1' }, steps }];
+  expect(await collect(engine, question)).toEqual({ events });
+});
+
+const firstWords: Record<string, Step[]> = {
+  openai: sse(delta({ content: 'Hi' })),
+  anthropic: sse(messageStart, blockDelta(0, { type: 'text_delta', text: 'Hi' })),
+  ollama: lines({ model: 'm1-large', message: { content: 'Hi' } }),
+};
+
+describe.for(Object.keys(engines))('%s', (engine) => {
+  const refused = (status: number, body: object | string) => ({
+    status,
+    steps: [typeof body === 'string' ? body : JSON.stringify(body)],
+  });
+
+  test.for<[string, Reply, ModelError['kind'], string]>([
+    ['wrong key', refused(401, { error: { message: 'Bad key key-123456' } }), 'sign-in', 'API Key'],
+    ['no credits', refused(402, { error: { message: 'Pay' } }), 'credits', 'Pay'],
+    [
+      'used up points',
+      refused(403, { error: { code: 'insufficient_user_quota', message: '积分不足' } }),
+      'credits',
+      '积分不足',
+    ],
+    ['too many requests', refused(429, { error: { message: 'Slow' } }), 'temporary', 'Slow'],
+    ['a fault', refused(500, '<html>proxy</html>'), 'temporary', '（500）。'],
+    [
+      'a long conversation',
+      refused(400, { error: { message: 'prompt is too long: 9 > 8' } }),
+      'context',
+      '太长',
+    ],
+    [
+      'another refusal, which quotes the key',
+      refused(400, { error: { message: 'No model for key-123456' } }),
+      'other',
+      'No model for •••',
+    ],
+    ['a redirect', { status: 307, headers: { location: '/x' }, steps: [] }, 'other', '跳转'],
+  ])('%s', async ([, reply, kind, message]) => {
+    replies = [reply];
+    const { events, error } = await collect(engine);
+    expect(events).toEqual([]);
+    expect(error).toBeInstanceOf(ModelError);
+    expect(error).toMatchObject({ kind, message: expect.stringContaining(message) as string });
+    expect(requests).toHaveLength(1);
+  });
+
+  test.for<[string, Step[], string]>([
+    ['a broken connection', [{ broken: true }], '连接失败'],
+    ['an end too early', [], '中断'],
+    ['silence', [{ wait: 1_000 }], '没有响应'],
+  ])('%s after the first words', async ([, steps, message]) => {
+    replies = [{ steps: [...firstWords[engine]!, ...steps] }];
+    const { events, error } = await collect(engine);
+    expect(events.at(-1)).toEqual(text('Hi'));
+    expect(error).toMatchObject({
+      kind: 'temporary',
+      message: expect.stringContaining(message) as string,
+    });
+  });
+
+  test('a cancel ends the request at once, as the caller’s own', async () => {
+    replies = [{ steps: [...firstWords[engine]!, { wait: 1_000 }] }];
+    const stop = new AbortController();
+    setTimeout(() => stop.abort(), 60);
+    const { error } = await collect(engine, question, stop.signal);
+    expect(error).toBe(stop.signal.reason);
+  });
+});
+
+test('a fault reported inside the stream is told apart like any other', async () => {
+  const error = { type: 'overloaded_error', message: 'Busy' };
+  replies = [{ steps: sse(messageStart, { type: 'error', error }) }];
+  expect((await collect('anthropic')).error).toMatchObject({ kind: 'temporary' });
+  replies = [{ steps: sse({ error: { code: 'insufficient_quota', message: 'Empty' } }) }];
+  expect((await collect('openai')).error).toMatchObject({ kind: 'credits', message: 'Empty' });
+  replies = [{ steps: lines({ error: 'model "m1" not found' }) }];
+  expect((await collect('ollama')).error).toMatchObject({
+    message: expect.stringContaining('model "m1" not found') as string,
+  });
+});
+
+test('what a model does not know is left out of a second request', async () => {
+  const refusal = (message: string) => ({
+    status: 400,
+    steps: [JSON.stringify({ error: { message } })],
+  });
+  const thinking = { ...question, thinkingEffort: 'max' };
+  replies = [refusal('Unsupported parameter: reasoning_effort'), refusal('No reasoning_effort')];
+  replies.push({ steps: sse(delta({}, 'stop')) });
+  await collect('openai', thinking);
+  expect(requests.map(({ body }) => body['reasoning_effort'])).toEqual([
+    'xhigh',
+    'high',
+    undefined,
+  ]);
+
+  requests = [];
+  replies = [
+    refusal('max_tokens: 32000 > 8192, which is the maximum'),
+    refusal('thinking is not supported'),
+  ];
+  replies.push({ steps: sse(...messageEnd('end_turn')) });
+  await collect('anthropic', { ...thinking, thinkingEffort: 'low' });
+  expect(requests.map(({ body }) => [body['max_tokens'], body['thinking']])).toEqual([
+    [32_000, { type: 'enabled', budget_tokens: 4_000 }],
+    [8_192, { type: 'enabled', budget_tokens: 4_000 }],
+    [8_192, { type: 'adaptive' }],
+  ]);
+});
+
+test('a conversation with tools, images and thinking takes each provider’s form', async () => {
+  const image = { type: 'image' as const, data: 'AAAA', mimeType: 'image/png' };
+  const conversation: ModelRequest = {
+    ...question,
+    messages: [
+      { role: 'user', parts: [{ type: 'text', text: 'Look' }, image] },
+      {
+        role: 'assistant',
+        parts: [
+          { type: 'thinking', text: 'Hm', signature: 'sig' },
+          { type: 'tool_call', id: 'c1', name: lookTool.name, input: { path: 'a' } },
+        ],
+      },
+      {
+        role: 'user',
+        parts: [
+          {
+            type: 'tool_result',
+            callId: 'c1',
+            parts: [{ type: 'text', text: 'no' }, image],
+            failed: true,
+          },
+          { type: 'text', text: 'And?' },
+        ],
+      },
+    ],
+  };
+  for (const engine of Object.keys(engines)) await collect(engine, conversation);
+  const [openai, anthropic, ollama] = requests;
+  const imageUrl = { type: 'image_url', image_url: { url: 'data:image/png;base64,AAAA' } };
+  expect(openai?.headers).toMatchObject({ authorization: 'Bearer key-123456', 'x-extra': 'yes' });
+  expect(openai?.body['messages']).toEqual([
+    { role: 'system', content: 'Be brief.' },
+    { role: 'user', content: [text('Look'), imageUrl] },
+    {
+      role: 'assistant',
+      content: null,
+      reasoning_content: 'Hm',
+      tool_calls: [
+        { id: 'c1', type: 'function', function: { name: wireName, arguments: '{"path":"a"}' } },
+      ],
+    },
+    { role: 'tool', tool_call_id: 'c1', content: 'no' },
+    { role: 'user', content: [imageUrl, text('And?')] },
+  ]);
+  const source = { type: 'base64', media_type: 'image/png', data: 'AAAA' };
+  expect(anthropic?.headers).toMatchObject({ 'x-api-key': 'key-123456' });
+  expect(anthropic?.body['messages']).toEqual([
+    { role: 'user', content: [text('Look'), { type: 'image', source }] },
+    {
+      role: 'assistant',
+      content: [
+        { type: 'thinking', thinking: 'Hm', signature: 'sig' },
+        { type: 'tool_use', id: 'c1', name: wireName, input: { path: 'a' } },
+      ],
+    },
+    {
+      role: 'user',
+      content: [
+        {
+          type: 'tool_result',
+          tool_use_id: 'c1',
+          content: [text('no'), { type: 'image', source }],
+          is_error: true,
+        },
+        { ...text('And?'), cache_control: { type: 'ephemeral' } },
+      ],
+    },
+  ]);
+  expect(ollama?.body).toMatchObject({ options: { num_ctx: 8_000 } });
+  expect(ollama?.body['messages']).toEqual([
+    { role: 'system', content: 'Be brief.' },
+    { role: 'user', content: 'Look', images: ['AAAA'] },
+    {
+      role: 'assistant',
+      content: '',
+      tool_calls: [{ function: { name: lookTool.name, arguments: { path: 'a' } } }],
+    },
+    { role: 'tool', tool_name: lookTool.name, content: 'no', images: ['AAAA'] },
+    { role: 'user', content: 'And?' },
+  ]);
+});
