@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { homedir } from 'node:os';
@@ -42,6 +42,15 @@ async function startCloud(): Promise<string> {
   throw new Error('The demonstration cloud did not start.');
 }
 
+/** Whether the desktop keeps secrets for programs; tried with one that is taken back at once. */
+function hasKeyring(): boolean {
+  const attributes = ['application', 'orvane', 'purpose', 'probe'];
+  const options = { input: 'probe', timeout: 10_000, stdio: ['pipe', 'ignore', 'ignore'] } as const;
+  const { status } = spawnSync('secret-tool', ['store', '--label=Orvane', ...attributes], options);
+  if (status === 0) spawnSync('secret-tool', ['clear', ...attributes], options);
+  return status === 0;
+}
+
 /** What the application's processes may see of this one's environment. */
 function applicationEnvironment(cloudOrigin: string | null): NodeJS.ProcessEnv {
   const own = Object.entries(process.env).filter(([name]) => !name.startsWith('STANDIN_'));
@@ -66,6 +75,12 @@ function startApplication(env: NodeJS.ProcessEnv): ChildProcess {
     env['PLAYWRIGHT_DEBUG_PORT'] ??= String(DEBUGGING_PORT);
     console.log(
       `There is no display, so the window is drawn out of sight. To look at it, open chrome://inspect in a Chromium on this machine and add 127.0.0.1:${env['PLAYWRIGHT_DEBUG_PORT']}.`,
+    );
+  }
+  if (process.platform === 'linux' && !hasKeyring()) {
+    env['DESKTOP_KEY_FILE'] = 'true';
+    console.log(
+      'This machine has no keyring: the sign-in is kept in a file that only you can read.',
     );
   }
   const core = join(root, 'dist', 'main', 'start.js');

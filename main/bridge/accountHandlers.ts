@@ -158,9 +158,7 @@ export const accountHandlers = {
     }
     const challenge = { id: String(captcha.id), answer: String(captcha.answer) };
     const deviceId = await readDeviceId();
-    return commitAccountSession(
-      await signInWithPassword(username, password, challenge, deviceId),
-    );
+    return commitAccountSession(await signInWithPassword(username, password, challenge, deviceId));
   },
   orvaneWeChatStart: async ({ window }) => weChatLogins.start(window.id, await readDeviceId()),
   orvaneWeChatPoll: ({ window }, register) => weChatLogins.poll(window.id, register === true),

@@ -109,7 +109,10 @@ export async function* answerOfDemoModel(call: ChatCall): AsyncGenerator<Delta> 
   if (answer) return yield* answer(command.rest);
   const request = {
     model: call.model,
-    system: call.messages.filter(({ role }) => role === 'system').map(textOf).join('\n'),
+    system: call.messages
+      .filter(({ role }) => role === 'system')
+      .map(textOf)
+      .join('\n'),
     messages: toModelMessages(call.messages),
     tools: call.tools.map(({ function: { name } }) => {
       return { name, description: '', inputSchema: {}, readOnly: false };

@@ -62,6 +62,8 @@ export async function startApplication(
         ORVANE_SERVICE_ORIGIN: cloud.origin,
         ORVANE_WECHAT_ORIGIN: cloud.origin,
         NO_PROXY: '127.0.0.1',
+        DESKTOP_HEADLESS: 'true',
+        DESKTOP_KEY_FILE: 'true',
         ENABLE_PLAYWRIGHT: 'true',
         PLAYWRIGHT_DEBUG_PORT: String(port),
         ...options.env,

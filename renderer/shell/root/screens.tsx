@@ -1,6 +1,7 @@
 import { type ComponentType, lazy, type ReactNode, type RefObject } from 'react';
 import type { SetView, ViewState } from '../../agent/views.ts';
 import { OnboardingGuard } from '../../account/OnboardingGuard.tsx';
+import { ModelAndProviderProvider } from '../../models/ModelAndProviderProvider.tsx';
 import type { ActiveSession } from '../activeSessions.ts';
 import type { ChatRecord } from '../ChatContext.tsx';
 import type { useConfig } from '../ConfigContext.tsx';
@@ -57,7 +58,7 @@ interface WithViewOptions extends WithClose {
 export const screens = {
   // Shared states around the routes
   FeaturesProvider: onlyChildren,
-  ModelAndProviderProvider: onlyChildren,
+  ModelAndProviderProvider,
   PhoneChatAccessProvider: onlyChildren,
   OnboardingGuard,
 

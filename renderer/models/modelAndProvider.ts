@@ -1,0 +1,192 @@
+import { appConfig } from '../agent/bridge.ts';
+import { getErrorMessage } from '../agent/agentErrors.ts';
+import { acpChatSessionActions, acpChatSessionStore } from '../agent/chatSessionStore.ts';
+import { requestModelSwitch } from '../agent/promptAttempts.ts';
+import {
+  acpGetProviderDetails,
+  acpListProviderModels,
+  acpReadDefaults,
+  acpSaveDefaults,
+  acpSetSessionProviderModel,
+  type ProviderDetails,
+} from '../agent/providers.ts';
+import { createStore } from '../shell/store.ts';
+import { modelDisplayName, modelSubtext } from './predefinedModels.ts';
+
+export interface ModelChoice {
+  /** The model's id. */
+  name: string;
+  /** The provider's id. */
+  provider: string;
+  /** Stands under the model's name. */
+  subtext?: string | undefined;
+  reasoning?: boolean | undefined;
+  request_params?: { thinking_effort?: string | undefined } | undefined;
+}
+
+export interface ModelAndProvider {
+  model: string;
+  provider: string;
+}
+
+/** The model of new chats; null until it was read for the first time. */
+export const defaultModel = createStore<{ model: string | null; provider: string | null }>({
+  model: null,
+  provider: null,
+});
+
+export async function getCurrentModelAndProvider(): Promise<ModelAndProvider> {
+  const defaults = await acpReadDefaults().catch((error: unknown) => {
+    console.error('Failed to read default model or provider', error);
+    throw new Error('Failed to read default model or provider', { cause: error });
+  });
+  const { modelId, providerId } = defaults;
+  if (!modelId || !providerId) return getFallbackModelAndProvider();
+  return { model: modelId, provider: providerId };
+}
+
+/** What this installation names as default; the agent keeps it once both parts are there. */
+export async function getFallbackModelAndProvider(): Promise<ModelAndProvider> {
+  const provider = appConfig.get('NIMBREL_DEFAULT_PROVIDER') ?? '';
+  const model = appConfig.get('NIMBREL_DEFAULT_MODEL') ?? '';
+  if (provider && model) {
+    await acpSaveDefaults(provider, model).catch((error: unknown) =>
+      console.error('[getFallbackModelAndProvider] Failed to write to config', error),
+    );
+  }
+  return { model, provider };
+}
+
+export async function refreshCurrentModelAndProvider(): Promise<void> {
+  try {
+    const { model, provider } = await getCurrentModelAndProvider();
+    defaultModel.set({ model, provider });
+  } catch (error) {
+    console.error('Failed to refresh current model and provider:', error);
+  }
+}
+
+/** Shows the model that the agent reports for a session. */
+export function patchSessionModelMetadata(
+  sessionId: string,
+  { providerId, modelId }: { providerId?: string | undefined; modelId?: string | undefined },
+): void {
+  const session = acpChatSessionStore.getSnapshot(sessionId)?.session;
+  if (!session || (!providerId && !modelId)) return;
+  acpChatSessionActions.setSessionMetadata(sessionId, {
+    ...session,
+    provider_name: providerId ?? session.provider_name,
+    model_config: modelId
+      ? { ...(session.model_config ?? { toolshim: false }), model_name: modelId }
+      : session.model_config,
+  });
+}
+
+async function applyToSession(sessionId: string, choice: ModelChoice): Promise<void> {
+  const effort = choice.request_params?.thinking_effort;
+  const { provider, name } = choice;
+  patchSessionModelMetadata(
+    sessionId,
+    await acpSetSessionProviderModel(sessionId, provider, name, effort),
+  );
+}
+
+async function applyToDefault({ provider, name }: ModelChoice): Promise<void> {
+  await acpSaveDefaults(provider, name);
+  defaultModel.set({ model: name, provider });
+}
+
+/**
+ * Changes the model of one session, or of new chats when there is none. True when the change holds
+ * now: a busy session changes after its turn. `showFailure` tells the user why nothing changed.
+ */
+export async function changeModel(
+  sessionId: string | null,
+  choice: ModelChoice,
+  showFailure: (choice: ModelChoice, error: unknown) => void,
+): Promise<boolean> {
+  const apply = async (): Promise<boolean> => {
+    try {
+      await (sessionId ? applyToSession(sessionId, choice) : applyToDefault(choice));
+      return true;
+    } catch (error) {
+      const step = sessionId ? 'agent' : 'config';
+      console.error(
+        `Failed to change model at ${step} step -- ${choice.name} ${choice.provider}`,
+        error,
+      );
+      showFailure(choice, error);
+      return false;
+    }
+  };
+  const snapshot = sessionId ? acpChatSessionStore.getSnapshot(sessionId) : undefined;
+  if (!sessionId || !snapshot) return apply();
+  return requestModelSwitch(sessionId, snapshot, { target: choice, apply });
+}
+
+export async function getCurrentModelAndProviderForDisplay(): Promise<ModelAndProvider> {
+  const { model, provider } = await getCurrentModelAndProvider();
+  const details = await acpGetProviderDetails(provider).catch(() => null);
+  return { model, provider: details?.metadata.display_name ?? provider };
+}
+
+/** Null when it cannot be read. */
+export async function getCurrentModelDisplayName(): Promise<string | null> {
+  const defaults = await acpReadDefaults().catch(() => null);
+  return defaults && modelDisplayName(defaults.modelId ?? '');
+}
+
+export async function getCurrentProviderDisplayName(): Promise<string> {
+  try {
+    const { modelId } = await acpReadDefaults();
+    const subtext = modelSubtext(modelId ?? '');
+    return subtext || (await getCurrentModelAndProviderForDisplay()).provider;
+  } catch {
+    return '';
+  }
+}
+
+export interface ListedModel {
+  name: string;
+  provider: string;
+  context_limit?: number | undefined;
+  reasoning?: boolean | undefined;
+}
+
+export interface ProviderModelList {
+  provider: ProviderDetails;
+  /** Null when they could not be listed. */
+  models: ListedModel[] | null;
+  error: string | null;
+  warning: string | null;
+}
+
+async function listModels(provider: ProviderDetails): Promise<ProviderModelList> {
+  const { name, provider_type, metadata } = provider;
+  try {
+    const models = (await acpListProviderModels(name)).map((model) => ({
+      name: model.id,
+      provider: name,
+      context_limit: model.contextLimit ?? undefined,
+      reasoning: model.reasoning ?? undefined,
+    }));
+    return { provider, models, error: null, warning: null };
+  } catch (error) {
+    const reason = getErrorMessage(error);
+    if (provider_type === 'Custom' && metadata.known_models.length > 0) {
+      console.warn(`Failed to fetch models for ${name}:`, reason);
+      const models = metadata.known_models.map((model) => ({ ...model, provider: name }));
+      const warning = 'Could not fetch models from provider — showing configured models instead.';
+      return { provider, models, error: null, warning };
+    }
+    const text = `Failed to fetch models for ${name}${reason && `: ${reason}`}`;
+    return { provider, models: null, error: text, warning: null };
+  }
+}
+
+/** Asks all providers at once; one that fails says so in its entry. */
+export function fetchProviderModels(
+  providers: readonly ProviderDetails[],
+): Promise<ProviderModelList[]> {
+  return Promise.all(providers.map(listModels));
+}

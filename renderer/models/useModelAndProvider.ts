@@ -1,0 +1,34 @@
+import { useMemo } from 'react';
+import { getErrorMessage } from '../agent/agentErrors.ts';
+import { defineMessages, useIntl } from '../shell/i18n.ts';
+import { useStore } from '../shell/store.ts';
+import { showErrorToast } from '../shell/toasts.ts';
+import { changeModel, defaultModel, type ModelChoice } from './modelAndProvider.ts';
+
+const messages = defineMessages({
+  modelChangeFailed: {
+    id: 'modelAndProviderContext.modelChangeFailed',
+    defaultMessage: '{provider}/{model} failed',
+  },
+});
+
+/** The default model, drawn again when it changes, and the one road to change any model. */
+export function useModelAndProvider() {
+  const { model, provider } = useStore(defaultModel);
+  const { formatMessage } = useIntl();
+  return useMemo(() => {
+    const showFailure = ({ name, provider: providerId }: ModelChoice, error: unknown) => {
+      showErrorToast({
+        title: formatMessage(messages.modelChangeFailed, { provider: providerId, model: name }),
+        msg: String(error),
+        traceback: getErrorMessage(error),
+      });
+    };
+    return {
+      currentModel: model,
+      currentProvider: provider,
+      changeModel: (sessionId: string | null, choice: ModelChoice) =>
+        changeModel(sessionId, choice, showFailure),
+    };
+  }, [model, provider, formatMessage]);
+}
