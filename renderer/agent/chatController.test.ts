@@ -1,0 +1,265 @@
+import { bridge } from '../../tests/window.ts';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { startAgentServer, type TestAgentServer } from '../../tests/agentServer.ts';
+import { reconnectAcp } from './acpConnection.ts';
+import { appEvents, listenAppEvent } from './appEvents.ts';
+import { acpChatController, sendSteer, type SubmitOutcome } from './chatController.ts';
+import { acpChatSessionActions, acpChatSessionStore } from './chatSessionStore.ts';
+import {
+  createUserMessage,
+  getTextAndImages,
+  getToolConfirmation,
+  type Message,
+} from './message.ts';
+import { answerPermissionRequest } from './permissions.ts';
+import { getModelSwitchState, requestModelSwitch } from './promptAttempts.ts';
+
+let server: TestAgentServer;
+
+beforeAll(async () => {
+  server = await startAgentServer();
+  bridge.getAcpConnectionInfo = async () => server.connectionInfo;
+});
+afterAll(() => server.stop());
+
+/** Acts on a session as its screen does, and notes how each message ended. */
+class Chat {
+  readonly outcomes: [text: string, outcome: SubmitOutcome][] = [];
+  readonly id: string;
+
+  constructor(id: string) {
+    this.id = id;
+  }
+
+  static async open(): Promise<Chat> {
+    return new Chat((await acpChatController.createSession(server.workingDir)).id);
+  }
+
+  get snapshot() {
+    const snapshot = acpChatSessionStore.getSnapshot(this.id);
+    if (!snapshot) throw new Error('No such session');
+    return snapshot;
+  }
+
+  /** What was said, in order; tool steps and cards left out. */
+  get texts(): string[] {
+    return this.snapshot.messages
+      .map((message) => getTextAndImages(message).textContent)
+      .filter(Boolean);
+  }
+
+  callbacks(text: string) {
+    return {
+      getCurrentSnapshot: () => this.snapshot,
+      onFinish: (outcome: SubmitOutcome) => this.outcomes.push([text, outcome]),
+    };
+  }
+
+  async send(text: string): Promise<void> {
+    const message = createUserMessage(text);
+    acpChatSessionActions.setMessages(this.id, [...this.snapshot.messages, message]);
+    await acpChatController.submitMessage(this.id, message, this.callbacks(text));
+  }
+
+  edit(text: string, newText: string, mode: 'edit' | 'fork' = 'edit'): Promise<void> {
+    const { id = '' } = this.messageWith(text);
+    return acpChatController.updateMessage(this.id, id, newText, mode, [], this.callbacks(newText));
+  }
+
+  messageWith(text: string): Message {
+    const message = this.snapshot.messages.find(
+      (known) => getTextAndImages(known).textContent === text,
+    );
+    if (!message) throw new Error(`Nobody said ${text}`);
+    return message;
+  }
+
+  async waitForQuestion() {
+    return vi.waitFor(() => {
+      expect(this.snapshot.chatState).toBe('waitingForUserInput');
+      const card = this.snapshot.messages.map(getToolConfirmation).findLast(Boolean);
+      if (!card?.generation) throw new Error('No card');
+      return { toolCallId: card.id, generation: card.generation };
+    });
+  }
+
+  async allow(): Promise<void> {
+    const { toolCallId, generation } = await this.waitForQuestion();
+    expect(answerPermissionRequest(this.id, toolCallId, generation, 'allow_once')).toBe(true);
+  }
+
+  /** Until the agent, too, has ended the turn. */
+  async waitForAgent(): Promise<void> {
+    await vi.waitFor(() => expect(this.snapshot.pendingCancelPromptAttemptId).toBeNull());
+  }
+}
+
+const completed = { status: 'completed' };
+/** Messages of one second are cut together. */
+const nextSecond = () =>
+  new Promise((resolve) => setTimeout(resolve, 1_020 - (Date.now() % 1_000)));
+
+test('an approved tool runs, and the conversation is the same when it is loaded again', async () => {
+  const chat = await Chat.open();
+  const turn = chat.send('运行 `echo hello`');
+  await chat.allow();
+  await turn;
+  expect(chat.outcomes).toEqual([['运行 `echo hello`', completed]]);
+  const { texts } = chat;
+  expect(texts.at(-1)).toBe('结果是：「hello」。');
+  await acpChatController.restoreSession(chat.id);
+  expect(chat.texts).toEqual(texts);
+});
+
+test.each<[string, (chat: Chat) => Promise<unknown>]>([
+  ['asks for an approval', (chat) => chat.waitForQuestion()],
+  ['runs a tool', (chat) => chat.allow()],
+  ['has only begun', async () => undefined],
+])(
+  'a stop while the turn %s reports nothing, and the next message is answered',
+  async (_when, reach) => {
+    const chat = await Chat.open();
+    const stopped = chat.send('运行 `sleep 30`');
+    await reach(chat);
+    acpChatController.stop(chat.id);
+    expect(chat.snapshot.chatState).toBe('idle');
+    await expect(chat.send('too early')).rejects.toThrow('prompt cancellation is pending');
+    await stopped;
+    await chat.send('1 + 1');
+    expect(chat.outcomes).toEqual([['1 + 1', completed]]);
+    expect(chat.texts.at(-1)).toContain('1 + 1 = 2');
+  },
+);
+
+test('an edit gives up the turn that waits for an approval and answers the new text only', async () => {
+  const chat = await Chat.open();
+  await chat.send('1 + 1');
+  await nextSecond();
+  const given = chat.send('运行 `echo old`');
+  await chat.waitForQuestion();
+  await chat.edit('运行 `echo old`', '2 + 2');
+  await given;
+  expect(chat.outcomes).toEqual([
+    ['1 + 1', completed],
+    ['2 + 2', completed],
+  ]);
+  const texts = ['1 + 1', expect.stringContaining('= 2'), '2 + 2', expect.stringContaining('= 4')];
+  expect(chat.texts).toEqual(texts);
+  await acpChatController.restoreSession(chat.id);
+  expect(chat.texts).toEqual(texts);
+});
+
+test('a fork holds what was said before, and leaves the chat alone', async () => {
+  const chat = await Chat.open();
+  await chat.send('1 + 1');
+  await nextSecond();
+  await chat.send('2 + 2');
+  const forked = Promise.withResolvers<Chat>();
+  const stopListening = listenAppEvent(appEvents.SESSION_FORKED, ({ newSessionId }) =>
+    forked.resolve(new Chat(newSessionId)),
+  );
+  const before = chat.snapshot;
+  await chat.edit('2 + 2', '3 + 3', 'fork');
+  const copy = await forked.promise;
+  stopListening();
+  await acpChatController.loadSession(copy.id);
+  expect(copy.texts).toEqual(chat.texts.slice(0, 2));
+  expect(chat.snapshot).toBe(before);
+});
+
+test('a message sent into the running turn stands in the conversation once', async () => {
+  const chat = await Chat.open();
+  const turn = chat.send('运行 `sleep 0.5`');
+  await chat.allow();
+  const message = createUserMessage('5 + 5');
+  const { messageId } = await sendSteer(chat.id, message, chat.snapshot.activeRunId ?? '');
+  acpChatSessionActions.addPendingLocalSteerMessage(chat.id, {
+    ...message,
+    id: messageId,
+    metadata: { ...message.metadata, steer: true },
+  });
+  await turn;
+  expect(chat.outcomes).toEqual([['运行 `sleep 0.5`', completed]]);
+  expect(chat.texts.filter((text) => text === '5 + 5')).toHaveLength(1);
+  expect(chat.texts.at(-1)).toContain('5 + 5 = 10');
+  const { texts } = chat;
+  await acpChatController.restoreSession(chat.id);
+  expect(chat.texts).toEqual(texts);
+});
+
+test('a model asked for during a turn is set when it ends, before the next message goes out', async () => {
+  const chat = await Chat.open();
+  const log: string[] = [];
+  const switchTo = (name: string, succeeds: boolean) =>
+    requestModelSwitch(chat.id, chat.snapshot, {
+      target: { name, provider: 'other' },
+      apply: async () => {
+        log.push(`switch to ${name}`);
+        await new Promise((resolve) => setTimeout(resolve, 50));
+        return succeeds;
+      },
+    });
+  const turn = chat.send('运行 `true`');
+  await chat.waitForQuestion();
+  expect(await switchTo('first', true)).toBe(false);
+  expect(await switchTo('second', true)).toBe(false);
+  expect(log).toEqual([]);
+  await chat.allow();
+  await turn;
+  const next = chat.send('1 + 1');
+  expect(chat.snapshot.chatState).toBe('idle');
+  await next;
+  expect(log).toEqual(['switch to second']);
+  expect(getModelSwitchState(chat.id)?.changes).toMatchObject([{ to: 'second', show: true }]);
+
+  void switchTo('broken', false);
+  await chat.send('2 + 2');
+  expect(chat.outcomes).toEqual([
+    ['运行 `true`', completed],
+    ['1 + 1', completed],
+    ['2 + 2', { status: 'failed', message: '模型切换失败，本条消息未发送。' }],
+  ]);
+});
+
+test('two sessions at once keep their answers apart', async () => {
+  const chats = await Promise.all([Chat.open(), Chat.open()]);
+  await Promise.all(chats.map((chat, index) => chat.send(`${index} + 100`)));
+  expect(chats.map(({ texts, outcomes }) => ({ texts, outcomes }))).toEqual(
+    [0, 1].map((index) => ({
+      texts: [`${index} + 100`, expect.stringContaining(`= ${100 + index}`)],
+      outcomes: [[`${index} + 100`, completed]],
+    })),
+  );
+});
+
+test('a turn that outlived the connection is taken up again and can be stopped', async () => {
+  const chat = await Chat.open();
+  const turn = chat.send('运行 `echo hello`');
+  await chat.waitForQuestion();
+  reconnectAcp();
+  await turn;
+  expect(chat.outcomes).toMatchObject([['运行 `echo hello`', { status: 'failed' }]]);
+  await acpChatController.restoreSession(chat.id);
+  await chat.waitForQuestion();
+  expect(chat.snapshot.activePromptAttemptId).toMatch(/^restored:/);
+  acpChatController.stop(chat.id);
+  await chat.waitForAgent();
+  await chat.send('1 + 1');
+  expect(chat.outcomes.slice(1)).toEqual([['1 + 1', completed]]);
+});
+
+test('an agent that dies in mid-turn fails the message once, and the session goes on', async () => {
+  const chat = await Chat.open();
+  await chat.send('1 + 1');
+  const turn = chat.send('运行 `sleep 30`');
+  await chat.allow();
+  await server.restart();
+  await turn;
+  expect(chat.outcomes.slice(1)).toEqual([
+    ['运行 `sleep 30`', { status: 'failed', message: expect.any(String) }],
+  ]);
+  await acpChatController.restoreSession(chat.id);
+  await chat.send('2 + 2');
+  expect(chat.outcomes.at(-1)).toEqual(['2 + 2', completed]);
+  expect(chat.texts.at(-1)).toContain('= 4');
+});

@@ -1,0 +1,342 @@
+import type { ContentBlock } from '@agentclientprotocol/sdk';
+import { showExtensionLoadResults } from '../shell/toasts.ts';
+import { verifyComposerAccess } from './accessMode.ts';
+import { getAcpClient } from './acpConnection.ts';
+import {
+  getCreditsExhaustedInfo,
+  getProviderErrorMessage,
+  isTurnFailedError,
+  type CreditsExhaustedInfo,
+} from './agentErrors.ts';
+import './agentRequests.ts';
+import { appEvents, sendAppEvent } from './appEvents.ts';
+import {
+  acpChatSessionActions,
+  acpChatSessionStore,
+  type AcpChatSessionSnapshot,
+} from './chatSessionStore.ts';
+import { refreshCloudModelContext } from './cloudModelContext.ts';
+import { cancelSessionElicitations } from './elicitations.ts';
+import {
+  createUserMessage,
+  getPendingConfirmationIds,
+  nowInSeconds,
+  type Message,
+  type MessageImage,
+} from './message.ts';
+import { cancelSessionPermissions } from './permissions.ts';
+import { getPendingModelSwitch } from './promptAttempts.ts';
+import type { NimbrelExtension } from './records/extensions.ts';
+import {
+  acpForkSession,
+  acpLoadSession,
+  acpNewSession,
+  acpTruncateConversation,
+  isSessionLoading,
+  toSessionRecord,
+  type NewSessionOptions,
+  type Session,
+} from './sessions.ts';
+
+const CANCELLATION_PENDING = 'Cannot submit while prompt cancellation is pending';
+
+export type SubmitOutcome =
+  | { readonly status: 'completed' }
+  | { readonly status: 'failed'; readonly message?: string | undefined };
+
+export interface SubmitCallbacks {
+  /** Asked only for a session the store does not know. */
+  readonly getCurrentSnapshot: () => AcpChatSessionSnapshot | undefined;
+  /** At most once for each message; never for one that was stopped. */
+  readonly onFinish: (outcome: SubmitOutcome) => void;
+}
+
+export interface KnowledgeMatch {
+  /** The text to send, with what was found in place of the request. */
+  readonly lookUp: (isCurrent: () => boolean) => Promise<string>;
+}
+
+type MatchKnowledgeRequest = (text: string, sessionId: string) => KnowledgeMatch | undefined;
+
+let matchKnowledgeRequest: MatchKnowledgeRequest = () => undefined;
+
+/** Says who completes the messages that ask for a knowledge lookup; others go out as they are. */
+export function serveKnowledgeRequests(match: MatchKnowledgeRequest): void {
+  matchKnowledgeRequest = match;
+}
+
+export function toPromptContent(message: Message): ContentBlock[] {
+  return message.content.flatMap((part): ContentBlock[] => {
+    if (part.type === 'text') return part.text.trim() ? [{ type: 'text', text: part.text }] : [];
+    if (part.type !== 'image') return [];
+    const { type, data, mimeType, _meta, annotations } = part;
+    return [{ type, data, mimeType, ...(_meta && { _meta }), ...(annotations && { annotations }) }];
+  });
+}
+
+/** Resolves when the agent has ended the turn. */
+export async function sendPrompt(sessionId: string, message: Message): Promise<void> {
+  await verifyComposerAccess(sessionId);
+  const { connection } = await getAcpClient();
+  await connection.agent.request('session/prompt', { sessionId, prompt: toPromptContent(message) });
+}
+
+export async function cancelPrompt(sessionId: string): Promise<void> {
+  const { connection } = await getAcpClient();
+  await connection.agent.notify('session/cancel', { sessionId });
+}
+
+/** Adds a message to the running turn; the agent refuses when another one runs by now. */
+export async function sendSteer(
+  sessionId: string,
+  message: Message,
+  expectedRunId: string,
+): Promise<{ runId: string; messageId: string }> {
+  await verifyComposerAccess(sessionId);
+  const { nimbrel } = await getAcpClient();
+  const prompt = toPromptContent(message);
+  return nimbrel.sessionSteer_unstable({ sessionId, expectedRunId, prompt });
+}
+
+export function createCreditsExhaustedMessage({ message, url }: CreditsExhaustedInfo): Message {
+  return {
+    id: crypto.randomUUID(),
+    role: 'assistant',
+    created: nowInSeconds(),
+    content: [
+      {
+        type: 'systemNotification',
+        notificationType: 'creditsExhausted',
+        msg: message,
+        ...(url !== undefined && { data: { top_up_url: url } }),
+      },
+    ],
+    metadata: { userVisible: true, agentVisible: false },
+  };
+}
+
+/**
+ * The store's own snapshot comes first: a screen shows a streamed answer some milliseconds late,
+ * and writing back what it shows would lose the newest words.
+ */
+function latestSnapshot(sessionId: string, { getCurrentSnapshot }: SubmitCallbacks) {
+  return acpChatSessionStore.getSnapshot(sessionId) ?? getCurrentSnapshot();
+}
+
+function assertNoCancellation(sessionId: string): void {
+  if (acpChatSessionStore.getSnapshot(sessionId)?.pendingCancelPromptAttemptId) {
+    throw new Error(CANCELLATION_PENDING);
+  }
+}
+
+/** Sends a message that the conversation shows already. */
+async function submitMessage(
+  sessionId: string,
+  message: Message,
+  callbacks: SubmitCallbacks,
+): Promise<void> {
+  assertNoCancellation(sessionId);
+  const modelSwitch = getPendingModelSwitch(sessionId);
+  if (modelSwitch) {
+    if (!(await modelSwitch)) {
+      callbacks.onFinish({ status: 'failed', message: '模型切换失败，本条消息未发送。' });
+      return;
+    }
+    assertNoCancellation(sessionId);
+  }
+  if (acpChatSessionStore.getSnapshot(sessionId)?.activePromptAttemptId) return;
+
+  const attemptId = crypto.randomUUID();
+  acpChatSessionActions.startPromptAttempt(sessionId, attemptId);
+  const outcome = await runAttempt(sessionId, attemptId, message, callbacks);
+  // A cancelled attempt ends here; its owner is the one who knows that the agent has stopped.
+  if (acpChatSessionActions.clearPromptCancellation(sessionId, attemptId)) return;
+  if (acpChatSessionActions.finishPromptAttemptIfCurrent(sessionId, attemptId)) {
+    callbacks.onFinish(outcome);
+  }
+}
+
+async function runAttempt(
+  sessionId: string,
+  attemptId: string,
+  message: Message,
+  callbacks: SubmitCallbacks,
+): Promise<SubmitOutcome> {
+  const isCurrent = () => acpChatSessionActions.isCurrentPromptAttempt(sessionId, attemptId);
+  try {
+    const provider = latestSnapshot(sessionId, callbacks)?.session?.provider_name;
+    await refreshCloudModelContext(sessionId, provider);
+    const completed = isCurrent() ? await addKnowledge(sessionId, message, isCurrent) : message;
+    if (isCurrent()) await sendPrompt(sessionId, completed);
+    return { status: 'completed' };
+  } catch (error) {
+    const credits = getCreditsExhaustedInfo(error);
+    if (credits && isCurrent()) {
+      const messages = latestSnapshot(sessionId, callbacks)?.messages ?? [];
+      const notice = createCreditsExhaustedMessage(credits);
+      acpChatSessionActions.setMessages(sessionId, [...messages, notice]);
+    }
+    // The conversation tells the reason already.
+    if (credits || isTurnFailedError(error)) return { status: 'failed' };
+    return { status: 'failed', message: getProviderErrorMessage(error) };
+  }
+}
+
+async function addKnowledge(
+  sessionId: string,
+  message: Message,
+  isCurrent: () => boolean,
+): Promise<Message> {
+  const index = message.content.findIndex((part) => part.type === 'text');
+  const part = message.content[index];
+  const match = part?.type === 'text' && matchKnowledgeRequest(part.text, sessionId);
+  if (!match) return message;
+  const text = await match.lookUp(isCurrent);
+  if (!isCurrent()) return message;
+  const completed = { ...message, content: message.content.with(index, { ...part, text }) };
+  const shown = acpChatSessionStore.getSnapshot(sessionId)?.messages;
+  if (message.id && shown) {
+    const messages = shown.map((known) => (known.id === message.id ? completed : known));
+    acpChatSessionActions.setMessages(sessionId, messages);
+  }
+  return completed;
+}
+
+function cancelQuestions(sessionId: string): void {
+  cancelSessionPermissions(sessionId);
+  cancelSessionElicitations(sessionId);
+}
+
+/** The session is idle at once; it takes a new message when the agent has ended the turn. */
+function stop(sessionId: string): void {
+  const snapshot = acpChatSessionStore.getSnapshot(sessionId);
+  if (!snapshot?.activePromptAttemptId) {
+    if (snapshot?.chatState !== 'loadingConversation') {
+      acpChatSessionActions.setChatState(sessionId, 'idle');
+    }
+    return;
+  }
+  acpChatSessionActions.startPromptCancellation(sessionId, snapshot.activePromptAttemptId);
+  cancelQuestions(sessionId);
+  cancelPrompt(sessionId).catch((error: unknown) => {
+    console.warn('Failed to cancel ACP prompt:', error);
+  });
+}
+
+async function updateMessage(
+  sessionId: string,
+  messageId: string,
+  text: string,
+  mode: 'fork' | 'edit',
+  images: readonly MessageImage[],
+  callbacks: SubmitCallbacks,
+): Promise<void> {
+  assertNoCancellation(sessionId);
+  const snapshot = latestSnapshot(sessionId, callbacks);
+  const message = snapshot?.messages.find(({ id }) => id === messageId);
+  if (!snapshot || !message) {
+    throw new Error(`Message with id ${messageId} not found in current messages`);
+  }
+  if (mode === 'fork') {
+    const newSessionId = await acpForkSession(sessionId, message.created);
+    sendAppEvent(appEvents.SESSION_FORKED, {
+      newSessionId,
+      shouldStartAgent: true,
+      editedMessage: text,
+      editedImages: images,
+    });
+    return;
+  }
+  const { chatState, activePromptAttemptId: attemptId } = snapshot;
+  if (chatState !== 'idle') {
+    // A turn that waits for an approval can be given up; one that works cannot be edited.
+    const isWaiting = chatState === 'waitingForUserInput' && attemptId;
+    if (!isWaiting || getPendingConfirmationIds(snapshot.messages).size === 0) return;
+    await cancelForEdit(sessionId, attemptId);
+  }
+  acpChatSessionActions.setChatState(sessionId, 'thinking');
+  try {
+    await acpTruncateConversation(sessionId, message.created);
+    // By whole seconds, as the agent cuts its own copy.
+    const kept = (latestSnapshot(sessionId, callbacks)?.messages ?? []).filter(
+      ({ created }) => created < message.created,
+    );
+    const edited = createUserMessage(text, images);
+    acpChatSessionActions.setMessages(sessionId, [...kept, edited]);
+    await submitMessage(sessionId, edited, callbacks);
+  } finally {
+    // Nothing was sent: the agent refused the cut, or a model switch failed.
+    if (acpChatSessionStore.getSnapshot(sessionId)?.chatState === 'thinking') {
+      acpChatSessionActions.setChatState(sessionId, 'idle');
+    }
+  }
+}
+
+/** Unlike a stop, this must know that the agent was told: the edit cuts its conversation. */
+async function cancelForEdit(sessionId: string, attemptId: string): Promise<void> {
+  if (!acpChatSessionActions.startPromptCancellation(sessionId, attemptId)) {
+    throw new Error('Cannot update message while prompt is active');
+  }
+  const hasStopped = acpChatSessionActions.waitForPromptCancellation(sessionId, attemptId);
+  try {
+    await cancelPrompt(sessionId);
+  } catch (error) {
+    acpChatSessionActions.restorePromptCancellation(sessionId, attemptId);
+    throw new Error('Cannot update message because the active prompt could not be cancelled', {
+      cause: error,
+    });
+  }
+  cancelQuestions(sessionId);
+  await hasStopped;
+}
+
+interface LoadOptions {
+  readonly onSessionLoaded?: (() => void) | undefined;
+}
+
+async function loadSession(sessionId: string, options: LoadOptions = {}): Promise<void> {
+  const snapshot = acpChatSessionStore.getSnapshot(sessionId);
+  if (!snapshot?.session || snapshot.sessionLoadError) return load(sessionId, options);
+  sendAppEvent(appEvents.SESSION_EXTENSIONS_LOADED, { sessionId });
+  options.onSessionLoaded?.();
+}
+
+/** The agent sends the conversation as session updates while the load runs. */
+async function load(sessionId: string, { onSessionLoaded }: LoadOptions = {}): Promise<void> {
+  if (!isSessionLoading(sessionId)) acpChatSessionActions.startSessionLoad(sessionId);
+  try {
+    const { sessionInfo, meta } = await acpLoadSession(sessionId);
+    showExtensionLoadResults(meta.extensionResults);
+    sendAppEvent(appEvents.SESSION_EXTENSIONS_LOADED, { sessionId });
+    acpChatSessionActions.finishSessionLoad(sessionId, toSessionRecord(sessionInfo, meta));
+  } catch (error) {
+    console.error('Failed to load ACP session:', error);
+    acpChatSessionActions.failSessionLoad(sessionId, getProviderErrorMessage(error));
+    return;
+  }
+  onSessionLoaded?.();
+}
+
+async function createSession(
+  workingDir: string,
+  extensions?: readonly NimbrelExtension[],
+  options?: NewSessionOptions,
+): Promise<Session> {
+  const { sessionId, sessionInfo, meta } = await acpNewSession(workingDir, extensions, options);
+  const session = toSessionRecord(sessionInfo, meta);
+  showExtensionLoadResults(meta.extensionResults);
+  sendAppEvent(appEvents.SESSION_EXTENSIONS_LOADED, { sessionId });
+  acpChatSessionActions.finishSessionLoad(sessionId, session);
+  return session;
+}
+
+/** The one way by which screens act on an agent session. */
+export const acpChatController = {
+  createSession,
+  loadSession,
+  /** Loads again, as after the connection was lost. */
+  restoreSession: (sessionId: string) => load(sessionId),
+  submitMessage,
+  stop,
+  updateMessage,
+};
