@@ -84,6 +84,7 @@ class App extends EventEmitter {
   #isQuitting = false;
   #isExiting = false;
   #relaunch: (() => void) | undefined;
+  readonly #beforeExit: Promise<unknown>[] = [];
 
   constructor() {
     super();
@@ -91,6 +92,7 @@ class App extends EventEmitter {
       appEvents.on(name, (...args) => this.emit(name, ...args));
     }
     appEvents.on('window-all-closed', () => this.#onAllClosed());
+    appEvents.on('quit-requested', () => this.quit());
     appEvents.on('close-refused', () => (this.#isQuitting = false));
     this.on('newListener', (name) => name === 'ready' && this.#startSoon());
   }
@@ -232,6 +234,11 @@ class App extends EventEmitter {
     void this.#end(exitCode);
   }
 
+  /** For the layer: what the user must still read keeps the program running. */
+  holdExit(work: Promise<unknown>): void {
+    this.#beforeExit.push(work);
+  }
+
   #onAllClosed(): void {
     if (this.#isExiting) return;
     if (this.#isQuitting) return this.#finishQuitting();
@@ -247,6 +254,7 @@ class App extends EventEmitter {
 
   async #end(exitCode: number): Promise<void> {
     this.emit('quit', createEvent({}), exitCode);
+    await Promise.allSettled(this.#beforeExit);
     // Else the next start would find the profile still in use.
     await this.#browser?.close();
     this.#lock?.release();

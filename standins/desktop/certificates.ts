@@ -94,22 +94,32 @@ async function isCertificateAccepted(
 ): Promise<boolean> {
   const address = new URL(requestURL);
   const certificate = await readServerCertificate(address);
-  const verify = verifiers.find(({ verifyCertificate }) => verifyCertificate)?.verifyCertificate;
-  const request = {
-    hostname: address.hostname,
-    certificate,
-    validatedCertificate: certificate,
-    isIssuedByKnownRoot: false,
-    verificationResult: errorType,
-    errorCode: -202,
-  };
-  const result = verify
-    ? await new Promise<number>((resolve) => void verify(request, resolve))
-    : USE_DEFAULT;
-  if (result !== USE_DEFAULT) return result === ACCEPT;
+  const verifier = verifiers.find((candidate) => candidate.verifyCertificate);
+  const verify = verifier?.verifyCertificate ?? null;
+  if (await verifyCertificate(verify, address.hostname, certificate, false)) return true;
   const event = createEvent({});
   return new Promise((resolve) => {
     appEvents.emit('certificate-error', event, null, requestURL, errorType, certificate, resolve);
     if (!event.defaultPrevented) resolve(false);
   });
+}
+
+/** The verifier's judgement; without one, or when it has none, that of the default check. */
+export async function verifyCertificate(
+  verify: VerifyProc | null,
+  hostname: string,
+  certificate: Certificate,
+  isTrusted: boolean,
+): Promise<boolean> {
+  if (!verify) return isTrusted;
+  const request = {
+    hostname,
+    certificate,
+    validatedCertificate: certificate,
+    isIssuedByKnownRoot: isTrusted,
+    verificationResult: isTrusted ? 'net::OK' : 'net::ERR_CERT_AUTHORITY_INVALID',
+    errorCode: isTrusted ? 0 : -202,
+  };
+  const result = await new Promise<number>((resolve) => void verify(request, resolve));
+  return result === USE_DEFAULT ? isTrusted : result === ACCEPT;
 }

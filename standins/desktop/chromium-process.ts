@@ -144,6 +144,8 @@ export class Chromium {
   readonly #process: ChildProcess;
   readonly #options: ChromiumOptions;
   readonly #exit: Promise<unknown>;
+  readonly #ownPages = new Set<string>();
+  #opening: Promise<unknown> = Promise.resolve();
 
   constructor(process: ChildProcess, pipe: DebuggingPipe, options: ChromiumOptions) {
     this.#process = process;
@@ -166,8 +168,11 @@ export class Chromium {
 
   /** Opens an empty page in a window of its own; `contextId` names a partition kept in memory. */
   async openPage(contextId?: string): Promise<Page> {
-    const targetId =
-      isHeadless || contextId ? await this.#createTarget(contextId) : await this.#openAppWindow();
+    const isPlain = isHeadless || contextId !== undefined;
+    const opening = isPlain ? this.#createTarget(contextId) : this.#openAppWindow();
+    const noted = opening.then((id) => this.#ownPages.add(id));
+    this.#opening = Promise.allSettled([this.#opening, noted]);
+    const targetId = await opening;
     const { sessionId } = await this.browser.send('Target.attachToTarget', {
       targetId,
       flatten: true,
@@ -179,6 +184,16 @@ export class Chromium {
     this.browser.tell('Browser.close');
     const ended = await Promise.race([this.#exit, sleep(CLOSE_LIMIT_MS, 'late', { ref: false })]);
     if (ended === 'late') this.#process.kill('SIGKILL');
+  }
+
+  /** Pages open new ones by links and scripts; the application opens its windows itself. */
+  async closeForeignPages(): Promise<void> {
+    this.browser.on('Target.targetCreated', async ({ targetInfo: { type, url, targetId } }) => {
+      if (type !== 'page' || url.startsWith('devtools:')) return;
+      await this.#opening;
+      if (!this.#ownPages.has(targetId)) this.browser.tell('Target.closeTarget', { targetId });
+    });
+    await this.browser.send('Target.setDiscoverTargets', { discover: true });
   }
 
   async #createTarget(contextId?: string): Promise<string> {

@@ -6,8 +6,8 @@ import { linkWorlds } from './in-page/world-link.ts';
 import { createInbox, createMessageFormat } from './message-format.ts';
 
 /** The scripts of the layer are functions that travel to the windows as their source text. */
-function callText(func: Function, args: readonly string[]): string {
-  return `(${func.toString()})(${args.join(', ')});`;
+export function callText(func: Function, args: readonly string[]): string {
+  return `(${func.toString()})(${args.join(', ')})`;
 }
 
 export function pageScript(options: PageBridgeOptions): string {

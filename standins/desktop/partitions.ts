@@ -67,6 +67,12 @@ export class Session extends EventEmitter {
     this.#proxy = config;
   }
 
+  /** For the layer: the proxy as the environment variables that Node understands. */
+  get proxyEnvironment(): Record<string, string> {
+    const { proxyRules: proxy, proxyBypassRules = '' } = this.#proxy;
+    return proxy ? { HTTP_PROXY: proxy, HTTPS_PROXY: proxy, NO_PROXY: proxyBypassRules } : {};
+  }
+
   setSpellCheckerLanguages(_languages: string[]): void {}
 
   setSpellCheckerEnabled(_isEnabled: boolean): void {}
@@ -142,6 +148,12 @@ export const protocol = {
   isProtocolHandled: (scheme: string) => session.defaultSession.protocol.isProtocolHandled(scheme),
 };
 
+/** A page of the layer's own, outside the application's windows. */
+export function openDialogPage(): Promise<Page> {
+  if (!windowProcess) throw new Error('dialog can only be used after app is ready');
+  return windowProcess.openPage();
+}
+
 /** Starts the process that holds the application's windows. */
 export async function startWindowProcess(options: ChromiumOptions): Promise<Chromium> {
   settings = options;
@@ -155,6 +167,7 @@ async function startBrowser(
 ): Promise<Chromium> {
   const chromium = await startChromium(options);
   await Promise.all([
+    chromium.closeForeignPages(),
     answerDocumentRequests(chromium),
     answerCertificateErrors(chromium, () => [...sessions.values()]),
     chromium.browser.send('Browser.grantPermissions', { permissions: [...permissions] }),

@@ -133,6 +133,21 @@ async function changeRequest(paused: PausedRequest, frame: OwnedFrame): Promise<
   return answer?.requestHeaders ? { headers: toList(answer.requestHeaders) } : {};
 }
 
+/** The headers of a request that the core itself sends, or null when its hook refuses it. */
+export async function changeRequestHeaders(
+  { beforeSendHeaders }: WebRequest,
+  url: string,
+  method: string,
+  headers: Record<string, string | string[]>,
+): Promise<Record<string, string | string[]> | null> {
+  const requestHeaders = Object.fromEntries(
+    Object.entries(headers).map(([name, value]) => [name, [value].flat().join(', ')]),
+  );
+  const details = { id: 0, url, method, referrer: '', timestamp: Date.now(), requestHeaders };
+  const answer = await ask(beforeSendHeaders, { ...details, resourceType: 'other' });
+  return answer?.cancel ? null : (answer?.requestHeaders ?? headers);
+}
+
 /** What to change before the request or its response goes on, or null to refuse it. */
 async function decide(chromium: Chromium, paused: PausedRequest): Promise<object | null> {
   const frame = frames.get(paused.frameId);

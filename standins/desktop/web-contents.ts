@@ -12,7 +12,7 @@ import { appEvents, createEvent } from './events.ts';
 import { NativeImage } from './images.ts';
 import { PageMessages, type PageNotice } from './messages.ts';
 import { NavigationHistory } from './navigation-history.ts';
-import { pageScript, preloadScript } from './page-scripts.ts';
+import { callText, pageScript, preloadScript } from './page-scripts.ts';
 import { type Session, session as sessions } from './partitions.ts';
 import { type DocumentOwner, ownFrame } from './requests.ts';
 import { schemeAddresses } from './schemes.ts';
@@ -22,6 +22,16 @@ const PRELOAD_WORLD = 'desktop-preload';
 const BINDING = 'sendToCore';
 
 type ExceptionDetails = ProtocolEvent<'Runtime.exceptionThrown'>['exceptionDetails'];
+
+export type EditCommand =
+  | 'undo'
+  | 'redo'
+  | 'cut'
+  | 'copy'
+  | 'paste'
+  | 'pasteAndMatchStyle'
+  | 'delete'
+  | 'selectAll';
 
 /** What the window around a page does with what happens in it. */
 export interface ContentsHost {
@@ -234,6 +244,30 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     return this.#zoomFactor;
   }
 
+  readonly undo = () => this.#edit('Undo');
+  readonly redo = () => this.#edit('Redo');
+  readonly cut = () => this.#edit('Cut');
+  readonly copy = () => this.#edit('Copy');
+  readonly paste = () => this.#edit('Paste');
+  readonly pasteAndMatchStyle = () => this.#edit('PasteAndMatchStyle');
+  readonly delete = () => this.#edit('Delete');
+  readonly selectAll = () => this.#edit('SelectAll');
+
+  /** For the layer: runs one of its functions in the preload's world. */
+  async callInPage<Args extends unknown[], Result>(
+    func: (...args: Args) => Result,
+    ...args: Args
+  ): Promise<Awaited<Result>> {
+    const { session } = await this.#page;
+    return evaluate(session, {
+      expression: callText(
+        func,
+        args.map((arg) => JSON.stringify(arg)),
+      ),
+      ...(this.#preloadContext !== undefined && { contextId: this.#preloadContext }),
+    });
+  }
+
   async insertText(text: string): Promise<void> {
     const { session } = await this.#page;
     await session.send('Input.insertText', { text });
@@ -248,6 +282,10 @@ export class WebContents extends EventEmitter implements DocumentOwner {
       .then(({ chromium, targetId }) => chromium.browser.tell('Target.closeTarget', { targetId }))
       .catch(() => {});
     this.#onDestroyed();
+  }
+
+  #edit(command: string): void {
+    this.#tell('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
   }
 
   readonly #tell: ProtocolSession['tell'] = (...command) => {
@@ -464,7 +502,7 @@ export class WebContents extends EventEmitter implements DocumentOwner {
 async function evaluate(
   session: ProtocolSession,
   options: { expression: string; userGesture?: boolean; contextId?: number },
-): Promise<unknown> {
+): Promise<any> {
   const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
     ...options,
     awaitPromise: true,

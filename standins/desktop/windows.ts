@@ -8,6 +8,7 @@ import type {
 import { isHeadless, type Page } from './chromium-process.ts';
 import { appEvents, createEvent } from './events.ts';
 import type { NativeImage } from './images.ts';
+import { Menu, runShortcut } from './menus.ts';
 import type { PageNotice } from './messages.ts';
 import { focusedWindow, moveFocus, openWindows } from './open-windows.ts';
 import { WebContents } from './web-contents.ts';
@@ -365,7 +366,8 @@ export class BrowserWindow extends EventEmitter {
     if (name === 'blur' && !isHeadless && this.isFocused()) moveFocus(null);
     if (name === 'command') this.emit('app-command', createEvent({}), detail);
     if (name === 'resize' || name === 'focus') this.#onMeasured(detail);
-    return false;
+    if (name === 'menu-key') Menu.getApplicationMenu()?.popup({ window: this, x: 0, y: 0 });
+    return name === 'shortcut' && runShortcut(detail, this);
   }
 
   #onMeasured({ x, y, width, height, contentWidth, contentHeight, isFullScreen }: any): void {

@@ -87,6 +87,19 @@ export function reportPageEvents(
     if (ask('shortcut', describeKey(event)) || isBrowserKey(event)) event.preventDefault();
   });
 
+  /** A press of Alt alone asks for the application menu. */
+  let isAltAlone = false;
+  listen('keydown', ({ key }) => (isAltAlone = key === 'Alt'), true);
+  listen('keyup', ({ key }) => key === 'Alt' && isAltAlone && report('menu-key'), true);
+
+  listen(
+    'mousedown',
+    ({ clientX: x, clientY: y }) => {
+      isAltAlone = false;
+      Object.assign(globalThis, { lastPointer: { x, y } });
+    },
+    true,
+  );
   listen('mouseup', (event) => {
     if (event.button !== 3 && event.button !== 4) return;
     event.preventDefault();
