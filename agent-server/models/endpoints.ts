@@ -4,9 +4,15 @@ import type { Endpoint } from './modelCall.ts';
 import { ollamaEngine } from './ollama.ts';
 import { openAiEngine } from './openai.ts';
 import type { Provider } from './providers.ts';
+import { withToolsAsText } from './toolsAsText.ts';
 
 /** The engine that talks to a provider with its stored settings. */
 export function engineOf(provider: Provider, contextLimit: number): ModelEngine {
+  const engine = plainEngine(provider, contextLimit);
+  return provider.custom?.toolshim ? withToolsAsText(engine) : engine;
+}
+
+function plainEngine(provider: Provider, contextLimit: number): ModelEngine {
   const endpoint = endpointOf(provider);
   switch (provider.kind) {
     case 'anthropic':

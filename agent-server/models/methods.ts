@@ -154,7 +154,8 @@ export function providerMethods(providers: Providers): MethodTable {
         if (reason) skipped.push({ providerId, reason });
         if (reason || !provider) continue;
         refreshed.push(providerId);
-        void inventories.refresh(provider);
+        // A list that cannot be stored stays as it was.
+        void inventories.refresh(provider).catch(() => undefined);
       }
       return { refreshed, skipped };
     },

@@ -1,0 +1,62 @@
+import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { JsonObject } from '../../seams.ts';
+import { openMemory } from './memory.ts';
+import { personalMemoryFolder } from './memoryFiles.ts';
+
+let folder: string;
+let project: string;
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'memory-'));
+  project = join(folder, 'project');
+  await mkdir(project);
+  vi.stubEnv('XDG_CONFIG_HOME', folder);
+  vi.stubEnv('HOME', folder);
+});
+
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  await rm(folder, { recursive: true });
+});
+
+async function call(tool: string, input: JsonObject, workingDir = project): Promise<string> {
+  const context = {
+    sessionId: 's1',
+    workingDir,
+    signal: new AbortController().signal,
+    notify: () => undefined,
+  };
+  const outcome = await openMemory(workingDir).call(`memory__${tool}`, input, context);
+  return JSON.stringify(outcome.content);
+}
+
+test('memories go into the files that the user can edit, and into every conversation', async () => {
+  const path = join(personalMemoryFolder(), '偏好.txt');
+  await call('remember', { category: '偏好', content: ' 以后用中文\n回答。 ' });
+  await call('remember', { category: '偏好', content: '喜欢表格' });
+  expect(await call('remember', { category: '别的', content: '以后用中文回答' })).toContain(
+    'already',
+  );
+  expect(await readFile(path, 'utf8')).toBe('以后用中文 回答。\n喜欢表格\n');
+  await call('remember', { category: 'build', content: 'Use make', scope: 'project' });
+  expect(await readFile(join(project, '.nimbrel/memory/build.txt'), 'utf8')).toBe('Use make\n');
+  expect(await openMemory(project).instructions?.()).toContain(
+    '[偏好]\n以后用中文 回答。\n喜欢表格\n\n[build]\nUse make',
+  );
+  await call('forget', { category: '偏好', content: '喜欢表格。' });
+  expect(await readFile(path, 'utf8')).toBe('以后用中文 回答。\n');
+});
+
+test('a write never leaves the memory folders', async () => {
+  await writeFile(join(folder, 'secret.txt'), 'x');
+  await symlink(folder, join(project, '.nimbrel'));
+  const project1 = { category: 'a', content: 'b', scope: 'project' };
+  expect(await call('remember', project1)).toContain('项目记忆目录不可用');
+  expect(await call('remember', project1, folder)).toContain('请先选择具体项目目录');
+  expect(await call('remember', { category: '../../secret', content: 'b' })).toContain('无效');
+  expect(await call('forget', { category: '../../secret' })).toContain('无效');
+  expect(await readFile(join(folder, 'secret.txt'), 'utf8')).toBe('x');
+});
