@@ -57,7 +57,9 @@ function streamOf(socket: WebSocket) {
   return {
     readable: new ReadableStream<AnyMessage>({
       start(controller) {
-        socket.on('message', (data) => controller.enqueue(JSON.parse(String(data))));
+        socket.addEventListener('message', ({ data }) => {
+          if (typeof data === 'string') controller.enqueue(JSON.parse(data));
+        });
         socket.on('close', () => controller.close());
       },
     }),

@@ -43,7 +43,7 @@ export function currentPolicy(sessionId?: string, mode?: string | null): Compose
   return mode === 'smart_approve' ? { ask: false, approval: 'smart_approve' } : REVIEW;
 }
 
-export async function setSessionMode(sessionId: string, modeId: SessionMode): Promise<void> {
+async function setSessionMode(sessionId: string, modeId: SessionMode): Promise<void> {
   const { connection } = await getAcpClient();
   await connection.agent.request('session/set_mode', { sessionId, modeId });
 }

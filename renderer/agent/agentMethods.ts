@@ -91,7 +91,7 @@ interface OfSchedule {
 type Asked = Record<string, unknown>;
 
 /** The agent's extension methods, by their path after `_nimbrel/unstable/`. */
-export const agentMethods = {
+const agentMethods = {
   'session/info': method<OfSession>().gives({ session: sessionInfo }),
   'session/rename': method<OfSession & { title: string }>().givesNothing(),
   'session/archive': method<OfSession>().givesNothing(),
@@ -395,7 +395,7 @@ export type NimbrelAcpClient = {
 
 export type SendRequest = (method: string, params: unknown) => Promise<unknown>;
 
-export function operationName(path: string): string {
+function operationName(path: string): string {
   const name = path.replace(/[/-](\w)/g, (_separator, letter: string) => letter.toUpperCase());
   return `${name}_unstable`;
 }

@@ -17,7 +17,7 @@ export type SessionExtension = ExtensionConfig & { extensionKey: string };
 const chosenTools = (tools: string[] | null | undefined) => (tools?.length ? tools : undefined);
 
 /** Undefined when the extension runs over a transport that this window cannot configure. */
-export function nimbrelExtensionToExtensionConfig(
+function nimbrelExtensionToExtensionConfig(
   extension: NimbrelExtension,
 ): ExtensionConfig | undefined {
   const description = extension.description ?? '';

@@ -61,7 +61,7 @@ function takeWindowParameters(): Readonly<Record<string, string>> | undefined {
   return appConfig.get('recipeParameters');
 }
 
-export function resolveRecipeParamScopeValues(params: RequestRecipeParams): {
+function resolveRecipeParamScopeValues(params: RequestRecipeParams): {
   values: Record<string, string>;
   scopeId?: string;
 } {

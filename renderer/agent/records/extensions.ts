@@ -38,7 +38,7 @@ const builtin = z.object({
 const platform = builtin.omit({ timeout: true }).extend({ type: z.literal('platform') });
 
 /** An extension as the agent server holds it. */
-export const nimbrelExtension = z.discriminatedUnion('type', [
+const nimbrelExtension = z.discriminatedUnion('type', [
   builtin,
   platform,
   z.object({
