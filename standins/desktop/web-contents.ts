@@ -10,6 +10,7 @@ import type {
 import type { Page, ProtocolEvent, ProtocolSession } from './chromium-process.ts';
 import { appEvents, createEvent } from './events.ts';
 import { NativeImage } from './images.ts';
+import { copyImage } from './in-page/copy-image.ts';
 import { PageMessages, type PageNotice } from './messages.ts';
 import { NavigationHistory } from './navigation-history.ts';
 import { callText, pageScript, preloadScript } from './page-scripts.ts';
@@ -244,6 +245,12 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     return this.#zoomFactor;
   }
 
+  copyImageAt(x: number, y: number): void {
+    this.callInPage(copyImage, x, y).catch((error: unknown) => {
+      console.error('The image could not be copied:', error);
+    });
+  }
+
   readonly undo = () => this.#edit('Undo');
   readonly redo = () => this.#edit('Redo');
   readonly cut = () => this.#edit('Cut');
@@ -398,7 +405,9 @@ export class WebContents extends EventEmitter implements DocumentOwner {
       void this.navigationHistory.refresh().catch(() => {});
       this.emit('did-navigate-in-page', createEvent({}), url, isMainFrame);
     });
-    session.on('Page.domContentEventFired', () => this.emit('dom-ready', createEvent({})));
+    session.on('Page.domContentEventFired', () => {
+      if (this.#isLoading) this.emit('dom-ready', createEvent({}));
+    });
     session.on('Page.lifecycleEvent', ({ frameId, name }) => {
       if (frameId === targetId && name === 'firstPaint' && this.getURL() !== 'about:blank') {
         this.emit('first-paint');

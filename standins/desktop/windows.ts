@@ -149,6 +149,10 @@ export class BrowserWindow extends EventEmitter {
     if (isHeadless) moveFocus(this);
   }
 
+  moveTop(): void {
+    this.webContents.focus();
+  }
+
   blur(): void {
     if (isHeadless && this.isFocused()) moveFocus(null);
   }
