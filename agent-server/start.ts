@@ -3,12 +3,13 @@ import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import type { Agent } from './agent.ts';
 import { createCertificate } from './server/certificate.ts';
+import { logCrashes } from './server/crashLog.ts';
 import { createHttpServer } from './server/httpServer.ts';
 
 const SECRET = 'NIMBREL_SERVER__SECRET_KEY';
 const PARENT_CHECK_MS = 5_000;
 /** The application kills what still runs after five seconds. */
-const STOP_LIMIT_MS = 3_000;
+const STOP_LIMIT_MS = 2_500;
 
 function fail(message: string): never {
   process.stderr.write(`${message}\n`);
@@ -53,6 +54,7 @@ function serve(args: string[]): void {
   delete process.env[SECRET];
   const root = process.env['NIMBREL_PATH_ROOT'] || join(homedir(), '.nimbrel');
 
+  logCrashes(root, secret);
   const certificate = values.tls ? createCertificate() : undefined;
   const loading = import('./agent.ts').then(({ openAgent }) => openAgent(root));
   let agent: Agent | undefined;

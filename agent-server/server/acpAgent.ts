@@ -85,6 +85,7 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
     } else {
       throw new Error(`未知的选项：${option}`);
     }
+    if (option !== 'thinking_effort') await sessions.refreshModel(id);
     const { provider, model, thinkingEffort = '' } = sessions.stored(id);
     return {
       configOptions: [

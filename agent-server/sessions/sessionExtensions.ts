@@ -32,11 +32,17 @@ export class SessionExtensions {
   readonly #sessionId: string;
   readonly #open: OpenExtension;
   readonly #connections = new Map<string, Connection>();
+  readonly #tried = new Set<string>();
   readonly #closed = new AbortController();
 
   constructor(sessionId: string, open: OpenExtension) {
     this.#sessionId = sessionId;
     this.#open = open;
+  }
+
+  /** While it is still being connected `load` waits for it. */
+  hasFailed(key: string): boolean {
+    return this.#tried.has(key) && !this.#connections.has(key);
   }
 
   /** Connects what is not connected yet, side by side. One that fails does not hinder others. */
@@ -63,6 +69,7 @@ export class SessionExtensions {
       await known.opening;
       return;
     }
+    this.#tried.add(key);
     const signal = AbortSignal.any([this.#closed.signal, AbortSignal.timeout(OPEN_LIMIT_MS)]);
     const opening = this.#open(record, { sessionId: this.#sessionId, workingDir }, signal);
     const connection: Connection = { opening };

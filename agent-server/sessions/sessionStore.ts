@@ -42,6 +42,13 @@ export interface SessionSummary extends Session {
   lastMessage?: { created: number; snippet: string };
 }
 
+/** Another window, or another process, has deleted the session meanwhile. */
+export class SessionGoneError extends Error {
+  constructor() {
+    super('会话已不存在。');
+  }
+}
+
 export type NewSession = Pick<Session, 'workingDir' | 'type' | 'mode' | 'provider' | 'model'> &
   Partial<Session>;
 
@@ -215,6 +222,12 @@ export class SessionStore {
 
   /** Adds the message, or replaces the one of the same id where it stands. */
   saveMessage(sessionId: string, message: Message): void {
+    const found = this.#database.run(
+      'UPDATE sessions SET updated_at = MAX(updated_at, ?) WHERE id = ?',
+      Math.max(Date.now(), message.created * 1000),
+      sessionId,
+    );
+    if (found === 0) throw new SessionGoneError();
     this.#database.run(
       `INSERT INTO messages (session_id, id, role, created, visible_text, metadata, parts)
       VALUES (?, ?, ?, ?, ?, ?, ?)
@@ -227,11 +240,6 @@ export class SessionStore {
       searchableText(message),
       JSON.stringify(message.metadata),
       JSON.stringify(message.parts),
-    );
-    this.#database.run(
-      'UPDATE sessions SET updated_at = MAX(updated_at, ?) WHERE id = ?',
-      Math.max(Date.now(), message.created * 1000),
-      sessionId,
     );
   }
 

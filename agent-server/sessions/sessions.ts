@@ -3,20 +3,20 @@ import { isAbsolute } from 'node:path';
 import { extensionKey } from '../config/records.ts';
 import type { ConfigStore, ExtensionRecord, OpenExtension, ProviderDirectory } from '../seams.ts';
 import { Run } from '../turn/run.ts';
-import {
-  type StopReason,
-  type TurnServices,
-  SessionGoneError,
-  runTurn,
-  userMessage,
-} from '../turn/turn.ts';
+import { type StopReason, type TurnServices, runTurn, userMessage } from '../turn/turn.ts';
 import type { Client } from './client.ts';
 import { sendUpdate } from './client.ts';
 import { LiveSession } from './liveSession.ts';
 import type { Locks } from './locks.ts';
 import type { MessagePart } from './messages.ts';
 import type { ExtensionLoadResult } from './sessionExtensions.ts';
-import type { Session, SessionMode, SessionStore, SessionType } from './sessionStore.ts';
+import {
+  type Session,
+  SessionGoneError,
+  type SessionMode,
+  type SessionStore,
+  type SessionType,
+} from './sessionStore.ts';
 import { activeRun, replayUpdates, sessionUsage } from './updates.ts';
 
 export interface SessionServices extends TurnServices {
@@ -77,11 +77,15 @@ export class Sessions {
     return session;
   }
 
-  /** The session with its tools, which are connected when nobody did so before. */
+  /**
+   * The session with its tools, which are connected when nobody did so before. One that failed is
+   * tried again only when the session is loaded: a broken extension must not hold up each message.
+   */
   async ready(id: string): Promise<LiveSession> {
     const { extensions, workingDir } = this.stored(id);
     const live = this.#open(id);
-    await live.extensions.load(extensions, workingDir);
+    const untried = extensions.filter(({ key }) => !live.extensions.hasFailed(key));
+    await live.extensions.load(untried, workingDir);
     return live;
   }
 
@@ -173,6 +177,18 @@ export class Sessions {
       locks.release(runLock(id));
       run.end();
     }
+  }
+
+  /** Looks up how much the session's model takes now, and tells the windows. */
+  async refreshModel(id: string): Promise<void> {
+    const { provider, model } = this.stored(id);
+    const chosen = await this.#services.providers
+      .choose(provider, model)
+      // A missing key is told when it is needed.
+      .catch(() => undefined);
+    if (!chosen) return;
+    this.#services.store.update(id, { model: chosen.model, contextLimit: chosen.contextLimit });
+    this.#live.get(id)?.send(sessionUsage(this.stored(id)));
   }
 
   /** Stores what has come of the answer that is being written. */

@@ -58,24 +58,26 @@ export async function runToolCalls(
       return at < index && earlier !== undefined && mustWait(call, earlier, readsOnly);
     });
     running.push(
-      runToolCall(turn, answer, call, tools.get(call.name), Promise.all(before)).then((outcome) => {
-        if (results.parts.length === 0) results.created = nowInSeconds();
-        const { id: callId, input: _input, ...step } = call;
-        const appResource = tools.get(call.name)?.appResource;
-        const result = {
-          ...step,
-          type: 'tool_result' as const,
-          callId,
-          content: outcome.content,
-          failed: outcome.failed,
-          ...(outcome.structured && { structured: outcome.structured }),
-          ...(outcome.meta && { meta: outcome.meta }),
-          ...(appResource && { appResource }),
-        };
-        results.parts.push(result);
-        store.saveMessage(session.id, results);
-        life.send(toolEnd(results, result));
-      }),
+      runToolCall(turn, answer, call, tools.get(call.name), Promise.allSettled(before)).then(
+        (outcome) => {
+          if (results.parts.length === 0) results.created = nowInSeconds();
+          const { id: callId, input: _input, ...step } = call;
+          const appResource = tools.get(call.name)?.appResource;
+          const result = {
+            ...step,
+            type: 'tool_result' as const,
+            callId,
+            content: outcome.content,
+            failed: outcome.failed,
+            ...(outcome.structured && { structured: outcome.structured }),
+            ...(outcome.meta && { meta: outcome.meta }),
+            ...(appResource && { appResource }),
+          };
+          results.parts.push(result);
+          store.saveMessage(session.id, results);
+          life.send(toolEnd(results, result));
+        },
+      ),
     );
   }
   await Promise.all(running);

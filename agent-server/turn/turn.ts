@@ -8,7 +8,7 @@ import {
   nowInSeconds,
   textOf,
 } from '../sessions/messages.ts';
-import type { Session, SessionStore } from '../sessions/sessionStore.ts';
+import { type Session, SessionGoneError, type SessionStore } from '../sessions/sessionStore.ts';
 import {
   activeRun,
   messageUsage,
@@ -40,12 +40,6 @@ export interface TurnServices {
 /** The turn broke after a part of the answer was shown; the user has been told why. */
 export class BrokenTurnError extends Error {}
 
-export class SessionGoneError extends Error {
-  constructor() {
-    super('会话已不存在。');
-  }
-}
-
 export function userMessage(parts: MessagePart[]): Message {
   return {
     id: `msg_${randomUUID()}`,
@@ -71,7 +65,7 @@ export async function runTurn(
   try {
     return await runRequests(services, session, run, life, () => (answered = true));
   } catch (error) {
-    if (run.signal.aborted) return 'cancelled';
+    if (run.signal.aborted || error instanceof SessionGoneError) return 'cancelled';
     if (!answered || isForAccount(error)) throw error;
     const reason = error instanceof Error ? error.message : String(error);
     showNotice(store, session, reason);

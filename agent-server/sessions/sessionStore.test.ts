@@ -1,0 +1,139 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { Database, databasePath } from './database.ts';
+import { exportJson, exportMarkdown, readImport } from './exchange.ts';
+import { type Message, type MessagePart, VISIBLE } from './messages.ts';
+import { type Session, SessionStore } from './sessionStore.ts';
+import { replayUpdates } from './updates.ts';
+import { titleFrom, visibleText } from './visibleText.ts';
+
+const root = mkdtempSync(join(tmpdir(), 'sessions-'));
+const database = new Database(databasePath(root));
+const store = new SessionStore(database);
+afterAll(() => {
+  database.close();
+  rmSync(root, { recursive: true });
+});
+
+const settings = {
+  workingDir: '/work',
+  type: 'user',
+  mode: 'approve',
+  provider: 'demo',
+  model: 'one',
+} as const;
+let count = 0;
+const message = (
+  role: Message['role'],
+  created: number,
+  ...parts: (MessagePart | string)[]
+): Message => ({
+  id: `m${++count}`,
+  role,
+  created,
+  parts: parts.map((part) => (typeof part === 'string' ? { type: 'text', text: part } : part)),
+  metadata: VISIBLE,
+});
+const textsOf = ({ id }: Session) =>
+  store.messages(id).map(({ parts }) => parts.map((part) => 'text' in part && part.text).join());
+
+const file = (name: string) =>
+  `<orvane-file-v1>\nRead it first.\n{"name":"${name}","text":"secret plan"}</orvane-file-v1>`;
+const context = '\n\n<orvane-context-v1>\nteam rules\n</orvane-context-v1>';
+const expert = '\n\n<orvane-expert-v1 id="law">\nact as a lawyer\n</orvane-expert-v1>';
+const video = '【视频附件：trip.mp4】\nreference\n【视频资料结束】';
+
+test.each([
+  ['Hello', 'Hello', 'Hello'],
+  [`Sum it up\n\n${file('a.pdf')}${expert}${context}`, 'Sum it up\n\n📎 a.pdf', 'Sum it up'],
+  [`${file('a.pdf')}${context}`, '📎 a.pdf', 'a.pdf'],
+  [`Look\n\n${video}`, 'Look\n\n🎬 trip.mp4', 'Look 🎬 trip.mp4'],
+  ['<orvane-file-v1>\nno section', '<orvane-file-v1>\nno section', '<orvane-file-v1> no section'],
+  ['字'.repeat(50), '字'.repeat(50), `${'字'.repeat(39)}…`],
+])('what the user sees of %j', (stored, visible, title) => {
+  expect([visibleText(stored), titleFrom(stored)]).toEqual([visible, title]);
+});
+
+test('sessions are listed by activity, page by page, and found by what the user can read', () => {
+  const sessions = [1, 2, 3, 4, 5].map((number) =>
+    store.create({ ...settings, name: `Number ${number}`, createdAt: number, updatedAt: 10 }),
+  );
+  const [first, second] = sessions;
+  if (!first || !second) throw new Error('No session');
+  store.saveMessage(first.id, message('user', 20, `100% sure${context}`));
+  store.update(second.id, { archivedAt: 5 });
+
+  const seen: string[] = [];
+  let cursor: string | undefined;
+  do {
+    const page = store.list({ types: ['user'], limit: 2, ...(cursor && { cursor }) });
+    seen.push(...page.sessions.map(({ id }) => id));
+    cursor = page.nextCursor;
+  } while (cursor);
+  expect([seen[0], seen.toSorted()]).toEqual([first.id, sessions.map(({ id }) => id).toSorted()]);
+
+  const find = (text: string, types = ['user']) =>
+    store.list({ types, text, limit: 9 }).sessions.map(({ name }) => name);
+  expect(find('0% SURE')).toEqual(['Number 1']);
+  expect(find('number 2')).toEqual(['Number 2']);
+  expect([find('team rules'), find('_umber'), find('Number', ['acp'])]).toEqual([[], [], []]);
+});
+
+test('cutting and forking go by whole seconds', () => {
+  const session = store.create(settings);
+  const said = ['a', 'b', 'c', 'd'].map((text, index) =>
+    message('user', 100 + Math.floor(index / 2), text),
+  );
+  for (const entry of said) store.saveMessage(session.id, entry);
+  expect(textsOf(store.fork(session, { workingDir: '/else' }, 101))).toEqual(['a', 'b']);
+  expect(textsOf(store.fork(session, {}))).toEqual(['a', 'b', 'c', 'd']);
+  store.truncate(session.id, 101);
+  expect(textsOf(session)).toEqual(['a', 'b']);
+});
+
+test('an exported session comes back whole under a new id and shows the same', () => {
+  const session = store.create({
+    ...settings,
+    name: 'Trip',
+    mode: 'auto',
+    extensionData: { orvane_history_source: 'k1' },
+  });
+  const step = { name: 'dev__ls', extension: 'dev', title: 'ls', kind: 'read' };
+  const content = [{ type: 'content' as const, content: { type: 'text', text: 'a.txt' } }];
+  const messages = [
+    message('user', 1, `Go${context}`, { type: 'image', data: 'AA==', mimeType: 'image/png' }),
+    message('assistant', 1, { type: 'thinking', text: 'Hm' }, 'Yes', {
+      ...step,
+      type: 'tool_call',
+      id: 'c1',
+      input: { path: '.' },
+    }),
+    message('user', 2, {
+      ...step,
+      type: 'tool_result',
+      callId: 'c1',
+      content,
+      failed: true,
+      structured: { count: 1 },
+    }),
+    message('assistant', 3, { type: 'notice', text: 'Stopped' }),
+  ];
+  for (const entry of messages) store.saveMessage(session.id, entry);
+
+  const text = exportJson(session, store.messages(session.id));
+  const { values, messages: read } = readImport(text);
+  const copy = store.import({ ...settings, ...values }, read);
+  expect(copy).toMatchObject({
+    name: 'Trip',
+    mode: 'approve',
+    extensionData: { orvane_history_source: 'k1' },
+  });
+  expect(copy.id).not.toBe(session.id);
+  const shown = ({ id }: Session) => store.messages(id).flatMap(replayUpdates);
+  expect(shown(copy)).toEqual(shown(session));
+  expect(exportMarkdown(session, messages)).toBe(
+    '# Trip\n\n## 我\n\nGo\n\n*（图片）*\n\n## Orvane\n\nYes\n\n*（步骤：ls）*\n\n> Stopped\n',
+  );
+});
