@@ -60,6 +60,21 @@ test('comments and entries nobody here knows stay', async () => {
   });
 });
 
+test('a new session does without the programs that this system lacks', async () => {
+  const store = openConfigStore(root);
+  const record = (name: string, command: string, bundled: boolean) => ({
+    type: 'mcp',
+    server: { name, command },
+    bundled,
+  });
+  await store.saveExtension(record('here', 'node', true), true);
+  await store.saveExtension(record('gone', 'orvane-gone.cmd', true), true);
+  await store.saveExtension(record('mine', 'my-own-mistake', false), true);
+  await store.saveExtension(record('off', 'node', true), false);
+  const keys = (await store.enabledExtensions()).map(({ key }) => key);
+  expect(keys).toEqual(['developer', 'todo', 'here', 'mine']);
+});
+
 test('a removed own extension stays away until it is added again', async () => {
   const store = openConfigStore(root);
   const [developer] = await store.extensions();

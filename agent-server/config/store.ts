@@ -3,6 +3,7 @@ import { isMap, parseDocument, type Document } from 'yaml';
 import type { ConfigStore, ExtensionRecord, JsonObject } from '../seams.ts';
 import { changeFile, readTextFile } from './changeFile.ts';
 import { withoutOwnSecrets } from './environment.ts';
+import { isInstalled } from './installed.ts';
 import { extensionKey, isExtensionRecord, isObject } from './records.ts';
 
 export interface ConfiguredExtension {
@@ -95,7 +96,10 @@ export function openConfigStore(root: string): WritableConfigStore {
     storedSecrets: async () => Object.keys(await readSecrets()),
     async enabledExtensions() {
       const enabled = (await extensions()).filter((extension) => extension.enabled);
-      return enabled.map(({ key, record }) => ({ key, record }));
+      const installed = await Promise.all(enabled.map(({ record }) => isInstalled(record)));
+      return enabled
+        .filter((_, index) => installed[index])
+        .map(({ key, record }) => ({ key, record }));
     },
     saveExtension: (record, enabled) =>
       changeConfig((config) => {
