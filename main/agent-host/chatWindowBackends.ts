@@ -41,7 +41,7 @@ export function externalBackendForCsp(setting: ExternalBackendSetting): External
 }
 
 let isQuitting = false;
-app.once('before-quit', () => (isQuitting = true));
+app.once('will-quit', () => (isQuitting = true));
 
 /** Secures the agent server of a window that is about to be opened, asking the user when it fails. */
 export async function prepareWindowBackend(
