@@ -13,7 +13,9 @@ export default defineConfig({
     projects: [
       {
         resolve: {
-          alias: { electron: fileURLToPath(new URL('standins/desktop/electron.ts', import.meta.url)) },
+          alias: {
+            electron: fileURLToPath(new URL('standins/desktop/electron.ts', import.meta.url)),
+          },
         },
         test: {
           name: 'node',
@@ -23,6 +25,11 @@ export default defineConfig({
       },
       {
         plugins: [react(), tailwindcss()],
+        // Found before the first test: one found later would reload the page under the tests.
+        optimizeDeps: {
+          entries: ['renderer/**/*.{ts,tsx}', 'tests/*.tsx'],
+          include: ['react/jsx-dev-runtime', 'vitest-browser-react'],
+        },
         test: {
           name: 'page',
           include: ['renderer/**/*.test.tsx'],
