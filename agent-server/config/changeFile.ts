@@ -69,8 +69,10 @@ async function lock(path: string): Promise<() => void> {
       database.exec('BEGIN EXCLUSIVE');
       return () => database.close();
     } catch (error) {
-      if (!isBusy(error) || Date.now() > deadline) {
+      const busy = isBusy(error);
+      if (!busy || Date.now() > deadline) {
         database.close();
+        if (busy) throw new Error('另一个进程正在更改配置，请稍后重试。', { cause: error });
         throw error;
       }
     }

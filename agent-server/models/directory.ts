@@ -60,13 +60,10 @@ export function openProviders(root: string, config: WritableConfigStore): Provid
       const name = model || (await firstModel(provider));
       if (!name) throw new ModelError(`请先为 ${provider.name} 选择一个模型。`, 'other');
       endpointOf(provider);
-      const limits = await limitsOf(provider, name, inventories);
-      return {
-        engine: engineOf(provider, limits.contextLimit),
-        provider: id,
-        model: name,
-        ...limits,
-      };
+      const facts = await factsOf(provider, name, inventories);
+      const { contextLimit, seesImages } = facts;
+      const engine = engineOf(provider, facts);
+      return { engine, provider: id, model: name, contextLimit, seesImages };
     },
   };
 }
@@ -87,13 +84,13 @@ function choiceOf(values: Record<string, unknown>): ModelChoice {
   return { provider: text(values['NIMBREL_PROVIDER']), model: text(values['NIMBREL_MODEL']) };
 }
 
-type Limits = Pick<ChosenModel, 'contextLimit' | 'seesImages'>;
+type ModelFacts = Pick<ChosenModel, 'contextLimit' | 'seesImages'> & { knowsTools: boolean };
 
-async function limitsOf(
+async function factsOf(
   provider: Provider,
   name: string,
   inventories: Inventories,
-): Promise<Limits> {
+): Promise<ModelFacts> {
   const stored = provider.models.find((model) => model.name === name);
   const asked = provider.kind === 'ollama' ? await askOllama(provider, name) : {};
   const listed = provider.custom ? [] : (await inventories.read(provider)).models;
@@ -104,6 +101,7 @@ async function limitsOf(
       listed.find(({ id }) => id === name)?.contextLimit ??
       contextLimits[provider.kind],
     seesImages: stored?.supports_vision ?? asked.seesImages ?? guessSight(provider, name),
+    knowsTools: asked.knowsTools ?? true,
   };
 }
 
@@ -116,7 +114,7 @@ const sighted =
   /vision|[-_.]vl|omni|llava|pixtral|gpt-(4o|4\.1|4-turbo|[5-9])|\bo[1-9](?!-mini)|claude|gemini|gemma-?[3-9]|grok-[4-9]/i;
 
 /** A local server knows its models; without an answer the usual values hold. */
-async function askOllama(provider: Provider, model: string): Promise<Partial<Limits>> {
+async function askOllama(provider: Provider, model: string): Promise<Partial<ModelFacts>> {
   const { url, key, headers } = endpointOf(provider);
   try {
     const response = await fetch(`${url}/api/show`, {
@@ -134,7 +132,10 @@ async function askOllama(provider: Provider, model: string): Promise<Partial<Lim
     return {
       // More would take more memory than most computers have.
       ...(typeof length === 'number' && { contextLimit: Math.min(length, contextLimits.ollama) }),
-      ...(Array.isArray(abilities) && { seesImages: abilities.includes('vision') }),
+      ...(Array.isArray(abilities) && {
+        seesImages: abilities.includes('vision'),
+        knowsTools: abilities.includes('tools'),
+      }),
     };
   } catch {
     return {};

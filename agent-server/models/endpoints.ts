@@ -7,9 +7,12 @@ import type { Provider } from './providers.ts';
 import { withToolsAsText } from './toolsAsText.ts';
 
 /** The engine that talks to a provider with its stored settings. */
-export function engineOf(provider: Provider, contextLimit: number): ModelEngine {
+export function engineOf(
+  provider: Provider,
+  { contextLimit, knowsTools }: { contextLimit: number; knowsTools: boolean },
+): ModelEngine {
   const engine = plainEngine(provider, contextLimit);
-  return provider.custom?.toolshim ? withToolsAsText(engine) : engine;
+  return knowsTools && !provider.custom?.toolshim ? engine : withToolsAsText(engine);
 }
 
 function plainEngine(provider: Provider, contextLimit: number): ModelEngine {

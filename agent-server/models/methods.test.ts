@@ -17,10 +17,14 @@ let url = '';
 const provider = createServer((request, response) => {
   const { authorization } = request.headers;
   asked.push([request.url, authorization]);
+  if (request.url === '/api/show') {
+    const facts = { model_info: { 'x.context_length': 4_096 }, capabilities: ['vision'] };
+    return response.end(JSON.stringify(facts));
+  }
   const allowed = authorization === 'Bearer good-key';
   response.writeHead(allowed ? 200 : 401, { 'content-type': 'application/json' });
   const data = [{ id: 'gpt-9', context_length: 9_000 }, { id: 'text-embedding-9' }];
-  response.end(JSON.stringify(allowed ? { data } : { error: { message: 'No' } }));
+  return response.end(JSON.stringify(allowed ? { data } : { error: { message: 'No' } }));
 });
 
 beforeAll(async () => {
@@ -153,6 +157,13 @@ test('a provider becomes ready with its key, lists its models and forgets the ke
   await expect.poll(async () => (await openai()).refreshing).toBe(false);
   await client.providersSecretsDelete_unstable({ id: 'secret_store:OPENAI_API_KEY' });
   expect((await openai()).configured).toBe(false);
+});
+
+test('a local server tells what its models can do', async () => {
+  vi.stubEnv('OLLAMA_HOST', url.replace('http://', ''));
+  const { providers } = open();
+  const chosen = await providers.choose('ollama', 'small');
+  expect(chosen).toMatchObject({ contextLimit: 4_096, seesImages: true });
 });
 
 test('a new session gets the stored default, else the environment’s, else the demo', async () => {

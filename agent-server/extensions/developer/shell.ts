@@ -55,7 +55,8 @@ async function runCommand(
   context: ToolCallContext,
 ): Promise<{ child: ChildProcess; outcome: ToolOutcome }> {
   context.signal.throwIfAborted();
-  const child = spawnGroup(shell.program, [...shell.args, command], folder, commandEnvironment());
+  const args = [...shell.args, shell.prelude + command];
+  const child = spawnGroup(shell.program, args, folder, commandEnvironment());
   const output = new CommandOutput((notification) => context.notify(notification));
   let stopped = '';
   const stop = (reason: string) => {
@@ -105,13 +106,22 @@ async function ended(child: ChildProcess): Promise<string> {
   return problem;
 }
 
-function findShell(): { name: string; program: string; args: string[] } {
+interface Shell {
+  name: string;
+  program: string;
+  args: string[];
+  /** Stands before each command. */
+  prelude: string;
+}
+
+function findShell(): Shell {
   if (process.platform === 'win32') {
     const args = ['-NoProfile', '-NonInteractive', '-Command'];
-    return { name: 'PowerShell', program: 'powershell.exe', args };
+    // Otherwise its output comes in the code page of the system's language.
+    const prelude = 'try { [Console]::OutputEncoding = [Text.Encoding]::UTF8 } catch {}; ';
+    return { name: 'PowerShell', program: 'powershell.exe', args, prelude };
   }
   const bash = ['/bin/bash', '/usr/bin/bash'].find((path) => existsSync(path));
-  return bash
-    ? { name: 'bash', program: bash, args: ['-c'] }
-    : { name: 'sh', program: '/bin/sh', args: ['-c'] };
+  const name = bash ? 'bash' : 'sh';
+  return { name, program: bash ?? '/bin/sh', args: ['-c'], prelude: '' };
 }

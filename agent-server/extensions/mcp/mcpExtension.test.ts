@@ -125,15 +125,15 @@ test('a program gets only the secrets that its record names', async () => {
 });
 
 test('only a silent tool runs out of time, and answering a question is not silence', async () => {
-  const source = await startProgram({ timeout: 0.4 });
-  const slow = await source.call('test__work', { steps: 4, pause: 200 }, listen().context);
-  const silent = await source.call('test__work', { steps: 1, pause: 2_000 }, listen().context);
+  const source = await startProgram({ timeout: 0.8 });
+  const slow = await source.call('test__work', { steps: 4, pause: 300 }, listen().context);
+  const silent = await source.call('test__work', { steps: 1, pause: 2_500 }, listen().context);
   const thinking = listen({
-    askForm: () => new Promise((resolve) => setTimeout(() => resolve(null), 700)),
+    askForm: () => new Promise((resolve) => setTimeout(() => resolve(null), 1_200)),
   });
   const asked = await source.call('test__ask', {}, thinking.context);
   expect([slow.failed, silent.failed, asked.failed]).toEqual([false, true, false]);
-  expect(JSON.stringify(silent.content)).toContain('gave no sign for 0.4 s');
+  expect(JSON.stringify(silent.content)).toContain('gave no sign for 0.8 s');
 });
 
 test('a cancelled call ends at once', async () => {

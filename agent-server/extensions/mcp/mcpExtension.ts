@@ -14,6 +14,8 @@ import { SilenceLimit } from './silenceLimit.ts';
 
 /** The library has a limit of its own; ours starts anew with each sign of life. */
 const NO_LIMIT_MS = 2 ** 31 - 1;
+/** Some programs are fetched when they are first started. */
+const START_LIMIT_MS = 60_000;
 
 interface RunningCall {
   context: ToolCallContext;
@@ -96,7 +98,7 @@ class McpExtension {
     client.setRequestHandler('elicitation/create', ({ params }) => this.#ask(params));
     const transport = await openTransport(this.#server);
     try {
-      await client.connect(transport, { ...(signal && { signal }), timeout: this.#limitMs() });
+      await client.connect(transport, { ...(signal && { signal }), timeout: START_LIMIT_MS });
       const abilities = client.getServerCapabilities();
       if (abilities?.logging) await client.setLoggingLevel('info').catch(() => undefined);
       if (abilities?.tools) this.#setTools((await client.listTools()).tools);
@@ -144,12 +146,13 @@ class McpExtension {
     const call: RunningCall = { context, silence };
     this.#calls.add(call);
     try {
-      const client = await this.connect(context.signal);
+      const signal = AbortSignal.any([context.signal, silence.signal]);
+      const client = await this.connect(signal);
       const tool = name.slice(this.#server.name.length + 2);
       const result = await client.callTool(
         { name: tool, arguments: input },
         {
-          signal: AbortSignal.any([context.signal, silence.signal]),
+          signal,
           timeout: NO_LIMIT_MS,
           onprogress(progress) {
             silence.broken();
