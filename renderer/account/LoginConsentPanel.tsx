@@ -2,7 +2,8 @@ import { useId, useState } from 'react';
 import { Checkbox } from '../shell/ui/Checkbox.tsx';
 import { loginAgreementTexts } from './loginAgreementTexts.ts';
 
-const link = 'cursor-pointer text-text-info hover:underline';
+// The brackets carry half a blank of their own, which neighbours in one text would share.
+const link = '-ml-[0.5em] cursor-pointer text-text-info hover:underline';
 
 interface LoginConsentPanelProps {
   agreed: boolean;
@@ -52,7 +53,11 @@ export function LoginConsentPanel({
           <section className="mb-1 max-h-40 overflow-y-auto rounded-lg border bg-background-secondary p-3 text-xs leading-5">
             <header className="flex items-center justify-between">
               <b>{shown.title}</b>
-              <button type="button" className={link} onClick={() => setOpen(null)}>
+              <button
+                type="button"
+                className="cursor-pointer text-text-info hover:underline"
+                onClick={() => setOpen(null)}
+              >
                 收起
               </button>
             </header>

@@ -8,7 +8,8 @@ import { type Browser, type BrowserContext, chromium, expect, type Page } from '
 import { type Cloud, startCloud } from '../../standins/cloud/server.ts';
 
 const START_LIMIT_MS = 30_000;
-const core = join(import.meta.dirname, '..', '..', 'dist', 'main', 'start.js');
+const root = join(import.meta.dirname, '..', '..');
+const core = join(root, 'dist', 'main', 'start.js');
 
 /** The real application with a profile, a home folder and a cloud of its own. */
 export interface Application {
@@ -53,7 +54,7 @@ export async function startApplication(
   async function start(args: string[]): Promise<Running> {
     const port = await freePort();
     const child = spawn(process.execPath, [core, ...args], {
-      cwd: folder,
+      cwd: root,
       env: {
         PATH: process.env['PATH'],
         LANG: 'zh_CN.UTF-8',

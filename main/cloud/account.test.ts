@@ -1,0 +1,119 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type Cloud, startCloud } from '../../standins/cloud/server.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'orvane-account-'));
+let now = Date.now();
+let cloud: Cloud;
+let account: typeof import('./accountSession.ts');
+let signIn: typeof import('./signIn.ts');
+
+// Only what the client asks of the platform; the service is the real stand-in.
+vi.mock('electron', () => ({
+  app: { isPackaged: false, getPath: () => folder },
+  safeStorage: {
+    isEncryptionAvailable: () => true,
+    encryptString: (text: string) => Buffer.from(text).reverse(),
+    decryptString: (bytes: Buffer) => Buffer.from(bytes).reverse().toString(),
+  },
+}));
+
+beforeAll(async () => {
+  cloud = await startCloud({ now: () => now, playPhone: false });
+  vi.stubEnv('ORVANE_SERVICE_ORIGIN', cloud.origin);
+  vi.stubEnv('ORVANE_WECHAT_ORIGIN', cloud.origin);
+  account = await import('./accountSession.ts');
+  signIn = await import('./signIn.ts');
+});
+afterAll(async () => {
+  await cloud.stop();
+  rmSync(folder, { recursive: true });
+});
+
+async function control(path: string, body?: object): Promise<{ answer?: string }> {
+  const reply = await fetch(`${cloud.origin}/__control/${path}`, {
+    method: body ? 'POST' : 'GET',
+    headers: { 'X-Control-Key': cloud.controlKey },
+    ...(body ? { body: JSON.stringify(body) } : {}),
+  });
+  return ((await reply.json()) as { data: { answer?: string } }).data ?? {};
+}
+
+async function passwordSignIn(password: string, read = (digits: string) => digits) {
+  const { id } = await signIn.fetchCaptcha();
+  const digits = read((await control('captcha')).answer ?? '');
+  return signIn.signInWithPassword('demo', password, { id, answer: digits }, await deviceId());
+}
+
+const deviceId = () => account.readDeviceId();
+
+async function store(result: Awaited<ReturnType<typeof passwordSignIn>>): Promise<void> {
+  await account.enqueueSessionWrite(() => account.saveSession(result.session));
+}
+
+test('a password sign-in brings a key, the chat models and a session that lasts', async () => {
+  const result = await passwordSignIn('orvane-demo');
+  await store(result);
+  const profile = await account.withAccountSession(account.fetchAccountProfile);
+  expect({ models: result.models, url: result.apiUrl, profile }).toEqual({
+    models: ['nemotron-demo', 'orvane-demo'],
+    url: cloud.origin,
+    profile: expect.objectContaining({ username: 'demo', balance: 2_000 }),
+  });
+});
+
+test.each([
+  ['letters for digits', 'orvane-demo', () => '12a4', '请输入四位验证码'],
+  ['a wrong captcha', 'orvane-demo', (digits: string) => reverseDigits(digits), '验证码不正确。'],
+  ['a wrong password', 'wrong', undefined, '账号或密码不正确。'],
+])('%s is refused with a text for the user', async (_case, password, read, text) => {
+  await expect(passwordSignIn(password, read)).rejects.toThrow(text);
+});
+
+/** Four digits that differ from the given ones in every place. */
+function reverseDigits(digits: string): string {
+  return digits.replaceAll(/\d/g, (digit) => String(9 - Number(digit)));
+}
+
+test('ten requests that meet an expired token share one renewal', async () => {
+  await store(await passwordSignIn('orvane-demo'));
+  now += 2 * 3_600_000;
+  const renewals = vi.spyOn(cloud.state, 'renew');
+  const names = await Promise.all(
+    Array.from({ length: 10 }, async () => {
+      const profile = await account.withAccountSession(account.fetchAccountProfile);
+      return profile?.username;
+    }),
+  );
+  expect({ names: new Set(names), renewals: renewals.mock.calls.length }).toEqual({
+    names: new Set(['demo']),
+    renewals: 1,
+  });
+});
+
+test('signing out of a replaced session keeps the newer one', async () => {
+  const former = await passwordSignIn('orvane-demo');
+  const newer = await passwordSignIn('orvane-demo');
+  await store(newer);
+  await account.logoutLocally(former.session.accessToken);
+  expect(account.hasSessionFile()).toBe(true);
+  await account.logoutLocally(newer.session.accessToken);
+  expect(account.hasSessionFile()).toBe(false);
+});
+
+test('a phone signs the window in, and a new start ends the former code', async () => {
+  const { WeChatLoginAttempts } = await import('./weChatLogins.ts');
+  const logins = new WeChatLoginAttempts(async ({ session: _, storageId: __, ...rest }) => rest);
+  const { image } = await logins.start(1, await deviceId());
+  const before = await logins.poll(1, true);
+  await control('wechat', { status: 'confirmed' });
+  const after = await logins.poll(1, true);
+  expect({ image: image.slice(0, 22), before, after, ended: await logins.poll(1, true) }).toEqual({
+    image: 'data:image/png;base64,',
+    before: { status: 'pending' },
+    after: { status: 'authorized', account: expect.objectContaining({ username: 'wx_demo' }) },
+    ended: { status: 'expired' },
+  });
+});
