@@ -64,9 +64,21 @@ export function linkWorlds(own: string, other: string, first?: Function): WorldL
     return Object.prototype.toString.call(value) === '[object Object]';
   }
 
+  /** Whether the value holds something that the browser's own copying would lose or refuse. */
+  function isAlive(value: unknown, seen = new Set<unknown>()): boolean {
+    if (typeof value === 'function') return true;
+    if (typeof value !== 'object' || value === null || seen.has(value)) return false;
+    if (value instanceof Promise || value instanceof Error) return true;
+    seen.add(value);
+    const hasMembers = Array.isArray(value) || isPlain(value);
+    return hasMembers && Object.values(value).some((member) => isAlive(member, seen));
+  }
+
   function encode(value: unknown): Encoded {
     if (typeof value === 'function') return { kind: 'function', value: numberOf(value) };
-    if (typeof value !== 'object' || value === null) return { kind: 'value', value };
+    if (typeof value !== 'object' || value === null || !isAlive(value)) {
+      return { kind: 'value', value };
+    }
     if (value instanceof Promise) return { kind: 'promise', value: watch(value) };
     if (value instanceof Error) return { kind: 'error', value: value.message };
     if (Array.isArray(value)) return { kind: 'list', value: value.map(encode) };
