@@ -29,6 +29,13 @@ const choose = (response: number) =>
 
 beforeEach(() => void vi.clearAllMocks());
 
+afterAll(async () => {
+  const exit = vi.spyOn(process, 'exit').mockReturnValue(undefined as never);
+  app.exit();
+  await vi.waitFor(() => expect(exit).toHaveBeenCalled(), 5_000);
+  exit.mockRestore();
+});
+
 function useExternal(setting: Partial<ExternalBackendSetting>): void {
   updateSettings((settings) => {
     settings.externalNimbreld = { enabled: true, url: '', secret: 'secret', ...setting };
@@ -109,20 +116,10 @@ test.each<{
   for (const name of Object.keys(environment)) vi.stubEnv(name, '');
 });
 
-/** The desktop's network stack works only while its Chromium runs. */
-async function startDesktop(): Promise<void> {
+test('an external server is held to its certificate for as long as it is used', async () => {
+  // The desktop's network stack works only while its Chromium runs.
   await app.whenReady();
   installCertificateVerifier([session.defaultSession]);
-  afterAll(async () => {
-    const exit = vi.spyOn(process, 'exit').mockReturnValue(undefined as never);
-    app.exit();
-    await vi.waitFor(() => expect(exit).toHaveBeenCalled(), 5_000);
-    exit.mockRestore();
-  });
-}
-
-test('an external server is held to its certificate for as long as it is used', async () => {
-  await startDesktop();
   const [right, changed] = [createCertificate(), createCertificate()];
   const server: Server = createServer(right, ({ url, headers }, response) => {
     const accepted = headers['x-secret-key'] === 'secret' ? 406 : 401;
