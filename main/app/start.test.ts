@@ -1,0 +1,228 @@
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Page } from '@playwright/test';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { messages, operations } from '../../shared/bridge.ts';
+import { buildCore, startCore, type RunningCore } from './testing/runningCore.ts';
+
+let program = '';
+let remove = () => {};
+let running: RunningCore[] = [];
+
+beforeAll(async () => {
+  ({ program, remove } = await buildCore());
+}, 60_000);
+afterAll(() => remove());
+afterEach(async () => {
+  await Promise.all(running.map((core) => core.stop()));
+  running = [];
+});
+
+type Bridge = Record<string, (...args: unknown[]) => unknown>;
+interface TestWindow {
+  desktopBridge: Bridge;
+  received: unknown[][];
+}
+
+async function start(options?: Parameters<typeof startCore>[1]): Promise<RunningCore> {
+  const core = await startCore(program, options);
+  running.push(core);
+  return core;
+}
+
+/** Calls one operation of the page's bridge; a refusal answers its text. */
+const call = (page: Page, name: string, ...args: unknown[]) =>
+  page.evaluate(
+    async ([key, values]) => {
+      const { desktopBridge } = globalThis as unknown as TestWindow;
+      try {
+        return await desktopBridge[key]?.(...values);
+      } catch (error) {
+        return { refused: error instanceof Error ? error.message : error };
+      }
+    },
+    [name, args] as const,
+  );
+
+const received = (page: Page) =>
+  page.evaluate(() => (globalThis as unknown as TestWindow).received);
+
+const guarded = Object.entries(operations).filter(([, { caller }]) => caller === 'chat window');
+
+test('the bridge is whole in a chat window, absent in a page inside it and closed to others', async () => {
+  const { windows } = await start();
+  const [chat] = await windows(1);
+  const keys = await chat!.evaluate(() =>
+    Object.keys((globalThis as unknown as TestWindow).desktopBridge),
+  );
+  expect(keys).toHaveLength(138);
+  expect(keys).toEqual(
+    expect.arrayContaining([...Object.keys(operations), ...Object.keys(messages)]),
+  );
+  const inside = await chat!
+    .frames()[1]!
+    .evaluate(() => ['desktopBridge' in globalThis, 'appConfig' in globalThis]);
+  expect(inside).toEqual([false, false]);
+
+  // A second chat window keeps running while the first one shows a foreign page.
+  expect(await call(chat!, 'readNimbrelhints')).toMatchObject({ error: null });
+  await call(chat!, 'launchApp', { name: 'my-app', uri: 'ui://a', mcpServers: ['apps'] });
+  const appWindow = (await windows(2)).find((page) => page !== chat);
+  const foreign = join(dirname(dirname(program)), 'renderer', 'foreign.html');
+  writeFileSync(foreign, '<title>Foreign</title>');
+  await chat!.goto(`file://${foreign}`);
+
+  const refusal = { refused: 'This renderer is not authorized for local file access' };
+  const expected = guarded.map(([name]) => [name, refusal]);
+  for (const page of [appWindow!, chat!]) {
+    const answers = guarded.map(async ([name]) => [
+      name,
+      name === 'revealPicked' || name === 'saveDocument' ? refusal : await call(page, name),
+    ]);
+    expect(await Promise.all(answers)).toEqual(expected);
+  }
+}, 30_000);
+
+test('a window refuses outside scripts and connections and stays on its page', async () => {
+  const asked: string[] = [];
+  const outside = createServer((request, response) => {
+    asked.push(request.url ?? '');
+    response.writeHead(200, { 'Access-Control-Allow-Origin': '*' }).end('window.stolen = true');
+  }).listen(0, '0.0.0.0');
+  await once(outside, 'listening');
+  // Another name than those of this computer, which windows may connect to.
+  const origin = `http://127.0.0.2:${(outside.address() as AddressInfo).port}`;
+  const { windows } = await start();
+  const [chat] = await windows(1);
+  const result = await chat!.evaluate(async (from) => {
+    const script = document.createElement('script');
+    script.src = `${from}/script`;
+    const loaded = new Promise((resolve) => {
+      script.addEventListener('load', () => resolve('loaded'));
+      script.addEventListener('error', () => resolve('refused'));
+    });
+    document.head.append(script);
+    const connected = fetch(`${from}/data`).then(
+      () => 'connected',
+      () => 'refused',
+    );
+    return [await loaded, await connected];
+  }, origin);
+  expect(result).toEqual(['refused', 'refused']);
+  const local = origin.replace('127.0.0.2', '127.0.0.1');
+  expect(await chat!.evaluate(async (from) => (await fetch(from)).status, local)).toBe(200);
+  const address = chat!.url();
+  await chat!.evaluate(() => {
+    location.href = 'javascript:void 0';
+    location.href = 'file:///etc/hostname';
+  });
+  await sleep(300);
+  expect([chat!.url(), asked]).toEqual([address, ['/']]);
+  outside.close();
+}, 30_000);
+
+test('a question of the core is answered once in the window, or counts as cancelled', async () => {
+  const { windows } = await start();
+  const [chat] = await windows(1);
+  const request = { message: 'Save?', buttons: ['保存修改', ' Cancel '] };
+  // Draws boxes by answering each with the next of these.
+  const host = await chat!.evaluateHandle(
+    (replies) => {
+      const { desktopBridge } = globalThis as unknown as TestWindow;
+      return desktopBridge['onOrvaneMessageBox']?.((_shown: unknown, reply: unknown) => {
+        const next = replies.shift();
+        if (next === 'throw') throw new Error('Cannot draw this');
+        if (typeof reply === 'function') reply(next);
+      });
+    },
+    [{ response: 0, checkboxChecked: true }, { response: 5 }, 'throw'],
+  );
+  const answers = [];
+  for (let box = 0; box < 3; box += 1) answers.push(await call(chat!, 'showMessageBox', request));
+  const cancelled = { response: 1, checkboxChecked: false };
+  expect(answers).toEqual([{ response: 0, checkboxChecked: true }, cancelled, cancelled]);
+
+  await host.evaluate((stop) => typeof stop === 'function' && stop());
+
+  // The window stops drawing boxes while one is open.
+  const withdrawn = await chat!.evaluate(async (question) => {
+    const { desktopBridge } = globalThis as unknown as TestWindow;
+    const cancelledInPage = Promise.withResolvers<string>();
+    const shown = Promise.withResolvers<void>();
+    const stop = desktopBridge['onOrvaneMessageBox']?.(
+      (_request: unknown, _reply: unknown, onCancel: (callback: () => void) => void) => {
+        onCancel(() => cancelledInPage.resolve('closed'));
+        shown.resolve();
+      },
+    );
+    const answer = desktopBridge['showMessageBox']?.(question);
+    await shown.promise;
+    if (typeof stop === 'function') stop();
+    return [await cancelledInPage.promise, await answer];
+  }, request);
+  expect(withdrawn).toEqual(['closed', cancelled]);
+}, 30_000);
+
+test('a second start ends and hands its link to the first', async () => {
+  const { windows, startAgain } = await start();
+  const [chat] = await windows(1);
+  await startAgain('orvane://extension?cmd=first');
+  await startAgain('orvane://recipe?config=a+b&topic=x');
+  await startAgain('orvane://extension?cmd=second');
+  await sleep(200);
+  expect(await received(chat!)).toEqual([]);
+  await call(chat!, 'reactReady');
+  await vi.waitFor(async () =>
+    expect(await received(chat!)).toEqual([
+      ['add-extension', 'orvane://extension?cmd=second'],
+      ['start-recipe', { recipeDeeplink: 'a+b', recipeParameters: { topic: 'x' } }],
+    ]),
+  );
+  await startAgain();
+  await startAgain('orvane://resume/');
+  expect(await windows(1)).toHaveLength(1);
+
+  await startAgain('orvane://new-session?prompt=hello');
+  const second = (await windows(2)).find((page) => page !== chat);
+  await call(second!, 'reactReady');
+  await vi.waitFor(async () =>
+    expect(await received(second!)).toEqual([
+      ['set-initial-message', 'hello', { noAutoSubmit: true }],
+    ]),
+  );
+}, 30_000);
+
+test('a cold start by a link ends with one window, whatever the link', async () => {
+  const expected = {
+    'orvane://resume/': '#/?',
+    'orvane://[': '#/?',
+    'orvane://resume/20261226_1': '#/pair?resumeSessionId=20261226_1',
+    'orvane://new-session?prompt=hello': '#/pair?',
+  };
+  const opened = Object.keys(expected).map(async (link) => {
+    const { windows } = await start({ args: [link] });
+    await windows(1);
+    await sleep(300);
+    return [link, (await windows(1)).map((page) => new URL(page.url()).hash).join(' and ')];
+  });
+  expect(Object.fromEntries(await Promise.all(opened))).toEqual(expected);
+}, 30_000);
+
+test('an agent server that is still starting ends with the program', async () => {
+  const core = await start({ agent: { startsAfterMs: 60_000 } });
+  await vi.waitFor(() => expect(core.output()).toContain('Starting Orvane'), 10_000);
+  await sleep(300);
+  const port = /Starting Orvane .* on port (\d+)/.exec(core.output())?.[1];
+  const agents = () =>
+    execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })
+      .split('\n')
+      .filter((line) => line.includes('fakeAgent.ts') && line.includes(`--port ${port}`));
+  expect(agents()).toHaveLength(1);
+  await core.stop();
+  expect(agents()).toEqual([]);
+}, 30_000);
