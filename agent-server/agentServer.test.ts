@@ -123,3 +123,37 @@ test('two servers share their data, and only one runs a turn of a session', asyn
   expect(await elsewhere.prompt(session, '1 + 1')).toBe('end_turn');
   expect(textOf(elsewhere.messages.at(-1))).toBe('1 + 1 = 2');
 }, 30_000);
+
+test('what the server answers fits the records of the window', async () => {
+  const window = await openWindow(await start('records'));
+  const sessionId = await window.newSession(work);
+  await window.prompt(sessionId, '1 + 1');
+  const { nimbrel } = window;
+  const { session } = await nimbrel.sessionInfo_unstable({ sessionId });
+  expect(session).toMatchObject({ cwd: work, title: '1 + 1', _meta: { messageCount: 2 } });
+
+  const { extensions } = await nimbrel.sessionExtensionsList_unstable({ sessionId });
+  expect(extensions.map(({ extensionKey }) => extensionKey)).toContain('developer');
+  for (const { extensionKey } of extensions) {
+    await nimbrel.sessionExtensionsRemove_unstable({ sessionId, extensionKey });
+  }
+  expect(await nimbrel.toolsList_unstable({ sessionId })).toEqual({ tools: [] });
+  for (const { extension } of extensions) {
+    await nimbrel.sessionExtensionsAdd_unstable({ sessionId, extension });
+  }
+  expect(await nimbrel.sessionExtensionsList_unstable({ sessionId })).toEqual({ extensions });
+
+  const toolName = 'developer__tree';
+  const permission = 'always_allow' as const;
+  await nimbrel.toolsPermissionsSet_unstable({ toolPermissions: [{ toolName, permission }] });
+  const { tools } = await nimbrel.toolsList_unstable({ sessionId });
+  const levels = tools?.filter((tool) => 'permission' in tool);
+  expect(levels).toEqual([expect.objectContaining({ name: toolName, permission })]);
+  const call = { sessionId, extensionName: 'developer', name: toolName, arguments: { path: '.' } };
+  expect(await nimbrel.toolsCall_unstable(call)).toMatchObject({ isError: false });
+
+  const { data } = await nimbrel.sessionExport_unstable({ sessionId });
+  expect(await nimbrel.sessionImport_unstable({ input: data })).toMatchObject({ messageCount: 2 });
+  const { entries } = await nimbrel.providersList_unstable({});
+  expect(entries.map(({ providerId }) => providerId)).toContain('demo');
+}, 30_000);

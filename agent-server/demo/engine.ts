@@ -14,6 +14,9 @@ const abilityList = abilities.map(({ example }) => `- ${example}`).join('\n');
 const PIECE = /[\s\S]{1,4}/gu;
 const PIECE_PAUSE_MS = 4;
 const RESULT_LENGTH = 200;
+const SHOWN_ENTRIES = 8;
+
+type ToolResult = Extract<ModelPart, { type: 'tool_result' }>;
 
 function isText(part: ModelPart): part is Extract<ModelPart, { type: 'text' }> {
   return part.type === 'text';
@@ -32,16 +35,31 @@ function quoteLine(line: string): string {
   return `「${text.length > RESULT_LENGTH ? `${text.slice(0, RESULT_LENGTH)}…` : text}」`;
 }
 
+/** Top entries stand two blanks in, behind the folder itself. */
+function describeTree(lines: readonly string[]): string {
+  const entries = lines.filter((line) => /^ {2}\S/.test(line)).map((line) => line.trim());
+  if (entries.length === 0) return '文件夹是空的。';
+  const shown = entries.slice(0, SHOWN_ENTRIES).map((entry) => `\`${entry}\``);
+  const rest = entries.length > shown.length ? ' 等' : '';
+  return `文件夹里有 ${entries.length} 项：${shown.join('、')}${rest}。`;
+}
+
 /** One sentence on what a tool gave back, or why it failed. */
-function describeResult(result: Extract<ModelPart, { type: 'tool_result' }>): string {
-  const lines = textOf(result.parts)
+function describeResult(name: string, { parts, failed }: ToolResult): string {
+  const lines = textOf(parts)
     .split('\n')
     .filter((line) => line.trim() !== '');
   const [first = ''] = lines;
-  if (result.failed) return `这一步没有完成：${quoteLine(first || '没有说明原因')}。`;
+  if (failed) return `这一步没有完成：${quoteLine(first || '没有说明原因')}。`;
   if (lines.length === 0) return '这一步完成了，没有文字结果。';
+  if (name === 'developer__tree') return describeTree(lines);
   if (lines.length === 1) return `结果是：${quoteLine(first)}。`;
   return `得到 ${lines.length} 行结果，开头是：${quoteLine(first)}。`;
+}
+
+function toolNames(messages: readonly ModelMessage[]): Map<string, string> {
+  const calls = messages.flatMap(({ parts }) => parts.filter((part) => part.type === 'tool_call'));
+  return new Map(calls.map(({ id, name }) => [id, name]));
 }
 
 function chooseStep(request: ModelRequest, parts: readonly ModelPart[]): Step | undefined {
@@ -65,7 +83,10 @@ function answer(request: ModelRequest): { text: string; call?: Exclude<Step, { s
   const said = last.parts.filter((part) => part.type !== 'tool_result');
   const isNewRequest = results.length === 0 || textOf(said) !== '';
   // What was stopped before a new request is no news any more.
-  const texts = results.filter(({ failed }) => !failed || !isNewRequest).map(describeResult);
+  const names = toolNames(request.messages.slice(-2));
+  const texts = results
+    .filter(({ failed }) => !failed || !isNewRequest)
+    .map((result) => describeResult(names.get(result.callId) ?? '', result));
   const isFirst = !request.messages.some(({ role }) => role === 'assistant');
   if (isNewRequest) {
     const step = chooseStep(request, said);

@@ -28,7 +28,12 @@ const check = (serverSecret: string) =>
     serverSecret,
     async request(url, { headers = {} }) {
       const { status, statusText, headers: answered } = await fetch(url, { headers });
-      return { status, statusText, header: (name) => answered.get(name), location: null };
+      return {
+        status,
+        statusText,
+        header: (name) => answered.get(name) ?? undefined,
+        location: null,
+      };
     },
   });
 

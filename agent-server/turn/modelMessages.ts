@@ -113,18 +113,32 @@ export function messageTokens(message: ModelMessage): number {
   return message.parts.reduce((sum, part) => sum + partTokens(part), 0);
 }
 
-/** Keeps the latest messages that fit; the first kept one is something the user said. */
-export function latestWithin(messages: readonly ModelMessage[], tokens: number): ModelMessage[] {
-  let start = messages.length;
+/** Leaves out old turns; the first message that is kept is something the user said. */
+function latestTurns(messages: readonly ModelMessage[], tokens: number): readonly ModelMessage[] {
+  let start = 0;
   let used = 0;
-  for (let index = messages.length - 1; index >= 0; index--) {
-    const message = messages[index];
-    if (!message) break;
+  for (const [index, message] of [...messages.entries()].toReversed()) {
     used += messageTokens(message);
-    if (used > tokens && start < messages.length) break;
-    const opens =
-      message.role === 'user' && !message.parts.some((part) => part.type === 'tool_result');
-    if (opens) start = index;
+    if (used > tokens && start > 0) break;
+    const isRequest = message.role === 'user' && message.parts[0]?.type !== 'tool_result';
+    if (isRequest) start = index;
   }
-  return messages.slice(start === messages.length ? 0 : start);
+  return messages.slice(start);
+}
+
+const LEFT_OUT_RESULT: ModelPart[] = [{ type: 'text', text: '[An old result, left out.]' }];
+
+/** The latest part of a conversation that fits: without old turns, then without old results. */
+export function latestWithin(messages: readonly ModelMessage[], tokens: number): ModelMessage[] {
+  const kept = latestTurns(messages, tokens);
+  let over = kept.reduce((sum, message) => sum + messageTokens(message), 0) - tokens;
+  return kept.map((message, index) => {
+    if (over <= 0 || index === kept.length - 1) return message;
+    const parts = message.parts.map((part) =>
+      part.type === 'tool_result' ? { ...part, parts: LEFT_OUT_RESULT } : part,
+    );
+    const shorter = { ...message, parts };
+    over -= messageTokens(message) - messageTokens(shorter);
+    return shorter;
+  });
 }

@@ -130,7 +130,8 @@ async function askModel(
   const all = toModelMessages(store.messages(session.id), model.seesImages);
   const room = model.contextLimit * CONVERSATION_SHARE;
   const messages = room > 0 ? latestWithin(all, room) : all;
-  if (messages.length < all.length) {
+  const isFirstRequest = messages.at(-1)?.parts[0]?.type !== 'tool_result';
+  if (isFirstRequest && messages.length < all.length) {
     life.send(statusMessage('progress', '对话很长，最早的内容这次没有发给模型。'));
   }
   store.update(session.id, { contextLimit: model.contextLimit });

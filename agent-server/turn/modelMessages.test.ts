@@ -1,0 +1,81 @@
+import { expect, test } from 'vitest';
+import type { ModelMessage, ModelPart } from '../seams.ts';
+import { type Message, type MessagePart, VISIBLE } from '../sessions/messages.ts';
+import { latestWithin, toModelMessages } from './modelMessages.ts';
+
+const step = { name: 'a__b', extension: 'a', title: 'b', kind: 'read' };
+const call = (id: string): MessagePart => ({ ...step, type: 'tool_call', id, input: {} });
+const result = (callId: string, text: string, audience?: string[]): MessagePart => ({
+  ...step,
+  type: 'tool_result',
+  callId,
+  failed: false,
+  content: [
+    {
+      type: 'content',
+      content: { type: 'text', text, ...(audience && { annotations: { audience } }) },
+    },
+  ],
+});
+const message = (role: Message['role'], ...parts: MessagePart[]): Message => {
+  return { id: 'm', role, created: 0, parts, metadata: VISIBLE };
+};
+const text = (value: string) => ({ type: 'text' as const, text: value });
+
+test('each call has its result before anything else is said, whatever was cut off', () => {
+  const messages = [
+    message('user', text('Go'), { type: 'image', data: 'AA==', mimeType: 'image/png' }),
+    message('assistant', call('c1'), call('c2')),
+    message('user', result('c1', 'one')),
+    {
+      ...message('assistant', { type: 'notice', text: 'Broken' }),
+      metadata: { userVisible: true, agentVisible: false },
+    },
+    message('user', text('Again')),
+    message('assistant', call('c3')),
+  ];
+  const lost = [text('没有收到结果：任务在这一步中断了。')];
+  expect(toModelMessages(messages, false)).toEqual<ModelMessage[]>([
+    { role: 'user', parts: [text('Go'), text('[这里有一张图片，当前模型不支持图片，未发送。]')] },
+    {
+      role: 'assistant',
+      parts: ['c1', 'c2'].map((id): ModelPart => ({
+        type: 'tool_call',
+        id,
+        name: 'a__b',
+        input: {},
+      })),
+    },
+    {
+      role: 'user',
+      parts: [
+        { type: 'tool_result', callId: 'c2', parts: lost, failed: true },
+        { type: 'tool_result', callId: 'c1', parts: [text('one')], failed: false },
+        text('Again'),
+      ],
+    },
+    { role: 'assistant', parts: [{ type: 'tool_call', id: 'c3', name: 'a__b', input: {} }] },
+    { role: 'user', parts: [{ type: 'tool_result', callId: 'c3', parts: lost, failed: true }] },
+  ]);
+});
+
+test('a conversation that is too long loses old turns first, then old results of this one', () => {
+  const long = 'word'.repeat(100);
+  const messages = toModelMessages(
+    [
+      message('user', text('Old')),
+      message('assistant', text(long)),
+      message('user', text('New')),
+      message('assistant', call('c1')),
+      message('user', result('c1', long)),
+      message('assistant', call('c2')),
+      message('user', result('c2', long)),
+    ],
+    true,
+  );
+  expect(latestWithin(messages, 1_000)).toEqual(messages);
+  expect(latestWithin(messages, 250)).toEqual(messages.slice(2));
+  const short = latestWithin(messages, 150);
+  expect(JSON.stringify(short).split(long)).toHaveLength(2);
+  expect(short.at(-1)).toEqual(messages.at(-1));
+});
