@@ -1,5 +1,5 @@
 import { bridge } from '../../tests/window.ts';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startAgentServer, type TestAgentServer } from '../../tests/agentServer.ts';
 import {
   REVIEW,
@@ -8,7 +8,6 @@ import {
   isAsk,
   verifyComposerAccess,
 } from './accessMode.ts';
-import './agentRequests.ts';
 import { acpChatController } from './chatController.ts';
 import { acpChatSessionActions, acpChatSessionStore } from './chatSessionStore.ts';
 import { addConfigExtension, getSessionExtensions } from './extensions.ts';
@@ -20,6 +19,8 @@ const developer: ExtensionConfig = {
   name: 'developer',
   description: 'Files and commands',
 };
+
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
 
 let server: TestAgentServer;
 

@@ -1,11 +1,15 @@
-import type { AnyMessage, ClientConnection, Stream } from '@agentclientprotocol/sdk';
 import type {
+  AnyMessage,
+  ClientConnection,
   CreateElicitationRequest,
   CreateElicitationResponse,
   RequestPermissionRequest,
   RequestPermissionResponse,
   SessionNotification,
+  Stream,
 } from '@agentclientprotocol/sdk';
+// Before the protocol library, whose own checks would be compiled otherwise.
+import './records/zod.ts';
 import { client } from '@agentclientprotocol/sdk';
 import type { NimbrelAcpClient } from './agentMethods.ts';
 import { createNimbrelClient } from './agentMethods.ts';
@@ -21,11 +25,23 @@ import {
   requestRecipeParams,
 } from './records/notifications.ts';
 
-/** What this window answers and takes note of when the agent server speaks first. */
+/**
+ * What this window answers and takes note of when the agent server speaks first. A question's
+ * signal aborts when the agent takes it back or its connection closes.
+ */
 export interface AcpClientHandlers {
-  requestPermission(params: RequestPermissionRequest): Promise<RequestPermissionResponse>;
-  createElicitation(params: CreateElicitationRequest): Promise<CreateElicitationResponse>;
-  unstable_sessionRecipeRequestParams(params: RequestRecipeParams): Promise<RecipeParamsResponse>;
+  requestPermission(
+    params: RequestPermissionRequest,
+    signal: AbortSignal,
+  ): Promise<RequestPermissionResponse>;
+  createElicitation(
+    params: CreateElicitationRequest,
+    signal: AbortSignal,
+  ): Promise<CreateElicitationResponse>;
+  unstable_sessionRecipeRequestParams(
+    params: RequestRecipeParams,
+    signal: AbortSignal,
+  ): Promise<RecipeParamsResponse>;
   sessionUpdate(params: SessionNotification): void;
   unstable_sessionUpdate(params: NimbrelSessionNotification): void;
   unstable_providerDeviceCode(params: ProviderDeviceCodeNotification): void;
@@ -40,12 +56,16 @@ export interface AcpClient {
 
 export function buildAcpConnection(stream: Stream, handlers: AcpClientHandlers): AcpClient {
   const connection = client({ name: 'nimbrel' })
-    .onRequest('session/request_permission', ({ params }) => handlers.requestPermission(params))
-    .onRequest('elicitation/create', ({ params }) => handlers.createElicitation(params))
+    .onRequest('session/request_permission', ({ params, signal }) =>
+      handlers.requestPermission(params, signal),
+    )
+    .onRequest('elicitation/create', ({ params, signal }) =>
+      handlers.createElicitation(params, signal),
+    )
     .onRequest(
       '_nimbrel/unstable/session/recipe/request-params',
       requestRecipeParams,
-      ({ params }) => handlers.unstable_sessionRecipeRequestParams(params),
+      ({ params, signal }) => handlers.unstable_sessionRecipeRequestParams(params, signal),
     )
     .onNotification('session/update', ({ params }) => handlers.sessionUpdate(params))
     .onNotification('_nimbrel/unstable/session/update', nimbrelSessionNotification, ({ params }) =>

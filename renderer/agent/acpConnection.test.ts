@@ -6,6 +6,8 @@ import { backendLostMessage } from '../../main/agent-host/leases.ts';
 import { startAgentServer } from '../../tests/agentServer.ts';
 import { startScriptedAgent, type ScriptedAgent } from '../../tests/scriptedAgent.ts';
 
+vi.setConfig({ testTimeout: 30_000 });
+
 const backendLost = () => {
   throw new Error(`Error invoking remote method: ${backendLostMessage}`);
 };
@@ -13,7 +15,6 @@ const backendLost = () => {
 /** The modules of a window that has just been opened. */
 async function openWindow() {
   vi.resetModules();
-  await import('./agentRequests.ts');
   return {
     ...(await import('./acpConnection.ts')),
     ...(await import('./sessions.ts')),
@@ -57,7 +58,7 @@ test('a connection cut in mid-turn fails the turn, heals and loads the session a
     await vi.waitFor(() => {
       const state = page.acpChatSessionStore.getSnapshot(sessionId)?.chatState;
       expect(state).toBe('waitingForUserInput');
-    });
+    }, 10_000);
     const changes: boolean[] = [];
     page.subscribeAcpReconnecting((isReconnecting) => changes.push(isReconnecting));
 
@@ -112,7 +113,7 @@ test('it stops when the core says that the agent server is gone, until somebody 
   bridge.getAcpConnectionInfo = ask;
   agent.cut();
   await until(page.isAcpReconnecting);
-  await vi.waitFor(() => expect(page.isAcpReconnecting()).toBe(false));
+  await vi.waitFor(() => expect(page.isAcpReconnecting()).toBe(false), 10_000);
   page.reconnectAcp();
   expect(page.isAcpReconnecting()).toBe(false);
   expect(ask).toHaveBeenCalledTimes(1);

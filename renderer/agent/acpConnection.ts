@@ -1,6 +1,6 @@
 import { backendLostMessage } from '../../shared/backendLost.ts';
 import { createStore } from '../shell/store.ts';
-import type { AcpClient, AcpClientHandlers } from './acpClient.ts';
+import type { AcpClient } from './acpClient.ts';
 import { buildAcpConnection, connectionLost, openSocketStream } from './acpClient.ts';
 import { toAgentError } from './agentErrors.ts';
 import type { NimbrelAcpClient } from './agentMethods.ts';
@@ -30,20 +30,12 @@ const mcpHostCapabilities = {
   message: { text: {} },
 };
 
-type CreateHandlers = (isManagedBackend: boolean) => AcpClientHandlers;
-
-let createHandlers: CreateHandlers | undefined;
 let current: AcpConnectionRecord | undefined;
 /** The attempt, or run of attempts, that callers wait for. */
 let inFlight: Promise<AcpConnectionRecord> | undefined;
 /** Raised by every restart: an attempt begun under another number has been overtaken. */
 let generation = 0;
 const reconnecting = createStore(false);
-
-/** Says who answers the agent's own requests; nothing connects before. */
-export function serveAgentRequests(create: CreateHandlers): void {
-  createHandlers = create;
-}
 
 /** The window's agent server, connected on first use; callers at the same time share one attempt. */
 export async function getAcpClient(): Promise<AcpClient> {
@@ -93,10 +85,11 @@ function track(attempt: Promise<AcpConnectionRecord>): Promise<AcpConnectionReco
 }
 
 async function connectAcp(startedFor: number): Promise<AcpConnectionRecord> {
-  if (!createHandlers) throw new Error('Nobody answers the requests of the agent yet');
   const info = await desktopBridge.getAcpConnectionInfo();
   if (!info) throw new Error('ACP URL is not available');
-  const handlers = createHandlers(info.isManagedBackend);
+  // Loaded only now, because what answers the agent also talks to it.
+  const { createAcpClientHandlers } = await import('./agentRequests.ts');
+  const handlers = createAcpClientHandlers(info.isManagedBackend);
   const client = buildAcpConnection(openSocketStream(info.acpUrl), handlers);
   try {
     const record = { client, initializeResponse: await initialize(client) };

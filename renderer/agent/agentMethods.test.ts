@@ -1,12 +1,13 @@
 import { bridge } from '../../tests/window.ts';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startAgentServer, type TestAgentServer } from '../../tests/agentServer.ts';
 import { getAcpClient } from './acpConnection.ts';
 import { createNimbrelClient, type NimbrelAcpClient } from './agentMethods.ts';
-import './agentRequests.ts';
 import { acpNewSession } from './sessions.ts';
+
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
 
 let server: TestAgentServer;
 

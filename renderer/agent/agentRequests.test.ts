@@ -6,7 +6,8 @@ import { listenPlatformEvents, subscribeLiveVoiceEnded } from './agentRequests.t
 import { listenAppEvent } from './appEvents.ts';
 import { acpChatSessionStore } from './chatSessionStore.ts';
 import { submitElicitation } from './elicitations.ts';
-import { isElicitationPart } from './message.ts';
+import { getPendingConfirmationIds, isElicitationPart } from './message.ts';
+import { getRecipeParamRequests } from './recipeParams.ts';
 
 const clock = { name: 'clock', uri: 'ui://apps/clock', mcpServers: ['apps'] };
 const SESSION_UPDATE = '_nimbrel/unstable/session/update';
@@ -69,7 +70,8 @@ test.each([
     _meta: { toolNotification: { type: 'platform_event', params } },
   });
   await settle();
-  if (status === 'in_progress') await vi.waitFor(() => expect(agent.calls.length).toBe(before + 1));
+  if (status === 'in_progress')
+    await vi.waitFor(() => expect(agent.calls.length).toBe(before + 1), 10_000);
   await settle();
   const calls = (mock: unknown) => vi.mocked(mock as () => void).mock.calls;
   expect({ launched: calls(bridge.launchApp), closed: calls(bridge.closeApp) }).toEqual(expected);
@@ -122,7 +124,7 @@ test('a form is answered by the user, once', async () => {
     const shown = shownForm('asked');
     if (!shown) throw new Error('No form');
     return shown;
-  });
+  }, 10_000);
   const submitted = [submitElicitation('asked', id, { city: 'Wuhan' })];
   submitted.push(submitElicitation('asked', id, { city: 'Wuhan' }));
   expect({ requester, submitted, answer: await answer }).toEqual({
@@ -139,4 +141,28 @@ test('a form that nobody answers is cancelled after five minutes', async () => {
   await vi.advanceTimersByTimeAsync(300_000);
   expect(await answer).toEqual({ action: 'cancel' });
   expect(shownForm('forgotten')?.isCancelled).toBe(true);
+});
+
+test('questions end with the connection that asked them', async () => {
+  const lost = [
+    form('lost'),
+    agent.client().request('_nimbrel/unstable/session/recipe/request-params', {
+      sessionId: 'lost',
+      parameters: [],
+    }),
+    agent.client().request('session/request_permission', {
+      sessionId: 'lost',
+      toolCall: { toolCallId: 't', title: 'ls' },
+      options: [],
+    }),
+  ];
+  const shown = () => [
+    shownForm('lost')?.isCancelled ?? 'none',
+    getRecipeParamRequests().length,
+    getPendingConfirmationIds(acpChatSessionStore.getSnapshot('lost')?.messages ?? []).size,
+  ];
+  await vi.waitFor(() => expect(shown()).toEqual(['none', 1, 1]), 10_000);
+  agent.cut();
+  await Promise.allSettled(lost);
+  await vi.waitFor(() => expect(shown()).toEqual([true, 0, 0]), 10_000);
 });

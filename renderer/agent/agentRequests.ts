@@ -1,6 +1,5 @@
 import type { SessionNotification } from '@agentclientprotocol/sdk';
 import type { AcpClientHandlers } from './acpClient.ts';
-import { serveAgentRequests } from './acpConnection.ts';
 import type { AppEventDetails } from './appEvents.ts';
 import { appEvents, listenAppEvent, sendAppEvent } from './appEvents.ts';
 import { listApps } from './apps.ts';
@@ -25,19 +24,17 @@ export function subscribeLiveVoiceEnded(listener: (ended: LiveVoiceEnded) => voi
   return () => liveVoiceListeners.delete(listener);
 }
 
-function createAcpClientHandlers(isManagedBackend: boolean): AcpClientHandlers {
+export function createAcpClientHandlers(isManagedBackend: boolean): AcpClientHandlers {
   return {
     requestPermission: handlePermissionRequest,
-    createElicitation: (params) => handleElicitationRequest(params, isManagedBackend),
+    createElicitation: (params, signal) =>
+      handleElicitationRequest(params, isManagedBackend, signal),
     unstable_sessionRecipeRequestParams: handleRecipeParamsRequest,
     sessionUpdate: handleSessionUpdate,
     unstable_sessionUpdate: handleNimbrelSessionUpdate,
     unstable_providerDeviceCode: (params) => sendAppEvent(appEvents.DEVICE_CODE, params),
   };
 }
-
-// Whoever loads this module can talk to the agent; nobody has to remember a call.
-serveAgentRequests(createAcpClientHandlers);
 
 function handleSessionUpdate(params: SessionNotification): void {
   const { sessionId, update } = params;

@@ -23,6 +23,7 @@ const keyOf = (sessionId: string, id: string) => `${sessionId}\0${id}`;
 export function handleElicitationRequest(
   params: CreateElicitationRequest,
   isManagedBackend = false,
+  signal?: AbortSignal,
 ): Promise<CreateElicitationResponse> {
   if (params.mode !== 'form' || !('sessionId' in params) || typeof params.sessionId !== 'string') {
     return Promise.resolve({ action: 'cancel' });
@@ -30,9 +31,11 @@ export function handleElicitationRequest(
   const { sessionId } = params;
   const id = `acp_elicitation_${crypto.randomUUID()}`;
   const { promise, resolve } = Promise.withResolvers<CreateElicitationResponse>();
-  const timer = setTimeout(() => {
+  const giveUp = () => {
     if (close(sessionId, id, 'cancelled', { action: 'cancel' })) resolveInput(sessionId, id);
-  }, FORM_LIMIT_MS);
+  };
+  const timer = setTimeout(giveUp, FORM_LIMIT_MS);
+  signal?.addEventListener('abort', giveUp);
   openForms.set(keyOf(sessionId, id), { sessionId, id, timer, answer: resolve });
   // Only our own agent server is believed about who is asking.
   const requester = isManagedBackend ? requesterOf(params) : undefined;

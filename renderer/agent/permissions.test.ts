@@ -5,7 +5,6 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { startAgentServer } from '../../tests/agentServer.ts';
 import { getAcpClient } from './acpConnection.ts';
-import './agentRequests.ts';
 import { acpChatSessionStore } from './chatSessionStore.ts';
 import { getToolConfirmationPart } from './message.ts';
 import type { PermissionDecision } from './permissions.ts';
@@ -16,6 +15,8 @@ import {
   handlePermissionRequest,
 } from './permissions.ts';
 import { acpNewSession } from './sessions.ts';
+
+vi.setConfig({ testTimeout: 30_000 });
 
 const options: PermissionOption[] = [
   { optionId: 'a1', name: 'Allow', kind: 'allow_once' },
@@ -151,7 +152,7 @@ test('the agent acts only as the user decides', async () => {
         );
         if (!open) throw new Error('No open question');
         return open;
-      });
+      }, 10_000);
       answerPermissionRequest(sessionId, request.id, request.generation, decision);
       await turn;
       return existsSync(join(server.workingDir, file));

@@ -47,6 +47,7 @@ const keyOf = (sessionId: string, toolCallId: string) => `${sessionId}\0${toolCa
 /** Waits for the user's decision; the card is shown by the chat of the session. */
 export function handlePermissionRequest(
   request: RequestPermissionRequest,
+  signal?: AbortSignal,
 ): Promise<RequestPermissionResponse> {
   const { sessionId } = request;
   const cancelling = acpChatSessionStore.getSnapshot(sessionId)?.pendingCancelPromptAttemptId;
@@ -62,9 +63,12 @@ export function handlePermissionRequest(
 
   const { promise, resolve } = Promise.withResolvers<RequestPermissionResponse>();
   const generation = crypto.randomUUID();
-  pending.set(key, { generation, request, scope, answer: resolve });
+  const entry = { generation, request, scope, answer: resolve };
+  pending.set(key, entry);
   acpChatSessionActions.applyPermissionRequest({ generation, request });
   notify();
+  // A card whose answer can reach nobody must not stay.
+  signal?.addEventListener('abort', () => withdraw(entry));
   return promise;
 }
 
@@ -92,14 +96,20 @@ export function answerPermissionRequest(
 /** Ends every open question of the session and forgets what was allowed for it. */
 export function cancelSessionPermissions(sessionId: string): void {
   allowedScopes.delete(sessionId);
-  for (const [key, { request, generation, answer }] of pending) {
-    if (request.sessionId !== sessionId) continue;
-    pending.delete(key);
-    notify();
-    const { toolCallId } = request.toolCall;
-    acpChatSessionActions.cancelPermissionRequest(sessionId, toolCallId, generation);
-    answer(outcomeOf(request, 'cancel'));
+  for (const entry of pending.values()) {
+    if (entry.request.sessionId === sessionId) withdraw(entry);
   }
+}
+
+function withdraw(entry: PendingPermission): void {
+  const { request, generation, answer } = entry;
+  const { sessionId, toolCall } = request;
+  const key = keyOf(sessionId, toolCall.toolCallId);
+  if (pending.get(key) !== entry) return;
+  pending.delete(key);
+  notify();
+  acpChatSessionActions.cancelPermissionRequest(sessionId, toolCall.toolCallId, generation);
+  answer(outcomeOf(request, 'cancel'));
 }
 
 export interface PermissionRequestOptions {

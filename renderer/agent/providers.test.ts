@@ -2,7 +2,6 @@ import { bridge } from '../../tests/window.ts';
 import { afterEach, expect, test, vi } from 'vitest';
 import { startScriptedAgent, type ScriptedAgent } from '../../tests/scriptedAgent.ts';
 import { getAcpClient, reconnectAcp } from './acpConnection.ts';
-import './agentRequests.ts';
 import {
   acpCreateCustomProviderFromRequest,
   acpEnableProvider,

@@ -2,7 +2,6 @@ import { bridge } from '../../tests/window.ts';
 import { RequestError } from '@agentclientprotocol/sdk';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { startScriptedAgent, type ScriptedAgent } from '../../tests/scriptedAgent.ts';
-import './agentRequests.ts';
 import { generateDeepLink, parseDeeplink } from './recipe.ts';
 import { recipe as recipeRecord, type Recipe } from './records/recipes.ts';
 import { listSavedRecipes, saveRecipe } from './savedRecipes.ts';

@@ -82,6 +82,7 @@ function resolveRecipeParamScopeValues(params: RequestRecipeParams): {
 /** Waits for the user to fill in the parameters of a recipe. */
 export function handleRecipeParamsRequest(
   params: RequestRecipeParams,
+  signal?: AbortSignal,
 ): Promise<RecipeParamsResponse> {
   const { values: initialValues, scopeId } = resolveRecipeParamScopeValues(params);
   const { sessionId, parameters } = params;
@@ -90,6 +91,7 @@ export function handleRecipeParamsRequest(
   const request = { id, sessionId, parameters, initialValues };
   pending.set(id, { request, scopeId, answer: resolve });
   publish();
+  signal?.addEventListener('abort', () => cancelRecipeParams(id));
   return promise;
 }
 

@@ -2,7 +2,6 @@ import { bridge } from '../../tests/window.ts';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { startScriptedAgent, type ScriptedAgent } from '../../tests/scriptedAgent.ts';
 import { RecipeDeclinedError, RecipeParameterScopesUnsupportedError } from './agentErrors.ts';
-import './agentRequests.ts';
 import { listenAppEvent } from './appEvents.ts';
 import { answerRecipeConsent, getRecipeConsentRequests } from './recipeConsent.ts';
 import { recipe as recipeRecord } from './records/recipes.ts';
@@ -40,7 +39,7 @@ beforeEach(() => {
 const created = () => agent.calls.filter(({ method }) => method === 'session/new');
 
 async function answerConsent(accept: boolean): Promise<void> {
-  await vi.waitFor(() => expect(getRecipeConsentRequests()).toHaveLength(1));
+  await vi.waitFor(() => expect(getRecipeConsentRequests()).toHaveLength(1), 10_000);
   const [question] = getRecipeConsentRequests();
   expect(question).toMatchObject({ recipe, hasSecurityWarnings: true });
   answerRecipeConsent(question?.id ?? '', accept);

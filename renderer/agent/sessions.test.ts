@@ -2,7 +2,6 @@ import { bridge } from '../../tests/window.ts';
 import { afterEach, expect, test } from 'vitest';
 import { startScriptedAgent, type ScriptedAgent } from '../../tests/scriptedAgent.ts';
 import { reconnectAcp } from './acpConnection.ts';
-import './agentRequests.ts';
 import {
   acpListArchivedSessions,
   acpListSessions,
