@@ -22,7 +22,7 @@ export interface ToolTurn {
   life: SignOfLife;
 }
 
-export function failure(text: string): ToolOutcome {
+function failure(text: string): ToolOutcome {
   return { content: [{ type: 'content', content: { type: 'text', text } }], failed: true };
 }
 
