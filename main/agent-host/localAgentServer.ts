@@ -11,6 +11,9 @@ import { startChannelsBridge, startKnowledgeBridge } from './toolBridges.ts';
 /** One for each expert role besides the director, who hands out the work. */
 const DEFAULT_SUBAGENTS = '24';
 
+// A login shell may take half a second: ask it while the windowing layer comes up.
+app.once('will-finish-launching', () => void cachedLoginShellPath(mainLog));
+
 export function agentRootFolder(): string {
   return join(app.getPath('userData'), 'agent');
 }
