@@ -3,7 +3,7 @@ import { IntlProvider } from 'react-intl';
 import { render } from 'vitest-browser-react';
 import type { BridgeEvent, BridgeEvents, DesktopBridge } from '../shared/bridge.ts';
 
-const listeners = new Map<string, Set<(event: unknown, ...payload: unknown[]) => void>>();
+const core = new EventTarget();
 
 /**
  * The core as a page test plays it: put the operations a test needs into it before the screen is
@@ -12,10 +12,12 @@ const listeners = new Map<string, Set<(event: unknown, ...payload: unknown[]) =>
 export const bridge: { -readonly [Name in keyof DesktopBridge]?: DesktopBridge[Name] } = {
   platform: 'linux',
   getVersion: () => '1.0.0',
-  on: (channel, listener: (event: unknown, ...payload: never[]) => void) => {
-    const known = listeners.get(channel) ?? new Set();
-    listeners.set(channel, known.add(listener));
-    return () => void known.delete(listener);
+  on: (channel, listener) => {
+    const receive = (event: Event) => {
+      if (event instanceof CustomEvent) listener({}, ...event.detail);
+    };
+    core.addEventListener(channel, receive);
+    return () => core.removeEventListener(channel, receive);
   },
 };
 Object.assign(window, {
@@ -28,7 +30,7 @@ export function notify<Channel extends BridgeEvent>(
   channel: Channel,
   ...payload: BridgeEvents[Channel]
 ): void {
-  listeners.get(channel)?.forEach((listener) => listener({}, ...payload));
+  core.dispatchEvent(new CustomEvent(channel, { detail: payload }));
 }
 
 /** Draws a view with English texts. */

@@ -290,6 +290,7 @@ function ToastList({ ask, enter }: { ask: AskAgent; enter: string }) {
         toast={toast}
         swipeDirection={['right', 'up']}
         data-slot="toast"
+        role={body.kind === 'error' ? 'alert' : 'status'}
         className={classes(
           'pointer-events-auto flex gap-2.5 rounded-lg border bg-background-primary py-3 pr-2 pl-3.5 text-sm text-text-primary shadow-lg select-none',
           'translate-x-(--toast-swipe-movement-x) transition-[opacity,translate] duration-150 ease-out data-ending-style:opacity-0 data-starting-style:opacity-0 data-swiping:duration-0',

@@ -65,7 +65,6 @@ function show(body: ToastBody, options: ToastOptions): string {
   return toastManagers[position].add({
     ...(toastId === undefined ? {} : { id: toastId }),
     timeout: autoClose === false ? 0 : autoClose,
-    priority: body.kind === 'error' ? 'high' : 'low',
     data: { body, closeOnClick },
   });
 }

@@ -39,8 +39,12 @@ export class ScrollFollower {
   }
 
   get isAtBottom(): boolean {
+    return this.#isNearEnd(this.#viewport?.scrollHeight ?? 0);
+  }
+
+  #isNearEnd(contentHeight: number): boolean {
     const view = this.#viewport;
-    return !view || view.scrollHeight - view.scrollTop - view.clientHeight <= NEAR_END_PX;
+    return !view || contentHeight - view.scrollTop - view.clientHeight <= NEAR_END_PX;
   }
 
   scrollToBottom(): void {
@@ -64,7 +68,8 @@ export class ScrollFollower {
     const movedUp = top < this.#lastTop;
     if (top !== this.#lastTop) this.#startMoving();
     this.#lastTop = top;
-    if (movedUp && this.#following && !this.isAtBottom) {
+    // Text that grew meanwhile does not make the user's small step a large one.
+    if (movedUp && this.#following && !this.#isNearEnd(this.#lastHeight)) {
       this.#pending = false;
       this.#setFollowing(false);
     } else if (!this.#following && this.isAtBottom) {
