@@ -2,7 +2,7 @@ import type { WritableConfigStore } from '../config/store.ts';
 import type { JsonObject } from '../seams.ts';
 import { CustomProviders, type CustomModel, type CustomProvider } from './customProviders.ts';
 
-export type ProviderKind = 'demo' | 'openai' | 'anthropic' | 'ollama';
+type ProviderKind = 'demo' | 'openai' | 'anthropic' | 'ollama';
 
 /** A setting of a provider, stored under this name. */
 export interface ProviderSetting {

@@ -136,7 +136,7 @@ function fileName(path: string): string {
 }
 
 /** `*` stands for any text, `?` for one character; linear, whatever the pattern. */
-export function matchesWildcards(value: string, pattern: string): boolean {
+function matchesWildcards(value: string, pattern: string): boolean {
   let at = 0;
   let next = 0;
   let star = -1;

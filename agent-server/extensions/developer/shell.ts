@@ -9,8 +9,9 @@ import { CommandOutput } from './commandOutput.ts';
 import { resolvePath } from './files.ts';
 import { endGroup, groupLives, spawnGroup } from '../processGroup.ts';
 
-/** How long output may still come after the command itself has ended. */
-const DRAIN_MS = 150;
+/** How long the output of an ended command is waited for; less when others hold it open. */
+const DRAIN_MS = 2_000;
+const SHARED_DRAIN_MS = 150;
 
 const shell = findShell();
 
@@ -101,8 +102,8 @@ async function ended(child: ChildProcess): Promise<string> {
       else resolve(code === 0 ? '' : `Exit code ${code}.`);
     });
   });
-  // A program left in the background keeps the streams open.
-  await Promise.race([closed, sleep(DRAIN_MS)]);
+  const shared = child.pid !== undefined && groupLives(child.pid);
+  await Promise.race([closed, sleep(shared ? SHARED_DRAIN_MS : DRAIN_MS)]);
   return problem;
 }
 

@@ -14,7 +14,7 @@ export type McpServer = {
   | { url: URL; headers: Record<string, string>; signIn: ClientSignIn | undefined }
 );
 
-export interface ClientSignIn {
+interface ClientSignIn {
   clientId: string;
   clientSecret: string;
   scope?: string;

@@ -136,8 +136,9 @@ test('only a silent tool runs out of time, and answering a question is not silen
   expect(JSON.stringify(silent.content)).toContain('gave no sign for 0.8 s');
 });
 
-test('a cancelled call ends at once', async () => {
-  const source = await startProgram();
+test('a cancelled call ends at once, here of an extension as recipes name it', async () => {
+  const recipe = { type: 'stdio', name: 'test', cmd: process.execPath, args: [program] };
+  const source = await connect(recipe);
   const stop = new AbortController();
   const call = source.call(
     'test__work',

@@ -64,7 +64,11 @@ export class ProgramTransport implements Transport {
       length += rest.length;
       if (length > MESSAGE_LIMIT) void this.close();
     });
-    child.once('exit', () => this.onclose?.());
+    child.once('exit', () => {
+      // What it started must not outlive it.
+      void endGroup(child);
+      this.onclose?.();
+    });
   }
 
   #receive(line: string): void {
