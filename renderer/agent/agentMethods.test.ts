@@ -5,7 +5,9 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startAgentServer, type TestAgentServer } from '../../tests/agentServer.ts';
 import { getAcpClient } from './acpConnection.ts';
 import { createNimbrelClient, type NimbrelAcpClient } from './agentMethods.ts';
-import { acpNewSession } from './sessions.ts';
+import { acpChatSessionStore } from './chatSessionStore.ts';
+import { acpSetSessionProviderModel } from './providers.ts';
+import { acpForkSession, acpListSessions, acpNewSession } from './sessions.ts';
 
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
 
@@ -225,4 +227,33 @@ test('the answers of the agent server match their records', async () => {
   await nimbrel.providersSecretsList_unstable({});
   await nimbrel.providersConfigDelete_unstable({ providerId: 'openai' });
   await nimbrel.providersCustomDelete_unstable({ providerId });
+});
+
+test('so do its answers about a running turn, a copy and the list of sessions', async () => {
+  const { connection, nimbrel } = await getAcpClient();
+  const { sessionId } = await acpNewSession(server.workingDir);
+  const prompt = [{ type: 'text' as const, text: '运行 `pwd`' }];
+  const turn = connection.agent.request('session/prompt', { sessionId, prompt });
+  const expectedRunId = await vi.waitFor(() => {
+    const runId = acpChatSessionStore.getSnapshot(sessionId)?.activeRunId;
+    if (!runId) throw new Error('No turn runs');
+    return runId;
+  }, 10_000);
+  const run = { sessionId, expectedRunId };
+  const paused = [
+    await nimbrel.sessionPause_unstable({ ...run, paused: true }),
+    await nimbrel.sessionPause_unstable(run),
+    await nimbrel.sessionPause_unstable({ ...run, paused: false }),
+  ];
+  const steered = await nimbrel.sessionSteer_unstable({ ...run, prompt });
+  await connection.agent.notify('session/cancel', { sessionId });
+  await turn;
+  expect(paused.map((answer) => answer.paused)).toEqual([true, true, false]);
+  expect(steered.runId).toBe(expectedRunId);
+
+  const copy = await acpForkSession(sessionId);
+  const { sessions } = await acpListSessions();
+  expect(sessions.map(({ id }) => id)).toEqual(expect.arrayContaining([sessionId, copy]));
+  const choice = { providerId: 'demo', modelId: 'orvane-demo' };
+  expect(await acpSetSessionProviderModel(copy, 'demo', 'orvane-demo')).toEqual(choice);
 });
