@@ -3,13 +3,15 @@ import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 
+/** Another folder lets two builds stand side by side. */
+const folder = process.env['BUILD_FOLDER'] ?? 'dist';
 const standIn = fileURLToPath(new URL('standins/desktop/electron.ts', import.meta.url));
 
 const core = (input: string, format: 'es' | 'cjs', file: string, external: string[]) => ({
   consumer: 'server' as const,
   resolve: { noExternal: true as const, external },
   build: {
-    outDir: 'dist/main',
+    outDir: `${folder}/main`,
     emptyOutDir: false,
     copyPublicDir: false,
     target: 'node24',
@@ -30,7 +32,12 @@ export default defineConfig(({ mode }) => ({
       resolveId: (id) => (id === 'electron' ? standIn : null),
     },
   ],
-  build: { outDir: 'dist/renderer', emptyOutDir: true, target: 'chrome140', assetsInlineLimit: 0 },
+  build: {
+    outDir: `${folder}/renderer`,
+    emptyOutDir: true,
+    target: 'chrome140',
+    assetsInlineLimit: 0,
+  },
   builder: {},
   environments: {
     main: core('main/app/start.ts', 'es', 'start.js', mode === 'standin' ? [] : ['electron']),

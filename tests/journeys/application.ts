@@ -2,14 +2,14 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type Browser, type BrowserContext, chromium, expect, type Page } from '@playwright/test';
 import { type Cloud, startCloud } from '../../standins/cloud/server.ts';
 
 const START_LIMIT_MS = 30_000;
 const root = join(import.meta.dirname, '..', '..');
-const core = join(root, 'dist', 'main', 'start.js');
+const core = join(resolve(root, process.env['BUILD_FOLDER'] ?? 'dist'), 'main', 'start.js');
 
 /** The real application with a profile, a home folder and a cloud of its own. */
 export interface Application {
