@@ -41,7 +41,7 @@ function flag(value: unknown): true | undefined {
 }
 
 /** The agent's own fields, which it keeps under a name of its own. */
-export function readAgentMeta(holder: WithMeta): JsonObject | undefined {
+function readAgentMeta(holder: WithMeta): JsonObject | undefined {
   const meta = holder._meta?.['nimbrel'];
   return isObject(meta) ? meta : undefined;
 }

@@ -65,7 +65,7 @@ export function serveKnowledgeRequests(match: MatchKnowledgeRequest): void {
   matchKnowledgeRequest = match;
 }
 
-export function toPromptContent(message: Message): ContentBlock[] {
+function toPromptContent(message: Message): ContentBlock[] {
   return message.content.flatMap((part): ContentBlock[] => {
     if (part.type === 'text') return part.text.trim() ? [{ type: 'text', text: part.text }] : [];
     if (part.type !== 'image') return [];
@@ -75,13 +75,13 @@ export function toPromptContent(message: Message): ContentBlock[] {
 }
 
 /** Resolves when the agent has ended the turn. */
-export async function sendPrompt(sessionId: string, message: Message): Promise<void> {
+async function sendPrompt(sessionId: string, message: Message): Promise<void> {
   await verifyComposerAccess(sessionId);
   const { connection } = await getAcpClient();
   await connection.agent.request('session/prompt', { sessionId, prompt: toPromptContent(message) });
 }
 
-export async function cancelPrompt(sessionId: string): Promise<void> {
+async function cancelPrompt(sessionId: string): Promise<void> {
   const { connection } = await getAcpClient();
   await connection.agent.notify('session/cancel', { sessionId });
 }
@@ -98,7 +98,7 @@ export async function sendSteer(
   return nimbrel.sessionSteer_unstable({ sessionId, expectedRunId, prompt });
 }
 
-export function createCreditsExhaustedMessage({ message, url }: CreditsExhaustedInfo): Message {
+function createCreditsExhaustedMessage({ message, url }: CreditsExhaustedInfo): Message {
   return {
     id: crypto.randomUUID(),
     role: 'assistant',

@@ -58,7 +58,10 @@ export interface ToolRequestPart {
   readonly type: 'toolRequest';
   /** The tool call id. */
   readonly id: string;
-  readonly toolCall: { readonly status: 'success'; readonly value: ToolCallValue };
+  readonly toolCall:
+    | { readonly status: 'success'; readonly value: ToolCallValue }
+    /** Only in records from elsewhere: a call that could not be read. */
+    | ({ readonly status: 'error' } & Partial<ToolCallValue>);
   readonly metadata?: ToolPartMetadata | undefined;
   readonly _meta?: JsonObject | undefined;
 }
