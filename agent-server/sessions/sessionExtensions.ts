@@ -98,6 +98,17 @@ export class SessionExtensions {
     return [...this.#connections.values()].flatMap(({ source }) => source?.tools() ?? []);
   }
 
+  /** What the extensions tell the model besides their tools. */
+  async instructions(): Promise<string[]> {
+    const told = await Promise.all(
+      [...this.#connections.values()].map(async ({ source }) => {
+        // An extension that just broke says so when its tools are used.
+        return source?.instructions?.().catch(() => '');
+      }),
+    );
+    return told.filter((text) => text !== undefined && text !== '');
+  }
+
   findTool(name: string): { tool: ToolDefinition; source: ToolSource } | undefined {
     for (const { source } of this.#connections.values()) {
       const tool = source?.tools().find((candidate) => candidate.name === name);

@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
+import { isInstalled } from '../config/installed.ts';
 import { extensionKey } from '../config/records.ts';
 import type { ConfigStore, ExtensionRecord, OpenExtension, ProviderDirectory } from '../seams.ts';
 import { Run } from '../turn/run.ts';
@@ -109,8 +110,12 @@ export class Sessions {
   ): Promise<Opened> {
     const { store, providers } = this.#services;
     await requireFolder(workingDir);
-    const [chosen, mode] = await Promise.all([providers.defaultModel(), this.startingMode()]);
-    const extensions = keyed(records);
+    const [chosen, mode, installed] = await Promise.all([
+      providers.defaultModel(),
+      this.startingMode(),
+      Promise.all(records.map(isInstalled)),
+    ]);
+    const extensions = keyed(records.filter((_, index) => installed[index]));
     const session = store.create({
       workingDir,
       type,

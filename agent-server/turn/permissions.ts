@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { ToolDefinition } from '../seams.ts';
+import type { JsonObject, ToolDefinition } from '../seams.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import type { SessionMode, SessionStore } from '../sessions/sessionStore.ts';
 
@@ -58,4 +58,23 @@ export async function askPermission(
   const level = storedLevels[optionId];
   if (level) store.setToolPermission(toolName, level);
   return optionId.startsWith('allow_');
+}
+
+const formAnswer = z.object({
+  action: z.literal('accept'),
+  content: z.record(z.string(), z.unknown()).default({}),
+});
+
+/** Shows an extension's form to the user; null when it was given up or no window can show it. */
+export async function askForm(
+  session: LiveSession,
+  message: string,
+  requestedSchema: JsonObject,
+  elicitationRequester: string,
+  signal: AbortSignal,
+): Promise<JsonObject | null> {
+  const form = { mode: 'form', message, requestedSchema };
+  const _meta = { nimbrel: { elicitationRequester } };
+  const answer = await session.ask('elicitation/create', { ...form, _meta }, signal);
+  return formAnswer.safeParse(answer).data?.content ?? null;
 }

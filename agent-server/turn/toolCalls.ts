@@ -5,7 +5,7 @@ import { type Message, VISIBLE, nowInSeconds } from '../sessions/messages.ts';
 import type { SessionStore } from '../sessions/sessionStore.ts';
 import { toolCallRecord, toolEnd, toolProgress } from '../sessions/updates.ts';
 import type { ToolCall } from './answer.ts';
-import { askPermission, decide } from './permissions.ts';
+import { askForm, askPermission, decide } from './permissions.ts';
 import type { Run } from './run.ts';
 import type { SignOfLife } from './signOfLife.ts';
 
@@ -130,6 +130,10 @@ async function callTool(
       sessionId: session.id,
       workingDir,
       signal,
+      askForm: (message, schema, requester) => {
+        life.waitFor('');
+        return askForm(session, message, schema, requester, signal);
+      },
       notify: (notification) => {
         if (!ended) life.send(toolProgress(call.id, notification));
       },

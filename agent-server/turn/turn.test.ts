@@ -35,19 +35,20 @@ const end = (reason: 'stop' | 'tool_calls' | 'length' = 'stop'): ModelEvent[] =>
   { type: 'end', reason },
 ];
 
-/** `look` only reads and is slow, `change` changes something at once. */
+/** `look` only reads and is slow, `change` changes something at once, `ask` shows a form. */
 const tools: ToolSource = {
   tools: () =>
-    ['look', 'change'].map((name) => ({
+    ['look', 'change', 'ask'].map((name) => ({
       name: `files__${name}`,
       description: '',
       inputSchema: {},
       readOnly: name === 'look',
     })),
-  async call(name, input, { signal }) {
+  async call(name, input, context) {
     if (name === 'files__look') await new Promise((resolve) => setTimeout(resolve, 20));
-    signal.throwIfAborted();
-    const text = `did ${JSON.stringify(input)}`;
+    context.signal.throwIfAborted();
+    const answer = name === 'files__ask' ? await context.askForm?.('Which?', {}, 'files') : input;
+    const text = `did ${JSON.stringify(answer)}`;
     return { content: [{ type: 'content', content: { type: 'text', text } }], failed: false };
   },
   close: async () => {},
@@ -102,7 +103,11 @@ async function play(answers: Script[], mode: SessionMode = 'approve', decision =
     drained: async () => {},
     notify: (_method, params) => void lines.push(describe(JSON.parse(JSON.stringify(params)))),
     async request(_method, params) {
-      const { toolCall } = JSON.parse(JSON.stringify(params));
+      const { toolCall, message, _meta } = JSON.parse(JSON.stringify(params));
+      if (message) {
+        lines.push(`${_meta.nimbrel.elicitationRequester} asks: ${message}`);
+        return { action: 'accept', content: { which: 'this' } };
+      }
       lines.push(`${nameOf(toolCall.toolCallId, 'c')} may run?`);
       return { outcome: { outcome: 'selected', optionId: decision } };
     },
@@ -210,6 +215,20 @@ test.each<{
       'c2 completed did {}',
       'c3 in_progress',
       'c3 completed did {}',
+      'm2 agent: Done',
+      ...usage('m2', 20),
+    ],
+  },
+  {
+    name: 'a form of an extension',
+    answers: [[use('files__ask'), ...end('tool_calls')], lastAnswer],
+    mode: 'auto',
+    told: [
+      'm1 c1 ask',
+      ...usage('m1', 10),
+      'c1 in_progress',
+      'files asks: Which?',
+      'c1 completed did {"which":"this"}',
       'm2 agent: Done',
       ...usage('m2', 20),
     ],

@@ -92,6 +92,7 @@ async function runRequests(
   const { store, config } = services;
   const configured = await config.read('NIMBREL_MAX_TURNS');
   const maxTurns = typeof configured === 'number' ? configured : DEFAULT_MAX_TURNS;
+  const instructions = await session.extensions.instructions();
   for (let count = 0; count < maxTurns; count++) {
     life.waitFor(run.paused ? '任务已暂停' : '等待模型回答');
     await run.untilResumed();
@@ -100,7 +101,7 @@ async function runRequests(
       for (const update of replayUpdates(steer)) life.send(update);
     }
     life.waitFor('等待模型回答');
-    const answer = await askModel(services, session, run, life, answered);
+    const answer = await askModel(services, session, run, life, instructions, answered);
     addUsage(store, session, answer, life);
     if (answer.calls.length > 0) {
       await runToolCalls({ session, store, run, life }, answer.message, answer.calls);
@@ -120,12 +121,13 @@ async function askModel(
   session: LiveSession,
   run: Run,
   life: SignOfLife,
+  instructions: readonly string[],
   answered: () => void,
 ): Promise<Answer> {
   const stored = mustGet(store, session.id);
   const model = await providers.choose(stored.provider, stored.model);
   const tools = session.extensions.tools();
-  const system = await systemPrompt(stored.workingDir, tools);
+  const system = await systemPrompt(stored.workingDir, tools, instructions);
   const effort = stored.thinkingEffort ?? (await config.read('NIMBREL_THINKING_EFFORT'));
   const all = toModelMessages(store.messages(session.id), model.seesImages);
   const room = model.contextLimit * CONVERSATION_SHARE;
