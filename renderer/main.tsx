@@ -1,3 +1,4 @@
+import './agent/records/zod.ts';
 import './shell/theme.css';
 import { lazy, Suspense } from 'react';
 import { createRoot } from 'react-dom/client';
