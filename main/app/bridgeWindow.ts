@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { app, BrowserWindow, type BrowserWindowConstructorOptions } from 'electron';
 import type { RendererConfig } from '../../shared/rendererConfig.ts';
@@ -15,9 +16,11 @@ const iconNames: Partial<Record<NodeJS.Platform, string>> = {
   win32: 'icon.ico',
 };
 
-export function appIconPath(): string {
+/** Absent in a build without pictures; the window then has the platform's own icon. */
+function appIconPath(): string | undefined {
   const resources = app.isPackaged ? process.resourcesPath : join(process.cwd(), 'src');
-  return join(resources, 'images', iconNames[process.platform] ?? 'icon.png');
+  const path = join(resources, 'images', iconNames[process.platform] ?? 'icon.png');
+  return existsSync(path) ? path : undefined;
 }
 
 /**
@@ -28,9 +31,10 @@ export function createBridgeWindow(
   config: RendererConfig,
   options: BrowserWindowConstructorOptions,
 ): BrowserWindow {
+  const icon = appIconPath();
   const window = new BrowserWindow({
     show: false,
-    icon: appIconPath(),
+    ...(icon !== undefined && { icon }),
     ...options,
     webPreferences: {
       ...options.webPreferences,

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { writeFileSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
@@ -166,6 +166,60 @@ test('a question of the core is answered once in the window, or counts as cancel
     return [await cancelledInPage.promise, await answer];
   }, request);
   expect(withdrawn).toEqual(['closed', cancelled]);
+}, 30_000);
+
+test('settings are shared by the windows; those of older versions count until they are written', async () => {
+  const { windows, startAgain } = await start();
+  const [first] = await windows(1);
+  await startAgain('orvane://new-session');
+  const second = (await windows(2)).find((page) => page !== first);
+  await first!.evaluate(() => {
+    localStorage.setItem('use_system_theme', 'true');
+    localStorage.setItem('theme', 'aura');
+    localStorage.setItem('seenAnnouncementIds', 'no JSON');
+  });
+  const read = async (...keys: string[]) =>
+    await Promise.all(keys.map((key) => call(first!, 'getSetting', key)));
+  expect(await read('useSystemTheme', 'theme', 'seenAnnouncementIds')).toEqual([true, 'dark', []]);
+  await call(second!, 'setSetting', 'useSystemTheme', false);
+  expect(await read('useSystemTheme')).toEqual([false]);
+
+  await call(first!, 'setSetting', 'language', 'pt-BR');
+  await call(first!, 'setSetting', 'mine', 1);
+  expect(await read('language', 'mine')).toEqual(['system', undefined]);
+  await call(first!, 'setSetting', 'language', 'zh-TW');
+  const locale = () => Reflect.get(globalThis, 'appConfig').get('NIMBREL_LOCALE');
+  expect([await first!.evaluate(locale), await second!.evaluate(locale)]).toEqual([
+    'zh-TW',
+    'zh-TW',
+  ]);
+
+  const change = { mode: 'light', useSystemTheme: false, theme: 'light' };
+  await call(first!, 'broadcastThemeChange', change);
+  await call(first!, 'createChatWindow', { query: 'for the other window' });
+  await vi.waitFor(async () =>
+    expect(await received(second!)).toEqual([['theme-changed', change]]),
+  );
+  await call(second!, 'reactReady');
+  await vi.waitFor(async () =>
+    expect(await received(second!)).toContainEqual([
+      'set-initial-message',
+      'for the other window',
+      {},
+    ]),
+  );
+  expect(await received(first!)).toEqual([]);
+}, 30_000);
+
+test('only folders are opened by the system', async () => {
+  const { windows } = await start();
+  const [chat] = await windows(1);
+  const proof = join(dirname(program), 'has-run');
+  const script = join(dirname(program), 'script.sh');
+  writeFileSync(script, `#!/bin/sh\ntouch '${proof}'`, { mode: 0o755 });
+  expect(await call(chat!, 'openDirectoryInExplorer', script)).toBe(false);
+  await sleep(200);
+  expect(existsSync(proof)).toBe(false);
 }, 30_000);
 
 test('a second start ends and hands its link to the first', async () => {

@@ -113,6 +113,13 @@ function emit(channel: string, ...values: unknown[]): void {
   for (const listener of listeners.get(channel) ?? []) listener(...values);
 }
 
+// Elsewhere the core hears of this button from the system.
+if (process.platform === 'darwin') {
+  window.addEventListener('mouseup', ({ button }) => {
+    if (button === 3) emit('mouse-back-button-clicked', {});
+  });
+}
+
 const onOrvaneUpdateReady: DesktopBridge['onOrvaneUpdateReady'] = (callback) =>
   subscribe('orvane-update-ready', (version) => {
     if (version === null || /^\d+\.\d+\.\d+$/.test(version)) callback(version);
