@@ -16,7 +16,7 @@ interface PinEntry {
 const pinnedCertificates = new Set<PinEntry>();
 
 /** Both usual spellings, `sha256/<Base64>` and hexadecimal pairs, come out as `AB:CD:…`. */
-export function normalizeFingerprint(fingerprint: string): string {
+function normalizeFingerprint(fingerprint: string): string {
   const prefix = 'sha256/';
   if (!fingerprint.startsWith(prefix)) return fingerprint.toUpperCase();
   const bytes = Buffer.from(fingerprint.slice(prefix.length), 'base64');

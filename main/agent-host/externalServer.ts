@@ -69,7 +69,7 @@ export interface RequestHop {
   location: string | null;
 }
 
-export interface HopOptions {
+interface HopOptions {
   headers?: Record<string, string>;
   signal?: AbortSignal;
 }
@@ -87,7 +87,7 @@ function headerReader(headers: Record<string, string | string[]>): RequestHop['h
 }
 
 /** Goes through the core's network session, where the proxy and the certificate pins apply. */
-export const requestHop: RequestOnce = (url, { headers = {}, signal }) => {
+const requestHop: RequestOnce = (url, { headers = {}, signal }) => {
   return new Promise((resolve, reject) => {
     if (signal?.aborted) return reject(new Error('Request aborted'));
     const request = net.request({ url, headers, redirect: 'manual', credentials: 'omit' });
@@ -116,14 +116,14 @@ export const requestHop: RequestOnce = (url, { headers = {}, signal }) => {
 };
 
 /** A redirect that must not be followed; trying again would not help. */
-export class RedirectError extends Error {
+class RedirectError extends Error {
   override readonly name = 'RedirectError';
 }
 
 const REDIRECT_LIMIT = 5;
 const redirectStatuses = new Set([301, 302, 303, 307, 308]);
 
-export function checkRedirectHop(from: URL, to: URL, pinnedHost: string | null): void {
+function checkRedirectHop(from: URL, to: URL, pinnedHost: string | null): void {
   if (!isHttp(to.protocol)) {
     throw new RedirectError(`Redirect to ${to.protocol} is not allowed, only http: and https:.`);
   }
@@ -139,7 +139,7 @@ export function checkRedirectHop(from: URL, to: URL, pinnedHost: string | null):
   }
 }
 
-export async function followRedirects(
+async function followRedirects(
   request: RequestOnce,
   firstUrl: string,
   pinnedHost: string | null,
@@ -159,7 +159,7 @@ export async function followRedirects(
   }
 }
 
-export interface CheckStep {
+interface CheckStep {
   name: 'URL' | 'Reachable' | 'Redirect' | 'Secret key';
   ok: boolean;
   detail: string;

@@ -8,7 +8,7 @@ import type { ServerLog } from './watchedServer.ts';
 export const backendLostMessage = 'Orvane 后端断开，自动重连未成功，请点击重试。';
 
 /** The pause before each attempt to start a lost agent server again. */
-export const backendRestartDelays = [0, 500, 1000, 2000, 4000] as const;
+const backendRestartDelays = [0, 500, 1000, 2000, 4000] as const;
 
 export type StartAgentServer = () => Promise<AgentServerHandle>;
 

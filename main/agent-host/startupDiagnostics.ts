@@ -5,7 +5,7 @@ const KEPT_FILES = 20;
 const FILE_NAME = /^(nimbrel-serve|orvane-service)-startup-.*\.json$/s;
 
 /** What one start of an agent server went through, as it stands in its file. */
-export interface StartupDiagnostics {
+interface StartupDiagnostics {
   attemptId: string;
   startedAt: string;
   binaryPath: string | null;
@@ -108,7 +108,7 @@ function freeName(folder: string): { startedAt: string; attemptId: string } {
   }
 }
 
-export function pruneStartupDiagnostics(folder: string): void {
+function pruneStartupDiagnostics(folder: string): void {
   const files = readdirSync(folder, { withFileTypes: true })
     .filter((entry) => entry.isFile() && FILE_NAME.test(entry.name))
     .map((entry) => join(folder, entry.name))

@@ -4,7 +4,14 @@ import { connect, type Socket } from 'node:net';
 import { dirname } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterAll, expect, test, vi } from 'vitest';
-import { closeBridgeServers, serveKnowledgeBridge, startBridgeServer } from './toolBridges.ts';
+import {
+  closeBridgeServers,
+  provideBridgeTools,
+  serveKnowledgeBridge,
+  startBridgeServer,
+  startChannelsBridge,
+  startKnowledgeBridge,
+} from './toolBridges.ts';
 
 afterAll(closeBridgeServers);
 
@@ -117,6 +124,23 @@ test('the knowledge bridge binds its clients to the account they registered for'
   expect(await call('library_list')).toBe(list);
   await call('register', {}, client(128));
   expect(await call('library_list')).toBe(changed);
+});
+
+test('each bridge starts once, only where there is one, and says which tools are missing', async () => {
+  const { platform } = process;
+  const pretend = (value: string) => Object.defineProperty(process, 'platform', { value });
+  pretend('linux');
+  expect([await startKnowledgeBridge(), await startChannelsBridge()]).toEqual(['', '']);
+  pretend('darwin');
+  const bridges = [startKnowledgeBridge(), startChannelsBridge(), startChannelsBridge()];
+  const [knowledge = '', channels = '', again] = await Promise.all(bridges);
+  pretend(platform);
+  expect(channels).toBe(again);
+  expect(await ask(channels, '{"method":"list_accounts"}')).toBe('{"error":"此工具暂不可用。"}');
+  expect(await ask(knowledge, '"合同"')).toBe('{"error":"此工具暂不可用。"}');
+  provideBridgeTools({ knowledge: tools, channels: async () => ({ result: [] }) });
+  expect(await ask(channels, '{"method":"list_accounts"}')).toBe('{"result":[]}');
+  expect(await ask(knowledge, '"合同"')).toBe('{"hits":[{"title":"合同"}]}');
 });
 
 test('closed bridges leave nothing on disk', async () => {

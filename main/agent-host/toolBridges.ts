@@ -1,6 +1,7 @@
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
 import { chmodSync, mkdtempSync, rmdirSync, unlinkSync } from 'node:fs';
 import { createServer, type Server, type Socket } from 'node:net';
+import { accountRevision } from '../cloud/accountSwitch.ts';
 import { mainLog } from '../lib/log.ts';
 import { isJsonObject, knowledgeRequestHandler, type KnowledgeTools } from './knowledgeRequests.ts';
 
@@ -28,12 +29,12 @@ const limits = {
 
 const runningServers = new Set<Server>();
 
-export interface BridgeAddress {
+interface BridgeAddress {
   address: string;
   cleanUp: () => void;
 }
 
-export function bridgeAddress(kind: BridgeKind): BridgeAddress {
+function bridgeAddress(kind: BridgeKind): BridgeAddress {
   if (process.platform === 'win32') {
     const name = `orvane-${kind}-${randomBytes(24).toString('hex')}`;
     return { address: `\\\\.\\pipe\\${name}`, cleanUp: () => {} };
@@ -159,28 +160,27 @@ async function answer(socket: Socket, handler: BridgeHandler, request: unknown):
   socket.end(JSON.stringify(reply), () => socket.resume());
 }
 
-export interface BridgeTools {
-  knowledge: KnowledgeTools;
-  channels: BridgeHandler;
-}
-
 async function notAvailable(): Promise<never> {
   throw new Error('此工具暂不可用。');
 }
 
-const bridgeTools: BridgeTools = {
-  knowledge: {
-    search: notAvailable,
-    video: notAvailable,
-    revision: () => 0,
-    request: notAvailable,
-  },
-  channels: notAvailable,
+const knowledgeTools: KnowledgeTools = {
+  search: notAvailable,
+  video: notAvailable,
+  revision: accountRevision,
+  request: notAvailable,
 };
+let serveChannels: BridgeHandler = notAvailable;
 
-/** Puts the real tools behind the bridges; what is not given answers that it is not available. */
-export function provideBridgeTools(tools: Partial<BridgeTools>): void {
-  Object.assign(bridgeTools, tools);
+interface BridgeTools {
+  knowledge?: Partial<KnowledgeTools>;
+  channels?: BridgeHandler;
+}
+
+/** Puts tools behind the bridges; one that was never given answers that it is not available. */
+export function provideBridgeTools({ knowledge, channels }: BridgeTools): void {
+  Object.assign(knowledgeTools, knowledge);
+  serveChannels = channels ?? serveChannels;
 }
 
 export function serveKnowledgeBridge(tools: KnowledgeTools): Promise<string> {
@@ -205,13 +205,13 @@ function startOnce(kind: BridgeKind, name: string, start: () => Promise<string>)
 
 /** The value for `ORVANE_KNOWLEDGE_BRIDGE`; empty where there is no bridge. */
 export function startKnowledgeBridge(): Promise<string> {
-  return startOnce('knowledge', 'knowledge', () => serveKnowledgeBridge(bridgeTools.knowledge));
+  return startOnce('knowledge', 'knowledge', () => serveKnowledgeBridge(knowledgeTools));
 }
 
 /** The value for `ORVANE_CHANNELS_BRIDGE`; empty where there is no bridge. */
 export function startChannelsBridge(): Promise<string> {
   return startOnce('channels', 'channel', () => {
-    return startBridgeServer('channels', (request) => bridgeTools.channels(request));
+    return startBridgeServer('channels', (request) => serveChannels(request));
   });
 }
 
