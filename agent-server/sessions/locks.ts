@@ -47,7 +47,7 @@ export class Locks {
     );
     if (taken === 0) return false;
     this.#held.set(name, lost);
-    this.#timer ??= setInterval(() => this.#beat(), HEARTBEAT_MS).unref();
+    this.#timer ??= setInterval(() => this.#tryBeat(), HEARTBEAT_MS).unref();
     return true;
   }
 
@@ -61,6 +61,14 @@ export class Locks {
   /** Takes the lock from whoever holds it; the holder notices at its next sign. */
   revoke(name: string): void {
     this.#database.run('DELETE FROM locks WHERE name = ?', name);
+  }
+
+  #tryBeat(): void {
+    try {
+      this.#beat();
+    } catch {
+      // The database is busy; a lock bears several missing signs.
+    }
   }
 
   #beat(): void {

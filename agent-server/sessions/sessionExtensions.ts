@@ -106,7 +106,7 @@ export class SessionExtensions {
         return source?.instructions?.().catch(() => '');
       }),
     );
-    return told.filter((text) => text !== undefined && text !== '');
+    return told.filter((text) => text !== undefined);
   }
 
   findTool(name: string): { tool: ToolDefinition; source: ToolSource } | undefined {
