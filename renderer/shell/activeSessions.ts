@@ -28,10 +28,13 @@ export function withActiveSession(
 
 /** Keeps the list in step with what the screens tell. Returns the function that ends that. */
 export function followActiveSessions(): () => void {
+  // The address may name a deleted session a moment longer; that must not bring it back.
+  const deleted = new Set<string>();
   const stops = [
-    listenAppEvent(appEvents.ADD_ACTIVE_SESSION, (session) =>
-      activeSessions.set(withActiveSession(activeSessions.get(), session)),
-    ),
+    listenAppEvent(appEvents.ADD_ACTIVE_SESSION, (session) => {
+      if (deleted.has(session.sessionId)) return;
+      activeSessions.set(withActiveSession(activeSessions.get(), session));
+    }),
     listenAppEvent(appEvents.CLEAR_INITIAL_MESSAGE, ({ sessionId }) =>
       activeSessions.set(
         activeSessions
@@ -41,9 +44,10 @@ export function followActiveSessions(): () => void {
           ),
       ),
     ),
-    listenAppEvent(appEvents.SESSION_DELETED, ({ sessionId }) =>
-      activeSessions.set(activeSessions.get().filter((entry) => entry.sessionId !== sessionId)),
-    ),
+    listenAppEvent(appEvents.SESSION_DELETED, ({ sessionId }) => {
+      deleted.add(sessionId);
+      activeSessions.set(activeSessions.get().filter((entry) => entry.sessionId !== sessionId));
+    }),
   ];
   return () => stops.forEach((stop) => stop());
 }

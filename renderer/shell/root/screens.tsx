@@ -1,3 +1,4 @@
+import { Hammer } from 'lucide-react';
 import { type ComponentType, lazy, type ReactNode, type RefObject } from 'react';
 import type { SetView, ViewState } from '../../agent/views.ts';
 import { OnboardingGuard } from '../../account/OnboardingGuard.tsx';
@@ -7,7 +8,7 @@ import type { ChatRecord } from '../ChatContext.tsx';
 import type { useConfig } from '../ConfigContext.tsx';
 import type { LiveVoiceController } from '../liveVoice.ts';
 import type { SessionFilter } from '../navigation.ts';
-import { Hammer } from 'lucide-react';
+import { PlainNavigation } from './PlainNavigation.tsx';
 import { EmptyState } from '../ui/EmptyState.tsx';
 
 /** A screen whose code is fetched when it is first shown. */
@@ -54,6 +55,14 @@ interface WithViewOptions extends WithClose {
   viewOptions: ViewState;
 }
 
+interface NavigationPanelProps {
+  filter: SessionFilter;
+  clearFilter: () => void;
+  activeLiveVoiceSessionId: string | null;
+}
+
+const navigationPanel: ComponentType<NavigationPanelProps> = PlainNavigation;
+
 /** Every screen and part that the window joins. Its owner fills in the line. */
 export const screens = {
   // Shared states around the routes
@@ -75,11 +84,7 @@ export const screens = {
   RecipeParameterModalHost: nothingYet(),
 
   // The frame
-  NavigationPanel: nothingYet<{
-    filter: SessionFilter;
-    clearFilter: () => void;
-    activeLiveVoiceSessionId: string | null;
-  }>(),
+  NavigationPanel: navigationPanel,
   QuickSessionSearchDialog: nothingYet<{ close: () => void }>(),
   PairSessionsHost: notYet<{
     setChat: (chat: ChatRecord) => void;
