@@ -10,7 +10,7 @@ import { rendererConfigBase } from './rendererConfigBase.ts';
 const appWindows = new Map<string, BrowserWindow>();
 
 /** A chat app that agents still list although nothing serves it any more. */
-export function isRetiredChatApp(app: LaunchAppRequest): boolean {
+function isRetiredChatApp(app: LaunchAppRequest): boolean {
   return (
     app.mcpServers?.includes('apps') === true &&
     app.uri === 'ui://apps/chat' &&
@@ -23,7 +23,7 @@ export function isRetiredChatApp(app: LaunchAppRequest): boolean {
 }
 
 /** "my-first_app" is called "My First App". */
-export function appWindowTitle(name: string): string {
+function appWindowTitle(name: string): string {
   return name
     .split(/[-_\s]+/)
     .filter(Boolean)

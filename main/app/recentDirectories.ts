@@ -11,7 +11,7 @@ const store = (dirs: string[]) =>
   writeFileAtomically(filePath(), JSON.stringify({ dirs }, null, 2));
 
 /** `path` first, the others behind it without a repeat. */
-export function withRecentDirectory(paths: readonly string[], path: string): string[] {
+function withRecentDirectory(paths: readonly string[], path: string): string[] {
   return [path, ...paths.filter((known) => known !== path)].slice(0, LIMIT);
 }
 

@@ -56,7 +56,7 @@ export function setMessageBoxFallback(find: () => BrowserWindow | undefined): vo
 const cancelLabels = new Set(['取消', 'cancel', 'no', '否']);
 
 /** The button that stands for closing the box. */
-export function effectiveCancelIndex({ buttons = [], cancelId }: MessageBoxRequest): number {
+function effectiveCancelIndex({ buttons = [], cancelId }: MessageBoxRequest): number {
   const count = Math.max(buttons.length, 1);
   if (isIndex(cancelId, count)) return cancelId;
   const named = buttons.findIndex((label) => cancelLabels.has(label.trim().toLowerCase()));

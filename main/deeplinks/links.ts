@@ -60,7 +60,7 @@ function readRecipe(link: string, url: URL): StartRecipePayload | undefined {
  * The recipe and its parameters. A plus sign stays a plus sign: recipes are Base64 text, in which
  * it has a meaning, while the platform's own reading of a query makes it a blank.
  */
-export function parseRecipeDeepLink(
+function parseRecipeDeepLink(
   link: string,
 ): { config: string; parameters?: Record<string, string> } | undefined {
   const url = URL.parse(link);

@@ -46,7 +46,7 @@ async function openInFirstWindow(link: string, isExtension: boolean): Promise<vo
 }
 
 /** Does what a link asks for, once the platform is ready. A text that is no link does nothing. */
-export async function handleDeepLink(link: string): Promise<void> {
+async function handleDeepLink(link: string): Promise<void> {
   const request = readLink(link);
   if (!request) return;
   await app.whenReady();

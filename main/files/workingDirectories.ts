@@ -52,7 +52,7 @@ async function bindDirectory(path: string): Promise<DirectoryBinding> {
 }
 
 /** The folder is still the very one that was bound, not another of the same name. */
-export async function bindingMatchesDirectory(binding: DirectoryBinding): Promise<boolean> {
+async function bindingMatchesDirectory(binding: DirectoryBinding): Promise<boolean> {
   return binding.status === 'ready' && (await isSameDirectory(binding));
 }
 

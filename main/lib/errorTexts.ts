@@ -7,7 +7,7 @@ function member(value: unknown, name: string): unknown {
 const asText = (value: unknown) => String(value);
 
 /** The `data` of an error object, or of the error object inside an answer. */
-export function errorData(value: unknown): unknown {
+function errorData(value: unknown): unknown {
   const inner = member(value, 'error');
   return member(typeof inner === 'object' && inner !== null ? inner : value, 'data');
 }
@@ -33,17 +33,5 @@ export function describeError(thrown: unknown): string {
     return JSON.stringify(thrown, null, 2);
   } catch {
     return asText(thrown);
-  }
-}
-
-export async function readJsonResponse(
-  response: Response,
-  failure = 'Failed to parse server response',
-): Promise<unknown> {
-  try {
-    return await response.json();
-  } catch (error) {
-    if (error instanceof SyntaxError) throw new Error(failure, { cause: error });
-    throw error;
   }
 }

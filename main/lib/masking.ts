@@ -14,13 +14,3 @@ export function describeLink(link: string): string {
   const query = names.map((name) => `${encodeURIComponent(name)}=REDACTED`).join('&');
   return `${url.protocol}//${url.host}${query && `?${query}`}`;
 }
-
-/** The same address with the values of the named parameters, and any password, made unreadable. */
-export function maskUrl(address: string, secretParameters: readonly string[]): string {
-  const url = new URL(address);
-  if (url.password) url.password = 'REDACTED';
-  for (const name of secretParameters) {
-    if (url.searchParams.has(name)) url.searchParams.set(name, 'REDACTED');
-  }
-  return url.href;
-}
