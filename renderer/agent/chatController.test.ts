@@ -206,14 +206,14 @@ test('a model asked for during a turn is set when it ends, before the next messa
   expect(log).toEqual([]);
   await chat.allow();
   await turn;
-  const next = chat.send('1 + 1');
-  expect(chat.snapshot.chatState).toBe('idle');
-  await next;
+  await chat.send('1 + 1');
   expect(log).toEqual(['switch to second']);
   expect(getModelSwitchState(chat.id)?.changes).toMatchObject([{ to: 'second', show: true }]);
 
   void switchTo('broken', false);
-  await chat.send('2 + 2');
+  const unsent = chat.send('2 + 2');
+  expect(chat.snapshot.chatState).toBe('streaming');
+  await unsent;
   expect(chat.outcomes).toEqual([
     ['运行 `true`', completed],
     ['1 + 1', completed],

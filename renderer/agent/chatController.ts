@@ -74,13 +74,6 @@ function toPromptContent(message: Message): ContentBlock[] {
   });
 }
 
-/** Resolves when the agent has ended the turn. */
-async function sendPrompt(sessionId: string, message: Message): Promise<void> {
-  await verifyComposerAccess(sessionId);
-  const { connection } = await getAcpClient();
-  await connection.agent.request('session/prompt', { sessionId, prompt: toPromptContent(message) });
-}
-
 async function cancelPrompt(sessionId: string): Promise<void> {
   const { connection } = await getAcpClient();
   await connection.agent.notify('session/cancel', { sessionId });
@@ -136,17 +129,9 @@ async function submitMessage(
   callbacks: SubmitCallbacks,
 ): Promise<void> {
   assertNoCancellation(sessionId);
-  const modelSwitch = getPendingModelSwitch(sessionId);
-  if (modelSwitch) {
-    if (!(await modelSwitch)) {
-      callbacks.onFinish({ status: 'failed', message: '模型切换失败，本条消息未发送。' });
-      return;
-    }
-    assertNoCancellation(sessionId);
-  }
   if (acpChatSessionStore.getSnapshot(sessionId)?.activePromptAttemptId) return;
-
   const attemptId = crypto.randomUUID();
+  // Before any wait, a model switch included: a second message must find the session busy.
   acpChatSessionActions.startPromptAttempt(sessionId, attemptId);
   const outcome = await runAttempt(sessionId, attemptId, message, callbacks);
   // A cancelled attempt ends here; its owner is the one who knows that the agent has stopped.
@@ -156,6 +141,7 @@ async function submitMessage(
   }
 }
 
+/** Resolves when the agent has ended the turn, or when nothing is to be sent. */
 async function runAttempt(
   sessionId: string,
   attemptId: string,
@@ -163,11 +149,23 @@ async function runAttempt(
   callbacks: SubmitCallbacks,
 ): Promise<SubmitOutcome> {
   const isCurrent = () => acpChatSessionActions.isCurrentPromptAttempt(sessionId, attemptId);
+  // To be asked after every wait: what is sent after a stop would run unseen.
+  const assertCurrent = () => {
+    if (!isCurrent()) throw new Error('The message was stopped before it was sent');
+  };
   try {
+    const hasModel = (await getPendingModelSwitch(sessionId)) ?? true;
+    if (!hasModel) return { status: 'failed', message: '模型切换失败，本条消息未发送。' };
+    assertCurrent();
     const provider = latestSnapshot(sessionId, callbacks)?.session?.provider_name;
     await refreshCloudModelContext(sessionId, provider);
-    const completed = isCurrent() ? await addKnowledge(sessionId, message, isCurrent) : message;
-    if (isCurrent()) await sendPrompt(sessionId, completed);
+    assertCurrent();
+    const prompt = toPromptContent(await addKnowledge(sessionId, message, isCurrent));
+    assertCurrent();
+    await verifyComposerAccess(sessionId);
+    const { connection } = await getAcpClient();
+    assertCurrent();
+    await connection.agent.request('session/prompt', { sessionId, prompt });
     return { status: 'completed' };
   } catch (error) {
     const credits = getCreditsExhaustedInfo(error);
@@ -264,11 +262,9 @@ async function updateMessage(
     const edited = createUserMessage(text, images);
     acpChatSessionActions.setMessages(sessionId, [...kept, edited]);
     await submitMessage(sessionId, edited, callbacks);
-  } finally {
-    // Nothing was sent: the agent refused the cut, or a model switch failed.
-    if (acpChatSessionStore.getSnapshot(sessionId)?.chatState === 'thinking') {
-      acpChatSessionActions.setChatState(sessionId, 'idle');
-    }
+  } catch (error) {
+    acpChatSessionActions.setChatState(sessionId, 'idle');
+    throw error;
   }
 }
 
