@@ -105,7 +105,9 @@ test('signing out of a replaced session keeps the newer one', async () => {
 
 test('a phone signs the window in, and a new start ends the former code', async () => {
   const { WeChatLoginAttempts } = await import('./weChatLogins.ts');
-  const logins = new WeChatLoginAttempts(async ({ session: _, storageId: __, ...rest }) => rest);
+  const logins = new WeChatLoginAttempts(async ({ apiKey, apiUrl, models, username }) => {
+    return { apiKey, apiUrl, models, username };
+  });
   const { image } = await logins.start(1, await deviceId());
   const before = await logins.poll(1, true);
   await control('wechat', { status: 'confirmed' });

@@ -87,7 +87,7 @@ export class WeChatLoginAttempts {
   }
 
   cancelAll(): void {
-    for (const windowId of [...this.#attempts.keys()]) this.cancel(windowId);
+    for (const windowId of this.#attempts.keys()) this.cancel(windowId);
   }
 
   #end(windowId: number, attempt: Attempt): void {

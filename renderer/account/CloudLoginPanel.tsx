@@ -44,8 +44,7 @@ export function CloudLoginPanel({ onConfigured, embedded = false }: CloudLoginPa
 
   return (
     <div className={classes(!embedded && 'rounded-lg border p-4')}>
-      <div
-        role="group"
+      <fieldset
         aria-label="登录方式"
         className="grid grid-cols-2 gap-0.5 rounded-[8px] bg-background-tertiary p-0.5 text-sm"
       >
@@ -61,7 +60,7 @@ export function CloudLoginPanel({ onConfigured, embedded = false }: CloudLoginPa
             {title}
           </button>
         ))}
-      </div>
+      </fieldset>
       {method === 'password' && (
         <PasswordLoginForm
           agreed={agreed}

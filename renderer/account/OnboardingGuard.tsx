@@ -26,12 +26,16 @@ export function OnboardingGuard({ children }: { children: ReactNode }) {
 
   useEffect(() => {
     const closed = new AbortController();
-    setState('checking');
     void checkAccount(closed.signal).then((answer) => {
       if (!closed.signal.aborted) setState(answer);
     });
     return () => closed.abort();
   }, [check]);
+
+  function retry(): void {
+    setState('checking');
+    setCheck(check + 1);
+  }
 
   switch (state) {
     case 'checking':
@@ -39,7 +43,7 @@ export function OnboardingGuard({ children }: { children: ReactNode }) {
     case 'signed in':
       return children;
     case 'unreachable':
-      return <ConnectionError retry={() => setCheck(check + 1)} />;
+      return <ConnectionError retry={retry} />;
     case 'signed out':
       return (
         <main className="h-full overflow-y-auto bg-background-primary px-6 pt-8 pb-6">

@@ -1,5 +1,5 @@
 import { Eye, EyeOff } from 'lucide-react';
-import { type FormEvent, useCallback, useEffect, useRef, useState } from 'react';
+import { type FormEvent, useEffect, useState } from 'react';
 import type { Captcha, SignInSummary } from '../../shared/account.ts';
 import { desktopBridge } from '../agent/bridge.ts';
 import { Button } from '../shell/ui/Button.tsx';
@@ -21,25 +21,22 @@ interface PasswordLoginFormProps {
 
 /** The newest picture to read digits from; null while there is none. */
 function useCaptcha() {
-  const [captcha, setCaptcha] = useState<Captcha | null>(null);
-  const [loading, setLoading] = useState(true);
-  const request = useRef(0);
-  const load = useCallback(async () => {
-    const current = ++request.current;
-    setCaptcha(null);
-    setLoading(true);
-    const loaded = await desktopBridge.orvaneCaptcha().catch(() => null);
-    if (current !== request.current) return;
-    setCaptcha(loaded);
-    setLoading(false);
-  }, []);
+  const [wanted, setWanted] = useState(0);
+  const [loaded, setLoaded] = useState<{ of: number; captcha: Captcha | null } | null>(null);
   useEffect(() => {
-    void load();
+    let newest = true;
+    const keep = (captcha: Captcha | null) => newest && setLoaded({ of: wanted, captcha });
+    desktopBridge.orvaneCaptcha().then(keep, () => keep(null));
     return () => {
-      request.current += 1;
+      newest = false;
     };
-  }, [load]);
-  return { captcha, loading, load };
+  }, [wanted]);
+  const loading = loaded?.of !== wanted;
+  return {
+    captcha: loading ? null : loaded.captcha,
+    loading,
+    load: () => setWanted((count) => count + 1),
+  };
 }
 
 export function PasswordLoginForm({
@@ -61,7 +58,7 @@ export function PasswordLoginForm({
 
   function renewCaptcha(): void {
     setAnswer('');
-    void load();
+    load();
   }
 
   async function submit(event: FormEvent): Promise<void> {

@@ -29,7 +29,7 @@ export function WeChatQrLogin({ onAuthorized }: WeChatQrLoginProps) {
           fail={() => setState({ phase: 'error', message: '二维码加载失败' })}
         />
       </div>
-      <p role="status" className="flex items-center gap-1.5 text-sm">
+      <output className="flex items-center gap-1.5 text-sm">
         {state.phase === 'scanned' ? (
           <>
             <CircleCheck className="size-4 text-text-success" aria-hidden />
@@ -38,7 +38,7 @@ export function WeChatQrLogin({ onAuthorized }: WeChatQrLoginProps) {
         ) : (
           '请用微信扫码，关注「Sorvel AI」公众号'
         )}
-      </p>
+      </output>
       <p className="text-xs text-pretty text-text-tertiary">
         扫码后自动登录，未绑定的微信将自动注册。已有密码账号请先用密码登录，再绑定微信。请勿转发二维码。
       </p>

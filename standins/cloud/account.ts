@@ -1,6 +1,6 @@
 import { randomBytes, randomInt } from 'node:crypto';
 import { captchaPicture, qrPicture } from './pictures.ts';
-import { type CloudRequest, ok, Refusal, type Route, type Service } from './server.ts';
+import { type CloudRequest, ok, Refusal, type Route, type Service, textOf } from './contract.ts';
 import type { Account, ApiToken } from './state.ts';
 
 const CAPTCHA_S = 300;
@@ -71,8 +71,8 @@ export function accountRoutes(service: Service): Route[] {
       credential: 'none',
       answer: ({ headers, body }) => {
         takeCaptcha(headers);
-        const account = state.findAccount(String(body['username'] ?? ''));
-        if (!account || !state.passwordFits(account, String(body['password'] ?? ''))) {
+        const account = state.findAccount(textOf(body['username']));
+        if (!account || !state.passwordFits(account, textOf(body['password']))) {
           throw new Refusal(401, '账号或密码不正确。');
         }
         return loginAnswer(account, deviceOf(headers));
@@ -95,7 +95,7 @@ export function accountRoutes(service: Service): Route[] {
       path: /^\/orvane\/account\/wechat\/poll$/,
       credential: 'none',
       answer: ({ headers, body }) => {
-        const ticket = String(body['ticket'] ?? '');
+        const ticket = textOf(body['ticket']);
         const attempt = attempts.get(ticket);
         if (!attempt || attempt.device !== deviceOf(headers))
           throw new Refusal(400, '扫码已失效。');

@@ -1,4 +1,4 @@
-import { type CloudRequest, ok, Refusal, type Route, type Service } from './server.ts';
+import { type CloudRequest, ok, Refusal, type Route, type Service, textOf } from './contract.ts';
 import type { Account } from './state.ts';
 
 interface Model {
@@ -70,7 +70,7 @@ export function catalogRoutes(service: Service): Route[] {
 
   function saveModelOption(account: Account, data: { [key: string]: unknown }): void {
     const model = chatModels.find(({ id }) => id === data['model']);
-    const effort = String(data['effort'] ?? '');
+    const effort = textOf(data['effort']);
     const context = Number(data['context'] ?? 0);
     if (!model) throw new Refusal(404, '没有这个模型。');
     if (effort && !model.efforts.includes(effort)) throw new Refusal(400, '该思考强度不可用。');

@@ -3,35 +3,17 @@ import type { ServerResponse } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { modelsOf } from './catalogs.ts';
 import { answerOfDemoModel } from './demoAnswers.ts';
-import { type Answer, type CloudRequest, Refusal, type Route, type Service } from './server.ts';
-
-/** A real provider that answers in place of the demonstration model. */
-export interface Upstream {
-  /** The address of its interface, up to and with `/v1`. */
-  url: string;
-  key: string;
-  /** The published name of each model, and the provider's own. */
-  models: { [alias: string]: string };
-  /** Memory extraction and sub-agents ask on their own, so a day has an end. */
-  dailyTokens: number;
-}
-
-/** One piece of an answer, in the form of a streamed `delta`. */
-export type Delta = { [field: string]: unknown };
-
-export interface ChatCall {
-  model: string;
-  messages: ChatMessage[];
-  tools: { function: { name: string; parameters?: unknown } }[];
-  signal: AbortSignal;
-}
-
-export interface ChatMessage {
-  role: string;
-  content: string | { type: string; text?: string }[] | null;
-  tool_call_id?: string;
-  tool_calls?: { id: string; function: { name: string; arguments: string } }[];
-}
+import {
+  type Answer,
+  type ChatCall,
+  type ChatMessage,
+  type CloudRequest,
+  type Delta,
+  Refusal,
+  type Route,
+  type Service,
+  type Upstream,
+} from './contract.ts';
 
 export function chatRoutes(service: Service): Route[] {
   const spent = { day: '', tokens: 0 };

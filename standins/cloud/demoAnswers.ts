@@ -1,8 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { demoEngine } from '../../agent-server/demo/engine.ts';
 import type { JsonObject, ModelMessage, ModelPart } from '../../agent-server/seams.ts';
-import type { ChatCall, ChatMessage, Delta } from './chat.ts';
-import { Refusal } from './server.ts';
+import { type ChatCall, type ChatMessage, type Delta, Refusal } from './contract.ts';
 
 /** A message with this line asks for a certain kind of answer, for demonstrations and tests. */
 const COMMAND = /^演示指令：(\S+)(?: (.*))?$/m;

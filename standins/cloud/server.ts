@@ -2,9 +2,10 @@ import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { accountRoutes } from './account.ts';
-import { chatRoutes, type Upstream } from './chat.ts';
 import { catalogRoutes } from './catalogs.ts';
-import { type Account, type ApiToken, CloudState } from './state.ts';
+import { chatRoutes } from './chat.ts';
+import { Refusal, type Route, type Service, type Upstream } from './contract.ts';
+import { type Account, CloudState } from './state.ts';
 
 const BODY_LIMIT = 16 * 1024 * 1024;
 
@@ -27,55 +28,6 @@ export interface Cloud {
   controlKey: string;
   stop(): Promise<void>;
 }
-
-/** What a route knows of the service it belongs to. */
-export interface Service {
-  state: CloudState;
-  origin: () => string;
-  now: () => number;
-  playPhone: boolean;
-  upstream: Upstream | null;
-}
-
-export interface CloudRequest {
-  path: string;
-  query: URLSearchParams;
-  headers: IncomingMessage['headers'];
-  body: { [key: string]: unknown };
-  /** The signed-in account, on routes that ask for an access token. */
-  account: Account;
-  /** The access token or dedicated key itself. */
-  bearer: string;
-  token: ApiToken | null;
-  /** Ends when the caller goes away. */
-  signal: AbortSignal;
-}
-
-export type Answer =
-  | { json: unknown; status?: number; headers?: { [name: string]: string } }
-  | { bytes: Buffer; type: string }
-  | { stream: (response: ServerResponse) => Promise<void> };
-
-export interface Route {
-  method: 'GET' | 'POST';
-  path: RegExp;
-  /** `access` takes an access token, `key` the dedicated key, `control` the key of this run. */
-  credential: 'none' | 'access' | 'key' | 'control';
-  answer: (request: CloudRequest) => Answer | Promise<Answer>;
-}
-
-/** A refusal whose text the user reads. */
-export class Refusal extends Error {
-  readonly status: number;
-  readonly code: string | undefined;
-  constructor(status: number, message: string, code?: string) {
-    super(message);
-    this.status = status;
-    this.code = code;
-  }
-}
-
-export const ok = (data: unknown): Answer => ({ json: { success: true, data } });
 
 /** A small stand-in for the cloud service: sign-in, catalogues and a chat model on this machine. */
 export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {

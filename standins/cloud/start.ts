@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
-import type { Upstream } from './chat.ts';
+import type { Upstream } from './contract.ts';
 import { startCloud } from './server.ts';
 
 const DEFAULT_PORT = 47_320;

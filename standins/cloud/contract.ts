@@ -1,0 +1,82 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { Account, ApiToken, CloudState } from './state.ts';
+
+/** A real provider that answers in place of the demonstration model. */
+export interface Upstream {
+  /** The address of its interface, up to and with `/v1`. */
+  url: string;
+  key: string;
+  /** The published name of each model, and the provider's own. */
+  models: { [alias: string]: string };
+  /** Memory extraction and sub-agents ask on their own, so a day has an end. */
+  dailyTokens: number;
+}
+
+/** One piece of an answer, in the form of a streamed `delta`. */
+export type Delta = { [field: string]: unknown };
+
+export interface ChatCall {
+  model: string;
+  messages: ChatMessage[];
+  tools: { function: { name: string; parameters?: unknown } }[];
+  signal: AbortSignal;
+}
+
+export interface ChatMessage {
+  role: string;
+  content: string | { type: string; text?: string }[] | null;
+  tool_call_id?: string;
+  tool_calls?: { id: string; function: { name: string; arguments: string } }[];
+}
+
+/** What a route knows of the service it belongs to. */
+export interface Service {
+  state: CloudState;
+  origin: () => string;
+  now: () => number;
+  playPhone: boolean;
+  upstream: Upstream | null;
+}
+
+export interface CloudRequest {
+  path: string;
+  query: URLSearchParams;
+  headers: IncomingMessage['headers'];
+  body: { [key: string]: unknown };
+  /** The signed-in account, on routes that ask for an access token. */
+  account: Account;
+  /** The access token or dedicated key itself. */
+  bearer: string;
+  token: ApiToken | null;
+  /** Ends when the caller goes away. */
+  signal: AbortSignal;
+}
+
+export type Answer =
+  | { json: unknown; status?: number; headers?: { [name: string]: string } }
+  | { bytes: Buffer; type: string }
+  | { stream: (response: ServerResponse) => Promise<void> };
+
+export interface Route {
+  method: 'GET' | 'POST';
+  path: RegExp;
+  /** `access` takes an access token, `key` the dedicated key, `control` the key of this run. */
+  credential: 'none' | 'access' | 'key' | 'control';
+  answer: (request: CloudRequest) => Answer | Promise<Answer>;
+}
+
+/** A refusal whose text the user reads. */
+export class Refusal extends Error {
+  readonly status: number;
+  readonly code: string | undefined;
+  constructor(status: number, message: string, code?: string) {
+    super(message);
+    this.status = status;
+    this.code = code;
+  }
+}
+
+export const ok = (data: unknown): Answer => ({ json: { success: true, data } });
+
+/** A value of a request's body as text; anything else counts as missing. */
+export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
