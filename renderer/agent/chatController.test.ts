@@ -1,7 +1,9 @@
 import { bridge } from '../../tests/window.ts';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startAgentServer, type TestAgentServer } from '../../tests/agentServer.ts';
-import { reconnectAcp } from './acpConnection.ts';
+import { getAcpClient, reconnectAcp } from './acpConnection.ts';
 import { appEvents, listenAppEvent } from './appEvents.ts';
 import { acpChatController, sendSteer, type SubmitOutcome } from './chatController.ts';
 import { acpChatSessionActions, acpChatSessionStore } from './chatSessionStore.ts';
@@ -219,6 +221,53 @@ test('a model asked for during a turn is set when it ends, before the next messa
     ['1 + 1', completed],
     ['2 + 2', { status: 'failed', message: '模型切换失败，本条消息未发送。' }],
   ]);
+});
+
+test('without credits one notice tells so, and new model limits are told to the agent once', async () => {
+  const shop = 'https://example.com/credits';
+  const cloud = createServer((_request, response) => {
+    response.writeHead(402, { 'content-type': 'application/json' });
+    response.end(JSON.stringify({ error: { message: '积分已用完', url: shop } }));
+  }).listen(0, '127.0.0.1');
+  await once(cloud, 'listening');
+  const address = cloud.address();
+  const port = typeof address === 'object' && address?.port;
+  const { connection, nimbrel } = await getAcpClient();
+  const { providerId: value } = await nimbrel.providersCustomCreate_unstable({
+    engine: 'openai_compatible',
+    displayName: 'Orvane Cloud',
+    apiUrl: `http://127.0.0.1:${port}/v1`,
+    apiKey: 'key',
+    models: ['cloud'],
+    supportsStreaming: true,
+    requiresAuth: true,
+    catalogProviderId: null,
+    basePath: null,
+    preservesThinking: null,
+    toolshim: false,
+  });
+  const chats = [await Chat.open(), await Chat.open()];
+  for (const { id: sessionId, snapshot } of chats) {
+    const option = { sessionId, configId: 'provider', value };
+    await connection.agent.request('session/set_config_option', option);
+    const session = { ...snapshot.session!, provider_name: value };
+    acpChatSessionActions.setSessionMetadata(sessionId, session);
+  }
+  const request = vi.spyOn(connection.agent, 'request');
+  const detail = { model: 'cloud', context: 64_000 };
+  window.dispatchEvent(new CustomEvent('orvane-model-settings-updated', { detail }));
+  for (const chat of chats) {
+    await chat.send('Hello');
+    expect(chat.outcomes).toEqual([['Hello', { status: 'failed' }]]);
+    expect(chat.snapshot.messages.map(({ content }) => content)).toMatchObject([
+      [{ text: 'Hello' }],
+      [{ notificationType: 'creditsExhausted', msg: '积分已用完', data: { top_up_url: shop } }],
+    ]);
+  }
+  const calls = request.mock.calls.map(([method]) => method);
+  expect(calls.filter((method) => method === 'session/set_config_option')).toHaveLength(1);
+  request.mockRestore();
+  cloud.close();
 });
 
 test('two sessions at once keep their answers apart', async () => {
