@@ -1,5 +1,6 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { getErrorMessage } from '../agent/agentErrors.ts';
+import { redactSecrets } from '../agent/toolActivity.ts';
 import { FatalErrorScreen } from './FatalErrorScreen.tsx';
 
 interface ErrorBoundaryProps {
@@ -16,7 +17,7 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, { error: string
 
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo): void {
     const text = getErrorMessage(error, 'Unknown error');
-    window.desktopBridge?.logInfo(`[RENDER ERROR] ${text}${componentStack ?? ''}`);
+    window.desktopBridge?.logInfo(redactSecrets(`[RENDER ERROR] ${text}${componentStack ?? ''}`));
   }
 
   override render() {

@@ -1,7 +1,8 @@
+import { redactSecrets } from '../agent/toolActivity.ts';
 import { recordUsageEvent } from './usageEvents.ts';
 
 function report(text: string): void {
-  window.desktopBridge?.logInfo(text);
+  window.desktopBridge?.logInfo(redactSecrets(text));
   recordUsageEvent('error');
 }
 

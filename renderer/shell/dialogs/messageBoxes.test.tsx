@@ -3,6 +3,12 @@ import { page, userEvent } from 'vitest/browser';
 import { bridge, renderScreen } from '../../../tests/screen.tsx';
 import type { MessageBoxHandler } from '../../../shared/messageBox.ts';
 import { messageBoxes, showConfirmDialog, showInputDialog } from '../messageBox.ts';
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from '../ui/DropdownMenu.tsx';
 import { MessageBoxHost } from './MessageBoxHost.tsx';
 
 afterEach(() => messageBoxes.set([]));
@@ -28,6 +34,29 @@ test('questions come one after the other, and the focus returns after the last',
   await userEvent.keyboard('{Escape}');
   await expect.element(page.getByText('Opener')).toHaveFocus();
   expect(await Promise.all(answers)).toEqual([true, false]);
+});
+
+test('after a question from a menu the focus is on the button of the menu', async () => {
+  await renderScreen(
+    <>
+      <DropdownMenu>
+        <DropdownMenuTrigger>More</DropdownMenuTrigger>
+        <DropdownMenuContent>
+          <DropdownMenuItem onClick={() => void showConfirmDialog({ title: 'Delete?' })}>
+            Delete
+          </DropdownMenuItem>
+        </DropdownMenuContent>
+      </DropdownMenu>
+      <MessageBoxHost />
+    </>,
+  );
+  page.getByText('More').element().focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByRole('menuitem')).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByText('取消')).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByText('More')).toHaveFocus();
 });
 
 test('a click outside leaves the question open', async () => {

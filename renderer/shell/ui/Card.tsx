@@ -8,7 +8,7 @@ export function Card({ className, ...rest }: CardPartProps) {
     <div
       data-slot="card"
       className={classes(
-        'flex flex-col gap-3 rounded-lg border bg-background-primary py-3.5 text-text-primary shadow-sm',
+        'flex flex-col gap-3 rounded-lg border bg-background-primary py-3.5 text-text-primary',
         className,
       )}
       {...rest}
