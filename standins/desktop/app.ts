@@ -3,11 +3,10 @@ import { EventEmitter } from 'node:events';
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
-import type { Chromium } from './chromium-process.ts';
+import { closeBrowsers, startWindowProcess } from './browsers.ts';
 import { appEvents, createEvent } from './events.ts';
 import { startLoopbackServer } from './loopback-server.ts';
 import { focusedWindow, openWindows } from './open-windows.ts';
-import { startWindowProcess } from './partitions.ts';
 import { readScreens } from './screens.ts';
 import { InstanceLock, type LaterStart } from './single-instance.ts';
 import { configurationFolder, isUserFolder, userFolder } from './user-folders.ts';
@@ -78,7 +77,6 @@ class App extends EventEmitter {
   readonly #ready = Promise.withResolvers<void>();
   #name = this.#package.productName ?? this.#package.name ?? 'Electron';
   #lock: InstanceLock | undefined;
-  #browser: Chromium | undefined;
   #isStarting = false;
   #isReady = false;
   #isQuitting = false;
@@ -256,7 +254,7 @@ class App extends EventEmitter {
     this.emit('quit', createEvent({}), exitCode);
     await Promise.allSettled(this.#beforeExit);
     // Else the next start would find the profile still in use.
-    await this.#browser?.close();
+    await closeBrowsers();
     this.#lock?.release();
     this.#relaunch?.();
     process.exit(exitCode);
@@ -281,16 +279,14 @@ class App extends EventEmitter {
     const userData = this.getPath('userData');
     mkdirSync(userData, { recursive: true, mode: 0o700 });
     await startLoopbackServer();
-    this.#browser = await startWindowProcess({
-      dataFolder: join(userData, 'web', 'windows'),
-      switches: this.commandLine.toArguments(),
-    });
-    void this.#browser.ended.then(() => {
+    const switches = this.commandLine.toArguments();
+    const browser = await startWindowProcess(join(userData, 'web'), switches);
+    void browser.ended.then(() => {
       if (this.#isExiting) return;
       console.error('Chromium has ended unexpectedly.');
       this.exit(1);
     });
-    await readScreens(this.#browser);
+    await readScreens(browser);
     this.#isReady = true;
     this.emit('ready', createEvent({}), {});
     this.#ready.resolve();

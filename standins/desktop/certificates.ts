@@ -11,8 +11,11 @@ export type VerifyProc = (
 ) => unknown;
 
 interface Verifier {
-  verifyCertificate: VerifyProc | null;
+  readonly verifyCertificate: VerifyProc | null;
 }
+
+/** The partitions, in the order in which they were first asked for. */
+export const verifiers = new Set<Verifier>();
 
 /** What a verifier answers; other numbers refuse. */
 const ACCEPT = 0;
@@ -75,12 +78,9 @@ export async function readServerCertificate(address: URL): Promise<Certificate> 
  * Chromium asks only about certificates that it would refuse, and does not say for which partition.
  * The first partition with a verifier decides, and `certificate-error` where that one does not.
  */
-export async function answerCertificateErrors(
-  { browser }: Chromium,
-  verifiers: () => readonly Verifier[],
-): Promise<void> {
+export async function answerCertificateErrors({ browser }: Chromium): Promise<void> {
   browser.on('Security.certificateError', async (event) => {
-    const isAccepted = await isCertificateAccepted(event, verifiers()).catch(() => false);
+    const isAccepted = await isCertificateAccepted(event).catch(() => false);
     const action = isAccepted ? 'continue' : 'cancel';
     browser.tell('Security.handleCertificateError', { eventId: event.eventId, action });
   });
@@ -88,13 +88,13 @@ export async function answerCertificateErrors(
   await browser.send('Security.setOverrideCertificateErrors', { override: true });
 }
 
-async function isCertificateAccepted(
-  { errorType, requestURL }: ProtocolEvent<'Security.certificateError'>,
-  verifiers: readonly Verifier[],
-): Promise<boolean> {
+async function isCertificateAccepted({
+  errorType,
+  requestURL,
+}: ProtocolEvent<'Security.certificateError'>): Promise<boolean> {
   const address = new URL(requestURL);
   const certificate = await readServerCertificate(address);
-  const verifier = verifiers.find((candidate) => candidate.verifyCertificate);
+  const verifier = [...verifiers].find((candidate) => candidate.verifyCertificate);
   const verify = verifier?.verifyCertificate ?? null;
   if (await verifyCertificate(verify, address.hostname, certificate, false)) return true;
   const event = createEvent({});

@@ -25,8 +25,8 @@ const CLOSE_LIMIT_MS = 5_000;
 
 const program = process.env['CHROMIUM'] ?? 'chromium';
 
-/** Without a display, and for tests that must not show anything, the windows are pages in memory. */
-export const isHeadless =
+/** Without a display, and for tests that must not show anything, windows are drawn in memory only. */
+export const hasNoDisplay =
   Boolean(process.env['DESKTOP_HEADLESS']) ||
   !(process.env['DISPLAY'] || process.env['WAYLAND_DISPLAY']);
 
@@ -135,6 +135,7 @@ export interface Page {
 
 export interface ChromiumOptions {
   dataFolder: string;
+  isHeadless: boolean;
   switches: readonly string[];
 }
 
@@ -168,8 +169,8 @@ export class Chromium {
 
   /** Opens an empty page in a window of its own; `contextId` names a partition kept in memory. */
   async openPage(contextId?: string): Promise<Page> {
-    const isPlain = isHeadless || contextId !== undefined;
-    const opening = isPlain ? this.#createTarget(contextId) : this.#openAppWindow();
+    const { isHeadless } = this.#options;
+    const opening = isHeadless ? this.#createTarget(contextId) : this.#openAppWindow();
     const noted = opening.then((id) => this.#ownPages.add(id));
     this.#opening = Promise.allSettled([this.#opening, noted]);
     const targetId = await opening;
@@ -230,6 +231,7 @@ export class Chromium {
       { stdio: 'ignore' },
     );
     opener.on('error', reject);
+    opener.on('exit', (code) => code && reject(new Error(`No window opened (Chromium: ${code})`)));
     void this.#exit.then(() => reject(new Error('The browser has ended')));
     return promise.finally(() => stop.forEach((end) => end()));
   }
@@ -250,7 +252,7 @@ async function tryStart(options: ChromiumOptions): Promise<Chromium> {
       '--password-store=basic',
       '--allow-file-access-from-files',
       '--disable-backgrounding-occluded-windows',
-      ...(isHeadless ? ['--headless=new'] : []),
+      ...(options.isHeadless ? ['--headless=new'] : []),
       ...rootSwitches(),
       ...options.switches,
     ],

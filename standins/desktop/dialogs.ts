@@ -10,10 +10,10 @@ import type {
   SaveDialogReturnValue,
 } from 'electron';
 import { app } from './app.ts';
-import { isHeadless, type Page } from './chromium-process.ts';
+import { openWindowPage } from './browsers.ts';
+import { hasNoDisplay, type Page } from './chromium-process.ts';
 import { type DialogAnswer, drawDialog, type DrawnDialog } from './in-page/draw-dialog.ts';
 import { callText } from './page-scripts.ts';
-import { openDialogPage } from './partitions.ts';
 import { BrowserWindow } from './windows.ts';
 
 const MESSAGE_SIZE = { width: 460, height: 240 };
@@ -82,7 +82,7 @@ class DialogWindow {
   }
 
   async #open({ width, height }: { width: number; height: number }): Promise<Page> {
-    const page = await openDialogPage();
+    const page = await openWindowPage();
     const { chromium, targetId } = page;
     const { browser } = chromium;
     browser.on('Target.targetDestroyed', (event) => {
@@ -271,7 +271,7 @@ async function showSaveDialog(
 /** Without a display, and before `ready`, the text goes to standard error alone. */
 function showErrorBox(title: string, content: string): void {
   console.error(`${title}\n${content}`);
-  if (isHeadless || !app.isReady()) return;
+  if (hasNoDisplay || !app.isReady()) return;
   const answered = showMessageBox({ type: 'error', title, message: title, detail: content });
   app.holdExit(answered);
 }

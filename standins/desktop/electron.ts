@@ -21,5 +21,6 @@ export {
   shell,
   Tray,
 } from './system-services.ts';
+export { WebContentsView } from './views.ts';
 export { webContents } from './web-contents.ts';
 export { BrowserWindow } from './windows.ts';

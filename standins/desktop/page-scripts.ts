@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { createEmbeddedViews } from './in-page/embedded-views.ts';
 import { type PageBridgeOptions, pageBridge } from './in-page/page-bridge.ts';
 import { reportPageEvents } from './in-page/page-events.ts';
 import { preloadHost, type PreloadOptions } from './in-page/preload-host.ts';
@@ -18,6 +19,12 @@ export function preloadScript(options: PreloadOptions, preloadPath: string | und
   const preload = preloadPath
     ? [`function (require, process, module, exports) {\n${readFileSync(preloadPath, 'utf8')}\n}`]
     : [];
-  const parts = [linkWorlds, createMessageFormat, createInbox, reportPageEvents].map(String);
+  const parts = [
+    linkWorlds,
+    createMessageFormat,
+    createInbox,
+    reportPageEvents,
+    createEmbeddedViews,
+  ].map(String);
   return callText(preloadHost, [...parts, JSON.stringify(options), ...preload]);
 }

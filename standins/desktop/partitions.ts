@@ -2,51 +2,44 @@ import { EventEmitter } from 'node:events';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CustomScheme, ProxyConfig } from 'electron';
-import { answerCertificateErrors, type VerifyProc } from './certificates.ts';
 import {
-  type Chromium,
-  type ChromiumOptions,
-  type Page,
-  startChromium,
-} from './chromium-process.ts';
+  createMemoryContext,
+  deletePartition,
+  hasStarted,
+  openPersistentPage,
+  profileFolder,
+  WINDOW_PARTITION,
+} from './browsers.ts';
+import { type VerifyProc, verifiers } from './certificates.ts';
+import type { Page } from './chromium-process.ts';
 import { appEvents } from './events.ts';
-import { answerDocumentRequests, WebRequest } from './requests.ts';
+import { WebRequest } from './requests.ts';
 import { registerSchemes, SessionProtocol } from './schemes.ts';
 
-/** The UI's windows live in this partition, the profile of the window process. */
-const WINDOW_PARTITION = 'persist:nimbrel';
-/** Everything else is refused. */
-const WINDOW_PERMISSIONS = [
-  'audioCapture',
-  'clipboardReadWrite',
-  'clipboardSanitizedWrite',
-  'notifications',
-] as const;
-
 const sessions = new Map<string, Session>();
-let settings: ChromiumOptions | undefined;
-let windowProcess: Chromium | undefined;
 
 export class Session extends EventEmitter {
   readonly webRequest = new WebRequest();
   readonly protocol: SessionProtocol;
   readonly partition: string;
+  /** For the layer: what `webContents` show of this partition. */
+  readonly openPages = new Set<Page>();
   verifyCertificate: VerifyProc | null = null;
-  #browser: Promise<Chromium> | undefined;
-  #context: Promise<string> | undefined;
+  #context: ReturnType<typeof createMemoryContext> | undefined;
   #proxy: ProxyConfig = {};
 
   constructor(partition: string) {
     super();
     this.partition = partition;
     this.protocol = new SessionProtocol(partition);
+    verifiers.add(this);
+    if (partition === WINDOW_PARTITION) {
+      appEvents.on('will-download', (event, item) => this.emit('will-download', event, item));
+    }
   }
 
   get storagePath(): string | null {
-    if (!this.isPersistent() || !settings) return null;
-    if (this.partition === WINDOW_PARTITION) return settings.dataFolder;
-    const name = encodeURIComponent(this.partition.slice('persist:'.length));
-    return join(settings.dataFolder, '..', name);
+    return this.isPersistent() ? profileFolder(this.partition) : null;
   }
 
   isPersistent(): boolean {
@@ -85,31 +78,36 @@ export class Session extends EventEmitter {
     return this.storagePath ? folderSize(join(this.storagePath, 'Default', 'Cache')) : 0;
   }
 
+  /** Only a running browser knows which of its files are still in use, and it is asked by a page. */
+  async clearCache(): Promise<void> {
+    if (!this.isPersistent()) return;
+    const known = [...this.openPages][0];
+    const page = known ?? (await this.openPage());
+    await page.session.send('Network.clearBrowserCache');
+    if (!known) page.chromium.browser.tell('Target.closeTarget', { targetId: page.targetId });
+  }
+
+  /** Pages that still show the partition are closed by it. */
+  async clearStorageData(): Promise<void> {
+    if (this.partition === WINDOW_PARTITION) throw new Error("The windows' data cannot be cleared");
+    if (this.isPersistent()) return deletePartition(this.partition);
+    const context = await this.#context;
+    this.#context = undefined;
+    if (!context) return;
+    const { chromium, contextId: browserContextId } = context;
+    await chromium.browser.send('Target.disposeBrowserContext', { browserContextId });
+  }
+
+  /** Answers to a site's password question last as long as the process, which ends with the data. */
+  async clearAuthCache(): Promise<void> {}
+
+  /** For the layer: a page that belongs to this partition until it is closed. */
   async openPage(): Promise<Page> {
-    if (this.isPersistent()) return (await this.#ownBrowser()).openPage();
-    if (!windowProcess) throw new Error('The browser has ended');
-    this.#context ??= createContext(windowProcess, this.#proxy);
-    return windowProcess.openPage(await this.#context);
+    if (this.isPersistent()) return openPersistentPage(this.partition);
+    this.#context ??= createMemoryContext(this.#proxy);
+    const { chromium, contextId } = await this.#context;
+    return chromium.openPage(contextId);
   }
-
-  #ownBrowser(): Promise<Chromium> {
-    if (this.partition === WINDOW_PARTITION && windowProcess) return Promise.resolve(windowProcess);
-    const { storagePath } = this;
-    if (!settings || !storagePath) throw new Error('The browser has ended');
-    this.#browser ??= startBrowser({ ...settings, dataFolder: storagePath, switches: [] }, []);
-    return this.#browser;
-  }
-}
-
-async function createContext(browser: Chromium, proxy: ProxyConfig): Promise<string> {
-  const { browserContextId } = await browser.browser.send('Target.createBrowserContext', {
-    disposeOnDetach: true,
-    ...(proxy.proxyRules && { proxyServer: proxy.proxyRules }),
-    ...(proxy.proxyBypassRules && { proxyBypassList: proxy.proxyBypassRules }),
-  });
-  await browser.browser.send('Browser.grantPermissions', { permissions: [], browserContextId });
-  await browser.browser.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId });
-  return browserContextId;
 }
 
 async function folderSize(folder: string): Promise<number> {
@@ -125,7 +123,7 @@ export const session = {
     return session.fromPartition('');
   },
   fromPartition(partition: string): Session {
-    if (!windowProcess) throw new Error('Session can only be received when app is ready');
+    if (!hasStarted()) throw new Error('Session can only be received when app is ready');
     const known = sessions.get(partition);
     if (known) return known;
     const created = new Session(partition);
@@ -137,7 +135,7 @@ export const session = {
 
 export const protocol = {
   registerSchemesAsPrivileged(customSchemes: CustomScheme[]): void {
-    if (windowProcess) {
+    if (hasStarted()) {
       throw new Error('protocol.registerSchemesAsPrivileged should be called before app is ready');
     }
     registerSchemes(customSchemes);
@@ -147,30 +145,3 @@ export const protocol = {
   unhandle: (scheme: string) => session.defaultSession.protocol.unhandle(scheme),
   isProtocolHandled: (scheme: string) => session.defaultSession.protocol.isProtocolHandled(scheme),
 };
-
-/** A page of the layer's own, outside the application's windows. */
-export function openDialogPage(): Promise<Page> {
-  if (!windowProcess) throw new Error('dialog can only be used after app is ready');
-  return windowProcess.openPage();
-}
-
-/** Starts the process that holds the application's windows. */
-export async function startWindowProcess(options: ChromiumOptions): Promise<Chromium> {
-  settings = options;
-  windowProcess = await startBrowser(options, WINDOW_PERMISSIONS);
-  return windowProcess;
-}
-
-async function startBrowser(
-  options: ChromiumOptions,
-  permissions: readonly (typeof WINDOW_PERMISSIONS)[number][],
-): Promise<Chromium> {
-  const chromium = await startChromium(options);
-  await Promise.all([
-    chromium.closeForeignPages(),
-    answerDocumentRequests(chromium),
-    answerCertificateErrors(chromium, () => [...sessions.values()]),
-    chromium.browser.send('Browser.grantPermissions', { permissions: [...permissions] }),
-  ]);
-  return chromium;
-}

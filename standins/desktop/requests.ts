@@ -22,6 +22,7 @@ export interface DocumentOwner {
   readonly session: { readonly webRequest: WebRequest };
   /** Asks the core's listeners about a document that the page itself wants to show. */
   allowsDocument(url: string, isMainFrame: boolean, isRedirect: boolean): boolean;
+  noteResponse(statusCode: number, statusText: string): void;
 }
 
 interface OwnedFrame {
@@ -106,6 +107,7 @@ function adaptPolicy({ name, value }: { name: string; value: string }) {
 async function changeResponse(paused: PausedRequest, frame: OwnedFrame): Promise<object | null> {
   const statusCode = paused.responseStatusCode ?? 200;
   const statusText = paused.responseStatusText || 'OK';
+  if (frame.isMainFrame) frame.owner.noteResponse(statusCode, statusText);
   const answer = await ask(frame.owner.session.webRequest.headersReceived, {
     ...describeRequest(paused, frame),
     statusCode,

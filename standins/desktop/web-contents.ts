@@ -8,6 +8,7 @@ import type {
   WindowOpenHandlerResponse,
 } from 'electron';
 import type { Page, ProtocolEvent, ProtocolSession } from './chromium-process.ts';
+import { passViewInput } from './embedded-views.ts';
 import { appEvents, createEvent } from './events.ts';
 import { NativeImage } from './images.ts';
 import { copyImage } from './in-page/copy-image.ts';
@@ -40,6 +41,17 @@ export interface ContentsHost {
   onNotice(notice: PageNotice): unknown;
   openWindow(url: string, answer: WindowOpenHandlerResponse): void;
 }
+
+const errorCodes: Record<string, number> = {
+  ERR_ABORTED: -3,
+  ERR_FILE_NOT_FOUND: -6,
+  ERR_TIMED_OUT: -7,
+  ERR_CONNECTION_RESET: -101,
+  ERR_CONNECTION_REFUSED: -102,
+  ERR_NAME_NOT_RESOLVED: -105,
+  ERR_INTERNET_DISCONNECTED: -106,
+  ERR_CERT_AUTHORITY_INVALID: -202,
+};
 
 const allContents = new Set<WebContents>();
 /** Far from the windows' numbers, so that a mix-up of the two shows. */
@@ -97,6 +109,10 @@ export class WebContents extends EventEmitter implements DocumentOwner {
   /** The page itself asked for the document that is requested next. */
   #isPageNavigating = false;
   #isLoading = false;
+  #hasFailed = false;
+  #failedUrl = '';
+  /** What the server answered to the latest request for the page. */
+  #status: [code: number, text: string] = [200, 'OK'];
   #isDestroyed = false;
   #isCrashed = false;
   #title = '';
@@ -109,7 +125,7 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     this.session = sessions.fromPartition(preferences.partition ?? '');
     this.#messages = new PageMessages(
       { sender: this, senderFrame: this.mainFrame },
-      (method, number, text) => this.#callPreload(method, number, text),
+      (...call) => void this.callPreloadWorld('desktopReceiver', ...call).catch(() => {}),
       (notice) => this.#onNotice(notice),
     );
     this.#page = this.#open();
@@ -141,9 +157,7 @@ export class WebContents extends EventEmitter implements DocumentOwner {
       url,
       ...(referrer && { referrer }),
     });
-    if (errorText) {
-      this.emit('did-fail-load', createEvent({}), -2, errorText.replace('net::', ''), url, true);
-    }
+    if (errorText) this.#failLoad(errorText.replace('net::', ''), url);
     // A step within the document is over when the command is answered.
     if (!loaderId) finished.stop();
     else await finished.promise;
@@ -236,6 +250,8 @@ export class WebContents extends EventEmitter implements DocumentOwner {
 
   setZoomFactor(factor: number): void {
     this.#zoomFactor = factor;
+    // An embedded page is drawn at its zoom.
+    if (this.emit('zoom-set')) return;
     this.#tell('Runtime.evaluate', {
       expression: `document.documentElement.style.zoom = ${Number(factor)}`,
     });
@@ -275,6 +291,23 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     });
   }
 
+  /** For the layer: calls what its script keeps in the preload's world; nothing without a page. */
+  async callPreloadWorld(
+    object: 'desktopReceiver' | 'desktopViews',
+    method: string,
+    ...args: unknown[]
+  ): Promise<void> {
+    const { session } = await this.#page;
+    if (this.#preloadContext === undefined) return;
+    await session.send('Runtime.callFunctionOn', {
+      functionDeclaration: `(method, ...args) => ${object}[method](...args)`,
+      executionContextId: this.#preloadContext,
+      arguments: [method, ...args].map((value) => ({ value })),
+      awaitPromise: true,
+      returnByValue: true,
+    });
+  }
+
   async insertText(text: string): Promise<void> {
     const { session } = await this.#page;
     await session.send('Input.insertText', { text });
@@ -303,6 +336,8 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     const page = await this.session.openPage();
     const { session, targetId } = page;
     const { preload, javascript } = this.#preferences;
+    this.session.openPages.add(page);
+    this.once('destroyed', () => this.session.openPages.delete(page));
     this.#forgetFrames.set(targetId, ownFrame(targetId, { owner: this, isMainFrame: true }));
     this.#followTarget(page);
     this.#followNavigation(page);
@@ -390,14 +425,16 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     session.on('Page.frameStartedLoading', ({ frameId }) => {
       if (frameId !== targetId) return;
       this.#isLoading = true;
+      this.#hasFailed = false;
       this.emit('did-start-loading');
     });
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== targetId) return;
+      if (frame.unreachableUrl) return this.#onErrorPage(frame.unreachableUrl);
       this.mainFrame.url = frame.url + (frame.urlFragment ?? '');
       this.#isCrashed = false;
       void this.navigationHistory.refresh().catch(() => {});
-      this.emit('did-navigate', createEvent({}), this.getURL(), 200, 'OK');
+      this.emit('did-navigate', createEvent({}), this.getURL(), ...this.#status);
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       const isMainFrame = frameId === targetId;
@@ -417,7 +454,7 @@ export class WebContents extends EventEmitter implements DocumentOwner {
       if (frameId !== targetId || !this.#isLoading) return;
       this.#isLoading = false;
       this.emit('did-stop-loading');
-      this.emit('did-finish-load', createEvent({}));
+      if (!this.#hasFailed) this.emit('did-finish-load', createEvent({}));
     });
   }
 
@@ -428,6 +465,23 @@ export class WebContents extends EventEmitter implements DocumentOwner {
       this.emit('will-navigate', event, url, false, true);
     this.#isPageNavigating = false;
     return !event.defaultPrevented;
+  }
+
+  noteResponse(statusCode: number, statusText: string): void {
+    this.#status = [statusCode, statusText];
+  }
+
+  #failLoad(name: string, url: string): void {
+    this.#hasFailed = true;
+    this.#failedUrl = url;
+    this.emit('did-fail-load', createEvent({}), errorCodes[name] ?? -2, name, url, true);
+  }
+
+  /** For a load that the core began, the browser has told of the failure before. */
+  #onErrorPage(url: string): void {
+    const isKnown = this.#failedUrl === url;
+    this.#failedUrl = '';
+    if (!isKnown) this.#failLoad('ERR_FAILED', url);
   }
 
   #askForWindow(url: string, frameName: string, features: string, kind: string): void {
@@ -448,6 +502,7 @@ export class WebContents extends EventEmitter implements DocumentOwner {
       const spelling = { misspelledWord: '', dictionarySuggestions: [] };
       this.emit('context-menu', createEvent({}), { ...detail, ...frame, ...spelling });
     }
+    if (name === 'view-input') passViewInput(detail);
     if (name === 'color-scheme') appEvents.emit('color-scheme', detail);
     if (name === 'outside-link') this.#followOutsideLink(detail);
     if (name === 'key') {
@@ -462,15 +517,6 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     if (newWindow) return this.#askForWindow(url, '_blank', '', 'newTab');
     const event = createEvent({ url, isMainFrame: true, isSameDocument: false });
     this.emit('will-navigate', event, url, false, true);
-  }
-
-  #callPreload(method: string, number: number, text: string): void {
-    if (this.#preloadContext === undefined) return;
-    this.#tell('Runtime.callFunctionOn', {
-      functionDeclaration: '(method, ...args) => desktopReceiver[method](...args)',
-      executionContextId: this.#preloadContext,
-      arguments: [{ value: method }, { value: number }, { value: text }],
-    });
   }
 
   /** Settles with the load that is under way; `stop` settles it before. */

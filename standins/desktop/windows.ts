@@ -5,12 +5,15 @@ import type {
   Rectangle,
   WindowOpenHandlerResponse,
 } from 'electron';
-import { isHeadless, type Page } from './chromium-process.ts';
+import { WINDOW_PARTITION } from './browsers.ts';
+import { hasNoDisplay, type Page } from './chromium-process.ts';
+import { EmbeddedPage } from './embedded-views.ts';
 import { appEvents, createEvent } from './events.ts';
 import type { NativeImage } from './images.ts';
 import { Menu, runShortcut } from './menus.ts';
 import type { PageNotice } from './messages.ts';
 import { focusedWindow, moveFocus, openWindows } from './open-windows.ts';
+import { ContentView } from './views.ts';
 import { WebContents } from './web-contents.ts';
 
 type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
@@ -37,6 +40,9 @@ let lastId = 0;
 export class BrowserWindow extends EventEmitter {
   readonly id = ++lastId;
   readonly webContents: WebContents;
+  readonly contentView = new ContentView(this);
+  /** What is on screen: the window's own page, or one that shows it as a picture. */
+  readonly #surface: WebContents;
   readonly #parent: BrowserWindow | null;
   readonly #appearance: Appearance;
   #bounds: Rectangle;
@@ -79,11 +85,12 @@ export class BrowserWindow extends EventEmitter {
       backgroundColor: options.backgroundColor ?? '#FFFFFF',
     };
     this.webContents = new WebContents(options.webPreferences ?? {}, {
-      onNotice: (notice) => this.#onNotice(notice),
+      onNotice: (notice) => this.#isOnScreen(notice) && this.onNotice(notice),
       openWindow: (url, answer) => this.#openWindow(url, answer, options),
     });
+    this.#surface = this.#openSurface(options.webPreferences?.partition);
     openWindows.add(this);
-    this.#changes = this.webContents.page.catch(() => {});
+    this.#changes = this.#surface.page.catch(() => {});
     this.#followContents();
     this.#placeOnScreen(options.useContentSize ?? false);
     appEvents.emit('browser-window-created', createEvent({}), this);
@@ -144,17 +151,17 @@ export class BrowserWindow extends EventEmitter {
   }
 
   focus(): void {
-    this.webContents.focus();
+    this.#surface.focus();
     // With a display the page reports when the window really got it.
-    if (isHeadless) moveFocus(this);
+    if (hasNoDisplay) moveFocus(this);
   }
 
   moveTop(): void {
-    this.webContents.focus();
+    this.#surface.focus();
   }
 
   blur(): void {
-    if (isHeadless && this.isFocused()) moveFocus(null);
+    if (hasNoDisplay && this.isFocused()) moveFocus(null);
   }
 
   isFocused(): boolean {
@@ -305,7 +312,7 @@ export class BrowserWindow extends EventEmitter {
     if (isVisible === this.#isVisible) return;
     this.#isVisible = isVisible;
     // A window on screen can only be minimised; without a display there is nothing to hide.
-    if (!isHeadless) this.#applyState(isVisible ? 'normal' : 'minimized');
+    if (!hasNoDisplay) this.#applyState(isVisible ? 'normal' : 'minimized');
     this.emit(isVisible ? 'show' : 'hide');
   }
 
@@ -335,7 +342,7 @@ export class BrowserWindow extends EventEmitter {
     this.#change(async ({ chromium: { browser } }, windowId) => {
       const bounds = { left: x, top: y, width, height };
       await browser.send('Browser.setWindowBounds', { windowId, bounds });
-      if (isContentSize || isHeadless) {
+      if (isContentSize || hasNoDisplay) {
         await browser.send('Browser.setContentsSize', { windowId, width, height });
       }
     });
@@ -344,7 +351,7 @@ export class BrowserWindow extends EventEmitter {
   #change(work: (page: Page, windowId: number) => Promise<void>): void {
     this.#changes = this.#changes
       .then(async () => {
-        const page = await this.webContents.page;
+        const page = await this.#surface.page;
         const { targetId, chromium } = page;
         const { windowId } = await chromium.browser.send('Browser.getWindowForTarget', {
           targetId,
@@ -356,6 +363,31 @@ export class BrowserWindow extends EventEmitter {
       });
   }
 
+  /** Only the process of the UI's partition has windows with a display; others lend it their pages. */
+  #openSurface(partition: string | undefined): WebContents {
+    if (hasNoDisplay || partition === WINDOW_PARTITION) return this.webContents;
+    const surface = new WebContents(
+      { partition: WINDOW_PARTITION },
+      { onNotice: (notice) => this.onNotice(notice), openWindow: () => {} },
+    );
+    const embedded = new EmbeddedPage(this.webContents, surface);
+    const fill = () => {
+      const [width = 0, height = 0] = this.getContentSize();
+      embedded.place({ x: 0, y: 0, width, height });
+    };
+    this.on('resize', fill);
+    surface.on('dom-ready', fill);
+    surface.loadURL('data:text/html,').catch(() => {});
+    surface.once('destroyed', () => this.destroy());
+    this.webContents.once('destroyed', () => surface.destroy());
+    return surface;
+  }
+
+  /** A page shown as a picture knows nothing of the window's size and focus. */
+  #isOnScreen({ name }: PageNotice): boolean {
+    return this.#surface === this.webContents || ['shortcut', 'menu-key'].includes(name);
+  }
+
   #followContents(): void {
     this.webContents.once('first-paint', () => this.emit('ready-to-show'));
     this.webContents.on('page-title-updated', (event, title, isExplicit) => {
@@ -365,9 +397,10 @@ export class BrowserWindow extends EventEmitter {
     this.webContents.on('destroyed', () => this.#onClosed());
   }
 
-  #onNotice({ name, detail }: PageNotice): unknown {
-    if (name === 'focus' && !isHeadless) moveFocus(this);
-    if (name === 'blur' && !isHeadless && this.isFocused()) moveFocus(null);
+  /** For the layer: something happened in the window's page. */
+  onNotice({ name, detail }: PageNotice): unknown {
+    if (name === 'focus' && !hasNoDisplay) moveFocus(this);
+    if (name === 'blur' && !hasNoDisplay && this.isFocused()) moveFocus(null);
     if (name === 'command') this.emit('app-command', createEvent({}), detail);
     if (name === 'resize' || name === 'focus') this.#onMeasured(detail);
     if (name === 'menu-key') Menu.getApplicationMenu()?.popup({ window: this, x: 0, y: 0 });
@@ -376,7 +409,7 @@ export class BrowserWindow extends EventEmitter {
 
   #onMeasured({ x, y, width, height, contentWidth, contentHeight, isFullScreen }: any): void {
     const before = this.#bounds;
-    this.#bounds = isHeadless
+    this.#bounds = hasNoDisplay
       ? { ...before, width: contentWidth, height: contentHeight }
       : { x, y, width, height };
     if (isFullScreen !== this.isFullScreen())

@@ -149,6 +149,6 @@ export function reportPageEvents(
       characterData: true,
       subtree: true,
     });
-    if (document.hasFocus()) report('focus', describeWindow());
+    report(document.hasFocus() ? 'focus' : 'resize', describeWindow());
   });
 }

@@ -2,6 +2,7 @@ import type {
   createInbox as CreateInbox,
   createMessageFormat as CreateMessageFormat,
 } from '../message-format.ts';
+import type { createEmbeddedViews as CreateEmbeddedViews } from './embedded-views.ts';
 import type { reportPageEvents as ReportPageEvents } from './page-events.ts';
 import type { linkWorlds as LinkWorlds } from './world-link.ts';
 
@@ -33,6 +34,7 @@ export function preloadHost(
   createMessageFormat: typeof CreateMessageFormat,
   createInbox: typeof CreateInbox,
   reportPageEvents: typeof ReportPageEvents,
+  createEmbeddedViews: typeof CreateEmbeddedViews,
   options: PreloadOptions,
   preload?: Preload,
 ): void {
@@ -176,18 +178,21 @@ export function preloadHost(
         .catch(() => accept(number, { kind: 'lost' }));
     },
   };
-  Object.assign(globalThis, { desktopReceiver: receiver });
+  const report = (name: string, detail?: unknown) => {
+    send({ kind: 'notice', notice: { name, detail } });
+  };
+  Object.assign(globalThis, {
+    desktopReceiver: receiver,
+    desktopViews: createEmbeddedViews(report),
+  });
   send({ kind: 'hello' });
-  reportPageEvents(
-    (name, detail) => send({ kind: 'notice', notice: { name, detail } }),
-    (name, detail) => {
-      try {
-        return sendSync({ notice: { name, detail } });
-      } catch {
-        // A foreign page's content-security policy may keep it from reaching the core.
-        return false;
-      }
-    },
-  );
+  reportPageEvents(report, (name, detail) => {
+    try {
+      return sendSync({ notice: { name, detail } });
+    } catch {
+      // A foreign page's content-security policy may keep it from reaching the core.
+      return false;
+    }
+  });
   if (preload) runPreload(preload);
 }
