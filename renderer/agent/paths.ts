@@ -25,7 +25,7 @@ export function fileExtension(name: string): string {
 }
 
 /** Nothing for a path outside the root. A relative path starts at the root. */
-export function splitUnderRoot(root: string, path: string): PathUnderRoot | undefined {
+export function projectRelativePath(root: string, path: string): PathUnderRoot | undefined {
   const folder = root.replaceAll('\\', '/').replace(/\/+$/, '');
   const file = path.replaceAll('\\', '/');
   if (!root || file.endsWith('/')) return undefined;
@@ -45,12 +45,9 @@ export function splitUnderRoot(root: string, path: string): PathUnderRoot | unde
   return name === undefined || name === '..' || parts.includes('..') ? undefined : { parts, name };
 }
 
-/** The name by which the screens ask for it. */
-export const projectRelativePath = splitUnderRoot;
-
 /** Equal for two ways of writing the path of one file. */
 export function pathKey(root: string, path: string): string {
-  const inside = splitUnderRoot(root, path);
+  const inside = projectRelativePath(root, path);
   const key = inside ? [...inside.parts, inside.name].join('/') : path;
   return /^[a-z]:/i.test(root || path) ? key.toLowerCase() : key;
 }
