@@ -10,7 +10,7 @@ import {
 
 const EXPANDED_KEY = 'navigation_expanded';
 const WIDTH_KEY = 'navigation_width';
-export const NAV_WIDTH = 280;
+const NAV_WIDTH = 280;
 const NARROWEST = 160;
 const WIDEST = 400;
 const NARROW_WINDOW_WIDTH = 700;

@@ -17,7 +17,7 @@ const DAY_MS = 24 * 60 * 60 * 1000;
 export const activeSessions = createStore<readonly ActiveSession[]>([]);
 
 /** A session that is loaded already only moves to the end; its own first message stays. */
-export function withActiveSession(
+function withActiveSession(
   list: readonly ActiveSession[],
   added: ActiveSession,
 ): readonly ActiveSession[] {

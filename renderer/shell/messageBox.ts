@@ -87,7 +87,7 @@ function findCancelIndex(actions: readonly string[], wanted: number | undefined)
 }
 
 /** Turns a question of the core into a prompt of the window. */
-export function promptFromRequest(request: MessageBoxRequest): MessageBoxPrompt {
+function promptFromRequest(request: MessageBoxRequest): MessageBoxPrompt {
   const actions = request.buttons?.length ? request.buttons : ['确定'];
   const cancelIndex = findCancelIndex(actions, request.cancelId);
   const { defaultId } = request;

@@ -14,7 +14,7 @@ export function resolveTheme(preference: ThemePreference): ThemeId {
   return preference === 'system' ? getSystemTheme() : preference;
 }
 
-export function applyThemeClass(variant: 'light' | 'dark'): void {
+function applyThemeClass(variant: 'light' | 'dark'): void {
   const { classList, style } = document.documentElement;
   classList.remove(variant === 'dark' ? 'light' : 'dark');
   classList.add(variant);

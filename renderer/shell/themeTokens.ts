@@ -204,7 +204,7 @@ export const themeTokens: Readonly<Record<ThemeId, ThemeDefinition>> = {
 };
 
 /** The stacks name system fonts only, so there is no face to declare. */
-export const themeFontFaceCss = '';
+const themeFontFaceCss = '';
 
 export function isThemeId(value: unknown): value is ThemeId {
   return typeof value === 'string' && Object.hasOwn(themeTokens, value);

@@ -80,7 +80,7 @@ export const toast = Object.assign(
   },
 );
 
-export function dismissToast(id: string | undefined): void {
+function dismissToast(id: string | undefined): void {
   if (!id) return;
   for (const manager of Object.values(toastManagers)) manager.close(id);
 }
