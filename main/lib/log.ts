@@ -9,6 +9,7 @@ export const mainLog = {
   warn: (message: string, ...values: unknown[]) => log.warn(message, ...values),
   error: (message: string, ...values: unknown[]) => log.error(message, ...values),
 };
+log.transports.file.setAppName('Orvane');
 log.transports.file.level = false;
 
 /** Packaged programs write no console output and no debugging lines. */
