@@ -1,6 +1,7 @@
 import { ChildProcess } from 'node:child_process';
 import { expect, test, vi } from 'vitest';
-import { backendLostMessage, BackendLeaseManager } from './leases.ts';
+import { backendLostMessage } from '../../shared/backendLost.ts';
+import { BackendLeaseManager } from './leases.ts';
 
 const pauses = vi.hoisted((): number[] => []);
 vi.mock('node:timers/promises', () => ({

@@ -2,7 +2,8 @@ import { once } from 'node:events';
 import { afterEach, expect, test, vi } from 'vitest';
 import { endAllProcesses, livingProcesses } from '../lib/childProcesses.ts';
 import { startAgentServer } from './agentServer.ts';
-import { backendLostMessage, BackendLeaseManager } from './leases.ts';
+import { backendLostMessage } from '../../shared/backendLost.ts';
+import { BackendLeaseManager } from './leases.ts';
 import { useFakeAgent } from './testing/useFakeAgent.ts';
 
 const { folder, behave } = useFakeAgent();

@@ -1,11 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { backendLostMessage } from '../../shared/backendLost.ts';
 import { mainLog } from '../lib/log.ts';
 import { SingleFlight } from '../lib/singleFlight.ts';
 import type { AgentServerHandle } from './agentServer.ts';
 import type { ServerLog } from './watchedServer.ts';
-
-/** Shown by the window, which stops reconnecting until the user asks again. */
-export const backendLostMessage = 'Orvane 后端断开，自动重连未成功，请点击重试。';
 
 /** The pause before each attempt to start a lost agent server again. */
 const backendRestartDelays = [0, 500, 1000, 2000, 4000] as const;

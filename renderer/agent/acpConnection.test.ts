@@ -2,7 +2,7 @@ import { bridge } from '../../tests/window.ts';
 import { once } from 'node:events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
-import { backendLostMessage } from '../../main/agent-host/leases.ts';
+import { backendLostMessage } from '../../shared/backendLost.ts';
 import { startAgentServer } from '../../tests/agentServer.ts';
 import { startScriptedAgent, type ScriptedAgent } from '../../tests/scriptedAgent.ts';
 
