@@ -1,0 +1,24 @@
+import { memo } from 'react';
+import { useStore } from '../shell/store.ts';
+import { Disclosure, DisclosureBody } from './Disclosure.tsx';
+import { showThinking } from './displaySettings.ts';
+import { MarkdownContent } from './MarkdownContent.tsx';
+
+/** The model's reasoning, shown as the user's setting says. */
+export const ThinkingSection = memo(function ThinkingSection({ content }: { content: string }) {
+  const setting = useStore(showThinking);
+  if (!setting || setting === 'never') return null;
+  return (
+    <section className="min-w-0 text-sm">
+      <Disclosure
+        chevron="start"
+        defaultOpen={setting === 'always'}
+        summary={<span className="text-text-primary">深度思考</span>}
+      >
+        <DisclosureBody className="max-h-52 overflow-y-auto py-0.5 leading-[22px] text-text-secondary">
+          <MarkdownContent content={content} />
+        </DisclosureBody>
+      </Disclosure>
+    </section>
+  );
+});
