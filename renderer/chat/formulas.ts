@@ -1,0 +1,86 @@
+import type { KatexOptions } from 'katex';
+
+type Render = (tex: string, element: HTMLElement, options: KatexOptions) => void;
+
+interface Formula {
+  readonly element: HTMLElement;
+  readonly tex: string;
+  readonly display: boolean;
+}
+
+/** Typesetting takes at most so much of one frame. */
+const BUDGET_MS = 6;
+const MAX_KEPT = 500;
+
+const kept = new Map<string, DocumentFragment>();
+const waiting = new Set<Formula>();
+let render: Render | undefined;
+let isLoading = false;
+let spent = 0;
+let frame: number | undefined;
+
+/** The library is large: it comes with the first formula. */
+async function load(): Promise<void> {
+  if (isLoading) return;
+  isLoading = true;
+  try {
+    const [{ default: katex }] = await Promise.all([
+      import('katex'),
+      import('katex/dist/katex.min.css'),
+    ]);
+    render = katex.render;
+    workOff();
+  } catch (error) {
+    // The formulas stay readable as they were written.
+    console.error('Failed to load the formula typesetter:', error);
+  }
+}
+
+function draw(formula: Formula, typeset: Render): void {
+  const { element, tex, display } = formula;
+  const key = `${display}${tex}`;
+  let drawn = kept.get(key);
+  if (!drawn) {
+    const start = performance.now();
+    const box = document.createElement('span');
+    typeset(tex, box, {
+      displayMode: display,
+      throwOnError: false,
+      strict: false,
+      errorColor: 'var(--color-text-danger)',
+    });
+    drawn = document.createDocumentFragment();
+    drawn.append(...box.childNodes);
+    kept.set(key, drawn);
+    const [oldest] = kept.keys();
+    if (kept.size > MAX_KEPT && oldest !== undefined) kept.delete(oldest);
+    spent += performance.now() - start;
+  }
+  element.replaceChildren(drawn.cloneNode(true));
+}
+
+function workOff(): void {
+  for (const formula of waiting) {
+    if (!render || spent > BUDGET_MS) break;
+    waiting.delete(formula);
+    draw(formula, render);
+  }
+  frame ??= requestAnimationFrame(() => {
+    frame = undefined;
+    spent = 0;
+    if (render && waiting.size > 0) workOff();
+  });
+}
+
+/**
+ * Shows a formula in the element: its text at first, typeset as soon as there is time for it.
+ * Returns the function that gives it up.
+ */
+export function typeset(element: HTMLElement, tex: string, display: boolean): () => void {
+  const formula = { element, tex, display };
+  element.textContent = tex;
+  waiting.add(formula);
+  if (render) workOff();
+  else void load();
+  return () => void waiting.delete(formula);
+}

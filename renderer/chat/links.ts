@@ -1,0 +1,21 @@
+const refusedUrlSchemes = new Set([
+  'file:',
+  'javascript:',
+  'data:',
+  'vbscript:',
+  'blob:',
+  'about:',
+  'chrome:',
+  'chrome-extension:',
+]);
+
+/** The address, or nothing when it could run or read something here. */
+export function refuseUnsafeUrl(url: string): string {
+  const parsed = URL.parse(url);
+  return parsed && refusedUrlSchemes.has(parsed.protocol) ? '' : url;
+}
+
+/** An address with a scheme of its own; `C:\` is a drive. */
+export function isAbsoluteUrl(target: string): boolean {
+  return /^[a-z][a-z\d+.-]+:/i.test(target);
+}
