@@ -57,3 +57,13 @@ export function chooseDefaultCloudModel(ids: readonly string[], current?: string
   const preferred = preferredModels.find((id) => ids.includes(id));
   return newestGpt ?? preferred ?? usable[0] ?? '';
 }
+
+/** The provider of a signed-in account, or a numbered copy: the cloud's settings apply to these. */
+export function isCloudProvider(id: string): boolean {
+  return /^custom_orvane_cloud(?:_\d+)?$/.test(id);
+}
+
+/** Any provider of this maker: priced in credits, with efforts that the cloud itself applies. */
+export function belongsToCloud(id: string): boolean {
+  return id.startsWith('custom_orvane_');
+}

@@ -146,6 +146,21 @@ export async function getCurrentProviderDisplayName(): Promise<string> {
   }
 }
 
+/** What the agent knows of a provider; fails for one that it does not list. */
+export async function getProviderMetadata(provider: string): Promise<ProviderDetails['metadata']> {
+  return (await acpGetProviderDetails(provider)).metadata;
+}
+
+/** Whether a model thinks before it answers; null when nobody knows. */
+export async function lookupModelReasoning(
+  provider: string,
+  model: string,
+  fallback?: boolean | null,
+): Promise<boolean | null> {
+  const models = await acpListProviderModels(provider).catch(() => []);
+  return models.find(({ id }) => id === model)?.reasoning ?? fallback ?? null;
+}
+
 export interface ListedModel {
   name: string;
   provider: string;

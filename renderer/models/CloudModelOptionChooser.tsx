@@ -1,0 +1,132 @@
+import { Popover } from '@base-ui/react/popover';
+import { Check } from 'lucide-react';
+import { type KeyboardEvent, useId, useLayoutEffect, useRef } from 'react';
+import { formatModelOption } from './cloudModelSettings.ts';
+
+const ROW_HEIGHT = 40;
+
+interface CloudModelOptionChooserProps<Value extends string | number> {
+  /** The fact whose value is chosen. */
+  anchor: HTMLElement;
+  label: string;
+  options: readonly Value[];
+  /** Stands for the model's own default. */
+  defaultValue: Value;
+  current: Value;
+  busy: boolean;
+  /** Opened by a key: the focus goes into the list. */
+  keyboard: boolean;
+  onSave: (value: Value) => void;
+  /** Closes the list; `byKey` gives the focus back to the fact. */
+  onBack: (byKey: boolean) => void;
+}
+
+/** Beside the panel that holds the fact, a little above it, so that the chosen entry is near. */
+function besidePanel(fact: HTMLElement) {
+  const panel = fact.closest('[data-model-detail]') ?? fact;
+  return {
+    contextElement: fact,
+    getBoundingClientRect: () => {
+      const { left, right } = panel.getBoundingClientRect();
+      const { top, height } = fact.getBoundingClientRect();
+      return new DOMRect(left, top, right - left, height);
+    },
+  };
+}
+
+const steps: Record<string, (index: number, count: number) => number> = {
+  ArrowDown: (index, count) => (index + 1) % count,
+  ArrowUp: (index, count) => (index - 1 + count) % count,
+  Home: () => 0,
+  End: (_, count) => count - 1,
+};
+
+/** The values that one setting of a cloud model can have. */
+export function CloudModelOptionChooser<Value extends string | number>({
+  anchor,
+  label,
+  options,
+  defaultValue,
+  current,
+  busy,
+  keyboard,
+  onSave,
+  onBack,
+}: CloudModelOptionChooserProps<Value>) {
+  const values = [...options, defaultValue];
+  const chosenIndex = values.indexOf(current);
+  const list = useRef<HTMLFieldSetElement>(null);
+  const headingId = useId();
+
+  useLayoutEffect(() => {
+    const view = list.current;
+    if (!view) return;
+    const rowsAbove = Math.floor(view.clientHeight / (2 * ROW_HEIGHT));
+    view.scrollTop = Math.max(0, chosenIndex - rowsAbove) * ROW_HEIGHT;
+    if (keyboard) {
+      view.querySelectorAll('button')[chosenIndex]?.focus({ preventScroll: true });
+    }
+  }, [chosenIndex, keyboard]);
+
+  function handleKeyDown(event: KeyboardEvent): void {
+    const buttons = [...(list.current?.querySelectorAll('button') ?? [])];
+    const index = buttons.findIndex((button) => button === document.activeElement);
+    const step = steps[event.key];
+    if (event.key === 'ArrowLeft' || event.key === 'Escape') onBack(true);
+    else if (step) buttons[step(index, buttons.length)]?.focus();
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  return (
+    <Popover.Root open onOpenChange={(open) => !open && onBack(false)}>
+      <Popover.Portal>
+        <Popover.Positioner
+          className="ov-no-drag z-50"
+          anchor={besidePanel(anchor)}
+          side="right"
+          align="start"
+          sideOffset={-5}
+          alignOffset={-80}
+          collisionPadding={8}
+          collisionAvoidance={{ side: 'shift', align: 'shift' }}
+        >
+          <Popover.Popup
+            initialFocus={false}
+            finalFocus={false}
+            aria-labelledby={headingId}
+            className="w-44 rounded-[8px] border bg-background-primary text-sm text-text-primary shadow-lg outline-none"
+            onKeyDown={handleKeyDown}
+          >
+            <div id={headingId} className="px-3 pt-2 pb-1 text-xs text-text-tertiary">
+              {label}
+            </div>
+            <fieldset
+              ref={list}
+              aria-labelledby={headingId}
+              className="max-h-60 overflow-y-auto overscroll-contain px-1 pb-1"
+            >
+              {values.map((value) => (
+                <button
+                  key={value}
+                  type="button"
+                  aria-pressed={value === current}
+                  disabled={busy}
+                  style={{ height: ROW_HEIGHT }}
+                  className="flex w-full items-center gap-2 rounded-sm px-2 text-left hover:bg-background-secondary focus-visible:bg-background-secondary focus-visible:shadow-none focus-visible:outline-none disabled:opacity-50"
+                  onClick={() => onSave(value)}
+                >
+                  <span className="min-w-0 flex-1 truncate tabular-nums">
+                    {value === defaultValue ? '模型默认' : formatModelOption(value)}
+                  </span>
+                  {value === current && <Check className="size-3.5" aria-hidden />}
+                </button>
+              ))}
+            </fieldset>
+          </Popover.Popup>
+        </Popover.Positioner>
+      </Popover.Portal>
+    </Popover.Root>
+  );
+}

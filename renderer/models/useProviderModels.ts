@@ -1,0 +1,57 @@
+import { useEffect, useMemo, useState } from 'react';
+import type { ProviderDetails } from '../agent/providers.ts';
+import {
+  fetchProviderModels,
+  lookupModelReasoning,
+  type ProviderModelList,
+} from './modelAndProvider.ts';
+
+/** How long a typed model name must stay the same before the agent is asked about it. */
+const TYPING_PAUSE_MS = 400;
+
+/** One provider's models; undefined while they load. Each provider is asked once. */
+export function useProviderModels(
+  providerId: string,
+  providers: readonly ProviderDetails[],
+): ProviderModelList | undefined {
+  const [lists, setLists] = useState<readonly ProviderModelList[]>([]);
+  const details = providers.find(({ name }) => name === providerId);
+  const known = lists.find(({ provider }) => provider.name === providerId);
+  const missing = known ? undefined : details;
+  useEffect(() => {
+    if (!missing) return undefined;
+    let current = true;
+    void fetchProviderModels([missing]).then((loaded) => {
+      if (current) setLists((others) => [...others, ...loaded]);
+    });
+    return () => {
+      current = false;
+    };
+  }, [missing]);
+  return known;
+}
+
+/** Whether a model thinks before it answers; null while nobody knows. */
+export function useModelReasoning(
+  provider: string,
+  model: string,
+  /** What the list says of the model; undefined for one that is not in it. */
+  listed: boolean | null | undefined,
+): boolean | null {
+  const [answer, setAnswer] = useState<{ of: string; reasoning: boolean | null }>();
+  const key = useMemo(() => JSON.stringify([provider, model]), [provider, model]);
+  useEffect(() => {
+    if (!provider || !model) return undefined;
+    let current = true;
+    const look = async () => {
+      const reasoning = await lookupModelReasoning(provider, model, listed);
+      if (current) setAnswer({ of: key, reasoning });
+    };
+    const timer = setTimeout(() => void look(), listed === undefined ? TYPING_PAUSE_MS : 0);
+    return () => {
+      current = false;
+      clearTimeout(timer);
+    };
+  }, [provider, model, listed, key]);
+  return answer?.of === key ? answer.reasoning : null;
+}
