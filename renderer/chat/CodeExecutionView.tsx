@@ -1,6 +1,7 @@
 import { redactSecrets } from '../agent/toolActivity.ts';
 import { useIntl } from '../shell/i18n.ts';
 import { CollapsibleSection } from './CollapsibleSection.tsx';
+import { FencedCode } from './FencedCode.tsx';
 import { toolGraphLines } from './toolCallDetails.ts';
 import { toolCallWithResponseMessages } from './toolCallMessages.ts';
 import { OutputText } from './toolOutput.tsx';
@@ -18,7 +19,7 @@ export function CodeExecutionView({ toolGraph, code }: CodeExecutionViewProps) {
       {toolGraph && <OutputText text={redactSecrets(toolGraphLines(toolGraph).join('\n'))} />}
       {code !== undefined && (
         <CollapsibleSection label={formatMessage(toolCallWithResponseMessages.code)}>
-          <OutputText text={redactSecrets(code)} />
+          <FencedCode language="javascript">{redactSecrets(code)}</FencedCode>
         </CollapsibleSection>
       )}
     </>

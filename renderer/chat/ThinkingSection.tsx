@@ -15,8 +15,8 @@ export const ThinkingSection = memo(function ThinkingSection({ content }: { cont
         defaultOpen={setting === 'always'}
         summary={<span className="text-text-primary">深度思考</span>}
       >
-        <DisclosureBody className="max-h-52 overflow-y-auto py-0.5 leading-[22px] text-text-secondary">
-          <MarkdownContent content={content} />
+        <DisclosureBody className="max-h-52 overflow-y-auto py-0.5 text-text-secondary">
+          <MarkdownContent content={content} className="leading-[22px]" />
         </DisclosureBody>
       </Disclosure>
     </section>
