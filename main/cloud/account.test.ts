@@ -58,7 +58,7 @@ test('a password sign-in brings a key, the chat models and a session that lasts'
   await store(result);
   const profile = await account.withAccountSession(account.fetchAccountProfile);
   expect({ models: result.models, url: result.apiUrl, profile }).toEqual({
-    models: ['nemotron-demo', 'orvane-demo'],
+    models: ['nemotron-demo', 'orvane-demo', 'orvane-demo-lite', 'orvane-demo-max'],
     url: cloud.origin,
     profile: expect.objectContaining({ username: 'demo', balance: 2_000 }),
   });

@@ -7,47 +7,125 @@ interface Model {
   efforts: string[];
   contexts: number[];
   defaultContext: number;
+  maxContext: number;
   multiplier: number;
+  health?: Health;
 }
+
+/** How a model has done: the last 24 hours in requests, the last hour measured. */
+interface Health {
+  requests: number;
+  successes: number;
+  latencyMs: number;
+  successRate: number;
+  activeRequests: number;
+}
+
+const plain = {
+  kind: 'chat' as const,
+  efforts: [],
+  contexts: [],
+  defaultContext: 128_000,
+  maxContext: 128_000,
+  multiplier: 1,
+};
 
 const ownModels: Model[] = [
   {
+    ...plain,
     id: 'nemotron-demo',
-    kind: 'chat',
     efforts: ['low', 'medium', 'high'],
     contexts: [32_000, 128_000],
-    defaultContext: 128_000,
     multiplier: 0.5,
+    health: {
+      requests: 1_204,
+      successes: 1_197,
+      latencyMs: 1_840,
+      successRate: 99.42,
+      activeRequests: 3,
+    },
   },
   {
+    ...plain,
     id: 'orvane-demo',
-    kind: 'chat',
-    efforts: [],
-    contexts: [],
-    defaultContext: 128_000,
     multiplier: 0.5,
+    health: {
+      requests: 86,
+      successes: 79,
+      latencyMs: 2_310,
+      successRate: 91.86,
+      activeRequests: 0,
+    },
   },
   {
-    id: 'demo-image',
-    kind: 'image',
-    efforts: [],
-    contexts: [],
-    defaultContext: 0,
-    multiplier: 1,
+    ...plain,
+    id: 'orvane-demo-lite',
+    efforts: ['off', 'minimal', 'low'],
+    multiplier: 0.125,
+    health: {
+      requests: 5_310,
+      successes: 5_304,
+      latencyMs: 620,
+      successRate: 99.89,
+      activeRequests: 12,
+    },
   },
+  {
+    ...plain,
+    id: 'orvane-demo-max',
+    efforts: ['low', 'medium', 'high', 'xhigh', 'max'],
+    contexts: [128_000, 200_000, 400_000, 1_000_000],
+    defaultContext: 200_000,
+    maxContext: 1_000_000,
+    multiplier: 2.5,
+    health: {
+      requests: 7,
+      successes: 7,
+      latencyMs: 6_450,
+      successRate: 100,
+      activeRequests: 1,
+    },
+  },
+  { ...plain, id: 'demo-image', kind: 'image', defaultContext: 0, maxContext: 0 },
 ];
+
+/** For each preset the models from the best one on. */
+const routingOrders = {
+  quick: ['orvane-demo-lite', 'nemotron-demo', 'orvane-demo', 'orvane-demo-max'],
+  balanced: ['nemotron-demo', 'orvane-demo', 'orvane-demo-lite'],
+  intensive: ['orvane-demo-max', 'nemotron-demo'],
+};
 
 /** The models of this service: those of the upstream where one is set, else the demonstration's. */
 export function modelsOf({ upstream }: Service): Model[] {
   if (!upstream) return ownModels;
-  return Object.keys(upstream.models).map((id) => ({
-    id,
-    kind: 'chat',
-    efforts: [],
-    contexts: [],
-    defaultContext: 128_000,
-    multiplier: 1,
-  }));
+  return Object.keys(upstream.models).map((id) => ({ ...plain, id }));
+}
+
+function healthDocument(models: readonly Model[], seconds: number) {
+  const measured = models.flatMap(({ id, health }) => (health ? [{ id, ...health }] : []));
+  const known = (order: string[]) => order.filter((id) => measured.some((one) => one.id === id));
+  return {
+    window_hours: 24,
+    generated_at: seconds,
+    models: Object.fromEntries(
+      models.map(({ id, health }) => {
+        const { requests = 0, successes = 0 } = health ?? {};
+        return [id, { requests, successes }];
+      }),
+    ),
+    routing: {
+      orders: {
+        quick: known(routingOrders.quick),
+        balanced: known(routingOrders.balanced),
+        intensive: known(routingOrders.intensive),
+      },
+      metrics: Object.fromEntries(
+        measured.map(({ id, latencyMs, successRate }) => [id, { latencyMs, successRate }]),
+      ),
+      measuredAt: seconds,
+    },
+  };
 }
 
 export function catalogRoutes(service: Service): Route[] {
@@ -55,15 +133,11 @@ export function catalogRoutes(service: Service): Route[] {
   const chatModels = models.filter(({ kind }) => kind === 'chat');
 
   function modelOptions(account: Account) {
-    return chatModels.map(({ id, efforts, contexts, defaultContext, multiplier }) => ({
-      id,
-      effort: account.modelOptions[id]?.effort ?? '',
-      efforts,
-      context: account.modelOptions[id]?.context ?? 0,
-      contexts,
-      maxContext: defaultContext,
-      defaultContext,
-      activeRequests: 0,
+    return chatModels.map(({ health, multiplier, kind: _kind, ...model }) => ({
+      ...model,
+      effort: account.modelOptions[model.id]?.effort ?? '',
+      context: account.modelOptions[model.id]?.context ?? 0,
+      activeRequests: health?.activeRequests ?? 0,
       pricing: { multiplier },
     }));
   }
@@ -118,22 +192,7 @@ export function catalogRoutes(service: Service): Route[] {
       method: 'GET',
       path: /^\/orvane\/models\/health\.json$/,
       credential: 'none',
-      answer: () => {
-        const seconds = Math.floor(service.now() / 1_000);
-        const counts = chatModels.map(({ id }) => [id, { requests: 0, successes: 0 }]);
-        return {
-          json: {
-            window_hours: 24,
-            generated_at: seconds,
-            models: Object.fromEntries(counts),
-            routing: {
-              orders: { quick: [], balanced: [], intensive: [] },
-              metrics: {},
-              measuredAt: seconds,
-            },
-          },
-        };
-      },
+      answer: () => ({ json: healthDocument(chatModels, Math.floor(service.now() / 1_000)) }),
     },
     {
       method: 'GET',
