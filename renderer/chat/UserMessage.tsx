@@ -3,7 +3,7 @@ import { memo, type ReactNode, useMemo, useRef, useState } from 'react';
 import { desktopBridge } from '../agent/bridge.ts';
 import { getMessageImages, type Message, type MessageImage } from '../agent/message.ts';
 import { useIntl } from '../shell/i18n.ts';
-import { formatTimestamp } from '../shell/timestamps.ts';
+import { formatTimestamp } from '../shell/formats.ts';
 import { expertDisplayName } from '../team/expertTeams.ts';
 import { restoreHiddenSections } from '../team/messageSections.ts';
 import { CopyMessageButton } from './CopyMessageButton.tsx';
