@@ -10,6 +10,8 @@ export const appEvents = {
   SESSION_RENAMED: 'session-renamed',
   SESSION_FORKED: 'session-forked',
   SESSION_STATUS_UPDATE: 'session-status-update',
+  /** Lists of sessions are out of date, and no other event tells by what. */
+  SESSIONS_CHANGED: 'sessions-changed',
   ADD_ACTIVE_SESSION: 'add-active-session',
   CLEAR_INITIAL_MESSAGE: 'clear-initial-message',
   SCROLL_CHAT_TO_BOTTOM: 'scroll-chat-to-bottom',
@@ -42,6 +44,7 @@ export interface AppEventDetails {
     streamState: 'idle' | 'loading' | 'streaming' | 'error';
     messageCount: number;
   };
+  'sessions-changed': undefined;
   'add-active-session': {
     sessionId: string;
     initialMessage?: InitialMessage | undefined;

@@ -4,6 +4,7 @@ import { listenPlatformEvents } from '../../agent/agentRequests.ts';
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { acpDeleteSession, acpListSessions } from '../../agent/sessions.ts';
 import { startNewSession } from '../../agent/sessionCreation.ts';
+import { followSessions } from '../../sessions/followSessions.ts';
 import { activeSessions, followActiveSessions, isAbandonedSession } from '../activeSessions.ts';
 import { ChatProvider, emptyChat } from '../ChatContext.tsx';
 import { useConfig } from '../ConfigContext.tsx';
@@ -71,6 +72,7 @@ function useWindow(): string {
     };
     const stops = [
       followActiveSessions(),
+      followSessions(),
       listenAppEvent(appEvents.SESSION_DELETED, ({ sessionId }) => leaveDeletedSession(sessionId)),
       listenPlatformEvents(),
       guardPage(),

@@ -1,0 +1,40 @@
+import {
+  type AppEventDetails,
+  appEvents,
+  listenAppEvent,
+  sendAppEvent,
+} from '../agent/appEvents.ts';
+import { createStore } from '../shell/store.ts';
+
+export interface SessionStatus {
+  readonly streamState: AppEventDetails['session-status-update']['streamState'];
+  /** The agent has finished since the session was last opened from the sidebar. */
+  readonly hasUnreadActivity: boolean;
+}
+
+/** What the chats of this window do, by session. */
+export const sessionStatuses = createStore<ReadonlyMap<string, SessionStatus>>(new Map());
+
+function setStatus(sessionId: string, status: SessionStatus): void {
+  sessionStatuses.set(new Map(sessionStatuses.get()).set(sessionId, status));
+}
+
+export function markSessionRead(sessionId: string): void {
+  const status = sessionStatuses.get().get(sessionId);
+  if (status?.hasUnreadActivity) setStatus(sessionId, { ...status, hasUnreadActivity: false });
+}
+
+/** Returns the function that ends the following. */
+export function followSessionStatuses(): () => void {
+  return listenAppEvent(appEvents.SESSION_STATUS_UPDATE, ({ sessionId, streamState }) => {
+    const known = sessionStatuses.get().get(sessionId);
+    const hasEnded = known?.streamState === 'streaming' && streamState === 'idle';
+    const hasUnreadActivity = hasEnded || (known?.hasUnreadActivity ?? false);
+    if (known?.streamState === streamState) return;
+    setStatus(sessionId, { streamState, hasUnreadActivity });
+    // The session has a later time now, and perhaps a name.
+    if (hasEnded || (known?.streamState === 'loading' && streamState === 'idle')) {
+      sendAppEvent(appEvents.SESSIONS_CHANGED);
+    }
+  });
+}

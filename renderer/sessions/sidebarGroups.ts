@@ -1,0 +1,122 @@
+import type { SessionListItem } from '../agent/sessions.ts';
+import {
+  dirDisplayName,
+  isTaskWorkspaceDir,
+  noProjectGroupId,
+  normalizeDirPath,
+  sessionActivityTime,
+  sessionGroupId,
+  type SidebarState,
+} from '../composer/sidebarState.ts';
+import type { SessionFilter } from '../shell/navigation.ts';
+
+export interface SidebarGroup {
+  /** `:no-project`, `custom:<uuid>` for a group of the user's own making, else a folder. */
+  readonly id: string;
+  readonly label: string;
+  readonly pinned: boolean;
+  readonly isCustom: boolean;
+  /** In the order shown. */
+  readonly sessions: readonly SessionListItem[];
+}
+
+const CUSTOM = 'custom:';
+const WEEK_DAYS = 7;
+
+export const newCustomGroupId = (): string => CUSTOM + crypto.randomUUID();
+
+export const isCustomGroup = (id: string): boolean => id.startsWith(CUSTOM);
+
+export const isFolderGroup = (id: string): boolean => id !== noProjectGroupId && !isCustomGroup(id);
+
+function nameOf(id: string, { groupNames }: SidebarState): string {
+  return (Object.hasOwn(groupNames, id) && groupNames[id]) || '';
+}
+
+export const isArchived = (session: SessionListItem, state: SidebarState): boolean =>
+  Boolean(session.archivedAt) || state.archivedSessions.includes(session.id);
+
+/** A session without a time of its own counts as the oldest. */
+const timeOf = (session: SessionListItem): number => Date.parse(sessionActivityTime(session)) || 0;
+
+/** The sessions of a group that was removed return to that of their folder. */
+function shownGroupId(session: SessionListItem, state: SidebarState): string {
+  const id = sessionGroupId(session, state);
+  if (!isCustomGroup(id) || nameOf(id, state)) return id;
+  const { workingDir } = session;
+  return isTaskWorkspaceDir(workingDir) ? noProjectGroupId : normalizeDirPath(workingDir);
+}
+
+function labelOf(id: string, state: SidebarState): string {
+  if (id === noProjectGroupId) return '无项目';
+  return nameOf(id, state) || (isCustomGroup(id) ? '新分组' : dirDisplayName(id));
+}
+
+/** True before false; equal ones keep their order. */
+const trueFirst = (a: boolean, b: boolean): number => Number(b) - Number(a);
+
+export function buildSidebarGroups(
+  sessions: readonly SessionListItem[],
+  state: SidebarState,
+): SidebarGroup[] {
+  const pinned = new Set(state.pinnedSessions);
+  const found = new Map<string, SessionListItem[]>();
+  const listOf = (id: string): SessionListItem[] => {
+    const list = found.get(id) ?? [];
+    found.set(id, list);
+    return list;
+  };
+  for (const session of sessions) {
+    const isHidden = isArchived(session, state);
+    const id = isHidden ? sessionGroupId(session, state) : shownGroupId(session, state);
+    // A folder whose sessions are all archived stays.
+    if (!isHidden) listOf(id).push(session);
+    else if (isFolderGroup(id)) listOf(id);
+  }
+  for (const id of Object.keys(state.groupNames)) if (id !== noProjectGroupId) listOf(id);
+
+  return [...found]
+    .map(([id, list]) => ({
+      id,
+      label: labelOf(id, state),
+      pinned: state.pinnedGroups.includes(id),
+      isCustom: isCustomGroup(id),
+      sessions: list.toSorted(
+        (a, b) => trueFirst(pinned.has(a.id), pinned.has(b.id)) || timeOf(b) - timeOf(a),
+      ),
+    }))
+    .map((group) => ({ group, time: group.sessions[0] ? timeOf(group.sessions[0]) : 0 }))
+    .toSorted(
+      (a, b) =>
+        trueFirst(a.group.id === noProjectGroupId, b.group.id === noProjectGroupId) ||
+        trueFirst(a.group.pinned, b.group.pinned) ||
+        b.time - a.time,
+    )
+    .map(({ group }) => group);
+}
+
+/** Local midnight of the first day that the filter shows. */
+function startOf(filter: 'today' | 'week', now: Date): number {
+  const days = filter === 'week' ? WEEK_DAYS - 1 : 0;
+  return new Date(now.getFullYear(), now.getMonth(), now.getDate() - days).getTime();
+}
+
+export function filterSidebarGroups(
+  groups: readonly SidebarGroup[],
+  state: SidebarState,
+  filter: SessionFilter,
+  now = new Date(),
+): readonly SidebarGroup[] {
+  if (filter === 'all') return groups;
+  const passes = (group: SidebarGroup, session: SessionListItem): boolean => {
+    if (filter === 'pinned') return group.pinned || state.pinnedSessions.includes(session.id);
+    const time = timeOf(session);
+    return time >= startOf(filter, now) && time <= now.getTime();
+  };
+  return groups
+    .map((group) => ({
+      ...group,
+      sessions: group.sessions.filter((session) => passes(group, session)),
+    }))
+    .filter(({ sessions }) => sessions.length > 0);
+}
