@@ -248,11 +248,19 @@ interface BlockProps {
   links: Links;
 }
 
+/** A blank line further down makes paragraphs of the entries above it. */
+function isLoose(token: Token): boolean {
+  const entry = known(token);
+  return entry?.type === 'list_item' && entry.loose;
+}
+
 /** The lexer makes new tokens for the block that grows; what reads the same is not drawn again. */
-const readsTheSame = (before: BlockProps, after: BlockProps) =>
-  before.links === after.links &&
-  (before.token === after.token ||
-    (before.token.type === after.token.type && before.token.raw === after.token.raw));
+function readsTheSame({ token, links }: BlockProps, after: BlockProps): boolean {
+  if (links !== after.links) return false;
+  if (token === after.token) return true;
+  const { type, raw } = after.token;
+  return token.type === type && token.raw === raw && isLoose(token) === isLoose(after.token);
+}
 
 const ListEntry = memo(function ListEntry({ token: given, links }: BlockProps) {
   const token = known(given);
