@@ -1,0 +1,118 @@
+import JSZip from 'jszip';
+import { expect, test } from 'vitest';
+import { extractOfficeText } from './officeText.ts';
+
+const XML = '<?xml version="1.0" encoding="UTF-8"?>\n';
+const WORD = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
+const SHEET = 'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"';
+const OFFICE = 'xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
+
+function pack(parts: Record<string, string>): Promise<Uint8Array> {
+  const zip = new JSZip();
+  for (const [name, text] of Object.entries(parts)) zip.file(name, XML + text);
+  return zip.generateAsync({ type: 'uint8array', compression: 'DEFLATE' });
+}
+
+const wordFile = (body: string) => ({
+  'word/document.xml': `<w:document ${WORD}><w:body>${body}</w:body></w:document>`,
+});
+const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`;
+
+/** A workbook of sheets, each a list of rows; `path` is where its relationship leads. */
+function workbook(sheets: { name: string; rows?: string; state?: string; path?: string }[]) {
+  const entries = sheets.map(
+    ({ name, state }, index) =>
+      `<sheet name="${name}" sheetId="${index + 1}" r:id="rId${index}"${state ? ` state="${state}"` : ''}/>`,
+  );
+  const relationships = sheets.map(
+    ({ path }, index) =>
+      `<Relationship Id="rId${index}" Target="${path ?? `worksheets/sheet${index}.xml`}"/>`,
+  );
+  return {
+    'xl/workbook.xml': `<workbook ${SHEET} ${OFFICE}><sheets>${entries.join('')}</sheets></workbook>`,
+    'xl/_rels/workbook.xml.rels': `<Relationships>${relationships.join('')}</Relationships>`,
+    'xl/sharedStrings.xml': `<sst ${SHEET}><si><t>名称</t></si><si><r><t>净</t></r><r><t>利润</t></r></si></sst>`,
+    ...Object.fromEntries(
+      sheets.map(({ rows = '' }, index) => [
+        `xl/worksheets/sheet${index}.xml`,
+        `<worksheet ${SHEET}><sheetData>${rows}</sheetData></worksheet>`,
+      ]),
+    ),
+  };
+}
+
+test('the paragraphs of a Word file, empty ones and those in tables too', async () => {
+  const table = `<w:tbl><w:tr><w:tc><w:p>${run('单元格')}</w:p></w:tc></w:tr></w:tbl>`;
+  const body = `<w:p>${run('第一 ')}${run('段 &amp; 更多')}</w:p><w:p/>${table}<w:p>${run('末')}</w:p>`;
+  const bytes = await pack(wordFile(body));
+  expect(await extractOfficeText(bytes, true)).toBe('第一 段 & 更多\n\n单元格\n末');
+});
+
+test('the visible sheets of a workbook, each cell in its column', async () => {
+  const rows = [
+    '<row><c r="A1" t="s"><v>0</v></c><c r="C1" t="s"><v>1</v></c><c t="s"><v>9</v></c></row>',
+    '<row><c r="C2"><f>A1*2</f><v>12.5</v></c><c t="inlineStr"><is><t>备注</t></is></c></row>',
+    '<row><c r="AA3"><v>1</v></c></row>',
+  ];
+  const bytes = await pack(
+    workbook([
+      { name: '一月', rows: rows.join('') },
+      { name: '隐藏', rows: rows[0]!, state: 'hidden' },
+      { name: '图表', rows: rows[0]!, path: 'chartsheets/sheet2.xml' },
+      { name: '外面', rows: rows[0]!, path: '../worksheets/sheet3.xml' },
+      { name: '空' },
+      { name: '二月', rows: '<row><c><v>7</v></c></row>', path: '/xl/worksheets/sheet5.xml' },
+    ]),
+  );
+  expect(await extractOfficeText(bytes, false)).toBe(
+    `工作表：一月\n名称\t\t净利润\t\n\t\t12.5\t备注\n${'\t'.repeat(26)}1\n\n工作表：二月\n7`,
+  );
+});
+
+const manySheets = Array.from({ length: 31 }, () => ({ name: 'x', state: 'hidden' }));
+const longCell = `<row><c t="inlineStr"><is><t>${'长'.repeat(96_000)}</t></is></c></row>`;
+const nested = (count: number) => '<w:p>'.repeat(count) + '</w:p>'.repeat(count);
+
+test.each([
+  ['a picture', new Uint8Array([0x89, 0x50, 0x4e, 0x47]), true, '文档内容无法读取。'],
+  ['another program’s file', pack({ 'ppt/a.xml': '<a/>' }), true, '无法读取 Word 正文。'],
+  ['a workbook without sheets', pack({ 'xl/a.xml': '<a/>' }), false, '无法读取 Excel 工作簿。'],
+  ['broken XML', pack(wordFile('<w:p>')), true, '文档内容无法读取。'],
+  [
+    'entities',
+    pack({ 'word/document.xml': '<!doctype a [<!ENTITY b "c">]><a>&b;</a>' }),
+    true,
+    '文档包含不支持的 XML 声明。',
+  ],
+  [
+    'a text that unpacks to 5 MiB',
+    pack(wordFile(`<w:p>${' '.repeat(5 * 1024 * 1024)}</w:p>`)),
+    true,
+    '解压后的文档内容过大，请拆分后再导入。',
+  ],
+  ['thousands of nested paragraphs', pack(wordFile(nested(20_000))), true, '文档内容无法读取。'],
+  [
+    'paragraphs that repeat a long text',
+    pack(wordFile(nested(50).replace('></', `>${run('a'.repeat(200_000))}</`))),
+    true,
+    '提取文本过长，请拆分后再导入。',
+  ],
+  ['31 sheets', pack(workbook(manySheets)), false, '工作表数量超过 30 张，请拆分后再导入。'],
+  [
+    'a long workbook',
+    pack(workbook([{ name: '长', rows: longCell }])),
+    false,
+    '提取文本过长，请拆分后再导入。',
+  ],
+])('%s is refused', async (_what, file, isWord, message) => {
+  await expect(extractOfficeText(await file, isWord)).rejects.toThrow(message);
+});
+
+test('a damaged file, and one that lists very many parts, are refused', async () => {
+  const damaged = await pack(wordFile(`<w:p>${run('正文'.repeat(500))}</w:p>`));
+  damaged.fill(0xff, 100, 110);
+  await expect(extractOfficeText(damaged, true)).rejects.toThrow('文档内容无法读取。');
+
+  const listed = new Uint8Array(Array.from({ length: 10_001 }, () => [0x50, 0x4b, 1, 2]).flat());
+  await expect(extractOfficeText(listed, true)).rejects.toThrow('解压后的文档内容过大');
+});

@@ -1,0 +1,124 @@
+import { DOMParser, type Document, type Element, onWarningStopParsing } from '@xmldom/xmldom';
+import JSZip from 'jszip';
+
+declare module 'jszip' {
+  interface JSZipObject {
+    /** Documented, but missing in the library's types. */
+    internalStream(type: 'uint8array'): JSZip.JSZipStreamHelper<Uint8Array>;
+  }
+}
+
+/** Bytes of XML that one document may unpack to; whatever is read from it shares them. */
+export const officeTextBudget = 4 * 1024 * 1024;
+/** Real documents have a few thousand parts at most, and nest their elements less deep. */
+const MOST_PARTS = 10_000;
+const DEEPEST_ELEMENT = 256;
+
+const UNREADABLE = '文档内容无法读取。';
+const TOO_LARGE = '解压后的文档内容过大，请拆分后再导入。';
+
+/** How many headers of the kind that lists a zip's parts stand in it. */
+function countParts(bytes: Uint8Array): number {
+  let count = 0;
+  for (let at = bytes.indexOf(0x50); at >= 0; at = bytes.indexOf(0x50, at + 1)) {
+    if (bytes[at + 1] === 0x4b && bytes[at + 2] === 1 && bytes[at + 3] === 2) count += 1;
+  }
+  return count;
+}
+
+export async function openOfficeFile(bytes: Uint8Array): Promise<JSZip> {
+  if (countParts(bytes) > MOST_PARTS) throw new Error(TOO_LARGE);
+  try {
+    return await JSZip.loadAsync(bytes);
+  } catch (error) {
+    throw new Error(UNREADABLE, { cause: error });
+  }
+}
+
+/** The entry as text. It is never unpacked further than the budget allows. */
+function unpackText(entry: JSZip.JSZipObject, budget: { bytes: number }): Promise<string> {
+  const { promise, resolve, reject } = Promise.withResolvers<string>();
+  const decoder = new TextDecoder();
+  let text = '';
+  const stream = entry.internalStream('uint8array');
+  stream
+    .on('data', (chunk) => {
+      budget.bytes -= chunk.length;
+      if (budget.bytes >= 0) {
+        text += decoder.decode(chunk, { stream: true });
+        return;
+      }
+      stream.pause();
+      reject(new Error(TOO_LARGE));
+    })
+    .on('error', (error) => reject(new Error(UNREADABLE, { cause: error })))
+    .on('end', () => resolve(text + decoder.decode()))
+    .resume();
+  return promise;
+}
+
+function parseXml(text: string): Document {
+  try {
+    return new DOMParser({ onError: onWarningStopParsing }).parseFromString(
+      text,
+      'application/xml',
+    );
+  } catch (error) {
+    throw new Error(UNREADABLE, { cause: error });
+  }
+}
+
+/** Reading the text of each element in turn would never end in thousands of nested ones. */
+function isTooDeep(document: Document): boolean {
+  let depth = 0;
+  let node = document.firstChild;
+  while (node) {
+    if (node.firstChild) {
+      node = node.firstChild;
+      depth += 1;
+      if (depth > DEEPEST_ELEMENT) return true;
+      continue;
+    }
+    while (node && !node.nextSibling) {
+      node = node.parentNode;
+      depth -= 1;
+    }
+    node = node?.nextSibling ?? null;
+  }
+  return false;
+}
+
+/** Null when the document has no such part. */
+export async function readZipXmlPart(
+  entry: JSZip.JSZipObject | null,
+  budget: { bytes: number },
+): Promise<Document | null> {
+  if (!entry) return null;
+  const text = await unpackText(entry, budget);
+  // Refused before parsing, so that no entity is ever expanded.
+  if (/<!(?:DOCTYPE|ENTITY)/i.test(text)) throw new Error('文档包含不支持的 XML 声明。');
+  const document = parseXml(text);
+  if (isTooDeep(document)) throw new Error(UNREADABLE);
+  return document;
+}
+
+/** All elements of this name inside `node`, whatever their namespace. */
+export function xmlElements(node: Document | Element, localName: string): Element[] {
+  return Array.from(node.getElementsByTagNameNS('*', localName));
+}
+
+/** The text that the elements named `t` hold, as a reader of the document sees it. */
+export function xmlText(node: Element): string {
+  return xmlElements(node, 't')
+    .map((element) => element.textContent ?? '')
+    .join('');
+}
+
+/** Where each relationship leads inside the file, by its id. */
+export function relationshipTargets(relationships: Document): Map<string, string> {
+  return new Map(
+    xmlElements(relationships, 'Relationship')
+      .filter((element) => element.getAttribute('TargetMode') !== 'External')
+      .map((element) => [element.getAttribute('Id') ?? '', element.getAttribute('Target') ?? '']),
+  );
+}
