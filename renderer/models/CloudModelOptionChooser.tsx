@@ -1,6 +1,6 @@
 import { Popover } from '@base-ui/react/popover';
 import { Check } from 'lucide-react';
-import { type KeyboardEvent, useId, useLayoutEffect, useRef } from 'react';
+import { type KeyboardEvent, useId, useLayoutEffect, useState } from 'react';
 import { formatModelOption } from './cloudModelSettings.ts';
 
 const ROW_HEIGHT = 40;
@@ -55,21 +55,19 @@ export function CloudModelOptionChooser<Value extends string | number>({
 }: CloudModelOptionChooserProps<Value>) {
   const values = [...options, defaultValue];
   const chosenIndex = values.indexOf(current);
-  const list = useRef<HTMLFieldSetElement>(null);
+  // The list is there only after the portal has been made.
+  const [list, setList] = useState<HTMLFieldSetElement | null>(null);
   const headingId = useId();
+  const buttonsOf = (view: ParentNode | null) => [...(view?.querySelectorAll('button') ?? [])];
 
   useLayoutEffect(() => {
-    const view = list.current;
-    if (!view) return;
-    const rowsAbove = Math.floor(view.clientHeight / (2 * ROW_HEIGHT));
-    view.scrollTop = Math.max(0, chosenIndex - rowsAbove) * ROW_HEIGHT;
-    if (keyboard) {
-      view.querySelectorAll('button')[chosenIndex]?.focus({ preventScroll: true });
-    }
-  }, [chosenIndex, keyboard]);
+    if (!list) return;
+    const rowsAbove = Math.floor(list.clientHeight / (2 * ROW_HEIGHT));
+    list.scrollTop = Math.max(0, chosenIndex - rowsAbove) * ROW_HEIGHT;
+  }, [list, chosenIndex]);
 
   function handleKeyDown(event: KeyboardEvent): void {
-    const buttons = [...(list.current?.querySelectorAll('button') ?? [])];
+    const buttons = buttonsOf(list);
     const index = buttons.findIndex((button) => button === document.activeElement);
     const step = steps[event.key];
     if (event.key === 'ArrowLeft' || event.key === 'Escape') onBack(true);
@@ -93,7 +91,7 @@ export function CloudModelOptionChooser<Value extends string | number>({
           collisionAvoidance={{ side: 'shift', align: 'shift' }}
         >
           <Popover.Popup
-            initialFocus={false}
+            initialFocus={() => keyboard && (buttonsOf(list)[chosenIndex] ?? true)}
             finalFocus={false}
             aria-labelledby={headingId}
             className="w-44 rounded-[8px] border bg-background-primary text-sm text-text-primary shadow-lg outline-none"
@@ -103,9 +101,9 @@ export function CloudModelOptionChooser<Value extends string | number>({
               {label}
             </div>
             <fieldset
-              ref={list}
+              ref={setList}
               aria-labelledby={headingId}
-              className="max-h-60 overflow-y-auto overscroll-contain px-1 pb-1"
+              className="max-h-[244px] overflow-y-auto overscroll-contain px-1 pb-1"
             >
               {values.map((value) => (
                 <button

@@ -305,7 +305,7 @@ export function SwitchModelModal({
             />
           ) : (
             <>
-              <Field label={null} error={shownFaults.provider}>
+              <div>
                 <ProviderSelect
                   providers={providers}
                   value={selection.provider}
@@ -317,7 +317,8 @@ export function SwitchModelModal({
                     setTouched({ provider, model: '', typed: false, cleared: false })
                   }
                 />
-              </Field>
+                <FaultText>{shownFaults.provider}</FaultText>
+              </div>
               {selection.provider && providers && (
                 <ModelField
                   provider={selection.provider}
@@ -473,7 +474,7 @@ function ModelField(props: ModelFieldProps) {
     isLoading ? messages.loadingModels : messages.selectModelPlaceholder,
   );
   return (
-    <Field label={null} error={fault}>
+    <div>
       <StyledSelect
         aria-label={placeholder}
         placeholder={placeholder}
@@ -487,12 +488,13 @@ function ModelField(props: ModelFieldProps) {
           else onChange({ model: option?.value ?? '', typed: false, cleared: !option });
         }}
       />
+      <FaultText>{fault}</FaultText>
       {warning && (
         <Notice icon={TriangleAlert} warns>
           {warning}
         </Notice>
       )}
-    </Field>
+    </div>
   );
 
   function findOptions() {
@@ -508,6 +510,15 @@ function ModelField(props: ModelFieldProps) {
   }
 }
 
+function FaultText({ children }: { children: string | undefined }) {
+  if (!children) return null;
+  return (
+    <p role="alert" className="mt-1 text-xs text-text-danger">
+      {children}
+    </p>
+  );
+}
+
 interface NoticeProps {
   icon: typeof TriangleAlert;
   title?: string;
@@ -519,7 +530,7 @@ function Notice({ icon: Icon, title, warns = false, children }: NoticeProps) {
   return (
     <div
       role={warns ? 'alert' : undefined}
-      className="grid grid-cols-[16px_1fr] gap-2 rounded-lg border bg-background-secondary px-3 py-2.5 text-sm text-text-secondary"
+      className="mt-2 grid grid-cols-[16px_1fr] gap-2 rounded-lg border bg-background-secondary px-3 py-2.5 text-sm text-text-secondary"
     >
       <Icon
         className={warns ? 'mt-0.5 size-4 text-text-warning' : 'mt-0.5 size-4'}
@@ -567,11 +578,7 @@ function PredefinedModels({ models, chosen, onChoose, fault }: PredefinedModelsP
           </Radio>
         ))}
       </div>
-      {fault && (
-        <p role="alert" className="text-xs text-text-danger">
-          {fault}
-        </p>
-      )}
+      <FaultText>{fault}</FaultText>
     </fieldset>
   );
 }
