@@ -63,7 +63,7 @@ export function CloudModelOptionChooser<Value extends string | number>({
   useLayoutEffect(() => {
     if (!list) return;
     const rowsAbove = Math.floor(list.clientHeight / (2 * ROW_HEIGHT));
-    list.scrollTop = Math.max(0, chosenIndex - rowsAbove) * ROW_HEIGHT;
+    list.scrollTo({ top: Math.max(0, chosenIndex - rowsAbove) * ROW_HEIGHT });
   }, [list, chosenIndex]);
 
   function handleKeyDown(event: KeyboardEvent): void {

@@ -154,9 +154,7 @@ export function CloudModelSettingsDialog({
             {error}
           </p>
         )}
-        <p role="status" className="text-sm text-text-success empty:hidden">
-          {status}
-        </p>
+        <output className="text-sm text-text-success empty:hidden">{status}</output>
         {entry ? (
           <form className="grid gap-4" onSubmit={(event) => void save(event)}>
             <SettingsFields
@@ -192,10 +190,10 @@ interface WithoutSettingsProps {
 function WithoutSettings({ loading, failed, onRetry }: WithoutSettingsProps) {
   if (loading) {
     return (
-      <p role="status" className="flex items-center gap-2 text-sm text-text-secondary">
+      <output className="flex items-center gap-2 text-sm text-text-secondary">
         <Spinner />
         正在读取模型设置…
-      </p>
+      </output>
     );
   }
   if (!failed) {
