@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises';
-import { shell } from 'electron';
+import { app, shell } from 'electron';
 import { addRecentDirectory, loadRecentDirectories } from '../app/recentDirectories.ts';
 import {
   chooseDirectory,
@@ -16,6 +16,7 @@ import {
 } from '../files/git.ts';
 import { revealPickedFile, saveImageDataUrl, showImageInFolder } from '../files/images.ts';
 import { hasAcceptedRecipeBefore, recordRecipeHash } from '../files/recipeAcceptance.ts';
+import { createTaskWorkspace } from '../files/taskWorkspaces.ts';
 import { ensureDirectory, listFiles, writeTextFile } from '../files/textFiles.ts';
 import { workingDirectories } from '../files/workingDirectories.ts';
 import type { SomeOperations } from './serve.ts';
@@ -45,6 +46,7 @@ export const fileHandlers = {
   writeFile: (_caller, path, text) => writeTextFile(path, text),
   ensureDirectory: (_caller, path) => ensureDirectory(path),
   listFiles: (_caller, path, suffix) => listFiles(path, suffix),
+  createTaskWorkspace: () => createTaskWorkspace(app.getPath('documents')),
   revealPicked: (_caller, path) => revealPickedFile(path),
   orvaneSaveImage: ({ window }, dataUrl) => saveImageDataUrl(dataUrl, window),
   orvaneShowImageInFolder: (_caller, path) => showImageInFolder(path),

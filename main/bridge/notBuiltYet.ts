@@ -33,7 +33,6 @@ export const missingOperations = {
   orvaneEnsureBrowser: browsers,
   transcribeVideo: notBuiltYet('Speech recognition'),
 
-  createTaskWorkspace: projectFiles,
   libraryFolder: projectFiles,
   composerList: projectFiles,
   composerRead: projectFiles,
