@@ -33,15 +33,14 @@ export function LoadingIndicator({ message, chatState = 'idle' }: LoadingIndicat
   const { formatMessage } = useIntl();
   const isWorking = chatState !== 'waitingForUserInput' && chatState !== 'idle';
   return (
-    <p
-      role="status"
+    <output
       data-processing={isWorking || undefined}
       className={classes(
-        'h-7 truncate text-xs leading-7 text-text-secondary',
+        'block h-7 truncate text-xs leading-7 text-text-secondary',
         isWorking && 'ov-processing',
       )}
     >
       {message ? redactSecrets(message) : formatMessage(loadingIndicatorMessages[chatState])}
-    </p>
+    </output>
   );
 }
