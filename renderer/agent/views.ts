@@ -19,13 +19,17 @@ export interface ViewState {
 /** Opens a screen by its name. */
 export type SetView = (view: string, state?: ViewState) => void;
 
+/** The address of a session in the chat view. */
+export function pairSessionPath(sessionId: string): string {
+  return `/pair?${new URLSearchParams({ resumeSessionId: sessionId })}`;
+}
+
 export function createSetView(
   navigate: (route: string, options: { state: ViewState | undefined }) => unknown,
 ): SetView {
   return (view, state) => {
     const route = Object.hasOwn(routes, view) ? (routes[view] ?? '/') : '/';
     const session = view === 'pair' && state?.resumeSessionId;
-    const query = session ? `?${new URLSearchParams({ resumeSessionId: session })}` : '';
-    navigate(route + query, { state });
+    navigate(session ? pairSessionPath(session) : route, { state });
   };
 }

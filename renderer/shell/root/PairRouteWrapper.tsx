@@ -8,13 +8,14 @@ import {
 } from '../../agent/agentErrors.ts';
 import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
 import { createSession } from '../../agent/sessionCreation.ts';
+import { pairSessionPath } from '../../agent/views.ts';
 import { activeSessions, resolveSessionInitialMessage } from '../activeSessions.ts';
 import { useConfig } from '../ConfigContext.tsx';
 import { useStore } from '../store.ts';
 import { toastService } from '../toasts.ts';
 import { recordUsageEvent } from '../usageEvents.ts';
 import { resolveWorkingDir } from '../workingDir.ts';
-import { pairSessionPath, type PairState } from './coreNotifications.ts';
+import type { PairState } from './coreNotifications.ts';
 import { homeDrafts } from './drafts.ts';
 import { takeWindowRecipe } from './windowRecipe.ts';
 

@@ -11,6 +11,7 @@ import { acpChatSessionStore } from '../../agent/chatSessionStore.ts';
 import type { ConfiguredExtension } from '../../agent/extensions.ts';
 import { createSession } from '../../agent/sessionCreation.ts';
 import { acpGetSessionInfo } from '../../agent/sessions.ts';
+import { pairSessionPath } from '../../agent/views.ts';
 import type { InitialMessageOptions, StartRecipePayload } from '../../../shared/bridge.ts';
 import { resolveSessionInitialMessage } from '../activeSessions.ts';
 import { toastService } from '../toasts.ts';
@@ -33,10 +34,6 @@ export interface WindowActions {
   currentRoute: () => { pathname: string; search: string };
   extensions: () => Promise<readonly ConfiguredExtension[]>;
   showFatalError: (error: string) => void;
-}
-
-export function pairSessionPath(sessionId: string): string {
-  return `/pair?${new URLSearchParams({ resumeSessionId: sessionId })}`;
 }
 
 function shownSessionId({ pathname, search }: { pathname: string; search: string }): string | null {
