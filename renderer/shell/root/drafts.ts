@@ -1,13 +1,13 @@
+import { type Draft, keptDraft } from '../../composer/drafts.ts';
+
 interface Drafts {
-  text: { current: string };
+  text: Draft;
   /** What was chosen beside the text. */
   selections: { current: readonly unknown[] };
 }
 
-export const createDrafts = (): Drafts => ({
-  text: { current: '' },
-  selections: { current: [] },
-});
-
 /** What was begun on the home screen; it outlives the screen. */
-export const homeDrafts = createDrafts();
+export const homeDrafts: Drafts = { text: keptDraft('home'), selections: { current: [] } };
+
+/** The same for the operations of the channels. */
+export const matrixDrafts: Drafts = { text: keptDraft('matrix'), selections: { current: [] } };

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useRef } from 'react';
 import { type Location, useLocation, useNavigate, useSearchParams } from 'react-router';
 import { createSetView, type SetView, type ViewState } from '../../agent/views.ts';
 import type { LiveVoiceController } from '../liveVoice.ts';
-import { createDrafts, homeDrafts } from './drafts.ts';
+import { homeDrafts, matrixDrafts } from './drafts.ts';
 import { screens } from './screens.tsx';
 import { setCurrentApp } from './seams.ts';
 
@@ -38,14 +38,12 @@ export function HomeRoute({ liveVoice }: { liveVoice: LiveVoiceController }) {
 
 export function MatrixRoute({ liveVoice }: { liveVoice: LiveVoiceController }) {
   const setView = useSetView();
-  const drafts = useMemo(() => createDrafts(), []);
   useEffect(() => setCurrentApp(null), []);
   return (
-    <screens.NewTaskHome
-      matrix
+    <screens.MatrixHome
       setView={setView}
-      draftRef={drafts.text}
-      selectionDraftRef={drafts.selections}
+      draftRef={matrixDrafts.text}
+      selectionDraftRef={matrixDrafts.selections}
       liveVoice={liveVoice}
     />
   );

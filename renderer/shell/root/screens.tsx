@@ -2,6 +2,7 @@ import { Hammer } from 'lucide-react';
 import { type ComponentType, lazy, type ReactNode, type RefObject } from 'react';
 import type { SetView, ViewState } from '../../agent/views.ts';
 import { OnboardingGuard } from '../../account/OnboardingGuard.tsx';
+import type { Draft } from '../../composer/drafts.ts';
 import { ModelAndProviderProvider } from '../../models/ModelAndProviderProvider.tsx';
 import type { ActiveSession } from '../activeSessions.ts';
 import type { ChatRecord } from '../ChatContext.tsx';
@@ -38,10 +39,9 @@ function onlyChildren({ children }: { children: ReactNode }): ReactNode {
 }
 
 interface NewTaskHomeProps {
-  matrix?: boolean;
   setView: SetView;
   /** The text typed so far and what was chosen with it; they outlive the screen. */
-  draftRef: RefObject<string>;
+  draftRef: Draft;
   selectionDraftRef: RefObject<readonly unknown[]>;
   liveVoice: LiveVoiceController;
 }
@@ -94,7 +94,10 @@ export const screens = {
   MatrixDock: nothingYet(),
 
   // The routes
-  NewTaskHome: notYet<NewTaskHomeProps>('新对话'),
+  NewTaskHome: screen<NewTaskHomeProps>(() =>
+    import('../../composer/NewTaskHome.tsx').then((module) => module.NewTaskHome),
+  ),
+  MatrixHome: notYet<NewTaskHomeProps>('矩阵运营'),
   QuickLauncher: notYet('快速启动'),
   ProviderSettings: notYet<WithClose & { isOnboarding: boolean }>('模型服务'),
   StandaloneAppView: notYet('应用'),

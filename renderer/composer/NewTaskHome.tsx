@@ -1,0 +1,129 @@
+import { type RefObject, useEffect, useRef, useState } from 'react';
+import { useLocation } from 'react-router';
+import type { ComposerAccessPolicy } from '../agent/accessMode.ts';
+import { getErrorMessage } from '../agent/agentErrors.ts';
+import { appEvents, sendAppEvent } from '../agent/appEvents.ts';
+import type { SetView } from '../agent/views.ts';
+import { LoadingIndicator } from '../chat/LoadingIndicator.tsx';
+import { useConfig } from '../shell/ConfigContext.tsx';
+import { showErrorToast, toast } from '../shell/toasts.ts';
+import { Button } from '../shell/ui/Button.tsx';
+import { recordUsageEvent } from '../shell/usageEvents.ts';
+import { ChatCard } from './ChatCard.tsx';
+import { ChatInput } from './ChatInput.tsx';
+import type { Draft } from './drafts.ts';
+import type { ComposerSubmission } from './messageAssembly.ts';
+import { createTask } from './newTask.ts';
+import { noProjectGroupId } from './sidebarState.ts';
+import { TaskStarters } from './TaskStarters.tsx';
+import type { TaskStarter } from './taskStarters.ts';
+
+/** Where a new task belongs; the sidebar passes it along when it opens the screen. */
+interface TaskPlace {
+  readonly sidebarGroupId?: string | undefined;
+  readonly workingDir?: string | undefined;
+}
+
+interface NewTaskHomeProps {
+  setView: SetView;
+  draftRef: Draft;
+}
+
+/** The screen on which every new chat begins. Nothing exists until its first message is sent. */
+export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
+  const location = useLocation();
+  const { extensionsList, getExtensions } = useConfig();
+  const input = useRef<HTMLTextAreaElement>(null);
+  const isShown = useIsShown();
+  const [isCreating, setCreating] = useState(false);
+  const place: TaskPlace = location.state ?? {};
+  const { sidebarGroupId = '', workingDir = '' } = place;
+
+  async function create(
+    initialMessage: ComposerSubmission,
+    policy: ComposerAccessPolicy,
+  ): Promise<void> {
+    const draft = draftRef.get();
+    setCreating(true);
+    try {
+      const extensions = await getExtensions();
+      const session = await createTask({ folder: workingDir, policy, extensions });
+      const { id: sessionId } = session;
+      sendAppEvent(appEvents.SESSION_CREATED, {
+        session,
+        sidebarGroupId: sidebarGroupId || noProjectGroupId,
+      });
+      sendAppEvent(appEvents.ADD_ACTIVE_SESSION, { sessionId, initialMessage });
+      // What was written meanwhile is the beginning of another task.
+      if (draftRef.get() === draft) draftRef.set('');
+      if (!isShown.current) return;
+      setView('pair', { disableAnimation: true, resumeSessionId: sessionId, initialMessage });
+    } catch (error) {
+      console.error('Failed to create session:', error);
+      recordUsageEvent('error');
+      showErrorToast({ title: "Couldn't start chat", msg: getErrorMessage(error) });
+      setCreating(false);
+    }
+  }
+
+  function selectStarter({ label, prompt, extension }: TaskStarter): void {
+    const isMissing =
+      extension && !extensionsList.some(({ name, enabled }) => enabled && name === extension);
+    if (isMissing) {
+      toast(
+        <span className="flex items-center gap-2">
+          请先开启“{label}”所需的技能
+          <Button variant="outline" size="xs" onClick={() => setView('skills')}>
+            去开启
+          </Button>
+        </span>,
+      );
+      return;
+    }
+    draftRef.set(prompt);
+    requestAnimationFrame(() => input.current?.focus());
+  }
+
+  return (
+    <div className="relative flex min-h-full flex-col pt-12">
+      <div className="m-auto w-full max-w-[760px] px-6 pb-22">
+        <TaskStarters
+          headline="Orvane，我帮你"
+          disabled={isCreating}
+          selectStarter={selectStarter}
+        />
+        <ChatCard className="mt-4">
+          <ChatInput
+            sessionId={null}
+            inputRef={input}
+            draftRef={draftRef}
+            chatState={isCreating ? 'loadingConversation' : 'idle'}
+            handleSubmit={(submission, policy) => {
+              if (isCreating || !policy) return false;
+              void create(submission, policy);
+              return true;
+            }}
+            projectPicker={<span />}
+          />
+        </ChatCard>
+      </div>
+      {isCreating && (
+        <div className="absolute bottom-2 left-4">
+          <LoadingIndicator chatState="loadingConversation" />
+        </div>
+      )}
+    </div>
+  );
+}
+
+/** Turns false when the screen has gone. */
+function useIsShown(): RefObject<boolean> {
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+  return isShown;
+}
