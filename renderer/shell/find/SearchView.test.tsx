@@ -1,0 +1,108 @@
+import { useState } from 'react';
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { bridge, notify, renderScreen } from '../../../tests/screen.tsx';
+import { SearchView } from './SearchView.tsx';
+
+const field = page.getByRole('textbox');
+const textOf = (range: AbstractRange) =>
+  range.startContainer.nodeValue?.slice(range.startOffset, range.endOffset);
+const marked = () => [...(CSS.highlights.get('ov-find') ?? [])].map(textOf);
+const current = () => [...(CSS.highlights.get('ov-find-current') ?? [])][0];
+
+function Conversation() {
+  const [more, setMore] = useState('');
+  return (
+    <div style={{ height: 200, overflowY: 'auto' }}>
+      <SearchView>
+        <p>Price (net) of the first shop</p>
+        <p hidden>Price (net) folded away</p>
+        <div style={{ height: 2000 }} />
+        <p>price (net) of the second</p>
+        <div style={{ height: 2000 }} />
+        <p>{more}</p>
+      </SearchView>
+      <button onClick={() => setMore('net of tax')}>Go on</button>
+    </div>
+  );
+}
+
+async function find(text: string) {
+  await userEvent.keyboard('{Control>}f{/Control}');
+  await userEvent.fill(field, text);
+}
+
+test('a text is found as it is written, counted, stepped through and forgotten', async () => {
+  await renderScreen(<Conversation />);
+  await find('Price (net)');
+  await expect.element(page.getByText('1/2')).toBeVisible();
+  expect(marked()).toEqual(['Price (net)', 'price (net)']);
+
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByText('2/2')).toBeVisible();
+  await expect.element(page.getByText('of the second')).toBeInViewport();
+  await userEvent.keyboard('{ArrowDown}');
+  await expect.element(page.getByText('1/2')).toBeVisible();
+  await userEvent.keyboard('{ArrowUp}');
+  await expect.element(page.getByText('2/2')).toBeVisible();
+
+  await page.getByRole('button', { name: 'Case Sensitive' }).click();
+  await expect.element(page.getByText('1/1')).toBeVisible();
+
+  await userEvent.keyboard('{Escape}');
+  await expect.element(field).not.toBeInTheDocument();
+  expect(marked()).toEqual([]);
+});
+
+test('text that arrives is searched too, and one letter searches nothing', async () => {
+  await renderScreen(<Conversation />);
+  await find('net');
+  await expect.element(page.getByText('1/2')).toBeVisible();
+  await page.getByText('Go on').click();
+  await expect.element(page.getByText('1/3')).toBeVisible();
+  await userEvent.fill(field, 'n');
+  await expect.poll(marked).toEqual([]);
+});
+
+test('only the view on screen answers the commands of the menu', async () => {
+  bridge.platform = 'darwin';
+  await renderScreen(
+    <>
+      <div hidden>
+        <SearchView>hidden chat</SearchView>
+      </div>
+      <SearchView>
+        <p>shown chat</p>
+      </SearchView>
+    </>,
+  );
+  getSelection()?.selectAllChildren(page.getByText('shown chat').element());
+  notify('use-selection-find');
+  notify('find-command');
+  await expect.element(field).toHaveValue('shown chat');
+  await expect.element(page.getByText('1/1')).toBeVisible();
+  bridge.platform = 'linux';
+});
+
+test('a screen with a list of its own only hears what is looked for', async () => {
+  const onSearch = vi.fn();
+  const onNavigate = vi.fn();
+  await renderScreen(
+    <SearchView
+      highlightMatches={false}
+      onSearch={onSearch}
+      onNavigate={onNavigate}
+      searchResults={{ currentIndex: 2, count: 5 }}
+    >
+      a list
+    </SearchView>,
+  );
+  await find('list');
+  await expect.poll(() => onSearch.mock.lastCall).toEqual(['list', false]);
+  await expect.element(page.getByText('2/5')).toBeVisible();
+  await userEvent.keyboard('{Enter}');
+  expect(onNavigate.mock.calls).toEqual([['next']]);
+  expect(current()).toBeUndefined();
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(() => onSearch.mock.lastCall).toEqual(['', false]);
+});

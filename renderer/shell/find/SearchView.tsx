@@ -1,0 +1,165 @@
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { desktopBridge } from '../../agent/bridge.ts';
+import { classes } from '../classes.ts';
+import { type FindResults, SearchBar, type SearchBarProps } from './SearchBar.tsx';
+import { SearchHighlighter } from './searchHighlighter.ts';
+
+/** A screen that filters its own list needs a moment to draw it. */
+const DRAWING_MS = 150;
+
+interface SearchViewProps extends Pick<
+  SearchBarProps,
+  'onNavigate' | 'searchResults' | 'placeholder' | 'showCaseSensitive' | 'showNavigation'
+> {
+  className?: string;
+  children: ReactNode;
+  /** Hears every search; an empty term when the bar closes. */
+  onSearch?: ((term: string, isCaseSensitive: boolean) => void) | undefined;
+  /** False for a screen that only filters. */
+  highlightMatches?: boolean;
+}
+
+const resultsOf = (count: number): FindResults | undefined =>
+  count > 0 ? { currentIndex: 1, count } : undefined;
+
+/** A screen in which the user can look for a text. */
+export function SearchView({
+  className,
+  children,
+  onSearch,
+  onNavigate,
+  searchResults,
+  placeholder,
+  showCaseSensitive = true,
+  showNavigation = true,
+  highlightMatches = true,
+}: SearchViewProps) {
+  const [isOpen, setIsOpen] = useState(false);
+  const [initialTerm, setInitialTerm] = useState({ text: '', key: 0 });
+  const [ownResults, setOwnResults] = useState<FindResults>();
+  const container = useRef<HTMLDivElement>(null);
+  const input = useRef<HTMLInputElement>(null);
+  const highlighter = useRef<SearchHighlighter>(undefined);
+  const lastSearch = useRef({ term: '', isCaseSensitive: false });
+  const marking = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const opener = useRef<Element>(null);
+
+  const mark = (term: string, isCaseSensitive: boolean) => {
+    if (!container.current) return;
+    highlighter.current ??= new SearchHighlighter(container.current, (count) =>
+      setOwnResults(resultsOf(count)),
+    );
+    setOwnResults(resultsOf(highlighter.current.highlight(term, isCaseSensitive)));
+    highlighter.current.setCurrentMatch(0);
+  };
+  const search = (term: string, isCaseSensitive: boolean) => {
+    const isNewTerm = term !== lastSearch.current.term;
+    lastSearch.current = { term, isCaseSensitive };
+    clearTimeout(marking.current);
+    onSearch?.(term, isCaseSensitive);
+    if (!highlightMatches) return;
+    if (!term) {
+      highlighter.current?.clearHighlights();
+      setOwnResults(undefined);
+    } else if (isNewTerm) {
+      marking.current = setTimeout(() => mark(term, isCaseSensitive), DRAWING_MS);
+    } else {
+      mark(term, isCaseSensitive);
+    }
+  };
+  const step = (direction: 'next' | 'prev') => {
+    if (onNavigate) return onNavigate(direction);
+    if (!ownResults) return;
+    const { currentIndex, count } = ownResults;
+    const index = (currentIndex - 1 + (direction === 'next' ? 1 : count - 1)) % count;
+    setOwnResults({ currentIndex: index + 1, count });
+    highlighter.current?.setCurrentMatch(index);
+  };
+  const forget = () => {
+    clearTimeout(marking.current);
+    highlighter.current?.destroy();
+    highlighter.current = undefined;
+    lastSearch.current = { term: '', isCaseSensitive: false };
+  };
+  const close = () => {
+    forget();
+    setIsOpen(false);
+    setInitialTerm({ text: '', key: 0 });
+    setOwnResults(undefined);
+    onSearch?.('', false);
+    if (opener.current instanceof HTMLElement) opener.current.focus();
+  };
+
+  const open = () => {
+    if (isOpen) {
+      input.current?.focus();
+      input.current?.select();
+      return;
+    }
+    opener.current = document.activeElement;
+    setIsOpen(true);
+  };
+  const takeSelection = () => {
+    const text = getSelection()?.toString().trim();
+    if (text) setInitialTerm({ text, key: initialTerm.key + 1 });
+  };
+  const commands = {
+    find: open,
+    next: () => isOpen && step('next'),
+    previous: () => isOpen && step('prev'),
+    selection: takeSelection,
+  };
+  /** Other chats stay in the window while they are hidden; only the one on screen answers. */
+  const run = useEffectEvent((command: keyof typeof commands) => {
+    if (container.current?.checkVisibility()) commands[command]();
+  });
+  const handleKey = useEffectEvent((event: KeyboardEvent) => {
+    const isMac = desktopBridge.platform === 'darwin';
+    if (!(isMac ? event.metaKey : event.ctrlKey) || event.altKey) return;
+    if (!container.current?.checkVisibility()) return;
+    const key = event.key.toLowerCase();
+    let command: keyof typeof commands | undefined;
+    if (key === 'f' && !event.shiftKey) command = 'find';
+    if (isMac && key === 'e' && !event.shiftKey && event.target !== input.current) {
+      command = 'selection';
+    }
+    if (isMac && key === 'g' && isOpen) command = event.shiftKey ? 'previous' : 'next';
+    if (!command) return;
+    event.preventDefault();
+    commands[command]();
+  });
+
+  useEffect(() => {
+    const receive = (event: KeyboardEvent) => handleKey(event);
+    window.addEventListener('keydown', receive);
+    const removers = [
+      desktopBridge.on('find-command', () => run('find')),
+      desktopBridge.on('find-next', () => run('next')),
+      desktopBridge.on('find-previous', () => run('previous')),
+      desktopBridge.on('use-selection-find', () => run('selection')),
+      () => window.removeEventListener('keydown', receive),
+    ];
+    return () => removers.forEach((remove) => remove());
+  }, []);
+  useEffect(() => forget, []);
+
+  return (
+    <div ref={container} className={classes('search-container', className)}>
+      {isOpen && (
+        <SearchBar
+          key={initialTerm.key}
+          onSearch={search}
+          onClose={close}
+          onNavigate={step}
+          searchResults={searchResults ?? ownResults}
+          inputRef={input}
+          initialSearchTerm={initialTerm.text}
+          placeholder={placeholder}
+          showCaseSensitive={showCaseSensitive}
+          showNavigation={showNavigation}
+        />
+      )}
+      {children}
+    </div>
+  );
+}

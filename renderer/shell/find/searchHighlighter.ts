@@ -1,0 +1,161 @@
+/** The same two for all windows' views: the style sheet knows them by name. */
+const MATCHES = 'ov-find';
+const CURRENT = 'ov-find-current';
+
+const SEARCH_AGAIN_MS = 100;
+/** Content that comes into view may turn out higher than it was thought to be. */
+const REVEAL_TRIES = 4;
+
+const skipped = '.search-bar, .search-results, .sr-only';
+
+function sharedHighlight(name: string): Highlight {
+  const known = CSS.highlights.get(name);
+  if (known) return known;
+  const highlight = new Highlight();
+  highlight.priority = name === CURRENT ? 1 : 0;
+  CSS.highlights.set(name, highlight);
+  return highlight;
+}
+
+function termPattern(term: string, isCaseSensitive: boolean): RegExp {
+  return new RegExp(term.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'), isCaseSensitive ? 'g' : 'gi');
+}
+
+/** Folded text is not there for the reader; text that has only scrolled away is. */
+function isShown(node: Node): boolean {
+  const { parentElement } = node;
+  return (
+    parentElement !== null && parentElement.checkVisibility() && !parentElement.closest(skipped)
+  );
+}
+
+function findMatches(container: HTMLElement, pattern: RegExp): StaticRange[] {
+  const matches: StaticRange[] = [];
+  const texts = document.createTreeWalker(container, NodeFilter.SHOW_TEXT);
+  for (let node = texts.nextNode(); node; node = texts.nextNode()) {
+    const found = [...(node.nodeValue ?? '').matchAll(pattern)];
+    if (found.length === 0 || !isShown(node)) continue;
+    for (const { index, 0: text } of found) {
+      const place = { startContainer: node, endContainer: node };
+      matches.push(
+        new StaticRange({ ...place, startOffset: index, endOffset: index + text.length }),
+      );
+    }
+  }
+  return matches;
+}
+
+function toRange({ startContainer, startOffset, endContainer, endOffset }: StaticRange): Range {
+  const range = new Range();
+  range.setStart(startContainer, startOffset);
+  range.setEnd(endContainer, endOffset);
+  return range;
+}
+
+function* scrollersOf(node: Node): Generator<Element> {
+  for (let element = node.parentElement; element; element = element.parentElement) {
+    if (element.scrollHeight <= element.clientHeight) continue;
+    if (/auto|scroll/.test(getComputedStyle(element).overflowY)) yield element;
+  }
+}
+
+/** Brings the match to the middle of everything that scrolls around it; true when it was there. */
+function centre(match: StaticRange): boolean {
+  const range = toRange(match);
+  let wasCentred = true;
+  for (const scroller of scrollersOf(match.startContainer)) {
+    const line = range.getClientRects()[0];
+    if (!line) return true;
+    const view = scroller.getBoundingClientRect();
+    const before = scroller.scrollTop;
+    scroller.scrollTop += line.top + line.height / 2 - (view.top + view.height / 2);
+    if (Math.abs(scroller.scrollTop - before) > 1) wasCentred = false;
+  }
+  return wasCentred;
+}
+
+/**
+ * Marks a term in the text of a view. The marks are painted by the browser over the text as it
+ * stands: the elements stay untouched, and scrolling costs nothing.
+ */
+export class SearchHighlighter {
+  readonly #container: HTMLElement;
+  readonly #onCountChange: (count: number) => void;
+  readonly #observer: MutationObserver;
+  #term = '';
+  #isCaseSensitive = false;
+  #matches: readonly StaticRange[] = [];
+  #current = -1;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #frame = 0;
+
+  /** `onCountChange` hears of matches that came or went with the content. */
+  constructor(container: HTMLElement, onCountChange: (count: number) => void) {
+    this.#container = container;
+    this.#onCountChange = onCountChange;
+    this.#observer = new MutationObserver(() => this.#searchAgainSoon());
+    this.#observer.observe(container, { childList: true, characterData: true, subtree: true });
+  }
+
+  /** The number of matches; the first is the current one. */
+  highlight(term: string, isCaseSensitive: boolean): number {
+    this.clearHighlights();
+    this.#term = term;
+    this.#isCaseSensitive = isCaseSensitive;
+    if (!term.trim()) return 0;
+    this.#matches = findMatches(this.#container, termPattern(term, isCaseSensitive));
+    const highlight = sharedHighlight(MATCHES);
+    for (const match of this.#matches) highlight.add(match);
+    this.setCurrentMatch(0, false);
+    return this.#matches.length;
+  }
+
+  /** Counts round: after the last comes the first. */
+  setCurrentMatch(index: number, isScrolling = true): void {
+    const count = this.#matches.length;
+    if (count === 0) return;
+    this.#leaveCurrent();
+    this.#current = ((index % count) + count) % count;
+    const match = this.#matches[this.#current]!;
+    sharedHighlight(CURRENT).add(match);
+    if (isScrolling) this.#reveal(match, REVEAL_TRIES);
+  }
+
+  clearHighlights(): void {
+    this.#leaveCurrent();
+    const highlight = sharedHighlight(MATCHES);
+    for (const match of this.#matches) highlight.delete(match);
+    this.#matches = [];
+    this.#current = -1;
+    this.#term = '';
+  }
+
+  destroy(): void {
+    clearTimeout(this.#timer);
+    this.#observer.disconnect();
+    this.clearHighlights();
+  }
+
+  #leaveCurrent(): void {
+    cancelAnimationFrame(this.#frame);
+    const match = this.#matches[this.#current];
+    if (match) sharedHighlight(CURRENT).delete(match);
+  }
+
+  #reveal(match: StaticRange, tries: number): void {
+    if (!match.startContainer.isConnected || centre(match) || tries === 0) return;
+    this.#frame = requestAnimationFrame(() => this.#reveal(match, tries - 1));
+  }
+
+  #searchAgainSoon(): void {
+    if (!this.#term) return;
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => {
+      const count = this.#matches.length;
+      const current = this.#current;
+      const found = this.highlight(this.#term, this.#isCaseSensitive);
+      if (found === count) this.setCurrentMatch(current, false);
+      else this.#onCountChange(found);
+    }, SEARCH_AGAIN_MS);
+  }
+}
