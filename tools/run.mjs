@@ -70,4 +70,8 @@ const program = spawn(currentNode(), [join(root, 'tools', `${name}.ts`), ...args
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
   process.on(signal, () => program.kill(signal));
 }
+// npm can be ended without a word to what it runs.
+const parent = process.ppid;
+const hasLostNpm = () => process.env['npm_execpath'] && process.ppid !== parent;
+setInterval(() => hasLostNpm() && program.kill(), 1_000).unref();
 program.on('exit', (code) => process.exit(code ?? 1));

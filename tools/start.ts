@@ -22,21 +22,25 @@ function cloudFolder(): string {
   return join(configuration, 'orvane-demo-cloud');
 }
 
+const answers = async (origin: string) =>
+  (await fetch(`${origin}/api/status`).catch(() => null))?.ok ?? false;
+
 async function startCloud(): Promise<string> {
+  const port = process.env['STANDIN_PORT'] ?? String(CLOUD_PORT);
+  const origin = `http://127.0.0.1:${port}`;
+  // A second start only wakes the first one, whose cloud serves both.
+  if (await answers(origin)) return origin;
   const folder = cloudFolder();
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const port = process.env['STANDIN_PORT'] ?? String(CLOUD_PORT);
   const cloud = spawn(process.execPath, [join(root, 'standins', 'cloud', 'start.ts')], {
     env: { STANDIN_DATA: join(folder, 'state.json'), ...process.env, STANDIN_PORT: port },
     stdio: ['ignore', 'inherit', 'inherit'],
   });
   children.push(cloud);
-  const origin = `http://127.0.0.1:${port}`;
   const deadline = Date.now() + CLOUD_START_LIMIT_MS;
   while (Date.now() < deadline) {
     if (cloud.exitCode !== null) process.exit(cloud.exitCode || 1);
-    const answer = await fetch(`${origin}/api/status`).catch(() => null);
-    if (answer?.ok) return origin;
+    if (await answers(origin)) return origin;
     await sleep(50);
   }
   throw new Error('The demonstration cloud did not start.');
@@ -93,6 +97,9 @@ function stopChildren(): void {
 
 await buildWhatIsStale();
 const cloudOrigin = wantsCloud ? await startCloud() : null;
+if (!wantsCloud && !process.env['ORVANE_SERVICE_ORIGIN']) {
+  console.log('No cloud service is known: name its https address in ORVANE_SERVICE_ORIGIN.');
+}
 const application = startApplication(applicationEnvironment(cloudOrigin));
 children.push(application);
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, stopChildren);
