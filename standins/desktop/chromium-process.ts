@@ -256,7 +256,8 @@ async function tryStart(options: ChromiumOptions): Promise<Chromium> {
       ...rootSwitches(),
       ...options.switches,
     ],
-    { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
+    // A key that interrupts the core in its terminal must not end the browser before it.
+    { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], detached: true },
   );
   const [, , errors, output, input] = child.stdio;
   if (!(output instanceof Writable) || !(input instanceof Readable)) {

@@ -6,6 +6,7 @@ import type {
   MessageBoxReturnValue,
   OpenDialogOptions,
   OpenDialogReturnValue,
+  Rectangle,
   SaveDialogOptions,
   SaveDialogReturnValue,
 } from 'electron';
@@ -14,6 +15,7 @@ import { openWindowPage } from './browsers.ts';
 import { hasNoDisplay, type Page } from './chromium-process.ts';
 import { type DialogAnswer, drawDialog, type DrawnDialog } from './in-page/draw-dialog.ts';
 import { callText } from './page-scripts.ts';
+import { centredIn, screen } from './screens.ts';
 import { BrowserWindow } from './windows.ts';
 
 const MESSAGE_SIZE = { width: 460, height: 240 };
@@ -64,7 +66,8 @@ class DialogWindow {
   readonly #closed = Promise.withResolvers<null>();
 
   constructor(size: { width: number; height: number }, parent: BrowserWindow | undefined) {
-    this.#page = this.#open(size);
+    const area = parent?.getBounds() ?? screen.getPrimaryDisplay().workArea;
+    this.#page = this.#open(centredIn(area, size));
     parent?.once('closed', () => this.close());
   }
 
@@ -81,7 +84,7 @@ class DialogWindow {
     );
   }
 
-  async #open({ width, height }: { width: number; height: number }): Promise<Page> {
+  async #open({ x, y, width, height }: Rectangle): Promise<Page> {
     const page = await openWindowPage();
     const { chromium, targetId } = page;
     const { browser } = chromium;
@@ -89,6 +92,7 @@ class DialogWindow {
       if (event.targetId === targetId) this.#closed.resolve(null);
     });
     const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
+    await browser.send('Browser.setWindowBounds', { windowId, bounds: { left: x, top: y } });
     await browser.send('Browser.setContentsSize', { windowId, width, height });
     return page;
   }

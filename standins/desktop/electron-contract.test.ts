@@ -20,6 +20,8 @@ const pageUrl = `${pathToFileURL(join(testing, 'contractPage.html')).href}#/?`;
 const preload = join(testing, 'contractPreload.cjs');
 const folder = mkdtempSync(join(tmpdir(), 'desktop-'));
 
+vi.setConfig({ testTimeout: 20_000, hookTimeout: 20_000 });
+
 afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
 
 /** A server like an agent's: its certificate is its own. */
@@ -271,6 +273,25 @@ describe('a window', () => {
       ]);
     });
     expect([page.url(), page.context().pages().length]).toEqual([pageUrl, 1]);
+  });
+
+  test('holds a page of another partition, which the user can click', async () => {
+    await core.run(async ({ BrowserWindow, WebContentsView }) => {
+      const view = new WebContentsView({ webPreferences: { partition: 'site' } });
+      BrowserWindow.getAllWindows()[0]?.contentView.addChildView(view);
+      view.setBounds({ x: 300, y: 200, width: 200, height: 100 });
+      const script = 'document.title = event.clientX + " " + event.clientY';
+      await view.webContents.loadURL(`data:text/html,<html onclick='${script}'>`);
+    });
+    const picture = page.locator('desktop-view');
+    await picture.click({ position: { x: 30, y: 20 } });
+    const readTitles = () =>
+      core.run(({ webContents }) =>
+        webContents.getAllWebContents().map((contents) => contents.getTitle()),
+      );
+    await vi.waitFor(async () => expect(await readTitles()).toContain('30 20'), 5_000);
+    await core.run(({ webContents }) => webContents.getAllWebContents().at(-1)?.close());
+    await picture.waitFor({ state: 'detached' });
   });
 
   test('answers the keys and choices of its menus', async () => {

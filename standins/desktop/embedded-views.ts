@@ -25,8 +25,8 @@ export class EmbeddedPage {
     embeddedPages.set(this.#id, this);
     shown.page.then((page) => this.#follow(page)).catch(() => {});
     shown.on('zoom-set', () => this.place(this.#area));
-    // A new document has nothing of the picture in it.
-    host.on('dom-ready', () => this.place(this.#area));
+    host.on('dom-ready', () => this.#showAgain());
+    shown.on('did-stop-loading', () => this.#showAgain());
     shown.once('destroyed', () => this.remove());
   }
 
@@ -64,6 +64,15 @@ export class EmbeddedPage {
       const place = { x: input.x / zoom, y: input.y / zoom };
       session.tell('Input.dispatchMouseEvent', { ...event, ...place });
     });
+  }
+
+  /**
+   * A new document around it has nothing of the picture, and a page at rest sends none by itself.
+   * Nor does a page always send one that was loaded while its pictures began.
+   */
+  #showAgain(): void {
+    void this.#shown.page.then(({ session }) => session.tell('Page.stopScreencast'));
+    this.place(this.#area);
   }
 
   #follow({ session }: Page): void {

@@ -46,6 +46,15 @@ function distance({ x, y, width, height }: Rectangle, point: Point): number {
   return Math.hypot(beside, above);
 }
 
+export function centredIn(
+  area: Rectangle,
+  { width, height }: { width: number; height: number },
+): Rectangle {
+  const x = Math.round(area.x + Math.max(0, area.width - width) / 2);
+  const y = Math.round(area.y + Math.max(0, area.height - height) / 2);
+  return { x, y, width, height };
+}
+
 class Screen extends EventEmitter {
   getAllDisplays() {
     return [...displays];

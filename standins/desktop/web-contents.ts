@@ -375,9 +375,10 @@ export class WebContents extends EventEmitter implements DocumentOwner {
   }
 
   #followTarget({ session, targetId, chromium }: Page): void {
-    chromium.browser.on('Target.targetDestroyed', (event) => {
+    const stopFollowing = chromium.browser.on('Target.targetDestroyed', (event) => {
       if (event.targetId === targetId) this.#onDestroyed();
     });
+    this.once('destroyed', stopFollowing);
     void chromium.ended.then(() => this.#onDestroyed());
     session.on('Inspector.targetCrashed', () => {
       this.#isCrashed = true;

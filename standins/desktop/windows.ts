@@ -13,6 +13,7 @@ import type { NativeImage } from './images.ts';
 import { Menu, runShortcut } from './menus.ts';
 import type { PageNotice } from './messages.ts';
 import { focusedWindow, moveFocus, openWindows } from './open-windows.ts';
+import { centredIn, screen } from './screens.ts';
 import { ContentView } from './views.ts';
 import { WebContents } from './web-contents.ts';
 
@@ -37,6 +38,10 @@ interface Appearance {
 
 let lastId = 0;
 
+function showTitle(title: string): void {
+  document.title = title;
+}
+
 export class BrowserWindow extends EventEmitter {
   readonly id = ++lastId;
   readonly webContents: WebContents;
@@ -46,9 +51,12 @@ export class BrowserWindow extends EventEmitter {
   readonly #parent: BrowserWindow | null;
   readonly #appearance: Appearance;
   #bounds: Rectangle;
+  /** Where the window returns to from full screen and the like. */
+  #normalBounds: Rectangle;
   #state: WindowState = 'normal';
   #isVisible: boolean;
   #isDestroyed = false;
+  #isEndedByCore = false;
   #title: string;
   /** Changes of the window on screen, one after the other. */
   #changes: Promise<unknown>;
@@ -71,8 +79,10 @@ export class BrowserWindow extends EventEmitter {
 
   constructor(options: BrowserWindowConstructorOptions = {}) {
     super();
-    const { width = 800, height = 600, x = 0, y = 0 } = options;
-    this.#bounds = { x, y, width, height };
+    const { width = 800, height = 600 } = options;
+    const centre = centredIn(screen.getPrimaryDisplay().workArea, { width, height });
+    this.#bounds = { ...centre, x: options.x ?? centre.x, y: options.y ?? centre.y };
+    this.#normalBounds = this.#bounds;
     this.#title = options.title ?? '';
     this.#isVisible = options.show !== false;
     const isParent = (window: unknown) => window === options.parent;
@@ -129,6 +139,7 @@ export class BrowserWindow extends EventEmitter {
   }
 
   destroy(): void {
+    this.#isEndedByCore = true;
     this.webContents.destroy();
   }
 
@@ -211,7 +222,7 @@ export class BrowserWindow extends EventEmitter {
   }
 
   getNormalBounds(): Rectangle {
-    return this.getBounds();
+    return { ...this.#normalBounds };
   }
 
   getContentBounds(): Rectangle {
@@ -220,6 +231,7 @@ export class BrowserWindow extends EventEmitter {
 
   setBounds(bounds: Partial<Rectangle>): void {
     this.#bounds = { ...this.#bounds, ...bounds };
+    if (this.isNormal()) this.#normalBounds = this.#bounds;
     this.#placeOnScreen(false);
   }
 
@@ -244,6 +256,10 @@ export class BrowserWindow extends EventEmitter {
     return [this.#bounds.x, this.#bounds.y];
   }
 
+  center(): void {
+    this.setBounds(centredIn(screen.getPrimaryDisplay().workArea, this.#bounds));
+  }
+
   setPosition(x: number, y: number): void {
     this.setBounds({ x, y });
   }
@@ -252,8 +268,10 @@ export class BrowserWindow extends EventEmitter {
     return this.#title;
   }
 
+  /** A page in a window of its own shows its own title there. */
   setTitle(title: string): void {
     this.#title = title;
+    if (this.#surface !== this.webContents) void this.#surface.callInPage(showTitle, title);
   }
 
   getParentWindow(): BrowserWindow | null {
@@ -322,6 +340,7 @@ export class BrowserWindow extends EventEmitter {
   }
 
   #noteState(state: WindowState): void {
+    if (state === 'normal') this.#normalBounds = this.#bounds;
     if (state === this.#state) return;
     const [, left] = stateEvents[this.#state];
     const [entered] = stateEvents[state];
@@ -377,7 +396,10 @@ export class BrowserWindow extends EventEmitter {
     };
     this.on('resize', fill);
     surface.on('dom-ready', fill);
-    surface.loadURL('data:text/html,').catch(() => {});
+    surface.loadURL('data:text/html,').then(
+      () => this.setTitle(this.#title),
+      () => {},
+    );
     surface.once('destroyed', () => this.destroy());
     this.webContents.once('destroyed', () => surface.destroy());
     return surface;
@@ -392,7 +414,7 @@ export class BrowserWindow extends EventEmitter {
     this.webContents.once('first-paint', () => this.emit('ready-to-show'));
     this.webContents.on('page-title-updated', (event, title, isExplicit) => {
       this.emit('page-title-updated', event, title, isExplicit);
-      if (!event.defaultPrevented) this.#title = title;
+      if (!event.defaultPrevented) this.setTitle(title);
     });
     this.webContents.on('destroyed', () => this.#onClosed());
   }
@@ -407,16 +429,23 @@ export class BrowserWindow extends EventEmitter {
     return name === 'shortcut' && runShortcut(detail, this);
   }
 
-  #onMeasured({ x, y, width, height, contentWidth, contentHeight, isFullScreen }: any): void {
+  #onMeasured({ x, y, width, height, contentWidth, contentHeight }: any): void {
     const before = this.#bounds;
     this.#bounds = hasNoDisplay
       ? { ...before, width: contentWidth, height: contentHeight }
       : { x, y, width, height };
-    if (isFullScreen !== this.isFullScreen())
-      this.#noteState(isFullScreen ? 'fullscreen' : 'normal');
+    this.#readState();
     if (before.x !== this.#bounds.x || before.y !== this.#bounds.y) this.emit('move');
     const { width: newWidth, height: newHeight } = this.#bounds;
     if (before.width !== newWidth || before.height !== newHeight) this.emit('resize');
+  }
+
+  /** The user may have changed it by the window's own buttons. */
+  #readState(): void {
+    this.#change(async ({ chromium: { browser } }, windowId) => {
+      const { bounds } = await browser.send('Browser.getWindowBounds', { windowId });
+      this.#noteState(bounds.windowState ?? 'normal');
+    });
   }
 
   #openWindow(
@@ -433,11 +462,14 @@ export class BrowserWindow extends EventEmitter {
   }
 
   #onClosed(): void {
+    if (!this.#isEndedByCore) this.emit('close', createEvent({}));
     this.#isDestroyed = true;
     openWindows.delete(this);
     if (this.isFocused()) moveFocus(null);
-    for (const child of this.getChildWindows()) child.destroy();
     this.emit('closed');
-    if (openWindows.size === 0) appEvents.emit('window-all-closed');
+    const children = this.getChildWindows();
+    for (const child of children) child.destroy();
+    // The last child has told it already.
+    if (openWindows.size === 0 && children.length === 0) appEvents.emit('window-all-closed');
   }
 }

@@ -30,7 +30,6 @@ export function reportPageEvents(
       height: window.outerHeight,
       contentWidth: window.innerWidth,
       contentHeight: window.innerHeight,
-      isFullScreen: window.matchMedia('(display-mode: fullscreen)').matches,
     };
   }
 
