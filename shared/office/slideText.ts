@@ -1,0 +1,41 @@
+import type { Element } from '@xmldom/xmldom';
+import {
+  officeTextBudget,
+  openOfficeFile,
+  readZipXmlPart,
+  relationshipTargets,
+  xmlElements,
+  xmlText,
+} from './xmlParts.ts';
+
+const MOST_SLIDES = 150;
+
+/** The text of each shown slide of a PPTX file under its number. */
+export async function extractPptxText(bytes: Uint8Array): Promise<string> {
+  const zip = await openOfficeFile(bytes);
+  const budget = { bytes: officeTextBudget };
+  const presentation = await readZipXmlPart(zip.file('ppt/presentation.xml'), budget);
+  const relationships = await readZipXmlPart(zip.file('ppt/_rels/presentation.xml.rels'), budget);
+  if (!presentation || !relationships) throw new Error('无法读取 PowerPoint 演示文稿。');
+  const slides = xmlElements(presentation, 'sldId');
+  if (slides.length > MOST_SLIDES) throw new Error('演示文稿超过 150 页，请拆分后发送。');
+
+  const targets = relationshipTargets(relationships);
+  const texts: string[] = [];
+  for (const [index, slide] of slides.entries()) {
+    const content = await readZipXmlPart(zip.file(slidePath(slide, targets)), budget);
+    if (!content) throw new Error('缺少幻灯片内容。');
+    if (/^(?:0|false)$/.test(content.documentElement?.getAttribute('show') ?? '')) continue;
+    const text = xmlElements(content, 'p').map(xmlText).filter(Boolean).join('\n').trim();
+    if (text) texts.push(`第 ${index + 1} 页\n${text}`);
+  }
+  return texts.join('\n\n');
+}
+
+function slidePath(slide: Element, targets: Map<string, string>): string {
+  // Beside the reference stands a plain `id`, a number.
+  const id = Array.from(slide.attributes).find((name) => name.prefix && name.localName === 'id');
+  const path = targets.get(id?.value ?? '')?.replace(/^\/?ppt\//, '');
+  if (!path || !/^slides\/[\w.-]+\.xml$/.test(path)) throw new Error('幻灯片引用无效。');
+  return `ppt/${path}`;
+}
