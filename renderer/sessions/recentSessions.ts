@@ -8,6 +8,7 @@ import {
   type Session,
   type SessionListItem,
 } from '../agent/sessions.ts';
+import { latestOnly } from '../shell/latestOnly.ts';
 import { createStore } from '../shell/store.ts';
 
 export const maxRecentSessions = 50;
@@ -27,7 +28,7 @@ type SessionList = readonly SessionListItem[];
 export const recentSessions = createStore<RecentSessions>({ sessions: [], isLoading: true });
 
 const deleted = new Set<string>();
-let latestRequest = 0;
+const ask = latestOnly();
 let shownId: string | null = null;
 
 export function addRecentSession(list: SessionList, item: SessionListItem): SessionList {
@@ -82,10 +83,10 @@ async function withShownSession(list: SessionList): Promise<SessionList> {
 
 /** Asks the agent again; of several answers only that to the latest question counts. */
 export async function fetchRecentSessions(keepNew = false): Promise<void> {
-  const request = ++latestRequest;
+  const isLatest = ask();
   try {
     const fetched = await withShownSession(await acpListRecentSessions(maxRecentSessions));
-    if (request !== latestRequest) return;
+    if (!isLatest()) return;
     setSessions(keepNew ? mergeRecentSessions(recentSessions.get().sessions, fetched) : fetched);
   } catch (error) {
     console.error('Failed to fetch sessions:', error);

@@ -95,6 +95,17 @@ export function buildSidebarGroups(
     .map(({ group }) => group);
 }
 
+/**
+ * The folder in which a new session of the group works. For the group of a folder that is the path
+ * as its sessions have it: the id of a drive's root has lost its backslash.
+ */
+export function startingFolder({ id, isCustom, sessions }: SidebarGroup): string {
+  const folders = sessions.map(({ workingDir }) => workingDir);
+  return isCustom
+    ? (folders.find((folder) => !isTaskWorkspaceDir(folder)) ?? '')
+    : (folders.find((folder) => normalizeDirPath(folder) === id) ?? id);
+}
+
 /** Local midnight of the first day that the filter shows. */
 function startOf(filter: 'today' | 'week', now: Date): number {
   const days = filter === 'week' ? WEEK_DAYS - 1 : 0;

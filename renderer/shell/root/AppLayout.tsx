@@ -6,7 +6,7 @@ import { classes } from '../classes.ts';
 import type { LiveVoiceController } from '../liveVoice.ts';
 import type { SessionFilter } from '../navigation.ts';
 import { HeaderStrip } from './HeaderStrip.tsx';
-import { screens } from './screens.tsx';
+import { finishedItems, screens, settingsPath } from './screens.tsx';
 import { isMatrixSession, isSorvelSession, useCurrentApp } from './seams.ts';
 import { Sidebar } from './Sidebar.tsx';
 
@@ -55,6 +55,8 @@ export function AppLayoutContent({ activeSessions, liveVoice }: AppLayoutProps) 
                 filter={filter}
                 clearFilter={() => setFilter('all')}
                 activeLiveVoiceSessionId={liveVoice.activeSessionId}
+                items={finishedItems}
+                settingsPath={settingsPath}
               />
             </Suspense>
           </Sidebar>

@@ -2,14 +2,16 @@ import { Hammer } from 'lucide-react';
 import { type ComponentType, lazy, type ReactNode, type RefObject } from 'react';
 import type { SetView, ViewState } from '../../agent/views.ts';
 import { OnboardingGuard } from '../../account/OnboardingGuard.tsx';
+import { RecipeParameterModalHost } from '../../chat/RecipeParameterModalHost.tsx';
+import { RecipeWarningModalHost } from '../../chat/RecipeWarningModalHost.tsx';
 import type { Draft } from '../../composer/drafts.ts';
 import { ModelAndProviderProvider } from '../../models/ModelAndProviderProvider.tsx';
 import type { ActiveSession } from '../activeSessions.ts';
 import type { ChatRecord } from '../ChatContext.tsx';
 import type { useConfig } from '../ConfigContext.tsx';
 import type { LiveVoiceController } from '../liveVoice.ts';
-import type { SessionFilter } from '../navigation.ts';
-import { PlainNavigation } from './PlainNavigation.tsx';
+import { navigationItems } from '../navigation.ts';
+import { NavigationPanel } from '../../sessions/NavigationPanel.tsx';
 import { EmptyState } from '../ui/EmptyState.tsx';
 
 /** A screen whose code is fetched when it is first shown. */
@@ -17,15 +19,19 @@ export function screen<Props>(load: () => Promise<ComponentType<Props>>) {
   return lazy(async () => ({ default: await load() }));
 }
 
+const unfinished = new Set<unknown>();
+
 /** Stands for a screen that is still to be built, and says so. */
 function notYet<Props>(name: string): ComponentType<Props> {
-  return function NotYet() {
+  function NotYet() {
     return (
       <EmptyState icon={Hammer} title={name} className="h-full content-center">
         这个页面还没有做好。
       </EmptyState>
     );
-  };
+  }
+  unfinished.add(NotYet);
+  return NotYet;
 }
 
 /** Stands for a part of the window that is still to be built: nothing is there. */
@@ -55,14 +61,6 @@ interface WithViewOptions extends WithClose {
   viewOptions: ViewState;
 }
 
-interface NavigationPanelProps {
-  filter: SessionFilter;
-  clearFilter: () => void;
-  activeLiveVoiceSessionId: string | null;
-}
-
-const navigationPanel: ComponentType<NavigationPanelProps> = PlainNavigation;
-
 /** Every screen and part that the window joins. Its owner fills in the line. */
 export const screens = {
   // Shared states around the routes
@@ -80,11 +78,11 @@ export const screens = {
     addExtension: ReturnType<typeof useConfig>['addExtension'];
     setView: SetView;
   }>(),
-  RecipeWarningModalHost: nothingYet(),
-  RecipeParameterModalHost: nothingYet(),
+  RecipeWarningModalHost,
+  RecipeParameterModalHost,
 
   // The frame
-  NavigationPanel: navigationPanel,
+  NavigationPanel,
   QuickSessionSearchDialog: nothingYet<{ close: () => void }>(),
   PairSessionsHost: notYet<{
     setChat: (chat: ChatRecord) => void;
@@ -112,3 +110,21 @@ export const screens = {
   SkillsView: notYet('技能'),
   PermissionSettingsView: notYet<WithClose>('工具权限'),
 };
+
+const screensByItem: Readonly<Record<string, unknown>> = {
+  skills: screens.SkillsView,
+  apps: screens.AppsView,
+  scheduler: screens.SchedulesView,
+  library: screens.LibraryRoute,
+  sessions: screens.SessionsRoute,
+};
+
+/** The sidebar leads to what there is. */
+export const finishedItems = navigationItems.filter(({ id }) => !unfinished.has(screensByItem[id]));
+
+/** Until there are settings, to the one page of them that there is. */
+export const settingsPath = !unfinished.has(screens.SettingsView)
+  ? '/settings'
+  : !unfinished.has(screens.ProviderSettings)
+    ? '/configure-providers'
+    : undefined;

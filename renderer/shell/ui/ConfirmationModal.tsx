@@ -20,6 +20,8 @@ interface ConfirmationModalProps {
   onCancel: () => void;
   confirmLabel?: string;
   cancelLabel?: string;
+  /** On the confirm button while the answer is carried out. */
+  submittingLabel?: string;
   isSubmitting?: boolean;
   confirmVariant?: 'default' | 'destructive';
 }
@@ -34,6 +36,7 @@ export function ConfirmationModal({
   onCancel,
   confirmLabel,
   cancelLabel,
+  submittingLabel,
   isSubmitting = false,
   confirmVariant = 'default',
 }: ConfirmationModalProps) {
@@ -84,7 +87,7 @@ export function ConfirmationModal({
             onClick={onConfirm}
           >
             {isSubmitting
-              ? formatMessage(confirmationModalMessages.processing)
+              ? (submittingLabel ?? formatMessage(confirmationModalMessages.processing))
               : (confirmLabel ?? formatMessage(confirmationModalMessages.defaultConfirm))}
           </Button>
         </div>

@@ -1,0 +1,111 @@
+import { Archive, ChevronDown, ChevronRight } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { appEvents, listenAppEvent } from '../agent/appEvents.ts';
+import { acpListArchivedSessions, type SessionListItem } from '../agent/sessions.ts';
+import { useSidebarState } from '../composer/sidebarState.ts';
+import { latestOnly } from '../shell/latestOnly.ts';
+import { toast } from '../shell/toasts.ts';
+import { restoreSession } from './sessionActions.ts';
+import { isArchived } from './sidebarGroups.ts';
+
+/** Calls `onList` with the archived sessions, now and after each change. */
+function followArchive(onList: (sessions: readonly SessionListItem[] | null) => void): () => void {
+  const ask = latestOnly();
+  const read = async () => {
+    const isLatest = ask();
+    try {
+      const sessions = await acpListArchivedSessions();
+      if (isLatest()) onList(sessions);
+    } catch (error) {
+      console.error('Failed to fetch archived sessions:', error);
+      if (!isLatest()) return;
+      toast.error('读取归档会话失败');
+      onList(null);
+    }
+  };
+  const stops = [appEvents.SESSIONS_CHANGED, appEvents.SESSION_DELETED].map((name) =>
+    listenAppEvent(name, () => void read()),
+  );
+  void read();
+  return () => {
+    ask();
+    stops.forEach((stop) => stop());
+  };
+}
+
+interface ArchiveSectionProps {
+  recent: readonly SessionListItem[];
+  onOpen: (sessionId: string) => void;
+}
+
+/** The sessions that the user has put away. */
+export function ArchiveSection({ recent, onOpen }: ArchiveSectionProps) {
+  const state = useSidebarState();
+  const [isOpen, setOpen] = useState(false);
+  const [isReading, setReading] = useState(false);
+  const [fetched, setFetched] = useState<readonly SessionListItem[]>([]);
+  useEffect(() => {
+    if (!isOpen) return;
+    return followArchive((sessions) => {
+      setReading(false);
+      if (sessions) setFetched(sessions);
+    });
+  }, [isOpen]);
+
+  const known = [...recent, ...fetched].filter((session) => isArchived(session, state));
+  const sessions = [...new Map(known.map((session) => [session.id, session])).values()];
+  const Chevron = isOpen ? ChevronDown : ChevronRight;
+  return (
+    <section className="mt-1.5">
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        className="flex h-[30px] w-full items-center gap-2 rounded-md px-3 text-left hover:bg-background-tertiary"
+        onClick={() => {
+          setReading(!isOpen);
+          setOpen(!isOpen);
+        }}
+      >
+        <Archive className="size-4 text-text-secondary" strokeWidth={1.75} aria-hidden />
+        <span className="flex-1">归档{sessions.length > 0 && ` (${sessions.length})`}</span>
+        <span className="grid w-4 place-items-center text-text-tertiary">
+          <Chevron className="size-3.5" aria-hidden />
+        </span>
+      </button>
+      {isOpen && (
+        <>
+          <ul>
+            {sessions.map(({ id, name }) => (
+              <li
+                key={id}
+                className="relative flex h-[30px] items-center gap-2 rounded-md pr-3 pl-9 hover:bg-background-tertiary"
+              >
+                <button
+                  type="button"
+                  title={name}
+                  className="min-w-0 flex-1 truncate rounded-sm text-left text-text-secondary"
+                  onClick={() => onOpen(id)}
+                >
+                  {name || '未命名任务'}
+                </button>
+                <button
+                  type="button"
+                  aria-label={`恢复 ${name}`}
+                  className="rounded-sm text-xs text-text-secondary hover:text-text-primary"
+                  onClick={() => void restoreSession(id)}
+                >
+                  恢复
+                </button>
+              </li>
+            ))}
+          </ul>
+          {(isReading || sessions.length === 0) && (
+            <output className="block py-1 pl-9 text-xs text-text-tertiary">
+              {isReading ? '正在读取归档…' : '暂无归档会话'}
+            </output>
+          )}
+        </>
+      )}
+    </section>
+  );
+}

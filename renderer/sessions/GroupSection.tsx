@@ -1,0 +1,183 @@
+import {
+  Archive,
+  Ellipsis,
+  Folder,
+  FolderOpen,
+  FolderX,
+  Pencil,
+  Pin,
+  PinOff,
+  Plus,
+  SquarePen,
+} from 'lucide-react';
+import type { ReactNode } from 'react';
+import { noProjectGroupId } from '../composer/sidebarState.ts';
+import { showConfirmDialog } from '../shell/messageBox.ts';
+import { createStore, useStore } from '../shell/store.ts';
+import { toast } from '../shell/toasts.ts';
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '../shell/ui/DropdownMenu.tsx';
+import { IconButton } from '../shell/ui/IconButton.tsx';
+import { pinGroup, removeGroup } from './arrangement.ts';
+import { archiveSessions, openFolder } from './sessionActions.ts';
+import { isFolderGroup, type SidebarGroup } from './sidebarGroups.ts';
+
+const FIRST_ROWS = 5;
+const MORE_ROWS = 10;
+
+/** How the user looks at the groups; kept while the window is open. */
+const collapsedGroups = createStore<ReadonlySet<string>>(new Set());
+const rowLimits = createStore<ReadonlyMap<string, number>>(new Map());
+
+function toggleGroup(id: string): void {
+  const collapsed = new Set(collapsedGroups.get());
+  if (!collapsed.delete(id)) collapsed.add(id);
+  collapsedGroups.set(collapsed);
+}
+
+async function archiveGroup({ label, sessions }: SidebarGroup): Promise<void> {
+  if (await archiveSessions(sessions, '部分会话归档失败')) {
+    toast.success(`已归档“${label}”中的会话`);
+  }
+}
+
+async function askAndRemove({ id, label }: SidebarGroup): Promise<void> {
+  const confirmed = await showConfirmDialog({
+    title: '移除分组？',
+    message: `移除「${label}」后，任务会回到原工作目录分组。`,
+    confirmLabel: '移除分组',
+    tone: 'warning',
+  });
+  if (confirmed) removeGroup(id);
+}
+
+function scrollTo(section: HTMLElement | null): void {
+  section?.scrollIntoView({ block: 'nearest' });
+}
+
+interface GroupActions {
+  group: SidebarGroup;
+  /** All of its sessions are listed, not only those of a filter. */
+  isWhole: boolean;
+  onNewSession: (group: SidebarGroup) => void;
+  onEdit: (group: SidebarGroup) => void;
+}
+
+interface GroupSectionProps extends GroupActions {
+  /** The user has just made it. */
+  isNew: boolean;
+  row: (session: SidebarGroup['sessions'][number], indented: boolean) => ReactNode;
+}
+
+function GroupMenu({ group, isWhole, onNewSession, onEdit }: GroupActions) {
+  const { id, pinned, isCustom, sessions } = group;
+  return (
+    <DropdownMenuContent side="right" align="start">
+      <DropdownMenuItem onClick={() => onNewSession(group)}>
+        <SquarePen aria-hidden />
+        在此新建会话
+      </DropdownMenuItem>
+      <DropdownMenuSeparator />
+      <DropdownMenuItem onClick={() => pinGroup(id, !pinned)}>
+        {pinned ? <PinOff aria-hidden /> : <Pin aria-hidden />}
+        {pinned ? '取消置顶' : '置顶'}
+      </DropdownMenuItem>
+      {isFolderGroup(id) && (
+        <DropdownMenuItem onClick={() => void openFolder(id, '文件夹不存在')}>
+          <Folder aria-hidden />
+          打开文件夹
+        </DropdownMenuItem>
+      )}
+      <DropdownMenuItem onClick={() => onEdit(group)}>
+        <Pencil aria-hidden />
+        编辑分组
+      </DropdownMenuItem>
+      <DropdownMenuItem
+        disabled={!isWhole || sessions.length === 0}
+        onClick={() => void archiveGroup(group)}
+      >
+        <Archive aria-hidden />
+        归档该分组会话
+      </DropdownMenuItem>
+      {isCustom && (
+        <DropdownMenuItem variant="destructive" onClick={() => void askAndRemove(group)}>
+          <FolderX aria-hidden />
+          移除分组
+        </DropdownMenuItem>
+      )}
+    </DropdownMenuContent>
+  );
+}
+
+function GroupHeader({ isOpen, ...actions }: GroupActions & { isOpen: boolean }) {
+  const { group, onNewSession } = actions;
+  const { id, label, pinned, sessions } = group;
+  const Icon = isOpen && sessions.length > 0 ? FolderOpen : Folder;
+  return (
+    <div className="group/head relative flex h-[30px] items-center rounded-md hover:bg-background-tertiary has-[[aria-haspopup][aria-expanded=true]]:bg-background-tertiary">
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        title={isFolderGroup(id) ? id : label}
+        className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-md px-3 text-left"
+        onClick={() => toggleGroup(id)}
+      >
+        <Icon className="size-4 shrink-0 text-text-secondary" strokeWidth={1.75} aria-hidden />
+        <span className="min-w-0 flex-1 truncate">{label}</span>
+        {pinned && (
+          <span className="grid w-4 shrink-0 place-items-center text-text-tertiary">
+            <Pin className="size-3" strokeWidth={2} aria-label="已置顶" />
+          </span>
+        )}
+      </button>
+      <span className="absolute right-2 flex rounded-sm bg-background-tertiary opacity-0 group-hover/head:opacity-100 has-focus-visible:opacity-100 has-aria-expanded:opacity-100">
+        <IconButton size="sm" label={`在 ${label} 中新建会话`} onClick={() => onNewSession(group)}>
+          <Plus aria-hidden />
+        </IconButton>
+        <DropdownMenu>
+          <DropdownMenuTrigger render={<IconButton size="sm" label={`${label} 更多操作`} />}>
+            <Ellipsis aria-hidden />
+          </DropdownMenuTrigger>
+          <GroupMenu {...actions} />
+        </DropdownMenu>
+      </span>
+    </div>
+  );
+}
+
+/** A group of the sidebar with its first sessions. */
+export function GroupSection({ row, isNew, ...actions }: GroupSectionProps) {
+  const { id, label, sessions } = actions.group;
+  const hasHeader = id !== noProjectGroupId;
+  const isOpen = !useStore(collapsedGroups, (collapsed) => collapsed.has(id)) || !hasHeader;
+  const limit = useStore(rowLimits, (limits) => limits.get(id) ?? FIRST_ROWS);
+  const hidden = sessions.length - limit;
+  return (
+    <section
+      ref={isNew ? scrollTo : undefined}
+      aria-label={hasHeader ? label : '无项目会话'}
+      className={hasHeader ? 'mt-1.5' : undefined}
+    >
+      {hasHeader ? (
+        <GroupHeader {...actions} isOpen={isOpen} />
+      ) : (
+        <p className="px-3 pb-1 text-xs text-text-tertiary">{label}</p>
+      )}
+      {isOpen && <ul>{sessions.slice(0, limit).map((session) => row(session, hasHeader))}</ul>}
+      {isOpen && hidden > 0 && (
+        <button
+          type="button"
+          className="mt-0.5 ml-9 h-6 rounded-sm text-xs text-text-secondary hover:text-text-primary"
+          onClick={() => rowLimits.set(new Map(rowLimits.get()).set(id, limit + MORE_ROWS))}
+        >
+          查看更多 ({hidden})
+        </button>
+      )}
+    </section>
+  );
+}

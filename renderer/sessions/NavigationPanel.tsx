@@ -1,0 +1,93 @@
+import { useCallback, useEffect, useRef } from 'react';
+import { useLocation, useNavigate } from 'react-router';
+import { pairSessionPath } from '../agent/views.ts';
+import type { navigationItems, SessionFilter } from '../shell/navigation.ts';
+import { useNavigationContext } from '../shell/NavigationContext.tsx';
+import { NavigationItemButton } from '../shell/NavigationItemButton.tsx';
+import { fetchRecentSessions, showRecentSession } from './recentSessions.ts';
+import { SessionGroups } from './SessionGroups.tsx';
+import { markSessionRead } from './sessionStatuses.ts';
+import { SidebarFooter } from './SidebarFooter.tsx';
+
+interface NavigationPanelProps {
+  filter: SessionFilter;
+  clearFilter: () => void;
+  activeLiveVoiceSessionId: string | null;
+  /** The screens that can be opened. */
+  items: typeof navigationItems;
+  settingsPath: string | undefined;
+}
+
+function isTyping(): boolean {
+  return document.activeElement?.matches('input, textarea, [contenteditable]') ?? false;
+}
+
+/** The left column: the ways to the screens, the sessions, and who is signed in. */
+export function NavigationPanel({
+  filter,
+  clearFilter,
+  activeLiveVoiceSessionId,
+  items,
+  settingsPath,
+}: NavigationPanelProps) {
+  const { isNavExpanded } = useNavigationContext();
+  const { pathname, search } = useLocation();
+  const navigate = useNavigate();
+  const panel = useRef<HTMLDivElement>(null);
+  const activeSessionId = new URLSearchParams(search).get('resumeSessionId');
+
+  useEffect(() => showRecentSession(activeSessionId), [activeSessionId]);
+  useEffect(() => {
+    if (!isNavExpanded) return;
+    void fetchRecentSessions(true);
+    // Whoever writes goes on writing.
+    const frame = requestAnimationFrame(() => {
+      if (!isTyping()) panel.current?.focus({ preventScroll: true });
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [isNavExpanded]);
+
+  const open = (path: string) => {
+    // The market offers to use an app in the chat the user comes from.
+    const sourceSession = path === '/apps' && pathname === '/pair' && activeSessionId;
+    void navigate(path, sourceSession ? { state: { sourceSession } } : {});
+  };
+  const openSession = useCallback(
+    (sessionId: string) => {
+      markSessionRead(sessionId);
+      void navigate(pairSessionPath(sessionId));
+    },
+    [navigate],
+  );
+  const isCurrent = (path: string) =>
+    path === pathname || (path === '/schedules' && pathname === '/recipes');
+
+  return (
+    <div
+      ref={panel}
+      tabIndex={-1}
+      className="flex min-h-0 flex-1 flex-col text-sm focus-visible:shadow-none focus-visible:outline-none"
+    >
+      <nav className="px-2 pb-2">
+        {items.map((item) => (
+          <NavigationItemButton
+            key={item.id}
+            item={item}
+            active={isCurrent(item.path)}
+            onClick={() => open(item.path)}
+          />
+        ))}
+      </nav>
+      <SessionGroups
+        filter={filter}
+        clearFilter={clearFilter}
+        activeSessionId={activeSessionId}
+        liveVoiceSessionId={activeLiveVoiceSessionId}
+        onOpenSession={openSession}
+        onOpenHistory={() => open('/sessions')}
+        onNewSession={(start) => void navigate('/', { state: start })}
+      />
+      <SidebarFooter onSettings={settingsPath ? () => open(settingsPath) : undefined} />
+    </div>
+  );
+}

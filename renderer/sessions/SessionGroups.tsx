@@ -1,0 +1,239 @@
+import { ChevronDown, ChevronRight, Plus, X } from 'lucide-react';
+import { type KeyboardEvent, type ReactNode, useCallback, useMemo, useState } from 'react';
+import type { SessionListItem } from '../agent/sessions.ts';
+import { noProjectGroupId, useSidebarState } from '../composer/sidebarState.ts';
+import { defineMessages, useIntl } from '../shell/i18n.ts';
+import { type SessionFilter, sessionFilterLabels } from '../shell/navigation.ts';
+import { useStore } from '../shell/store.ts';
+import { Button } from '../shell/ui/Button.tsx';
+import { IconButton } from '../shell/ui/IconButton.tsx';
+import { ArchiveSection } from './ArchiveSection.tsx';
+import { nameGroup } from './arrangement.ts';
+import { GroupSection } from './GroupSection.tsx';
+import { maxRecentSessions, recentSessions } from './recentSessions.ts';
+import { archiveSessions, askAndDeleteAll } from './sessionActions.ts';
+import { sessionStatuses } from './sessionStatuses.ts';
+import { SidebarGroupDialog } from './SidebarGroupDialog.tsx';
+import {
+  buildSidebarGroups,
+  filterSidebarGroups,
+  newCustomGroupId,
+  startingFolder,
+} from './sidebarGroups.ts';
+import { TaskRow } from './TaskRow.tsx';
+
+const messages = defineMessages({
+  loading: { id: 'navigationPanel.loadingChats', defaultMessage: 'Loading chats…' },
+  none: { id: 'navigationPanel.noChats', defaultMessage: 'No recent chats' },
+});
+
+/** Where a new session begins, and the group it is filed in. */
+interface NewSessionStart {
+  workingDir: string;
+  sidebarGroupId: string;
+}
+
+interface SessionGroupsProps {
+  filter: SessionFilter;
+  clearFilter: () => void;
+  activeSessionId: string | null;
+  liveVoiceSessionId: string | null;
+  onOpenSession: (sessionId: string) => void;
+  onOpenHistory: () => void;
+  onNewSession: (start: NewSessionStart) => void;
+}
+
+/** Up and down go from one entry to the next; what else an entry offers is reached by Tab. */
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  const { target, currentTarget } = event;
+  if (!step || !(target instanceof HTMLButtonElement) || target.ariaHasPopup) return;
+  const entries = [
+    ...currentTarget.querySelectorAll<HTMLElement>('button:not([data-slot="icon-button"])'),
+  ];
+  const next = entries[entries.indexOf(target) + step];
+  if (!next) return;
+  event.preventDefault();
+  next.focus();
+}
+
+function TextButton({ children, onClick }: { children: ReactNode; onClick: () => void }) {
+  return (
+    <button
+      type="button"
+      className="h-6 rounded-sm px-3 text-xs text-text-secondary hover:text-text-primary"
+      onClick={onClick}
+    >
+      {children}
+    </button>
+  );
+}
+
+interface SelectionBarProps {
+  selected: readonly SessionListItem[];
+  onEnd: () => void;
+}
+
+function SelectionBar({ selected, onEnd }: SelectionBarProps) {
+  const endIf = (done: boolean) => {
+    if (done) onEnd();
+  };
+  const isEmpty = selected.length === 0;
+  return (
+    <div role="toolbar" aria-label="批量操作" className="mb-1 flex items-center gap-1 pl-3">
+      <span className="flex-1 truncate text-xs">已选 {selected.length} 项</span>
+      <Button
+        size="xs"
+        variant="ghost"
+        disabled={isEmpty}
+        onClick={() => void archiveSessions(selected, '部分任务归档失败').then(endIf)}
+      >
+        归档
+      </Button>
+      <Button
+        size="xs"
+        variant="ghost"
+        disabled={isEmpty}
+        className="text-text-danger hover:text-text-danger"
+        onClick={() => void askAndDeleteAll(selected.map(({ id }) => id)).then(endIf)}
+      >
+        删除
+      </Button>
+      <IconButton size="sm" label="退出批量操作" onClick={onEnd}>
+        <X aria-hidden />
+      </IconButton>
+    </div>
+  );
+}
+
+/** The recent sessions by group, and the archive below them. */
+export function SessionGroups({
+  filter,
+  clearFilter,
+  activeSessionId,
+  liveVoiceSessionId,
+  onOpenSession,
+  onOpenHistory,
+  onNewSession,
+}: SessionGroupsProps) {
+  const { formatMessage } = useIntl();
+  const { sessions, isLoading } = useStore(recentSessions);
+  const statuses = useStore(sessionStatuses);
+  const state = useSidebarState();
+  const allGroups = useMemo(() => buildSidebarGroups(sessions, state), [sessions, state]);
+  const groups = filterSidebarGroups(allGroups, state, filter);
+  const targets = useMemo(() => {
+    const others = allGroups.filter(({ id }) => id !== noProjectGroupId);
+    return [
+      { id: noProjectGroupId, label: '无项目' },
+      ...others.map(({ id, label }) => ({ id, label })),
+    ];
+  }, [allGroups]);
+
+  // A list that was folded opens with another filter, and a selection ends with it.
+  const [foldedFilter, setFoldedFilter] = useState<SessionFilter>();
+  const [selection, setSelection] = useState<{ filter: SessionFilter; ids: ReadonlySet<string> }>();
+  const [edited, setEdited] = useState<{ id: string; name: string }>();
+  const [newGroupId, setNewGroupId] = useState<string>();
+  const isOpen = foldedFilter !== filter;
+  const selectedIds = selection?.filter === filter ? selection.ids : undefined;
+  const selected = selectedIds && sessions.filter(({ id }) => selectedIds.has(id));
+
+  const select = useCallback(
+    (id: string) =>
+      setSelection((current) => {
+        const ids = new Set(current?.filter === filter ? current.ids : []);
+        if (!ids.delete(id)) ids.add(id);
+        return { filter, ids };
+      }),
+    [filter],
+  );
+  const saveGroup = (name: string) => {
+    if (!edited) return;
+    setEdited(undefined);
+    if (edited.id) return nameGroup(edited.id, name);
+    const id = newCustomGroupId();
+    nameGroup(id, name);
+    setNewGroupId(id);
+    setFoldedFilter(undefined);
+    if (filter !== 'all') clearFilter();
+  };
+
+  const Chevron = isOpen ? ChevronDown : ChevronRight;
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- keys of its buttons
+    <section
+      aria-label="会话"
+      className="min-h-0 flex-1 overflow-y-auto border-t px-2 pb-2 [scrollbar-width:thin]"
+      onKeyDown={moveFocus}
+    >
+      <header className="sticky top-0 z-2 -mx-2 flex h-9 items-center justify-between bg-background-secondary pr-4 pl-5">
+        <button
+          type="button"
+          aria-expanded={isOpen}
+          className="flex items-center gap-1 rounded-sm text-xs text-text-secondary hover:text-text-primary"
+          onClick={() => setFoldedFilter(isOpen ? filter : undefined)}
+        >
+          <Chevron className="size-3" aria-hidden />
+          {filter === 'all' ? '分组' : sessionFilterLabels[filter]}
+        </button>
+        <IconButton size="sm" label="新建分组" onClick={() => setEdited({ id: '', name: '' })}>
+          <Plus aria-hidden />
+        </IconButton>
+      </header>
+      {edited && (
+        <SidebarGroupDialog
+          name={edited.name}
+          onSave={saveGroup}
+          onClose={() => setEdited(undefined)}
+        />
+      )}
+      {filter !== 'all' && <TextButton onClick={clearFilter}>清除筛选 ×</TextButton>}
+      {isOpen && (
+        <>
+          {selected && <SelectionBar selected={selected} onEnd={() => setSelection(undefined)} />}
+          {groups.map((group) => (
+            <GroupSection
+              key={group.id}
+              group={group}
+              isWhole={filter === 'all'}
+              isNew={group.id === newGroupId}
+              onEdit={({ id, label }) => setEdited({ id, name: label })}
+              onNewSession={() =>
+                onNewSession({ workingDir: startingFolder(group), sidebarGroupId: group.id })
+              }
+              row={(session, indented) => (
+                <TaskRow
+                  key={session.id}
+                  session={session}
+                  active={session.id === activeSessionId}
+                  isLiveVoiceActive={session.id === liveVoiceSessionId}
+                  status={statuses.get(session.id)}
+                  pinned={state.pinnedSessions.includes(session.id)}
+                  indented={indented}
+                  groups={targets}
+                  selected={selectedIds?.has(session.id)}
+                  onOpen={onOpenSession}
+                  onSelect={select}
+                />
+              )}
+            />
+          ))}
+          {groups.length === 0 && (
+            <output className="block px-3 py-1 text-xs text-text-tertiary">
+              {isLoading
+                ? formatMessage(messages.loading)
+                : filter === 'all'
+                  ? formatMessage(messages.none)
+                  : '近期没有匹配的会话'}
+            </output>
+          )}
+          <ArchiveSection recent={sessions} onOpen={onOpenSession} />
+          {sessions.length >= maxRecentSessions && (
+            <TextButton onClick={onOpenHistory}>查看全部记录</TextButton>
+          )}
+        </>
+      )}
+    </section>
+  );
+}
