@@ -97,7 +97,9 @@ export const screens = {
   ),
   MatrixHome: notYet<NewTaskHomeProps>('矩阵运营'),
   QuickLauncher: notYet('快速启动'),
-  ProviderSettings: notYet<WithClose & { isOnboarding: boolean }>('模型服务'),
+  ProviderSettings: screen(() =>
+    import('../../models/ProviderSettings.tsx').then((m) => m.ProviderSettings),
+  ),
   StandaloneAppView: notYet('应用'),
   SettingsView: notYet<WithViewOptions>('设置'),
   ExtensionsView: notYet<WithViewOptions>('扩展'),
