@@ -23,6 +23,15 @@ test.each([
   ]);
 });
 
+test('a transparent ground becomes white', async () => {
+  const image = new Image();
+  image.src = await downscaleImageDataUrl(pngOf(8, 8));
+  await image.decode();
+  const context = document.createElement('canvas').getContext('2d')!;
+  context.drawImage(image, 0, 0);
+  expect([...context.getImageData(4, 4, 1, 1).data]).toEqual([255, 255, 255, 255]);
+});
+
 test('what is no image is refused', async () => {
   await expect(downscaleImageDataUrl('data:image/png;base64,AAAA')).rejects.toThrow(
     'Failed to load image',

@@ -13,10 +13,13 @@ export async function downscaleImageDataUrl(source: string): Promise<string> {
 
   const scale = Math.min(1, LONGEST_SIDE_PX / Math.max(image.width, image.height));
   const canvas = document.createElement('canvas');
-  canvas.width = Math.floor(image.width * scale);
-  canvas.height = Math.floor(image.height * scale);
+  canvas.width = Math.max(1, Math.floor(image.width * scale));
+  canvas.height = Math.max(1, Math.floor(image.height * scale));
   const context = canvas.getContext('2d');
   if (!context) throw new Error('Failed to get canvas context');
+  // JPEG knows no transparency: without a ground, dark text would stand on black.
+  context.fillStyle = 'white';
+  context.fillRect(0, 0, canvas.width, canvas.height);
   context.drawImage(image, 0, 0, canvas.width, canvas.height);
   return canvas.toDataURL('image/jpeg', JPEG_QUALITY);
 }

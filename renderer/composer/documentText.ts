@@ -15,6 +15,15 @@ export interface OfficeQuestion {
 }
 export type OfficeAnswer = { readonly text: string } | { readonly error: string };
 
+/** Fails for a file that is gone by now, and for a folder with the name of a file. */
+async function readBytes(file: File): Promise<Uint8Array<ArrayBuffer>> {
+  try {
+    return new Uint8Array(await file.arrayBuffer());
+  } catch (error) {
+    throw new Error('文件读取失败', { cause: error });
+  }
+}
+
 /** Unpacking and parsing take their time and must not hold the window up. */
 async function readOfficeFile(question: OfficeQuestion, signal?: AbortSignal): Promise<string> {
   const worker = new Worker(new URL('officeText.worker.ts', import.meta.url), { type: 'module' });
@@ -33,7 +42,7 @@ async function readDocument(file: File, signal?: AbortSignal): Promise<string> {
   if (kind !== 'pdf' && kind !== 'docx' && kind !== 'xlsx' && kind !== 'pptx') {
     throw new Error('请选择 PDF、DOCX、PPTX 或 XLSX 文件。');
   }
-  const bytes = new Uint8Array(await file.arrayBuffer());
+  const bytes = await readBytes(file);
   if (kind !== 'pdf') return readOfficeFile({ kind, bytes }, signal);
   const { extractPdfText } = await import('./pdfText.ts');
   return extractPdfText(bytes, signal);
@@ -64,7 +73,7 @@ function decodeStrictly(bytes: Uint8Array): string {
 export async function decodeTextAttachment(file: File, signal?: AbortSignal): Promise<string> {
   if (isOfficeDocument(file.name)) return extractDocumentText(file, signal);
   if (file.size > LARGEST_TEXT_FILE) throw new Error(TEXT_TOO_LONG);
-  const text = decodeStrictly(new Uint8Array(await file.arrayBuffer()));
+  const text = decodeStrictly(await readBytes(file));
   if (!text.trim() || text.includes('\0')) throw new Error('未读到有效文本，请检查文件。');
   if (text.length > LONGEST_TEXT) throw new Error(TEXT_TOO_LONG);
   return text;
