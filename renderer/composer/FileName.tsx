@@ -1,0 +1,13 @@
+/** The end that tells files apart: the last two letters and the extension. */
+const ENDING = /.{0,2}(?:\.[^.]{1,8})?$/u;
+
+/** A file's name on one line, cut in the middle when there is no room for it. */
+export function FileName({ name }: { name: string }) {
+  const end = ENDING.exec(name)?.index ?? name.length;
+  return (
+    <span className="flex min-w-0 whitespace-pre [text-autospace:no-autospace]">
+      <span className="truncate">{name.slice(0, end)}</span>
+      <span className="shrink-0">{name.slice(end)}</span>
+    </span>
+  );
+}
