@@ -1,41 +1,48 @@
-import { Square } from 'lucide-react';
 import {
-  type ComponentProps,
-  type KeyboardEvent,
   type ReactNode,
   type Ref,
+  type RefObject,
   useEffect,
   useEffectEvent,
   useImperativeHandle,
+  useMemo,
   useRef,
 } from 'react';
-import { REVIEW } from '../agent/accessMode.ts';
+import { useNavigate } from 'react-router';
+import { isCloudProvider } from '../../shared/cloudModels.ts';
 import type { ChatState } from '../agent/chatSessionStore.ts';
 import { useModelSwitchState } from '../agent/promptAttempts.ts';
+import { createSetView } from '../agent/views.ts';
+import { useSettledSession } from '../chat/liveSession.ts';
+import { ModelsBottomBar } from '../models/ModelsBottomBar.tsx';
+import { useModelAndProvider } from '../models/useModelAndProvider.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
-import { isComposing } from '../shell/keys.ts';
-import { useStore } from '../shell/store.ts';
-import { ComposerTextarea } from './ComposerTextarea.tsx';
+import { recordUsageEvent } from '../shell/usageEvents.ts';
+import { getDefaultWorkingDir } from '../shell/workingDir.ts';
+import { ComposerAddMenu } from './ComposerAddMenu.tsx';
+import { DraftField } from './DraftField.tsx';
 import { type Draft, keptDraft } from './drafts.ts';
-import { InputHistory } from './inputHistory.ts';
-import { matchInterruption } from './interruptions.ts';
+import { GitBranchSwitcher } from './GitBranchSwitcher.tsx';
 import {
-  composeMessage,
+  attachmentProblem,
   type ComposerSubmission,
-  hasContent,
-  historyEntry,
-  type MessageAttachment,
   type SubmitMessage,
-  toSubmission,
 } from './messageAssembly.ts';
 import { MessageQueue } from './MessageQueue.tsx';
-import { RunPauseButton } from './RunPauseButton.tsx';
+import { RunControl } from './RunControl.tsx';
 import { SendButton } from './SendButton.tsx';
-import { keptQueue } from './sendQueue.ts';
+import { useAccessMode } from './useAccessMode.tsx';
+import { useFileDrop } from './useFileDrop.ts';
 import { useInputBrowsing } from './useInputBrowsing.ts';
+import { useSending } from './useSending.ts';
 import { useTypeToFocus } from './useTypeToFocus.ts';
+import { WorkingDirSwitcher } from './WorkingDirSwitcher.tsx';
 
 const messages = defineMessages({
+  processingDroppedFiles: {
+    id: 'chatInput.processingDroppedFiles',
+    defaultMessage: 'Processing dropped files...',
+  },
   restartingSession: {
     id: 'chatInput.restartingSession',
     defaultMessage: 'Restarting session...',
@@ -49,12 +56,12 @@ const messages = defineMessages({
 });
 
 export interface ChatInputProps {
-  /** Null for a chat that the first message creates. */
+  /** Null for a chat that the first message creates. What a session is, the composer reads itself. */
   sessionId: string | null;
   /** Must answer whether the message was taken: only then does the composer let go of it. */
   handleSubmit: SubmitMessage;
   chatState?: ChatState;
-  activeRunId?: string | null | undefined;
+  activeRunId?: string | null;
   onStop?: () => void;
   onSteerQueuedMessage?: (submission: ComposerSubmission) => Promise<boolean>;
   /** A stopped turn still ends, or the connection is being made again. */
@@ -66,20 +73,28 @@ export interface ChatInputProps {
   composerActive?: boolean;
   /** The text box. */
   inputRef?: Ref<HTMLTextAreaElement>;
-  /** Where the text is kept; without one the session's own draft. */
-  draftRef?: Draft | undefined;
+  /** Where the text is kept; without it in the session's own draft. */
+  draftRef?: Draft;
+  /** Gets the function by which the composer takes files that are dropped elsewhere on the page. */
+  dropReceiver?: RefObject<((files: File[]) => void) | undefined>;
+  /** A text to add as a quotation, once. */
+  appendQuote?: string;
+  onAppendQuoteConsumed?: () => void;
+  /** The folder of a chat without a session. */
+  workingDir?: string;
+  /** The sidebar's group of a chat without a session. */
+  accessGroupId?: string;
+  onWorkingDirChange: (directory: string) => Promise<void>;
   /** Stands in a strip under the card. */
   projectPicker?: ReactNode;
 }
-
-const noAttachments: readonly MessageAttachment[] = [];
 
 /** Where people write to the agent. */
 export function ChatInput({
   sessionId,
   handleSubmit,
   chatState = 'idle',
-  activeRunId,
+  activeRunId = null,
   onStop = () => undefined,
   onSteerQueuedMessage,
   queueProcessingBlocked: isBlocked = false,
@@ -88,130 +103,213 @@ export function ChatInput({
   composerActive = true,
   inputRef,
   draftRef,
+  dropReceiver: receiverRef,
+  appendQuote = '',
+  onAppendQuoteConsumed,
+  workingDir = '',
+  accessGroupId,
+  onWorkingDirChange,
   projectPicker,
 }: ChatInputProps) {
   const { formatMessage } = useIntl();
   const input = useRef<HTMLTextAreaElement>(null);
   useImperativeHandle(inputRef, () => input.current!, []);
-  const draft = draftRef ?? keptDraft(sessionId ?? 'new');
-  const queue = sessionId === null ? undefined : keptQueue(sessionId);
-  const browsing = useInputBrowsing(sessionId, draft);
-  const attachments = noAttachments;
-  const isSwitchingModel = useModelSwitchState(sessionId ?? undefined)?.applying !== undefined;
+  const focusInput = () => input.current?.focus();
 
-  const hasMessage = useStore(draft, (text) => hasContent(text, attachments));
-  const isBusy = chatState !== 'idle' || Boolean(activeRunId) || isSwitchingModel;
+  const place = sessionId ?? 'home';
+  const draft = draftRef ?? keptDraft(place);
+  const browsing = useInputBrowsing(sessionId, draft);
+  const { addDroppedFiles } = useFileDrop(place);
+  const model = useSessionModel(sessionId);
+  const session = useSettledSession(place)?.session;
+  const directory = session?.working_dir ?? workingDir;
+  const access = useAccessMode(sessionId, directory, accessGroupId);
+  const isBusy = chatState !== 'idle' || activeRunId !== null || model.isSwitching;
+  const { queue, files, hasMessage, areFilesReady, send, noteTyping } = useSending(
+    place,
+    draft,
+    {
+      sessionId,
+      handleSubmit,
+      chatState,
+      onStop,
+      onSteerQueuedMessage,
+      isBusy,
+      isBlocked,
+      access,
+      isCloud: isCloudProvider(model.provider ?? ''),
+    },
+    browsing.reset,
+  );
 
   usePreset(draft, initialValue, browsing.reset);
+  useQuote(draft, appendQuote, () => {
+    browsing.noteTyping();
+    onAppendQuoteConsumed?.();
+    requestAnimationFrame(focusInput);
+  });
   useTypeToFocus(input, composerActive);
   useEffect(() => {
     if (composerActive) input.current?.focus();
   }, [composerActive]);
+  useEffect(() => {
+    if (receiverRef) receiverRef.current = (dropped) => void addDroppedFiles(dropped);
+  });
 
-  const submit = (submission: ComposerSubmission) =>
-    sessionId === null ? handleSubmit(submission, REVIEW) : handleSubmit(submission);
-  const tellQueue = useEffectEvent(() =>
-    queue?.update({ isBusy, isBlocked, submit, steer: onSteerQueuedMessage, stop: onStop }),
-  );
-  useEffect(() => tellQueue());
-
-  function clear(): void {
-    draft.set('');
-    browsing.reset();
-  }
-
-  function send(): void {
-    if (isBlocked || !hasMessage) return;
-    const parts = { draft: draft.get(), attachments, selections: [], isCloud: false };
-    const message = composeMessage(parts);
-    if (!submit(toSubmission(message, ''))) return;
-    InputHistory.addMessage(historyEntry(parts));
-    queue?.resumeAfter(message.body);
-    // Without a session everything stays until there is one.
-    if (sessionId !== null) clear();
-  }
-
-  function enqueue(): void {
-    if (!queue || !hasMessage) return;
-    const text = draft.get();
-    const message = composeMessage({ draft: text, attachments, selections: [], isCloud: false });
-    queue.add(message, '', chatState === 'idle' ? undefined : matchInterruption(text));
-    clear();
-  }
-
-  const sendOrEnqueue = () => (isBusy ? enqueue() : send());
-
-  function answerKey(event: KeyboardEvent): void {
-    if (isComposing(event) || browsing.answerKey(event)) return;
-    if (event.key !== 'Enter' || event.shiftKey) return;
-    event.preventDefault();
-    if (event.altKey) draft.set(`${draft.get()}\n`);
-    else sendOrEnqueue();
-  }
-
+  const problem = attachmentProblem(files);
   const isRestarting = chatState === 'restartingAgent';
   const isBeingCreated = sessionId === null && isBusy;
-  const reason =
-    (isBlocked && messages.waitingForCancellation) || (isRestarting && messages.restartingSession);
-  const sendButton = (
-    <SendButton
-      aria-label={formatMessage(messages.send)}
-      title={formatMessage(reason || (hasMessage ? messages.send : messages.typeMessage))}
-      disabled={!hasMessage || isBlocked || isRestarting || isBeingCreated}
-      onClick={sendOrEnqueue}
-    />
-  );
+  const hint =
+    (isBlocked && formatMessage(messages.waitingForCancellation)) ||
+    problem ||
+    (!areFilesReady && formatMessage(messages.processingDroppedFiles)) ||
+    (isRestarting && formatMessage(messages.restartingSession)) ||
+    formatMessage(hasMessage ? messages.send : messages.typeMessage);
 
   return (
-    <div data-drop-zone="true">
+    <div data-drop-zone="true" className="@container">
       <div className="px-3 pt-3 pb-2">
         {queue && <MessageQueue queue={queue} />}
+        {problem && (
+          <p role="alert" className="mb-2 text-xs text-text-danger">
+            {problem}
+          </p>
+        )}
         <DraftField
           ref={input}
           draft={draft}
           placeholder={placeholder}
-          className={projectPicker ? 'min-h-[90px]' : 'min-h-[76px]'}
-          noteTyping={browsing.noteTyping}
-          onKeyDown={answerKey}
+          className={files.length > 0 ? '' : projectPicker ? 'min-h-[90px]' : 'min-h-[76px]'}
+          onTyping={() => {
+            browsing.noteTyping();
+            noteTyping();
+          }}
+          onFiles={(pasted) => void addDroppedFiles(pasted)}
+          onEnter={send}
+          answerKey={browsing.answerKey}
         />
         <div className="-mr-1 -ml-1.5 mt-1 flex items-center gap-0.5">
-          <span className="flex-1" />
+          <AddMenu
+            sessionId={sessionId}
+            directory={directory || (sessionId === null ? '' : getDefaultWorkingDir())}
+            mode={access.mode}
+            onWorkingDirChange={onWorkingDirChange}
+            onFiles={(chosen) => {
+              recordUsageEvent('file');
+              void addDroppedFiles(chosen);
+              focusInput();
+            }}
+          />
+          {!projectPicker && access.access}
+          <span className="min-w-0 flex-1" />
+          <ModelsBottomBar
+            sessionId={sessionId}
+            routingPaused={isBusy || model.isWaiting}
+            setView={useSetView()}
+            sessionModel={model.model}
+            sessionProvider={model.provider}
+            latestInference={model.latestInference}
+            onModelChanged={focusInput}
+            sessionLoaded={session !== undefined}
+            disabled={
+              access.busy || model.isSwitching || isBlocked || isBeingCreated || isRestarting
+            }
+          />
           <RunControl
             sessionId={sessionId}
             runId={activeRunId}
             chatState={chatState}
             hasMessage={hasMessage}
             stop={onStop}
-            sendButton={sendButton}
+            sendButton={
+              <SendButton
+                aria-label={formatMessage(messages.send)}
+                title={hint}
+                disabled={
+                  !hasMessage || !areFilesReady || isBlocked || isRestarting || isBeingCreated
+                }
+                onClick={send}
+              />
+            }
           />
         </div>
       </div>
       {projectPicker && (
         <div className="flex items-center gap-0.5 border-t bg-background-secondary px-1 py-[5px]">
           {projectPicker}
+          {access.access}
         </div>
       )}
     </div>
   );
 }
 
-type DraftFieldProps = Omit<ComponentProps<typeof ComposerTextarea>, 'value' | 'onChange'> & {
-  draft: Draft;
-  noteTyping: () => void;
-};
+function useSetView() {
+  const navigate = useNavigate();
+  return useMemo(
+    () => createSetView((route, options) => void navigate(route, options)),
+    [navigate],
+  );
+}
 
-/** The only part that is drawn anew with every key. */
-function DraftField({ draft, noteTyping, ...rest }: DraftFieldProps) {
+/** The model that answers next: the one a waiting switch brings, the session's, else the default. */
+function useSessionModel(sessionId: string | null) {
+  const { currentModel, currentProvider } = useModelAndProvider();
+  const snapshot = useSettledSession(sessionId ?? '');
+  const { applying, pending } = useModelSwitchState(sessionId ?? undefined) ?? {};
+  const session = snapshot?.session;
+  const answer = snapshot?.messages.findLast(
+    ({ role, metadata }) => role === 'assistant' && metadata.userVisible && metadata.inference,
+  );
+  return {
+    model: pending?.target.name ?? session?.model_config?.model_name ?? currentModel,
+    provider: pending?.target.provider ?? session?.provider_name ?? currentProvider,
+    latestInference: answer?.metadata.inference ?? null,
+    isSwitching: applying !== undefined,
+    isWaiting: pending !== undefined,
+  };
+}
+
+interface AddMenuProps {
+  sessionId: string | null;
+  directory: string;
+  mode: ReactNode;
+  onWorkingDirChange: (directory: string) => Promise<void>;
+  onFiles: (files: File[]) => void;
+}
+
+function AddMenu({ sessionId, directory, mode, onWorkingDirChange, onFiles }: AddMenuProps) {
+  const chooser = useRef<HTMLInputElement>(null);
   return (
-    <ComposerTextarea
-      aria-label="消息"
-      value={useStore(draft)}
-      onChange={({ target }) => {
-        noteTyping();
-        draft.set(target.value);
-      }}
-      {...rest}
-    />
+    <>
+      <input
+        ref={chooser}
+        type="file"
+        multiple
+        hidden
+        aria-label="本地文件"
+        onChange={({ target }) => {
+          const files = [...(target.files ?? [])];
+          // The same file may be chosen again.
+          target.value = '';
+          if (files.length > 0) onFiles(files);
+        }}
+      />
+      <ComposerAddMenu
+        local={() => chooser.current?.click()}
+        mode={mode}
+        extras={
+          <>
+            <WorkingDirSwitcher
+              sessionId={sessionId}
+              workingDir={directory}
+              onWorkingDirChange={onWorkingDirChange}
+            />
+            {directory && <GitBranchSwitcher dir={directory} />}
+          </>
+        }
+      />
+    </>
   );
 }
 
@@ -229,46 +327,15 @@ function usePreset(draft: Draft, preset: string, reset: () => void): void {
   useEffect(() => show(preset), [draft, preset]);
 }
 
-interface RunControlProps {
-  sessionId: string | null;
-  runId: string | null | undefined;
-  chatState: ChatState;
-  hasMessage: boolean;
-  stop: () => void;
-  sendButton: ReactNode;
-}
-
-/** Pauses or stops what runs; with something to send, sends it. */
-function RunControl({
-  sessionId,
-  runId,
-  chatState,
-  hasMessage,
-  stop,
-  sendButton,
-}: RunControlProps) {
-  if (sessionId !== null && runId) {
-    return (
-      <RunPauseButton
-        key={`${sessionId} ${runId}`}
-        sessionId={sessionId}
-        runId={runId}
-        stop={stop}
-        queuedSend={hasMessage && sendButton}
-      />
+function useQuote(draft: Draft, quote: string, onTaken: () => void): void {
+  const append = useEffectEvent(() => {
+    const lines = quote.split('\n').map((line) => `> ${line}`);
+    draft.set(
+      [draft.get(), lines.join('\n'), ''].filter((text, index) => text || index > 0).join('\n\n'),
     );
-  }
-  if (chatState === 'idle' || hasMessage) return sendButton;
-  return (
-    <button
-      type="button"
-      aria-label="停止"
-      title="停止"
-      disabled={chatState === 'thinking' || chatState === 'streaming'}
-      onClick={stop}
-      className="grid size-7 shrink-0 place-items-center rounded-full bg-background-tertiary text-text-primary not-disabled:hover:bg-border-secondary disabled:opacity-50"
-    >
-      <Square aria-hidden className="size-3 fill-current" />
-    </button>
-  );
+    onTaken();
+  });
+  useEffect(() => {
+    if (quote) append();
+  }, [quote]);
 }

@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { useLocation } from 'react-router';
+import { z } from 'zod';
 import type { ComposerAccessPolicy } from '../agent/accessMode.ts';
 import { getErrorMessage } from '../agent/agentErrors.ts';
 import { appEvents, sendAppEvent } from '../agent/appEvents.ts';
@@ -9,19 +10,32 @@ import { useConfig } from '../shell/ConfigContext.tsx';
 import { showErrorToast, toast } from '../shell/toasts.ts';
 import { Button } from '../shell/ui/Button.tsx';
 import { recordUsageEvent } from '../shell/usageEvents.ts';
+import { getDefaultWorkingDir } from '../shell/workingDir.ts';
 import { ChatCard } from './ChatCard.tsx';
 import { ChatInput } from './ChatInput.tsx';
 import type { Draft } from './drafts.ts';
 import type { ComposerSubmission } from './messageAssembly.ts';
-import { createTask } from './newTask.ts';
-import { noProjectGroupId } from './sidebarState.ts';
+import { useDropReceiver } from './dropSurface.ts';
+import { createTask, hasTaskWorkspaces } from './newTask.ts';
+import { ProjectPicker } from './ProjectPicker.tsx';
+import { noProjectGroupId, normalizeDirPath } from './sidebarState.ts';
 import { TaskStarters } from './TaskStarters.tsx';
 import type { TaskStarter } from './taskStarters.ts';
 
-/** Where a new task belongs; the sidebar passes it along when it opens the screen. */
+/** Where a new task belongs; both are empty for one without a project. */
 interface TaskPlace {
-  readonly sidebarGroupId?: string | undefined;
-  readonly workingDir?: string | undefined;
+  /** A group of the sidebar. */
+  readonly groupId: string;
+  readonly folder: string;
+}
+
+/** What the sidebar passes along when it opens the screen for one of its groups. */
+const taskPlace = z.object({ sidebarGroupId: z.string(), workingDir: z.string().catch('') });
+
+function toTaskPlace(state: unknown): TaskPlace {
+  const { success, data } = taskPlace.safeParse(state);
+  if (success) return { groupId: data.sidebarGroupId, folder: data.workingDir };
+  return { groupId: '', folder: hasTaskWorkspaces() ? '' : getDefaultWorkingDir() };
 }
 
 interface NewTaskHomeProps {
@@ -36,8 +50,13 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
   const input = useRef<HTMLTextAreaElement>(null);
   const isShown = useIsShown();
   const [isCreating, setCreating] = useState(false);
-  const place: TaskPlace = location.state ?? {};
-  const { sidebarGroupId = '', workingDir = '' } = place;
+  const { receiver, surface } = useDropReceiver();
+  const [choice, setChoice] = useState<{ visit: string } & TaskPlace>();
+  // Each visit begins with the place that it came with.
+  const place = choice?.visit === location.key ? choice : toTaskPlace(location.state);
+  const { groupId, folder } = place;
+  const choosePlace = (dir: string, group = normalizeDirPath(dir)) =>
+    setChoice({ visit: location.key, folder: dir, groupId: group });
 
   async function create(
     initialMessage: ComposerSubmission,
@@ -47,11 +66,11 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
     setCreating(true);
     try {
       const extensions = await getExtensions();
-      const session = await createTask({ folder: workingDir, policy, extensions });
+      const session = await createTask({ folder, policy, extensions });
       const { id: sessionId } = session;
       sendAppEvent(appEvents.SESSION_CREATED, {
         session,
-        sidebarGroupId: sidebarGroupId || noProjectGroupId,
+        sidebarGroupId: groupId || noProjectGroupId,
       });
       sendAppEvent(appEvents.ADD_ACTIVE_SESSION, { sessionId, initialMessage });
       // What was written meanwhile is the beginning of another task.
@@ -85,7 +104,7 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
   }
 
   return (
-    <div className="relative flex min-h-full flex-col pt-12">
+    <div className="relative flex min-h-full flex-col pt-12" {...surface}>
       <div className="m-auto w-full max-w-[760px] px-6 pb-22">
         <TaskStarters
           headline="Orvane，我帮你"
@@ -103,7 +122,18 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
               void create(submission, policy);
               return true;
             }}
-            projectPicker={<span />}
+            dropReceiver={receiver}
+            workingDir={folder}
+            accessGroupId={groupId || noProjectGroupId}
+            onWorkingDirChange={async (dir) => choosePlace(dir)}
+            projectPicker={
+              <ProjectPicker
+                groupId={groupId}
+                workingDir={folder}
+                disabled={isCreating}
+                onChoose={choosePlace}
+              />
+            }
           />
         </ChatCard>
       </div>

@@ -31,7 +31,7 @@ export function useInputBrowsing(sessionId: string | null, draft: Draft) {
     },
 
     /** Tells whether the key was one of these. */
-    answerKey(event: KeyboardEvent): boolean {
+    answerKey: (event: KeyboardEvent): boolean => {
       const isArrow = event.key === 'ArrowUp' || event.key === 'ArrowDown';
       const isOurs =
         isArrow && (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey;
