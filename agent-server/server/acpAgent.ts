@@ -13,7 +13,9 @@ import { toRequestError } from './errors.ts';
 
 const OWN_METHODS = '_nimbrel/unstable/';
 const CHAT_WINDOW = 'nimbrel-desktop';
-const PAGE_SIZE = 50;
+/** The first page comes quickly; whoever reads on wants the rest. */
+const FIRST_PAGE_SIZE = 50;
+const PAGE_SIZE = 500;
 
 export interface AgentServices {
   sessions: Sessions;
@@ -135,7 +137,7 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
         const { types, query } = listMeta.parse(params._meta ?? {});
         const { sessions: found, nextCursor } = store.list({
           types,
-          limit: PAGE_SIZE,
+          limit: params.cursor ? PAGE_SIZE : FIRST_PAGE_SIZE,
           ...(query?.trim() && { text: query.trim() }),
           ...(params.cwd && { workingDir: params.cwd }),
           ...(params.cursor && { cursor: params.cursor }),

@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
+import { keysOfText } from './searchKeys.ts';
 
 /** Each step raises the schema by one number; steps that were released never change. */
 const schemaSteps = [
@@ -55,6 +56,23 @@ const schemaSteps = [
     permission TEXT NOT NULL
   ) STRICT;
   `,
+  `
+  CREATE VIRTUAL TABLE message_keys USING fts5 (
+    keys, content = '', contentless_delete = 1, detail = none, tokenize = 'ascii'
+  );
+  INSERT INTO message_keys (rowid, keys) SELECT seq, keys_of_text(visible_text) FROM messages;
+  CREATE TRIGGER message_added AFTER INSERT ON messages BEGIN
+    INSERT INTO message_keys (rowid, keys) VALUES (new.seq, keys_of_text(new.visible_text));
+  END;
+  CREATE TRIGGER message_changed AFTER UPDATE OF visible_text ON messages
+  WHEN old.visible_text <> new.visible_text BEGIN
+    INSERT OR REPLACE INTO message_keys (rowid, keys)
+    VALUES (new.seq, keys_of_text(new.visible_text));
+  END;
+  CREATE TRIGGER message_deleted AFTER DELETE ON messages BEGIN
+    DELETE FROM message_keys WHERE rowid = old.seq;
+  END;
+  `,
 ];
 
 /** The agent's database. Several processes work on it at once, so nothing read here is kept. */
@@ -66,6 +84,9 @@ export class Database {
     mkdirSync(dirname(path), { recursive: true });
     this.#database = new DatabaseSync(path, { timeout: 5000 });
     this.#database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL');
+    this.#database.function('keys_of_text', { deterministic: true }, (text) =>
+      keysOfText(String(text)),
+    );
     this.#bringUpToDate();
   }
 

@@ -164,7 +164,6 @@ const messageRecord = z.object({
 
 const time = z.iso.datetime({ offset: true }).transform((value) => Date.parse(value));
 const sessionRecord = z.object({
-  id: z.string().min(1).max(200).optional(),
   name: z.string().default(''),
   user_set_name: z.boolean().default(false),
   working_dir: z.string().min(1),
@@ -224,7 +223,10 @@ export interface ImportedSession {
   messages: Message[];
 }
 
-/** Reads an exported session. How freely it may act is never taken from the text. */
+/**
+ * Reads an exported session. It becomes a new one, as windows take a deleted id for gone for good.
+ * How freely it may act is never taken from the text.
+ */
 export function readImport(input: string): ImportedSession {
   const record = sessionRecord.parse(JSON.parse(input));
   const seen = new Set<string>();
@@ -237,7 +239,6 @@ export function readImport(input: string): ImportedSession {
   const first = messages.find(({ role }) => role === 'user');
   return {
     values: {
-      ...(record.id && { id: record.id }),
       name: record.name || (first ? titleFrom(textOf(first)) : ''),
       userSetName: record.user_set_name,
       workingDir: record.working_dir,

@@ -48,8 +48,7 @@ export function sessionMethods(
       const { sessionId: id, title } = ofSession.extend({ title: z.string() }).parse(params);
       const name = title.trim();
       if (!name) throw new Error('名称不能为空。');
-      sessions.stored(id);
-      store.update(id, { name, userSetName: true });
+      sessions.rename(id, name);
     },
 
     async 'session/archive'(params) {

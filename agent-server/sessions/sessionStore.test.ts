@@ -5,6 +5,7 @@ import { afterAll, expect, test } from 'vitest';
 import { Database, databasePath } from './database.ts';
 import { exportJson, exportMarkdown, readImport } from './exchange.ts';
 import { type Message, type MessagePart, VISIBLE } from './messages.ts';
+import { keysToFind } from './searchKeys.ts';
 import { type Session, SessionStore } from './sessionStore.ts';
 import { replayUpdates } from './updates.ts';
 import { titleFrom, visibleText } from './visibleText.ts';
@@ -79,6 +80,28 @@ test('sessions are listed by activity, page by page, and found by what the user 
   expect(find('0% SURE')).toEqual(['Number 1']);
   expect(find('number 2')).toEqual(['Number 2']);
   expect([find('team rules'), find('_umber'), find('Number', ['acp'])]).toEqual([[], [], []]);
+});
+
+test('a search follows changed, copied and deleted messages', () => {
+  const session = store.create({ ...settings, type: 'acp' });
+  const said = message('assistant', 100, '毛利率 GROSS');
+  store.saveMessage(session.id, said);
+  const copy = store.fork(session, {});
+  store.saveMessage(session.id, { ...said, parts: [{ type: 'text', text: '净利' }] });
+  const find = (text: string) =>
+    store.list({ types: ['acp'], text, limit: 9 }).sessions.map(({ id }) => id);
+  expect([find('利率 g'), find('率'), find('净利'), find('率毛')]).toEqual([
+    [copy.id],
+    [copy.id],
+    [session.id],
+    [],
+  ]);
+  store.truncate(session.id, 0);
+  store.delete(copy.id);
+  expect(database.all('SELECT rowid FROM message_keys WHERE message_keys MATCH ?', 'a')).toEqual(
+    [],
+  );
+  expect([find('净利'), find('利率')]).toEqual([[], []]);
 });
 
 test('cutting and forking go by whole seconds', () => {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ExtensionRecord, JsonObject } from '../seams.ts';
 import { type Database, type Row, textIn } from './database.ts';
 import type { Message } from './messages.ts';
+import { keysToFind } from './searchKeys.ts';
 import { visibleText } from './visibleText.ts';
 
 export type SessionMode = 'approve' | 'smart_approve' | 'auto';
@@ -198,14 +199,17 @@ export class SessionStore {
   /** Latest activity first. */
   list(query: SessionQuery): { sessions: SessionSummary[]; nextCursor?: string } {
     const [time, id] = query.cursor ? readCursor(query.cursor) : [Number.MAX_SAFE_INTEGER, ''];
-    const pattern = query.text ? `%${query.text.replace(/[\\%_]/g, '\\$&')}%` : null;
+    const { text = '' } = query;
+    const pattern = text ? `%${text.replace(/[\\%_]/g, '\\$&')}%` : null;
     const rows = this.#database.all(
       `${withSummary}
       WHERE s.session_type IN (SELECT value FROM json_each(?1))
         AND (s.updated_at, s.id) < (?2, ?3)
         AND (?4 IS NULL OR s.working_dir = ?4)
         AND (?5 IS NULL OR s.name LIKE ?5 ESCAPE '\\' OR EXISTS (
-          SELECT 1 FROM messages m WHERE m.session_id = s.id AND m.visible_text LIKE ?5 ESCAPE '\\'))
+          SELECT 1 FROM messages m WHERE m.session_id = s.id
+            AND m.seq IN (SELECT rowid FROM message_keys WHERE message_keys MATCH ?7)
+            AND m.visible_text LIKE ?5 ESCAPE '\\'))
       ORDER BY s.updated_at DESC, s.id DESC LIMIT ?6`,
       JSON.stringify(query.types),
       time,
@@ -213,6 +217,7 @@ export class SessionStore {
       query.workingDir ?? null,
       pattern,
       query.limit + 1,
+      keysToFind(text),
     );
     const sessions = rows.slice(0, query.limit).map((row) => this.#toSummary(row));
     const last = sessions.at(-1);
@@ -299,11 +304,9 @@ export class SessionStore {
     });
   }
 
-  /** A taken id gets a new one. */
   import(values: NewSession, messages: readonly Message[]): Session {
     return this.#database.transaction(() => {
-      const taken = values.id !== undefined && this.get(values.id) !== undefined;
-      const session = this.create(taken ? { ...values, id: randomUUID() } : values);
+      const session = this.create(values);
       for (const message of messages) this.saveMessage(session.id, message);
       this.update(session.id, { updatedAt: session.updatedAt });
       return session;

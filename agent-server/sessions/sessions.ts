@@ -18,7 +18,7 @@ import {
   type SessionStore,
   type SessionType,
 } from './sessionStore.ts';
-import { activeRun, replayUpdates, sessionUsage } from './updates.ts';
+import { activeRun, replayUpdates, sessionUsage, titleUpdate } from './updates.ts';
 
 export interface SessionServices extends TurnServices {
   store: SessionStore;
@@ -182,6 +182,13 @@ export class Sessions {
       locks.release(runLock(id));
       run.end();
     }
+  }
+
+  /** The windows that show the session follow. */
+  rename(id: string, name: string): void {
+    this.stored(id);
+    this.#services.store.update(id, { name, userSetName: true });
+    this.#live.get(id)?.send(titleUpdate(name));
   }
 
   /** Looks up how much the session's model takes now, and tells the windows. */
