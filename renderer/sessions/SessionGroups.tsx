@@ -1,7 +1,8 @@
 import { ChevronDown, ChevronRight, Plus, X } from 'lucide-react';
-import { type KeyboardEvent, type ReactNode, useCallback, useMemo, useState } from 'react';
+import { type ReactNode, useCallback, useMemo, useState } from 'react';
 import type { SessionListItem } from '../agent/sessions.ts';
 import { noProjectGroupId, useSidebarState } from '../composer/sidebarState.ts';
+import { moveByArrows } from '../shell/arrowKeys.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { type SessionFilter, sessionFilterLabels } from '../shell/navigation.ts';
 import { useStore } from '../shell/store.ts';
@@ -27,6 +28,9 @@ const messages = defineMessages({
   none: { id: 'navigationPanel.noChats', defaultMessage: 'No recent chats' },
 });
 
+/** What up and down go through; the rest is reached by Tab. */
+const ENTRIES = 'button:not([data-slot="icon-button"]), input[type="checkbox"]';
+
 /** Where a new session begins, and the group it is filed in. */
 interface NewSessionStart {
   workingDir: string;
@@ -41,20 +45,6 @@ interface SessionGroupsProps {
   onOpenSession: (sessionId: string) => void;
   onOpenHistory: () => void;
   onNewSession: (start: NewSessionStart) => void;
-}
-
-/** Up and down go from one entry to the next; what else an entry offers is reached by Tab. */
-function moveFocus(event: KeyboardEvent<HTMLElement>): void {
-  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-  const { target, currentTarget } = event;
-  if (!step || !(target instanceof HTMLButtonElement) || target.ariaHasPopup) return;
-  const entries = [
-    ...currentTarget.querySelectorAll<HTMLElement>('button:not([data-slot="icon-button"])'),
-  ];
-  const next = entries[entries.indexOf(target) + step];
-  if (!next) return;
-  event.preventDefault();
-  next.focus();
 }
 
 function TextButton({ children, onClick }: { children: ReactNode; onClick: () => void }) {
@@ -165,7 +155,7 @@ export function SessionGroups({
     <section
       aria-label="会话"
       className="min-h-0 flex-1 overflow-y-auto border-t px-2 pb-2 [scrollbar-width:thin]"
-      onKeyDown={moveFocus}
+      onKeyDown={(event) => moveByArrows(event, ENTRIES)}
     >
       <header className="sticky top-0 z-2 -mx-2 flex h-9 items-center justify-between bg-background-secondary pr-4 pl-5">
         <button

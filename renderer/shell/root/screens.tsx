@@ -6,12 +6,11 @@ import { RecipeParameterModalHost } from '../../chat/RecipeParameterModalHost.ts
 import { RecipeWarningModalHost } from '../../chat/RecipeWarningModalHost.tsx';
 import type { Draft } from '../../composer/drafts.ts';
 import { ModelAndProviderProvider } from '../../models/ModelAndProviderProvider.tsx';
-import type { ActiveSession } from '../activeSessions.ts';
-import type { ChatRecord } from '../ChatContext.tsx';
 import type { useConfig } from '../ConfigContext.tsx';
 import type { LiveVoiceController } from '../liveVoice.ts';
 import { navigationItems } from '../navigation.ts';
 import { NavigationPanel } from '../../sessions/NavigationPanel.tsx';
+import { QuickSessionSearchDialog } from '../../sessions/QuickSessionSearchDialog.tsx';
 import { EmptyState } from '../ui/EmptyState.tsx';
 
 /** A screen whose code is fetched when it is first shown. */
@@ -83,12 +82,10 @@ export const screens = {
 
   // The frame
   NavigationPanel,
-  QuickSessionSearchDialog: nothingYet<{ close: () => void }>(),
-  PairSessionsHost: notYet<{
-    setChat: (chat: ChatRecord) => void;
-    activeSessions: readonly ActiveSession[];
-    liveVoice: LiveVoiceController;
-  }>('对话'),
+  QuickSessionSearchDialog,
+  PairSessionsHost: screen(() =>
+    import('../../chat/PairSessionsHost.tsx').then((m) => m.PairSessionsHost),
+  ),
   MatrixDock: nothingYet(),
 
   // The routes

@@ -1,0 +1,108 @@
+import { Search } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useNavigate } from 'react-router';
+import type { SessionListItem } from '../agent/sessions.ts';
+import { pairSessionPath } from '../agent/views.ts';
+import { moveByArrows } from '../shell/arrowKeys.ts';
+import { isComposing, isEnter } from '../shell/keys.ts';
+import { useStore } from '../shell/store.ts';
+import { Button } from '../shell/ui/Button.tsx';
+import { Dialog, DialogContent, DialogTitle } from '../shell/ui/Dialog.tsx';
+import { Input } from '../shell/ui/Input.tsx';
+import { SessionSearch } from './sessionSearch.ts';
+
+/** Finds a session by its name or by what was said in it, and opens it. */
+export function QuickSessionSearchDialog({ close }: { close: () => void }) {
+  const [query, setQuery] = useState('');
+  const [search] = useState(() => new SessionSearch());
+  const { sessions, progress } = useStore(search.found);
+  const navigate = useNavigate();
+  useEffect(() => {
+    search.start('');
+    return () => search.stop();
+  }, [search]);
+  const open = ({ id }: SessionListItem) => {
+    close();
+    void navigate(pairSessionPath(id));
+  };
+  const status = progress === 'searching' ? '正在搜索…' : '没有匹配的会话';
+  const isDone = progress === 'more' || progress === 'all';
+
+  return (
+    <Dialog
+      open
+      onOpenChange={(_, { event }) => {
+        if (!(event instanceof KeyboardEvent && isComposing(event))) close();
+      }}
+    >
+      <DialogContent
+        className="gap-3 p-5"
+        onKeyDown={(event) => moveByArrows(event, 'input, li > button')}
+      >
+        <DialogTitle>搜索会话</DialogTitle>
+        <div className="relative">
+          <Search
+            className="absolute top-2.5 left-3 size-4 text-text-secondary"
+            strokeWidth={1.75}
+            aria-hidden
+          />
+          <Input
+            aria-label="搜索会话"
+            placeholder="输入关键词搜索历史会话"
+            className="pl-9"
+            value={query}
+            onChange={(event) => {
+              setQuery(event.target.value);
+              search.start(event.target.value);
+            }}
+            onKeyDown={(event) => {
+              const [first] = sessions;
+              if (isEnter(event) && isDone && first) open(first);
+            }}
+          />
+        </div>
+        <div className="-mx-2 h-[min(50vh,400px)] overflow-y-auto text-sm">
+          <ul>
+            {sessions.map((session) => (
+              <li key={session.id}>
+                <button
+                  type="button"
+                  className="block w-full rounded-md px-3 py-1.5 text-left hover:bg-background-secondary"
+                  onClick={() => open(session)}
+                >
+                  <span className="block truncate">{session.name || '未命名会话'}</span>
+                  <small className="block truncate text-xs text-text-tertiary">
+                    {session.workingDir}
+                  </small>
+                </button>
+              </li>
+            ))}
+          </ul>
+          {progress === 'failed' && (
+            <Button
+              variant="ghost"
+              size="sm"
+              className="w-full"
+              onClick={() => void search.readOn()}
+            >
+              搜索失败，点击重试
+            </Button>
+          )}
+          {progress === 'more' && sessions.length > 0 && (
+            <Button
+              variant="ghost"
+              size="sm"
+              className="w-full"
+              onClick={() => void search.readOn()}
+            >
+              加载更多
+            </Button>
+          )}
+          {(progress === 'searching' || (isDone && sessions.length === 0)) && (
+            <output className="block px-3 py-2 text-text-tertiary">{status}</output>
+          )}
+        </div>
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,13 @@
+import type { KeyboardEvent } from 'react';
+
+/** Up and down go from one of the entries that `selector` names to the next. */
+export function moveByArrows(event: KeyboardEvent<HTMLElement>, selector: string): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  const { target, currentTarget } = event;
+  if (!step || !(target instanceof HTMLElement) || !target.matches(selector)) return;
+  const entries = [...currentTarget.querySelectorAll<HTMLElement>(selector)];
+  const next = entries[entries.indexOf(target) + step];
+  if (!next) return;
+  event.preventDefault();
+  next.focus();
+}
