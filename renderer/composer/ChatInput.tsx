@@ -19,6 +19,7 @@ import { useModelAndProvider } from '../models/useModelAndProvider.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { recordUsageEvent } from '../shell/usageEvents.ts';
 import { getDefaultWorkingDir } from '../shell/workingDir.ts';
+import { AttachmentShelf } from './AttachmentShelf.tsx';
 import { ComposerAddMenu } from './ComposerAddMenu.tsx';
 import { DraftField } from './DraftField.tsx';
 import { type Draft, keptDraft } from './drafts.ts';
@@ -39,6 +40,8 @@ import { useTypeToFocus } from './useTypeToFocus.ts';
 import { WorkingDirSwitcher } from './WorkingDirSwitcher.tsx';
 
 const messages = defineMessages({
+  removeImage: { id: 'chatInput.removeImage', defaultMessage: 'Remove image' },
+  removeFile: { id: 'chatInput.removeFile', defaultMessage: 'Remove file' },
   processingDroppedFiles: {
     id: 'chatInput.processingDroppedFiles',
     defaultMessage: 'Processing dropped files...',
@@ -119,7 +122,7 @@ export function ChatInput({
   const place = sessionId ?? 'home';
   const draft = draftRef ?? keptDraft(place);
   const browsing = useInputBrowsing(sessionId, draft);
-  const { addDroppedFiles } = useFileDrop(place);
+  const { addDroppedFiles, removeDroppedFile } = useFileDrop(place);
   const model = useSessionModel(sessionId);
   const session = useSettledSession(place)?.session;
   const directory = session?.working_dir ?? workingDir;
@@ -170,6 +173,22 @@ export function ChatInput({
     <div data-drop-zone="true" className="@container">
       <div className="px-3 pt-3 pb-2">
         {queue && <MessageQueue queue={queue} />}
+        {files.length > 0 && (
+          <div className="mb-2">
+            <AttachmentShelf
+              items={files.map(({ id, source, name, isImage, dataUrl, isLoading, error }) => ({
+                key: id,
+                source,
+                name,
+                url: dataUrl,
+                loading: isLoading,
+                error,
+                onRemove: () => removeDroppedFile(id),
+                removeLabel: formatMessage(isImage ? messages.removeImage : messages.removeFile),
+              }))}
+            />
+          </div>
+        )}
         {problem && (
           <p role="alert" className="mb-2 text-xs text-text-danger">
             {problem}

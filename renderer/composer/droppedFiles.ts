@@ -12,6 +12,7 @@ import {
 } from './attachmentFiles.ts';
 import { decodeTextAttachment } from './documentText.ts';
 import type { MessageAttachment } from './messageAssembly.ts';
+import { keepAcrossReloads } from './reloadMemory.ts';
 
 /** A file attached to the next message. */
 export interface DroppedFile extends MessageAttachment {
@@ -104,6 +105,12 @@ export class FileIntake {
     this.files.set(this.files.get().filter((file) => file.id !== id));
   }
 
+  /** Takes back what the page had before it was loaded again; unfinished reading starts anew. */
+  restore(files: readonly DroppedFile[]): void {
+    this.files.set([...files.filter(({ isLoading }) => !isLoading), ...this.files.get()]);
+    void this.add(files.flatMap(({ isLoading, source }) => (isLoading && source ? [source] : [])));
+  }
+
   /** Also ends the reading that is still going on. */
   clear(): void {
     this.#wanted.abort();
@@ -116,8 +123,14 @@ const intakes = new Map<string, FileIntake>();
 
 /** The files attached in a session, or in another place with a name of its own. */
 export function keptFiles(name: string): FileIntake {
-  let intake = intakes.get(name);
-  if (!intake) intakes.set(name, (intake = new FileIntake()));
+  const known = intakes.get(name);
+  if (known) return known;
+  const intake = new FileIntake();
+  intakes.set(name, intake);
+  keepAcrossReloads(`files ${name}`, {
+    ...intake.files,
+    restore: (files: readonly DroppedFile[]) => intake.restore(files),
+  });
   return intake;
 }
 

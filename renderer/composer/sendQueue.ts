@@ -4,6 +4,7 @@ import { visibleMessageText } from '../team/messageSections.ts';
 import { InputHistory } from './inputHistory.ts';
 import { matchInterruption } from './interruptions.ts';
 import { type ComposedMessage, type ComposerSubmission, toSubmission } from './messageAssembly.ts';
+import { keepAcrossReloads } from './reloadMemory.ts';
 
 /** A message written while the agent worked. */
 export interface QueuedMessage {
@@ -229,6 +230,11 @@ export class SendQueue {
     if (this.state.get().sendingIds.size === 0) this.#change({ messages });
   }
 
+  /** Takes back what waited before a reload. It goes when the user says so. */
+  restore(messages: readonly QueuedMessage[]): void {
+    this.#change({ messages: [...messages, ...this.state.get().messages], isPaused: true });
+  }
+
   /** A message that went past the queue lets the waiting ones follow it. */
   resumeAfter(body: string): void {
     if (!this.state.get().isPaused || !body || matchInterruption(body)) return;
@@ -238,9 +244,16 @@ export class SendQueue {
 
 const queues = new Map<string, SendQueue>();
 
-/** The queue of a session; it outlives the composer. */
+/** The queue of a session; it outlives the composer and a reload of the page. */
 export function keptQueue(sessionId: string): SendQueue {
-  const queue = queues.get(sessionId) ?? new SendQueue();
+  const known = queues.get(sessionId);
+  if (known) return known;
+  const queue = new SendQueue();
   queues.set(sessionId, queue);
+  keepAcrossReloads(`queue ${sessionId}`, {
+    get: () => queue.state.get().messages,
+    subscribe: queue.state.subscribe,
+    restore: (messages: readonly QueuedMessage[]) => queue.restore(messages),
+  });
   return queue;
 }
