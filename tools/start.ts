@@ -14,7 +14,7 @@ const root = join(import.meta.dirname, '..');
 const args = process.argv.slice(2);
 const wantsCloud =
   !args.includes('--no-cloud-standin') && process.env['ORVANE_SERVICE_ORIGIN'] === undefined;
-const children: ChildProcess[] = [];
+const children = new Set<ChildProcess>();
 
 /** The demonstration keeps its accounts beside the settings, so that a restart needs no sign-in. */
 function cloudFolder(): string {
@@ -36,7 +36,7 @@ async function startCloud(): Promise<string> {
     env: { STANDIN_DATA: join(folder, 'state.json'), ...process.env, STANDIN_PORT: port },
     stdio: ['ignore', 'inherit', 'inherit'],
   });
-  children.push(cloud);
+  children.add(cloud);
   const deadline = Date.now() + CLOUD_START_LIMIT_MS;
   while (Date.now() < deadline) {
     if (cloud.exitCode !== null) process.exit(cloud.exitCode || 1);
@@ -67,11 +67,33 @@ function applicationEnvironment(cloudOrigin: string | null): NodeJS.ProcessEnv {
   return env;
 }
 
-function startApplication(env: NodeJS.ProcessEnv): ChildProcess {
+/** What the program asks to be started once it has ended, as after signing out. */
+interface NextStart {
+  program: string;
+  args: string[];
+}
+
+function run({ program, args: runArgs }: NextStart, env: NodeJS.ProcessEnv): void {
+  const application = spawn(program, runArgs, {
+    env,
+    stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
+  });
+  children.add(application);
+  let next: NextStart | undefined;
+  application.on('message', (wanted) => (next = wanted as NextStart));
+  application.on('close', (code) => {
+    children.delete(application);
+    if (next) return run(next, env);
+    stopChildren();
+    process.exitCode = code ?? 0;
+  });
+}
+
+function startApplication(env: NodeJS.ProcessEnv): void {
   const own = args.filter((argument) => argument !== '--no-cloud-standin');
   if (hasElectron()) {
     const program = createRequire(import.meta.url)('electron') as unknown as string;
-    return spawn(program, [root, ...own], { env, stdio: 'inherit' });
+    return run({ program, args: [root, ...own] }, env);
   }
   const hasDisplay = Boolean(env['DISPLAY'] ?? env['WAYLAND_DISPLAY']);
   if (!hasDisplay && env['ENABLE_PLAYWRIGHT'] === undefined) {
@@ -87,8 +109,7 @@ function startApplication(env: NodeJS.ProcessEnv): ChildProcess {
       'This machine has no keyring: the sign-in is kept in a file that only you can read.',
     );
   }
-  const core = join(root, 'dist', 'main', 'start.js');
-  return spawn(process.execPath, [core, ...own], { env, stdio: 'inherit' });
+  run({ program: process.execPath, args: [join(root, 'dist', 'main', 'start.js'), ...own] }, env);
 }
 
 function stopChildren(): void {
@@ -100,10 +121,5 @@ const cloudOrigin = wantsCloud ? await startCloud() : null;
 if (!wantsCloud && !process.env['ORVANE_SERVICE_ORIGIN']) {
   console.log('No cloud service is known: name its https address in ORVANE_SERVICE_ORIGIN.');
 }
-const application = startApplication(applicationEnvironment(cloudOrigin));
-children.push(application);
+startApplication(applicationEnvironment(cloudOrigin));
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, stopChildren);
-application.on('exit', (code) => {
-  stopChildren();
-  process.exitCode = code ?? 0;
-});

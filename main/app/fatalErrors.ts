@@ -8,6 +8,8 @@ function broadcastFatalError(error: Error): void {
 
 /** A failure that nobody caught is shown; the program goes on. */
 export function reportUncaughtErrors(): void {
+  // The terminal that the program was started from may close; its lines then go nowhere.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => undefined);
   process.on('uncaughtException', (error) => {
     console.error('Uncaught Exception:', describeError(error));
     broadcastFatalError(error);

@@ -222,6 +222,18 @@ test('only folders are opened by the system', async () => {
   expect(existsSync(proof)).toBe(false);
 }, 30_000);
 
+test('the program goes on when the terminal it was started from closes', async () => {
+  const core = await start();
+  const [chat] = await core.windows(1);
+  for (const output of [core.process.stdout, core.process.stderr]) output?.destroy();
+  await call(chat!, 'createChatWindow', {});
+  const second = (await core.windows(2)).find((page) => page !== chat);
+  expect(await call(second!, 'readNimbrelhints')).toMatchObject({ error: null });
+  const ended = once(core.process, 'exit');
+  core.process.kill('SIGTERM');
+  expect(await ended).toEqual([0, null]);
+}, 30_000);
+
 test('a second start ends and hands its link to the first', async () => {
   const { windows, startAgain } = await start();
   const [chat] = await windows(1);

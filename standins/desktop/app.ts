@@ -81,7 +81,7 @@ class App extends EventEmitter {
   #isReady = false;
   #isQuitting = false;
   #isExiting = false;
-  #relaunch: (() => void) | undefined;
+  #relaunch: (() => Promise<void>) | undefined;
   readonly #beforeExit: Promise<unknown>[] = [];
 
   constructor() {
@@ -208,9 +208,12 @@ class App extends EventEmitter {
 
   relaunch(options: { args?: string[]; execPath?: string } = {}): void {
     const args = options.args ?? process.argv.slice(1);
-    this.#relaunch = () => {
-      const program = options.execPath ?? process.execPath;
-      const runArgs = options.execPath ? args : [...process.execArgv, ...args];
+    const program = options.execPath ?? process.execPath;
+    const runArgs = options.execPath ? args : [...process.execArgv, ...args];
+    this.#relaunch = async () => {
+      // Who started this program over a channel also looks after its next run.
+      const starter = process.send?.bind(process);
+      if (starter) return new Promise((sent) => starter({ program, args: runArgs }, () => sent()));
       spawn(program, runArgs, { detached: true, stdio: 'inherit' }).unref();
     };
   }
@@ -256,7 +259,7 @@ class App extends EventEmitter {
     // Else the next start would find the profile still in use.
     await closeBrowsers();
     this.#lock?.release();
-    this.#relaunch?.();
+    await this.#relaunch?.();
     process.exit(exitCode);
   }
 
