@@ -84,7 +84,7 @@ interface ProviderGridProps {
   setView: SetView;
 }
 
-/** The providers as cards, with the dialogs that set them up. */
+/** The providers as cards in the page's own grid, with the dialogs that set them up. */
 export function ProviderGrid({
   providers,
   isOnboarding,
@@ -133,8 +133,8 @@ export function ProviderGrid({
 
   const query = search.trim();
   return (
-    <div className="grid gap-6">
-      <div className="relative w-full max-w-md justify-self-center">
+    <>
+      <div className="relative col-span-full my-3 w-full max-w-md justify-self-center">
         <Search
           className="pointer-events-none absolute top-2.5 left-3 size-4 text-text-tertiary"
           strokeWidth={1.75}
@@ -150,7 +150,7 @@ export function ProviderGrid({
           onChange={(event) => setSearch(event.target.value)}
         />
       </div>
-      <ul className="grid grid-cols-[repeat(auto-fill,200px)] justify-center gap-3">
+      <ul className="contents">
         {shown.map((provider) => (
           <ProviderCard
             key={provider.name}
@@ -163,7 +163,7 @@ export function ProviderGrid({
         <AddCustomProviderCard onClick={() => setDialog({ kind: 'new' })} />
       </ul>
       {query && shown.length === 0 && providers.length > 0 && (
-        <output className="text-center text-sm text-text-secondary">
+        <output className="col-span-full my-3 text-center text-sm text-text-secondary">
           {formatMessage(messages.noMatch, { query })}
         </output>
       )}
@@ -199,7 +199,7 @@ export function ProviderGrid({
           onClose={() => setDialog(undefined)}
         />
       )}
-    </div>
+    </>
   );
 }
 
@@ -228,7 +228,7 @@ function CustomProviderDialog({ edited, onClose, onSaved, onDeleted }: CustomPro
 
   return (
     <Dialog open disablePointerDismissal onOpenChange={(open) => !open && onClose()}>
-      <DialogContent className="max-h-[90vh] sm:max-w-[600px]">
+      <DialogContent className="flex max-h-[90vh] flex-col overflow-hidden sm:max-w-[600px]">
         <DialogHeader>
           <DialogTitle>{formatMessage(edited ? editTitle : messages.addProviderTitle)}</DialogTitle>
         </DialogHeader>

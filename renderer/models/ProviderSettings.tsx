@@ -58,8 +58,8 @@ export function ProviderSettings({ onClose, isOnboarding }: ProviderSettingsProp
 
   return (
     <ScrollArea className="h-full bg-background-secondary">
-      <div className="mx-auto grid max-w-[1100px] gap-6 px-6 pt-12 pb-12">
-        <header className="grid gap-4">
+      <div className="mx-auto grid max-w-[1100px] grid-cols-[repeat(auto-fill,200px)] justify-center gap-3 px-6 py-12">
+        <header className="col-span-full grid gap-4">
           <BackButton className="ov-no-drag justify-self-start" onClick={onClose} />
           <div>
             <h1 className="text-heading-lg" data-testid="provider-selection-heading">
@@ -75,7 +75,7 @@ export function ProviderSettings({ onClose, isOnboarding }: ProviderSettingsProp
           </div>
         </header>
         {loading ? (
-          <output className="flex items-center justify-center gap-2 py-12 text-sm text-text-secondary">
+          <output className="col-span-full flex items-center justify-center gap-2 py-12 text-sm text-text-secondary">
             <Spinner />
             {formatMessage(messages.loadingProviders)}
           </output>
