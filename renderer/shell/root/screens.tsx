@@ -102,7 +102,9 @@ export const screens = {
   ExtensionsView: notYet<WithViewOptions>('扩展'),
   AppsView: notYet('应用'),
   PhoneConversationRoute: notYet('手机对话'),
-  SessionsRoute: notYet('会话历史'),
+  SessionsRoute: screen(() =>
+    import('../../sessions/history/SessionsRoute.tsx').then((module) => module.SessionsRoute),
+  ),
   SchedulesView: notYet('定时计划'),
   LibraryRoute: notYet('资料库'),
   RecipesView: notYet('工作流'),

@@ -1,0 +1,322 @@
+import { CircleAlert } from 'lucide-react';
+import {
+  type ReactNode,
+  type Ref,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react';
+import { useLocation, useNavigate } from 'react-router';
+import { isAcpReconnecting, subscribeAcpReconnecting } from '../agent/acpConnection.ts';
+import { appEvents, type InitialMessage, listenAppEvent } from '../agent/appEvents.ts';
+import { getElicitationPart, type Message } from '../agent/message.ts';
+import { ChatCard } from '../composer/ChatCard.tsx';
+import { ChatInput } from '../composer/ChatInput.tsx';
+import { useDropReceiver } from '../composer/dropSurface.ts';
+import type { ChatRecord } from '../shell/ChatContext.tsx';
+import { classes } from '../shell/classes.ts';
+import { useConfig } from '../shell/ConfigContext.tsx';
+import { SearchView } from '../shell/find/SearchView.tsx';
+import { defineMessages, useIntl } from '../shell/i18n.ts';
+import { Button } from '../shell/ui/Button.tsx';
+import { EmptyState } from '../shell/ui/EmptyState.tsx';
+import {
+  ConversationScrollArea,
+  type ConversationScrollHandle,
+} from './ConversationScrollArea.tsx';
+import { ElicitationRequestCard } from './ElicitationRequestCard.tsx';
+import { useLastActivity } from './liveSession.ts';
+import { extractMemories } from './memoryExtraction.ts';
+import { MessageList } from './MessageList.tsx';
+import { QuoteButton } from './QuoteButton.tsx';
+import { RecipeActivities } from './RecipeActivities.tsx';
+import { RecipeHeader } from './RecipeHeader.tsx';
+import { SessionActionsHeader } from './SessionActionsHeader.tsx';
+import { StallIndicator } from './StallIndicator.tsx';
+import { SubagentSessionNotice } from './SubagentSessionNotice.tsx';
+import { ToolApprovalCard } from './ToolApprovalCard.tsx';
+import { useChatStream } from './useChatStream.ts';
+import { useInitialMessage } from './useInitialMessage.ts';
+import { useSessionSignals } from './useSessionSignals.ts';
+
+const baseChatMessages = defineMessages({
+  failedToLoadSession: {
+    id: 'baseChat.failedToLoadSession',
+    defaultMessage: 'Failed to Load Session',
+  },
+  retry: { id: 'baseChat.retry', defaultMessage: 'Retry' },
+  goHome: { id: 'baseChat.goHome', defaultMessage: 'Go home' },
+  reconnecting: {
+    id: 'baseChat.reconnecting',
+    defaultMessage: 'Connection lost. Reconnecting…',
+  },
+});
+
+const SCROLL_DELAY_MS = 200;
+
+type Stream = ReturnType<typeof useChatStream>;
+
+/** The newest question of the agent that nobody has answered. */
+function findOpenQuestion(messages: readonly Message[]) {
+  for (let index = messages.length - 1; index >= 0; index--) {
+    const question = getElicitationPart(messages[index]!);
+    if (question && !question.data.isSubmitted && !question.data.isCancelled) return question;
+  }
+  return undefined;
+}
+
+function ActivityLine({ sessionId, stream }: { sessionId: string; stream: Stream }) {
+  const lastActivity = useLastActivity(sessionId);
+  const isReconnecting = useSyncExternalStore(subscribeAcpReconnecting, isAcpReconnecting);
+  const isPaused = isReconnecting || findOpenQuestion(stream.messages) !== undefined;
+  return (
+    <StallIndicator
+      key={sessionId}
+      chatState={stream.chatState}
+      message={stream.progressMessage}
+      messages={stream.messages}
+      lastActivityAt={isPaused ? undefined : lastActivity}
+      onStop={stream.stopStreaming}
+    />
+  );
+}
+
+interface ConversationProps {
+  sessionId: string;
+  stream: Stream;
+  scroll: Ref<ConversationScrollHandle>;
+  onScrolledChange: (isScrolled: boolean) => void;
+  quote: (text: string) => void;
+}
+
+/** Everything that scrolls. */
+function Conversation({ sessionId, stream, scroll, onScrolledChange, quote }: ConversationProps) {
+  const { session, messages, chatState } = stream;
+  const column = useRef<HTMLDivElement>(null);
+  const recipe = session?.recipe;
+  const isSubagent = session?.session_type === 'sub_agent';
+  const isBusy = chatState !== 'idle' && chatState !== 'loadingConversation';
+  return (
+    <ConversationScrollArea
+      ref={scroll}
+      className="min-h-0 flex-1"
+      onScrolledChange={onScrolledChange}
+    >
+      <div className="mx-auto w-full max-w-[808px] px-6 pt-2 pb-3">
+        {recipe?.title && (
+          <div className="sticky top-0 z-10">
+            <RecipeHeader title={recipe.title} />
+          </div>
+        )}
+        {recipe && !isSubagent && (
+          <RecipeActivities
+            activities={recipe.activities}
+            append={(msg) => stream.handleSubmit({ msg, images: [] })}
+          />
+        )}
+        {(messages.length > 0 || recipe) && (
+          <SearchView>
+            <div ref={column}>
+              <MessageList
+                sessionId={sessionId}
+                messages={messages}
+                toolCallNotifications={stream.notifications}
+                isStreamingMessage={isBusy && chatState !== 'restartingAgent'}
+                onMessageUpdate={isSubagent ? undefined : stream.onMessageUpdate}
+                submitElicitationResponse={stream.submitElicitationResponse}
+                hidePendingElicitation
+              />
+            </div>
+          </SearchView>
+        )}
+        {chatState !== 'idle' && <ActivityLine sessionId={sessionId} stream={stream} />}
+        {!isSubagent && <QuoteButton column={column} quote={quote} />}
+      </div>
+    </ConversationScrollArea>
+  );
+}
+
+/** What the agent asks, above the text box. */
+function OpenQuestion({ stream }: { stream: Stream }) {
+  const question = findOpenQuestion(stream.messages);
+  if (!question) return null;
+  return (
+    <div className="max-h-[38vh] overflow-y-auto border-b">
+      <ElicitationRequestCard
+        key={question.data.id}
+        compact
+        actionRequiredContent={question}
+        isCancelledMessage={false}
+        isClicked={false}
+        onSubmit={stream.submitElicitationResponse}
+      />
+    </div>
+  );
+}
+
+function Dock({ isReconnecting, children }: { isReconnecting: boolean; children: ReactNode }) {
+  const { formatMessage } = useIntl();
+  const { state } = useLocation();
+  const isStill = state?.disableAnimation === true;
+  return (
+    <div className="ov-dock">
+      <div className="mx-auto w-full max-w-[808px] px-6 pb-4">
+        {isReconnecting && (
+          <output className="block pb-2 text-xs text-text-warning">
+            {formatMessage(baseChatMessages.reconnecting)}
+          </output>
+        )}
+        <div className={isStill ? undefined : 'ov-fade-in'}>{children}</div>
+      </div>
+    </div>
+  );
+}
+
+interface LoadErrorProps {
+  error: string;
+  retry: () => void;
+}
+
+function LoadError({ error, retry }: LoadErrorProps) {
+  const { formatMessage } = useIntl();
+  const navigate = useNavigate();
+  return (
+    <EmptyState
+      icon={CircleAlert}
+      title={formatMessage(baseChatMessages.failedToLoadSession)}
+      className="h-full content-center"
+      actions={
+        <>
+          <Button size="sm" variant="outline" onClick={() => void navigate('/')}>
+            {formatMessage(baseChatMessages.goHome)}
+          </Button>
+          <Button size="sm" onClick={retry}>
+            {formatMessage(baseChatMessages.retry)}
+          </Button>
+        </>
+      }
+    >
+      {error}
+    </EmptyState>
+  );
+}
+
+interface ChatSessionViewProps {
+  setChat: (chat: ChatRecord) => void;
+  sessionId: string;
+  /** Sent, or offered in the composer, when the session is empty. */
+  initialMessage?: InitialMessage | undefined;
+  noAutoSubmit?: boolean | undefined;
+  /** The one on the screen; the others go on out of sight. */
+  isActiveSession: boolean;
+}
+
+/** One session of the agent: the conversation with the composer under it. */
+export function ChatSessionView({
+  setChat,
+  sessionId,
+  initialMessage,
+  noAutoSubmit = false,
+  isActiveSession,
+}: ChatSessionViewProps) {
+  const { extensionsList } = useConfig();
+  const remembers = extensionsList.some(({ name, enabled }) => name === 'memory' && enabled);
+  const stream = useChatStream({
+    sessionId,
+    onStreamFinish: (completed) => {
+      if (completed && remembers) void extractMemories(sessionId);
+    },
+  });
+  const { session, messages, chatState, sessionLoadError } = stream;
+  const isReconnecting = useSyncExternalStore(subscribeAcpReconnecting, isAcpReconnecting);
+  const scroll = useRef<ConversationScrollHandle>(null);
+  const [isScrolled, setScrolled] = useState(false);
+  const [quote, setQuote] = useState('');
+  const { receiver, surface } = useDropReceiver();
+
+  const isEmpty = messages.length === 0;
+  useSessionSignals({
+    sessionId,
+    messageCount: messages.length,
+    chatState,
+    sessionLoadError,
+    isActiveSession,
+  });
+  const name = session?.name;
+  const publish = useEffectEvent((shownName: string) =>
+    setChat({ messages, recipe: session?.recipe, sessionId, name: shownName }),
+  );
+  useEffect(() => {
+    if (isActiveSession && name) publish(name);
+  }, [isActiveSession, name]);
+  useInitialMessage({
+    sessionId,
+    session,
+    messageCount: messages.length,
+    chatState,
+    initialMessage,
+    canAutoSubmit: !isReconnecting && !(noAutoSubmit && isEmpty),
+    handleSubmit: stream.handleSubmit,
+  });
+  useEffect(() => {
+    if (!isActiveSession) return;
+    let timer: ReturnType<typeof setTimeout>;
+    const stop = listenAppEvent(appEvents.SCROLL_CHAT_TO_BOTTOM, () => {
+      timer = setTimeout(() => scroll.current?.scrollToBottom(), SCROLL_DELAY_MS);
+    });
+    return () => {
+      clearTimeout(timer);
+      stop();
+    };
+  }, [isActiveSession]);
+
+  if (sessionLoadError)
+    return <LoadError error={sessionLoadError} retry={stream.retrySessionLoad} />;
+  const offered = (noAutoSubmit && initialMessage?.msg) || session?.recipe?.prompt || '';
+  return (
+    <div className="flex h-full min-h-0 flex-col" {...surface}>
+      <SessionActionsHeader
+        session={session}
+        onSessionChange={stream.updateSession}
+        className={classes('border-b', !isScrolled && 'border-transparent')}
+      />
+      <Conversation
+        sessionId={sessionId}
+        stream={stream}
+        scroll={scroll}
+        onScrolledChange={setScrolled}
+        quote={setQuote}
+      />
+      <Dock isReconnecting={isReconnecting}>
+        {session?.session_type === 'sub_agent' ? (
+          <SubagentSessionNotice
+            refreshing={chatState === 'loadingConversation'}
+            onRefresh={stream.refreshSession}
+          />
+        ) : (
+          <ChatCard>
+            <ToolApprovalCard messages={messages} sessionId={sessionId} />
+            <OpenQuestion stream={stream} />
+            <ChatInput
+              sessionId={sessionId}
+              composerActive={isActiveSession}
+              handleSubmit={stream.handleSubmit}
+              chatState={chatState}
+              activeRunId={stream.activeRunId}
+              onStop={stream.stopStreaming}
+              onSteerQueuedMessage={stream.onSteerQueuedMessage}
+              queueProcessingBlocked={stream.isCancelling || isReconnecting}
+              initialValue={session && isEmpty ? offered : ''}
+              dropReceiver={receiver}
+              appendQuote={quote}
+              onAppendQuoteConsumed={() => setQuote('')}
+              onWorkingDirChange={stream.onWorkingDirChange}
+            />
+          </ChatCard>
+        )}
+      </Dock>
+    </div>
+  );
+}

@@ -1,0 +1,51 @@
+import { useEffect, useEffectEvent } from 'react';
+import { useSearchParams } from 'react-router';
+import { subscribeAcpReconnecting } from '../agent/acpConnection.ts';
+import { acpChatController } from '../agent/chatController.ts';
+import type { ActiveSession } from '../shell/activeSessions.ts';
+import type { ChatRecord } from '../shell/ChatContext.tsx';
+import type { LiveVoiceController } from '../shell/liveVoice.ts';
+import { ChatSessionView } from './ChatSessionView.tsx';
+
+interface PairSessionsHostProps {
+  setChat: (chat: ChatRecord) => void;
+  activeSessions: readonly ActiveSession[];
+  liveVoice: LiveVoiceController;
+}
+
+/** Keeps the view of every active session alive and shows the one that the address names. */
+export function PairSessionsHost({ setChat, activeSessions }: PairSessionsHostProps) {
+  const [query] = useSearchParams();
+  const shownId = query.get('resumeSessionId');
+  const isKnown = activeSessions.some(({ sessionId }) => sessionId === shownId);
+  const sessions: readonly ActiveSession[] =
+    !shownId || isKnown ? activeSessions : [...activeSessions, { sessionId: shownId }];
+
+  const restoreAll = useEffectEvent(() => {
+    for (const { sessionId } of sessions) void acpChatController.restoreSession(sessionId);
+  });
+  useEffect(
+    () =>
+      subscribeAcpReconnecting((isReconnecting) => {
+        if (!isReconnecting) restoreAll();
+      }),
+    [],
+  );
+
+  return sessions.map(({ sessionId, initialMessage, noAutoSubmit }) => (
+    <div
+      key={sessionId}
+      data-session-id={sessionId}
+      className="h-full"
+      hidden={sessionId !== shownId}
+    >
+      <ChatSessionView
+        setChat={setChat}
+        sessionId={sessionId}
+        initialMessage={initialMessage}
+        noAutoSubmit={noAutoSubmit}
+        isActiveSession={sessionId === shownId}
+      />
+    </div>
+  ));
+}

@@ -1,0 +1,128 @@
+import { isAcpReconnecting } from '../agent/acpConnection.ts';
+import { getErrorMessage } from '../agent/agentErrors.ts';
+import { appEvents, sendAppEvent } from '../agent/appEvents.ts';
+import {
+  acpChatController,
+  sendSteer,
+  type SubmitCallbacks,
+  type SubmitOutcome,
+} from '../agent/chatController.ts';
+import { acpChatSessionActions, acpChatSessionStore } from '../agent/chatSessionStore.ts';
+import { submitElicitation } from '../agent/elicitations.ts';
+import { createUserMessage, type MessageImage } from '../agent/message.ts';
+import { showErrorToast } from '../shell/toasts.ts';
+
+export interface Submission {
+  readonly msg: string;
+  readonly images: readonly MessageImage[];
+}
+
+export type ElicitationAnswer = Parameters<typeof submitElicitation>[2];
+
+type OutcomeListener = (outcome: SubmitOutcome) => void;
+
+const busyStates = new Set(['loadingConversation', 'streaming', 'thinking', 'compacting']);
+
+const hasText = ({ msg }: Submission): boolean => msg.trim() !== '';
+
+const outcomeListeners = new Map<string, OutcomeListener>();
+
+/** Hears how each answer of a session ended. Returns the function that ends that. */
+export function followOutcomes(sessionId: string, listener: OutcomeListener): () => void {
+  outcomeListeners.set(sessionId, listener);
+  return () => {
+    if (outcomeListeners.get(sessionId) === listener) outcomeListeners.delete(sessionId);
+  };
+}
+
+function callbacksOf(sessionId: string): SubmitCallbacks {
+  return {
+    getCurrentSnapshot: () => acpChatSessionStore.getSnapshot(sessionId),
+    onFinish: (outcome) => outcomeListeners.get(sessionId)?.(outcome),
+  };
+}
+
+/** Sends a message; false when the session cannot take one now. Nothing then changes. */
+export function submitToSession(sessionId: string, submission: Submission): boolean {
+  const snapshot = acpChatSessionStore.getSnapshot(sessionId);
+  const isTaken =
+    isAcpReconnecting() ||
+    !snapshot?.session ||
+    busyStates.has(snapshot.chatState) ||
+    snapshot.pendingCancelPromptAttemptId !== null ||
+    snapshot.activePromptAttemptId !== null;
+  if (isTaken) return false;
+
+  const { messages } = snapshot;
+  const hasContent = hasText(submission) || submission.images.length > 0;
+  const last = messages.at(-1);
+  // Without content the last question is asked again.
+  if (!hasContent && last?.role !== 'user') return false;
+  if (hasContent && !last) sendAppEvent(appEvents.SESSION_CREATED);
+
+  const message = hasContent || !last ? createUserMessage(submission.msg, submission.images) : last;
+  if (hasContent) {
+    const isClear = submission.msg.trim() === '/clear';
+    acpChatSessionActions.setMessages(sessionId, isClear ? [] : [...messages, message]);
+  }
+  const callbacks = callbacksOf(sessionId);
+  acpChatController.submitMessage(sessionId, message, callbacks).catch((error: unknown) => {
+    console.error('Failed to send a message:', error);
+    callbacks.onFinish({ status: 'failed', message: getErrorMessage(error) });
+  });
+  return true;
+}
+
+/** Puts a message into the running turn; false when it has to wait for the next one. */
+export async function steerSession(sessionId: string, submission: Submission): Promise<boolean> {
+  if (!hasText(submission) || submission.msg.trim().startsWith('/')) return false;
+  const runId = acpChatSessionStore.getSnapshot(sessionId)?.activeRunId;
+  if (!runId) return false;
+  const message = createUserMessage(submission.msg, submission.images);
+  try {
+    const { messageId } = await sendSteer(sessionId, message, runId);
+    const snapshot = acpChatSessionStore.getSnapshot(sessionId);
+    if (snapshot?.activeRunId !== runId) return false;
+    if (snapshot.messages.some(({ id }) => id === messageId)) return true;
+    acpChatSessionActions.addPendingLocalSteerMessage(sessionId, {
+      ...message,
+      id: messageId,
+      metadata: { ...message.metadata, steer: true },
+    });
+    return true;
+  } catch (error) {
+    console.warn('Failed to steer ACP session:', error);
+    return false;
+  }
+}
+
+/** False when nobody waits for the answer. */
+export function answerElicitation(
+  sessionId: string,
+  id: string,
+  content: ElicitationAnswer,
+): boolean {
+  const snapshot = acpChatSessionStore.getSnapshot(sessionId);
+  if (!snapshot?.session || snapshot.chatState === 'loadingConversation') return false;
+  const isAnswered = submitElicitation(sessionId, id, content);
+  if (!isAnswered) {
+    console.warn('No pending ACP elicitation request found', { sessionId, elicitationId: id });
+  }
+  return isAnswered;
+}
+
+export async function updateSentMessage(
+  sessionId: string,
+  messageId: string,
+  text: string,
+  mode: 'edit' | 'fork',
+  images: readonly MessageImage[],
+): Promise<void> {
+  const callbacks = callbacksOf(sessionId);
+  try {
+    await acpChatController.updateMessage(sessionId, messageId, text, mode, images, callbacks);
+  } catch (error) {
+    console.error('Failed to edit message:', error);
+    showErrorToast({ title: 'Failed to edit message', msg: getErrorMessage(error) });
+  }
+}

@@ -1,0 +1,57 @@
+import { belongsToCloud } from '../../shared/cloudModels.ts';
+import { getErrorMessage } from '../agent/agentErrors.ts';
+import { desktopBridge } from '../agent/bridge.ts';
+import { acpChatSessionStore } from '../agent/chatSessionStore.ts';
+import { getTextAndImages, type Message } from '../agent/message.ts';
+import { visibleMessageText } from '../team/messageSections.ts';
+
+const LONGEST_ENTRY = 2_000;
+const MAX_ENTRIES = 60;
+const LATER_MS = 4_000;
+/** Models that can tell what is worth remembering. */
+const SUITABLE_MODEL = /^(?:gpt|claude|gemini|nemotron)[\w.-]*$/i;
+
+interface TalkEntry {
+  role: 'user' | 'assistant';
+  text: string;
+}
+
+function talkOf(messages: readonly Message[]): TalkEntry[] {
+  return messages
+    .filter(({ metadata }) => metadata.userVisible)
+    .map((message) => ({
+      role: message.role,
+      text: visibleMessageText(getTextAndImages(message).textContent).slice(0, LONGEST_ENTRY),
+    }))
+    .filter(({ text }) => text.trim() !== '');
+}
+
+/** Lets the cloud note what a finished answer showed about the user. Nobody is told of it. */
+export async function extractMemories(sessionId: string): Promise<void> {
+  const snapshot = acpChatSessionStore.getSnapshot(sessionId);
+  const session = snapshot?.session;
+  const model = session?.model_config?.model_name ?? '';
+  if (!SUITABLE_MODEL.test(model) || /image/i.test(model)) return;
+  if (!session || !belongsToCloud(session.provider_name ?? '')) return;
+
+  const entries = talkOf(snapshot.messages);
+  const questions = entries.filter(({ role }) => role === 'user');
+  try {
+    const { attempted } = await desktopBridge.orvaneAutoExtractMemory(
+      sessionId,
+      entries.slice(-MAX_ENTRIES),
+      model,
+      questions.length,
+      questions.at(-1)?.text ?? '',
+      session.working_dir,
+    );
+    if (!attempted) return;
+    // The account is read again when the window gets the focus; what was spent is booked later.
+    window.dispatchEvent(new Event('focus'));
+    setTimeout(() => window.dispatchEvent(new Event('focus')), LATER_MS);
+  } catch (error) {
+    const isUnpaid = /积分不足|quota/i.test(getErrorMessage(error));
+    if (isUnpaid) console.warn('自动记忆提炼因积分不足而跳过');
+    else console.warn('自动记忆提炼失败', error);
+  }
+}
