@@ -79,9 +79,9 @@ function Approval({ approval, count, sessionId }: ApprovalProps) {
           if (choice) answerPermissionRequest(sessionId, id, generation, choice.decision);
         }}
       />
-      <div className="mt-1 w-fit max-w-full">
+      <div className="mt-1">
         <Disclosure
-          className="min-h-6 gap-1 text-xs"
+          className="min-h-6 w-fit gap-1 text-xs"
           summary={
             <>
               <Shield aria-hidden className="size-3 shrink-0" />
