@@ -33,11 +33,15 @@ export function notify<Channel extends BridgeEvent>(
   core.dispatchEvent(new CustomEvent(channel, { detail: payload }));
 }
 
+function EnglishTexts({ children }: { children: ReactNode }) {
+  return (
+    <IntlProvider locale="en" defaultLocale="en">
+      {children}
+    </IntlProvider>
+  );
+}
+
 /** Draws a view with English texts. */
 export function renderScreen(view: ReactNode) {
-  return render(
-    <IntlProvider locale="en" defaultLocale="en">
-      {view}
-    </IntlProvider>,
-  );
+  return render(view, { wrapper: EnglishTexts });
 }
