@@ -1,5 +1,5 @@
 import { chooseDefaultCloudModel } from '../../shared/cloudModels.ts';
-import type { SignInSummary } from '../../shared/account.ts';
+import type { AccountProfile, SignInSummary } from '../../shared/account.ts';
 import { desktopBridge } from '../agent/bridge.ts';
 import { setConfigExtensionEnabled } from '../agent/extensions.ts';
 import {
@@ -10,11 +10,13 @@ import {
   acpReadDefaults,
   acpUpdateCustomProviderFromRequest,
 } from '../agent/providers.ts';
-import { removeConfig, upsertConfig } from '../shell/config.ts';
+import { readConfig, removeConfig, upsertConfig } from '../shell/config.ts';
 
 const PROVIDER_NAME = 'Orvane Cloud';
 const IMAGE_KEY = 'ORVANE_IMAGE_API_KEY';
 const IMAGE_EXTENSION = 'orvane-image';
+/** Whose key the agent holds. */
+const KEY_OWNER = 'ORVANE_KEY_OWNER';
 
 /** The agent adds a number when the plain name was taken. */
 export const isCloudProvider = (id: string) => /^custom_orvane_cloud(?:_\d+)?$/.test(id);
@@ -54,7 +56,7 @@ export async function registerCloudAccount(account: SignInSummary): Promise<Conf
   } catch (error) {
     // The core already belongs to the new account: the former one's key must not go on paying, and
     // the next start must ask for a sign-in again.
-    await Promise.allSettled([forgetCloudAccount(), desktopBridge.orvaneLogout(account.username)]);
+    await undoSignIn(account.username);
     throw error;
   }
 }
@@ -69,10 +71,32 @@ async function registerProvider(account: SignInSummary): Promise<ConfiguredModel
     await acpUpdateCustomProviderFromRequest(provider, request);
   }
   await upsertConfig(IMAGE_KEY, account.apiKey, true);
+  const profile = await desktopBridge.orvaneGetProfile();
+  await upsertConfig(KEY_OWNER, profile && idOf(profile));
   await setConfigExtensionEnabled(IMAGE_EXTENSION, true);
   const defaults = known ? await acpReadDefaults().catch(() => null) : null;
   const current = defaults?.providerId === provider ? defaults.modelId : null;
   return { provider, model: chooseDefaultCloudModel(account.models, current) };
+}
+
+const idOf = ({ storageId, username }: AccountProfile) => storageId ?? username;
+
+async function undoSignIn(username: string): Promise<void> {
+  await Promise.allSettled([forgetCloudAccount(), desktopBridge.orvaneLogout(username)]);
+}
+
+/**
+ * Undoes a sign-in in whose middle the program ended; answers whether there was one. The core has
+ * the new account then, but the agent would go on paying with the former one's key.
+ */
+export async function undoBrokenSignIn(): Promise<boolean> {
+  const [owner, profile] = await Promise.all([
+    readConfig(KEY_OWNER),
+    desktopBridge.orvaneGetProfile().catch(() => null),
+  ]);
+  if (typeof owner !== 'string' || !profile || owner === idOf(profile)) return false;
+  await undoSignIn(profile.username);
+  return true;
 }
 
 /** Takes the account's key and its models away from the agent. */
@@ -80,6 +104,7 @@ export async function forgetCloudAccount(): Promise<void> {
   const provider = await findCloudProvider();
   if (provider) await acpDeleteProviderConfig(provider);
   await removeConfig(IMAGE_KEY, true);
+  await removeConfig(KEY_OWNER, false);
   const { providerId } = await acpReadDefaults();
   if (providerId && isCloudProvider(providerId)) await acpClearDefaults();
 }

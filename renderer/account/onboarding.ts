@@ -5,7 +5,7 @@ import {
   getFallbackModelAndProvider,
   refreshCurrentModelAndProvider,
 } from '../models/modelAndProvider.ts';
-import { type ConfiguredModel, isCloudProvider } from './cloudAccount.ts';
+import { type ConfiguredModel, isCloudProvider, undoBrokenSignIn } from './cloudAccount.ts';
 
 const ATTEMPTS = 4;
 const ATTEMPT_STEP_MS = 1_000;
@@ -27,7 +27,11 @@ export async function checkAccount(signal: AbortSignal): Promise<GateState> {
 }
 
 async function isReady(): Promise<boolean> {
-  if (!(await desktopBridge.orvaneHasSession())) return false;
+  const [hasSession, wasBroken] = await Promise.all([
+    desktopBridge.orvaneHasSession(),
+    undoBrokenSignIn(),
+  ]);
+  if (!hasSession || wasBroken) return false;
   const { providerId, modelId } = await acpReadDefaults();
   if (providerId?.trim()) {
     if (isCloudProvider(providerId) && (!modelId || isRetiredCloudModel(modelId))) {
