@@ -67,7 +67,7 @@ export function QuickSessionSearchDialog({ close }: { close: () => void }) {
               <li key={session.id}>
                 <button
                   type="button"
-                  className="block w-full rounded-md px-3 py-1.5 text-left hover:bg-background-secondary"
+                  className="block w-full rounded-md px-2 py-1.5 text-left hover:bg-background-secondary"
                   onClick={() => open(session)}
                 >
                   <span className="block truncate">{session.name || '未命名会话'}</span>
@@ -99,7 +99,7 @@ export function QuickSessionSearchDialog({ close }: { close: () => void }) {
             </Button>
           )}
           {(progress === 'searching' || (isDone && sessions.length === 0)) && (
-            <output className="block px-3 py-2 text-text-tertiary">{status}</output>
+            <output className="block px-2 py-2 text-text-tertiary">{status}</output>
           )}
         </div>
       </DialogContent>

@@ -8,6 +8,7 @@ import { type SessionFilter, sessionFilterLabels } from '../shell/navigation.ts'
 import { useStore } from '../shell/store.ts';
 import { Button } from '../shell/ui/Button.tsx';
 import { IconButton } from '../shell/ui/IconButton.tsx';
+import { ScrollArea } from '../shell/ui/ScrollArea.tsx';
 import { ArchiveSection } from './ArchiveSection.tsx';
 import { nameGroup } from './arrangement.ts';
 import { GroupSection } from './GroupSection.tsx';
@@ -151,79 +152,81 @@ export function SessionGroups({
 
   const Chevron = isOpen ? ChevronDown : ChevronRight;
   return (
-    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- keys of its buttons
-    <section
-      aria-label="会话"
-      className="min-h-0 flex-1 overflow-y-auto border-t px-2 pb-2 [scrollbar-width:thin]"
-      onKeyDown={(event) => moveByArrows(event, ENTRIES)}
-    >
-      <header className="sticky top-0 z-2 -mx-2 flex h-9 items-center justify-between bg-background-secondary pr-4 pl-5">
-        <button
-          type="button"
-          aria-expanded={isOpen}
-          className="flex items-center gap-1 rounded-sm text-xs text-text-secondary hover:text-text-primary"
-          onClick={() => setFoldedFilter(isOpen ? filter : undefined)}
-        >
-          <Chevron className="size-3" aria-hidden />
-          {filter === 'all' ? '分组' : sessionFilterLabels[filter]}
-        </button>
-        <IconButton size="sm" label="新建分组" onClick={() => setEdited({ id: '', name: '' })}>
-          <Plus aria-hidden />
-        </IconButton>
-      </header>
-      {edited && (
-        <SidebarGroupDialog
-          name={edited.name}
-          onSave={saveGroup}
-          onClose={() => setEdited(undefined)}
-        />
-      )}
-      {filter !== 'all' && <TextButton onClick={clearFilter}>清除筛选 ×</TextButton>}
-      {isOpen && (
-        <>
-          {selected && <SelectionBar selected={selected} onEnd={() => setSelection(undefined)} />}
-          {groups.map((group) => (
-            <GroupSection
-              key={group.id}
-              group={group}
-              isWhole={filter === 'all'}
-              isNew={group.id === newGroupId}
-              onEdit={({ id, label }) => setEdited({ id, name: label })}
-              onNewSession={() =>
-                onNewSession({ workingDir: startingFolder(group), sidebarGroupId: group.id })
-              }
-              row={(session, indented) => (
-                <TaskRow
-                  key={session.id}
-                  session={session}
-                  active={session.id === activeSessionId}
-                  isLiveVoiceActive={session.id === liveVoiceSessionId}
-                  status={statuses.get(session.id)}
-                  pinned={state.pinnedSessions.includes(session.id)}
-                  indented={indented}
-                  groups={targets}
-                  selected={selectedIds?.has(session.id)}
-                  onOpen={onOpenSession}
-                  onSelect={select}
-                />
-              )}
-            />
-          ))}
-          {groups.length === 0 && (
-            <output className="block px-3 py-1 text-xs text-text-tertiary">
-              {isLoading
-                ? formatMessage(messages.loading)
-                : filter === 'all'
-                  ? formatMessage(messages.none)
-                  : '近期没有匹配的会话'}
-            </output>
-          )}
-          <ArchiveSection recent={sessions} onOpen={onOpenSession} />
-          {sessions.length >= maxRecentSessions && (
-            <TextButton onClick={onOpenHistory}>查看全部记录</TextButton>
-          )}
-        </>
-      )}
-    </section>
+    <ScrollArea className="min-h-0 flex-1 border-t">
+      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- keys of its buttons */}
+      <section
+        aria-label="会话"
+        className="px-2 pb-2"
+        onKeyDown={(event) => moveByArrows(event, ENTRIES)}
+      >
+        <header className="sticky top-0 z-2 -mx-2 flex h-9 items-center justify-between bg-background-secondary pr-4 pl-5">
+          <button
+            type="button"
+            aria-expanded={isOpen}
+            className="flex items-center gap-1 rounded-sm text-xs text-text-secondary hover:text-text-primary"
+            onClick={() => setFoldedFilter(isOpen ? filter : undefined)}
+          >
+            <Chevron className="size-3" aria-hidden />
+            {filter === 'all' ? '分组' : sessionFilterLabels[filter]}
+          </button>
+          <IconButton size="sm" label="新建分组" onClick={() => setEdited({ id: '', name: '' })}>
+            <Plus aria-hidden />
+          </IconButton>
+        </header>
+        {edited && (
+          <SidebarGroupDialog
+            name={edited.name}
+            onSave={saveGroup}
+            onClose={() => setEdited(undefined)}
+          />
+        )}
+        {filter !== 'all' && <TextButton onClick={clearFilter}>清除筛选 ×</TextButton>}
+        {isOpen && (
+          <>
+            {selected && <SelectionBar selected={selected} onEnd={() => setSelection(undefined)} />}
+            {groups.map((group) => (
+              <GroupSection
+                key={group.id}
+                group={group}
+                isWhole={filter === 'all'}
+                isNew={group.id === newGroupId}
+                onEdit={({ id, label }) => setEdited({ id, name: label })}
+                onNewSession={() =>
+                  onNewSession({ workingDir: startingFolder(group), sidebarGroupId: group.id })
+                }
+                row={(session, indented) => (
+                  <TaskRow
+                    key={session.id}
+                    session={session}
+                    active={session.id === activeSessionId}
+                    isLiveVoiceActive={session.id === liveVoiceSessionId}
+                    status={statuses.get(session.id)}
+                    pinned={state.pinnedSessions.includes(session.id)}
+                    indented={indented}
+                    groups={targets}
+                    selected={selectedIds?.has(session.id)}
+                    onOpen={onOpenSession}
+                    onSelect={select}
+                  />
+                )}
+              />
+            ))}
+            {groups.length === 0 && (
+              <output className="block px-3 py-1 text-xs text-text-tertiary">
+                {isLoading
+                  ? formatMessage(messages.loading)
+                  : filter === 'all'
+                    ? formatMessage(messages.none)
+                    : '近期没有匹配的会话'}
+              </output>
+            )}
+            <ArchiveSection recent={sessions} onOpen={onOpenSession} />
+            {sessions.length >= maxRecentSessions && (
+              <TextButton onClick={onOpenHistory}>查看全部记录</TextButton>
+            )}
+          </>
+        )}
+      </section>
+    </ScrollArea>
   );
 }

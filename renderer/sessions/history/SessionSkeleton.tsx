@@ -1,0 +1,25 @@
+import { Skeleton } from '../../shell/ui/Skeleton.tsx';
+import { cardGrid } from './cardGrid.ts';
+
+const cardsPerDay = [5, 6, 3];
+const widths = ['w-3/4', 'w-1/2', 'w-2/3', 'w-5/6'];
+
+/** Stands for the list while it is read for the first time. */
+export function SessionSkeleton() {
+  return cardsPerDay.map((cards) => (
+    <div key={cards}>
+      <Skeleton className="my-3 w-24" />
+      <div className={cardGrid}>
+        {Array.from({ length: cards }, (_, index) => (
+          <div
+            key={index}
+            className="flex h-[104px] flex-col justify-between rounded-lg border p-3"
+          >
+            <Skeleton className={widths[index % widths.length]} />
+            <Skeleton className="w-1/3" />
+          </div>
+        ))}
+      </div>
+    </div>
+  ));
+}

@@ -1,0 +1,117 @@
+import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
+import type { SessionListItem } from '../../agent/sessions.ts';
+import { latestOnly } from '../../shell/latestOnly.ts';
+import { createStore } from '../../shell/store.ts';
+import { sessionPages } from '../sessionPages.ts';
+
+interface HistoryQuery {
+  readonly keyword: string;
+  /** Also the sessions that other programs started. */
+  readonly includeAcp: boolean;
+}
+
+interface SessionHistoryState {
+  readonly query: HistoryQuery;
+  readonly sessions: readonly SessionListItem[];
+  /** Until the first answer to the query. */
+  readonly isLoading: boolean;
+  readonly isLoadingMore: boolean;
+  readonly hasFailed: boolean;
+}
+
+const INCLUDE_ACP_KEY = 'sessions_include_acp';
+
+function joinSessions(
+  first: readonly SessionListItem[],
+  rest: readonly SessionListItem[],
+): SessionListItem[] {
+  const known = new Set(first.map(({ id }) => id));
+  return [...first, ...rest.filter(({ id }) => !known.has(id))];
+}
+
+/** Every session that fits the query, read page by page in the background. */
+export class SessionHistory {
+  readonly state = createStore<SessionHistoryState>({
+    query: { keyword: '', includeAcp: localStorage.getItem(INCLUDE_ACP_KEY) === 'true' },
+    sessions: [],
+    isLoading: true,
+    isLoadingMore: false,
+    hasFailed: false,
+  });
+  readonly #ask = latestOnly();
+
+  #change(changes: Partial<SessionHistoryState>): void {
+    this.state.set({ ...this.state.get(), ...changes });
+  }
+
+  /** Follows what happens to sessions. Returns the function that ends that and all loading. */
+  start(): () => void {
+    const stops = [
+      listenAppEvent(appEvents.SESSION_RENAMED, ({ sessionId, newName }) =>
+        this.#changeSessions((session) =>
+          session.id === sessionId ? { ...session, name: newName } : session,
+        ),
+      ),
+      listenAppEvent(appEvents.SESSION_DELETED, ({ sessionId }) => {
+        this.#changeSessions((session) => (session.id === sessionId ? undefined : session));
+        void this.load();
+      }),
+      ...[appEvents.SESSION_CREATED, appEvents.SESSIONS_CHANGED].map((name) =>
+        listenAppEvent(name, () => void this.load()),
+      ),
+    ];
+    void this.load();
+    return () => {
+      this.#ask();
+      stops.forEach((stop) => stop());
+    };
+  }
+
+  #changeSessions(change: (session: SessionListItem) => SessionListItem | undefined): void {
+    this.#change({ sessions: this.state.get().sessions.flatMap((item) => change(item) ?? []) });
+  }
+
+  search(keyword: string): void {
+    const { query } = this.state.get();
+    if (keyword !== query.keyword) this.#begin({ ...query, keyword });
+  }
+
+  includeAcp(includeAcp: boolean): void {
+    localStorage.setItem(INCLUDE_ACP_KEY, String(includeAcp));
+    this.#begin({ ...this.state.get().query, includeAcp });
+  }
+
+  #begin(query: HistoryQuery): void {
+    this.#change({ query, isLoading: true });
+    void this.load();
+  }
+
+  /** Reads everything again. What is shown stays until its place in the list has been read. */
+  async load(): Promise<void> {
+    const isLatest = this.#ask();
+    const { query, isLoading, sessions } = this.state.get();
+    const shown = isLoading ? [] : sessions;
+    const readPage = sessionPages(query);
+    let read: SessionListItem[] = [];
+    this.#change({ hasFailed: false, isLoadingMore: false });
+    try {
+      for (let isLast = false; !isLast;) {
+        const page = await readPage();
+        if (!isLatest()) return;
+        ({ isLast } = page);
+        read = joinSessions(read, page.sessions);
+        this.#change({
+          sessions: isLast ? read : joinSessions(read, shown),
+          isLoading: false,
+          isLoadingMore: !isLast,
+        });
+      }
+    } catch (error) {
+      console.error('Failed to load sessions:', error);
+      if (!isLatest()) return;
+      const hasFailed = read.length === 0;
+      this.#change({ hasFailed, isLoading: false, isLoadingMore: false });
+      if (hasFailed) this.#change({ sessions: [] });
+    }
+  }
+}

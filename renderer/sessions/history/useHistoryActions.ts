@@ -1,0 +1,145 @@
+import { useMemo } from 'react';
+import { getErrorMessage } from '../../agent/agentErrors.ts';
+import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
+import { desktopBridge } from '../../agent/bridge.ts';
+import {
+  acpExportSession,
+  acpForkSession,
+  acpImportSession,
+  type SessionListItem,
+} from '../../agent/sessions.ts';
+import { defineMessages, type MessageDescriptor, useIntl } from '../../shell/i18n.ts';
+import { showConfirmDialog } from '../../shell/messageBox.ts';
+import { toast } from '../../shell/toasts.ts';
+import { deleteSession, renameSession } from '../sessionActions.ts';
+
+const messages = defineMessages({
+  cancel: { id: 'sessions.cancel', defaultMessage: 'Cancel' },
+  updated: {
+    id: 'sessions.toast.updated',
+    defaultMessage: 'Session description updated successfully',
+  },
+  updateFailed: {
+    id: 'sessions.toast.updateFailed',
+    defaultMessage: 'Failed to update session description: {error}',
+  },
+  deleteTitle: { id: 'sessions.delete.title', defaultMessage: 'Delete Session' },
+  deleteQuestion: {
+    id: 'sessions.delete.message',
+    defaultMessage:
+      'Are you sure you want to delete the session "{name}"? This action cannot be undone.',
+  },
+  deleted: { id: 'sessions.toast.deleted', defaultMessage: 'Session deleted successfully' },
+  deleteFailed: {
+    id: 'sessions.toast.deleteFailed',
+    defaultMessage: 'Failed to delete session "{name}": {error}',
+  },
+  duplicated: {
+    id: 'sessions.toast.duplicated',
+    defaultMessage: 'Session "{name}" duplicated successfully',
+  },
+  duplicateFailed: {
+    id: 'sessions.toast.duplicateFailed',
+    defaultMessage: 'Failed to duplicate session: {error}',
+  },
+  imported: { id: 'sessions.toast.imported', defaultMessage: 'Session imported successfully' },
+  importFailed: {
+    id: 'sessions.toast.importFailed',
+    defaultMessage: 'Failed to import session: {error}',
+  },
+  exported: { id: 'sessions.toast.exported', defaultMessage: 'Session exported successfully' },
+  exportFailed: {
+    id: 'sessions.toast.exportFailed',
+    defaultMessage: 'Failed to export session: {error}',
+  },
+});
+
+const fileTypes = {
+  json: { type: 'application/json', extension: 'json' },
+  markdown: { type: 'text/markdown', extension: 'md' },
+};
+
+function download(text: string, fileName: string, type: string): void {
+  const link = document.createElement('a');
+  link.href = URL.createObjectURL(new Blob([text], { type }));
+  link.download = fileName;
+  link.click();
+  URL.revokeObjectURL(link.href);
+}
+
+/** What can be done with the sessions of the history; each tells the user how it went. */
+export function useHistoryActions() {
+  const { formatMessage } = useIntl();
+  return useMemo(() => {
+    async function attempt(
+      work: () => Promise<void>,
+      done: MessageDescriptor,
+      failed: MessageDescriptor,
+      name = '',
+    ): Promise<boolean> {
+      try {
+        await work();
+      } catch (error) {
+        console.error(`${failed.defaultMessage}:`, error);
+        toast.error(
+          formatMessage(failed, { name, error: getErrorMessage(error, 'Unknown error') }),
+        );
+        return false;
+      }
+      toast.success(formatMessage(done, { name }));
+      return true;
+    }
+
+    return {
+      rename: ({ id }: SessionListItem, newName: string) =>
+        attempt(() => renameSession(id, newName), messages.updated, messages.updateFailed),
+
+      duplicate: ({ id, name }: SessionListItem) =>
+        attempt(
+          async () => {
+            await acpForkSession(id);
+            sendAppEvent(appEvents.SESSION_CREATED);
+          },
+          messages.duplicated,
+          messages.duplicateFailed,
+          name,
+        ),
+
+      askAndDelete: async ({ id, name }: SessionListItem) => {
+        const title = formatMessage(messages.deleteTitle);
+        const confirmed = await showConfirmDialog({
+          title,
+          message: formatMessage(messages.deleteQuestion, { name }),
+          cancelLabel: formatMessage(messages.cancel),
+          confirmLabel: title,
+          tone: 'danger',
+        });
+        if (!confirmed) return;
+        await attempt(() => deleteSession(id), messages.deleted, messages.deleteFailed, name);
+      },
+
+      export: ({ id, name }: SessionListItem, format: 'json' | 'markdown') => {
+        const { type, extension } = fileTypes[format];
+        return attempt(
+          async () => download(await acpExportSession(id, format), `${name}.${extension}`, type),
+          messages.exported,
+          messages.exportFailed,
+        );
+      },
+
+      import: async () => {
+        const file = await desktopBridge.selectImportSessionFile();
+        if (!file) return;
+        await attempt(
+          async () => {
+            if (file.error) throw new Error(file.error);
+            await acpImportSession(file.contents);
+            sendAppEvent(appEvents.SESSION_CREATED);
+          },
+          messages.imported,
+          messages.importFailed,
+        );
+      },
+    };
+  }, [formatMessage]);
+}
