@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ModelEngine, ModelEvent, ModelMessage, ModelPart, ModelRequest } from '../seams.ts';
 import { readUserText } from '../sessions/visibleText.ts';
+import { SUMMARY_TASK } from '../turn/compaction.ts';
 import { estimateTokens, messageTokens } from '../turn/modelMessages.ts';
 import { type Step, abilities } from './abilities.ts';
 
@@ -76,9 +77,16 @@ function chooseStep(request: ModelRequest, parts: readonly ModelPart[]): Step | 
   }
 }
 
+/** The first line of each message, since this model cannot write a summary of its own. */
+function quoteRequests(conversation: string): string {
+  const requests = conversation.matchAll(/^user: (?!\[)(.+)/gm);
+  return Array.from(requests, ([, line = '']) => `- ${quoteLine(line)}`).join('\n');
+}
+
 /** What the model says, then the tool it calls, if any. The same request gives the same answer. */
 function answer(request: ModelRequest): { text: string; call?: Exclude<Step, { say: string }> } {
   const last: ModelMessage = request.messages.at(-1) ?? { role: 'user', parts: [] };
+  if (request.system === SUMMARY_TASK) return { text: quoteRequests(textOf(last.parts)) };
   const results = last.parts.filter((part) => part.type === 'tool_result');
   const said = last.parts.filter((part) => part.type !== 'tool_result');
   const isNewRequest = results.length === 0 || textOf(said) !== '';

@@ -234,3 +234,16 @@ test('an extension comes back as it was sent', async () => {
   const unknown = client.configExtensionsSetEnabled_unstable({ configKey: 'no', enabled: true });
   await expect(unknown).rejects.toThrow('没有扩展');
 });
+
+test('what is known of a model: its limit, and a price for few', async () => {
+  const { client } = open();
+  await client.configUpsert_unstable({ key: 'OPENAI_API_KEY', value: 'good-key', isSecret: true });
+  const ask = async (id: string, model: string) =>
+    (await client.providersCanonicalModelInfo_unstable({ provider: id, model })).modelInfo;
+  expect(await ask('openai', 'gpt-4.1')).toMatchObject({
+    contextLimit: 128_000,
+    inputTokenCost: 2,
+  });
+  expect(await ask('openai', 'gpt-9')).not.toHaveProperty('inputTokenCost');
+  expect(await ask('nobody', 'gpt-9')).toBeNull();
+});

@@ -6,10 +6,14 @@ import type { CustomProvider } from './customProviders.ts';
 import type { ModelChoice, Providers } from './directory.ts';
 import { DEMO_MODEL } from './directory.ts';
 import { fetchModels, isStale } from './inventory.ts';
+import { findPrice } from './prices.ts';
 import { customKeyName, type Provider } from './providers.ts';
 
 /** How long saving a provider waits for its models, so that the next screen can show them. */
 const FIRST_MODELS_MS = 5_000;
+
+/** The makers' own names of models that can think before they answer. */
+const reasons = /^(?:o\d|gpt-[5-9]|claude-(?:opus|sonnet|haiku)-[4-9])/;
 
 const one = z.object({ providerId: z.string() });
 const many = z.object({ providerIds: z.array(z.string()).default([]) });
@@ -217,6 +221,26 @@ export function providerMethods(providers: Providers): MethodTable {
       if (!key) throw new Error('没有找到这个凭据。');
       await config.changeSecrets({ [key.name]: undefined });
       return {};
+    },
+    async 'providers/canonical-model-info'(params) {
+      const { provider, model } = z
+        .object({ provider: z.string(), model: z.string() })
+        .parse(params);
+      // Without its key a provider tells nothing about its models.
+      const chosen = await providers.choose(provider, model).catch(() => undefined);
+      if (!chosen) return { modelInfo: null };
+      const { contextLimit } = chosen;
+      const price = findPrice(provider, model);
+      return {
+        modelInfo: {
+          provider,
+          model,
+          contextLimit,
+          reasoning: reasons.test(model),
+          currency: '$',
+          ...price,
+        },
+      };
     },
     'defaults/read': defaults,
     async 'defaults/save'(params) {

@@ -73,6 +73,7 @@ const schemaSteps = [
     DELETE FROM message_keys WHERE rowid = old.seq;
   END;
   `,
+  'ALTER TABLE sessions ADD COLUMN cost REAL',
 ];
 
 /** The agent's database. Several processes work on it at once, so nothing read here is kept. */

@@ -32,6 +32,9 @@ export interface MessageUsage extends Partial<ModelUsage> {
   totalTokens?: number;
   elapsedMs?: number;
   timeToFirstTokenMs?: number;
+  /** In dollars, by list prices. */
+  cost?: number;
+  costSource?: 'estimated';
   isCompaction: boolean;
 }
 
@@ -42,6 +45,8 @@ export interface MessageMetadata {
   outputTokenLimitReached?: true;
   outputTokenLimitKind?: 'partial' | 'empty' | 'reasoning';
   fallbackContent?: true;
+  /** This message sums up the conversation up to the one of this id, in its place for the model. */
+  summaryUpTo?: string;
   inference?: { provider: string; requestedModel: string; resolvedModel?: string };
   usage?: MessageUsage;
 }

@@ -99,14 +99,15 @@ export class SessionExtensions {
   }
 
   /** What the extensions tell the model besides their tools. */
-  async instructions(): Promise<string[]> {
+  async instructions(): Promise<{ extension: string; text: string }[]> {
     const told = await Promise.all(
-      [...this.#connections.values()].map(async ({ source }) => {
+      [...this.#connections].map(async ([extension, { source }]) => {
         // An extension that just broke says so when its tools are used.
-        return source?.instructions?.().catch(() => '');
+        const text = await source?.instructions?.().catch(() => '');
+        return { extension, text: text ?? '' };
       }),
     );
-    return told.filter((text) => text !== undefined);
+    return told.filter(({ text }) => text !== '');
   }
 
   findTool(name: string): { tool: ToolDefinition; source: ToolSource } | undefined {

@@ -116,6 +116,10 @@ export function sessionMethods(
       return { runId: expectedRunId, messageId: message.id };
     },
 
+    async 'context/report'(params) {
+      return sessions.contextReport(ofSession.parse(params).sessionId);
+    },
+
     /** Without `paused` it only tells the state. */
     async 'session/pause'(params) {
       const record = ofSession.extend({

@@ -34,6 +34,8 @@ export interface Session {
   contextLimit: number;
   inputTokens: number;
   outputTokens: number;
+  /** Of all answers so far, in dollars; nothing while no price is known. */
+  cost?: number;
   extensions: StoredExtension[];
   extensionData: JsonObject;
 }
@@ -81,6 +83,7 @@ const columns: Record<keyof Session, string> = {
   contextLimit: 'context_limit',
   inputTokens: 'input_tokens',
   outputTokens: 'output_tokens',
+  cost: 'cost',
   extensions: 'extensions',
   extensionData: 'extension_data',
 };
@@ -331,4 +334,10 @@ export class SessionStore {
 function readCursor(cursor: string): [number, string] {
   const dot = cursor.indexOf('.');
   return [Number(cursor.slice(0, dot)), cursor.slice(dot + 1)];
+}
+
+export function mustGet(store: SessionStore, id: string): Session {
+  const session = store.get(id);
+  if (!session) throw new SessionGoneError();
+  return session;
 }

@@ -2,7 +2,14 @@ import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { isInstalled } from '../config/installed.ts';
 import { extensionKey } from '../config/records.ts';
-import type { ConfigStore, ExtensionRecord, OpenExtension, ProviderDirectory } from '../seams.ts';
+import type {
+  ConfigStore,
+  ExtensionRecord,
+  JsonObject,
+  OpenExtension,
+  ProviderDirectory,
+} from '../seams.ts';
+import { contextReport } from '../turn/contextReport.ts';
 import { Run } from '../turn/run.ts';
 import { type StopReason, type TurnServices, runTurn, userMessage } from '../turn/turn.ts';
 import type { Client } from './client.ts';
@@ -201,6 +208,10 @@ export class Sessions {
     if (!chosen) return;
     this.#services.store.update(id, { model: chosen.model, contextLimit: chosen.contextLimit });
     this.#live.get(id)?.send(sessionUsage(this.stored(id)));
+  }
+
+  async contextReport(id: string): Promise<JsonObject> {
+    return contextReport(this.#services, await this.ready(id));
   }
 
   /** Stores what has come of the answer that is being written. */

@@ -134,6 +134,7 @@ export function sessionUsage(session: Session): Update {
       contextLimit: session.contextLimit,
       accumulatedInputTokens: session.inputTokens,
       accumulatedOutputTokens: session.outputTokens,
+      ...(session.cost !== undefined && { accumulatedCost: session.cost }),
     },
   };
 }

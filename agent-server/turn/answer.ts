@@ -1,5 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { costOf } from '../models/prices.ts';
 import type {
   ChosenModel,
   ModelEvent,
@@ -23,7 +24,7 @@ import {
   thoughtChunk,
   toolCallUpdate,
 } from '../sessions/updates.ts';
-import { estimateTokens, messageTokens } from './modelMessages.ts';
+import { estimateTokens, requestTokens } from './modelMessages.ts';
 import { toolStep } from './toolStep.ts';
 
 /** The pauses before a request is repeated. */
@@ -53,6 +54,7 @@ interface Output {
 class AnswerWriter {
   readonly message: Message;
   readonly #output: Output;
+  readonly #model: ChosenModel;
   readonly #tools: readonly ToolDefinition[];
   readonly #started = performance.now();
   #firstTokenMs: number | undefined;
@@ -70,6 +72,7 @@ class AnswerWriter {
       parts: [],
       metadata: { ...VISIBLE, inference },
     };
+    this.#model = model;
     this.#tools = tools;
     this.#output = output;
   }
@@ -167,9 +170,14 @@ class AnswerWriter {
   finish(request: ModelRequest): Answer {
     const calls = this.message.parts.filter((part) => part.type === 'tool_call');
     if (this.reason === 'length' && calls.length === 0) this.markLimit();
-    const counted = this.usage ?? estimateUsage(request, this.message);
+    const counted = this.usage ?? {
+      inputTokens: requestTokens(request),
+      outputTokens: estimateTokens(JSON.stringify(this.message.parts)),
+    };
+    const cost = costOf(this.#model.provider, this.#model.model, counted);
     const usage = {
       ...counted,
+      ...(cost !== undefined && { cost, costSource: 'estimated' as const }),
       ...(this.requestId && /^([0-9a-f]{32}){1,2}$/.test(this.requestId)
         ? { requestId: this.requestId }
         : {}),
@@ -182,15 +190,6 @@ class AnswerWriter {
     this.save();
     return { message: this.message, calls, usage, reason: this.reason };
   }
-}
-
-function estimateUsage(request: ModelRequest, answer: Message): ModelUsage {
-  const conversation = request.messages.reduce((sum, message) => sum + messageTokens(message), 0);
-  const tools = estimateTokens(JSON.stringify(request.tools));
-  return {
-    inputTokens: estimateTokens(request.system) + tools + conversation,
-    outputTokens: estimateTokens(JSON.stringify(answer.parts)),
-  };
 }
 
 /** Asks the model once; repeats the request while nothing of the answer has been shown. */

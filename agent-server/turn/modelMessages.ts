@@ -1,4 +1,4 @@
-import type { ModelMessage, ModelPart, ToolContent } from '../seams.ts';
+import type { ModelMessage, ModelPart, ModelRequest, ToolContent } from '../seams.ts';
 import type { Message, MessagePart } from '../sessions/messages.ts';
 
 const LOST_RESULT = '没有收到结果：任务在这一步中断了。';
@@ -51,13 +51,21 @@ function withoutImages(part: ModelPart): ModelPart {
   return { ...part, parts: part.parts.map(withoutImages) };
 }
 
+/** The newest summary stands for all that was said up to the message it names. */
+function fromSummaryOn(messages: readonly Message[]): readonly Message[] {
+  const summary = messages.findLast(({ metadata }) => metadata.summaryUpTo);
+  if (!summary) return messages;
+  const last = messages.findIndex(({ id }) => id === summary.metadata.summaryUpTo);
+  return [summary, ...messages.slice(last + 1).filter((message) => message !== summary)];
+}
+
 /**
  * The conversation as a model gets it: hidden messages left out, neighbours of one speaker joined,
  * and a result for each tool call, even one that a crash has cut off.
  */
 export function toModelMessages(messages: readonly Message[], seesImages: boolean): ModelMessage[] {
   const joined: ModelMessage[] = [];
-  for (const message of messages) {
+  for (const message of fromSummaryOn(messages)) {
     if (!message.metadata.agentVisible || message.metadata.fallbackContent) continue;
     const parts = message.parts
       .flatMap((part) => toModelPart(part) ?? [])
@@ -86,7 +94,7 @@ function lostResults(message: ModelMessage, next: ModelMessage | undefined): Mod
   });
 }
 
-const IMAGE_TOKENS = 1_500;
+export const IMAGE_TOKENS = 1_500;
 
 /** A rough count: four Latin letters make a token, other characters about one each. */
 export function estimateTokens(text: string): number {
@@ -111,6 +119,12 @@ function partTokens(part: ModelPart): number {
 
 export function messageTokens(message: ModelMessage): number {
   return message.parts.reduce((sum, part) => sum + partTokens(part), 0);
+}
+
+/** A rough count of all that a request sends. */
+export function requestTokens({ system, tools, messages }: ModelRequest): number {
+  const conversation = messages.reduce((sum, message) => sum + messageTokens(message), 0);
+  return estimateTokens(system) + estimateTokens(JSON.stringify(tools)) + conversation;
 }
 
 /** Leaves out old turns; the first message that is kept is something the user said. */

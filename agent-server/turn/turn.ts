@@ -8,7 +8,7 @@ import {
   nowInSeconds,
   textOf,
 } from '../sessions/messages.ts';
-import { type Session, SessionGoneError, type SessionStore } from '../sessions/sessionStore.ts';
+import { SessionGoneError, type SessionStore, mustGet } from '../sessions/sessionStore.ts';
 import {
   activeRun,
   messageUsage,
@@ -19,15 +19,19 @@ import {
 } from '../sessions/updates.ts';
 import { titleFrom } from '../sessions/visibleText.ts';
 import { type Answer, requestAnswer } from './answer.ts';
-import { latestWithin, toModelMessages } from './modelMessages.ts';
+import { compact, isPastCompactionLimit } from './compaction.ts';
+import { buildNextRequest } from './nextRequest.ts';
 import type { Run } from './run.ts';
 import { SignOfLife } from './signOfLife.ts';
-import { systemPrompt } from './systemPrompt.ts';
+import type { ExtensionInstructions } from './systemPrompt.ts';
+import { countUsage } from './usage.ts';
 import { runToolCalls } from './toolCalls.ts';
 
 const DEFAULT_MAX_TURNS = 1_000;
-/** The part of the context window for the conversation; the rest is for tools and the answer. */
-const CONVERSATION_SHARE = 0.8;
+/** What the windows themselves ask for in the words of a message. */
+const CLEAR = /^\s*\/clear(?!\S)/;
+const COMPACT = /^\s*\/(?:compact|summarize)(?!\S)/;
+const COMPACTED = '较早的对话已整理成摘要，模型从摘要继续，原文仍可查看。';
 
 export type StopReason = 'end_turn' | 'max_tokens' | 'max_turn_requests' | 'refusal' | 'cancelled';
 
@@ -50,6 +54,12 @@ export function userMessage(parts: MessagePart[]): Message {
   };
 }
 
+function clearConversation(store: SessionStore, session: LiveSession): void {
+  store.truncate(session.id, 0);
+  store.update(session.id, { usedTokens: 0 });
+  session.send(sessionUsage(mustGet(store, session.id)));
+}
+
 /** Answers one prompt: asks the model and runs its tools until it has nothing more to do. */
 export async function runTurn(
   services: TurnServices,
@@ -58,11 +68,26 @@ export async function runTurn(
   prompt: Message,
 ): Promise<StopReason> {
   const { store } = services;
+  const text = textOf(prompt);
+  if (CLEAR.test(text)) {
+    clearConversation(store, session);
+    return 'end_turn';
+  }
+  const isCompaction = COMPACT.test(text);
+  prompt.metadata.agentVisible = !isCompaction;
   store.saveMessage(session.id, prompt);
   session.send(activeRun(run.id));
   const life = new SignOfLife(session.send);
   let answered = false;
   try {
+    if (isCompaction) {
+      const isDone = await compact(services, session, run, life, prompt);
+      showNotice(store, session, isDone ? COMPACTED : '对话还很短，不需要整理。');
+      // Messages may have come in meanwhile.
+      if (run.finish()) return 'end_turn';
+    } else {
+      await compactLongConversation(services, session, run, life, prompt);
+    }
     return await runRequests(services, session, run, life, () => (answered = true));
   } catch (error) {
     if (run.signal.aborted || error instanceof SessionGoneError) return 'cancelled';
@@ -72,8 +97,36 @@ export async function runTurn(
     throw new BrokenTurnError(reason, { cause: error });
   } finally {
     life.end();
+    // What the user added before the turn broke off stays in the conversation.
+    keepSteers(store, session, run);
     giveTitle(store, session, prompt);
     session.send(activeRun(null));
+  }
+}
+
+/** Puts the messages that were sent into the running turn into the conversation. */
+function keepSteers(store: SessionStore, session: LiveSession, run: Run): void {
+  for (const steer of run.takeSteers()) {
+    store.saveMessage(session.id, steer);
+    for (const update of replayUpdates(steer)) session.send(update);
+  }
+}
+
+async function compactLongConversation(
+  services: TurnServices,
+  session: LiveSession,
+  run: Run,
+  life: SignOfLife,
+  prompt: Message,
+): Promise<void> {
+  if (!(await isPastCompactionLimit(services, session.id))) return;
+  try {
+    if (await compact(services, session, run, life, prompt)) {
+      showNotice(services.store, session, COMPACTED);
+    }
+  } catch {
+    // The request goes out without the oldest messages, or fails for the same reason.
+    run.signal.throwIfAborted();
   }
 }
 
@@ -96,10 +149,7 @@ async function runRequests(
   for (let count = 0; count < maxTurns; count++) {
     life.waitFor(run.paused ? '任务已暂停' : '等待模型回答');
     await run.untilResumed();
-    for (const steer of run.takeSteers()) {
-      store.saveMessage(session.id, steer);
-      for (const update of replayUpdates(steer)) life.send(update);
-    }
+    keepSteers(store, session, run);
     life.waitFor('等待模型回答');
     const answer = await askModel(services, session, run, life, instructions, answered);
     addUsage(store, session, answer, life);
@@ -117,35 +167,23 @@ async function runRequests(
 }
 
 async function askModel(
-  { store, config, providers }: TurnServices,
+  services: TurnServices,
   session: LiveSession,
   run: Run,
   life: SignOfLife,
-  instructions: readonly string[],
+  instructions: readonly ExtensionInstructions[],
   answered: () => void,
 ): Promise<Answer> {
-  const stored = mustGet(store, session.id);
-  const model = await providers.choose(stored.provider, stored.model);
-  const tools = session.extensions.tools();
-  const system = await systemPrompt(stored.workingDir, tools, instructions);
-  const effort = stored.thinkingEffort ?? (await config.read('NIMBREL_THINKING_EFFORT'));
-  const all = toModelMessages(store.messages(session.id), model.seesImages);
-  const room = model.contextLimit * CONVERSATION_SHARE;
-  const messages = room > 0 ? latestWithin(all, room) : all;
-  const isFirstRequest = messages.at(-1)?.parts[0]?.type !== 'tool_result';
-  if (isFirstRequest && messages.length < all.length) {
+  const { store } = services;
+  const { model, request, isShortened } = await buildNextRequest(services, session, instructions);
+  const isFirstRequest = request.messages.at(-1)?.parts[0]?.type !== 'tool_result';
+  if (isFirstRequest && isShortened) {
     life.send(statusMessage('progress', '对话很长，最早的内容这次没有发给模型。'));
   }
   store.update(session.id, { contextLimit: model.contextLimit });
   return requestAnswer(
     model,
-    {
-      model: model.model,
-      system,
-      messages,
-      tools,
-      ...(typeof effort === 'string' && { thinkingEffort: effort }),
-    },
+    request,
     {
       send: (update) => {
         if (!update.own) answered();
@@ -158,24 +196,13 @@ async function askModel(
   );
 }
 
-function mustGet(store: SessionStore, id: string): Session {
-  const session = store.get(id);
-  if (!session) throw new SessionGoneError();
-  return session;
-}
-
 function addUsage(
   store: SessionStore,
   session: LiveSession,
   { message, usage }: Answer,
   life: SignOfLife,
 ): void {
-  const { inputTokens, outputTokens } = mustGet(store, session.id);
-  store.update(session.id, {
-    usedTokens: usage.inputTokens + usage.outputTokens,
-    inputTokens: inputTokens + usage.inputTokens,
-    outputTokens: outputTokens + usage.outputTokens,
-  });
+  countUsage(store, session.id, usage, usage.inputTokens + usage.outputTokens);
   life.send(messageUsage(message.id, usage));
   life.send(sessionUsage(mustGet(store, session.id)));
 }

@@ -1,0 +1,169 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { costOf } from '../models/prices.ts';
+import type { ModelMessage, ModelRequest, ToolSource } from '../seams.ts';
+import type { Client } from '../sessions/client.ts';
+import { Database, databasePath } from '../sessions/database.ts';
+import { Locks } from '../sessions/locks.ts';
+import { SessionStore } from '../sessions/sessionStore.ts';
+import { Sessions } from '../sessions/sessions.ts';
+import { SUMMARY_TASK } from './compaction.ts';
+
+const root = mkdtempSync(join(tmpdir(), 'context-'));
+const database = new Database(databasePath(root));
+const store = new SessionStore(database);
+afterAll(() => {
+  database.close();
+  rmSync(root, { recursive: true });
+});
+
+const files: ToolSource = {
+  tools: () => [
+    { name: 'files__read', description: 'Reads a file', inputSchema: {}, readOnly: true },
+  ],
+  instructions: async () => 'Read before you write.',
+  call: async () => ({ content: [], failed: false }),
+  close: async () => {},
+};
+
+/** A session whose model answers "A1", "A2" … and counts `usedTokens` for each request. */
+async function openSession(usedTokens = 10) {
+  const requests: ModelRequest[] = [];
+  const notices: string[] = [];
+  const sessions = new Sessions({
+    store,
+    locks: new Locks(database),
+    config: {
+      read: async () => undefined,
+      readAll: async () => ({}),
+      secret: async () => undefined,
+      enabledExtensions: async () => [],
+    },
+    providers: {
+      defaultModel: async () => ({ provider: 'scripted', model: 'one' }),
+      choose: async () => ({
+        provider: 'scripted',
+        model: 'one',
+        contextLimit: 1_000,
+        seesImages: false,
+        engine: {
+          async *stream(request) {
+            requests.push(request);
+            const isSummary = request.system === SUMMARY_TASK;
+            yield { type: 'text', text: isSummary ? 'In short' : `A${requests.length}` };
+            yield { type: 'usage', usage: { inputTokens: usedTokens, outputTokens: 0 } };
+            yield { type: 'end', reason: 'stop' };
+          },
+        },
+      }),
+    },
+    openExtension: async () => files,
+  });
+  const client: Client = {
+    closed: new AbortController().signal,
+    drained: async () => {},
+    request: async () => null,
+    notify: (_method, params) => {
+      const { update } = JSON.parse(JSON.stringify(params));
+      if (update.status?.type === 'notice') notices.push(update.status.message);
+    },
+  };
+  const { session } = await sessions.create(client, root, 'user', [
+    { type: 'builtin', name: 'files' },
+  ]);
+  return {
+    id: session.id,
+    requests,
+    notices,
+    sessions,
+    say: (text: string) => sessions.prompt(client, session.id, [{ type: 'text', text }]),
+  };
+}
+
+const textsOf = (messages: readonly ModelMessage[] = []) =>
+  messages.map(({ parts }) => parts.map((part) => (part.type === 'text' ? part.text : '')));
+const SUMMARY = 'Summary of the conversation up to here:\n\nIn short';
+
+test('after /compact the model goes on from a summary, and the user still sees everything', async () => {
+  const { id, requests, notices, say } = await openSession();
+  await say('One');
+  await say('Two');
+  await say('/compact');
+  await say('Three');
+  expect(textsOf(requests[2]?.messages)).toEqual([
+    ['user: One\n\nassistant: A1\n\nuser: Two\n\nassistant: A2'],
+  ]);
+  expect(textsOf(requests[3]?.messages)).toEqual([[SUMMARY, 'Three']]);
+  expect(notices).toHaveLength(1);
+  const visible = store.messages(id).filter(({ metadata }) => metadata.userVisible);
+  expect(visible.flatMap(({ parts }) => parts).slice(0, 5)).toMatchObject(
+    ['One', 'A1', 'Two', 'A2', '/compact'].map((text) => ({ text })),
+  );
+});
+
+test('a conversation past the limit is summarised before the next message goes out', async () => {
+  const { requests, notices, say, sessions, id } = await openSession(900);
+  await say('One');
+  expect(await sessions.contextReport(id)).toMatchObject({ autoCompactionPending: true });
+  await say('Two');
+  expect(requests.map(({ messages }) => textsOf(messages))).toEqual([
+    [['One']],
+    [['user: One\n\nassistant: A1']],
+    [[SUMMARY, 'Two']],
+  ]);
+  expect(notices).toHaveLength(1);
+});
+
+test('/clear leaves nothing of the conversation', async () => {
+  const { id, requests, say } = await openSession();
+  await say('One');
+  await say('/clear');
+  expect(store.messages(id)).toEqual([]);
+  await say('Two');
+  expect(textsOf(requests[1]?.messages)).toEqual([['Two']]);
+});
+
+test('the report lists what the next request holds', async () => {
+  const { id, say, sessions } = await openSession();
+  await say('One');
+  await say('/compact');
+  await say('The user’s second question <|endoftext|>');
+  const report = await sessions.contextReport(id);
+  const segments = report['segments'] as Record<string, any>[];
+  const sum = segments.reduce((total, { tokenCount }) => total + tokenCount, 0);
+  expect(report).toMatchObject({
+    model: { provider: 'scripted', modelName: 'one', contextLimit: 1_000 },
+    totalTokens: sum,
+    autoCompactionPending: false,
+  });
+  expect(segments.map(({ category, label }) => `${category} ${label}`)).toEqual([
+    'system_prompt 角色',
+    'turn_context 日期与工作文件夹',
+    'system_prompt 工具使用要求',
+    'extension_instructions files',
+    'tool_definitions files',
+    'compaction_summary 较早对话的摘要',
+    'messages 用户消息',
+    'messages 回答',
+  ]);
+  expect(segments[6]?.['parts']).toEqual([
+    {
+      label: 'The user’s second question <|endoftext|>',
+      tokenCount: 12,
+      contentPreview: 'The user’s second question <|endoftext|>',
+    },
+  ]);
+});
+
+test.each([
+  ['anthropic', 'claude-sonnet-4-5-20250929', 3 * 0.5 + 0.3 * 0.4 + 3.75 * 0.1 + 15],
+  ['openai', 'gpt-4.1', 2 * 0.6 + 0.5 * 0.4 + 8],
+  ['custom_mine', 'gpt-4.1', undefined],
+])('%s %s costs %d dollars', (provider, model, cost) => {
+  const usage = { inputTokens: 1_000_000, outputTokens: 1_000_000, cacheReadTokens: 400_000 };
+  const written = provider === 'anthropic' ? { cacheWriteTokens: 100_000 } : {};
+  const counted = costOf(provider, model, { ...usage, ...written });
+  expect(counted?.toFixed(6)).toBe(cost?.toFixed(6));
+});

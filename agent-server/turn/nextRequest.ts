@@ -1,0 +1,46 @@
+import type { ChosenModel, ModelRequest } from '../seams.ts';
+import type { LiveSession } from '../sessions/liveSession.ts';
+import { mustGet } from '../sessions/sessionStore.ts';
+import { latestWithin, toModelMessages } from './modelMessages.ts';
+import { type ExtensionInstructions, type PromptSection, systemPrompt } from './systemPrompt.ts';
+import type { TurnServices } from './turn.ts';
+
+/** The part of the context window for the conversation; the rest is for tools and the answer. */
+const CONVERSATION_SHARE = 0.8;
+
+export interface NextRequest {
+  model: ChosenModel;
+  request: ModelRequest;
+  /** What `request.system` is joined of. */
+  system: readonly PromptSection[];
+  /** The oldest messages did not fit. */
+  isShortened: boolean;
+}
+
+/** What the model is asked next in a session, as things stand. */
+export async function buildNextRequest(
+  { store, config, providers }: TurnServices,
+  session: LiveSession,
+  instructions: readonly ExtensionInstructions[],
+): Promise<NextRequest> {
+  const stored = mustGet(store, session.id);
+  const model = await providers.choose(stored.provider, stored.model);
+  const tools = session.extensions.tools();
+  const system = await systemPrompt(stored.workingDir, tools, instructions);
+  const effort = stored.thinkingEffort ?? (await config.read('NIMBREL_THINKING_EFFORT'));
+  const all = toModelMessages(store.messages(session.id), model.seesImages);
+  const room = model.contextLimit * CONVERSATION_SHARE;
+  const messages = room > 0 ? latestWithin(all, room) : all;
+  return {
+    model,
+    system,
+    isShortened: messages.length < all.length,
+    request: {
+      model: model.model,
+      system: system.map(({ text }) => text).join('\n\n'),
+      messages,
+      tools,
+      ...(typeof effort === 'string' && { thinkingEffort: effort }),
+    },
+  };
+}
