@@ -89,6 +89,18 @@ test('a chat runs an allowed tool, is stopped, and is the same after a reload an
   expect(await restarted.prompt(session, '1 + 1')).toBe('end_turn');
 }, 30_000);
 
+test.runIf(process.platform === 'linux')(
+  'a command cannot read the secret of the server that runs it',
+  async () => {
+    const window = await openWindow(await start('secret'));
+    await window.prompt(await window.newSession(work), '运行 `cat /proc/$PPID/environ`');
+    const seen = JSON.stringify(window.messages);
+    expect(seen).toContain('NIMBREL_PATH_ROOT');
+    expect(seen).not.toContain('the secret');
+  },
+  30_000,
+);
+
 test('a window that lost its connection finds the running turn and its open question again', async () => {
   const server = await start('lost');
   const first = await openWindow(server);

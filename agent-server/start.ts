@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
@@ -7,6 +8,8 @@ import { logCrashes } from './server/crashLog.ts';
 import { createHttpServer } from './server/httpServer.ts';
 
 const SECRET = 'NIMBREL_SERVER__SECRET_KEY';
+/** Set by the launcher, which keeps the secret out of the environment that /proc shows to tools. */
+const SECRET_ON_STDIN = 'NIMBREL_SECRET_ON_STDIN';
 const PARENT_CHECK_MS = 5_000;
 /** The application kills what still runs after five seconds. */
 const STOP_LIMIT_MS = 2_500;
@@ -20,6 +23,14 @@ function readPort(text: string): number {
   const port = Number(text);
   if (!Number.isInteger(port) || port < 0 || port > 65_535) fail(`Invalid port: ${text}`);
   return port;
+}
+
+/** Nothing that this program starts may inherit it. */
+function takeSecret(): string {
+  const secret = process.env[SECRET_ON_STDIN] ? readFileSync(0, 'utf8') : process.env[SECRET];
+  delete process.env[SECRET_ON_STDIN];
+  delete process.env[SECRET];
+  return secret?.trim() ?? '';
 }
 
 /** The desktop application may die without a word; its agent must not outlive it. */
@@ -48,10 +59,8 @@ function serve(args: string[]): void {
       port: { type: 'string', default: '3000' },
     },
   });
-  const secret = process.env[SECRET]?.trim();
+  const secret = takeSecret();
   if (!secret) fail(`${SECRET} must be set.`);
-  // Nothing that this program starts may inherit it.
-  delete process.env[SECRET];
   const root = process.env['NIMBREL_PATH_ROOT'] || join(homedir(), '.nimbrel');
 
   logCrashes(root, secret);

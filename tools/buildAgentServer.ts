@@ -4,6 +4,20 @@ import { build } from 'vite';
 
 const root = join(import.meta.dirname, '..');
 
+/**
+ * Any program of the user can read the environment that a process was started with, so the agent's
+ * own tools could find the secret there and answer its questions in the user's place.
+ */
+const launcherOf = (command: string) => `#!/bin/sh
+if [ -z "$NIMBREL_SERVER__SECRET_KEY" ]; then exec ${command} "$@"; fi
+secret=$NIMBREL_SERVER__SECRET_KEY
+unset NIMBREL_SERVER__SECRET_KEY
+export NIMBREL_SECRET_ON_STDIN=true
+exec ${command} "$@" <<END
+$secret
+END
+`;
+
 const quoted = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`;
 
 /** Bundles the agent server and makes a launcher, by default where the application looks for it. */
@@ -35,7 +49,7 @@ export async function buildAgentServer(
   mkdirSync(join(launcher, '..'), { recursive: true });
   const program = join(folder, 'nimbrel.mjs');
   const command = [process.execPath, '--disable-warning=ExperimentalWarning', program];
-  writeFileSync(launcher, `#!/bin/sh\nexec ${command.map(quoted).join(' ')} "$@"\n`);
+  writeFileSync(launcher, launcherOf(command.map(quoted).join(' ')));
   chmodSync(launcher, 0o755);
   return launcher;
 }
