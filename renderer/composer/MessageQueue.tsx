@@ -97,7 +97,11 @@ export function MessageQueue({ queue }: { queue: SendQueue }) {
   };
   return (
     <div className="mb-2 flex h-8 items-center gap-1 rounded-md bg-background-secondary pr-1 pl-2 text-sm">
-      <GripVertical aria-hidden className="size-3.5 shrink-0 text-text-tertiary" />
+      {state.isPaused ? (
+        <PausedMark />
+      ) : (
+        <GripVertical aria-hidden className="size-3.5 shrink-0 text-text-tertiary" />
+      )}
       <span
         title={text}
         dir={detectTextDirection(text)}
@@ -133,6 +137,17 @@ export function MessageQueue({ queue }: { queue: SendQueue }) {
         <ChevronUp />
       </IconButton>
     </div>
+  );
+}
+
+function PausedMark() {
+  const { formatMessage } = useIntl();
+  const label = formatMessage(messages.queuePaused);
+  return (
+    <span title={label} className="shrink-0">
+      {/* oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- it is drawn in place */}
+      <Pause role="img" aria-label={label} className="size-3.5 text-text-warning" />
+    </span>
   );
 }
 
