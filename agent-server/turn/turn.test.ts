@@ -274,8 +274,9 @@ test.each<{
   expect(played.outcome).toBe(outcome);
 });
 
+const steer = (run: Run) => run.steer(userMessage([{ type: 'text', text: 'And that' }]));
+
 test('a message sent into a running turn goes to the model before the turn ends', async () => {
-  const steer = (run: Run) => run.steer(userMessage([{ type: 'text', text: 'And that' }]));
   const { lines, requests } = await play([[say('Done'), steer, ...end()], lastAnswer]);
   expect(lines.slice(1, -2)).toEqual([
     'm1 agent: Done',
@@ -289,6 +290,12 @@ test('a message sent into a running turn goes to the model before the turn ends'
     { role: 'assistant', parts: [{ type: 'text', text: 'Done' }] },
     { role: 'user', parts: [{ type: 'text', text: 'And that' }] },
   ]);
+});
+
+test('a message sent into a turn that is then stopped stays in the conversation', async () => {
+  const { lines, outcome } = await play([[say('Half'), steer, (run) => run.stop(), ...end()]]);
+  expect(lines).toContain('m2 user: And that');
+  expect(outcome).toBe('cancelled');
 });
 
 test('a paused turn waits before its next step, and a stop ends it there', async () => {

@@ -98,7 +98,7 @@ export async function runTurn(
   } finally {
     life.end();
     // What the user added before the turn broke off stays in the conversation.
-    keepSteers(store, session, run);
+    if (store.get(session.id)) keepSteers(store, session, run);
     giveTitle(store, session, prompt);
     session.send(activeRun(null));
   }
