@@ -17,6 +17,7 @@ export const appEvents = {
   SCROLL_CHAT_TO_BOTTOM: 'scroll-chat-to-bottom',
   RESPONSE_STYLE_CHANGED: 'responseStyleChanged',
   SHOW_THINKING_CHANGED: 'showThinkingChanged',
+  SHOW_PRICING_CHANGED: 'showPricingChanged',
   /** An extension reports a change of its own, such as a new local app. */
   PLATFORM_EVENT: 'platform-event',
   /** A provider waits for the user to type a code in the browser. */
@@ -54,6 +55,7 @@ export interface AppEventDetails {
   'scroll-chat-to-bottom': undefined;
   responseStyleChanged: undefined;
   showThinkingChanged: undefined;
+  showPricingChanged: undefined;
   'platform-event': { readonly [key: string]: unknown; readonly sessionId: string };
   'nimbrel:device-code': ProviderDeviceCodeNotification;
 }

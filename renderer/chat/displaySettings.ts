@@ -4,9 +4,9 @@ import type { AppSettings } from '../../shared/settings.ts';
 import { createStore, type Store } from '../shell/store.ts';
 
 /** A setting as it is now. All rows of all chats share one reading of it. */
-function followSetting<Key extends 'responseStyle' | 'showThinking'>(
+function followSetting<Key extends 'responseStyle' | 'showThinking' | 'showPricing'>(
   key: Key,
-  event: 'responseStyleChanged' | 'showThinkingChanged',
+  event: 'responseStyleChanged' | 'showThinkingChanged' | 'showPricingChanged',
 ): Store<AppSettings[Key] | undefined> {
   const store = createStore<AppSettings[Key] | undefined>(undefined);
   let isFollowing = false;
@@ -33,3 +33,4 @@ function followSetting<Key extends 'responseStyle' | 'showThinking'>(
 /** Nothing until the core has answered. */
 export const responseStyle = followSetting('responseStyle', appEvents.RESPONSE_STYLE_CHANGED);
 export const showThinking = followSetting('showThinking', appEvents.SHOW_THINKING_CHANGED);
+export const showPricing = followSetting('showPricing', appEvents.SHOW_PRICING_CHANGED);

@@ -10,6 +10,28 @@ export function formatTokenCount(count: number): string {
   return `${value < 10 ? withoutZero(value.toFixed(1)) : Math.round(value)}${unit}`;
 }
 
+export function formatPercentOf(value: number, total: number): string {
+  if (total <= 0) return '0%';
+  const percent = Math.round((value / total) * 100);
+  return percent === 0 && value > 0 ? '<1%' : `${percent}%`;
+}
+
+export const formatTokensLabel = (count: number): string =>
+  `${count.toLocaleString('zh-CN')} tokens`;
+
+/** A rough count: four letters of the Latin alphabet make a token, others one each. */
+export function estimateTokens(text: string): number {
+  let ascii = 0;
+  let others = 0;
+  for (let at = 0; at < text.length; at += 1) {
+    const unit = text.charCodeAt(at);
+    if (unit < 128) ascii += 1;
+    // The second half of a letter outside the basic plane.
+    else if (unit < 0xdc00 || unit > 0xdfff) others += 1;
+  }
+  return Math.ceil(ascii / 4) + others;
+}
+
 /** Small amounts keep more digits. */
 export function formatUsd(dollars: number): string {
   if (dollars === 0) return '$0.00';
