@@ -21,7 +21,7 @@ export function signIn(login: PasswordLogin & { captcha: Captcha }): Promise<Sig
 export function describeFailure(error: unknown): { text: string; keepsPassword: boolean } {
   const message = error instanceof Error ? error.message : '';
   const text = message.split('Error: ').at(-1)?.trim() ?? '';
-  const unreachable = text === '' || /fetch failed|timeout|aborted|connection .* lost/i.test(text);
+  const unreachable = text === '' || /fetch failed|timeout|aborted/i.test(text);
   return {
     text: unreachable ? '暂时无法连接 Orvane，请检查网络后重试' : text,
     keepsPassword: text.includes('验证码'),

@@ -83,7 +83,7 @@ export function buildAcpConnection(stream: Stream, handlers: AcpClientHandlers):
   return { connection, nimbrel };
 }
 
-export const connectionLost = () => new Error('The connection to the agent was lost.');
+export const connectionLost = () => new Error('与 Orvane 本地服务的连接已断开，请重试。');
 
 /**
  * One JSON-RPC message per text frame. However the socket ends, what arrived before is still read,

@@ -63,7 +63,7 @@ test('a connection cut in mid-turn fails the turn, heals and loads the session a
     page.subscribeAcpReconnecting((isReconnecting) => changes.push(isReconnecting));
 
     await server.kill();
-    await expect(turn).rejects.toThrow('The connection to the agent was lost.');
+    await expect(turn).rejects.toThrow('与 Orvane 本地服务的连接已断开，请重试。');
     await server.restart();
     const { sessionInfo } = await page.acpLoadSession(sessionId);
 
