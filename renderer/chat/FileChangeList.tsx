@@ -6,6 +6,7 @@ import { classes } from '../shell/classes.ts';
 import { Button } from '../shell/ui/Button.tsx';
 import { useChatFiles } from './chatFiles.ts';
 import { Disclosure, disclosureLine } from './Disclosure.tsx';
+import { FilePath } from './FilePath.tsx';
 import { splitDiffRuns } from './textBlocks.ts';
 
 interface FileChangeKind {
@@ -75,18 +76,11 @@ export function FileChangeList({ changes, request }: FileChangeListProps) {
 
 function FileChangeRow({ change, action }: { change: FileChange; action: ReactNode }) {
   const { label, icon: Icon } = fileChangeKinds[change.kind];
-  const path = redactSecrets(change.path);
   const line = (
     <>
       <Icon aria-hidden className="size-[15px] shrink-0" />
       <span className="shrink-0">{label}</span>
-      <span
-        dir="ltr"
-        title={path}
-        className="min-w-0 truncate font-mono text-xs text-text-primary [text-autospace:no-autospace]"
-      >
-        {path}
-      </span>
+      <FilePath path={change.path} className="text-text-primary" />
       <span className="shrink-0 text-xs tabular-nums">
         {change.added !== undefined && <span className="text-text-success">+{change.added}</span>}{' '}
         {change.removed !== undefined && (

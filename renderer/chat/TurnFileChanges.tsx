@@ -1,11 +1,11 @@
 import { ChevronDown, Files } from 'lucide-react';
 import { memo, useMemo, useState } from 'react';
-import { redactSecrets } from '../agent/toolActivity.ts';
 import { classes } from '../shell/classes.ts';
 import { Button } from '../shell/ui/Button.tsx';
 import { useChatFiles } from './chatFiles.ts';
 import { fileChangeKinds } from './FileChangeList.tsx';
 import { fileKindLabel } from './fileKinds.ts';
+import { FilePath } from './FilePath.tsx';
 import { LineCountBadge } from './LineCountBadge.tsx';
 import type { ChangedFileEntry } from './turnFileChanges.ts';
 
@@ -70,12 +70,6 @@ function FileRow({ file }: { file: ChangedFileEntry }) {
   const review = useChatFiles()?.review;
   const kind = file.changes.at(-1)?.kind ?? 'edit';
   const request = file.requests.at(-1);
-  const path = redactSecrets(file.path);
-  const name = {
-    dir: 'ltr',
-    title: path,
-    className: 'min-w-0 truncate font-mono text-xs [text-autospace:no-autospace]',
-  };
   return (
     <li className="flex h-8 min-w-0 items-center gap-2.5 border-t px-3">
       <span className="shrink-0 text-text-secondary">{fileChangeKinds[kind].label}</span>
@@ -83,14 +77,13 @@ function FileRow({ file }: { file: ChangedFileEntry }) {
         {review && request !== undefined ? (
           <button
             type="button"
-            {...name}
-            className={`${name.className} underline-offset-3 hover:underline`}
+            className="min-w-0 underline-offset-3 hover:underline"
             onClick={() => review(request, file.path)}
           >
-            {path}
+            <FilePath path={file.path} />
           </button>
         ) : (
-          <span {...name}>{path}</span>
+          <FilePath path={file.path} />
         )}
       </span>
       <span className="shrink-0 text-xs text-text-tertiary">{fileKindLabel(file.path)}</span>

@@ -110,7 +110,7 @@ export function SearchBar({
   return (
     <search
       className={classes(
-        'search-bar sticky top-0 z-10 flex items-center overflow-hidden px-6',
+        'search-bar sticky top-0 z-10 flex items-center overflow-hidden',
         isClosing ? 'search-bar-exit' : 'search-bar-enter',
       )}
     >

@@ -1,0 +1,151 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, type Locator, type Page, test } from '@playwright/test';
+import { parse, stringify } from 'yaml';
+import { type Application, signIn, startApplication } from './application.ts';
+
+let application: Application;
+let page: Page;
+
+test.beforeEach(async () => {
+  application = await startApplication();
+  page = application.page;
+  await signIn(application, page);
+});
+test.afterEach(() => application.stop());
+
+/** Paragraphs on screen: the window also keeps the chats that are not. */
+const said = (text: string) => page.getByRole('paragraph').filter({ hasText: text, visible: true });
+const approval = () => page.getByRole('region', { name: '访问审核' });
+const editor = () => page.getByRole('textbox', { name: '编辑消息内容' });
+
+async function send(text: string): Promise<void> {
+  const composer = page
+    .getByRole('textbox', { name: '消息', exact: true })
+    .filter({ visible: true });
+  await composer.fill(text);
+  await composer.press('Enter');
+}
+
+/** Makes the demo model call a tool. */
+const callTool = (name: string, args: object = {}) =>
+  send(`演示指令：工具 ${name} ${JSON.stringify(args)}`);
+
+test('a tool runs only with consent, and the files it changed are told', async () => {
+  await callTool('developer__shell', { command: 'echo token=4711 > refused.txt' });
+  await expect(approval()).toContainText('运行命令需要确认');
+  await expect(approval()).toContainText('当前命令：echo token=••• > refused.txt');
+  await approval().getByRole('button', { name: '允许执行' }).focus();
+  await page.keyboard.press('Control+3');
+  await expect(approval()).toBeVisible();
+  await page.keyboard.press('3');
+  await expect(said('用户未允许这次操作')).toBeVisible();
+
+  await callTool('developer__write', { path: 'notes.md', content: '一\n二\n三\n' });
+  await approval().getByRole('button', { name: '允许编辑' }).click();
+  const changes = page.getByRole('region', { name: '本轮文件变更' });
+  await expect(changes).toContainText('已变更 1 个文件');
+  await expect(changes).toContainText('+3 −0');
+
+  // Allowed for the session: the same call is not asked about again, another one is.
+  for (const ask of [true, false]) {
+    await callTool('developer__shell', { command: 'cat notes.md; ls' });
+    if (ask) {
+      await approval().getByRole('button', { name: '允许执行' }).focus();
+      await page.keyboard.press('2');
+    }
+    await expect(said('开头是：「一」')).toHaveCount(ask ? 1 : 2);
+  }
+  await callTool('developer__shell', { command: 'test -e refused.txt || echo nothing' });
+  await approval().getByRole('button', { name: '允许执行' }).focus();
+  await page.keyboard.press('1');
+  await expect(said('「nothing」')).toBeVisible();
+});
+
+test('a sent message is edited, a session is forked, a word is found', async () => {
+  await send('苹果多少钱');
+  await expect(said('我是内置演示模型')).toBeVisible();
+  await send('梨多少钱');
+  await expect(said('我是内置演示模型')).toHaveCount(2);
+
+  await page.getByRole('button', { name: '编辑消息：梨多少钱' }).click();
+  await expect(editor()).toBeFocused();
+  await editor().fill('香蕉多少钱');
+  await page.getByRole('button', { name: '原地编辑消息' }).click();
+  await expect(said('香蕉多少钱')).toBeVisible();
+  await expect(said('梨多少钱')).toHaveCount(0);
+  await expect(said('我是内置演示模型')).toHaveCount(2);
+
+  const address = page.url();
+  await page.getByRole('button', { name: '编辑消息：香蕉多少钱' }).click();
+  await editor().fill('草莓多少钱');
+  await page.keyboard.press('Control+Enter');
+  await expect(page).not.toHaveURL(address);
+  await expect(said('草莓多少钱')).toBeVisible();
+  await expect(said('苹果多少钱')).toBeVisible();
+
+  await page.keyboard.press('Control+f');
+  await expect(page.getByRole('textbox', { name: '在对话中查找…' })).toBeFocused();
+  await page.keyboard.type('多少钱', { delay: 50 });
+  await expect(page.getByText('1/2', { exact: true })).toBeVisible();
+  await page.keyboard.press('Enter');
+  await expect(page.getByText('2/2', { exact: true })).toBeVisible();
+  await page.keyboard.press('Escape');
+
+  await page.goBack();
+  await expect(said('香蕉多少钱')).toBeVisible();
+});
+
+/** Puts an extension into the agent's configuration, as the settings screen would. */
+function installExtension(name: string, program: string): void {
+  const file = join(application.folder, 'config/Orvane/agent/config/config.yaml');
+  const config = parse(readFileSync(file, 'utf8'));
+  const server = { name, command: process.execPath, args: [program], env: [] };
+  const extension = { type: 'mcp', server, envKeys: [], description: name, timeout: 60 };
+  config.extensions[name] = { enabled: true, extension };
+  writeFileSync(file, stringify(config));
+}
+
+async function tabTo(target: Locator): Promise<void> {
+  await expect(async () => {
+    await page.keyboard.press('Tab');
+    await expect(target).toBeFocused({ timeout: 100 });
+  }).toPass({ intervals: [0], timeout: 10_000 });
+}
+
+test('an extension asks by a form that is filled in by keyboard alone', async () => {
+  installExtension('asking', join(import.meta.dirname, 'askingExtension.ts'));
+  await page.reload();
+  await callTool('asking__order');
+  await approval().getByRole('button', { name: '允许执行' }).press('1');
+
+  const form = page.getByRole('region', { name: '订单还差几项' });
+  const receiver = form.getByLabel('receiver');
+  await expect(receiver).toBeVisible();
+  await tabTo(receiver);
+  await page.keyboard.type('林');
+  await tabTo(form.getByLabel('count'));
+  await page.keyboard.press('Control+a');
+  await page.keyboard.type('12');
+  await expect(form.getByText('不能大于 9')).toBeVisible();
+  await page.keyboard.press('Enter');
+  await expect(form.getByText('至少 2 个字符')).toBeVisible();
+
+  // The first field with a fault has the focus.
+  await expect(receiver).toBeFocused();
+  await page.keyboard.press('End');
+  await page.keyboard.type('晓');
+  await tabTo(form.getByLabel('count'));
+  await page.keyboard.press('Control+a');
+  await page.keyboard.type('3');
+  await tabTo(form.getByLabel('size'));
+  for (const key of ['Enter', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+  await expect(form.getByLabel('size')).toContainText('中');
+  await tabTo(form.getByLabel('需要礼品包装'));
+  await page.keyboard.press('Space');
+  await tabTo(form.getByRole('button', { name: '提交' }));
+  await page.keyboard.press('Enter');
+  // The remark was left open: an empty one would break its rule.
+  const order = { receiver: '林晓', count: 3, size: '中', gift: true };
+  await expect(said(JSON.stringify({ action: 'accept', content: order }))).toBeVisible();
+});
