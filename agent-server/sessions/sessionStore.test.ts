@@ -5,7 +5,6 @@ import { afterAll, expect, test } from 'vitest';
 import { Database, databasePath } from './database.ts';
 import { exportJson, exportMarkdown, readImport } from './exchange.ts';
 import { type Message, type MessagePart, VISIBLE } from './messages.ts';
-import { keysToFind } from './searchKeys.ts';
 import { type Session, SessionStore } from './sessionStore.ts';
 import { replayUpdates } from './updates.ts';
 import { titleFrom, visibleText } from './visibleText.ts';

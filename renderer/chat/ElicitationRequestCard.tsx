@@ -50,7 +50,7 @@ const LAST_MINUTE = 60;
 
 export type ElicitationAnswer = Record<string, ElicitationContentValue>;
 
-export function formatCountdown(seconds: number): string {
+function formatCountdown(seconds: number): string {
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
 }
 
@@ -137,7 +137,7 @@ export function ElicitationRequestCard({
       aria-label={question}
       className={classes(
         'grid gap-2.5 bg-attention px-3 py-2.5 text-sm',
-        compact ? 'border-b' : 'rounded-lg border',
+        !compact && 'rounded-lg border',
       )}
     >
       <header>

@@ -26,7 +26,7 @@ const lineColours: Readonly<Record<string, string>> = {
 };
 
 /** Lines with `+` or `-` in front, each kind in its colour. */
-export function DiffLines({ diff }: { diff: string }) {
+function DiffLines({ diff }: { diff: string }) {
   return (
     <pre
       dir="ltr"

@@ -33,7 +33,7 @@ const valueColours: Readonly<Record<string, string>> = {
   boolean: 'text-text-info',
 };
 
-export function JsonValue({ value, path, onOpenText }: JsonViewerProps & { path: string }) {
+function JsonValue({ value, path, onOpenText }: JsonViewerProps & { path: string }) {
   const colour = valueColours[typeof value] ?? 'text-text-tertiary';
   if (typeof value !== 'string') return <span className={colour}>{String(value)}</span>;
   if (!isLongJsonText(value)) return <span className={colour}>{jsonStringPreview(value)}</span>;
@@ -62,7 +62,7 @@ function countText(count: number, isArray: boolean): string {
   return `${count} ${noun}${count === 1 ? '' : 's'}`;
 }
 
-export function JsonTreeNode({
+function JsonTreeNode({
   label,
   value,
   depth,

@@ -3,7 +3,7 @@ import type { KeyboardEvent } from 'react';
 import { classes } from '../shell/classes.ts';
 import { isComposing } from '../shell/keys.ts';
 
-export interface NumberedChoice {
+interface NumberedChoice {
   readonly label: string;
   readonly hint?: string | undefined;
 }

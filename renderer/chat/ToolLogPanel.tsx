@@ -5,7 +5,7 @@ import { CollapsibleSection } from './CollapsibleSection.tsx';
 import { parseSubagentLog } from './toolCallDetails.ts';
 import { toolCallWithResponseMessages } from './toolCallMessages.ts';
 
-export const ToolLogLine = memo(function ToolLogLine({ log }: { log: string }) {
+const ToolLogLine = memo(function ToolLogLine({ log }: { log: string }) {
   const line = parseSubagentLog(log);
   if (!line) return <div className="whitespace-pre-wrap">{log}</div>;
   const [first = '', ...rest] = line.text.split('\n');

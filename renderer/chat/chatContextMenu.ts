@@ -21,7 +21,7 @@ const MEDIA = 'video, audio, .ov-inline-file';
 const OPEN_ALREADY = '.ov-preview-tab, .ov-preview-actions, .ov-file-body';
 
 /** A tab of the workspace. */
-export interface WorkspaceTab {
+interface WorkspaceTab {
   readonly file?: File | undefined;
   readonly root?: string | undefined;
   /** An image of the chat that stands for the file. */

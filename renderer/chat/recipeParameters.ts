@@ -8,7 +8,7 @@ export function isRequiredParameter({ requirement }: RecipeParameter): boolean {
 
 export const parameterLabel = ({ description, key }: RecipeParameter): string => description || key;
 
-export function isValidParameterValue(parameter: RecipeParameter, value: string): boolean {
+function isValidParameterValue(parameter: RecipeParameter, value: string): boolean {
   const { input_type: type, options } = parameter;
   if (type === 'select') return !options?.length || options.includes(value);
   if (type === 'boolean') return value === 'true' || value === 'false';

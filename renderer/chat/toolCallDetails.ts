@@ -106,7 +106,7 @@ function formatSubagentToolLog({
 }
 
 /** What a tool wrote to its log, as one line of text; nothing when there is none. */
-export function toolLogText(data: unknown): string | undefined {
+function toolLogText(data: unknown): string | undefined {
   const request = readSubagentToolRequest(data);
   if (request) return formatSubagentToolLog(request);
   if (isObject(data) && 'output' in data && 'stream' in data) {

@@ -14,7 +14,7 @@ export interface ToolCallState {
   readonly cancelled?: boolean | undefined;
 }
 
-export type ToolStepCategory =
+type ToolStepCategory =
   | '运行命令和代码'
   | '文件变更'
   | '读取文件'
@@ -43,7 +43,7 @@ export function isFinalOutputTool({ toolCall }: ToolRequestPart): boolean {
 }
 
 /** The list in which a finished step belongs. */
-export function categorizeToolStep(request: ToolRequestPart): ToolStepCategory | undefined {
+function categorizeToolStep(request: ToolRequestPart): ToolStepCategory | undefined {
   const call = calledTool(request);
   if (!call || isFinalOutputTool(request)) return undefined;
   const name = toolShortName(call.name);

@@ -50,17 +50,17 @@ export function webToolKind(name: string): WebToolKind | undefined {
   return KINDS.get(toolShortName(name).toLowerCase());
 }
 
-export function shortText(value: unknown): string {
+function shortText(value: unknown): string {
   if (typeof value !== 'string') return '';
   return redactSecrets(value.slice(0, TEXT_LIMIT)).replace(/\s+/g, ' ').trim();
 }
 
-export function asRecord(value: unknown): JsonObject {
+function asRecord(value: unknown): JsonObject {
   return isObject(value) ? value : {};
 }
 
 /** Nothing for an address that must not be shown or opened. */
-export function safeSourceUrl(url: unknown, title: unknown): WebSource | undefined {
+function safeSourceUrl(url: unknown, title: unknown): WebSource | undefined {
   if (typeof url !== 'string' || url.length > URL_LIMIT || !/^https?:\/\//i.test(url)) {
     return undefined;
   }

@@ -5,7 +5,7 @@ import { useChatFiles } from '../chat/chatFiles.ts';
 import { classes } from '../shell/classes.ts';
 import { Dialog, DialogContent, DialogTitle } from '../shell/ui/Dialog.tsx';
 import { Spinner } from '../shell/ui/Spinner.tsx';
-import { pathOfFile } from './attachmentFiles.ts';
+import { isImageFile, pathOfFile } from './attachmentFiles.ts';
 import { FileName } from './FileName.tsx';
 import { FileTypeGlyph } from './FileTypeGlyph.tsx';
 
@@ -51,7 +51,8 @@ function ShelfTile({ item, disabled }: { item: ShelfItem; disabled: boolean }) {
   const [isZoomed, setZoomed] = useState(false);
   const files = useChatFiles();
   const path = source && pathOfFile(source);
-  const isPicture = Boolean(url) && !loading && !error;
+  const isPicture = !error && (loading ? source && isImageFile(source) : url);
+  const canZoom = isPicture && !loading;
 
   function openMenu(event: MouseEvent): void {
     // The chat has a menu for files that it knows by their path.
@@ -76,15 +77,17 @@ function ShelfTile({ item, disabled }: { item: ShelfItem; disabled: boolean }) {
     >
       <button
         type="button"
-        aria-label={isPicture ? `放大图片 ${name}` : name}
+        aria-label={canZoom ? `放大图片 ${name}` : name}
         disabled={loading || !(url || onOpen)}
-        onClick={() => (isPicture ? setZoomed(true) : onOpen?.())}
+        onClick={() => (canZoom ? setZoomed(true) : onOpen?.())}
         className={classes(
           'flex h-full min-w-0 items-center gap-2 rounded-[7px] disabled:cursor-default',
-          isPicture ? 'w-full cursor-zoom-in overflow-hidden' : 'px-2.5 text-left',
+          isPicture ? 'w-full cursor-zoom-in justify-center overflow-hidden' : 'px-2.5 text-left',
+          // The room of the button that comes when the file is read.
+          loading && onRemove && !isPicture && 'pr-[32px]',
         )}
       >
-        <TileContent item={item} />
+        <TileContent item={item} isPicture={Boolean(isPicture)} />
       </button>
       {!loading && onRemove && (
         <button
@@ -108,7 +111,8 @@ function ShelfTile({ item, disabled }: { item: ShelfItem; disabled: boolean }) {
   );
 }
 
-function TileContent({ item: { name, url, loading, error } }: { item: ShelfItem }) {
+function TileContent({ item, isPicture }: { item: ShelfItem; isPicture: boolean }) {
+  const { name, url, loading, error } = item;
   if (error && !loading) {
     return (
       <>
@@ -122,13 +126,13 @@ function TileContent({ item: { name, url, loading, error } }: { item: ShelfItem 
       </>
     );
   }
-  if (url && !loading) {
+  if (isPicture && !loading) {
     return <img src={url} alt="" draggable={false} className="size-full object-cover" />;
   }
   return (
     <>
       {loading ? <Spinner className="size-3.5 text-text-info" /> : <FileTypeGlyph name={name} />}
-      <FileName name={name} />
+      {!isPicture && <FileName name={name} />}
     </>
   );
 }

@@ -9,7 +9,7 @@ import {
   useRef,
 } from 'react';
 import { useNavigate } from 'react-router';
-import { isCloudProvider } from '../../shared/cloudModels.ts';
+import { belongsToCloud, isCloudProvider } from '../../shared/cloudModels.ts';
 import type { ChatState } from '../agent/chatSessionStore.ts';
 import { useModelSwitchState } from '../agent/promptAttempts.ts';
 import { createSetView } from '../agent/views.ts';
@@ -21,6 +21,8 @@ import { recordUsageEvent } from '../shell/usageEvents.ts';
 import { getDefaultWorkingDir } from '../shell/workingDir.ts';
 import { AttachmentShelf } from './AttachmentShelf.tsx';
 import { ComposerAddMenu } from './ComposerAddMenu.tsx';
+import { ContextMeter } from './ContextMeter.tsx';
+import { CostTracker } from './CostTracker.tsx';
 import { DraftField } from './DraftField.tsx';
 import { type Draft, keptDraft } from './drafts.ts';
 import { GitBranchSwitcher } from './GitBranchSwitcher.tsx';
@@ -124,11 +126,12 @@ export function ChatInput({
   const browsing = useInputBrowsing(sessionId, draft);
   const { addDroppedFiles, removeDroppedFile } = useFileDrop(place);
   const model = useSessionModel(sessionId);
-  const session = useSettledSession(place)?.session;
+  const snapshot = useSettledSession(place);
+  const session = snapshot?.session;
   const directory = session?.working_dir ?? workingDir;
   const access = useAccessMode(sessionId, directory, accessGroupId);
   const isBusy = chatState !== 'idle' || activeRunId !== null || model.isSwitching;
-  const { queue, files, hasMessage, areFilesReady, send, noteTyping } = useSending(
+  const { queue, files, hasMessage, areFilesReady, submit, send, noteTyping } = useSending(
     place,
     draft,
     {
@@ -221,6 +224,26 @@ export function ChatInput({
           />
           {!projectPicker && access.access}
           <span className="min-w-0 flex-1" />
+          {model.provider && model.model && !belongsToCloud(model.provider) && (
+            <span className="hidden @[504px]:block">
+              <CostTracker
+                inputTokens={snapshot?.tokenState.accumulatedInputTokens}
+                outputTokens={snapshot?.tokenState.accumulatedOutputTokens}
+                accumulatedCost={snapshot?.tokenState.accumulatedCost}
+                model={model.model}
+                provider={model.provider}
+              />
+            </span>
+          )}
+          <ContextMeter
+            sessionId={sessionId}
+            snapshot={snapshot}
+            provider={model.provider}
+            model={model.model}
+            draft={draft}
+            isIdle={chatState === 'idle'}
+            compact={() => submit({ msg: '/compact', images: [] })}
+          />
           <ModelsBottomBar
             sessionId={sessionId}
             routingPaused={isBusy || model.isWaiting}

@@ -1,42 +1,9 @@
 import JSZip from 'jszip';
 import { expect, test } from 'vitest';
+import { CHINESE_FONT, smallPdf } from '../../tests/smallPdf.ts';
 import { decodeTextAttachment, extractDocumentText } from './documentText.ts';
 
-interface PdfOptions {
-  font?: string;
-  pages?: number;
-  trailer?: string;
-}
-
-/** A small PDF whose pages all show what `content` draws with the font F1. */
-function pdfOf(content: string, { font, pages = 1, trailer = '' }: PdfOptions = {}): File {
-  const kids = Array.from({ length: pages }, (_, index) => `${index + 5} 0 R`).join(' ');
-  const objects = [
-    '<</Type/Catalog/Pages 2 0 R>>',
-    `<</Type/Pages/Count ${pages}/Kids[${kids}]/MediaBox[0 0 600 800]/Resources<</Font<</F1 3 0 R>>>>>>`,
-    font ?? '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>',
-    `<</Length ${content.length}>>\nstream\n${content}\nendstream`,
-    ...Array.from({ length: pages }, () => '<</Type/Page/Parent 2 0 R/Contents 4 0 R>>'),
-  ];
-  let text = '%PDF-1.4\n';
-  const offsets = objects.map((object, index) => {
-    const offset = String(text.length).padStart(10, '0');
-    text += `${index + 1} 0 obj\n${object}\nendobj\n`;
-    return `${offset} 00000 n \n`;
-  });
-  const start = text.length;
-  const size = objects.length + 1;
-  text += `xref\n0 ${size}\n0000000000 65535 f \n${offsets.join('')}`;
-  text += `trailer\n<</Size ${size}/Root 1 0 R${trailer}>>\nstartxref\n${start}\n%%EOF`;
-  return new File([text], '文件.PDF');
-}
-
-/** Chinese files often name a font that the reader must have, and a table for its characters. */
-const CHINESE_FONT =
-  '<</Type/Font/Subtype/Type0/BaseFont/STSong-Light/Encoding/GBK-EUC-H/DescendantFonts[' +
-  '<</Type/Font/Subtype/CIDFontType0/BaseFont/STSong-Light' +
-  '/CIDSystemInfo<</Registry(Adobe)/Ordering(GB1)/Supplement 2>>' +
-  '/FontDescriptor<</Type/FontDescriptor/FontName/STSong-Light/Flags 4>>>>]>>';
+const pdfOf = (...given: Parameters<typeof smallPdf>) => new File([smallPdf(...given)], '文件.PDF');
 
 test('a PDF without fonts of its own, in English and in Chinese', async () => {
   const english = pdfOf('BT /F1 12 Tf 72 700 Td (Net profit) Tj 0 -20 Td (12 million) Tj ET');

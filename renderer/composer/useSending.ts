@@ -47,10 +47,13 @@ export function useSending(place: string, draft: Draft, host: SendingHost, onSen
   /** The user wants to send while the access is being settled. */
   const [isDue, setDue] = useState(false);
 
-  const submit = (submission: ComposerSubmission) =>
-    sessionId === null
+  /** The one way out of a composer. */
+  function submit(submission: ComposerSubmission): boolean {
+    if (access.busy) return false;
+    return sessionId === null
       ? host.handleSubmit(submission, access.policy)
       : host.handleSubmit(submission);
+  }
 
   const tellQueue = useEffectEvent(() =>
     queue?.update({
@@ -114,6 +117,7 @@ export function useSending(place: string, draft: Draft, host: SendingHost, onSen
     files,
     hasMessage,
     areFilesReady,
+    submit,
     send,
     /** What the user goes on writing is not what they wanted to send. */
     noteTyping: () => setDue(false),

@@ -8,10 +8,15 @@ import {
   acpReadDefaults,
   acpSaveDefaults,
   acpSetSessionProviderModel,
+  type KnownModel,
   type ProviderDetails,
 } from '../agent/providers.ts';
 import { createStore } from '../shell/store.ts';
 import { modelDisplayName, modelSubtext } from './predefinedModels.ts';
+
+/** A provider has 15 s to answer the agent. */
+const REFRESH_STEP_MS = 300;
+const REFRESH_LOOKS = 60;
 
 export interface ModelChoice {
   /** The model's id. */
@@ -176,21 +181,29 @@ export interface ProviderModelList {
   warning: string | null;
 }
 
+/** A provider that was just set up may still be telling the agent its models. */
+async function readSettledProvider(name: string): Promise<ProviderDetails> {
+  for (let look = 1; ; look += 1) {
+    const details = await acpGetProviderDetails(name);
+    if (!details.is_refreshing || look === REFRESH_LOOKS) return details;
+    await new Promise((resolve) => setTimeout(resolve, REFRESH_STEP_MS));
+  }
+}
+
 async function listModels(provider: ProviderDetails): Promise<ProviderModelList> {
   const { name, provider_type, metadata } = provider;
+  const withName = (model: KnownModel) => ({ ...model, provider: name });
   try {
-    const models = (await acpListProviderModels(name)).map((model) => ({
-      name: model.id,
-      provider: name,
-      context_limit: model.contextLimit ?? undefined,
-      reasoning: model.reasoning ?? undefined,
-    }));
-    return { provider, models, error: null, warning: null };
+    const { metadata: current, last_refresh_error: failure } = await readSettledProvider(name);
+    const models = current.known_models.map(withName);
+    // The agent keeps what the provider said last; an old list is better than none.
+    if (failure && models.length === 0) throw new Error(failure);
+    return { provider, models, error: null, warning: failure ?? null };
   } catch (error) {
     const reason = getErrorMessage(error);
     if (provider_type === 'Custom' && metadata.known_models.length > 0) {
       console.warn(`Failed to fetch models for ${name}:`, reason);
-      const models = metadata.known_models.map((model) => ({ ...model, provider: name }));
+      const models = metadata.known_models.map(withName);
       const warning = 'Could not fetch models from provider — showing configured models instead.';
       return { provider, models, error: null, warning };
     }

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useRef, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, useRef, useState } from 'react';
 import { getErrorMessage } from '../agent/agentErrors.ts';
 import { classes } from '../shell/classes.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
@@ -14,6 +14,9 @@ const messages = defineMessages({
     defaultMessage: 'Double-click to edit',
   },
 });
+
+/** The first click of a double-click may open a screen, which then takes the focus for itself. */
+const OPENING_MS = 500;
 
 function focusAll(field: HTMLInputElement | null): void {
   field?.focus();
@@ -53,6 +56,7 @@ export function InlineEditText({
   const [draft, setDraft] = useState<string | null>(null);
   const [isSaving, setSaving] = useState(false);
   const endedByKey = useRef(false);
+  const startedAt = useRef(0);
   const emptyText = placeholder ?? formatMessage(messages.enterText);
 
   const save = async () => {
@@ -78,11 +82,14 @@ export function InlineEditText({
         value={draft}
         maxLength={maxLength}
         placeholder={emptyText}
-        aria-label={emptyText}
+        aria-label={value || emptyText}
         disabled={isSaving}
         className={inputClassName}
         onChange={(event) => setDraft(event.target.value)}
-        onBlur={() => void save()}
+        onBlur={({ currentTarget, timeStamp }) => {
+          if (timeStamp - startedAt.current < OPENING_MS) currentTarget.focus();
+          else void save();
+        }}
         onKeyDown={(event: KeyboardEvent) => {
           endedByKey.current = isEnter(event) || isEscape(event);
           if (isEnter(event)) void save();
@@ -91,8 +98,10 @@ export function InlineEditText({
       />
     );
   }
-  const edit = () => {
-    if (!disabled) setDraft(value);
+  const edit = ({ timeStamp }: MouseEvent) => {
+    if (disabled) return;
+    startedAt.current = timeStamp;
+    setDraft(value);
   };
   const hint = formatMessage(onClick ? messages.doubleClickToEdit : messages.clickToEdit);
   return (

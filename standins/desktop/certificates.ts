@@ -24,7 +24,7 @@ const USE_DEFAULT = -3;
 const CONNECT_LIMIT_MS = 5_000;
 
 /** `sha256/` and the bytes in Base64, as Chromium writes it, from pairs joined by colons. */
-export function toChromiumFingerprint(pairs: string): string {
+function toChromiumFingerprint(pairs: string): string {
   return `sha256/${Buffer.from(pairs.replaceAll(':', ''), 'hex').toString('base64')}`;
 }
 
@@ -58,7 +58,7 @@ export function toElectronCertificate(peer: PeerCertificate): Certificate {
 }
 
 /** Chromium tells that it refused a certificate, but not which: the server is asked for it again. */
-export async function readServerCertificate(address: URL): Promise<Certificate> {
+async function readServerCertificate(address: URL): Promise<Certificate> {
   const host = address.hostname.replace(/^\[|\]$/g, '');
   const socket = connect({
     host,

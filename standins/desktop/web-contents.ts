@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
+import { pathToFileURL } from 'node:url';
 import type {
   HandlerDetails,
   LoadURLOptions,
@@ -7,8 +8,9 @@ import type {
   WebPreferences,
   WindowOpenHandlerResponse,
 } from 'electron';
-import type { Page, ProtocolEvent, ProtocolSession } from './chromium-process.ts';
+import type { Page, ProtocolSession } from './chromium-process.ts';
 import { passViewInput } from './embedded-views.ts';
+import { answerPathRequest, describeException, evaluate } from './evaluation.ts';
 import { appEvents, createEvent } from './events.ts';
 import { NativeImage } from './images.ts';
 import { copyImage } from './in-page/copy-image.ts';
@@ -18,12 +20,11 @@ import { callText, pageScript, preloadScript } from './page-scripts.ts';
 import { type Session, session as sessions } from './partitions.ts';
 import { type DocumentOwner, ownFrame } from './requests.ts';
 import { schemeAddresses } from './schemes.ts';
+import { WebFrameMain } from './web-frame.ts';
 
 /** The preload's own world: it shares the page's document but none of its variables. */
 const PRELOAD_WORLD = 'desktop-preload';
 const BINDING = 'sendToCore';
-
-type ExceptionDetails = ProtocolEvent<'Runtime.exceptionThrown'>['exceptionDetails'];
 
 export type EditCommand =
   | 'undo'
@@ -53,44 +54,15 @@ const errorCodes: Record<string, number> = {
   ERR_CERT_AUTHORITY_INVALID: -202,
 };
 
+function describeFailure(name: string, url: string): Error {
+  const errno = errorCodes[name] ?? -2;
+  const error = new Error(`${name} (${errno}) loading '${url}'`);
+  return Object.assign(error, { code: name, errno, url });
+}
+
 const allContents = new Set<WebContents>();
 /** Far from the windows' numbers, so that a mix-up of the two shows. */
 let lastId = 1_000;
-
-class WebFrameMain {
-  readonly parent = null;
-  readonly name = '';
-  url = '';
-  readonly #contents: WebContents;
-
-  constructor(contents: WebContents) {
-    this.#contents = contents;
-  }
-
-  get top(): this {
-    return this;
-  }
-
-  get origin(): string {
-    return URL.parse(this.url)?.origin ?? 'null';
-  }
-
-  get detached(): boolean {
-    return this.isDestroyed();
-  }
-
-  isDestroyed(): boolean {
-    return this.#contents.isDestroyed();
-  }
-
-  send(channel: string, ...args: unknown[]): void {
-    this.#contents.send(channel, ...args);
-  }
-
-  executeJavaScript(code: string, userGesture?: boolean): Promise<unknown> {
-    return this.#contents.executeJavaScript(code, userGesture);
-  }
-}
 
 export class WebContents extends EventEmitter implements DocumentOwner {
   readonly id = ++lastId;
@@ -151,26 +123,29 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     const { session } = await this.#page;
     const referrer = typeof options.httpReferrer === 'string' ? options.httpReferrer : undefined;
     const finished = this.#waitForLoad();
-    finished.promise.catch(() => {});
     this.#isPageNavigating = false;
     const { errorText, loaderId } = await session.send('Page.navigate', {
       url,
       ...(referrer && { referrer }),
     });
-    if (errorText) this.#failLoad(errorText.replace('net::', ''), url);
     // A step within the document is over when the command is answered.
-    if (!loaderId) finished.stop();
-    else await finished.promise;
+    if (!loaderId || errorText) finished.stop();
+    await finished.promise;
+    const failure = errorText?.replace('net::', '') ?? (this.#isDestroyed ? 'ERR_FAILED' : null);
+    if (!failure) return;
+    if (!this.#isDestroyed) this.#failLoad(failure, url);
+    throw describeFailure(failure, url);
   }
 
   loadFile(path: string, options: { hash?: string; search?: string } = {}): Promise<void> {
-    const url = new URL(`file://${path}`);
+    const url = pathToFileURL(path);
     url.hash = options.hash ?? '';
     url.search = options.search ?? '';
     return this.loadURL(url.href);
   }
 
   reload(): void {
+    this.#isPageNavigating = false;
     this.#tell('Page.reload', {});
   }
 
@@ -213,7 +188,7 @@ export class WebContents extends EventEmitter implements DocumentOwner {
   /** The value comes back as JSON would carry it. */
   async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
     const { session } = await this.#page;
-    if (this.#isLoading) await this.#waitForLoad().promise.catch(() => {});
+    if (this.#isLoading) await this.#waitForLoad().promise;
     return evaluate(session, { expression: code, userGesture });
   }
 
@@ -440,6 +415,7 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       const isMainFrame = frameId === targetId;
       if (isMainFrame) this.mainFrame.url = url;
+      this.#isPageNavigating = false;
       void this.navigationHistory.refresh().catch(() => {});
       this.emit('did-navigate-in-page', createEvent({}), url, isMainFrame);
     });
@@ -473,8 +449,11 @@ export class WebContents extends EventEmitter implements DocumentOwner {
   }
 
   #failLoad(name: string, url: string): void {
-    this.#hasFailed = true;
-    this.#failedUrl = url;
+    // A load that another one replaced says nothing about the page.
+    if (name !== 'ERR_ABORTED') {
+      this.#hasFailed = true;
+      this.#failedUrl = url;
+    }
     this.emit('did-fail-load', createEvent({}), errorCodes[name] ?? -2, name, url, true);
   }
 
@@ -520,28 +499,14 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     this.emit('will-navigate', event, url, false, true);
   }
 
-  /** Settles with the load that is under way; `stop` settles it before. */
+  /** Settles when the page stops loading, or by `stop`. */
   #waitForLoad(): { promise: Promise<void>; stop: () => void } {
-    const { promise, resolve, reject } = Promise.withResolvers<void>();
-    const onFailure = (_event: unknown, code: number, name: string, url: string) => {
-      reject(
-        Object.assign(new Error(`${name} (${code}) loading '${url}'`), {
-          code: name,
-          errno: code,
-          url,
-        }),
-      );
-    };
-    const onDestroyed = () => reject(new Error('Object has been destroyed'));
+    const { promise, resolve } = Promise.withResolvers<void>();
     const stop = () => {
-      this.off('did-finish-load', stop)
-        .off('did-fail-load', onFailure)
-        .off('destroyed', onDestroyed);
+      this.off('did-stop-loading', stop).off('destroyed', stop);
       resolve();
     };
-    this.once('did-finish-load', stop)
-      .once('did-fail-load', onFailure)
-      .once('destroyed', onDestroyed);
+    this.once('did-stop-loading', stop).once('destroyed', stop);
     return { promise, stop };
   }
 
@@ -552,49 +517,6 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     this.#messages.close();
     for (const forget of this.#forgetFrames.values()) forget();
     this.emit('destroyed', createEvent({}));
-  }
-}
-
-async function evaluate(
-  session: ProtocolSession,
-  options: { expression: string; userGesture?: boolean; contextId?: number },
-): Promise<any> {
-  const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
-    ...options,
-    awaitPromise: true,
-    returnByValue: true,
-  });
-  if (!exceptionDetails) return result.value;
-  throw new Error(describeException(exceptionDetails).split('\n')[0]);
-}
-
-function describeException({ exception, text }: ExceptionDetails): string {
-  return exception?.description ?? text;
-}
-
-/**
- * The preload asks for a picked file's path by pausing itself: the path is written into the stopped
- * function. Pauses of others are left to whoever debugs the page.
- */
-async function answerPathRequest(
-  session: ProtocolSession,
-  { callFrames }: ProtocolEvent<'Debugger.paused'>,
-): Promise<void> {
-  const [frame] = callFrames;
-  if (frame?.functionName !== 'pathOfFile') return;
-  const { callFrameId } = frame;
-  try {
-    const { result } = await session.send('Debugger.evaluateOnCallFrame', {
-      callFrameId,
-      expression: '_file',
-    });
-    const { path } = await session.send('DOM.getFileInfo', { objectId: result.objectId ?? '' });
-    await session.send('Debugger.evaluateOnCallFrame', {
-      callFrameId,
-      expression: `path = ${JSON.stringify(path)}`,
-    });
-  } finally {
-    session.tell('Debugger.resume');
   }
 }
 

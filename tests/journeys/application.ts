@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -26,6 +27,10 @@ export interface Application {
   process: ChildProcess;
   /** Ends the core and starts it again on the same profile. */
   restart: () => Promise<void>;
+  /** Does what makes the application start itself anew, and waits for its new window. */
+  relaunch: (act: () => Promise<unknown>) => Promise<void>;
+  /** Starts the program once more beside the running one; answers its exit code. */
+  startBeside: (...args: string[]) => Promise<number | null>;
   stop: () => Promise<void>;
 }
 
@@ -51,8 +56,7 @@ export async function startApplication(
   const cloud = await startCloud({ playPhone: false });
   let output = '';
 
-  async function start(args: string[]): Promise<Running> {
-    const port = await freePort();
+  function spawnCore(args: string[], port: number): ChildProcess {
     const child = spawn(process.execPath, [core, ...args], {
       cwd: root,
       env: {
@@ -69,11 +73,21 @@ export async function startApplication(
         PLAYWRIGHT_DEBUG_PORT: String(port),
         ...options.env,
       },
-      stdio: ['ignore', 'pipe', 'pipe'],
+      stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     });
     for (const stream of [child.stdout, child.stderr]) {
-      stream.on('data', (chunk) => (output += String(chunk)));
+      stream?.on('data', (chunk) => (output += String(chunk)));
     }
+    // A journey that runs out of time is broken off without its clean-up.
+    const stop = () => child.kill();
+    process.once('exit', stop);
+    child.once('exit', () => process.off('exit', stop));
+    return child;
+  }
+
+  async function start(args: string[]): Promise<Running> {
+    const port = await freePort();
+    const child = spawnCore(args, port);
     const browser = await connect(port, child, () => output);
     const [context] = browser.contexts();
     if (!context) throw new Error(`The application has no window.\n${output}`);
@@ -83,7 +97,7 @@ export async function startApplication(
 
   async function end({ process: child, browser }: Running): Promise<void> {
     const ended = new Promise((resolve) => child.once('exit', resolve));
-    if (child.exitCode === null) {
+    if (child.exitCode === null && child.signalCode === null) {
       child.kill('SIGTERM');
       await Promise.race([ended, sleep(10_000).then(() => child.kill('SIGKILL'))]);
     }
@@ -110,6 +124,19 @@ export async function startApplication(
     restart: async () => {
       await end(running);
       running = await start([]);
+    },
+    relaunch: async (act) => {
+      // The program tells whoever started it how its next run is to be started.
+      const wanted = once(running.process, 'message');
+      const ended = once(running.process, 'exit');
+      await act();
+      const [{ args }] = (await wanted) as [{ args: string[] }];
+      await ended;
+      running = await start(args.slice(1));
+    },
+    startBeside: async (...args) => {
+      const [code] = (await once(spawnCore(args, 0), 'exit')) as [number | null];
+      return code;
     },
     stop: async () => {
       await end(running);

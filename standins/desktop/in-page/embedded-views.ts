@@ -1,4 +1,4 @@
-export interface ViewArea {
+interface ViewArea {
   x: number;
   y: number;
   width: number;

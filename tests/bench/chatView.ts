@@ -1,0 +1,358 @@
+/**
+ * How smoothly a conversation is drawn: a long answer that streams into a long session, a long
+ * session that opens, keys pressed meanwhile. Each figure stands beside the same text on a bare page
+ * of the same Chromium build. Prints one JSON line for each figure.
+ *
+ *   BUILD_FOLDER=dist node tests/bench/chatView.ts
+ */
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { chromium, type Page } from '@playwright/test';
+import { AgentWindow } from '../agentWindow.ts';
+import { type Application, signIn, startApplication } from '../journeys/application.ts';
+
+const SECTIONS = 100;
+const CHUNK_LENGTH = 20;
+const CHUNKS_PER_SECOND = 200;
+const LAST_LINE = 'The answer ends here.';
+
+/** Thirty lines with everything that an answer may hold. */
+function section(index: number): string {
+  const rows = [1, 2, 3, 4, 5].map((row) => `| Shop ${index}.${row} | ${row * 7.5}% | −${row} |`);
+  return `## Part ${index}
+
+The margin of part ${index} fell by **4.1 points**, mostly in \`shop-${index}\`, see [the report][${index}].
+
+- first the costs were booked twice
+- then *nobody* looked at them
+- at last somebody did
+
+| Shop | Margin | Change |
+|---|---:|---:|
+${rows.join('\n')}
+
+\`\`\`ts
+export function margin${index}(income: number, cost: number): number {
+  // Costs without income have no margin.
+  if (income === 0) return 0;
+  const value = (income - cost) / income;
+  return Math.round(value * 1_000) / 1_000;
+}
+\`\`\`
+
+$$
+m_{${index}} = \\frac{i - c}{i}
+$$
+`;
+}
+
+const answer = `${Array.from({ length: SECTIONS }, (_, index) => section(index + 1)).join('\n')}
+${LAST_LINE}`;
+
+function conversation(length: number): { role: string; text: string }[] {
+  return Array.from({ length }, (_, index) =>
+    index % 2
+      ? { role: 'assistant', text: `${section(index).slice(0, 900)}\n\`\`\`\n` }
+      : { role: 'user', text: `Question ${index}: why did the margin fall in week ${index % 52}?` },
+  );
+}
+
+/** A model that says the long answer piece by piece, as a fast provider would. */
+async function startModel() {
+  const event = (delta: object, finish: string | null = null) =>
+    `data: ${JSON.stringify({ choices: [{ index: 0, delta, finish_reason: finish }] })}\n\n`;
+  const model = { chunkLength: CHUNK_LENGTH };
+  const server = createServer((request, response) => {
+    let question = '';
+    request.on('data', (data) => (question += String(data)));
+    request.on('end', () => {
+      response.writeHead(200, { 'Content-Type': 'text/event-stream' });
+      // Others also ask the model, for a title of the session.
+      if (!question.includes('Say the long answer')) {
+        response.end(`${event({ content: 'Title' })}${event({}, 'stop')}data: [DONE]\n\n`);
+        return;
+      }
+      const start = performance.now();
+      let sent = 0;
+      const timer = setInterval(() => {
+        const due = Math.ceil(((performance.now() - start) * CHUNKS_PER_SECOND) / 1_000);
+        for (; sent < due && sent * model.chunkLength < answer.length; sent += 1) {
+          const at = sent * model.chunkLength;
+          response.write(event({ content: answer.slice(at, at + model.chunkLength) }));
+        }
+        if (sent * model.chunkLength < answer.length) return;
+        clearInterval(timer);
+        response.end(`${event({}, 'stop')}data: [DONE]\n\n`);
+      }, 5);
+    });
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const address = server.address();
+  if (typeof address !== 'object' || !address) throw new Error('No port');
+  return Object.assign(model, {
+    url: `http://127.0.0.1:${address.port}`,
+    stop: () => server.close(),
+  });
+}
+
+interface Course {
+  /** Milliseconds between the frames. */
+  frames: number[];
+  /** How many frames a pressed key waited for its letter. */
+  keys: number[];
+}
+
+/** Notes every frame of a page, and in which one a pressed key shows. */
+function watchFrames(): void {
+  const course: Course = { frames: [], keys: [] };
+  const state = { last: 0, on: true };
+  Object.assign(window, { course, courseState: state });
+  const look = (now: number) => {
+    if (state.last) course.frames.push(now - state.last);
+    state.last = now;
+    if (state.on) requestAnimationFrame(look);
+  };
+  requestAnimationFrame(look);
+  addEventListener(
+    'keydown',
+    ({ timeStamp }) =>
+      requestAnimationFrame((now) =>
+        course.keys.push(Math.max(1, Math.ceil((now - timeStamp) / 16.7))),
+      ),
+    { capture: true },
+  );
+}
+
+function endWatch(): Course {
+  const { course, courseState } = window as unknown as {
+    course: Course;
+    courseState: { on: boolean };
+  };
+  courseState.on = false;
+  return course;
+}
+
+interface Measured extends Course {
+  /** Processor time of the page's main thread in seconds. */
+  mainThread: number;
+  /** Megabytes of objects when the answer is complete. */
+  heap: number;
+}
+
+/** Presses keys in the text box while `work` goes on. */
+async function measureCourse(page: Page, work: () => Promise<unknown>): Promise<Measured> {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+  const read = async (name: string) => {
+    const { metrics } = await session.send('Performance.getMetrics');
+    return metrics.find((metric) => metric.name === name)?.value ?? NaN;
+  };
+  await page.evaluate(watchFrames);
+  const before = await read('TaskDuration');
+  let isOver = false;
+  const typing = (async () => {
+    while (!isOver) {
+      await page.keyboard.press('a');
+      await page.waitForTimeout(500);
+    }
+  })();
+  await work();
+  isOver = true;
+  await typing;
+  const mainThread = (await read('TaskDuration')) - before;
+  const course = await page.evaluate(endWatch);
+  await session.send('HeapProfiler.collectGarbage');
+  const heap = (await read('JSHeapUsedSize')) / 1_048_576;
+  await session.detach();
+  return { ...course, mainThread, heap };
+}
+
+/** The same text without anything around it. */
+async function measureBarePage() {
+  const browser = await chromium.launch({
+    executablePath: process.env['CHROMIUM'] ?? '/usr/bin/chromium',
+  });
+  const page = await browser.newPage({ viewport: { width: 1280, height: 800 } });
+  await page.setContent('<!doctype html><textarea autofocus></textarea><main></main>');
+  await page.addStyleTag({
+    content: 'main { height: 600px; overflow: auto; white-space: pre-wrap }',
+  });
+  const open = (messages: { text: string }[]) =>
+    page.evaluate(async (texts) => {
+      const main = document.querySelector('main')!;
+      const start = performance.now();
+      main.replaceChildren(
+        ...texts.map(({ text }) => {
+          const message = document.createElement('p');
+          message.textContent = text;
+          return message;
+        }),
+      );
+      main.scrollTop = main.scrollHeight;
+      await new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+      return performance.now() - start;
+    }, messages);
+  const opening = await open(conversation(2_000));
+  await open(conversation(1_000));
+  await page.focus('textarea');
+  const course = await measureCourse(page, () =>
+    page.evaluate(
+      async ([text, length, rate]) => {
+        const main = document.querySelector('main')!;
+        const message = document.createElement('p');
+        main.append(message);
+        const start = performance.now();
+        let sent = 0;
+        await new Promise<void>((done) => {
+          const timer = setInterval(() => {
+            const due = Math.ceil(((performance.now() - start) * rate) / 1_000);
+            for (; sent < due; sent += 1)
+              message.append(text.slice(sent * length, (sent + 1) * length));
+            main.scrollTop = main.scrollHeight;
+            if (sent * length < text.length) return;
+            clearInterval(timer);
+            done();
+          }, 5);
+        });
+      },
+      [answer, CHUNK_LENGTH, CHUNKS_PER_SECOND] as const,
+    ),
+  );
+  await browser.close();
+  return { ...course, opening };
+}
+
+async function importSession(agent: AgentWindow, provider: string, length: number) {
+  const record = {
+    name: `${length} messages`,
+    working_dir: tmpdir(),
+    provider_name: provider,
+    model_config: { model_name: 'bench' },
+    conversation: conversation(length).map(({ role, text }, index) => ({
+      role,
+      created: 1_790_000_000 + index,
+      content: [{ type: 'text', text }],
+    })),
+  };
+  const imported = await agent.nimbrel.sessionImport_unstable({ input: JSON.stringify(record) });
+  return imported.sessionId;
+}
+
+/** Opens a session as a click in the sidebar does, and waits until its last message is painted. */
+function openSession(page: Page, sessionId: string, lastText: string): Promise<number> {
+  return page.evaluate(
+    async ([id, text]) => {
+      const start = performance.now();
+      location.hash = `#/pair?resumeSessionId=${id}`;
+      const isShown = () => {
+        const view = document.querySelector(`[data-session-id="${id}"]`);
+        const last = [...(view?.querySelectorAll('.ov-piece') ?? [])].at(-1);
+        const bottom = last?.getBoundingClientRect().bottom ?? 0;
+        return last?.textContent.includes(text) && bottom > 0 && bottom < innerHeight;
+      };
+      while (!isShown()) await new Promise((done) => requestAnimationFrame(done));
+      await new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+      return performance.now() - start;
+    },
+    [sessionId, lastText] as const,
+  );
+}
+
+async function streamAnswer({ page }: Application): Promise<void> {
+  // Looking for the last line would itself take more of the page than the answer.
+  const isOver = page.evaluate(
+    () =>
+      new Promise<void>((done) => {
+        let hasBegun = false;
+        addEventListener('session-status-update', (event) => {
+          const isStreaming =
+            event instanceof CustomEvent && event.detail.streamState === 'streaming';
+          if (hasBegun && !isStreaming) done();
+          hasBegun ||= isStreaming;
+        });
+      }),
+  );
+  const chat = page.locator('[data-session-id]:not([hidden])');
+  const box = chat.getByRole('textbox', { name: '消息' });
+  await box.fill('Say the long answer');
+  await box.press('Enter');
+  await isOver;
+  await chat.getByText(LAST_LINE).waitFor();
+}
+
+const median = (values: number[]): number =>
+  values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? NaN;
+const slowShare = ({ frames }: Course): number =>
+  (frames.filter((time) => time > 50).length / frames.length) * 100;
+
+function report(name: string, value: number, unit: string, reference: number, goal: string): void {
+  const round = (number: number) => Number(number.toPrecision(3));
+  console.log(
+    JSON.stringify({ name, value: round(value), unit, reference: round(reference), goal }),
+  );
+}
+
+const bare = await measureBarePage();
+const model = await startModel();
+const application = await startApplication();
+try {
+  const { page } = application;
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await signIn(application, page);
+  const url = await page.evaluate(() => window.desktopBridge.getAcpUrl());
+  const agent = new AgentWindow(url ?? '');
+  await agent.open();
+  const { providerId } = await agent.nimbrel.providersCustomCreate_unstable({
+    engine: 'openai',
+    displayName: 'Bench',
+    apiUrl: model.url,
+    apiKey: 'key',
+    models: ['bench'],
+    supportsStreaming: true,
+    requiresAuth: true,
+    catalogProviderId: null,
+    basePath: null,
+    preservesThinking: null,
+    toolshim: false,
+  });
+
+  const openings: number[] = [];
+  const lastText = `Part ${1_999}`;
+  for (let round = 0; round < 5; round += 1) {
+    const sessionId = await importSession(agent, providerId, 2_000);
+    openings.push(await openSession(page, sessionId, lastText));
+    await page.waitForTimeout(1_000);
+  }
+  report('opening 2000 messages', median(openings), 'ms', bare.opening, 'under 300 ms');
+
+  const sessionId = await importSession(agent, providerId, 1_000);
+  await openSession(page, sessionId, `Part ${999}`);
+  await page.waitForTimeout(2_000);
+  const course = await measureCourse(page, () => streamAnswer(application));
+  const [longest, bareLongest] = [Math.max(...course.frames), Math.max(...bare.frames)];
+  report('longest frame', longest, 'ms', bareLongest, 'at most 50 ms');
+  report('frames over 50 ms', slowShare(course), '%', slowShare(bare), '0 %');
+  report('main thread', course.mainThread, 's', bare.mainThread, 'at most 1.5 times the bare page');
+  report(
+    'frames until a key shows',
+    Math.max(...course.keys),
+    'frames',
+    Math.max(...bare.keys),
+    'at most 2',
+  );
+
+  // The same answer in a quarter of the pieces must not take less memory.
+  model.chunkLength = CHUNK_LENGTH * 4;
+  const other = await importSession(agent, providerId, 1_000);
+  await openSession(page, other, `Part ${999}`);
+  await page.waitForTimeout(2_000);
+  const fewer = await measureCourse(page, () => streamAnswer(application));
+  const grown = fewer.heap - course.heap;
+  report('memory of the second answer', grown, 'MB', course.heap, 'not tied to the chunks');
+  agent.close();
+} finally {
+  await application.stop();
+  model.stop();
+}
+process.exit(0);

@@ -1,0 +1,36 @@
+interface PdfOptions {
+  /** The font F1; Helvetica, which no file needs to bring, when nothing is given. */
+  font?: string;
+  pages?: number;
+  trailer?: string;
+}
+
+/** Chinese files often name a font that the reader must have, and a table for its characters. */
+export const CHINESE_FONT =
+  '<</Type/Font/Subtype/Type0/BaseFont/STSong-Light/Encoding/GBK-EUC-H/DescendantFonts[' +
+  '<</Type/Font/Subtype/CIDFontType0/BaseFont/STSong-Light' +
+  '/CIDSystemInfo<</Registry(Adobe)/Ordering(GB1)/Supplement 2>>' +
+  '/FontDescriptor<</Type/FontDescriptor/FontName/STSong-Light/Flags 4>>>>]>>';
+
+/** A PDF whose pages all show what `content` draws. */
+export function smallPdf(content: string, { font, pages = 1, trailer = '' }: PdfOptions = {}) {
+  const kids = Array.from({ length: pages }, (_, index) => `${index + 5} 0 R`).join(' ');
+  const objects = [
+    '<</Type/Catalog/Pages 2 0 R>>',
+    `<</Type/Pages/Count ${pages}/Kids[${kids}]/MediaBox[0 0 600 800]/Resources<</Font<</F1 3 0 R>>>>>>`,
+    font ?? '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>',
+    `<</Length ${content.length}>>\nstream\n${content}\nendstream`,
+    ...Array.from({ length: pages }, () => '<</Type/Page/Parent 2 0 R/Contents 4 0 R>>'),
+  ];
+  let text = '%PDF-1.4\n';
+  const offsets = objects.map((object, index) => {
+    const offset = String(text.length).padStart(10, '0');
+    text += `${index + 1} 0 obj\n${object}\nendobj\n`;
+    return `${offset} 00000 n \n`;
+  });
+  const start = text.length;
+  const size = objects.length + 1;
+  text += `xref\n0 ${size}\n0000000000 65535 f \n${offsets.join('')}`;
+  text += `trailer\n<</Size ${size}/Root 1 0 R${trailer}>>\nstartxref\n${start}\n%%EOF`;
+  return text;
+}
