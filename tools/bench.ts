@@ -40,7 +40,7 @@ async function run(file: string): Promise<boolean> {
   return ended;
 }
 
-await buildWhatIsStale();
+buildWhatIsStale();
 const wanted = process.argv.slice(2);
 const programs = readdirSync(folder)
   .filter((name) => name.endsWith('.ts'))

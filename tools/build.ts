@@ -2,7 +2,6 @@ import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, globSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { buildAgentServer } from './buildAgentServer.ts';
 
 const root = join(import.meta.dirname, '..');
 const sources = [
@@ -28,21 +27,23 @@ function stateOfSources(): string {
   return hash.digest('hex');
 }
 
+function run(args: string[]): void {
+  execFileSync(process.execPath, args, { cwd: root, stdio: ['ignore', 'ignore', 'inherit'] });
+}
+
 /** Builds the application and the agent server, unless nothing changed since the last time. */
-export async function buildWhatIsStale(): Promise<void> {
+export function buildWhatIsStale(): void {
   const mark = join(root, 'dist', 'built');
   const state = stateOfSources();
   if (existsSync(mark) && readFileSync(mark, 'utf8') === state) return;
   console.log('Building…');
   const vite = join(root, 'node_modules', 'vite', 'bin', 'vite.js');
   const mode = hasElectron() ? [] : ['--mode', 'standin'];
-  execFileSync(process.execPath, [vite, 'build', '--logLevel', 'error', ...mode], {
-    cwd: root,
-    stdio: 'inherit',
-  });
-  await buildAgentServer();
+  // In processes of their own: a build sets NODE_ENV for all that this one starts afterwards.
+  run([vite, 'build', '--logLevel', 'error', ...mode]);
+  run([join(import.meta.dirname, 'buildAgentServer.ts')]);
   mkdirSync(join(root, 'dist'), { recursive: true });
   writeFileSync(mark, state);
 }
 
-if (import.meta.main) await buildWhatIsStale();
+if (import.meta.main) buildWhatIsStale();

@@ -116,7 +116,7 @@ function stopChildren(): void {
   for (const child of children) child.kill();
 }
 
-await buildWhatIsStale();
+buildWhatIsStale();
 const cloudOrigin = wantsCloud ? await startCloud() : null;
 if (!wantsCloud && !process.env['ORVANE_SERVICE_ORIGIN']) {
   console.log('No cloud service is known: name its https address in ORVANE_SERVICE_ORIGIN.');

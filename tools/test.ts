@@ -35,7 +35,7 @@ run('oxlint', []);
 run('oxfmt', ['--check']);
 run('knip', []);
 
-await buildWhatIsStale();
+buildWhatIsStale();
 run('vitest', [
   'run',
   '--reporter=default',

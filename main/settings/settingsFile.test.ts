@@ -28,6 +28,7 @@ test('the file is whole whenever the program is killed while it writes', async (
       '-e',
       `import { SettingsFile } from ${JSON.stringify(library)};
        const file = new SettingsFile(${JSON.stringify(path)}, { seal() {}, open() {} });
+       file.update((settings) => { settings.seenAnnouncementIds = Array(20_000).fill('first'); });
        console.log('started');
        for (let n = 0; ; n += 1)
          file.update((settings) => { settings.seenAnnouncementIds = Array(20_000).fill('id' + n); });`,

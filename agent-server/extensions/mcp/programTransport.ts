@@ -64,10 +64,12 @@ export class ProgramTransport implements Transport {
       length += rest.length;
       if (length > MESSAGE_LIMIT) void this.close();
     });
+    const drained = new Promise((resolve) => child.once('close', resolve));
     child.once('exit', () => {
       // What it started must not outlive it.
       void endGroup(child);
-      this.onclose?.();
+      // Its last words may still be on their way.
+      void Promise.race([drained, sleep(END_GRACE_MS)]).then(() => this.onclose?.());
     });
   }
 
