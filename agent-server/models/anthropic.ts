@@ -15,6 +15,7 @@ import {
   parseArguments,
   parseRecord,
   readEvents,
+  readWhole,
   toModelError,
   type Endpoint,
 } from './modelCall.ts';
@@ -24,6 +25,7 @@ import { providerToolName, toolNameReader, toolParameters } from './toolNames.ts
 export interface AnthropicEndpoint extends Endpoint {
   /** The whole address of messages. */
   messagesUrl: string;
+  streams: boolean;
 }
 
 /** This provider insists on a limit. Models with a lower one name it in their refusal. */
@@ -40,9 +42,15 @@ export function anthropicEngine(endpoint: AnthropicEndpoint): ModelEngine {
       const headers: Record<string, string> = { 'anthropic-version': ANTHROPIC_VERSION };
       if (endpoint.key) headers['x-api-key'] = endpoint.key;
       const relax = (body: JsonObject, message: string) => askForLess(body, message, request);
-      const call = { url: endpoint.messagesUrl, headers, body: requestBody(request), relax };
+      const body = requestBody(request, endpoint.streams);
+      const call = { url: endpoint.messagesUrl, headers, body, relax };
       const reply = await callModel(call, endpoint, signal);
       const answer = new Answer(toolNameReader(request.tools), reply.headers, endpoint);
+      if (reply.whole) {
+        const message = parseRecord(await readWhole(reply.text));
+        for (const event of toEvents(message)) yield* answer.read(event);
+        return yield* answer.finish();
+      }
       try {
         for await (const data of readEvents(reply.text)) {
           yield* answer.read(parseRecord(data));
@@ -55,6 +63,29 @@ export function anthropicEngine(endpoint: AnthropicEndpoint): ModelEngine {
       yield* answer.finish();
     },
   };
+}
+
+/** A whole message as the events in which it would have been streamed. */
+function toEvents(message: JsonObject): JsonObject[] {
+  if (message['type'] === 'error') return [message];
+  const blocks = Array.isArray(message['content']) ? message['content'].filter(isObject) : [];
+  const { stop_reason, usage } = message;
+  return [
+    { type: 'message_start', message },
+    ...blocks.flatMap((block) => {
+      const { thinking, signature, input } = block;
+      const deltas = [
+        { type: 'thinking_delta', thinking },
+        { type: 'signature_delta', signature },
+        ...(input ? [{ type: 'input_json_delta', partial_json: JSON.stringify(input) }] : []),
+      ];
+      return [
+        { type: 'content_block_start', content_block: block },
+        ...deltas.map((delta) => ({ type: 'content_block_delta', delta })),
+      ];
+    }),
+    { type: 'message_delta', delta: { stop_reason }, usage },
+  ];
 }
 
 /** Joins the blocks of one answer. */
@@ -161,7 +192,7 @@ class Answer {
 /** What stays the same from request to request is read from the provider's memory up to here. */
 const remembered = { cache_control: { type: 'ephemeral' } };
 
-function requestBody(request: ModelRequest): JsonObject {
+function requestBody(request: ModelRequest, stream: boolean): JsonObject {
   const budget = budgets[request.thinkingEffort ?? ''];
   const messages = request.messages.flatMap(toMessage);
   const last = messages.at(-1)?.content;
@@ -170,7 +201,7 @@ function requestBody(request: ModelRequest): JsonObject {
   return {
     model: request.model,
     max_tokens: request.maxTokens ?? MAX_TOKENS,
-    stream: true,
+    stream,
     messages,
     ...(request.system && { system: [{ type: 'text', text: request.system, ...remembered }] }),
     ...(request.tools.length > 0 && {

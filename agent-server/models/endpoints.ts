@@ -16,7 +16,8 @@ export function engineOf(
 }
 
 function plainEngine(provider: Provider, contextLimit: number): ModelEngine {
-  const endpoint = endpointOf(provider);
+  const streams = provider.custom?.supports_streaming !== false;
+  const endpoint = { ...endpointOf(provider), streams };
   switch (provider.kind) {
     case 'anthropic':
       return anthropicEngine({ ...endpoint, messagesUrl: apiUrl(provider, 'messages') });
@@ -26,7 +27,6 @@ function plainEngine(provider: Provider, contextLimit: number): ModelEngine {
       return openAiEngine({
         ...endpoint,
         chatUrl: apiUrl(provider, 'chat/completions'),
-        streams: provider.custom?.supports_streaming !== false,
         preservesThinking: provider.custom?.preserves_thinking ?? false,
       });
   }

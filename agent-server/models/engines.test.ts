@@ -64,14 +64,14 @@ beforeEach(() => {
 });
 
 const engines: Record<string, () => ModelEngine> = {
-  openai: () =>
-    openAiEngine({ ...endpoint(), chatUrl: `${url}/chat`, streams: true, preservesThinking: true }),
+  openai: () => openAiEngine({ ...endpoint(), chatUrl: `${url}/chat`, preservesThinking: true }),
   anthropic: () => anthropicEngine({ ...endpoint(), messagesUrl: `${url}/messages` }),
   ollama: () => ollamaEngine({ ...endpoint(), contextLimit: 8_000 }),
 };
 
 function endpoint() {
-  return { url, key: 'key-123456', headers: { 'X-Extra': 'yes' }, silenceLimitMs: 150 };
+  const headers = { 'X-Extra': 'yes' };
+  return { url, key: 'key-123456', headers, silenceLimitMs: 150, streams: true };
 }
 
 const lookTool = {
@@ -269,6 +269,58 @@ test.for(answers)('%s: %s', async ([engine, , steps, events]) => {
   expect(await collect(engine, question)).toEqual({ events });
 });
 
+test.for([
+  [
+    'openai',
+    {
+      model: 'm1-large',
+      choices: [
+        {
+          message: {
+            reasoning_content: 'Hm',
+            content: 'Hi',
+            tool_calls: [{ id: 'c1', function: { name: wireName, arguments: '{"path":"a"}' } }],
+          },
+          finish_reason: 'tool_calls',
+        },
+      ],
+    },
+  ],
+  [
+    'anthropic',
+    {
+      type: 'message',
+      model: 'm1-large',
+      content: [
+        { type: 'thinking', thinking: 'Hm' },
+        { type: 'text', text: 'Hi' },
+        { type: 'tool_use', id: 'c1', name: wireName, input: { path: 'a' } },
+      ],
+      stop_reason: 'tool_use',
+    },
+  ],
+  [
+    'ollama',
+    {
+      model: 'm1-large',
+      message: {
+        thinking: 'Hm',
+        content: 'Hi',
+        tool_calls: [{ function: { name: lookTool.name, arguments: { path: 'a' } } }],
+      },
+      done: true,
+    },
+  ],
+] as const)('%s: a whole answer instead of a stream', async ([engine, body]) => {
+  const headers = { 'content-type': 'application/json', 'x-request-id': 'r1' };
+  replies = [{ headers, steps: [JSON.stringify(body)] }];
+  const wholeCall = { ...call, id: expect.any(String) as string };
+  const thinking = { type: 'thinking', text: 'Hm' };
+  expect(await collect(engine)).toEqual({
+    events: [response, thinking, text('Hi'), wholeCall, end('tool_calls')],
+  });
+});
+
 const firstWords: Record<string, Step[]> = {
   openai: sse(delta({ content: 'Hi' })),
   anthropic: sse(messageStart, blockDelta(0, { type: 'text_delta', text: 'Hi' })),
@@ -305,6 +357,13 @@ describe.for(Object.keys(engines))('%s', (engine) => {
       'No model for •••',
     ],
     ['a redirect', { status: 307, headers: { location: '/x' }, steps: [] }, 'other', '跳转'],
+    ['a wrong path', refused(404, { error: { message: 'No such model' } }), 'other', '地址或模型'],
+    [
+      'the page of a web site',
+      { headers: { 'content-type': 'text/html; charset=utf-8' }, steps: ['<!doctype html>'] },
+      'other',
+      '请检查 API 地址',
+    ],
   ])('%s', async ([, reply, kind, message]) => {
     replies = [reply];
     const { events, error } = await collect(engine);
@@ -314,18 +373,15 @@ describe.for(Object.keys(engines))('%s', (engine) => {
     expect(requests).toHaveLength(1);
   });
 
-  test.for<[string, Step[], string]>([
-    ['a broken connection', [{ broken: true }], '连接失败'],
-    ['an end too early', [], '中断'],
-    ['silence', [{ wait: 1_000 }], '没有响应'],
-  ])('%s after the first words', async ([, steps, message]) => {
+  test.for<[string, Step[], ModelError['kind'], string]>([
+    ['a broken connection', [{ broken: true }], 'temporary', '连接中断'],
+    ['an end too early', [], 'temporary', '中断'],
+    ['silence', [{ wait: 1_000 }], 'other', '没有响应'],
+  ])('%s after the first words', async ([, steps, kind, message]) => {
     replies = [{ steps: [...firstWords[engine]!, ...steps] }];
     const { events, error } = await collect(engine);
     expect(events.at(-1)).toEqual(text('Hi'));
-    expect(error).toMatchObject({
-      kind: 'temporary',
-      message: expect.stringContaining(message) as string,
-    });
+    expect(error).toMatchObject({ kind, message: expect.stringContaining(message) as string });
   });
 
   test('a cancel ends the request at once, as the caller’s own', async () => {

@@ -3,7 +3,7 @@ import { changeFile, readTextFile } from '../config/changeFile.ts';
 import { isObject } from '../config/records.ts';
 import { ModelError, type JsonObject } from '../seams.ts';
 import { apiUrl, endpointOf, signInHeaders } from './endpoints.ts';
-import { readFailure, toModelError } from './modelCall.ts';
+import { connectionError, notAnInterface, readFailure, toModelError } from './modelCall.ts';
 import type { Provider } from './providers.ts';
 
 const REQUEST_LIMIT_MS = 15_000;
@@ -90,13 +90,14 @@ export async function fetchModels(provider: Provider): Promise<ListedModel[]> {
   if (provider.kind === 'anthropic') url.searchParams.set('limit', '1000');
   const signal = AbortSignal.timeout(REQUEST_LIMIT_MS);
   const headers = signInHeaders(provider);
-  const response = await fetch(url, { headers, signal, redirect: 'manual' }).catch(() => {
-    throw new ModelError(`无法连接到 ${url.host}。`, 'temporary');
+  const response = await fetch(url, { headers, signal, redirect: 'manual' }).catch((error) => {
+    if (signal.aborted) throw new ModelError(`${url.host} 没有响应。`, 'temporary');
+    throw connectionError(error, url.href);
   });
   if (!response.ok) throw toModelError(await readFailure(response, endpoint));
   const body: unknown = await response.json().catch(() => undefined);
   const list = isObject(body) ? (body['data'] ?? body['models']) : body;
-  if (!Array.isArray(list)) throw new ModelError('模型服务的回答无法识别。', 'other');
+  if (!Array.isArray(list)) throw notAnInterface(url.href);
   const models = list.filter(isObject).flatMap(readModel);
   return provider.id === 'openai' ? models.filter(({ id }) => !otherWork.test(id)) : models;
 }

@@ -121,7 +121,13 @@ export function providerMethods(providers: Providers): MethodTable {
     async 'providers/custom/create'(params) {
       const fields = customFields.parse(params);
       const providerId = await settings.custom.create(toFile(fields));
-      await saveKey(providerId, fields);
+      try {
+        await saveKey(providerId, fields);
+      } catch (error) {
+        // The next try must not leave a second provider beside this one.
+        await settings.custom.remove(providerId);
+        throw error;
+      }
       return { providerId, status: await status(providerId) };
     },
     async 'providers/custom/read'(params) {

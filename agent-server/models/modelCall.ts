@@ -43,9 +43,11 @@ export async function callModel(
   const silence = watchSilence(endpoint.silenceLimitMs ?? SILENCE_LIMIT_MS, signal);
   try {
     const response = await send(call, endpoint, silence.signal);
+    const type = response.headers.get('content-type') ?? '';
+    if (type.startsWith('text/html')) throw notAnInterface(endpoint.url);
     return {
       headers: response.headers,
-      whole: response.headers.get('content-type')?.startsWith('application/json') ?? false,
+      whole: type.startsWith('application/json'),
       text: readText(response, endpoint, signal, silence),
       expectEnd: () => silence.expectEnd(),
     };
@@ -218,6 +220,9 @@ export function toModelError({ status, message, code, url }: Failure): ModelErro
     return new ModelError('模型服务的地址会跳转到别处，请填写最终地址。', 'other');
   }
   const reason = message ? `：${message}` : '。';
+  if (status === 404) {
+    return new ModelError(`模型服务没有这个地址或模型（404）${reason}`, 'other');
+  }
   const temporary = status === 408 || status === 429 || status >= 500 || passing.test(code);
   const text = `模型服务返回错误（${status}）${reason}`;
   return new ModelError(text, temporary ? 'temporary' : 'other');
@@ -231,10 +236,32 @@ function explain(
 ): unknown {
   if (caller.aborted) return caller.reason;
   if (error instanceof ModelError) return error;
-  if (any.aborted) return new ModelError('模型服务长时间没有响应。', 'temporary');
-  const cause = error instanceof Error ? error.cause : undefined;
+  // Whoever waited for minutes is told, not kept waiting for another try.
+  if (any.aborted) return new ModelError('模型服务长时间没有响应。', 'other');
+  return connectionError(error, endpoint.url);
+}
+
+/** What the system's codes mean to a user. */
+const connectionFaults: readonly [RegExp, string][] = [
+  [/REFUSED/, '那里没有服务在运行，请检查地址和端口'],
+  [/ENOTFOUND|EAI_AGAIN/, '找不到这个地址，请检查地址和网络'],
+  [/TIMEDOUT|TIMEOUT/, '连接超时，请检查地址和网络'],
+  [/CERT|TLS|SSL|SELF_SIGNED/, '对方的证书不可信'],
+  [/UNREACH|ENETDOWN/, '网络不通'],
+];
+
+export function connectionError(error: unknown, url: string): ModelError {
+  const { host } = new URL(url);
+  const cause = error instanceof Error ? (error.cause ?? error) : undefined;
   const code = cause instanceof Error && 'code' in cause ? String(cause.code) : '';
-  const where = new URL(endpoint.url).host;
-  const text = `与模型服务 ${where} 的连接失败${code && `（${code}）`}。`;
-  return new ModelError(text, /CERT|TLS|SSL/.test(code) ? 'other' : 'temporary');
+  const fault = connectionFaults.find(([codes]) => codes.test(code))?.[1];
+  if (!fault) return new ModelError(`与模型服务 ${host} 的连接中断了。`, 'temporary');
+  const lasts = /CERT|TLS|SSL|SELF_SIGNED/.test(code);
+  return new ModelError(`无法连接模型服务 ${host}：${fault}。`, lasts ? 'other' : 'temporary');
+}
+
+/** The address belongs to a web site, or to another part of the provider's. */
+export function notAnInterface(url: string): ModelError {
+  const { host } = new URL(url);
+  return new ModelError(`${host} 返回的不是模型服务的回答，请检查 API 地址。`, 'other');
 }

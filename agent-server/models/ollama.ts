@@ -23,6 +23,7 @@ import { toolParameters } from './toolNames.ts';
 export interface OllamaEndpoint extends Endpoint {
   /** Without it the server cuts a conversation after a few thousand tokens, unseen. */
   contextLimit: number;
+  streams: boolean;
 }
 
 export function ollamaEngine(endpoint: OllamaEndpoint): ModelEngine {
@@ -30,7 +31,7 @@ export function ollamaEngine(endpoint: OllamaEndpoint): ModelEngine {
     async *stream(request, signal) {
       const headers: Record<string, string> = {};
       if (endpoint.key) headers['Authorization'] = `Bearer ${endpoint.key}`;
-      const body = requestBody(request, endpoint.contextLimit);
+      const body = requestBody(request, endpoint);
       const call = { url: `${endpoint.url}/api/chat`, headers, body, relax };
       const reply = await callModel(call, endpoint, signal);
       let introduced = false;
@@ -76,7 +77,7 @@ function* readEnd(record: JsonObject, called: boolean): Generator<ModelEvent> {
   else yield { type: 'end', reason: called ? 'tool_calls' : 'stop' };
 }
 
-function requestBody(request: ModelRequest, contextLimit: number): JsonObject {
+function requestBody(request: ModelRequest, { contextLimit, streams }: OllamaEndpoint): JsonObject {
   const names = new Map(
     request.messages.flatMap(({ parts }) =>
       parts.flatMap((part) => (part.type === 'tool_call' ? [[part.id, part.name] as const] : [])),
@@ -85,7 +86,7 @@ function requestBody(request: ModelRequest, contextLimit: number): JsonObject {
   const { thinkingEffort, maxTokens } = request;
   return {
     model: request.model,
-    stream: true,
+    stream: streams,
     messages: [
       ...(request.system ? [{ role: 'system', content: request.system }] : []),
       ...request.messages.flatMap((message) => toMessages(message, names)),

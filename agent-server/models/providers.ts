@@ -41,7 +41,7 @@ const standard: readonly ProviderBase[] = [
   {
     id: 'openai',
     name: 'OpenAI',
-    description: 'GPT models through the OpenAI API.',
+    description: '通过 OpenAI API 使用 GPT 系列模型。',
     kind: 'openai',
     settings: [
       secretKey('OPENAI_API_KEY'),
@@ -52,7 +52,7 @@ const standard: readonly ProviderBase[] = [
   {
     id: 'anthropic',
     name: 'Anthropic',
-    description: 'Claude models through the Anthropic API.',
+    description: '通过 Anthropic API 使用 Claude 系列模型。',
     kind: 'anthropic',
     settings: [
       secretKey('ANTHROPIC_API_KEY'),
@@ -62,7 +62,7 @@ const standard: readonly ProviderBase[] = [
   {
     id: 'ollama',
     name: 'Ollama',
-    description: 'Open models that run on this computer or in your network.',
+    description: '使用在本机或局域网中运行的开源模型，通常不需要 API Key。',
     kind: 'ollama',
     settings: [
       { ...option('OLLAMA_HOST', 'http://localhost:11434'), required: true, primary: true },

@@ -259,8 +259,19 @@ test.each<{
   {
     name: 'a missing key',
     answers: [[new ModelError('No key', 'sign-in')]],
+    told: ['notice No key'],
+    outcome: 'BrokenTurnError: No key',
+  },
+  {
+    name: 'spent credits, for which windows have a notice of their own',
+    answers: [[new ModelError('Nothing left', 'credits')]],
     told: [],
-    outcome: 'ModelError: No key',
+    outcome: 'ModelError: Nothing left',
+  },
+  {
+    name: 'an answer without a word',
+    answers: [end()],
+    told: [...usage('m1', 10), 'notice 模型没有给出回答。'],
   },
   {
     name: 'an answer cut by the output limit',

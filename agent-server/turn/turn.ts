@@ -31,6 +31,8 @@ const DEFAULT_MAX_TURNS = 1_000;
 /** What the windows themselves ask for in the words of a message. */
 const CLEAR = /^\s*\/clear(?!\S)/;
 const COMPACT = /^\s*\/(?:compact|summarize)(?!\S)/;
+const NO_ANSWER = '模型没有给出回答。';
+const REFUSED = '模型拒绝了这个请求。';
 const COMPACTED = '较早的对话已整理成摘要，模型从摘要继续，原文仍可查看。';
 
 export type StopReason = 'end_turn' | 'max_tokens' | 'max_turn_requests' | 'refusal' | 'cancelled';
@@ -41,7 +43,7 @@ export interface TurnServices {
   providers: ProviderDirectory;
 }
 
-/** The turn broke after a part of the answer was shown; the user has been told why. */
+/** The turn broke; the conversation tells the user why. */
 export class BrokenTurnError extends Error {}
 
 export function userMessage(parts: MessagePart[]): Message {
@@ -88,10 +90,14 @@ export async function runTurn(
     } else {
       await compactLongConversation(services, session, run, life, prompt);
     }
-    return await runRequests(services, session, run, life, () => (answered = true));
+    const reason = await runRequests(services, session, run, life, () => (answered = true));
+    const refused = reason === 'refusal';
+    if (!answered) showNotice(store, session, refused ? REFUSED : NO_ANSWER);
+    return reason;
   } catch (error) {
     if (run.signal.aborted || error instanceof SessionGoneError) return 'cancelled';
-    if (!answered || isForAccount(error)) throw error;
+    // Windows have a notice of their own for spent credits, with a button.
+    if (error instanceof ModelError && error.kind === 'credits') throw error;
     const reason = error instanceof Error ? error.message : String(error);
     showNotice(store, session, reason);
     throw new BrokenTurnError(reason, { cause: error });
@@ -128,11 +134,6 @@ async function compactLongConversation(
     // The request goes out without the oldest messages, or fails for the same reason.
     run.signal.throwIfAborted();
   }
-}
-
-/** Windows have texts and buttons of their own for a missing key and for spent credits. */
-function isForAccount(error: unknown): boolean {
-  return error instanceof ModelError && (error.kind === 'sign-in' || error.kind === 'credits');
 }
 
 async function runRequests(

@@ -34,7 +34,7 @@ export function normalizeCloudModelSettings(entry: CloudModelSettings): CloudMod
     ...entry,
     contexts,
     efforts,
-    ...(defaultContext && { defaultContext: Math.min(defaultContext, maxContext) }),
+    ...(defaultContext && maxContext && { defaultContext: Math.min(defaultContext, maxContext) }),
     context: contexts.includes(entry.context) ? entry.context : 0,
     effort: efforts.includes(entry.effort) ? entry.effort : '',
   };
