@@ -61,21 +61,24 @@ export function CloudLoginPanel({ onConfigured, embedded = false }: CloudLoginPa
           </button>
         ))}
       </fieldset>
-      {method === 'password' && (
-        <PasswordLoginForm
-          agreed={agreed}
-          busy={busy}
-          setBusy={setBusy}
-          register={() => setMethod('wechat')}
-          onAuthorized={register}
-        />
-      )}
-      {method === 'wechat' && agreed && <WeChatQrLogin onAuthorized={register} />}
-      {method === 'wechat' && !agreed && (
-        <p className="my-8 text-center text-sm text-text-secondary">
-          请先阅读并同意协议，再使用微信扫码。
-        </p>
-      )}
+      {/* As high as the higher one, so that nothing moves between the two. */}
+      <div className="mt-4 mb-3.5 grid min-h-[368px] content-center">
+        {method === 'password' && (
+          <PasswordLoginForm
+            agreed={agreed}
+            busy={busy}
+            setBusy={setBusy}
+            register={() => setMethod('wechat')}
+            onAuthorized={register}
+          />
+        )}
+        {method === 'wechat' && agreed && <WeChatQrLogin onAuthorized={register} />}
+        {method === 'wechat' && !agreed && (
+          <p className="text-center text-sm text-text-secondary">
+            请先阅读并同意协议，再使用微信扫码。
+          </p>
+        )}
+      </div>
       <LoginConsentPanel
         agreed={agreed}
         stats={stats}

@@ -3,7 +3,10 @@ import { Checkbox } from '../shell/ui/Checkbox.tsx';
 import { loginAgreementTexts } from './loginAgreementTexts.ts';
 
 // The brackets carry half a blank of their own, which neighbours in one text would share.
-const link = '-ml-[0.5em] cursor-pointer text-text-info hover:underline';
+const link = 'not-first:-ml-[0.5em] cursor-pointer text-text-info hover:underline';
+
+/** A text may open below the edge of a small window. */
+const showWhole = (text: HTMLElement | null) => text?.scrollIntoView({ block: 'nearest' });
 
 interface LoginConsentPanelProps {
   agreed: boolean;
@@ -50,7 +53,11 @@ export function LoginConsentPanel({
       </div>
       <div id={textId} hidden={!shown}>
         {shown && (
-          <section className="mb-1 max-h-40 overflow-y-auto rounded-lg border bg-background-secondary p-3 text-xs leading-5">
+          <section
+            key={shown.title}
+            ref={showWhole}
+            className="mb-1 max-h-40 overflow-y-auto rounded-lg border bg-background-secondary p-3 text-xs leading-5"
+          >
             <header className="flex items-center justify-between">
               <b>{shown.title}</b>
               <button

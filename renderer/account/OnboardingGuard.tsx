@@ -46,7 +46,7 @@ export function OnboardingGuard({ children }: { children: ReactNode }) {
       return <ConnectionError retry={retry} />;
     case 'signed out':
       return (
-        <main className="h-full overflow-y-auto bg-background-primary px-6 pt-8 pb-6">
+        <main className="h-full overflow-y-auto bg-background-primary px-6 py-5 [scrollbar-gutter:stable_both-edges]">
           <div className="mx-auto flex min-h-full max-w-[340px] flex-col justify-center">
             <AppIcon className="mx-auto mb-2 size-10" />
             <h1 className="mb-4 text-center text-heading-lg font-semibold">登录 Orvane</h1>

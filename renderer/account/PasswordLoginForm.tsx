@@ -1,5 +1,5 @@
 import { Eye, EyeOff } from 'lucide-react';
-import { type FormEvent, useEffect, useState } from 'react';
+import { type FormEvent, useEffect, useRef, useState } from 'react';
 import type { Captcha, SignInSummary } from '../../shared/account.ts';
 import { desktopBridge } from '../agent/bridge.ts';
 import { Button } from '../shell/ui/Button.tsx';
@@ -7,6 +7,7 @@ import { Checkbox } from '../shell/ui/Checkbox.tsx';
 import { Field } from '../shell/ui/Field.tsx';
 import { IconButton } from '../shell/ui/IconButton.tsx';
 import { Input } from '../shell/ui/Input.tsx';
+import { Spinner } from '../shell/ui/Spinner.tsx';
 import { canSubmit, describeFailure, signIn } from './passwordSignIn.ts';
 import { readRememberedUsername, writeRememberedUsername } from './rememberedUsername.ts';
 
@@ -39,6 +40,27 @@ function useCaptcha() {
   };
 }
 
+type FieldName = 'username' | 'password' | 'answer';
+
+/**
+ * Puts the keyboard into a field as soon as that can be typed into: while the form is busy, and until
+ * there is a new captcha, it cannot. Whoever has gone elsewhere meanwhile stays there.
+ */
+function useNextField(first: FieldName) {
+  const form = useRef<HTMLFormElement>(null);
+  const next = useRef<FieldName | null>(first);
+  useEffect(() => {
+    const field = next.current && form.current?.elements.namedItem(next.current);
+    if (!(field instanceof HTMLInputElement) || field.disabled) return;
+    next.current = null;
+    if (document.activeElement === document.body) field.focus();
+  });
+  const goTo = (name: FieldName) => {
+    next.current = name;
+  };
+  return { form, goTo };
+}
+
 export function PasswordLoginForm({
   agreed,
   busy,
@@ -53,12 +75,14 @@ export function PasswordLoginForm({
   const [remember, setRemember] = useState(true);
   const [failure, setFailure] = useState('');
   const { captcha, loading, load } = useCaptcha();
+  const { form, goTo } = useNextField(username ? 'password' : 'username');
   const login = { username, password, captcha, answer };
   const ready = agreed && !busy && canSubmit(login);
 
   function renewCaptcha(): void {
     setAnswer('');
     load();
+    goTo('answer');
   }
 
   async function submit(event: FormEvent): Promise<void> {
@@ -72,9 +96,12 @@ export function PasswordLoginForm({
       await onAuthorized(account);
     } catch (error) {
       const { text, keepsPassword } = describeFailure(error);
-      if (!keepsPassword) setPassword('');
       setFailure(text);
       renewCaptcha();
+      if (!keepsPassword) {
+        setPassword('');
+        goTo('password');
+      }
     } finally {
       setBusy(false);
     }
@@ -82,9 +109,10 @@ export function PasswordLoginForm({
 
   const alert = !loading && !captcha ? '验证码加载失败，请点击重试' : failure;
   return (
-    <form className="mt-4 mb-3.5 grid gap-3" onSubmit={(event) => void submit(event)}>
+    <form ref={form} className="grid gap-3" onSubmit={(event) => void submit(event)}>
       <Field label="账号">
         <Input
+          name="username"
           autoComplete="username"
           value={username}
           disabled={busy}
@@ -95,6 +123,7 @@ export function PasswordLoginForm({
         <div className="relative">
           <Input
             type={visible ? 'text' : 'password'}
+            name="password"
             autoComplete="current-password"
             className="pr-10"
             value={password}
@@ -114,6 +143,7 @@ export function PasswordLoginForm({
       <Field label="验证码">
         <div className="grid grid-cols-[1fr_112px] gap-2">
           <Input
+            name="answer"
             inputMode="numeric"
             autoComplete="off"
             className="tabular-nums"
@@ -154,12 +184,12 @@ export function PasswordLoginForm({
           仅在本机记住用户名。会话有效时，重新打开应用会自动登录。
         </span>
       </Checkbox>
-      {alert && (
-        <p role="alert" className="text-xs text-text-danger">
-          {alert}
-        </p>
-      )}
+      {/* Always there, so that nothing moves when it has something to say. */}
+      <p role="alert" className="-my-2 min-h-[18px] text-xs text-text-danger">
+        {alert}
+      </p>
       <Button type="submit" size="lg" disabled={!ready}>
+        {busy && <Spinner />}
         {busy ? '正在登录…' : '登录'}
       </Button>
       <p className="text-center text-xs text-text-tertiary">

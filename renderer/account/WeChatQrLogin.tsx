@@ -16,18 +16,21 @@ export function WeChatQrLogin({ onAuthorized }: WeChatQrLoginProps) {
   useEffect(() => {
     authorized.current = onAuthorized;
   });
-  useEffect(
-    () => followWeChatSignIn(setState, (account) => authorized.current(account)),
-    [attempt],
-  );
+  const stop = useRef(() => {});
+  useEffect(() => {
+    stop.current = followWeChatSignIn(setState, (account) => authorized.current(account));
+    return stop.current;
+  }, [attempt]);
+
+  function failPicture(): void {
+    stop.current();
+    setState({ phase: 'error', message: '二维码加载失败' });
+  }
+
   return (
-    <div className="mt-4 mb-3.5 grid justify-items-center gap-3 text-center">
+    <div className="grid justify-items-center gap-3 text-center">
       <div className="grid size-[228px] place-items-center rounded-lg border bg-background-primary p-3">
-        <QrSquare
-          state={state}
-          refresh={() => setAttempt(attempt + 1)}
-          fail={() => setState({ phase: 'error', message: '二维码加载失败' })}
-        />
+        <QrSquare state={state} refresh={() => setAttempt(attempt + 1)} fail={failPicture} />
       </div>
       <output className="flex items-center gap-1.5 text-sm">
         {state.phase === 'scanned' ? (

@@ -101,10 +101,15 @@ export async function undoBrokenSignIn(): Promise<boolean> {
 
 /** Takes the account's key and its models away from the agent. */
 export async function forgetCloudAccount(): Promise<void> {
-  const provider = await findCloudProvider();
-  if (provider) await acpDeleteProviderConfig(provider);
-  await removeConfig(IMAGE_KEY, true);
+  const removed = await Promise.allSettled([forgetProviderKey(), removeConfig(IMAGE_KEY, true)]);
+  // As long as a key may be left, its owner stays known.
+  for (const attempt of removed) if (attempt.status === 'rejected') throw attempt.reason;
   await removeConfig(KEY_OWNER, false);
   const { providerId } = await acpReadDefaults();
   if (providerId && isCloudProvider(providerId)) await acpClearDefaults();
+}
+
+async function forgetProviderKey(): Promise<void> {
+  const provider = await findCloudProvider();
+  if (provider) await acpDeleteProviderConfig(provider);
 }

@@ -27,11 +27,10 @@ export async function checkAccount(signal: AbortSignal): Promise<GateState> {
 }
 
 async function isReady(): Promise<boolean> {
-  const [hasSession, wasBroken] = await Promise.all([
-    desktopBridge.orvaneHasSession(),
-    undoBrokenSignIn(),
-  ]);
-  if (!hasSession || wasBroken) return false;
+  // Asked at the same time, but not waited for when there is no session.
+  const wasBroken = undoBrokenSignIn();
+  wasBroken.catch(() => undefined);
+  if (!(await desktopBridge.orvaneHasSession()) || (await wasBroken)) return false;
   const { providerId, modelId } = await acpReadDefaults();
   if (providerId?.trim()) {
     if (isCloudProvider(providerId) && (!modelId || isRetiredCloudModel(modelId))) {

@@ -1,19 +1,32 @@
 import { crc32, deflateSync } from 'node:zlib';
 import { encode } from 'uqr';
 
-/** Draws a picture from a function that tells the grey value (0 to 255) of each point. */
-function greyPng(width: number, height: number, grey: (x: number, y: number) => number): Buffer {
+type Colour = readonly [red: number, green: number, blue: number];
+
+/** Draws a picture from a function that tells how much ink, 0 to 1, each point has. */
+function inkPng(
+  width: number,
+  height: number,
+  ground: Colour,
+  ink: Colour,
+  inkAt: (x: number, y: number) => number,
+): Buffer {
   const rows = Buffer.alloc((width + 1) * height);
   for (let y = 0; y < height; y++) {
-    for (let x = 0; x < width; x++) rows[y * (width + 1) + x + 1] = grey(x, y);
+    for (let x = 0; x < width; x++) rows[y * (width + 1) + x + 1] = inkAt(x, y) * 255;
   }
   const size = Buffer.alloc(13);
   size.writeUInt32BE(width, 0);
   size.writeUInt32BE(height, 4);
-  size[8] = 8;
+  // Eight bits for each point, which name one of 256 colours.
+  size.set([8, 3], 8);
+  const colours = Array.from({ length: 256 }, (_, step) => {
+    return ground.map((value, part) => value + ((ink[part] ?? 0) - value) * (step / 255));
+  });
   return Buffer.concat([
     Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]),
     pngChunk('IHDR', size),
+    pngChunk('PLTE', Buffer.from(colours.flat())),
     pngChunk('IDAT', deflateSync(rows)),
     pngChunk('IEND', Buffer.alloc(0)),
   ]);
@@ -28,36 +41,68 @@ function pngChunk(type: string, data: Buffer): Buffer {
   return chunk;
 }
 
-/** Each digit as seven rows of five points. */
-const digitRows = [
-  '01110 10001 10011 10101 11001 10001 01110',
-  '00100 01100 00100 00100 00100 00100 01110',
-  '01110 10001 00001 00110 01000 10000 11111',
-  '11110 00001 00001 01110 00001 00001 11110',
-  '00010 00110 01010 10010 11111 00010 00010',
-  '11111 10000 11110 00001 00001 10001 01110',
-  '00110 01000 10000 11110 10001 10001 01110',
-  '11111 00001 00010 00100 01000 01000 01000',
-  '01110 10001 10001 01110 10001 10001 01110',
-  '01110 10001 10001 01111 00001 00010 01100',
-].map((rows) => rows.split(' '));
+type Point = readonly [x: number, y: number];
 
+/** Each digit as one line of the pen, in a box of 10 by 16. */
+const digitLines = [
+  '5,0 8,1 10,4 10.5,8 10,12 8,15 5,16 2,15 0,12 -.5,8 0,4 2,1 5,0',
+  '1.5,3.5 5.5,0 5.5,16',
+  '.5,4 1.5,1.5 4,0 7,.3 9,2 9.3,4.5 8,7.5 0,16 10,16',
+  '.8,2 3,.2 6,0 8.6,1.4 9,4 7.5,6.8 4.5,7.5 8,8.3 9.8,11 9,14 6,16 3,15.8 .3,14',
+  '7,16 7,0 0,11 10.5,11',
+  '9,0 2,0 1.2,7.2 4.5,6 8,7 9.8,10.5 8.8,14 5.5,16 2.5,15.6 .3,14',
+  '8.5,.8 5,.5 2,3.5 .3,8 .5,12.5 2.5,15.5 5.5,16 8.5,14.5 9.8,11.3 8.3,8 5,6.9 2,8.3 .5,11',
+  '.3,0 10,0 3.8,16',
+  '5,7.5 1.8,6 1.2,3 2.8,.6 5,0 7.2,.6 8.8,3 8.2,6 5,7.5 1.2,9.2 0,12 1.5,15 5,16 8.5,15 10,12 8.8,9.2 5,7.5',
+  '1.5,15.2 5,15.5 8,12.5 9.7,8 9.5,3.5 7.5,.5 4.5,0 1.5,1.5 .2,4.7 1.7,8 5,9.1 8,7.7 9.5,5',
+].map((line) => line.split(' ').map((point) => point.split(',').map(Number) as unknown as Point));
+
+/** How each place turns and lifts its digit. */
+const places = [
+  { turn: -0.16, lift: 1 },
+  { turn: 0.12, lift: -2 },
+  { turn: -0.09, lift: 2 },
+  { turn: 0.17, lift: -1 },
+];
+
+/** A digit's line where it stands in the picture. */
+function placeDigit(digit: string, index: number): Point[] {
+  const { turn = 0, lift = 0 } = places[index] ?? {};
+  const [cos, sin] = [Math.cos(turn) * 2.3, Math.sin(turn) * 2.3];
+  return (digitLines[Number(digit)] ?? []).map(([x, y]) => [
+    40 + index * 48 + (x - 5) * cos - (y - 8) * sin,
+    36 + lift + (x - 5) * sin + (y - 8) * cos,
+  ]);
+}
+
+function distanceToLine([x, y]: Point, line: readonly Point[]): number {
+  const distances = line.slice(1).map(([endX, endY], index) => {
+    const [startX, startY] = line[index] ?? [0, 0];
+    const [width, height] = [endX - startX, endY - startY];
+    const along = ((x - startX) * width + (y - startY) * height) / (width ** 2 + height ** 2);
+    const part = Math.min(1, Math.max(0, along));
+    return Math.hypot(x - startX - part * width, y - startY - part * height);
+  });
+  return Math.min(...distances);
+}
+
+/** Twice as large as it is shown, for sharp screens. */
 export function captchaPicture(digits: string): Buffer {
-  const point = 4;
-  return greyPng(120, 40, (x, y) => {
-    const column = Math.floor((x - 8) / point);
-    const digit = Math.floor(column / 7);
-    const shift = digit % 2 === 0 ? 4 : 8;
-    const row = digitRows[Number(digits[digit])]?.[Math.floor((y - shift) / point)];
-    if (column >= 0 && row?.[column % 7] === '1') return 40;
-    return (x * 7 + y * 13) % 23 === 0 ? 190 : 245;
+  const lines = Array.from(digits, placeDigit);
+  return inkPng(224, 72, [230, 235, 241], [56, 70, 90], (x, y) => {
+    const nearest = lines[Math.round((x - 40) / 48)] ?? [];
+    const digit = distanceToLine([x, y], nearest);
+    const curve = Math.abs(y - 36 - 14 * Math.cos(x / 36));
+    const inkOf = (distance: number, halfWidth: number) =>
+      Math.min(1, Math.max(0, halfWidth + 0.5 - distance));
+    return Math.max(inkOf(digit, 2.6), 0.45 * inkOf(curve, 1));
   });
 }
 
 export function qrPicture(text: string): Buffer {
   const { data, size } = encode(text, { border: 2 });
   const point = Math.ceil(280 / size);
-  return greyPng(size * point, size * point, (x, y) =>
-    data[Math.floor(y / point)]?.[Math.floor(x / point)] ? 0 : 255,
+  return inkPng(size * point, size * point, [255, 255, 255], [0, 0, 0], (x, y) =>
+    data[Math.floor(y / point)]?.[Math.floor(x / point)] ? 1 : 0,
   );
 }

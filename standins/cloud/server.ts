@@ -1,6 +1,7 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { accountRoutes } from './account.ts';
 import { catalogRoutes } from './catalogs.ts';
 import { chatRoutes } from './chat.ts';
@@ -26,7 +27,14 @@ export interface Cloud {
   state: CloudState;
   /** The value of the `X-Control-Key` header that the control routes ask for. */
   controlKey: string;
+  /** For tests: makes the next request to a path wait, or gives it another answer than its own. */
+  disturbNext(path: string, disturbance: Disturbance): void;
   stop(): Promise<void>;
+}
+
+interface Disturbance {
+  afterMs?: number;
+  answer?: { status: number; text: string };
 }
 
 /** A small stand-in for the cloud service: sign-in, catalogues and a chat model on this machine. */
@@ -41,6 +49,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
     playPhone: options.playPhone ?? true,
     upstream: options.upstream ?? null,
   };
+  const disturbances = new Map<string, Disturbance>();
   const routes = [...accountRoutes(service), ...catalogRoutes(service), ...chatRoutes(service)];
   const server = createServer((request, response) => {
     void handle(request, response).catch((error: unknown) => {
@@ -63,6 +72,13 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
       ({ method, path }) => method === request.method && path.test(url.pathname),
     );
     if (!route) throw new Refusal(404, '没有这个接口。');
+    const disturbance = disturbances.get(url.pathname);
+    disturbances.delete(url.pathname);
+    if (disturbance?.afterMs) await sleep(disturbance.afterMs);
+    if (disturbance?.answer) {
+      response.writeHead(disturbance.answer.status).end(disturbance.answer.text);
+      return;
+    }
     const bearer = /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1] ?? '';
     const caller = identify(route, bearer, request);
     const gone = new AbortController();
@@ -111,6 +127,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
     origin: service.origin(),
     state,
     controlKey,
+    disturbNext: (path, disturbance) => void disturbances.set(path, disturbance),
     stop: () =>
       new Promise((resolve) => {
         server.close(() => resolve());

@@ -237,6 +237,20 @@ export class Chromium {
   }
 }
 
+/**
+ * The user's environment without its keys, which are nothing to a browser. A language that is named
+ * but not installed would leave it without any character set, and it would then find no file with a
+ * Chinese name.
+ */
+function browserEnvironment(): NodeJS.ProcessEnv {
+  const { LANGUAGE, LC_ALL, LC_MESSAGES, LANG } = process.env;
+  const language = LANGUAGE || LC_ALL || LC_MESSAGES || LANG;
+  const plain = Object.entries(process.env).filter(
+    ([name]) => !/(KEY|TOKEN|SECRET|PASSWORD)$/i.test(name),
+  );
+  return { ...Object.fromEntries(plain), LANGUAGE: language, LC_ALL: 'C.UTF-8' };
+}
+
 function rootSwitches(): string[] {
   return process.getuid?.() === 0 ? ['--no-sandbox'] : [];
 }
@@ -257,7 +271,11 @@ async function tryStart(options: ChromiumOptions): Promise<Chromium> {
       ...options.switches,
     ],
     // A key that interrupts the core in its terminal must not end the browser before it.
-    { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], detached: true },
+    {
+      env: browserEnvironment(),
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      detached: true,
+    },
   );
   const [, , errors, output, input] = child.stdio;
   if (!(output instanceof Writable) || !(input instanceof Readable)) {
