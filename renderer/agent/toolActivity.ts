@@ -91,12 +91,22 @@ const LABELS: ReadonlyMap<string, string> = new Map([
   ['move_file', '移动文件'],
   ['screenshot', '截取屏幕'],
   ['browser_take_screenshot', '截取网页'],
+  ['search_files', '搜索文件'],
+  ['update_list', '更新待办'],
+  ['remember', '记住信息'],
+  ['recall', '查找记忆'],
+  ['forget', '删除记忆'],
 ]);
 
 /** The name without its extension prefix. */
 export function toolShortName(name: string): string {
   const separator = name.lastIndexOf('__');
   return separator < 0 ? name : name.slice(separator + 2);
+}
+
+/** What people call the tool; nothing for one that only its extension knows. */
+export function toolLabel(name: string): string | undefined {
+  return LABELS.get(toolShortName(name));
 }
 
 export function getToolCallStatus(

@@ -17,13 +17,31 @@ const argumentLabels: ReadonlyMap<string, string> = new Map([
   ['script', '脚本'],
   ['cwd', '工作目录'],
   ['url', '网址'],
+  ['pattern', '查找内容'],
+  ['content', '内容'],
+  ['before', '原内容'],
+  ['after', '新内容'],
+  ['items', '事项'],
+  ['category', '分类'],
 ]);
 
+interface ApprovalArgumentFieldProps {
+  /** The name of the argument. */
+  field: string;
+  value: unknown;
+  /** The call looks through a folder: its path names no file. */
+  isFolder?: boolean;
+}
+
 /** One argument of the call that waits for an approval. */
-export function ApprovalArgumentField({ field, value }: { field: string; value: unknown }) {
+export function ApprovalArgumentField({
+  field,
+  value,
+  isFolder = false,
+}: ApprovalArgumentFieldProps) {
   const [isExpanded, setIsExpanded] = useState(false);
-  const label = argumentLabels.get(field) ?? field;
-  const text = redactToolValue(field, value);
+  const label = isFolder && field === 'path' ? '文件夹' : (argumentLabels.get(field) ?? field);
+  const text = isFolder && value === '.' ? '当前工作目录' : redactToolValue(field, value);
   const isPlain = label !== COMMAND && text.length < SHORT_VALUE && !text.includes('\n');
   const valueClass = 'min-w-0 font-mono text-xs leading-5 [text-autospace:no-autospace]';
   return (

@@ -1,7 +1,7 @@
 import { dequal } from 'dequal';
 import { ChevronRight } from 'lucide-react';
 import { memo, use, useEffect, useId, useMemo, useRef, useState } from 'react';
-import type { ToolNotification } from '../agent/chatSessionStore.ts';
+import { acpChatSessionStore, type ToolNotification } from '../agent/chatSessionStore.ts';
 import { getTextAndImages } from '../agent/message.ts';
 import { classes } from '../shell/classes.ts';
 import { appIconUrl } from '../shell/ui/images.tsx';
@@ -58,7 +58,9 @@ interface TaskTurnProps {
 export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurnProps) {
   const { rows, messages, isRunning, isComplete, expert } = turn;
   const { sessionId } = use(ConversationScopeContext);
-  const root = useChatFiles()?.root ?? '';
+  // One tool names a file from the folder on, another by its whole path.
+  const folder = acpChatSessionStore.getSnapshot(sessionId)?.session?.working_dir;
+  const root = useChatFiles()?.root ?? folder ?? '';
   const stepsId = useId();
   const answerBox = useRef<HTMLDivElement>(null);
   const [isOpened, setOpened] = useState(false);

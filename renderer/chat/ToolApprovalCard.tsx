@@ -14,6 +14,7 @@ import {
   approvalChoices,
   approvalTitle,
   findPendingApprovals,
+  looksThroughFolder,
   type PendingApproval,
 } from './toolApprovals.ts';
 
@@ -48,6 +49,7 @@ function Approval({ approval, count, sessionId }: ApprovalProps) {
   const { confirmation } = approval;
   const { id, generation, toolName, prompt, arguments: args } = confirmation;
   const choices = approvalChoices(approval);
+  const isFolder = looksThroughFolder(confirmation);
   const fullName = `工具名称 · ${redactSecrets(toolName)}`;
   return (
     <section aria-label="访问审核" className="border-b bg-attention px-3 pt-2.5 pb-2 text-sm">
@@ -66,7 +68,7 @@ function Approval({ approval, count, sessionId }: ApprovalProps) {
         {prompt && <p className="mb-1 whitespace-pre-wrap">{redactSecrets(prompt)}</p>}
         <dl className="grid grid-cols-[auto_minmax(0,1fr)] gap-x-2 gap-y-0.5">
           {Object.entries(args).map(([field, value]) => (
-            <ApprovalArgumentField key={field} field={field} value={value} />
+            <ApprovalArgumentField key={field} field={field} value={value} isFolder={isFolder} />
           ))}
         </dl>
       </div>

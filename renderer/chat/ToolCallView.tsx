@@ -34,6 +34,7 @@ import {
   structuredOnlyResult,
   subagentActivities,
   toolCallDetail,
+  type ToolCallLabel,
   toolCallLabel,
   toolCallSubagentSessionId,
   toolCode,
@@ -133,7 +134,7 @@ export function ToolCallView({
     <>
       <StepRow
         status={status}
-        label={web?.label ?? toolCallLabel(activity, changes)}
+        label={web?.label ?? <ToolLabel {...toolCallLabel(activity, changes)} />}
         hint={web?.label ?? redactSecrets(name)}
         detail={toolCallDetail(status, toolProgress(notifications))}
         icon={web ? webIcon : icons[icon]}
@@ -149,6 +150,22 @@ export function ToolCallView({
       </StepRow>
       <SubagentLines notifications={notifications} />
       {!defaultCollapsed && files}
+    </>
+  );
+}
+
+function ToolLabel({ action, subject }: ToolCallLabel) {
+  return (
+    <>
+      {action}
+      {subject && (
+        <>
+          {' '}
+          <span className="font-mono text-xs text-text-secondary [text-autospace:no-autospace]">
+            {subject}
+          </span>
+        </>
+      )}
     </>
   );
 }

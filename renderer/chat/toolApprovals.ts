@@ -4,7 +4,13 @@ import {
   type PermissionDecision,
   type PermissionRequestOptions,
 } from '../agent/permissions.ts';
-import { describeToolActivity, redactSecrets, type ToolActivity } from '../agent/toolActivity.ts';
+import {
+  describeToolActivity,
+  redactSecrets,
+  type ToolActivity,
+  toolLabel,
+  toolShortName,
+} from '../agent/toolActivity.ts';
 
 export interface PendingApproval extends PermissionRequestOptions {
   readonly confirmation: ToolConfirmation & { readonly generation: string };
@@ -24,11 +30,21 @@ export function findPendingApprovals(
   });
 }
 
-function activityOf({ toolName, arguments: args }: ToolConfirmation): ToolActivity {
+function toolKind({ toolName }: ToolConfirmation): string {
   // The agent may give only a title such as "Read File · notes.md".
   const [title = ''] = toolName.split(' · ', 1);
-  const kind = title.trim().toLowerCase().replace(/\s+/g, '_');
-  return describeToolActivity(kind, args, 'pending');
+  return title.trim().toLowerCase().replace(/\s+/g, '_');
+}
+
+function activityOf(confirmation: ToolConfirmation): ToolActivity {
+  return describeToolActivity(toolKind(confirmation), confirmation.arguments, 'pending');
+}
+
+const FOLDER_TOOLS = new Set(['tree', 'list_directory', 'search_files']);
+
+/** Whether the path of the call is that of a folder. */
+export function looksThroughFolder(confirmation: ToolConfirmation): boolean {
+  return FOLDER_TOOLS.has(toolShortName(toolKind(confirmation)));
 }
 
 export interface ApprovalChoice {
@@ -38,6 +54,8 @@ export interface ApprovalChoice {
 }
 
 export function approvalTitle(confirmation: ToolConfirmation): string {
+  const label = toolLabel(toolKind(confirmation));
+  if (label) return label;
   const { read, edit, command } = activityOf(confirmation);
   if (read) return '读取文件';
   if (edit) return '编辑文件';

@@ -203,10 +203,25 @@ export function liveOutputText(notifications: readonly ToolNotification[]): stri
 
 const CHANGE_VERBS = { create: '写入', edit: '编辑', delete: '删除' } as const;
 
-export function toolCallLabel(activity: ToolActivity, changes: readonly FileChange[]): string {
+export interface ToolCallLabel {
+  readonly action: string;
+  /** The command or the file that it is about. */
+  readonly subject?: string | undefined;
+}
+
+export function toolCallLabel(
+  activity: ToolActivity,
+  changes: readonly FileChange[],
+): ToolCallLabel {
   const [change, ...others] = changes;
-  if (!change || others.length > 0) return activity.label;
-  return `${CHANGE_VERBS[change.kind]} ${redactSecrets(baseName(change.path))}`;
+  if (change && others.length === 0) {
+    return { action: CHANGE_VERBS[change.kind], subject: redactSecrets(baseName(change.path)) };
+  }
+  const { label, command, read, edit } = activity;
+  const end = command || read || edit ? label.indexOf(' ') : -1;
+  return end < 0
+    ? { action: label }
+    : { action: label.slice(0, end), subject: label.slice(end + 1) };
 }
 
 export type ToolIcon =
