@@ -48,7 +48,7 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
   const location = useLocation();
   const { extensionsList, getExtensions } = useConfig();
   const input = useRef<HTMLTextAreaElement>(null);
-  const isShown = useIsShown();
+  const shownVisit = useShownVisit(location.key);
   const [isCreating, setCreating] = useState(false);
   const { receiver, surface } = useDropReceiver();
   const [choice, setChoice] = useState<{ visit: string } & TaskPlace>();
@@ -63,6 +63,7 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
     policy: ComposerAccessPolicy,
   ): Promise<void> {
     const draft = draftRef.get();
+    const visit = location.key;
     setCreating(true);
     try {
       const extensions = await getExtensions();
@@ -75,7 +76,8 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
       sendAppEvent(appEvents.ADD_ACTIVE_SESSION, { sessionId, initialMessage });
       // What was written meanwhile is the beginning of another task.
       if (draftRef.get() === draft) draftRef.set('');
-      if (!isShown.current) return;
+      // Who has asked for another new task stays here.
+      if (shownVisit.current !== visit) return setCreating(false);
       setView('pair', { disableAnimation: true, resumeSessionId: sessionId, initialMessage });
     } catch (error) {
       console.error('Failed to create session:', error);
@@ -146,14 +148,14 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
   );
 }
 
-/** Turns false when the screen has gone. */
-function useIsShown(): RefObject<boolean> {
-  const isShown = useRef(false);
+/** Holds the visit to the screen that goes on; nothing once the screen has gone. */
+function useShownVisit(visit: string): RefObject<string | undefined> {
+  const shownVisit = useRef<string>(undefined);
   useEffect(() => {
-    isShown.current = true;
+    shownVisit.current = visit;
     return () => {
-      isShown.current = false;
+      shownVisit.current = undefined;
     };
-  }, []);
-  return isShown;
+  }, [visit]);
+  return shownVisit;
 }

@@ -1,14 +1,27 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
 import { type Application, signIn, startApplication } from './application.ts';
 
+let application: Application;
+test.beforeEach(async () => {
+  application = await startApplication();
+  await signIn(application, application.page);
+});
+test.afterEach(() => application.stop());
+
 const sessions = (page: Page) => page.getByRole('region', { name: '会话', exact: true });
 const row = (page: Page, name: string) => sessions(page).getByRole('button', { name, exact: true });
+const home = (page: Page) => page.getByRole('heading', { name: 'Orvane，我帮你' });
+const said = (page: Page, text: string) =>
+  page.getByRole('paragraph').filter({ hasText: text, visible: true });
 
 async function chooseInMenu(page: Page, name: string, entry: string): Promise<void> {
   await sessions(page)
     .getByRole('button', { name: `${name} 更多操作` })
     .click();
   await page.getByRole('menuitem', { name: entry, exact: true }).click();
+  await expect(page.getByRole('menu')).toBeHidden();
 }
 
 /** The groups with their sessions, from top to bottom. */
@@ -23,49 +36,87 @@ function listed(page: Page): Promise<string[]> {
     );
 }
 
-async function startSession(page: Page, message: string): Promise<void> {
-  await page.getByRole('button', { name: '新对话' }).click();
+async function send(page: Page, message: string): Promise<void> {
   const composer = page
     .getByRole('textbox', { name: '消息', exact: true })
     .filter({ visible: true });
   await composer.fill(message);
   await composer.press('Enter');
-  await expect(row(page, message)).toBeVisible();
 }
 
-const openWindow = (application: Application) =>
+async function startSession(page: Page, message: string): Promise<void> {
+  await page.getByRole('button', { name: '新对话' }).click();
+  await expect(home(page)).toBeVisible();
+  await send(page, message);
+  await expect(row(page, message)).toHaveAttribute('aria-current', 'page');
+}
+
+const openWindow = () =>
   application.nextWindow(() =>
     application.page.evaluate(() => window.desktopBridge.createChatWindow({})),
   );
 
 test('sessions are arranged the same in every window and after a restart', async () => {
-  const application = await startApplication();
-  try {
-    const { page } = application;
-    await signIn(application, page);
-    for (const message of ['周报', '预算', '合同', '旧账']) await startSession(page, message);
-    const other = await openWindow(application);
-    await expect(row(other, '周报')).toBeVisible();
+  const { page } = application;
+  for (const message of ['周报', '预算', '合同', '旧账']) await startSession(page, message);
+  const other = await openWindow();
+  await expect(row(other, '周报')).toBeVisible();
 
-    await page.getByRole('button', { name: '新建分组' }).click();
-    await page.getByLabel('分组名称').fill('财务');
-    await page.keyboard.press('Enter');
-    await expect(other.getByRole('region', { name: '财务' })).toBeVisible();
-    await chooseInMenu(other, '预算', '移至 财务');
-    await chooseInMenu(page, '周报', '置顶');
-    await chooseInMenu(page, '旧账', '归档');
-    await row(page, '合同').dblclick();
-    await page.keyboard.type('合同 2026');
-    await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: '新建分组' }).click();
+  await page.getByLabel('分组名称').fill('财务');
+  await page.keyboard.press('Enter');
+  await expect(other.getByRole('region', { name: '财务' })).toBeVisible();
+  await chooseInMenu(other, '预算', '移至 财务');
+  await chooseInMenu(page, '周报', '置顶');
+  await chooseInMenu(page, '旧账', '归档');
+  await row(page, '合同').dblclick();
+  await page.keyboard.type('合同 2026');
+  await page.keyboard.press('Enter');
 
-    const expected = ['无项目会话 · 周报 · 合同 2026', '财务 · 预算'];
-    await expect.poll(() => listed(page)).toEqual(expected);
-    await expect.poll(() => listed(other)).toEqual(expected);
-    await application.restart();
-    await expect.poll(() => listed(application.page)).toEqual(expected);
-    await sessions(application.page).getByRole('button', { name: '归档 (1)' }).click();
-    await expect(row(application.page, '旧账')).toBeVisible();
-  } finally {
-    await application.stop();
-  }
+  const expected = ['无项目会话 · 周报 · 合同 2026', '财务 · 预算'];
+  await expect.poll(() => listed(page)).toEqual(expected);
+  await expect.poll(() => listed(other)).toEqual(expected);
+  await application.restart();
+  await expect(row(application.page, '周报')).toBeVisible();
+  expect(await listed(application.page)).toEqual(expected);
+  await sessions(application.page).getByRole('button', { name: '归档 (1)' }).click();
+  await expect(row(application.page, '旧账')).toBeVisible();
+});
+
+test('a deleted session leaves every window, and comes back from its exported file', async () => {
+  const { page } = application;
+  const approval = page.getByRole('region', { name: '访问审核' });
+  await startSession(page, '纪要');
+  await expect(said(page, '我是内置演示模型')).toBeVisible();
+  const address = page.url();
+
+  const other = await openWindow();
+  await other.getByRole('button', { name: '会话历史' }).click();
+  const card = other.getByRole('main').getByRole('listitem').filter({ hasText: '纪要' });
+  await card.hover();
+  await card.getByRole('button', { name: '导出会话' }).click();
+  await other.getByRole('menuitem', { name: 'JSON' }).click();
+  const file = join(application.folder, 'Downloads', '纪要.json');
+  await expect.poll(() => existsSync(file)).toBe(true);
+
+  await send(page, '演示指令：工具 developer__shell {"command":"touch late.txt"}');
+  await expect(approval).toBeVisible();
+  await card.getByRole('button', { name: '删除会话' }).click();
+  await other.getByRole('dialog').getByRole('button', { name: '删除会话' }).click();
+  await expect(home(page)).toBeVisible();
+  await expect(row(page, '纪要')).toBeHidden();
+  await expect(row(other, '纪要')).toBeHidden();
+  // Nothing of it is left in the window, not even for someone who has its address.
+  await page.goto(address);
+  await expect(page.getByText('会话已不存在')).toBeVisible();
+  await expect(approval).toBeHidden();
+  await expect(said(page, '我是内置演示模型')).toBeHidden();
+
+  const dialog = await application.nextWindow(() =>
+    other.getByRole('button', { name: '导入会话' }).click(),
+  );
+  await dialog.getByLabel('路径').fill(file);
+  await dialog.keyboard.press('Enter');
+  await row(page, '纪要').click();
+  await expect(said(page, '我是内置演示模型')).toBeVisible();
 });
