@@ -151,7 +151,8 @@ async function connect(port: number, child: ChildProcess, output: () => string):
   while (Date.now() < deadline) {
     if (child.exitCode !== null) throw new Error(`The application ended.\n${output()}`);
     try {
-      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+      // The window keeps its own settings: Playwright's would take its downloads elsewhere.
+      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true });
     } catch {
       await sleep(100);
     }
