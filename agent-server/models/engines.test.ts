@@ -398,7 +398,10 @@ test('a fault reported inside the stream is told apart like any other', async ()
   replies = [{ steps: sse(messageStart, { type: 'error', error }) }];
   expect((await collect('anthropic')).error).toMatchObject({ kind: 'temporary' });
   replies = [{ steps: sse({ error: { code: 'insufficient_quota', message: 'Empty' } }) }];
-  expect((await collect('openai')).error).toMatchObject({ kind: 'credits', message: 'Empty' });
+  expect((await collect('openai')).error).toMatchObject({
+    kind: 'credits',
+    message: expect.stringContaining('Empty。') as string,
+  });
   replies = [{ steps: lines({ error: 'model "m1" not found' }) }];
   expect((await collect('ollama')).error).toMatchObject({
     message: expect.stringContaining('model "m1" not found') as string,

@@ -53,7 +53,7 @@ export async function callModel(
     };
   } catch (error) {
     silence.end();
-    throw explain(error, endpoint, signal, silence.signal);
+    throw explain(error, signal, silence.signal) ?? connectionError(error, endpoint.url);
   }
 }
 
@@ -89,7 +89,9 @@ async function* readText(
     }
     yield decoder.decode();
   } catch (error) {
-    throw explain(error, endpoint, signal, silence.signal);
+    const { host } = new URL(endpoint.url);
+    const broken = new ModelError(`与模型服务 ${host} 的连接中断了。`, 'temporary');
+    throw explain(error, signal, silence.signal) ?? broken;
   } finally {
     silence.end();
   }
@@ -208,7 +210,9 @@ const passing = /overloaded|rate_limit|server_error|api_error|timeout/i;
 export function toModelError({ status, message, code, url }: Failure): ModelError {
   const all = `${code} ${message}`;
   if (status === 402 || noCredits.test(all)) {
-    return new ModelError(message || '模型服务的额度已用完。', 'credits', url);
+    const reason = message.replace(/[。.]$/, '') || '模型服务的额度已用完';
+    const wayOut = '也可以在“设置 → 模型”中换用其他模型服务。';
+    return new ModelError(`${reason}。${wayOut}`, 'credits', url);
   }
   if (status === 401) {
     return new ModelError('模型服务没有接受 API Key，请在“设置 → 模型”中检查。', 'sign-in');
@@ -228,36 +232,32 @@ export function toModelError({ status, message, code, url }: Failure): ModelErro
   return new ModelError(text, temporary ? 'temporary' : 'other');
 }
 
-function explain(
-  error: unknown,
-  endpoint: Endpoint,
-  caller: AbortSignal,
-  any: AbortSignal,
-): unknown {
+/** Nothing for a fault of the connection. */
+function explain(error: unknown, caller: AbortSignal, any: AbortSignal): unknown {
   if (caller.aborted) return caller.reason;
   if (error instanceof ModelError) return error;
   // Whoever waited for minutes is told, not kept waiting for another try.
   if (any.aborted) return new ModelError('模型服务长时间没有响应。', 'other');
-  return connectionError(error, endpoint.url);
+  return undefined;
 }
+
+const untrusted = /CERT|TLS|SSL|SIGNATURE/;
 
 /** What the system's codes mean to a user. */
 const connectionFaults: readonly [RegExp, string][] = [
   [/REFUSED/, '那里没有服务在运行，请检查地址和端口'],
   [/ENOTFOUND|EAI_AGAIN/, '找不到这个地址，请检查地址和网络'],
   [/TIMEDOUT|TIMEOUT/, '连接超时，请检查地址和网络'],
-  [/CERT|TLS|SSL|SELF_SIGNED/, '对方的证书不可信'],
+  [untrusted, '对方的证书不可信'],
   [/UNREACH|ENETDOWN/, '网络不通'],
 ];
 
 export function connectionError(error: unknown, url: string): ModelError {
-  const { host } = new URL(url);
-  const cause = error instanceof Error ? (error.cause ?? error) : undefined;
+  const cause = error instanceof Error ? error.cause : undefined;
   const code = cause instanceof Error && 'code' in cause ? String(cause.code) : '';
-  const fault = connectionFaults.find(([codes]) => codes.test(code))?.[1];
-  if (!fault) return new ModelError(`与模型服务 ${host} 的连接中断了。`, 'temporary');
-  const lasts = /CERT|TLS|SSL|SELF_SIGNED/.test(code);
-  return new ModelError(`无法连接模型服务 ${host}：${fault}。`, lasts ? 'other' : 'temporary');
+  const fault = connectionFaults.find(([codes]) => codes.test(code))?.[1] ?? '请检查地址和网络';
+  const text = `无法连接模型服务 ${new URL(url).host}：${fault}。`;
+  return new ModelError(text, untrusted.test(code) ? 'other' : 'temporary');
 }
 
 /** The address belongs to a web site, or to another part of the provider's. */

@@ -227,128 +227,141 @@ export function CustomProviderForm({
   }
 
   return (
-    <form ref={form} className="flex min-h-0 flex-col gap-4" noValidate onSubmit={submit}>
-      <div className="-mx-6 grid min-h-0 gap-4 overflow-y-auto overscroll-contain px-6 pb-1 [scrollbar-width:thin]">
-        {isEditable && (
-          <>
-            <Field label={<Required>{formatMessage(messages.providerType)}</Required>}>
-              <Select
-                aria-label={formatMessage(messages.providerType)}
-                options={engines.map(({ value, label }) => ({
-                  value,
-                  label: formatMessage(label),
-                }))}
-                value={fields.engine}
-                onValueChange={(engine) => change({ engine })}
-              />
-            </Field>
-            <Field
-              label={<Required>{formatMessage(messages.displayName)}</Required>}
-              error={faultOf('displayName')}
-            >
-              <Input
-                value={fields.displayName}
-                placeholder={formatMessage(messages.displayNamePlaceholder)}
-                onChange={(event) => change({ displayName: event.target.value })}
-              />
-            </Field>
-            <Field
-              label={<Required>{formatMessage(messages.apiUrl)}</Required>}
-              error={faultOf('apiUrl')}
-            >
-              <Input
-                type="url"
-                spellCheck={false}
-                value={fields.apiUrl}
-                placeholder={formatMessage(messages.apiUrlPlaceholder)}
-                onChange={(event) => change({ apiUrl: event.target.value })}
-              />
-            </Field>
-            <Field
-              label={formatMessage(messages.apiBasePath)}
-              hint={formatMessage(messages.apiBasePathHint)}
-            >
-              <Input
-                spellCheck={false}
-                value={fields.basePath}
-                placeholder={formatMessage(messages.apiBasePathPlaceholder)}
-                onChange={(event) => change({ basePath: event.target.value })}
-              />
-            </Field>
-          </>
-        )}
-
-        <fieldset className="grid gap-2">
-          <legend className="text-sm">{formatMessage(messages.authentication)}</legend>
-          <p className="text-xs text-text-tertiary">{formatMessage(messages.authHint)}</p>
-          <Checkbox
-            checked={fields.requiresAuth}
-            onChange={({ target }) =>
-              change({ requiresAuth: target.checked, apiKey: target.checked ? fields.apiKey : '' })
-            }
-          >
-            {formatMessage(messages.requiresApiKey)}
-          </Checkbox>
-          {fields.requiresAuth && (
-            <Field
-              label={
-                initialData ? (
-                  formatMessage(messages.apiKey)
-                ) : (
-                  <Required>{formatMessage(messages.apiKey)}</Required>
-                )
-              }
-              error={faultOf('apiKey')}
-            >
-              <Input
-                type="password"
-                autoComplete="off"
-                value={fields.apiKey}
-                placeholder={formatMessage(
-                  initialData ? messages.apiKeyPlaceholderExisting : messages.apiKeyPlaceholderNew,
-                )}
-                onChange={(event) => change({ apiKey: event.target.value })}
-              />
-            </Field>
+    <form
+      ref={form}
+      className="@container flex min-h-0 flex-col gap-4"
+      noValidate
+      onSubmit={submit}
+    >
+      <div className="-mx-6 min-h-0 overflow-x-hidden overflow-y-auto overscroll-contain pl-6 [scrollbar-width:thin]">
+        {/* As wide as the buttons below, with and without a scroll bar. */}
+        <div className="grid w-[100cqw] gap-4 pb-1">
+          {isEditable && (
+            <>
+              <Field label={<Required>{formatMessage(messages.providerType)}</Required>}>
+                <Select
+                  aria-label={formatMessage(messages.providerType)}
+                  options={engines.map(({ value, label }) => ({
+                    value,
+                    label: formatMessage(label),
+                  }))}
+                  value={fields.engine}
+                  onValueChange={(engine) => change({ engine })}
+                />
+              </Field>
+              <Field
+                label={<Required>{formatMessage(messages.displayName)}</Required>}
+                error={faultOf('displayName')}
+              >
+                <Input
+                  value={fields.displayName}
+                  placeholder={formatMessage(messages.displayNamePlaceholder)}
+                  onChange={(event) => change({ displayName: event.target.value })}
+                />
+              </Field>
+              <Field
+                label={<Required>{formatMessage(messages.apiUrl)}</Required>}
+                error={faultOf('apiUrl')}
+              >
+                <Input
+                  type="url"
+                  spellCheck={false}
+                  value={fields.apiUrl}
+                  placeholder={formatMessage(messages.apiUrlPlaceholder)}
+                  onChange={(event) => change({ apiUrl: event.target.value })}
+                />
+              </Field>
+              <Field
+                label={formatMessage(messages.apiBasePath)}
+                hint={formatMessage(messages.apiBasePathHint)}
+              >
+                <Input
+                  spellCheck={false}
+                  value={fields.basePath}
+                  placeholder={formatMessage(messages.apiBasePathPlaceholder)}
+                  onChange={(event) => change({ basePath: event.target.value })}
+                />
+              </Field>
+            </>
           )}
-        </fieldset>
 
-        {isEditable && (
-          <>
-            <Field
-              label={<Required>{formatMessage(messages.availableModels)}</Required>}
-              error={faultOf('models')}
+          <fieldset className="grid gap-2">
+            <legend className="text-sm">{formatMessage(messages.authentication)}</legend>
+            <p className="text-xs text-text-tertiary">{formatMessage(messages.authHint)}</p>
+            <Checkbox
+              checked={fields.requiresAuth}
+              onChange={({ target }) =>
+                change({
+                  requiresAuth: target.checked,
+                  apiKey: target.checked ? fields.apiKey : '',
+                })
+              }
             >
-              <Input
-                spellCheck={false}
-                value={fields.models}
-                placeholder={formatMessage(messages.modelsPlaceholder)}
-                onChange={(event) => change({ models: event.target.value })}
-              />
-            </Field>
-            <div className="grid gap-2">
-              <Checkbox
-                checked={fields.supportsStreaming}
-                onChange={(event) => change({ supportsStreaming: event.target.checked })}
+              {formatMessage(messages.requiresApiKey)}
+            </Checkbox>
+            {fields.requiresAuth && (
+              <Field
+                label={
+                  initialData ? (
+                    formatMessage(messages.apiKey)
+                  ) : (
+                    <Required>{formatMessage(messages.apiKey)}</Required>
+                  )
+                }
+                error={faultOf('apiKey')}
               >
-                {formatMessage(messages.supportsStreaming)}
-              </Checkbox>
-              <Checkbox
-                checked={fields.toolshim}
-                onChange={(event) => change({ toolshim: event.target.checked })}
-              >
-                {formatMessage(messages.alwaysUseToolshim)}
-              </Checkbox>
-            </div>
-            <HeaderFields
-              headers={fields.headers}
-              newHeader={fields.newHeader}
-              onChange={(changed) => change(changed)}
-            />
-          </>
-        )}
+                <Input
+                  type="password"
+                  autoComplete="off"
+                  value={fields.apiKey}
+                  placeholder={formatMessage(
+                    initialData
+                      ? messages.apiKeyPlaceholderExisting
+                      : messages.apiKeyPlaceholderNew,
+                  )}
+                  onChange={(event) => change({ apiKey: event.target.value })}
+                />
+              </Field>
+            )}
+          </fieldset>
 
-        <SecureStorageNotice />
+          {isEditable && (
+            <>
+              <Field
+                label={<Required>{formatMessage(messages.availableModels)}</Required>}
+                error={faultOf('models')}
+              >
+                <Input
+                  spellCheck={false}
+                  value={fields.models}
+                  placeholder={formatMessage(messages.modelsPlaceholder)}
+                  onChange={(event) => change({ models: event.target.value })}
+                />
+              </Field>
+              <div className="grid gap-2">
+                <Checkbox
+                  checked={fields.supportsStreaming}
+                  onChange={(event) => change({ supportsStreaming: event.target.checked })}
+                >
+                  {formatMessage(messages.supportsStreaming)}
+                </Checkbox>
+                <Checkbox
+                  checked={fields.toolshim}
+                  onChange={(event) => change({ toolshim: event.target.checked })}
+                >
+                  {formatMessage(messages.alwaysUseToolshim)}
+                </Checkbox>
+              </div>
+              <HeaderFields
+                headers={fields.headers}
+                newHeader={fields.newHeader}
+                onChange={(changed) => change(changed)}
+              />
+            </>
+          )}
+
+          <SecureStorageNotice />
+        </div>
       </div>
       {failure && (
         <div role="alert" className="text-sm text-text-danger">

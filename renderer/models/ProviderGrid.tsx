@@ -1,5 +1,5 @@
 import { Search } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { type RefObject, useEffect, useMemo, useRef, useState } from 'react';
 import { getErrorMessage } from '../agent/agentErrors.ts';
 import {
   acpCreateCustomProviderFromRequest,
@@ -12,7 +12,7 @@ import {
   type ProviderDetails,
 } from '../agent/providers.ts';
 import type { SetView } from '../agent/views.ts';
-import { showErrorToast } from '../shell/toasts.ts';
+import { showErrorToast, toast } from '../shell/toasts.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { Dialog, DialogContent, DialogHeader, DialogTitle } from '../shell/ui/Dialog.tsx';
 import { Input } from '../shell/ui/Input.tsx';
@@ -36,6 +36,10 @@ const messages = defineMessages({
     defaultMessage: 'Search providers...',
   },
   noMatch: { id: 'providerGrid.noMatch', defaultMessage: 'No providers match "{query}"' },
+  modelChosen: {
+    id: 'modelAndProviderContext.switchModelSuccess',
+    defaultMessage: 'Successfully switched models -- using {model} from {provider}',
+  },
 });
 
 /** A custom provider in its form, as the agent has stored it. */
@@ -82,6 +86,8 @@ interface ProviderGridProps {
   isOnboarding: boolean;
   refreshProviders: () => Promise<void>;
   setView: SetView;
+  /** Leads back to the chat; gets the focus once a model was chosen. */
+  wayBack: RefObject<HTMLElement | null>;
 }
 
 /** The providers as cards in the page's own grid, with the dialogs that set them up. */
@@ -90,11 +96,13 @@ export function ProviderGrid({
   isOnboarding,
   refreshProviders,
   setView,
+  wayBack,
 }: ProviderGridProps) {
   const { formatMessage } = useIntl();
   const [search, setSearch] = useState('');
   const [others, setOthers] = useState<readonly ProviderDetails[]>([]);
   const [dialog, setDialog] = useState<OpenDialog>();
+  const hasChosen = useRef(false);
 
   useEffect(() => {
     acpListSetupProviderDetails().then(setOthers, () => undefined);
@@ -129,6 +137,12 @@ export function ProviderGrid({
     setDialog(undefined);
     await refreshProviders().catch(() => undefined);
     setDialog({ kind: 'model', providerId });
+  }
+
+  function showChosen(model: string, id: string): void {
+    hasChosen.current = true;
+    const provider = providers.find(({ name }) => name === id)?.metadata.display_name ?? id;
+    toast.success(formatMessage(messages.modelChosen, { model, provider }));
   }
 
   const query = search.trim();
@@ -195,6 +209,12 @@ export function ProviderGrid({
           setView={(view, state) => {
             setDialog(undefined);
             setView(view, state);
+          }}
+          onModelSelected={showChosen}
+          finalFocus={() => {
+            const chosen = hasChosen.current;
+            hasChosen.current = false;
+            return chosen ? wayBack.current : true;
           }}
           onClose={() => setDialog(undefined)}
         />

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import {
   acpListCatalogProviderDetails,
@@ -29,6 +29,8 @@ const messages = defineMessages({
   },
 });
 
+const focusHeading = (heading: HTMLElement | null): void => heading?.focus();
+
 interface ProviderSettingsProps {
   onClose: () => void;
   /** For users who have no provider yet. */
@@ -43,6 +45,7 @@ export function ProviderSettings({ onClose, isOnboarding }: ProviderSettingsProp
     () => createSetView((route, options) => void navigate(route, options)),
     [navigate],
   );
+  const backButton = useRef<HTMLButtonElement>(null);
   const [loading, setLoading] = useState(true);
   /** Nothing until the list was read for the first time. */
   const [providers, setProviders] = useState<readonly ProviderDetails[]>();
@@ -60,9 +63,19 @@ export function ProviderSettings({ onClose, isOnboarding }: ProviderSettingsProp
     <ScrollArea className="h-full bg-background-secondary">
       <div className="mx-auto grid max-w-[1100px] grid-cols-[repeat(auto-fill,200px)] justify-center gap-3 px-6 py-12">
         <header className="col-span-full grid gap-4">
-          <BackButton className="ov-no-drag justify-self-start" onClick={onClose} />
+          <BackButton
+            ref={backButton}
+            className="ov-no-drag justify-self-start"
+            onClick={onClose}
+          />
           <div>
-            <h1 className="text-heading-lg" data-testid="provider-selection-heading">
+            <h1
+              // Whoever came by keyboard goes on from here.
+              ref={focusHeading}
+              tabIndex={-1}
+              className="text-heading-lg outline-none focus-visible:shadow-none"
+              data-testid="provider-selection-heading"
+            >
               {formatMessage(
                 isOnboarding ? messages.otherProviders : messages.configurationSettings,
               )}
@@ -85,6 +98,7 @@ export function ProviderSettings({ onClose, isOnboarding }: ProviderSettingsProp
             isOnboarding={isOnboarding}
             refreshProviders={refreshProviders}
             setView={setView}
+            wayBack={backButton}
           />
         )}
       </div>

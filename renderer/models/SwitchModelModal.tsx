@@ -1,5 +1,5 @@
 import { HardDriveDownload, TriangleAlert } from 'lucide-react';
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from 'react';
 import { getErrorMessage } from '../agent/agentErrors.ts';
 import {
   acpListSettingsProviderDetails,
@@ -140,6 +140,8 @@ interface SwitchModelModalProps {
   titleOverride?: string;
   sessionModel?: string | null;
   sessionProvider?: string | null;
+  /** Gets the focus when the dialog closes, instead of what opened it. */
+  finalFocus?: ComponentProps<typeof DialogContent>['finalFocus'];
 }
 
 /** What the user has chosen so far in the selects. */
@@ -152,13 +154,16 @@ interface Selection {
   cleared: boolean;
 }
 
-function useEffortChoice(): [Effort, (effort: Effort) => void] {
-  const [chosen, setChosen] = useState<Effort>('off');
+const findEffort = (text: unknown): Effort | undefined => efforts.find((effort) => effort === text);
+
+/** What was stored or chosen; nothing at first. */
+function useEffortChoice(): [Effort | undefined, (effort: Effort) => void] {
+  const [chosen, setChosen] = useState<Effort>();
   useEffect(() => {
     let current = true;
     acpReadThinkingEffort().then(
       (stored) => {
-        const known = efforts.find((effort) => effort === stored);
+        const known = findEffort(stored);
         if (known && current) setChosen(known);
       },
       (error: unknown) => console.warn('Could not read thinking effort, using default:', error),
@@ -196,8 +201,10 @@ export function SwitchModelModal({
   titleOverride,
   sessionModel,
   sessionProvider,
+  finalFocus,
 }: SwitchModelModalProps) {
   const { formatMessage } = useIntl();
+  const submitButton = useRef<HTMLButtonElement>(null);
   const state = useModelAndProvider();
   const currentModel = sessionModel || state.currentModel;
   const currentProvider = sessionProvider || state.currentProvider;
@@ -231,7 +238,9 @@ export function SwitchModelModal({
     : listedModel && (listedModel.reasoning ?? null);
   const reasoning = useModelReasoning(chosen.provider, chosen.model, listedReasoning);
   const isReasoning = reasoning ?? (isPredefined && entry?.reasoning === true);
-  const [effort, setEffort] = useEffortChoice();
+  const [chosenEffort, setEffort] = useEffortChoice();
+  const ownEffort = isPredefined ? entry?.request_params?.thinking_effort : undefined;
+  const effort = chosenEffort ?? findEffort(ownEffort) ?? 'off';
 
   const [submitted, setSubmitted] = useState(false);
   const [busy, setBusy] = useState(false);
@@ -284,7 +293,12 @@ export function SwitchModelModal({
 
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
-      <DialogContent className="sm:max-w-[500px]">
+      <DialogContent
+        className="sm:max-w-[500px]"
+        // With the provider given, its best model is chosen already.
+        {...(initialProvider && { initialFocus: submitButton })}
+        {...(finalFocus !== undefined && { finalFocus })}
+      >
         <DialogHeader>
           <DialogTitle>{titleOverride ?? formatMessage(messages.title)}</DialogTitle>
           <DialogDescription>{formatMessage(messages.description)}</DialogDescription>
@@ -362,7 +376,7 @@ export function SwitchModelModal({
             <Button variant="outline" onClick={onClose}>
               {formatMessage(messages.cancel)}
             </Button>
-            <Button type="submit" disabled={busy || (submitted && !isValid)}>
+            <Button ref={submitButton} type="submit" disabled={busy || (submitted && !isValid)}>
               {busy && <Spinner />}
               {formatMessage(messages.selectModelButton)}
             </Button>

@@ -9,6 +9,7 @@ const predefinedModel = z.looseObject({
   reasoning: z.boolean().optional(),
   id: z.string().optional(),
   context_limit: z.number().int().optional(),
+  request_params: z.looseObject({ thinking_effort: z.string().optional() }).optional(),
 });
 export type PredefinedModel = z.infer<typeof predefinedModel>;
 
