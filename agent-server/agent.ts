@@ -4,6 +4,7 @@ import { openConfigStore } from './config/store.ts';
 import { extensionOpener } from './extensions/openExtension.ts';
 import { openProviders } from './models/directory.ts';
 import { providerMethods } from './models/methods.ts';
+import { recipeMethods } from './recipes/methods.ts';
 import type { MethodTable } from './seams.ts';
 import { serveClient } from './server/acpAgent.ts';
 import { Database, databasePath } from './sessions/database.ts';
@@ -28,9 +29,10 @@ export function openAgent(root: string): Agent {
   const locks = new Locks(database);
   const sessions = new Sessions({ store, locks, config, providers, openExtension });
   const methods: MethodTable = {
-    ...sessionMethods(sessions, store, providers),
+    ...sessionMethods(sessions, store),
     ...configMethods(config),
     ...providerMethods(providers),
+    ...recipeMethods,
   };
   return {
     connect: (socket) => serveClient({ sessions, store, methods }, socket),

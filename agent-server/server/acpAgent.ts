@@ -1,7 +1,9 @@
+import { randomUUID } from 'node:crypto';
 import { type AgentApp, RequestError, agent } from '@agentclientprotocol/sdk/unstable';
 import type { WebSocket } from 'ws';
 import { z } from 'zod';
 import { isExtensionRecord, isObject } from '../config/records.ts';
+import { startRecipe } from '../recipes/startRecipe.ts';
 import type { ExtensionRecord, MethodTable } from '../seams.ts';
 import type { Client } from '../sessions/client.ts';
 import { promptParts } from '../sessions/prompt.ts';
@@ -35,14 +37,23 @@ function modesOf(currentModeId: SessionMode) {
 }
 
 function openedReply({ session, extensionResults }: Opened) {
-  const { mode, workingDir } = session;
-  return { modes: modesOf(mode), _meta: { extensionResults, workingDir } };
+  const { mode, workingDir, recipe, recipeValues } = session;
+  return {
+    modes: modesOf(mode),
+    _meta: {
+      extensionResults,
+      workingDir,
+      ...(recipe && { recipe, userRecipeValues: recipeValues }),
+    },
+  };
 }
 
 const newSessionMeta = z.object({
   client: z.string().optional(),
   enabledExtensions: z.array(z.custom<ExtensionRecord>(isExtensionRecord)).optional(),
   scheduledJobId: z.string().optional(),
+  recipeDeeplink: z.string().optional(),
+  recipeParameterScopeId: z.string().optional(),
 });
 const listMeta = z.object({
   types: z.array(z.string()).default(['user', 'scheduled', 'acp']),
@@ -107,7 +118,7 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
         promptCapabilities: { image: true, embeddedContext: true },
         sessionCapabilities: { list: {}, fork: {}, close: {}, delete: {} },
         // Windows take each key that is present for a thing that works, whatever its value.
-        _meta: { nimbrel: {} },
+        _meta: { nimbrel: { recipeParameterScopes: true } },
       },
       authMethods: [],
     }))
@@ -117,12 +128,21 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
         const meta = newSessionMeta.parse(params._meta ?? {});
         const records = meta.enabledExtensions ?? (await sessions.enabledExtensions());
         const type = meta.client === CHAT_WINDOW ? 'user' : 'acp';
+        const { scheduledJobId, recipeDeeplink, recipeParameterScopeId } = meta;
+        const id = randomUUID();
+        const started =
+          recipeDeeplink !== undefined &&
+          (await startRecipe(client, id, recipeDeeplink, recipeParameterScopeId));
         const opened = await sessions.create(
           client,
           params.cwd,
           type,
           [...records, ...broughtExtensions(params.mcpServers)],
-          meta.scheduledJobId,
+          {
+            id,
+            ...(scheduledJobId !== undefined && { scheduledJobId }),
+            ...(started && { ...started, name: started.recipe.title }),
+          },
         );
         return { sessionId: opened.session.id, ...openedReply(opened) };
       }),

@@ -1,6 +1,7 @@
 import { RequestError } from '@agentclientprotocol/sdk/unstable';
 import { ZodError, prettifyError } from 'zod';
 import { ModelError } from '../seams.ts';
+import { RecipeCancelledError } from '../recipes/startRecipe.ts';
 import { BrokenTurnError } from '../turn/turn.ts';
 
 const INTERNAL_ERROR = -32603;
@@ -15,6 +16,9 @@ export function toRequestError(error: unknown): RequestError {
   const message = error instanceof Error ? error.message : String(error);
   if (error instanceof BrokenTurnError) {
     return new RequestError(INTERNAL_ERROR, message, { reason: 'turn_failed' });
+  }
+  if (error instanceof RecipeCancelledError) {
+    return new RequestError(INTERNAL_ERROR, message, { reason: 'recipe_params_cancelled' });
   }
   if (error instanceof ModelError && error.kind === 'sign-in') {
     return new RequestError(SIGN_IN_NEEDED, message);

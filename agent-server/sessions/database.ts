@@ -74,6 +74,10 @@ const schemaSteps = [
   END;
   `,
   'ALTER TABLE sessions ADD COLUMN cost REAL',
+  `
+  ALTER TABLE sessions ADD COLUMN recipe TEXT;
+  ALTER TABLE sessions ADD COLUMN recipe_values TEXT;
+  `,
 ];
 
 /** The agent's database. Several processes work on it at once, so nothing read here is kept. */

@@ -16,7 +16,7 @@ export function toSessionInfo(session: SessionSummary) {
       providerId: session.provider,
       modelId: session.model,
       userSetName: session.userSetName,
-      hasRecipe: false,
+      hasRecipe: session.recipe !== undefined,
       sessionType: session.type,
       ...(archivedAt !== undefined && { archivedAt: isoTime(archivedAt) }),
       ...(projectId !== undefined && { projectId }),

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { isExtensionRecord } from '../config/records.ts';
-import type { ExtensionRecord, MethodTable, ProviderDirectory } from '../seams.ts';
+import type { ExtensionRecord, MethodTable } from '../seams.ts';
 import { type ToolLevel, askPermission, decide } from '../turn/permissions.ts';
 import { FORBIDDEN, REFUSED } from '../turn/toolCalls.ts';
 import { toolStep } from '../turn/toolStep.ts';
@@ -20,23 +20,7 @@ const extensionRecord = z.custom<ExtensionRecord>(
 const toolLevels: [ToolLevel, ...ToolLevel[]] = ['always_allow', 'ask_before', 'never_allow'];
 
 /** The methods about sessions and their tools that go beyond the protocol. */
-export function sessionMethods(
-  sessions: Sessions,
-  store: SessionStore,
-  providers: ProviderDirectory,
-): MethodTable {
-  /** The session's own model when this installation has it, else the default one. */
-  async function usableModel(provider: string | undefined, model: string | undefined) {
-    if (provider && model) {
-      const usable = await providers.choose(provider, model).then(
-        () => true,
-        () => false,
-      );
-      if (usable) return { provider, model };
-    }
-    return providers.defaultModel();
-  }
-
+export function sessionMethods(sessions: Sessions, store: SessionStore): MethodTable {
   return {
     async 'session/info'(params) {
       const summary = store.summary(ofSession.parse(params).sessionId);
@@ -91,7 +75,7 @@ export function sessionMethods(
       const { values, provider, model, messages } = readImport(input);
       const mode = await sessions.startingMode();
       const extensions = keyed(await sessions.enabledExtensions());
-      const chosen = await usableModel(provider, model);
+      const chosen = await sessions.usableModel(provider, model);
       const session = store.import({ ...values, ...chosen, mode, extensions }, messages);
       return {
         sessionId: session.id,

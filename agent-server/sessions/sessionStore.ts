@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { Recipe, RecipeValues } from '../recipes/recipe.ts';
 import type { ExtensionRecord, JsonObject } from '../seams.ts';
 import { type Database, type Row, textIn } from './database.ts';
 import type { Message } from './messages.ts';
@@ -38,6 +39,9 @@ export interface Session {
   cost?: number;
   extensions: StoredExtension[];
   extensionData: JsonObject;
+  /** What the session was started from, with the values that the user gave. */
+  recipe?: Recipe;
+  recipeValues?: RecipeValues;
 }
 
 export interface SessionSummary extends Session {
@@ -86,9 +90,16 @@ const columns: Record<keyof Session, string> = {
   cost: 'cost',
   extensions: 'extensions',
   extensionData: 'extension_data',
+  recipe: 'recipe',
+  recipeValues: 'recipe_values',
 };
 const fields = Object.keys(columns) as (keyof Session)[];
-const jsonFields = new Set<keyof Session>(['extensions', 'extensionData']);
+const jsonFields = new Set<keyof Session>([
+  'extensions',
+  'extensionData',
+  'recipe',
+  'recipeValues',
+]);
 
 function toColumn(value: unknown): string | number | null {
   if (value === undefined) return null;

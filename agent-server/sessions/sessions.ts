@@ -1,7 +1,8 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { isInstalled } from '../config/installed.ts';
-import { extensionKey } from '../config/records.ts';
+import { extensionKey, extensionName } from '../config/records.ts';
+import type { Recipe } from '../recipes/recipe.ts';
 import type {
   ConfigStore,
   ExtensionRecord,
@@ -59,6 +60,22 @@ export function keyed(records: readonly ExtensionRecord[]): Session['extensions'
   return [...byKey].map(([key, record]) => ({ key, record }));
 }
 
+/**
+ * A recipe chooses among the extensions that are there. It comes from somebody else, so it cannot
+ * bring programs of its own.
+ */
+function chooseExtensions(available: Session['extensions'], recipe: Recipe | undefined) {
+  if (!recipe?.extensions) return { extensions: available, missing: [] };
+  const wanted = new Map(recipe.extensions.map((record) => [extensionKey(record), record]));
+  const extensions = available.filter(({ key }) => wanted.delete(key));
+  const missing = [...wanted.values()].map((record) => ({
+    name: extensionName(record),
+    success: false,
+    error: '工作流需要这个扩展，但它没有安装或没有启用。',
+  }));
+  return { extensions, missing };
+}
+
 const runLock = (sessionId: string) => `run:${sessionId}`;
 
 /** The sessions that this process works on, and what windows do with them. */
@@ -113,28 +130,36 @@ export class Sessions {
     workingDir: string,
     type: SessionType,
     records: readonly ExtensionRecord[],
-    scheduledJobId?: string,
+    values: Partial<Session> = {},
   ): Promise<Opened> {
-    const { store, providers } = this.#services;
+    const { store } = this.#services;
+    const { nimbrel_provider: provider, nimbrel_model: model } = values.recipe?.settings ?? {};
     await requireFolder(workingDir);
     const [chosen, mode, installed] = await Promise.all([
-      providers.defaultModel(),
+      this.usableModel(provider, model),
       this.startingMode(),
       Promise.all(records.map(isInstalled)),
     ]);
-    const extensions = keyed(records.filter((_, index) => installed[index]));
-    const session = store.create({
-      workingDir,
-      type,
-      mode,
-      provider: chosen.provider,
-      model: chosen.model,
-      extensions,
-      ...(scheduledJobId !== undefined && { scheduledJobId }),
-    });
+    const available = keyed(records.filter((_, index) => installed[index]));
+    const { extensions, missing } = chooseExtensions(available, values.recipe);
+    const session = store.create({ ...values, ...chosen, workingDir, type, mode, extensions });
     const live = this.#open(session.id);
     live.watch(client);
-    return { session, extensionResults: await live.extensions.load(extensions, workingDir) };
+    const results = await live.extensions.load(extensions, workingDir);
+    return { session, extensionResults: [...results, ...missing] };
+  }
+
+  /** The given model when this installation has it, else the default one. */
+  async usableModel(provider: string | null | undefined, model: string | null | undefined) {
+    const { providers } = this.#services;
+    if (provider && model) {
+      const usable = await providers.choose(provider, model).then(
+        () => true,
+        () => false,
+      );
+      if (usable) return { provider, model };
+    }
+    return providers.defaultModel();
   }
 
   /** Sends the client the whole conversation, then what happens from now on. */

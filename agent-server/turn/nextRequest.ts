@@ -26,7 +26,7 @@ export async function buildNextRequest(
   const stored = mustGet(store, session.id);
   const model = await providers.choose(stored.provider, stored.model);
   const tools = session.extensions.tools();
-  const system = await systemPrompt(stored.workingDir, tools, instructions);
+  const system = await systemPrompt(stored, tools, instructions);
   const effort = stored.thinkingEffort ?? (await config.read('NIMBREL_THINKING_EFFORT'));
   const all = toModelMessages(store.messages(session.id), model.seesImages);
   const room = model.contextLimit * CONVERSATION_SHARE;

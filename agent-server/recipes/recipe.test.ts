@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import {
+  decodeRecipe,
+  encodeRecipe,
+  fillRecipe,
+  hasHiddenCharacters,
+  parameterValues,
+  requireSupported,
+  withoutHiddenCharacters,
+} from './recipe.ts';
+
+const recipe = {
+  title: '周报 {{ shop }}',
+  description: '+/=?',
+  instructions: '看 {{shop}} {{ x }}',
+};
+const parameter = { input_type: 'string', requirement: 'optional', description: '' } as const;
+
+test('a recipe stands in a link as it is, and a broken link says so', () => {
+  const link = encodeRecipe({ ...recipe, author: { contact: 'ann' } });
+  expect(link).toMatch(/^[\w-]+$/);
+  expect(decodeRecipe(link)).toEqual({ ...recipe, author: { contact: 'ann' } });
+  expect(() => decodeRecipe(link.slice(0, -9))).toThrow('无法读取');
+});
+
+test('values take their places once, also one that looks like a place itself', () => {
+  const filled = fillRecipe(recipe, { shop: '{{ x }}', x: '$&' });
+  expect(filled).toMatchObject({ title: '周报 {{ x }}', instructions: '看 {{ x }} $&' });
+});
+
+test('a parameter left open has its default; a required one is never missing', () => {
+  const parameters = [
+    { ...parameter, key: 'a', default: '1' },
+    { ...parameter, key: 'b' },
+    { ...parameter, key: 'constructor' },
+  ];
+  expect(parameterValues(parameters, { b: '2', c: '3' })).toEqual({
+    a: '1',
+    b: '2',
+    constructor: '',
+  });
+  const required = {
+    ...parameter,
+    key: 'd',
+    description: '门店',
+    requirement: 'required',
+  } as const;
+  expect(() => parameterValues([required], { d: ' ' })).toThrow('缺少参数：门店');
+});
+
+test('hidden characters are found and left out, joined emoji stay', () => {
+  const hidden = { ...recipe, instructions: '看账\u{e0041}\u202e 👩‍💻' };
+  expect([recipe, hidden].map(hasHiddenCharacters)).toEqual([false, true]);
+  expect(withoutHiddenCharacters(hidden).instructions).toBe('看账 👩‍💻');
+});
+
+test('a recipe that needs more than there is does not start half', () => {
+  expect(() => requireSupported({ ...recipe, retry: null, sub_recipes: [] })).not.toThrow();
+  expect(() => requireSupported({ ...recipe, sub_recipes: [{}] })).toThrow('子工作流');
+});

@@ -1,0 +1,107 @@
+import { z } from 'zod';
+import { isExtensionRecord } from '../config/records.ts';
+import type { ExtensionRecord } from '../seams.ts';
+
+const optionalText = z.string().nullish();
+
+const recipeParameter = z.object({
+  key: z.string(),
+  input_type: z.enum(['string', 'number', 'boolean', 'date', 'file', 'select']),
+  requirement: z.enum(['required', 'optional', 'user_prompt']),
+  description: z.string(),
+  default: optionalText,
+  options: z.array(z.string()).nullish(),
+});
+export type RecipeParameter = z.infer<typeof recipeParameter>;
+
+const recipeRecord = z.looseObject({
+  title: z.string(),
+  description: z.string(),
+  instructions: optionalText,
+  prompt: optionalText,
+  activities: z.array(z.string()).nullish(),
+  parameters: z.array(recipeParameter).nullish(),
+  extensions: z.array(z.custom<ExtensionRecord>(isExtensionRecord)).nullish(),
+  settings: z
+    .looseObject({ nimbrel_provider: optionalText, nimbrel_model: optionalText })
+    .nullish(),
+});
+/** A task that can be started again and again. */
+export type Recipe = z.infer<typeof recipeRecord>;
+
+/** They look like nothing and could carry instructions that nobody sees, or turn others around. */
+const HIDDEN_CHARACTERS =
+  /[\u200b\u2060-\u2064\u202a-\u202e\u2066-\u2069\ufeff\u{e0000}-\u{e007f}]/gu;
+
+export function hasHiddenCharacters(recipe: unknown): boolean {
+  return JSON.stringify(recipe).search(HIDDEN_CHARACTERS) >= 0;
+}
+
+export function withoutHiddenCharacters(recipe: Recipe): Recipe {
+  return recipeRecord.parse(JSON.parse(JSON.stringify(recipe).replace(HIDDEN_CHARACTERS, '')));
+}
+
+/** The form in which a recipe stands in a link. */
+export function encodeRecipe(recipe: unknown): string {
+  return Buffer.from(JSON.stringify(recipeRecord.parse(recipe))).toString('base64url');
+}
+
+export function decodeRecipe(text: string): Recipe {
+  try {
+    return recipeRecord.parse(JSON.parse(Buffer.from(text, 'base64').toString()));
+  } catch (error) {
+    throw new Error('链接里的工作流无法读取，它可能不完整。', { cause: error });
+  }
+}
+
+const laterFeatures: Record<string, string> = {
+  sub_recipes: '子工作流',
+  response: '固定的结果格式',
+  retry: '自动重试',
+};
+
+/** Fails for a recipe that would do something else here than its author meant. */
+export function requireSupported(recipe: Recipe): void {
+  const wanted = Object.entries(laterFeatures).flatMap(([field, label]) => {
+    const value = recipe[field];
+    const isEmpty = value === null || value === undefined || (Array.isArray(value) && !value[0]);
+    return isEmpty ? [] : [label];
+  });
+  if (wanted.length > 0) {
+    throw new Error(`这个工作流需要当前版本还没有的功能：${wanted.join('、')}。`);
+  }
+}
+
+export type RecipeValues = Record<string, string>;
+
+/** The value of each parameter: the given one, else its default, else an empty text. */
+export function parameterValues(
+  parameters: readonly RecipeParameter[],
+  given: RecipeValues,
+): RecipeValues {
+  const values = parameters.map(({ key, requirement, description, default: usual }) => {
+    const value = Object.hasOwn(given, key) ? given[key] : undefined;
+    if (requirement !== 'optional' && !value?.trim()) {
+      throw new Error(`工作流缺少参数：${description || key}`);
+    }
+    return [key, value ?? usual ?? ''] as const;
+  });
+  return Object.fromEntries(values);
+}
+
+/** The recipe with its values in place of `{{ key }}`. */
+export function fillRecipe(recipe: Recipe, values: RecipeValues): Recipe {
+  const fill = (text: string) =>
+    text.replace(/\{\{\s*([^{}\s]+)\s*\}\}/g, (mark, key: string) =>
+      Object.hasOwn(values, key) ? (values[key] ?? mark) : mark,
+    );
+  const { title, description, instructions, prompt, activities } = recipe;
+  return {
+    ...recipe,
+    title: fill(title),
+    description: fill(description),
+    ...(instructions && { instructions: fill(instructions) }),
+    ...(prompt && { prompt: fill(prompt) }),
+    ...(activities && { activities: activities.map(fill) }),
+  };
+}
