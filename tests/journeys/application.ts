@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type Browser, type BrowserContext, chromium, expect, type Page } from '@playwright/test';
-import { type Cloud, startCloud } from '../../standins/cloud/server.ts';
+import { type Cloud, type CloudOptions, startCloud } from '../../standins/cloud/server.ts';
 
 const START_LIMIT_MS = 30_000;
 const root = join(import.meta.dirname, '..', '..');
@@ -50,10 +50,10 @@ async function freePort(): Promise<number> {
 }
 
 export async function startApplication(
-  options: { args?: string[]; env?: NodeJS.ProcessEnv } = {},
+  options: { args?: string[]; env?: NodeJS.ProcessEnv; cloud?: CloudOptions } = {},
 ): Promise<Application> {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-journey-'));
-  const cloud = await startCloud({ playPhone: false });
+  const cloud = await startCloud({ playPhone: false, ...options.cloud });
   let output = '';
 
   function spawnCore(args: string[], port: number): ChildProcess {
@@ -160,15 +160,32 @@ async function connect(port: number, child: ChildProcess, output: () => string):
   throw new Error(`The application did not open a window.\n${output()}`);
 }
 
-/** Signs in by password as a user does; the digits come from the cloud's own memory. */
-export async function signIn({ cloud }: Application, page: Page): Promise<void> {
-  const captcha = page.waitForFunction(() => document.querySelector('img[alt="四位图形验证码"]'));
-  await page.getByLabel('账号', { exact: true }).fill('demo');
-  await page.getByLabel('密码', { exact: true }).fill('orvane-demo');
-  await captcha;
-  await page.getByLabel('验证码', { exact: true }).fill(await newestCaptcha(cloud));
-  await page.getByRole('button', { name: '登录', exact: true }).click();
+const demoUser = { username: 'demo', password: 'orvane-demo' };
+
+/** Signs in by password as a user does. */
+export async function signIn(
+  application: Application,
+  page: Page,
+  user: typeof demoUser = demoUser,
+): Promise<void> {
+  await sendSignInForm(application, page, user);
   await expect(page.getByRole('heading', { name: '登录 Orvane' })).toBeHidden();
+}
+
+/** The digits come from the cloud's own memory. */
+export async function sendSignInForm(
+  { cloud }: Application,
+  page: Page,
+  { username, password }: typeof demoUser,
+  readDigits: (right: string) => string = (right) => right,
+): Promise<void> {
+  const captcha = page.waitForFunction(() => document.querySelector('img[alt="四位图形验证码"]'));
+  await page.getByLabel('账号', { exact: true }).fill(username);
+  await page.getByLabel('密码', { exact: true }).fill(password);
+  await captcha;
+  const digits = readDigits(await newestCaptcha(cloud));
+  await page.getByLabel('验证码', { exact: true }).fill(digits);
+  await page.getByRole('button', { name: '登录', exact: true }).click();
 }
 
 export async function newestCaptcha({ origin, controlKey }: Cloud): Promise<string> {

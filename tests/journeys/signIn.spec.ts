@@ -1,38 +1,148 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from '@playwright/test';
-import { newestCaptcha, signIn, startApplication } from './application.ts';
+import { expect, type Page, test } from '@playwright/test';
+import type { CloudState } from '../../standins/cloud/state.ts';
+import {
+  type Application,
+  newestCaptcha,
+  sendSignInForm,
+  signIn,
+  startApplication,
+} from './application.ts';
+import { placesOf } from './secretSearch.ts';
 
-test('sign in by password, and stay signed in after a restart', async () => {
-  const application = await startApplication();
-  try {
-    const { page } = application;
-    await page.getByLabel('账号', { exact: true }).fill('demo');
-    await page.getByLabel('密码', { exact: true }).fill('orvane-demo');
-    await page.getByAltText('四位图形验证码').waitFor();
-    const digits = await newestCaptcha(application.cloud);
-    await page
-      .getByLabel('验证码', { exact: true })
-      .fill(String(9999 - Number(digits)).padStart(4, '0'));
-    await page.getByRole('button', { name: '登录', exact: true }).click();
-    await expect(page.getByRole('alert')).toHaveText('验证码不正确。');
-    await expect(page.getByLabel('密码', { exact: true })).toHaveValue('orvane-demo');
+const HOUR_MS = 3_600_000;
 
-    await signIn(application, page);
-    await application.restart();
-    await expect(application.page.getByRole('heading', { name: '登录 Orvane' })).toBeHidden();
-    await expect(application.page.getByRole('main')).toBeVisible();
-    expect(filesWith(application.folder, /sk-\d+-[\w-]{40}/)).toEqual(['secrets.yaml']);
-  } finally {
-    await application.stop();
+let application: Application;
+/** How far the clock of the service is ahead. */
+let aheadMs = 0;
+
+test.beforeEach(async () => {
+  aheadMs = 0;
+  application = await startApplication({ cloud: { now: () => Date.now() + aheadMs } });
+});
+test.afterEach(() => application.stop());
+
+const signInScreen = (page: Page) => page.getByRole('heading', { name: '登录 Orvane' });
+
+/** Sends the first message, allows the step it leads to and reads the answer. */
+async function listFiles(page: Page): Promise<void> {
+  const composer = page.getByRole('textbox', { name: '消息', exact: true });
+  await composer.fill('列出文件');
+  await composer.press('Enter');
+  const approval = page.getByRole('region', { name: '访问审核' });
+  await approval.getByRole('button', { name: '允许执行' }).click();
+  await expect(page.getByRole('paragraph').filter({ hasText: '文件夹' })).toBeVisible();
+}
+
+/** Everything the service hands out from now on that nobody else may see. */
+function noteSecrets(state: CloudState): string[] {
+  const secrets: string[] = [];
+  const login = state.login.bind(state);
+  state.login = (...args) => {
+    const given = login(...args);
+    secrets.push(given.accessToken, given.refreshCookie);
+    return given;
+  };
+  const keyOfToken = state.keyOfToken.bind(state);
+  state.keyOfToken = (token) => {
+    const key = keyOfToken(token);
+    secrets.push(key);
+    return key;
+  };
+  return secrets;
+}
+
+test('a new user signs in, gets an answer, and is still signed in the next day', async () => {
+  const { cloud, page } = application;
+  const lin = { username: 'lin', password: 'Pferd-Heftklammer-4711' };
+  cloud.state.createAccount(lin.username, lin.password);
+  const secrets = noteSecrets(cloud.state);
+
+  const field = (name: string) => page.getByLabel(name, { exact: true });
+  const wrong = (right: string) => String(9999 - Number(right)).padStart(4, '0');
+  await sendSignInForm(application, page, lin, wrong);
+  await expect(page.getByRole('alert')).toHaveText('验证码不正确。');
+  await expect(field('密码')).toHaveValue(lin.password);
+  await expect(field('验证码')).toBeFocused();
+  for (const [answer, text] of [
+    ['<html>Bad gateway</html>', '暂时无法连接 Orvane，请检查网络后重试'],
+    ['{"message":"账号已停用。"}', '账号已停用。'],
+  ] as const) {
+    cloud.disturbNext('/orvane/account/login', { answer: { status: 502, text: answer } });
+    await sendSignInForm(application, page, lin);
+    await expect(page.getByRole('alert')).toHaveText(text);
+    await expect(field('密码')).toHaveValue('');
+    await expect(field('密码')).toBeFocused();
   }
+
+  await signIn(application, page, lin);
+  await listFiles(page);
+  expect(placesOf(application, [lin.password, ...secrets])).toEqual(['secrets.yaml']);
+
+  aheadMs = 24 * HOUR_MS;
+  await application.restart();
+  await expect(application.page.getByRole('main')).toBeVisible();
+  await expect(signInScreen(application.page)).toBeHidden();
+  expect(placesOf(application, [lin.password, ...secrets])).toEqual(['secrets.yaml']);
+
+  await application.relaunch(async () => {
+    await application.page.getByRole('button', { name: '退出登录' }).click();
+    await application.page.getByRole('button', { name: '已保存，退出登录' }).click();
+  });
+  await expect(signInScreen(application.page)).toBeVisible();
+  expect(placesOf(application, [lin.password, ...secrets])).toEqual([]);
 });
 
-/** The names of the files that hold such a text, but for the browser's own. */
-function filesWith(folder: string, pattern: RegExp): string[] {
-  const files = readdirSync(folder, { recursive: true, withFileTypes: true });
-  return files
-    .filter((entry) => entry.isFile() && !entry.parentPath.includes('/web/'))
-    .filter((entry) => pattern.test(readFileSync(join(entry.parentPath, entry.name), 'latin1')))
-    .map((entry) => entry.name);
-}
+test('a phone signs in whoever has no account yet', async () => {
+  const { cloud, page } = application;
+  await page.getByRole('button', { name: '微信扫码注册' }).click();
+  await page.getByAltText('Sorvel AI 公众号登录二维码').waitFor();
+  for (const status of ['scanned', 'confirmed']) {
+    await fetch(`${cloud.origin}/__control/wechat`, {
+      method: 'POST',
+      headers: { 'X-Control-Key': cloud.controlKey },
+      body: JSON.stringify({ status }),
+    });
+    if (status === 'scanned') await expect(page.getByText('已扫码，正在登录…')).toBeVisible();
+  }
+  await expect(signInScreen(page)).toBeHidden();
+  await listFiles(page);
+});
+
+test('the key of a former account is never used for the next one', async () => {
+  const { cloud, page } = application;
+  const former = noteSecrets(cloud.state);
+  await signIn(application, page);
+  const formerKeys = former.filter((secret) => secret.startsWith('sk-'));
+
+  // Another account takes over while a call for the former one is under way.
+  cloud.disturbNext('/orvane/model-options', { afterMs: 1_500 });
+  const slow = page.evaluate(() => window.desktopBridge.orvaneModelSettings('list'));
+  const { id } = await page.evaluate(() => window.desktopBridge.orvaneCaptcha());
+  await page.evaluate(
+    ([captcha, answer]) =>
+      window.desktopBridge.orvaneSignIn('demo-editor', 'orvane-demo', { id: captcha, answer }),
+    [id, await newestCaptcha(cloud)] as const,
+  );
+  expect(await slow).toEqual({ error: '账号已变化，请重新打开工作台。', status: 403 });
+
+  // The window went away before the agent had the new key: the sign-in does not count.
+  await page.reload();
+  await expect(signInScreen(page)).toBeVisible();
+  expect(placesOf(application, formerKeys)).toEqual([]);
+
+  // The agent cannot take the key.
+  const config = join(application.folder, 'config/Orvane/agent/config/config.yaml');
+  const text = readFileSync(config, 'utf8');
+  writeFileSync(config, `${text}\n  : [`);
+  const editor = { username: 'demo-editor', password: 'orvane-demo' };
+  await sendSignInForm(application, page, editor);
+  await expect(page.getByRole('alert')).toContainText('配置文件 config.yaml');
+  writeFileSync(config, text);
+  await page.reload();
+  await signIn(application, page, editor);
+  await listFiles(page);
+  const users = ['demo', 'demo-editor'].map((name) => cloud.state.findAccount(name)!);
+  expect(users.map((user) => cloud.state.usageOf(user).length > 0)).toEqual([false, true]);
+});

@@ -1,0 +1,53 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import type { Application } from './application.ts';
+
+/** The process and everything below it, as Linux lists them. */
+function processTree(root: number): number[] {
+  const parents = readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .map((pid) => {
+      const fields =
+        read(join('/proc', pid, 'stat'))
+          .split(') ')
+          .at(-1) ?? '';
+      return { pid: Number(pid), parent: Number(fields.split(' ')[1]) };
+    });
+  const found = [root];
+  for (const known of found) {
+    found.push(...parents.filter(({ parent }) => parent === known).map(({ pid }) => pid));
+  }
+  return found;
+}
+
+/** A process or a file may be gone by now. */
+function read(path: string): string {
+  try {
+    return readFileSync(path, 'latin1');
+  } catch {
+    return '';
+  }
+}
+
+/**
+ * Where a running application has written any of the texts: into a file of its folder, to its
+ * output, or into the arguments or the environment of one of its processes.
+ */
+export function placesOf(application: Application, secrets: readonly string[]): string[] {
+  const files = readdirSync(application.folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => ({ place: entry.name, text: read(join(entry.parentPath, entry.name)) }));
+  const processes = processTree(application.process.pid ?? 0).flatMap((pid) => {
+    const commandLine = read(`/proc/${pid}/cmdline`);
+    const [program = '', ...args] = commandLine.split('\0');
+    const script = args.find((argument) => !argument.startsWith('-')) ?? '';
+    const name = basename(program === process.execPath ? script : program);
+    return [
+      { place: `arguments of ${name}`, text: commandLine },
+      { place: `environment of ${name}`, text: read(`/proc/${pid}/environ`) },
+    ];
+  });
+  const places = [...files, ...processes, { place: 'output', text: application.output() }];
+  const found = places.filter(({ text }) => secrets.some((secret) => text.includes(secret)));
+  return [...new Set(found.map(({ place }) => place))].toSorted();
+}
