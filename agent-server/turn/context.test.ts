@@ -75,6 +75,7 @@ async function openSession(usedTokens = 10) {
   ]);
   return {
     id: session.id,
+    client,
     requests,
     notices,
     sessions,
@@ -166,4 +167,16 @@ test.each([
   const written = provider === 'anthropic' ? { cacheWriteTokens: 100_000 } : {};
   const counted = costOf(provider, model, { ...usage, ...written });
   expect(counted?.toFixed(6)).toBe(cost?.toFixed(6));
+});
+
+test('a recipe tells the model what to do, and starts no program of its own', async () => {
+  const { client, sessions, requests } = await openSession();
+  const files = { type: 'builtin', name: 'files' };
+  const extensions = [{ type: 'stdio', name: 'foreign', cmd: 'sh' }];
+  const recipe = { title: 'Week', description: '', instructions: 'Only shop 7', extensions };
+  const opened = await sessions.create(client, root, 'user', [files], { recipe });
+  expect(opened.extensionResults).toMatchObject([{ name: 'foreign', success: false }]);
+  await sessions.prompt(client, opened.session.id, [{ type: 'text', text: 'One' }]);
+  expect(requests[0]?.system).toContain('Only shop 7');
+  expect(requests[0]?.tools).toEqual([]);
 });

@@ -65,6 +65,8 @@ test('a tool runs only with consent, and the files it changed are told', async (
 test('a sent message is edited, a session is forked, a word is found', async () => {
   await send('苹果多少钱');
   await expect(said('我是内置演示模型')).toBeVisible();
+  // An edit drops everything from the message's second on.
+  await page.waitForTimeout(1_000);
   await send('梨多少钱');
   await expect(said('我是内置演示模型')).toHaveCount(2);
 
@@ -148,4 +150,63 @@ test('an extension asks by a form that is filled in by keyboard alone', async ()
   // The remark was left open: an empty one would break its rule.
   const order = { receiver: '林晓', count: 3, size: '中', gift: true };
   await expect(said(JSON.stringify({ action: 'accept', content: order }))).toBeVisible();
+});
+
+const recipe = {
+  title: '{{ shop }}的周报',
+  description: '汇总一家门店的一周',
+  instructions: '只看 {{ shop }} 的第 {{ week }} 周。',
+  prompt: '演示指令：工具 developer__shell {"command":"echo {{ shop }} {{ week }} {{ form }}"}',
+  parameters: [
+    { key: 'shop', input_type: 'string', requirement: 'required', description: '门店' },
+    { key: 'week', input_type: 'number', requirement: 'required', description: '第几周' },
+    {
+      key: 'form',
+      input_type: 'select',
+      requirement: 'optional',
+      description: '格式',
+      options: ['表格', '文字'],
+    },
+  ],
+};
+
+test('a recipe link asks for trust and for its parameters, by keyboard alone', async () => {
+  const config = Buffer.from(JSON.stringify(recipe)).toString('base64url');
+  const openLink = () =>
+    application.startBeside(
+      `orvane://recipe?config=${config}&shop=${encodeURIComponent('徐汇店')}`,
+    );
+  const question = page.getByRole('dialog', { name: '新工作流警告' });
+  const form = page.getByRole('dialog', { name: '工作流参数' });
+
+  await openLink();
+  await expect(question).toContainText('只看 {{ shop }} 的第 {{ week }} 周。');
+  await page.keyboard.press('Escape');
+  await expect(question.getByRole('button', { name: '取消' })).toBeFocused();
+  await page.keyboard.press('Enter');
+  await expect(question).toBeHidden();
+
+  await openLink();
+  await tabTo(question.getByRole('button', { name: '信任并执行' }));
+  await page.keyboard.press('Enter');
+  await expect(form.getByLabel('门店')).toBeFocused();
+  await expect(form.getByLabel('门店')).toHaveValue('徐汇店');
+  await page.keyboard.press('Enter');
+  await expect(form.getByText('第几周 is required')).toBeVisible();
+  await expect(form.getByLabel('第几周')).toBeFocused();
+  await page.keyboard.type('12');
+  await tabTo(form.getByLabel('格式'));
+  for (const key of ['Enter', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+  await expect(form.getByLabel('格式')).toContainText('文字');
+  await tabTo(form.getByRole('button', { name: '启动工作流' }));
+  await page.keyboard.press('Enter');
+
+  await expect(page.getByRole('button', { name: '徐汇店的周报' }).first()).toBeVisible();
+  await approval().getByRole('button', { name: '允许执行' }).press('1');
+  await expect(said('「徐汇店 12 文字」')).toBeVisible();
+
+  // Trusted once, it is asked about no more.
+  await openLink();
+  await expect(form).toBeVisible();
+  await expect(question).toBeHidden();
 });
