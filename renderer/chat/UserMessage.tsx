@@ -2,13 +2,13 @@ import { Pencil } from 'lucide-react';
 import { memo, type ReactNode, useMemo, useRef, useState } from 'react';
 import { desktopBridge } from '../agent/bridge.ts';
 import { getMessageImages, type Message, type MessageImage } from '../agent/message.ts';
+import { SentFileChips } from '../composer/SentFileChips.tsx';
 import { useIntl } from '../shell/i18n.ts';
 import { formatTimestamp } from '../shell/formats.ts';
 import { expertDisplayName } from '../team/expertTeams.ts';
 import { restoreHiddenSections } from '../team/messageSections.ts';
 import { CopyMessageButton } from './CopyMessageButton.tsx';
 import { Disclosure } from './Disclosure.tsx';
-import { FileTypeIcon } from './FileTypeIcon.tsx';
 import { ImagePreview } from './ImagePreview.tsx';
 import { MarkdownContent } from './MarkdownContent.tsx';
 import { detectTextDirection } from './textDirection.ts';
@@ -92,18 +92,9 @@ export const UserMessage = memo(function UserMessage({
           className="user-message-bubble min-w-0 max-w-full rounded-xl bg-background-tertiary px-3.5 py-2"
         >
           {files.length > 0 && (
-            <ul className="mt-0.5 mb-1.5 flex flex-wrap gap-1.5">
-              {files.map(({ name }, index) => (
-                <li
-                  key={index}
-                  title={name}
-                  className="inline-flex h-[26px] max-w-56 min-w-0 items-center gap-1.5 rounded-md bg-background-primary pr-2 pl-1.5 text-xs"
-                >
-                  <FileTypeIcon name={name} className="size-4" />
-                  <span className="truncate">{name}</span>
-                </li>
-              ))}
-            </ul>
+            <div className="mt-0.5 mb-1.5">
+              <SentFileChips files={files} />
+            </div>
           )}
           <div ref={content}>
             <MarkdownContent content={body} className="leading-6" />

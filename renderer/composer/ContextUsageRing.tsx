@@ -11,12 +11,13 @@ const sources = {
 const isCount = (value: number | undefined): value is number =>
   Number.isSafeInteger(value) && Number(value) > 0;
 
-const grouped = (value: number, digits = 0) =>
-  value.toLocaleString('zh-CN', { maximumFractionDigits: digits });
+// Made once: it can take longer than drawing everything else of the composer.
+const whole = new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 0 });
+const tenths = new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 1 });
 
 function describePercent(percent: number | undefined): string {
   if (percent === undefined) return '';
-  return percent > 0 && percent < 0.1 ? ' · <0.1%' : ` · ${grouped(percent, 1)}%`;
+  return percent > 0 && percent < 0.1 ? ' · <0.1%' : ` · ${tenths.format(percent)}%`;
 }
 
 interface ContextUsageRingProps {
@@ -39,8 +40,8 @@ export function ContextUsageRing({
   const limit = useCloudContextLimit(cloudModel) ?? tokenLimit;
   const tokens = isCount(totalTokens) ? totalTokens : 0;
   const percent = isCount(limit) ? (tokens / limit) * 100 : undefined;
-  const window = isCount(limit) ? grouped(limit) : '窗口未知';
-  const label = `上下文用量（${sources[source]}） ${grouped(tokens)} / ${window} tokens${describePercent(percent)}`;
+  const window = isCount(limit) ? whole.format(limit) : '窗口未知';
+  const label = `上下文用量（${sources[source]}） ${whole.format(tokens)} / ${window} tokens${describePercent(percent)}`;
   const look = classes(
     'grid size-7 shrink-0 place-items-center rounded-md',
     onOpen && 'hover:bg-background-tertiary',

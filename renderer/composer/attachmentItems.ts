@@ -1,5 +1,6 @@
 import { isOfficeDocument, isVideoFile } from './attachmentFiles.ts';
 import { extractDocumentText } from './documentText.ts';
+import { ImageScalingError, scaleImage, type ScalingStep } from './imageScaling.ts';
 
 /** A file in the composers that keep their attachments themselves. */
 export interface AttachmentItem {
@@ -16,45 +17,31 @@ const MOST_PICTURES = 3;
 const LARGEST_TEXT_FILE = 100_000;
 const LARGEST_PICTURE = 16 * 1024 * 1024;
 const LARGEST_VIDEO = 150 * 1024 * 1024;
-const LONGEST_PICTURE_BASE64 = 546_132;
-const JPEG_START = 'data:image/jpeg;base64,';
+/** As a data URL it is a third longer. */
+const LARGEST_SMALL_PICTURE = 409_599;
 
-/** Longest side in pixels and JPEG quality, from good to small. */
-const pictureSteps = [
+/** From good to small. */
+const pictureSteps: readonly ScalingStep[] = [
   [1536, 0.9],
   [1536, 0.74],
   [1280, 0.7],
   [960, 0.68],
   [768, 0.58],
-] as const;
+];
 
 const isPicture = ({ type, name }: File) =>
   /^image\/(?:png|jpeg|webp)$/.test(type) || /\.(?:png|jpe?g|webp)$/i.test(name);
 
 export async function compressReferenceImage(file: File): Promise<string> {
   if (file.size > LARGEST_PICTURE) throw new Error('图片请控制在 16 MB 以内。');
-  const bitmap = await createImageBitmap(file).catch((error: unknown) => {
-    throw new Error('图片无法读取，请粘贴 PNG、JPEG 或 WebP 图片。', { cause: error });
-  });
   try {
-    const canvas = document.createElement('canvas');
-    const context = canvas.getContext('2d');
-    if (!context) throw new Error('无法读取参考图。');
-    for (const [side, quality] of pictureSteps) {
-      const scale = Math.min(1, side / Math.max(bitmap.width, bitmap.height));
-      canvas.width = Math.max(1, Math.round(bitmap.width * scale));
-      canvas.height = Math.max(1, Math.round(bitmap.height * scale));
-      // JPEG knows no transparency.
-      context.fillStyle = 'white';
-      context.fillRect(0, 0, canvas.width, canvas.height);
-      context.drawImage(bitmap, 0, 0, canvas.width, canvas.height);
-      const url = canvas.toDataURL('image/jpeg', quality);
-      const length = url.length - JPEG_START.length;
-      if (url.startsWith(JPEG_START) && length <= LONGEST_PICTURE_BASE64) return url;
-    }
-    throw new Error('图片过大，请裁剪后重试。');
-  } finally {
-    bitmap.close();
+    return await scaleImage(file, pictureSteps, LARGEST_SMALL_PICTURE);
+  } catch (error) {
+    const isTooLarge = error instanceof ImageScalingError && error.problem === 'too large';
+    throw new Error(
+      isTooLarge ? '图片过大，请裁剪后重试。' : '图片无法读取，请粘贴 PNG、JPEG 或 WebP 图片。',
+      { cause: error },
+    );
   }
 }
 

@@ -1,6 +1,5 @@
 import { appEvents, listenAppEvent } from '../agent/appEvents.ts';
 import { getErrorMessage } from '../agent/agentErrors.ts';
-import { downscaleImageDataUrl } from '../agent/imageScaling.ts';
 import { createStore, type Store } from '../shell/store.ts';
 import { showErrorToast } from '../shell/toasts.ts';
 import {
@@ -11,26 +10,35 @@ import {
   maxComposerMediaFiles,
 } from './attachmentFiles.ts';
 import { decodeTextAttachment } from './documentText.ts';
+import { downscaleImageDataUrl } from './imageScaling.ts';
 import type { MessageAttachment } from './messageAssembly.ts';
 import { keepAcrossReloads } from './reloadMemory.ts';
 
 /** A file attached to the next message. */
 export interface DroppedFile extends MessageAttachment {
   readonly id: string;
-  /** Nothing for an entry that could not even be made. */
-  readonly source?: File;
+  readonly isVideo: boolean;
+  /** Nothing for an entry that could not even be made, or that a reload brought back. */
+  readonly source?: File | undefined;
 }
 
 type Outcome = Pick<DroppedFile, 'dataUrl' | 'documentText' | 'error'>;
+type Reader = (file: File, signal: AbortSignal) => Promise<Outcome>;
+
+const LARGEST_KEPT_FILE = 32 * 1024 * 1024;
+const READING_FAILED = '文件读取失败';
 
 async function readImage(file: File): Promise<Outcome> {
-  const url = URL.createObjectURL(file);
   try {
-    return { dataUrl: await downscaleImageDataUrl(url) };
+    // Fails for a file that is gone by now.
+    await file.slice(0, 1).arrayBuffer();
+  } catch {
+    return { error: 'Failed to load image' };
+  }
+  try {
+    return { dataUrl: await downscaleImageDataUrl(file) };
   } catch {
     return { error: 'Failed to compress image' };
-  } finally {
-    URL.revokeObjectURL(url);
   }
 }
 
@@ -38,28 +46,37 @@ async function readText(file: File, signal: AbortSignal): Promise<Outcome> {
   try {
     return { documentText: await decodeTextAttachment(file, signal) };
   } catch (error) {
-    return { error: getErrorMessage(error, '文件读取失败') };
+    return { error: getErrorMessage(error, READING_FAILED) };
   }
 }
-
-const isDocument = (file: File) =>
-  !isImageFile(file) && !isVideoFile(file) && isExtractableDocument(file.name);
 
 /** Nothing for a file that can neither be read here nor found by the agent. */
 function toDroppedFile(source: File): DroppedFile[] {
   const { name } = source;
   const id = crypto.randomUUID();
+  const isImage = isImageFile(source);
+  const isVideo = !isImage && isVideoFile(source);
+  const entry = { id, name, path: '', isImage, isVideo, isLoading: false };
   try {
-    const isImage = isImageFile(source);
-    const isLoading = isImage || isDocument(source);
+    const isLoading = isImage || (!isVideo && isExtractableDocument(name));
     const path = isImage ? '' : localPathOf(source);
-    if (isLoading || path) return [{ id, source, name, path, isImage, isLoading }];
+    if (isLoading || path) return [{ ...entry, source, path, isLoading }];
     showErrorToast({ title: '无法读取文件路径，请从本机选择文件', msg: name });
     return [];
   } catch (reason) {
     const error = `Failed to get file path: ${getErrorMessage(reason, 'Unknown error')}`;
-    return [{ id, name, path: '', isImage: false, isLoading: false, error }];
+    return [{ ...entry, error }];
   }
+}
+
+/**
+ * What outlives a reload. Only a file that is still being read is needed again: storing one copies
+ * it, and large ones would fill the disk.
+ */
+function toKept(file: DroppedFile): DroppedFile {
+  if (!file.isLoading) return { ...file, source: undefined };
+  if (file.source && file.source.size <= LARGEST_KEPT_FILE) return file;
+  return { ...file, source: undefined, isLoading: false, error: READING_FAILED };
 }
 
 /** The files attached in one place; they outlive its composer. */
@@ -77,21 +94,25 @@ export class FileIntake {
     const { signal } = this.#wanted;
     const entries = files.flatMap(toDroppedFile);
     this.files.set([...this.files.get(), ...entries]);
-    const loading = entries.flatMap(({ id, source, isImage, isLoading }) =>
-      source && isLoading ? [{ id, source, isImage }] : [],
-    );
-    for (const { id, source, isImage } of loading) {
-      if (isImage) void readImage(source).then((outcome) => this.#finish(id, outcome));
-    }
-    for (const { id, source, isImage } of loading) {
-      if (!isImage && !signal.aborted) this.#finish(id, await readText(source, signal));
+    const pictures = entries.filter(({ isImage }) => isImage);
+    const documents = entries.filter(({ isImage }) => !isImage);
+    void this.#read(pictures, readImage, signal);
+    await this.#read(documents, readText, signal);
+  }
+
+  /** One after the other: many large files at once would fill the memory. */
+  async #read(entries: readonly DroppedFile[], read: Reader, signal: AbortSignal): Promise<void> {
+    for (const { id, source, isLoading } of entries) {
+      if (!source || !isLoading) continue;
+      const outcome = await read(source, signal);
+      if (signal.aborted) return;
+      this.#finish(id, outcome);
     }
   }
 
   #hasTooManyMedia(files: readonly File[]): boolean {
-    const isMedia = (file: File | undefined) => file && (isImageFile(file) || isVideoFile(file));
-    const added = files.filter(isMedia).length;
-    const present = this.files.get().filter(({ source }) => isMedia(source)).length;
+    const added = files.filter((file) => isImageFile(file) || isVideoFile(file)).length;
+    const present = this.files.get().filter(({ isImage, isVideo }) => isImage || isVideo).length;
     return added > 0 && present + added > maxComposerMediaFiles;
   }
 
@@ -128,7 +149,8 @@ export function keptFiles(name: string): FileIntake {
   const intake = new FileIntake();
   intakes.set(name, intake);
   keepAcrossReloads(`files ${name}`, {
-    ...intake.files,
+    get: () => intake.files.get().map(toKept),
+    subscribe: intake.files.subscribe,
     restore: (files: readonly DroppedFile[]) => intake.restore(files),
   });
   return intake;

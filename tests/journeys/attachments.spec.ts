@@ -53,8 +53,8 @@ test('the agent gets exactly the text of attached files, and the chips show it',
 
   const chooser = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: '添加', exact: true }).click();
-  await page.getByRole('menuitem', { name: '添加文件' }).click();
-  await page.getByRole('menuitem', { name: '本地文件' }).click();
+  await page.getByRole('button', { name: '添加文件' }).click();
+  await page.getByRole('button', { name: '本地文件' }).click();
   const buffer = await wordFile(text);
   await (await chooser).setFiles({ name: '周报.docx', mimeType: '', buffer });
   await drop(page, [join(folder, '利润表.pdf'), join(folder, '素材.zip')]);
@@ -62,7 +62,7 @@ test('the agent gets exactly the text of attached files, and the chips show it',
 
   await page.getByRole('textbox', { name: '消息' }).fill('比一比');
   await page.keyboard.press('Enter');
-  await page.getByRole('button', { name: '周报.docx' }).click();
+  await page.getByTitle('查看已发送的正文 · 周报.docx').click();
   const sent = '静安店 <b>36.4%\n\n徐汇店';
   await expect(page.getByRole('dialog').locator('pre')).toHaveText(sent, { useInnerText: true });
   expect(filesTheAgentGot()).toEqual([

@@ -1,0 +1,73 @@
+import { drawVectorImage } from './vectorImages.ts';
+import { withWorker } from './workerLife.ts';
+
+/** What the largest cameras make. A picture that is decoded takes four bytes for each. */
+const MOST_PIXELS = 200_000_000;
+
+export type ScalingStep = readonly [longestSidePx: number, jpegQuality: number];
+
+export interface ScalingQuestion {
+  readonly picture: Blob;
+  /** Taken one after the other, until the picture is small enough. */
+  readonly steps: readonly ScalingStep[];
+  readonly mostBytes: number;
+}
+type Problem = 'unreadable' | 'too large';
+export type ScalingAnswer = { readonly jpeg: Blob } | { readonly problem: Problem };
+
+export class ImageScalingError extends Error {
+  readonly problem: Problem;
+
+  constructor(problem: Problem) {
+    super(`The image is ${problem}`);
+    this.problem = problem;
+  }
+}
+
+/** How many pixels the picture has, without decoding it. */
+async function countPixels(picture: Blob): Promise<number> {
+  const url = URL.createObjectURL(picture);
+  const image = new Image();
+  try {
+    await new Promise<void>((resolve, reject) => {
+      image.onload = () => resolve();
+      image.onerror = () => reject(new ImageScalingError('unreadable'));
+      image.src = url;
+    });
+    return image.naturalWidth * image.naturalHeight;
+  } finally {
+    URL.revokeObjectURL(url);
+  }
+}
+
+function toDataUrl(blob: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(reader.result as string);
+    reader.onerror = () => reject(new ImageScalingError('unreadable'));
+    reader.readAsDataURL(blob);
+  });
+}
+
+/** The picture as a JPEG data URL. Decoding happens beside the window, which it would hold up. */
+export async function scaleImage(
+  picture: Blob,
+  steps: readonly ScalingStep[],
+  mostBytes = Infinity,
+): Promise<string> {
+  const drawn = picture.type === 'image/svg+xml' ? await drawVectorImage(picture) : picture;
+  if ((await countPixels(drawn)) > MOST_PIXELS) throw new ImageScalingError('too large');
+  const worker = new Worker(new URL('imageScaling.worker.ts', import.meta.url), { type: 'module' });
+  const ask = () =>
+    new Promise<ScalingAnswer>((resolve) => {
+      worker.addEventListener('message', ({ data }: MessageEvent<ScalingAnswer>) => resolve(data));
+      const question: ScalingQuestion = { picture: drawn, steps, mostBytes };
+      worker.postMessage(question);
+    });
+  const answer = await withWorker(worker, ask);
+  if ('problem' in answer) throw new ImageScalingError(answer.problem);
+  return toDataUrl(answer.jpeg);
+}
+
+/** As the agent gets it: no side longer than 1024 pixels. */
+export const downscaleImageDataUrl = (picture: Blob) => scaleImage(picture, [[1024, 0.85]]);
