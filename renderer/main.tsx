@@ -10,12 +10,11 @@ import { installErrorHooks } from './shell/errorHooks.ts';
 import { loadMessages, locale, messageLocale } from './shell/i18n.ts';
 import { LoadingScreen } from './shell/LoadingScreen.tsx';
 import { reportMessageError } from './shell/messageErrors.ts';
-import { applyTheme } from './shell/themePreference.ts';
+import { applyTheme, showStoredTheme } from './shell/themePreference.ts';
 import { resolveInitialTheme } from './shell/themeTokens.ts';
 
 installErrorHooks();
 applyTheme(resolveInitialTheme());
-document.documentElement.style.removeProperty('background');
 document.documentElement.lang = locale;
 
 // oxlint-disable-next-line no-restricted-imports -- here the screens come into the window
@@ -23,7 +22,7 @@ const App = lazy(async () => ({ default: (await import('./shell/root/App.tsx')).
 
 /** The core's message boxes are answered from the first moment, also while the rest still loads. */
 async function start(page: HTMLElement): Promise<void> {
-  const messages = await loadMessages(messageLocale);
+  const [messages] = await Promise.all([loadMessages(messageLocale), showStoredTheme()]);
   createRoot(page).render(
     <IntlProvider
       locale={locale}

@@ -569,6 +569,9 @@ export interface BridgeEvents {
 }
 export type BridgeEvent = keyof BridgeEvents;
 
+/** How the core answers a request: thrown, an error would arrive amid the platform's own words. */
+export type Answer = { value: unknown } | { error: string };
+
 export type CallOf<Row> = Row extends Operation<infer Call> ? Call : never;
 export type Asked<Table> = {
   readonly [Key in keyof Table]: (

@@ -1,6 +1,8 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync } from 'node:fs';
 import { createRequire } from 'node:module';
+import { type AddressInfo, createServer } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -8,6 +10,7 @@ import { buildWhatIsStale, hasElectron } from './build.ts';
 
 const CLOUD_PORT = 47_320;
 const CLOUD_START_LIMIT_MS = 15_000;
+/** Where Chromium's own list of inspectable pages looks first. */
 const DEBUGGING_PORT = 9_222;
 
 const root = join(import.meta.dirname, '..');
@@ -15,6 +18,8 @@ const args = process.argv.slice(2);
 const wantsCloud =
   !args.includes('--no-cloud-standin') && process.env['ORVANE_SERVICE_ORIGIN'] === undefined;
 const children = new Set<ChildProcess>();
+/** What to tell of this machine once the window is open. */
+const notices: string[] = [];
 
 /** The demonstration keeps its accounts beside the settings, so that a restart needs no sign-in. */
 function cloudFolder(): string {
@@ -76,36 +81,57 @@ interface NextStart {
 function run({ program, args: runArgs }: NextStart, env: NodeJS.ProcessEnv): void {
   const application = spawn(program, runArgs, {
     env,
-    stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
+    // Warnings and errors come by the second one.
+    stdio: ['inherit', args.includes('--log') ? 'inherit' : 'ignore', 'inherit', 'ipc'],
   });
   children.add(application);
+  let isOpen = hasElectron();
   let next: NextStart | undefined;
-  application.on('message', (wanted) => (next = wanted as NextStart));
+  application.on('message', (message) => {
+    if (message !== 'ready') next = message as NextStart;
+    isOpen = true;
+    for (const notice of notices.splice(0)) console.log(notice);
+  });
   application.on('close', (code) => {
     children.delete(application);
     if (next) return run(next, env);
+    if (!isOpen && code === 0) console.log('Orvane is running already: this start only woke it.');
     stopChildren();
     process.exitCode = code ?? 0;
   });
 }
 
-function startApplication(env: NodeJS.ProcessEnv): void {
-  const own = args.filter((argument) => argument !== '--no-cloud-standin');
+/** The usual port, or any other when another program has it. */
+async function findDebuggingPort(): Promise<number> {
+  for (const port of [DEBUGGING_PORT, 0]) {
+    const server = createServer().listen(port, '127.0.0.1');
+    const found = await once(server, 'listening').then(
+      () => server.address() as AddressInfo,
+      () => null,
+    );
+    server.close();
+    if (found) return found.port;
+  }
+  return DEBUGGING_PORT;
+}
+
+async function startApplication(env: NodeJS.ProcessEnv): Promise<void> {
+  const own = args.filter((argument) => !['--no-cloud-standin', '--log'].includes(argument));
   if (hasElectron()) {
     const program = createRequire(import.meta.url)('electron') as unknown as string;
     return run({ program, args: [root, ...own] }, env);
   }
-  const hasDisplay = Boolean(env['DISPLAY'] ?? env['WAYLAND_DISPLAY']);
+  const hasDisplay = Boolean(env['DISPLAY'] || env['WAYLAND_DISPLAY']);
   if (!hasDisplay && env['ENABLE_PLAYWRIGHT'] === undefined) {
+    const port = (env['PLAYWRIGHT_DEBUG_PORT'] ??= String(await findDebuggingPort()));
     env['ENABLE_PLAYWRIGHT'] = 'true';
-    env['PLAYWRIGHT_DEBUG_PORT'] ??= String(DEBUGGING_PORT);
-    console.log(
-      `There is no display, so the window is drawn out of sight. To look at it, open chrome://inspect in a Chromium on this machine and add 127.0.0.1:${env['PLAYWRIGHT_DEBUG_PORT']}.`,
+    notices.push(
+      `There is no display, so the window is drawn out of sight. To see it, forward port ${port} to a machine with Chromium (ssh -L ${port}:127.0.0.1:${port} …) and open chrome://inspect there, with 127.0.0.1:${port} among its targets.`,
     );
   }
   if (process.platform === 'linux' && !hasKeyring()) {
     env['DESKTOP_KEY_FILE'] = 'true';
-    console.log(
+    notices.push(
       'This machine has no keyring: the sign-in is kept in a file that only you can read.',
     );
   }
@@ -117,9 +143,16 @@ function stopChildren(): void {
 }
 
 buildWhatIsStale();
+let isApplicationStarted = false;
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+  process.on(signal, () => {
+    stopChildren();
+    if (!isApplicationStarted) process.exit(1);
+  });
+}
 const cloudOrigin = wantsCloud ? await startCloud() : null;
 if (!wantsCloud && !process.env['ORVANE_SERVICE_ORIGIN']) {
   console.log('No cloud service is known: name its https address in ORVANE_SERVICE_ORIGIN.');
 }
-startApplication(applicationEnvironment(cloudOrigin));
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, stopChildren);
+await startApplication(applicationEnvironment(cloudOrigin));
+isApplicationStarted = true;

@@ -1,6 +1,7 @@
 import { BrowserWindow, nativeTheme, type BrowserWindowConstructorOptions } from 'electron';
 import type { RendererConfig } from '../../shared/rendererConfig.ts';
 import type { AppSettings } from '../../shared/settings.ts';
+import { themeGrounds } from '../../shared/themeGrounds.ts';
 import { prepareWindowBackend, type WindowBackend } from '../agent-host/chatWindowBackends.ts';
 import { backendLeases } from '../agent-host/leases.ts';
 import { sendEvent } from '../bridge/events.ts';
@@ -85,10 +86,23 @@ function configFor(options: ChatWindowOptions, backend: WindowBackend): Renderer
   };
 }
 
+function themeOf({ theme, useSystemTheme }: AppSettings): string {
+  if (!useSystemTheme) return theme;
+  return nativeTheme.shouldUseDarkColors ? 'dark' : 'light';
+}
+
+/** What shows while the page loads, and where the window grows faster than its page. */
+function groundOf(settings: AppSettings): string {
+  return (
+    new Map<string, string>(Object.entries(themeGrounds)).get(themeOf(settings)) ??
+    themeGrounds.dark
+  );
+}
+
 /** Colours of the window buttons that Windows draws over the page. */
-function titleBarOverlay({ theme, useSystemTheme }: AppSettings) {
-  const isLight = useSystemTheme ? !nativeTheme.shouldUseDarkColors : theme === 'light';
-  return { color: '#00000000', symbolColor: isLight ? '#262626' : '#e5e5e5', height: 48 };
+function titleBarOverlay(settings: AppSettings) {
+  const symbolColor = themeOf(settings) === 'light' ? '#262626' : '#e5e5e5';
+  return { color: '#00000000', symbolColor, height: 48 };
 }
 
 const frameOptions = (settings: AppSettings): BrowserWindowConstructorOptions => {
@@ -104,27 +118,36 @@ const frameOptions = (settings: AppSettings): BrowserWindowConstructorOptions =>
     titleBarStyle: 'hidden',
     titleBarOverlay: titleBarOverlay(settings),
   } as const;
-  return { autoHideMenuBar: true, ...(process.platform === 'win32' && hiddenTitle) };
+  return {
+    autoHideMenuBar: true,
+    backgroundColor: groundOf(settings),
+    ...(process.platform === 'win32' && hiddenTitle),
+  };
 };
 
-const overlayWindows = new Set<BrowserWindow>();
+const themedWindows = new Set<BrowserWindow>();
 
-/** On Windows the buttons over the page follow the theme, whoever changes it. */
-function refreshOverlays(): void {
-  for (const window of overlayWindows) window.setTitleBarOverlay(titleBarOverlay(readSettings()));
+/** What the platform draws of a window follows the theme, whoever changes it. */
+function refreshFrames(): void {
+  const settings = readSettings();
+  for (const window of themedWindows) {
+    window.setBackgroundColor(groundOf(settings));
+    if (process.platform === 'win32') window.setTitleBarOverlay(titleBarOverlay(settings));
+  }
 }
 
+/** On macOS the frame needs no help: the system itself draws what is under the page. */
 function followTheme(window: BrowserWindow): void {
-  if (process.platform !== 'win32') return;
-  if (overlayWindows.size === 0) nativeTheme.on('updated', refreshOverlays);
-  overlayWindows.add(window);
+  if (process.platform === 'darwin') return;
+  if (themedWindows.size === 0) nativeTheme.on('updated', refreshFrames);
+  themedWindows.add(window);
   window.once('closed', () => {
-    overlayWindows.delete(window);
-    if (overlayWindows.size === 0) nativeTheme.off('updated', refreshOverlays);
+    themedWindows.delete(window);
+    if (themedWindows.size === 0) nativeTheme.off('updated', refreshFrames);
   });
 }
-onSettingWritten('theme', refreshOverlays);
-onSettingWritten('useSystemTheme', refreshOverlays);
+onSettingWritten('theme', refreshFrames);
+onSettingWritten('useSystemTheme', refreshFrames);
 
 /**
  * Opens a chat window with an agent of its own. Answers nothing when the program quits instead or

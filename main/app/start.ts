@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { app, BrowserWindow, dialog, ipcMain, powerMonitor, protocol } from 'electron';
+import { app, BrowserWindow, dialog, ipcMain, Menu, powerMonitor, protocol } from 'electron';
 import {
   historyOperations,
   messages,
@@ -38,6 +38,7 @@ import { visibleChatWindow } from './chatWindowRegistry.ts';
 import { openFirstWindow } from './chatWindows.ts';
 import { reportUncaughtErrors } from './fatalErrors.ts';
 import { isInstallerEvent, launcherExecutable } from './launcher.ts';
+import { translateMenuLabel } from './menuLabels.ts';
 import { appSessions, secureSessions } from './sessions.ts';
 import { parseDirArgument } from './startArguments.ts';
 
@@ -145,6 +146,8 @@ async function appMain(): Promise<void> {
   } else {
     await openFirstWindow(startFolder());
   }
+  const label = translateMenuLabel('New Window');
+  app.dock?.setMenu(Menu.buildFromTemplate([{ label, click: () => void openFirstWindow() }]));
   app.on('activate', () => {
     if (BrowserWindow.getAllWindows().length === 0) void openFirstWindow();
   });

@@ -62,7 +62,8 @@ export const missingOperations = {
   orvaneListMemories: memories,
   orvaneSaveMemory: memories,
   orvaneDeleteMemory: memories,
-  orvaneAutoExtractMemory: memories,
+  // Each finished answer asks for this by itself, so it is no failure that nothing comes of it.
+  orvaneAutoExtractMemory: () => ({ attempted: false, saved: 0 }),
 
   getOrvaneNotices: cloudCatalogs,
   orvaneGetAppCatalog: cloudCatalogs,

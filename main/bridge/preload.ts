@@ -9,6 +9,7 @@ import {
   operations,
   questions,
   replies,
+  type Answer,
   type AppConfig,
   type Asked,
   type BridgeEvent,
@@ -21,16 +22,10 @@ import type { MessageBoxReply, MessageBoxRequest } from '../../shared/messageBox
 import type { RendererConfig } from '../../shared/rendererConfig.ts';
 import { appSettingsDefaults } from '../../shared/settings.ts';
 
-/** The platform puts its own words and the kind of error before the core's text. */
-const errorPrefix = /^Error invoking remote method '[^']*': (?:[A-Za-z]*Error: )?/;
-
-async function ask(channel: string, ...args: unknown[]) {
-  try {
-    return await ipcRenderer.invoke(channel, ...args);
-  } catch (error) {
-    const text = error instanceof Error ? error.message : String(error);
-    throw new Error(text.replace(errorPrefix, ''), { cause: error });
-  }
+async function ask(channel: string, ...args: unknown[]): Promise<unknown> {
+  const answer: Answer = await ipcRenderer.invoke(channel, ...args);
+  if ('error' in answer) throw new Error(answer.error);
+  return answer.value;
 }
 
 type Table = Record<string, Operation>;

@@ -1,5 +1,6 @@
 import { BrowserWindow, ipcMain, type WebContents, type WebFrameMain } from 'electron';
 import type {
+  Answer,
   CallerRule,
   CallOf,
   historyOperations,
@@ -14,6 +15,8 @@ import {
   isFromMainFrame,
   type BridgeRequest,
 } from '../app/chatWindowRegistry.ts';
+import { describeError } from '../lib/errorTexts.ts';
+import { mainLog } from '../lib/log.ts';
 
 /** Who sent a message. */
 export interface Caller {
@@ -79,16 +82,33 @@ function* joined(
   }
 }
 
+/** A slip of the program, whose place the log must tell; other failures say what they are. */
+function isSlip(error: unknown): boolean {
+  return error instanceof TypeError ? error.cause === undefined : error instanceof ReferenceError;
+}
+
+async function answerOf(channel: string, work: () => unknown): Promise<Answer> {
+  try {
+    return { value: await work() };
+  } catch (thrown) {
+    const error = thrown instanceof Error ? thrown.message : String(thrown);
+    mainLog.warn(`${channel}: ${isSlip(thrown) ? describeError(thrown) : error}`);
+    return { error };
+  }
+}
+
 /** Answers the requests of a table; a refused caller gets the row's text as error. */
 export function serve<Table extends Record<string, Operation>>(
   table: Table,
   handlers: HandlersOf<Table>,
 ): void {
   for (const { channel, caller, refusal, answer } of joined(table, handlers)) {
-    ipcMain.handle(channel, (event, ...args) => {
-      if (!mayCall(caller, event)) throw new Error(refusal);
-      return answer(event, args);
-    });
+    ipcMain.handle(channel, (event, ...args) =>
+      answerOf(channel, () => {
+        if (!mayCall(caller, event)) throw new Error(refusal);
+        return answer(event, args);
+      }),
+    );
   }
 }
 

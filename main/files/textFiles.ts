@@ -1,7 +1,6 @@
-import { mkdir, readdir } from 'node:fs/promises';
+import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { writeFileAtomically } from '../lib/atomicWrite.ts';
 
 /** "~" and what follows it stand for the home folder. */
 export function expandHome(path: string): string {
@@ -10,9 +9,10 @@ export function expandHome(path: string): string {
   return join(homedir(), path.slice(isSeparated ? 2 : 1));
 }
 
+/** In place: the user's file keeps its permissions, and a link still leads to it. */
 export async function writeTextFile(path: string, text: string): Promise<boolean> {
   try {
-    await writeFileAtomically(expandHome(path), text);
+    await writeFile(expandHome(path), text);
     return true;
   } catch (error) {
     console.error('Error writing to file:', error);

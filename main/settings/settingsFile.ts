@@ -27,6 +27,8 @@ export class SettingsFile {
   readonly path: string;
   readonly #secrets: SecretBox;
   #unstoredSecret: string | undefined;
+  /** It is read very often, until the next write puts a whole file in its place. */
+  #hasComplained = false;
 
   constructor(path: string, secrets: SecretBox) {
     this.path = path;
@@ -61,12 +63,16 @@ export class SettingsFile {
     try {
       const stored: unknown = JSON.parse(readFileSync(this.path, 'utf8'));
       if (!isRecord(stored)) throw new Error('The file holds no record');
+      this.#hasComplained = false;
       return { stored, isBroken: false };
     } catch (error) {
       if (error instanceof Error && 'code' in error && error.code === 'ENOENT') {
         return { stored: {}, isBroken: false };
       }
-      console.error('Failed to read settings.json, using defaults:', error);
+      if (!this.#hasComplained) {
+        console.error('Failed to read settings.json, using defaults:', error);
+      }
+      this.#hasComplained = true;
       return { stored: {}, isBroken: true };
     }
   }

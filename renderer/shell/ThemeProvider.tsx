@@ -18,6 +18,7 @@ import {
   saveThemePreference,
   themeChangeOf,
   type ThemePreference,
+  themePreferenceAtStart,
 } from './themePreference.ts';
 import {
   buildMcpHostStyles,
@@ -46,8 +47,8 @@ export function useTheme(): ThemeContextValue {
 
 /** Holds the window's theme, in step with the settings, the system and the other windows. */
 export function ThemeProvider({ children }: { children: ReactNode }) {
-  const [userThemePreference, setPreference] = useState<ThemePreference>('light');
-  const [resolvedThemeId, setResolvedThemeId] = useState<ThemeId>('light');
+  const [userThemePreference, setPreference] = useState(() => themePreferenceAtStart() ?? 'light');
+  const [resolvedThemeId, setResolvedThemeId] = useState(() => resolveTheme(userThemePreference));
 
   const show = useCallback((preference: ThemePreference) => {
     setPreference(preference);

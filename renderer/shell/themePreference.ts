@@ -36,6 +36,21 @@ export async function readThemePreference(): Promise<ThemePreference> {
   return isThemeId(theme) ? theme : 'dark';
 }
 
+let startPreference: ThemePreference | undefined;
+
+/** The choice that the window was first drawn in; unknown where it could not be read before. */
+export const themePreferenceAtStart = () => startPreference;
+
+/** Called before the window draws anything, which it would otherwise have to draw anew. */
+export async function showStoredTheme(): Promise<void> {
+  try {
+    startPreference = await readThemePreference();
+    applyTheme(resolveTheme(startPreference));
+  } catch (error) {
+    console.warn('[ThemeContext] Failed to load theme settings:', error);
+  }
+}
+
 /** The chosen theme stays stored while the system's is followed. */
 export async function saveThemePreference(preference: ThemePreference): Promise<void> {
   try {

@@ -1,3 +1,5 @@
+import { themeGrounds } from '../../shared/themeGrounds.ts';
+
 export type ThemeId = 'light' | 'dark' | 'aura';
 export type ThemeVariant = 'light' | 'dark';
 type Tokens = Readonly<Record<string, string>>;
@@ -58,7 +60,7 @@ const auraFont =
 
 // Every text colour reaches 4.5:1 on the three backgrounds of its theme.
 const lightColors: Tokens = {
-  '--color-background-primary': '#ffffff',
+  '--color-background-primary': themeGrounds.light,
   '--color-background-secondary': '#f5f7fa',
   '--color-background-tertiary': '#e6ebf1',
   '--color-background-inverse': '#222832',
@@ -102,7 +104,7 @@ const lightColors: Tokens = {
 };
 
 const darkColors: Tokens = {
-  '--color-background-primary': '#131518',
+  '--color-background-primary': themeGrounds.dark,
   '--color-background-secondary': '#1d1f23',
   '--color-background-tertiary': '#2b2e33',
   '--color-background-inverse': '#e4e6ea',
@@ -146,7 +148,7 @@ const darkColors: Tokens = {
 };
 
 const auraColors: Tokens = {
-  '--color-background-primary': '#151321',
+  '--color-background-primary': themeGrounds.aura,
   '--color-background-secondary': '#1f1c2e',
   '--color-background-tertiary': '#2f2b44',
   '--color-background-inverse': '#b79ef8',

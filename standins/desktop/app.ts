@@ -269,7 +269,7 @@ class App extends EventEmitter {
     this.#isStarting = true;
     setImmediate(() => {
       this.#start().catch((error: unknown) => {
-        console.error('The desktop layer could not start:', error);
+        console.error(error instanceof Error ? error.message : error);
         this.exit(1);
       });
     });
@@ -293,6 +293,8 @@ class App extends EventEmitter {
     this.#isReady = true;
     this.emit('ready', createEvent({}), {});
     this.#ready.resolve();
+    // Whoever started this program over a channel may wait for it.
+    process.send?.('ready');
   }
 
   async #onLaterStart({ argv, workingDirectory, additionalData }: LaterStart): Promise<void> {

@@ -288,7 +288,8 @@ async function tryStart(options: ChromiumOptions): Promise<Chromium> {
     pipe.close();
     throw new Error(`Chromium ended while it was starting.\n${lastWords}`);
   });
-  await Promise.race([pipe.browser.send('Browser.getVersion'), failed]);
+  // The pipe breaks before the program has said why it ends.
+  await Promise.race([pipe.browser.send('Browser.getVersion').catch(() => failed), failed]);
   failed.catch(() => {});
   return new Chromium(child, pipe, options);
 }

@@ -283,6 +283,18 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     });
   }
 
+  /** For the layer: what shows where the page draws nothing, as `#RRGGBB` or `#AARRGGBB`. */
+  setGround(color: string): void {
+    const [b = 0, g = 0, r = 0, alpha = 255] =
+      color
+        .slice(1)
+        .match(/../g)
+        ?.map((part) => Number.parseInt(part, 16))
+        .toReversed() ?? [];
+    const ground = { r, g, b, a: alpha / 255 };
+    this.#tell('Emulation.setDefaultBackgroundColorOverride', { color: ground });
+  }
+
   async insertText(text: string): Promise<void> {
     const { session } = await this.#page;
     await session.send('Input.insertText', { text });

@@ -99,6 +99,7 @@ export class BrowserWindow extends EventEmitter {
       openWindow: (url, answer) => this.#openWindow(url, answer, options),
     });
     this.#surface = this.#openSurface(options.webPreferences?.partition);
+    if (options.backgroundColor) this.#surface.setGround(options.backgroundColor);
     openWindows.add(this);
     this.#changes = this.#surface.page.catch(() => {});
     this.#followContents();
@@ -320,6 +321,7 @@ export class BrowserWindow extends EventEmitter {
 
   setBackgroundColor(color: string): void {
     this.#appearance.backgroundColor = color;
+    this.#surface.setGround(color);
   }
 
   setTitleBarOverlay(_options: object): void {}

@@ -72,7 +72,7 @@ test('menus, dialogs and questions open, answer and close by keyboard', async ()
   );
   await expect(page.getByRole('dialog')).toContainText('继续吗？');
   await page.keyboard.press('Tab');
-  console.log(await focused(page));
+  expect(await focused(page)).toMatchObject({ visible: true });
   await page.keyboard.press('Escape');
   expect(await answer).toMatchObject({ response: 1 });
   await expect(button(page, '退出登录')).toBeFocused();
