@@ -9,7 +9,7 @@ import {
   signIn,
   startApplication,
 } from './application.ts';
-import { placesOf } from './secretSearch.ts';
+import { placesOf } from './processes.ts';
 
 const HOUR_MS = 3_600_000;
 

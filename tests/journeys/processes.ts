@@ -29,6 +29,20 @@ function read(path: string): string {
   }
 }
 
+/** A process by what it runs, be it a program or a script. */
+function describeProcess(pid: number): { name: string; commandLine: string } {
+  const commandLine = read(`/proc/${pid}/cmdline`);
+  const [program = '', ...args] = commandLine.split('\0');
+  const script = args.find((argument) => !argument.startsWith('-')) ?? '';
+  return { name: basename(program === process.execPath ? script : program), commandLine };
+}
+
+/** The ids of the application's processes that run this program. */
+export function findProcesses(application: Application, name: string): number[] {
+  const pids = processTree(application.process.pid ?? 0);
+  return pids.filter((pid) => describeProcess(pid).name === name);
+}
+
 /**
  * Where a running application has written any of the texts: into a file of its folder, to its
  * output, or into the arguments or the environment of one of its processes.
@@ -38,10 +52,7 @@ export function placesOf(application: Application, secrets: readonly string[]): 
     .filter((entry) => entry.isFile())
     .map((entry) => ({ place: entry.name, text: read(join(entry.parentPath, entry.name)) }));
   const processes = processTree(application.process.pid ?? 0).flatMap((pid) => {
-    const commandLine = read(`/proc/${pid}/cmdline`);
-    const [program = '', ...args] = commandLine.split('\0');
-    const script = args.find((argument) => !argument.startsWith('-')) ?? '';
-    const name = basename(program === process.execPath ? script : program);
+    const { name, commandLine } = describeProcess(pid);
     return [
       { place: `arguments of ${name}`, text: commandLine },
       { place: `environment of ${name}`, text: read(`/proc/${pid}/environ`) },

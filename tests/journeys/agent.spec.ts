@@ -1,0 +1,50 @@
+import { expect, type Page, test } from '@playwright/test';
+import { signIn, startApplication } from './application.ts';
+import { findProcesses, placesOf } from './processes.ts';
+
+const composer = (page: Page) => page.getByRole('textbox', { name: '消息', exact: true });
+const said = (page: Page, text: string) => page.getByRole('paragraph').filter({ hasText: text });
+
+/** Without a connection the text stays where it is. */
+async function send(page: Page, text: string): Promise<void> {
+  await composer(page).fill(text);
+  await expect(async () => {
+    await composer(page).press('Enter');
+    await expect(composer(page)).toHaveValue('', { timeout: 100 });
+  }).toPass({ timeout: 5_000 });
+}
+
+test('two windows whose agents die in the middle of an answer are back at once', async () => {
+  const key = 'sk-of-another-provider';
+  const application = await startApplication({ env: { OPENAI_API_KEY: key } });
+  try {
+    const { page } = application;
+    await signIn(application, page);
+    const second = await application.nextWindow(() =>
+      application.startBeside('orvane://new-session?prompt=hello'),
+    );
+    const windows = [page, second];
+    for (const window of windows) await send(window, '演示指令：慢');
+    const sentence = '这段演示文字慢慢地写出来，用来试停止和插话。';
+    for (const window of windows) await expect(said(window, sentence.repeat(3))).toBeVisible();
+
+    const agents = findProcesses(application, 'nimbrel.mjs');
+    expect(agents).toHaveLength(2);
+    for (const agent of agents) process.kill(agent, 'SIGKILL');
+    for (const window of windows) {
+      await send(window, '12 * 12');
+      await expect(said(window, '144')).toBeVisible();
+      await expect(said(window, sentence)).toBeVisible();
+    }
+
+    const secret = await page.evaluate(() => window.desktopBridge.getSecretKey());
+    expect(placesOf(application, [secret ?? ''])).toEqual([]);
+    // The core was started with it, and the agent may use that provider.
+    expect(placesOf(application, [key])).toEqual([
+      'environment of nimbrel.mjs',
+      'environment of start.js',
+    ]);
+  } finally {
+    await application.stop();
+  }
+});
