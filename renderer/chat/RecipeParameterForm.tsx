@@ -51,6 +51,9 @@ interface RecipeParameterFormProps {
   onClose: () => void;
 }
 
+/** For a button in place of the one that was pressed, or the keyboard would stand nowhere. */
+const takeFocus = (button: HTMLButtonElement | null) => button?.focus();
+
 /** Asks for the parameters of a recipe before it starts. */
 export function RecipeParameterForm({
   parameters,
@@ -64,7 +67,7 @@ export function RecipeParameterForm({
     initialParameterValues(parameters, initialValues),
   );
   const [errors, setErrors] = useState<ReadonlyMap<string, string>>(new Map());
-  const [isLeaving, setIsLeaving] = useState(false);
+  const [isLeaving, setIsLeaving] = useState<boolean>();
   const idOf = (key: string) => `${formId}-${key}`;
 
   const submit = (event: FormEvent) => {
@@ -91,7 +94,7 @@ export function RecipeParameterForm({
               {formatMessage(parameterInputModalMessages.whatToDo)}
             </p>
             <div className="grid gap-2">
-              <Button variant="outline" onClick={() => setIsLeaving(false)}>
+              <Button ref={takeFocus} variant="outline" onClick={() => setIsLeaving(false)}>
                 {formatMessage(parameterInputModalMessages.backToForm)}
               </Button>
               <Button onClick={onClose}>
@@ -118,6 +121,7 @@ export function RecipeParameterForm({
             </div>
             <div className="flex justify-end gap-2 px-6 pt-4 pb-5">
               <Button
+                ref={isLeaving === false ? takeFocus : null}
                 variant="outline"
                 onClick={() => (parameters.length > 0 ? setIsLeaving(true) : onClose())}
               >
