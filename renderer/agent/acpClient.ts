@@ -23,6 +23,7 @@ import {
   nimbrelSessionNotification,
   providerDeviceCodeNotification,
   requestRecipeParams,
+  textChunkNotification,
 } from './records/notifications.ts';
 
 /**
@@ -83,13 +84,32 @@ export function buildAcpConnection(stream: Stream, handlers: AcpClientHandlers):
   return { connection, nimbrel };
 }
 
+type TakeUpdate = AcpClientHandlers['sessionUpdate'];
+
+/**
+ * Hands a piece of text on without the protocol library, which takes a task of the event loop and
+ * two large checks for each message: nearly all that arrives are such pieces. Tells whether it was
+ * one.
+ */
+function takeTextChunk(message: AnyMessage, take: TakeUpdate): boolean {
+  if (!('method' in message) || message.method !== 'session/update') return false;
+  const { data } = textChunkNotification.safeParse(message.params);
+  if (!data) return false;
+  try {
+    take(data);
+  } catch (error) {
+    console.error('Error handling notification', error);
+  }
+  return true;
+}
+
 export const connectionLost = () => new Error('与 Orvane 本地服务的连接已断开，请重试。');
 
 /**
  * One JSON-RPC message per text frame. However the socket ends, what arrived before is still read,
  * and every call that waits then fails with the same plain text.
  */
-export function openSocketStream(url: string): Stream {
+export function openSocketStream(url: string, takeUpdate: TakeUpdate): Stream {
   const socket = new WebSocket(url);
   const opened = Promise.withResolvers<void>();
   // Nobody may be writing yet when the socket fails.
@@ -109,9 +129,10 @@ export function openSocketStream(url: string): Stream {
   const readable = new ReadableStream<AnyMessage>(
     {
       async pull(controller) {
-        const { done, value } = await frames.read();
-        if (done) controller.error(connectionLost());
-        else controller.enqueue(value);
+        let frame = await frames.read();
+        while (!frame.done && takeTextChunk(frame.value, takeUpdate)) frame = await frames.read();
+        if (frame.done) controller.error(connectionLost());
+        else controller.enqueue(frame.value);
       },
       cancel: () => socket.close(),
     },

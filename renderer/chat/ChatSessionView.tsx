@@ -1,7 +1,9 @@
 import { CircleAlert } from 'lucide-react';
 import {
+  memo,
   type ReactNode,
   type Ref,
+  startTransition,
   useEffect,
   useEffectEvent,
   useRef,
@@ -203,6 +205,17 @@ function LoadError({ error, retry }: LoadErrorProps) {
   );
 }
 
+// These two follow the address. Apart from the view, so that a view out of sight isn't drawn again
+// whenever the user goes elsewhere.
+function SessionSignals(props: Parameters<typeof useSessionSignals>[0]) {
+  useSessionSignals(props);
+  return null;
+}
+function InitialMessageSender(props: Parameters<typeof useInitialMessage>[0]) {
+  useInitialMessage(props);
+  return null;
+}
+
 interface ChatSessionViewProps {
   setChat: (chat: ChatRecord) => void;
   sessionId: string;
@@ -214,7 +227,7 @@ interface ChatSessionViewProps {
 }
 
 /** One session of the agent: the conversation with the composer under it. */
-export function ChatSessionView({
+export const ChatSessionView = memo(function ChatSessionView({
   setChat,
   sessionId,
   initialMessage,
@@ -237,29 +250,14 @@ export function ChatSessionView({
   const { receiver, surface } = useDropReceiver();
 
   const isEmpty = messages.length === 0;
-  useSessionSignals({
-    sessionId,
-    messageCount: messages.length,
-    chatState,
-    sessionLoadError,
-    isActiveSession,
-  });
   const name = session?.name;
   const publish = useEffectEvent((shownName: string) =>
     setChat({ messages, recipe: session?.recipe, sessionId, name: shownName }),
   );
   useEffect(() => {
-    if (isActiveSession && name) publish(name);
+    // Others read it; the conversation is painted first.
+    if (isActiveSession && name) startTransition(() => publish(name));
   }, [isActiveSession, name]);
-  useInitialMessage({
-    sessionId,
-    session,
-    messageCount: messages.length,
-    chatState,
-    initialMessage,
-    canAutoSubmit: !isReconnecting && !(noAutoSubmit && isEmpty),
-    handleSubmit: stream.handleSubmit,
-  });
   useEffect(() => {
     if (!isActiveSession) return;
     let timer: ReturnType<typeof setTimeout>;
@@ -272,51 +270,71 @@ export function ChatSessionView({
     };
   }, [isActiveSession]);
 
-  if (sessionLoadError)
-    return <LoadError error={sessionLoadError} retry={stream.retrySessionLoad} />;
   const offered = (noAutoSubmit && initialMessage?.msg) || session?.recipe?.prompt || '';
   return (
-    <div className="flex h-full min-h-0 flex-col" {...surface}>
-      <SessionActionsHeader
-        session={session}
-        onSessionChange={stream.updateSession}
-        className={classes('border-b', !isScrolled && 'border-transparent')}
-      />
-      <Conversation
+    <>
+      <SessionSignals
         sessionId={sessionId}
-        stream={stream}
-        scroll={scroll}
-        onScrolledChange={setScrolled}
-        quote={setQuote}
+        messageCount={messages.length}
+        chatState={chatState}
+        sessionLoadError={sessionLoadError}
+        isActiveSession={isActiveSession}
       />
-      <Dock isReconnecting={isReconnecting}>
-        {session?.session_type === 'sub_agent' ? (
-          <SubagentSessionNotice
-            refreshing={chatState === 'loadingConversation'}
-            onRefresh={stream.refreshSession}
+      <InitialMessageSender
+        sessionId={sessionId}
+        session={session}
+        messageCount={messages.length}
+        chatState={chatState}
+        initialMessage={initialMessage}
+        canAutoSubmit={!isReconnecting && !(noAutoSubmit && isEmpty)}
+        handleSubmit={stream.handleSubmit}
+      />
+      {sessionLoadError ? (
+        <LoadError error={sessionLoadError} retry={stream.retrySessionLoad} />
+      ) : (
+        <div className="flex h-full min-h-0 flex-col" {...surface}>
+          <SessionActionsHeader
+            session={session}
+            onSessionChange={stream.updateSession}
+            className={classes('border-b', !isScrolled && 'border-transparent')}
           />
-        ) : (
-          <ChatCard>
-            <ToolApprovalCard messages={messages} sessionId={sessionId} />
-            <OpenQuestion stream={stream} />
-            <ChatInput
-              sessionId={sessionId}
-              composerActive={isActiveSession}
-              handleSubmit={stream.handleSubmit}
-              chatState={chatState}
-              activeRunId={stream.activeRunId}
-              onStop={stream.stopStreaming}
-              onSteerQueuedMessage={stream.onSteerQueuedMessage}
-              queueProcessingBlocked={stream.isCancelling || isReconnecting}
-              initialValue={session && isEmpty ? offered : ''}
-              dropReceiver={receiver}
-              appendQuote={quote}
-              onAppendQuoteConsumed={() => setQuote('')}
-              onWorkingDirChange={stream.onWorkingDirChange}
-            />
-          </ChatCard>
-        )}
-      </Dock>
-    </div>
+          <Conversation
+            sessionId={sessionId}
+            stream={stream}
+            scroll={scroll}
+            onScrolledChange={setScrolled}
+            quote={setQuote}
+          />
+          <Dock isReconnecting={isReconnecting}>
+            {session?.session_type === 'sub_agent' ? (
+              <SubagentSessionNotice
+                refreshing={chatState === 'loadingConversation'}
+                onRefresh={stream.refreshSession}
+              />
+            ) : (
+              <ChatCard>
+                <ToolApprovalCard messages={messages} sessionId={sessionId} />
+                <OpenQuestion stream={stream} />
+                <ChatInput
+                  sessionId={sessionId}
+                  composerActive={isActiveSession}
+                  handleSubmit={stream.handleSubmit}
+                  chatState={chatState}
+                  activeRunId={stream.activeRunId}
+                  onStop={stream.stopStreaming}
+                  onSteerQueuedMessage={stream.onSteerQueuedMessage}
+                  queueProcessingBlocked={stream.isCancelling || isReconnecting}
+                  initialValue={session && isEmpty ? offered : ''}
+                  dropReceiver={receiver}
+                  appendQuote={quote}
+                  onAppendQuoteConsumed={() => setQuote('')}
+                  onWorkingDirChange={stream.onWorkingDirChange}
+                />
+              </ChatCard>
+            )}
+          </Dock>
+        </div>
+      )}
+    </>
   );
-}
+});

@@ -1,5 +1,8 @@
 import {
   createContext,
+  createElement,
+  Fragment,
+  type HTMLAttributes,
   memo,
   type MouseEvent,
   type ReactNode,
@@ -140,11 +143,14 @@ export function CodeSpan({ children: code }: { children: string }) {
   );
 }
 
-function drawInline(tokens: readonly Token[]): ReactNode[] {
-  return tokens.map((token, index) => <Inline key={index} token={token} />);
+/** The parts stand as children of their element, one by one: most elements then hold plain text. */
+function draw(type: string, props: HTMLAttributes<HTMLElement> | null, tokens: readonly Token[]) {
+  return createElement(type, props, ...drawInline(tokens));
 }
 
-function Inline({ token: given }: { token: Token }): ReactNode {
+const drawInline = (tokens: readonly Token[]): ReactNode[] => tokens.flatMap(drawPart);
+
+function drawPart(given: Token): ReactNode | ReactNode[] {
   const token = known(given);
   switch (token?.type) {
     case 'text':
@@ -152,11 +158,9 @@ function Inline({ token: given }: { token: Token }): ReactNode {
     case 'escape':
       return token.text;
     case 'strong':
-      return <strong>{drawInline(token.tokens)}</strong>;
     case 'em':
-      return <em>{drawInline(token.tokens)}</em>;
     case 'del':
-      return <del>{drawInline(token.tokens)}</del>;
+      return draw(token.type, null, token.tokens);
     case 'codespan':
       return <CodeSpan>{token.text}</CodeSpan>;
     case 'br':
@@ -171,7 +175,7 @@ function Inline({ token: given }: { token: Token }): ReactNode {
           target={token.autolink ? token.href : decodeEntities(token.href)}
           title={token.title ?? undefined}
         >
-          {drawInline(token.tokens)}
+          {createElement(Fragment, null, ...drawInline(token.tokens))}
         </MarkdownLink>
       );
     case 'image':
@@ -205,21 +209,19 @@ function directionOf(blocks: readonly Token[], links: Links): TextDirection | un
   return detectTextDirection(texts.join(''));
 }
 
-interface TextBlockProps {
-  as: 'p' | 'td' | 'th' | 'h1' | 'h2' | 'h3' | 'h4' | 'h5' | 'h6';
-  text: string;
-  links: Links;
-  align?: 'center' | 'left' | 'right' | undefined;
-}
-
-const TextBlock = memo(function TextBlock({ as: Tag, text, links, align }: TextBlockProps) {
+function drawText(
+  type: 'p' | 'td' | 'th' | 'h1' | 'h2' | 'h3' | 'h4' | 'h5' | 'h6',
+  text: string,
+  links: Links,
+  align?: 'center' | 'left' | 'right' | null,
+) {
   const tokens = splitInline(text, links);
-  return (
-    <Tag dir={detectTextDirection(readableText(tokens))} style={align && { textAlign: align }}>
-      {drawInline(tokens)}
-    </Tag>
-  );
-});
+  const props = {
+    dir: detectTextDirection(readableText(tokens)),
+    ...(align && { style: { textAlign: align } }),
+  };
+  return draw(type, props, tokens);
+}
 
 interface RowProps {
   as: 'td' | 'th';
@@ -229,13 +231,8 @@ interface RowProps {
 
 const Row = memo(
   function Row({ as, cells, links }: RowProps) {
-    return (
-      <tr>
-        {cells.map(({ text, align }, index) => (
-          <TextBlock key={index} as={as} text={text} links={links} align={align ?? undefined} />
-        ))}
-      </tr>
-    );
+    const drawn = cells.map(({ text, align }) => drawText(as, text, links, align));
+    return createElement('tr', null, ...drawn);
   },
   (before, after) =>
     before.links === after.links &&
@@ -265,32 +262,32 @@ function readsTheSame({ token, links }: BlockProps, after: BlockProps): boolean 
 const ListEntry = memo(function ListEntry({ token: given, links }: BlockProps) {
   const token = known(given);
   if (token?.type !== 'list_item') return null;
-  return (
-    <li dir={directionOf(token.tokens, links)} data-task={token.task || undefined}>
-      {drawBlocks(token.tokens, links)}
-    </li>
-  );
+  const props = { dir: directionOf(token.tokens, links), 'data-task': token.task || undefined };
+  return createElement('li', props, ...drawBlocks(token.tokens, links));
 }, readsTheSame);
 
-const Block = memo(function Block({ token: given, links }: BlockProps): ReactNode {
+const Block = memo(({ token, links }: BlockProps) => drawBlock(token, links), readsTheSame);
+
+const drawBlocks = (tokens: readonly Token[], links: Links): ReactNode[] =>
+  tokens.map((token) => drawBlock(token, links));
+
+function drawBlock(given: Token, links: Links): ReactNode {
   const token = known(given);
   switch (token?.type) {
     case 'paragraph':
-      return <TextBlock as="p" text={token.text} links={links} />;
+      return drawText('p', token.text, links);
     case 'text':
-      return drawInline(splitInline(token.text, links));
+      return createElement(Fragment, null, ...drawInline(splitInline(token.text, links)));
     case 'heading':
-      return <TextBlock as={headings[token.depth - 1] ?? 'h6'} text={token.text} links={links} />;
+      return drawText(headings[token.depth - 1] ?? 'h6', token.text, links);
     case 'code':
       return <FencedCode language={languageOf(token)}>{token.text}</FencedCode>;
     case 'math':
       return <Formula tex={token.tex} display={token.display} isOpen={token.isOpen} />;
-    case 'blockquote':
-      return (
-        <blockquote dir={directionOf(token.tokens, links)}>
-          {drawBlocks(token.tokens, links)}
-        </blockquote>
-      );
+    case 'blockquote': {
+      const props = { dir: directionOf(token.tokens, links) };
+      return createElement('blockquote', props, ...drawBlocks(token.tokens, links));
+    }
     case 'list': {
       const entries = token.items.map((item, index) => (
         <ListEntry key={index} token={item} links={links} />
@@ -315,23 +312,19 @@ const Block = memo(function Block({ token: given, links }: BlockProps): ReactNod
     case 'hr':
       return <hr />;
     case 'checkbox':
-      return <Inline token={token} />;
+      return drawPart(token);
     case 'space':
     case 'def':
       return null;
     default:
       return <p>{given.raw}</p>;
   }
-}, readsTheSame);
+}
 
 const headings = ['h1', 'h2', 'h3', 'h4', 'h5', 'h6'] as const;
 
 /** The first word behind the fence. */
 const languageOf = ({ lang }: Tokens.Code) => /^[\w+#.-]+/.exec(lang ?? '')?.[0] ?? 'text';
-
-function drawBlocks(tokens: readonly Token[], links: Links): ReactNode[] {
-  return tokens.map((token, index) => <Block key={index} token={token} links={links} />);
-}
 
 interface SectionProps {
   section: MarkdownSection;

@@ -85,10 +85,17 @@ function useFollowed<Value>(
   return useSyncExternalStore(subscribe, read);
 }
 
-const selectSettled = (
+/** The load has begun and brought nothing yet: screens show that without a snapshot. */
+const isBlank = ({ session, messages, chatState }: AcpChatSessionSnapshot): boolean =>
+  chatState === 'loadingConversation' && !session && messages.length === 0;
+
+function selectSettled(
   snapshot: AcpChatSessionSnapshot | undefined,
   before: AcpChatSessionSnapshot | undefined,
-) => (snapshot && before && isSettled(before, snapshot) ? before : snapshot);
+): AcpChatSessionSnapshot | undefined {
+  if (!snapshot || isBlank(snapshot)) return undefined;
+  return before && isSettled(before, snapshot) ? before : snapshot;
+}
 
 /**
  * The session as it is, but for the text that grows at its end: that text alone never draws the

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useMemo } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo } from 'react';
 import { appEvents, listenAppEvent } from '../agent/appEvents.ts';
 import { desktopBridge } from '../agent/bridge.ts';
 import { acpChatController, type SubmitOutcome } from '../agent/chatController.ts';
@@ -147,8 +147,10 @@ export function useChatStream({ sessionId, onStreamFinish }: ChatStreamOptions) 
   });
   useEffect(() => followOutcomes(sessionId, (outcome) => finish(outcome)), [sessionId]);
 
+  // The agent reads the conversation while its empty view is painted.
+  useLayoutEffect(() => void acpChatController.loadSession(sessionId), [sessionId]);
+
   useEffect(() => {
-    void acpChatController.loadSession(sessionId);
     return listenAppEvent(appEvents.SESSION_RENAMED, (renamed) => {
       const session = acpChatSessionStore.getSnapshot(sessionId)?.session;
       if (renamed.sessionId !== sessionId || !session) return;

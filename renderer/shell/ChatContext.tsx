@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useContext } from 'react';
+import { createContext, type ReactNode, useContext, useMemo } from 'react';
 import type { Message } from '../agent/message.ts';
 import type { Recipe } from '../agent/records/recipes.ts';
 
@@ -45,14 +45,18 @@ type ChatProviderProps = Pick<ChatContextValue, 'chat' | 'setChat' | 'contextKey
 };
 
 export function ChatProvider({ children, chat, setChat, contextKey }: ChatProviderProps) {
-  const value: ChatContextValue = {
-    chat,
-    setChat,
-    contextKey,
-    hasActiveSession: chat.messages.length > 0,
-    resetChat: () => setChat(emptyChat),
-    setRecipe: (recipe) => setChat({ ...chat, recipe, recipeParameterValues: null }),
-    clearRecipe: () => setChat({ ...chat, recipe: null }),
-  };
+  // Every new value is looked for in all that the window holds, the conversations included.
+  const value = useMemo<ChatContextValue>(
+    () => ({
+      chat,
+      setChat,
+      contextKey,
+      hasActiveSession: chat.messages.length > 0,
+      resetChat: () => setChat(emptyChat),
+      setRecipe: (recipe) => setChat({ ...chat, recipe, recipeParameterValues: null }),
+      clearRecipe: () => setChat({ ...chat, recipe: null }),
+    }),
+    [chat, setChat, contextKey],
+  );
   return <ChatContext value={value}>{children}</ChatContext>;
 }

@@ -10,11 +10,12 @@ import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { chromium, type Page } from '@playwright/test';
 import { AgentWindow } from '../agentWindow.ts';
-import { type Application, signIn, startApplication } from '../journeys/application.ts';
+import { signIn, startApplication } from '../journeys/application.ts';
 
 const SECTIONS = 100;
 const CHUNK_LENGTH = 20;
 const CHUNKS_PER_SECOND = 200;
+const QUESTION = 'Say the long answer';
 const LAST_LINE = 'The answer ends here.';
 
 /** Thirty lines with everything that an answer may hold. */
@@ -69,7 +70,7 @@ async function startModel() {
     request.on('end', () => {
       response.writeHead(200, { 'Content-Type': 'text/event-stream' });
       // Others also ask the model, for a title of the session.
-      if (!question.includes('Say the long answer')) {
+      if (!question.includes(QUESTION)) {
         response.end(`${event({ content: 'Title' })}${event({}, 'stop')}data: [DONE]\n\n`);
         return;
       }
@@ -136,8 +137,8 @@ function endWatch(): Course {
 interface Measured extends Course {
   /** Processor time of the page's main thread in seconds. */
   mainThread: number;
-  /** Megabytes of objects when the answer is complete. */
-  heap: number;
+  /** Megabytes of objects that the work left behind. */
+  memory: number;
 }
 
 /** Presses keys in the text box while `work` goes on. */
@@ -148,6 +149,11 @@ async function measureCourse(page: Page, work: () => Promise<unknown>): Promise<
     const { metrics } = await session.send('Performance.getMetrics');
     return metrics.find((metric) => metric.name === name)?.value ?? NaN;
   };
+  const readMemory = async () => {
+    await session.send('HeapProfiler.collectGarbage');
+    return (await read('JSHeapUsedSize')) / 1_048_576;
+  };
+  const memoryBefore = await readMemory();
   await page.evaluate(watchFrames);
   const before = await read('TaskDuration');
   let isOver = false;
@@ -162,10 +168,9 @@ async function measureCourse(page: Page, work: () => Promise<unknown>): Promise<
   await typing;
   const mainThread = (await read('TaskDuration')) - before;
   const course = await page.evaluate(endWatch);
-  await session.send('HeapProfiler.collectGarbage');
-  const heap = (await read('JSHeapUsedSize')) / 1_048_576;
+  const memory = (await readMemory()) - memoryBefore;
   await session.detach();
-  return { ...course, mainThread, heap };
+  return { ...course, mainThread, memory };
 }
 
 /** The same text without anything around it. */
@@ -243,8 +248,18 @@ async function importSession(agent: AgentWindow, provider: string, length: numbe
 function openSession(page: Page, sessionId: string, lastText: string): Promise<number> {
   return page.evaluate(
     async ([id, text]) => {
+      // Searching the page takes time of its own, so it waits until there is something to find.
+      const isLoaded = new Promise<void>((done) => {
+        addEventListener('session-status-update', function listen(event) {
+          const { sessionId: of, messageCount } = (event as CustomEvent).detail;
+          if (of !== id || messageCount === 0) return;
+          removeEventListener('session-status-update', listen);
+          done();
+        });
+      });
       const start = performance.now();
       location.hash = `#/pair?resumeSessionId=${id}`;
+      await isLoaded;
       const isShown = () => {
         const view = document.querySelector(`[data-session-id="${id}"]`);
         const last = [...(view?.querySelectorAll('.ov-piece') ?? [])].at(-1);
@@ -259,7 +274,8 @@ function openSession(page: Page, sessionId: string, lastText: string): Promise<n
   );
 }
 
-async function streamAnswer({ page }: Application): Promise<void> {
+/** Sends the question that is in the text box, and waits until its answer has ended. */
+async function streamAnswer(page: Page): Promise<void> {
   // Looking for the last line would itself take more of the page than the answer.
   const isOver = page.evaluate(
     () =>
@@ -273,12 +289,19 @@ async function streamAnswer({ page }: Application): Promise<void> {
         });
       }),
   );
-  const chat = page.locator('[data-session-id]:not([hidden])');
-  const box = chat.getByRole('textbox', { name: '消息' });
-  await box.fill('Say the long answer');
-  await box.press('Enter');
+  await page.keyboard.press('Enter');
   await isOver;
+}
+
+/** The answer behind so many earlier messages; all that searches the page happens before or after. */
+async function measureAnswer(page: Page, sessionId: string, lastText: string): Promise<Measured> {
+  await openSession(page, sessionId, lastText);
+  const chat = page.locator('[data-session-id]:not([hidden])');
+  await chat.getByRole('textbox', { name: '消息' }).fill(QUESTION);
+  await page.waitForTimeout(2_000);
+  const course = await measureCourse(page, () => streamAnswer(page));
   await chat.getByText(LAST_LINE).waitFor();
+  return course;
 }
 
 const median = (values: number[]): number =>
@@ -327,9 +350,7 @@ try {
   report('opening 2000 messages', median(openings), 'ms', bare.opening, 'under 300 ms');
 
   const sessionId = await importSession(agent, providerId, 1_000);
-  await openSession(page, sessionId, `Part ${999}`);
-  await page.waitForTimeout(2_000);
-  const course = await measureCourse(page, () => streamAnswer(application));
+  const course = await measureAnswer(page, sessionId, `Part ${999}`);
   const [longest, bareLongest] = [Math.max(...course.frames), Math.max(...bare.frames)];
   report('longest frame', longest, 'ms', bareLongest, 'at most 50 ms');
   report('frames over 50 ms', slowShare(course), '%', slowShare(bare), '0 %');
@@ -345,11 +366,14 @@ try {
   // The same answer in a quarter of the pieces must not take less memory.
   model.chunkLength = CHUNK_LENGTH * 4;
   const other = await importSession(agent, providerId, 1_000);
-  await openSession(page, other, `Part ${999}`);
-  await page.waitForTimeout(2_000);
-  const fewer = await measureCourse(page, () => streamAnswer(application));
-  const grown = fewer.heap - course.heap;
-  report('memory of the second answer', grown, 'MB', course.heap, 'not tied to the chunks');
+  const fewer = await measureAnswer(page, other, `Part ${999}`);
+  report(
+    'memory of an answer, beside a quarter of the chunks',
+    course.memory,
+    'MB',
+    fewer.memory,
+    'no more',
+  );
   agent.close();
 } finally {
   await application.stop();

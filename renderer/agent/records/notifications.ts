@@ -1,6 +1,17 @@
 import { recipeParameter } from './recipes.ts';
 import { messageUsage } from './sessions.ts';
-import { count, optionalText, textMap, z } from './zod.ts';
+import { anyMap, count, optionalText, textMap, z } from './zod.ts';
+
+/** Params of `session/update` for a piece of text and nothing else. */
+export const textChunkNotification = z.strictObject({
+  sessionId: z.string(),
+  update: z.strictObject({
+    sessionUpdate: z.enum(['user_message_chunk', 'agent_message_chunk', 'agent_thought_chunk']),
+    content: z.strictObject({ type: z.literal('text'), text: z.string() }),
+    messageId: z.string().nullable().exactOptional(),
+    _meta: anyMap.nullable().exactOptional(),
+  }),
+});
 
 const usageUpdate = z.object({
   sessionUpdate: z.literal('usage_update'),

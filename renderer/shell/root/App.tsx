@@ -10,7 +10,6 @@ import { ChatProvider, emptyChat } from '../ChatContext.tsx';
 import { useConfig } from '../ConfigContext.tsx';
 import { FatalErrorScreen } from '../FatalErrorScreen.tsx';
 import { NavigationProvider } from '../NavigationContext.tsx';
-import { useStore } from '../store.ts';
 import { ThemeProvider } from '../ThemeProvider.tsx';
 import { ToastContainer } from '../ToastContainer.tsx';
 import { getDefaultWorkingDir } from '../workingDir.ts';
@@ -90,7 +89,6 @@ function AppInner() {
   const fatalError = useWindow();
   const setView = useSetView();
   const { addExtension } = useConfig();
-  const sessions = useStore(activeSessions);
   const liveVoice = useLiveVoice();
   useLiveVoiceOnlyInChats(liveVoice);
   const [chat, setChat] = useState(emptyChat);
@@ -121,7 +119,7 @@ function AppInner() {
                     <ChatProvider chat={chat} setChat={setChat} contextKey="hub">
                       <screens.PhoneChatAccessProvider>
                         <NavigationProvider>
-                          <AppLayoutContent activeSessions={sessions} liveVoice={liveVoice} />
+                          <AppLayoutContent liveVoice={liveVoice} />
                         </NavigationProvider>
                       </screens.PhoneChatAccessProvider>
                     </ChatProvider>

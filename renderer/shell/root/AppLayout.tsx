@@ -1,17 +1,17 @@
 import { Suspense, useState } from 'react';
 import { Outlet, useLocation, useSearchParams } from 'react-router';
-import type { ActiveSession } from '../activeSessions.ts';
+import { activeSessions } from '../activeSessions.ts';
 import { useChatContext } from '../ChatContext.tsx';
 import { classes } from '../classes.ts';
 import type { LiveVoiceController } from '../liveVoice.ts';
 import type { SessionFilter } from '../navigation.ts';
+import { useStore } from '../store.ts';
 import { HeaderStrip } from './HeaderStrip.tsx';
 import { finishedItems, screens, settingsPath } from './screens.tsx';
 import { isMatrixSession, isSorvelSession, useCurrentApp } from './seams.ts';
 import { Sidebar } from './Sidebar.tsx';
 
 interface AppLayoutProps {
-  activeSessions: readonly ActiveSession[];
   liveVoice: LiveVoiceController;
 }
 
@@ -34,9 +34,10 @@ function useFrame() {
  * The frame of a chat window: header, sidebar, the routed screen and the chats. The chats keep
  * their place in the tree on every route, or each would be built anew and lose what it shows.
  */
-export function AppLayoutContent({ activeSessions, liveVoice }: AppLayoutProps) {
+export function AppLayoutContent({ liveVoice }: AppLayoutProps) {
   const chatContext = useChatContext();
   if (!chatContext) throw new Error('AppLayoutContent must be used within ChatProvider');
+  const sessions = useStore(activeSessions);
   const [filter, setFilter] = useState<SessionFilter>('all');
   const { isPair, isSettings, hasDock, isSorvel } = useFrame();
   return (
@@ -77,7 +78,7 @@ export function AppLayoutContent({ activeSessions, liveVoice }: AppLayoutProps) 
           <Suspense>
             <screens.PairSessionsHost
               setChat={chatContext.setChat}
-              activeSessions={activeSessions}
+              activeSessions={sessions}
               liveVoice={liveVoice}
             />
           </Suspense>
