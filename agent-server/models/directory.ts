@@ -2,7 +2,7 @@ import type { WritableConfigStore } from '../config/store.ts';
 import { ModelError, type ChosenModel, type ProviderDirectory } from '../seams.ts';
 import { endpointOf, engineOf } from './endpoints.ts';
 import { Inventories } from './inventory.ts';
-import { ProviderSettings, type Provider } from './providers.ts';
+import { isCloud, ProviderSettings, type Provider } from './providers.ts';
 import { isObject } from '../config/records.ts';
 
 export const DEMO_MODEL = 'orvane-demo';
@@ -107,7 +107,7 @@ async function factsOf(
 
 /** The desktop program marks the models of the maker's cloud itself; no mark means no. */
 function guessSight(provider: Provider, name: string): boolean {
-  return !/^custom_orvane_cloud(_\d+)?$/.test(provider.id) && sighted.test(name);
+  return !isCloud(provider) && sighted.test(name);
 }
 
 const sighted =

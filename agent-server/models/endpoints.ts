@@ -3,7 +3,7 @@ import { anthropicEngine, ANTHROPIC_VERSION } from './anthropic.ts';
 import type { Endpoint } from './modelCall.ts';
 import { ollamaEngine } from './ollama.ts';
 import { openAiEngine } from './openai.ts';
-import type { Provider } from './providers.ts';
+import { isCloud, type Provider } from './providers.ts';
 import { withToolsAsText } from './toolsAsText.ts';
 
 /** The engine that talks to a provider with its stored settings. */
@@ -38,7 +38,8 @@ export function endpointOf(provider: Provider): Endpoint {
   if (keySetting && !key) {
     throw new ModelError(`${provider.name} 还没有 API Key，请在“设置 → 模型”中填写。`, 'sign-in');
   }
-  return { url: addressOf(provider), key, headers: provider.custom?.headers ?? {} };
+  const keyAdvice = isCloud(provider) ? '请退出账号后重新登录。' : '请在“设置 → 模型”中检查。';
+  return { url: addressOf(provider), key, headers: provider.custom?.headers ?? {}, keyAdvice };
 }
 
 /** The headers of a plain question, such as the list of models. */

@@ -94,7 +94,9 @@ export async function fetchModels(provider: Provider): Promise<ListedModel[]> {
     if (signal.aborted) throw new ModelError(`${url.host} 没有响应。`, 'temporary');
     throw connectionError(error, url.href);
   });
-  if (!response.ok) throw toModelError(await readFailure(response, endpoint));
+  // The screens that ask for the list are those where the key is changed.
+  const asked = { ...endpoint, keyAdvice: '' };
+  if (!response.ok) throw toModelError(await readFailure(response, asked));
   const body: unknown = await response.json().catch(() => undefined);
   const list = isObject(body) ? (body['data'] ?? body['models']) : body;
   if (!Array.isArray(list)) throw notAnInterface(url.href);

@@ -7,13 +7,14 @@ import type { ModelChoice, Providers } from './directory.ts';
 import { DEMO_MODEL } from './directory.ts';
 import { fetchModels, isStale } from './inventory.ts';
 import { findPrice } from './prices.ts';
-import { customKeyName, type Provider } from './providers.ts';
+import { customKeyName, isCloud, type Provider } from './providers.ts';
 
 /** How long saving a provider waits for its models, so that the next screen can show them. */
 const FIRST_MODELS_MS = 5_000;
 
-/** The makers' own names of models that can think before they answer. */
-const reasons = /^(?:o\d|gpt-[5-9]|claude-(?:opus|sonnet|haiku)-[4-9])/;
+/** Models that can think before they answer; a gateway writes their maker in front. */
+const reasons =
+  /(?:^|\/)(?:o\d|gpt-[5-9]|gpt-oss|claude-(?:opus|sonnet|haiku)-[4-9]|qwen3|deepseek-r\d|magistral)/i;
 
 const one = z.object({ providerId: z.string() });
 const many = z.object({ providerIds: z.array(z.string()).default([]) });
@@ -75,7 +76,12 @@ export function providerMethods(providers: Providers): MethodTable {
       setupSteps: [],
       supportsRefresh,
       refreshing: inventories.isRefreshing(provider),
-      models: listed.map((model) => ({ name: model.id, ...model })),
+      models: listed.map((model) => ({
+        name: model.id,
+        ...model,
+        // The cloud keeps an effort of its own for each of its models.
+        reasoning: !isCloud(provider) && reasons.test(model.id),
+      })),
       lastUpdatedAt: inventory.updatedAt ?? null,
       lastRefreshAttemptAt: inventory.attemptedAt ?? null,
       lastRefreshError: inventory.error ?? null,

@@ -8,6 +8,8 @@ export interface Endpoint {
   url: string;
   key?: string | undefined;
   headers: Record<string, string>;
+  /** What the user can do when the key is refused. */
+  keyAdvice?: string;
   /** How long a provider may be silent, also before its first word. */
   silenceLimitMs?: number;
 }
@@ -163,6 +165,7 @@ interface Failure {
   message: string;
   code: string;
   url?: string | undefined;
+  keyAdvice?: string | undefined;
 }
 
 export async function readFailure(response: Response, endpoint: Endpoint): Promise<Failure> {
@@ -189,6 +192,7 @@ export function describeFailure(body: unknown, status: number, endpoint: Endpoin
     message: withoutKeys(text(details['message']), endpoint).slice(0, 600),
     code: `${text(code)} ${text(details['type'])}`,
     url: text(details['url']).startsWith('https://') ? text(details['url']) : undefined,
+    keyAdvice: endpoint.keyAdvice,
   };
 }
 
@@ -207,7 +211,8 @@ const tooLong =
   /context.?length|context window|prompt is too long|input is too long|maximum context/i;
 const passing = /overloaded|rate_limit|server_error|api_error|timeout/i;
 
-export function toModelError({ status, message, code, url }: Failure): ModelError {
+export function toModelError(failure: Failure): ModelError {
+  const { status, message, code, url, keyAdvice = '' } = failure;
   const all = `${code} ${message}`;
   if (status === 402 || noCredits.test(all)) {
     const reason = message.replace(/[。.]$/, '') || '模型服务的额度已用完';
@@ -215,7 +220,8 @@ export function toModelError({ status, message, code, url }: Failure): ModelErro
     return new ModelError(`${reason}。${wayOut}`, 'credits', url);
   }
   if (status === 401) {
-    return new ModelError('模型服务没有接受 API Key，请在“设置 → 模型”中检查。', 'sign-in');
+    const text = `模型服务没有接受 API Key，它可能填错了或已失效。${keyAdvice}`;
+    return new ModelError(text, 'sign-in');
   }
   if (tooLong.test(all)) {
     return new ModelError('对话太长，超出了模型的上下文。', 'context');

@@ -129,6 +129,9 @@ export class ProviderSettings {
   }
 }
 
+/** The maker's own service; signing in has set it up. */
+export const isCloud = ({ id }: Provider): boolean => /^custom_orvane_cloud(_\d+)?$/.test(id);
+
 /** The name under which a custom provider's key is stored. */
 export function customKeyName(id: string): string {
   return `${id.replace(/\W/g, '_').toUpperCase()}_API_KEY`;

@@ -115,6 +115,7 @@ function factsOf({ metadata, uses_acp }: ProviderDetails) {
     primaryKeys: primary.length > 0 ? primary : keys,
     plainKeys: keys.filter((key) => !key.oauth_flow),
     signsIn: keys.some((key) => key.oauth_flow),
+    asksForKey: keys.some((key) => key.secret),
     usesDeviceCode: keys.some((key) => key.device_code_flow),
     isStepsOnly,
     isAdapter: isStepsOnly && uses_acp,
@@ -131,7 +132,7 @@ export function ProviderConfigurationModal({
   const { formatMessage } = useIntl();
   const { metadata, name } = provider;
   const providerName = metadata.display_name;
-  const { primaryKeys, plainKeys, signsIn, usesDeviceCode, isStepsOnly, isAdapter } =
+  const { primaryKeys, plainKeys, signsIn, usesDeviceCode, asksForKey, isStepsOnly, isAdapter } =
     factsOf(provider);
 
   const formId = useId();
@@ -232,7 +233,9 @@ export function ProviderConfigurationModal({
     if (removal === 'active') return formatMessage(messages.cannotDeleteActive);
     if (removal === 'asked') return formatMessage(messages.deleteConfirmation);
     if (signsIn) return formatMessage(messages.oauthSignInDescription, { providerName });
-    if (isStepsOnly || provider.provider_type === 'Catalog') return metadata.description;
+    if (isStepsOnly || !asksForKey || provider.provider_type === 'Catalog') {
+      return metadata.description;
+    }
     return formatMessage(messages.addApiKeyDescription);
   };
   const form = (keys = metadata.config_keys) => (
@@ -315,7 +318,7 @@ export function ProviderConfigurationModal({
             }}
           >
             {form()}
-            {metadata.config_keys.length > 0 && <SecureStorageNotice />}
+            {asksForKey && <SecureStorageNotice />}
           </form>
         )}
 

@@ -199,16 +199,16 @@ async function listModels(provider: ProviderDetails): Promise<ProviderModelList>
     // The agent keeps what the provider said last; an old list is better than none.
     if (failure && models.length === 0) throw new Error(failure);
     return { provider, models, error: null, warning: failure ?? null };
-  } catch (error) {
-    const reason = getErrorMessage(error);
+  } catch (failure) {
+    const reason = getErrorMessage(failure);
     if (provider_type === 'Custom' && metadata.known_models.length > 0) {
       console.warn(`Failed to fetch models for ${name}:`, reason);
       const models = metadata.known_models.map(withName);
       const warning = 'Could not fetch models from provider — showing configured models instead.';
       return { provider, models, error: null, warning };
     }
-    const text = `Failed to fetch models for ${name}${reason && `: ${reason}`}`;
-    return { provider, models: null, error: text, warning: null };
+    const error = reason || `Failed to fetch models for ${name}`;
+    return { provider, models: null, error, warning: null };
   }
 }
 
