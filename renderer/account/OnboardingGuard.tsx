@@ -1,8 +1,10 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { useNavigate } from 'react-router';
+import { desktopBridge } from '../agent/bridge.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { Button } from '../shell/ui/Button.tsx';
 import { AppIcon } from '../shell/ui/images.tsx';
+import { Spinner } from '../shell/ui/Spinner.tsx';
 import { CloudLoginPanel } from './CloudLoginPanel.tsx';
 import { checkAccount, type GateState, saveConfiguredModel } from './onboarding.ts';
 
@@ -15,13 +17,15 @@ const messages = defineMessages({
     id: 'onboardingGuard.checkProviderErrorDescription',
     defaultMessage: 'The server may be starting up or temporarily unavailable.',
   },
+  waiting: { id: 'onboardingGuard.waiting', defaultMessage: 'Connecting…' },
   retry: { id: 'onboardingGuard.retry', defaultMessage: 'Retry' },
 });
+
+const WAITING_SHOWN_AFTER_MS = 1_000;
 
 /** Shows the application to whoever is signed in, and the way in to everybody else. */
 export function OnboardingGuard({ children }: { children: ReactNode }) {
   const [state, setState] = useState<GateState>('checking');
-  const [check, setCheck] = useState(0);
   const navigate = useNavigate();
 
   useEffect(() => {
@@ -30,20 +34,15 @@ export function OnboardingGuard({ children }: { children: ReactNode }) {
       if (!closed.signal.aborted) setState(answer);
     });
     return () => closed.abort();
-  }, [check]);
-
-  function retry(): void {
-    setState('checking');
-    setCheck(check + 1);
-  }
+  }, []);
 
   switch (state) {
     case 'checking':
-      return null;
+      return <Waiting />;
     case 'signed in':
       return children;
     case 'unreachable':
-      return <ConnectionError retry={retry} />;
+      return <ConnectionError />;
     case 'signed out':
       return (
         <main className="h-full overflow-y-auto bg-background-primary px-6 py-5 [scrollbar-gutter:stable_both-edges]">
@@ -64,14 +63,32 @@ export function OnboardingGuard({ children }: { children: ReactNode }) {
   }
 }
 
-function ConnectionError({ retry }: { retry: () => void }) {
+/** Nothing at first: the answer is nearly always there before anybody could read this. */
+function Waiting() {
+  const { formatMessage } = useIntl();
+  const [isLate, setLate] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setLate(true), WAITING_SHOWN_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  if (!isLate) return null;
+  return (
+    <output className="flex h-full items-center justify-center gap-2 text-sm text-text-secondary">
+      <Spinner />
+      {formatMessage(messages.waiting)}
+    </output>
+  );
+}
+
+/** Whatever else the window has asked for meanwhile is missing as well, so a retry loads it anew. */
+function ConnectionError() {
   const { formatMessage } = useIntl();
   return (
     <main className="grid h-full place-content-center justify-items-center gap-2 p-6 text-center">
       <AppIcon className="mb-2 size-10" />
       <h1 className="text-heading-sm font-semibold">{formatMessage(messages.errorTitle)}</h1>
       <p className="text-sm text-text-secondary">{formatMessage(messages.errorDescription)}</p>
-      <Button className="mt-3" onClick={retry}>
+      <Button className="mt-3" onClick={() => desktopBridge.reloadApp()}>
         {formatMessage(messages.retry)}
       </Button>
     </main>

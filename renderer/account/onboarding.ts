@@ -1,4 +1,6 @@
+import { backendLostMessage } from '../../shared/backendLost.ts';
 import { chooseDefaultCloudModel, isRetiredCloudModel } from '../../shared/cloudModels.ts';
+import { getErrorMessage } from '../agent/agentErrors.ts';
 import { desktopBridge } from '../agent/bridge.ts';
 import { acpListProviderDetails, acpReadDefaults, acpSaveDefaults } from '../agent/providers.ts';
 import {
@@ -19,7 +21,9 @@ export async function checkAccount(signal: AbortSignal): Promise<GateState> {
       return (await isReady()) ? 'signed in' : 'signed out';
     } catch (error) {
       console.error(`Error checking provider (attempt ${attempt}/${ATTEMPTS}):`, error);
-      if (signal.aborted || attempt === ATTEMPTS) break;
+      // The core has tried often enough itself and leaves the next try to the user.
+      const isLost = getErrorMessage(error, '').includes(backendLostMessage);
+      if (signal.aborted || isLost || attempt === ATTEMPTS) break;
       await new Promise((resolve) => setTimeout(resolve, ATTEMPT_STEP_MS));
     }
   }
