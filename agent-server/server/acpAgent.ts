@@ -59,6 +59,7 @@ const listMeta = z.object({
   types: z.array(z.string()).default(['user', 'scheduled', 'acp']),
   query: z.string().optional(),
 });
+const loadMeta = z.object({ batches: z.boolean().default(false) });
 const forkMeta = z.object({ conversationBefore: z.number().int().optional() });
 
 /** Programs other than our windows may bring servers of their own. */
@@ -149,7 +150,10 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
     )
     .onRequest(
       'session/load',
-      told(async ({ params }) => openedReply(await sessions.load(client, params.sessionId))),
+      told(async ({ params }) => {
+        const { batches } = loadMeta.parse(params._meta ?? {});
+        return openedReply(await sessions.load(client, params.sessionId, batches));
+      }),
     )
     .onRequest(
       'session/list',

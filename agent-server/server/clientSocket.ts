@@ -14,6 +14,7 @@ export function openClientSocket(socket: WebSocket): { stream: Stream } & Omit<C
   const send = (message: unknown) => {
     if (socket.readyState === socket.OPEN) socket.send(JSON.stringify(message));
   };
+  let gathered: unknown[] | undefined;
   let reading = true;
   const stream: Stream = {
     readable: new ReadableStream({
@@ -41,7 +42,20 @@ export function openClientSocket(socket: WebSocket): { stream: Stream } & Omit<C
   return {
     stream,
     closed: closed.signal,
-    notify: (method, params) => send({ jsonrpc: '2.0', method, params }),
+    notify(method, params) {
+      const message = { jsonrpc: '2.0', method, params };
+      if (gathered) gathered.push(message);
+      else send(message);
+    },
+    notifyAtOnce(work) {
+      gathered = [];
+      try {
+        work();
+      } finally {
+        if (gathered.length > 0) send(gathered);
+        gathered = undefined;
+      }
+    },
     async drained() {
       do await new Promise((resolve) => setImmediate(resolve));
       while (socket.bufferedAmount > KEEPS_UP_BYTES && !closed.signal.aborted);

@@ -26,7 +26,7 @@ import {
   type SessionStore,
   type SessionType,
 } from './sessionStore.ts';
-import { activeRun, replayUpdates, sessionUsage, titleUpdate } from './updates.ts';
+import { activeRun, replayUpdates, sessionUsage, titleUpdate, type Update } from './updates.ts';
 
 export interface SessionServices extends TurnServices {
   store: SessionStore;
@@ -162,27 +162,32 @@ export class Sessions {
     return providers.defaultModel();
   }
 
-  /** Sends the client the whole conversation, then what happens from now on. */
-  async load(client: Client, id: string): Promise<Opened> {
+  /**
+   * Sends the client the whole conversation, then what happens from now on. A client that takes
+   * batches gets many messages in one piece.
+   */
+  async load(client: Client, id: string, takesBatches = false): Promise<Opened> {
     const session = this.stored(id);
     const live = this.#open(id);
     live.unwatch(client);
     const loading = live.extensions.load(session.extensions, session.workingDir);
-    await this.#replay(client, live);
+    await this.#replay(client, live, takesBatches);
     return { session, extensionResults: await loading };
   }
 
-  async #replay(client: Client, live: LiveSession): Promise<void> {
+  async #replay(client: Client, live: LiveSession, takesBatches: boolean): Promise<void> {
     const { store } = this.#services;
+    const send = (updates: readonly Update[]) =>
+      updates.forEach((update) => sendUpdate(client, live.id, update));
     for (let after = 0; ;) {
       live.run?.saveAnswer();
       const batch = store.messagesAfter(live.id, after, REPLAY_BATCH);
       const isLast = batch.length < REPLAY_BATCH;
       const settled = isLast ? batch : batch.slice(0, -UNSETTLED);
-      for (const { seq, message } of settled) {
-        after = seq;
-        for (const update of replayUpdates(message)) sendUpdate(client, live.id, update);
-      }
+      const updates = settled.flatMap(({ message }) => replayUpdates(message));
+      if (takesBatches) client.notifyAtOnce(() => send(updates));
+      else send(updates);
+      after = settled.at(-1)?.seq ?? after;
       if (isLast) break;
       await client.drained();
     }

@@ -64,6 +64,7 @@ async function openSession(usedTokens = 10) {
   const client: Client = {
     closed: new AbortController().signal,
     drained: async () => {},
+    notifyAtOnce: (work) => work(),
     request: async () => null,
     notify: (_method, params) => {
       const { update } = JSON.parse(JSON.stringify(params));

@@ -101,6 +101,7 @@ async function play(answers: Script[], mode: SessionMode = 'approve', decision =
   const client: Client = {
     closed: new AbortController().signal,
     drained: async () => {},
+    notifyAtOnce: (work) => work(),
     notify: (_method, params) => void lines.push(describe(JSON.parse(JSON.stringify(params)))),
     async request(_method, params) {
       const { toolCall, message, _meta } = JSON.parse(JSON.stringify(params));

@@ -106,7 +106,7 @@ function takeTextChunk(message: AnyMessage, take: TakeUpdate): boolean {
 export const connectionLost = () => new Error('与 Orvane 本地服务的连接已断开，请重试。');
 
 /**
- * One JSON-RPC message per text frame. However the socket ends, what arrived before is still read,
+ * One JSON-RPC message or batch per text frame. However the socket ends, what arrived before is still read,
  * and every call that waits then fails with the same plain text.
  */
 export function openSocketStream(url: string, takeUpdate: TakeUpdate): Stream {
@@ -118,7 +118,9 @@ export function openSocketStream(url: string, takeUpdate: TakeUpdate): Stream {
 
   const frames = new ReadableStream<AnyMessage>({
     start(controller) {
-      socket.addEventListener('message', ({ data }) => controller.enqueue(JSON.parse(data)));
+      socket.addEventListener('message', ({ data }) => {
+        for (const message of [JSON.parse(data)].flat()) controller.enqueue(message);
+      });
       socket.addEventListener('close', () => {
         opened.reject(connectionLost());
         controller.close();

@@ -18,6 +18,7 @@ async function openWindow() {
   return {
     ...(await import('./acpConnection.ts')),
     ...(await import('./sessions.ts')),
+    ...(await import('./chatController.ts')),
     ...(await import('./chatSessionStore.ts')),
   };
 }
@@ -71,6 +72,53 @@ test('a connection cut in mid-turn fails the turn, heals and loads the session a
       id: sessionId,
       changes: [true, false],
     });
+  } finally {
+    await server.stop();
+  }
+});
+
+test('a long conversation arrives whole and in order, in pieces and between other messages', async () => {
+  const server = await startAgentServer();
+  try {
+    bridge.getAcpConnectionInfo = async () => server.connectionInfo;
+    const conversation = Array.from({ length: 300 }, (_, index) => [
+      { role: 'user', content: [{ type: 'text', text: `question ${index}` }] },
+      {
+        role: 'assistant',
+        content: [
+          { type: 'text', text: `step ${index}` },
+          {
+            type: 'toolRequest',
+            id: `call${index}`,
+            toolCall: { status: 'success', value: { name: 'developer__tree', arguments: {} } },
+          },
+        ],
+      },
+      {
+        role: 'user',
+        content: [
+          {
+            type: 'toolResponse',
+            id: `call${index}`,
+            toolResult: { status: 'success', value: { content: [{ type: 'text', text: 'a' }] } },
+          },
+        ],
+      },
+      { role: 'assistant', content: [{ type: 'text', text: `answer ${index}` }] },
+    ]).flat();
+    const { nimbrel } = await page.getAcpClient();
+    const record = { name: 'Long', working_dir: server.workingDir, conversation };
+    const input = JSON.stringify(record);
+    const { sessionId } = await nimbrel.sessionImport_unstable({ input });
+
+    await page.acpChatController.loadSession(sessionId);
+
+    const outline = (messages: readonly { role: string; content: readonly object[] }[] = []) =>
+      messages.map(({ role, content }) =>
+        [role, ...content.map((part) => Object.values(part).slice(0, 2).join(' '))].join(': '),
+      );
+    const snapshot = page.acpChatSessionStore.getSnapshot(sessionId);
+    expect(outline(snapshot?.messages)).toEqual(outline(conversation));
   } finally {
     await server.stop();
   }

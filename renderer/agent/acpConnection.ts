@@ -90,7 +90,10 @@ async function connectAcp(startedFor: number): Promise<AcpConnectionRecord> {
   // Loaded only now, because what answers the agent also talks to it.
   const { createAcpClientHandlers } = await import('./agentRequests.ts');
   const handlers = createAcpClientHandlers(info.isManagedBackend);
-  const client = buildAcpConnection(openSocketStream(info.acpUrl, handlers.sessionUpdate), handlers);
+  const client = buildAcpConnection(
+    openSocketStream(info.acpUrl, (update) => handlers.sessionUpdate(update)),
+    handlers,
+  );
   try {
     const record = { client, initializeResponse: await initialize(client) };
     if (generation !== startedFor) throw overtaken();

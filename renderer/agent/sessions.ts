@@ -166,7 +166,7 @@ export function acpLoadSession(sessionId: string): Promise<LoadedSession> {
 
 async function loadSession(sessionId: string): Promise<LoadedSession> {
   const { cwd } = await fetchSessionInfo(sessionId);
-  const params = { sessionId, cwd, mcpServers: [] };
+  const params = { sessionId, cwd, mcpServers: [], _meta: { batches: true } };
   const response = await request('session/load', loadResponse, params);
   // Only now does the agent know the session's model and last message for certain.
   return { sessionInfo: await fetchSessionInfo(sessionId), response, meta: toLoadMeta(response) };
