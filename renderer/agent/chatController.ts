@@ -49,6 +49,8 @@ export interface SubmitCallbacks {
   readonly getCurrentSnapshot: () => AcpChatSessionSnapshot | undefined;
   /** At most once for each message; never for one that was stopped. */
   readonly onFinish: (outcome: SubmitOutcome) => void;
+  /** Gets the messages that the conversation shows and the agent never got, whatever the reason. */
+  readonly onUnsent?: (messages: readonly Message[]) => void;
 }
 
 export interface KnowledgeMatch {
@@ -133,12 +135,31 @@ async function submitMessage(
   const attemptId = crypto.randomUUID();
   // Before any wait, a model switch included: a second message must find the session busy.
   acpChatSessionActions.startPromptAttempt(sessionId, attemptId);
+  const endWatch = watchForRun(sessionId);
   const outcome = await runAttempt(sessionId, attemptId, message, callbacks);
+  const hasArrived = endWatch() || outcome.status === 'completed';
+  const unsent = hasArrived ? [] : [message];
+  // Nobody will confirm these after a lost connection.
+  if (outcome.status === 'failed')
+    unsent.push(...acpChatSessionActions.getPendingSteers(sessionId));
   // A cancelled attempt ends here; its owner is the one who knows that the agent has stopped.
-  if (acpChatSessionActions.clearPromptCancellation(sessionId, attemptId)) return;
-  if (acpChatSessionActions.finishPromptAttemptIfCurrent(sessionId, attemptId)) {
-    callbacks.onFinish(outcome);
-  }
+  const wasCancelled = acpChatSessionActions.clearPromptCancellation(sessionId, attemptId);
+  const isOver =
+    !wasCancelled && acpChatSessionActions.finishPromptAttemptIfCurrent(sessionId, attemptId);
+  if (unsent.length > 0) callbacks.onUnsent?.(unsent);
+  if (isOver) callbacks.onFinish(outcome);
+}
+
+/** The agent keeps a message before it begins to run; the returned function tells whether it did. */
+function watchForRun(sessionId: string): () => boolean {
+  let hasBegun = false;
+  const stop = acpChatSessionStore.subscribe(sessionId, ({ activeRunId }) => {
+    hasBegun ||= activeRunId !== null;
+  });
+  return () => {
+    stop();
+    return hasBegun;
+  };
 }
 
 /** Resolves when the agent has ended the turn, or when nothing is to be sent. */

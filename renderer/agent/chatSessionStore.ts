@@ -474,6 +474,14 @@ export function createChatSessionStore() {
       });
     },
 
+    /** Messages sent into the running turn that the agent has not confirmed yet. */
+    getPendingSteers(sessionId: string): Message[] {
+      const state = states.get(sessionId);
+      const pending = state?.pendingLocalSteerMessageIds;
+      if (!pending?.size) return [];
+      return state?.messages.toArray().filter(({ id }) => id && pending.has(id)) ?? [];
+    },
+
     /** Tells whether this was the active attempt. */
     finishPromptAttemptIfCurrent(sessionId: string, attemptId: string): boolean {
       if (!actions.isCurrentPromptAttempt(sessionId, attemptId)) return false;

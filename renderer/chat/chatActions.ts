@@ -9,8 +9,16 @@ import {
 } from '../agent/chatController.ts';
 import { acpChatSessionActions, acpChatSessionStore } from '../agent/chatSessionStore.ts';
 import { submitElicitation } from '../agent/elicitations.ts';
-import { createUserMessage, type MessageImage } from '../agent/message.ts';
+import {
+  createUserMessage,
+  getMessageImages,
+  getTextAndImages,
+  type Message,
+  type MessageImage,
+} from '../agent/message.ts';
+import { keptQueue } from '../composer/sendQueue.ts';
 import { showErrorToast } from '../shell/toasts.ts';
+import { splitContextSection } from '../team/messageSections.ts';
 
 export interface Submission {
   readonly msg: string;
@@ -39,7 +47,32 @@ function callbacksOf(sessionId: string): SubmitCallbacks {
   return {
     getCurrentSnapshot: () => acpChatSessionStore.getSnapshot(sessionId),
     onFinish: (outcome) => outcomeListeners.get(sessionId)?.(outcome),
+    onUnsent: (messages) => returnToComposer(sessionId, messages),
   };
+}
+
+/**
+ * What the agent never got would be gone with the next load of the session. It waits above the text
+ * box instead, where the user sends it again, changes it or gives it up.
+ */
+function returnToComposer(sessionId: string, unsent: readonly Message[]): void {
+  const { chatState, messages = [] } = acpChatSessionStore.getSnapshot(sessionId) ?? {};
+  const isLost = ({ id }: Message) => unsent.some((message) => message.id === id);
+  // A conversation that is being loaded is the agent's own.
+  if (chatState !== 'loadingConversation' && messages.some(isLost)) {
+    acpChatSessionActions.setMessages(
+      sessionId,
+      messages.filter((message) => !isLost(message)),
+    );
+  }
+  keptQueue(sessionId).restore(
+    unsent.map((message) => ({
+      ...splitContextSection(getTextAndImages(message).textContent),
+      id: message.id ?? crypto.randomUUID(),
+      timestamp: message.created * 1_000,
+      images: getMessageImages(message),
+    })),
+  );
 }
 
 /** Sends a message; false when the session cannot take one now. Nothing then changes. */
@@ -61,11 +94,18 @@ export function submitToSession(sessionId: string, submission: Submission): bool
   if (hasContent && !last) sendAppEvent(appEvents.SESSION_CREATED);
 
   const message = hasContent || !last ? createUserMessage(submission.msg, submission.images) : last;
+  const isClear = submission.msg.trim() === '/clear';
   if (hasContent) {
-    const isClear = submission.msg.trim() === '/clear';
     acpChatSessionActions.setMessages(sessionId, isClear ? [] : [...messages, message]);
   }
-  const callbacks = callbacksOf(sessionId);
+  const callbacks: SubmitCallbacks = {
+    ...callbacksOf(sessionId),
+    onUnsent: (unsent) => {
+      if (isClear) acpChatSessionActions.setMessages(sessionId, messages);
+      // The agent has a question that is only asked again.
+      if (hasContent) returnToComposer(sessionId, unsent);
+    },
+  };
   acpChatController.submitMessage(sessionId, message, callbacks).catch((error: unknown) => {
     console.error('Failed to send a message:', error);
     callbacks.onFinish({ status: 'failed', message: getErrorMessage(error) });

@@ -165,6 +165,7 @@ export function ChatInput({
   const problem = attachmentProblem(files);
   const isRestarting = chatState === 'restartingAgent';
   const isBeingCreated = sessionId === null && isBusy;
+  const isLoading = chatState === 'loadingConversation';
   const hint =
     (isBlocked && formatMessage(messages.waitingForCancellation)) ||
     problem ||
@@ -186,7 +187,10 @@ export function ChatInput({
                 url: dataUrl,
                 loading: isLoading,
                 error,
-                onRemove: () => removeDroppedFile(id),
+                onRemove: () => {
+                  removeDroppedFile(id);
+                  focusInput();
+                },
                 removeLabel: formatMessage(isImage ? messages.removeImage : messages.removeFile),
               }))}
             />
@@ -254,7 +258,12 @@ export function ChatInput({
             onModelChanged={focusInput}
             sessionLoaded={session !== undefined}
             disabled={
-              access.busy || model.isSwitching || isBlocked || isBeingCreated || isRestarting
+              access.busy ||
+              model.isSwitching ||
+              isBlocked ||
+              isBeingCreated ||
+              isLoading ||
+              isRestarting
             }
           />
           <RunControl

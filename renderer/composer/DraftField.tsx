@@ -4,6 +4,7 @@ import { useStore } from '../shell/store.ts';
 import { filesFromClipboard } from './attachmentFiles.ts';
 import { ComposerTextarea } from './ComposerTextarea.tsx';
 import type { Draft } from './drafts.ts';
+import { insertText } from './insertText.ts';
 import { markdownOfLinks } from './pastedHtml.ts';
 
 type DraftFieldProps = Omit<ComponentProps<typeof ComposerTextarea>, 'value' | 'onChange'> & {
@@ -15,12 +16,6 @@ type DraftFieldProps = Omit<ComponentProps<typeof ComposerTextarea>, 'value' | '
   answerKey: (event: KeyboardEvent) => boolean;
 };
 
-/** Puts a text in place of what is selected, as typing it would, so that it can be undone. */
-function insertText(field: HTMLTextAreaElement, text: string): void {
-  field.focus();
-  document.execCommand('insertText', false, text);
-}
-
 /** The draft in its text box. This alone is drawn anew with every key. */
 export function DraftField({
   draft,
@@ -30,12 +25,14 @@ export function DraftField({
   answerKey,
   ...rest
 }: DraftFieldProps) {
-  function answerAnyKey(event: KeyboardEvent): void {
+  function answerAnyKey(event: KeyboardEvent<HTMLTextAreaElement>): void {
     if (isComposing(event) || answerKey(event)) return;
     if (event.key !== 'Enter' || event.shiftKey) return;
     event.preventDefault();
-    if (event.altKey) draft.set(`${draft.get()}\n`);
-    else onEnter();
+    if (!event.altKey) return onEnter();
+    const field = event.currentTarget;
+    field.setSelectionRange(field.value.length, field.value.length);
+    insertText(field, '\n');
   }
 
   function paste(event: ClipboardEvent<HTMLTextAreaElement>): void {

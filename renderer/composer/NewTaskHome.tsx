@@ -14,8 +14,10 @@ import { getDefaultWorkingDir } from '../shell/workingDir.ts';
 import { ChatCard } from './ChatCard.tsx';
 import { ChatInput } from './ChatInput.tsx';
 import type { Draft } from './drafts.ts';
-import type { ComposerSubmission } from './messageAssembly.ts';
+import { keptFiles } from './droppedFiles.ts';
 import { useDropReceiver } from './dropSurface.ts';
+import { insertText } from './insertText.ts';
+import type { ComposerSubmission } from './messageAssembly.ts';
 import { createTask, hasTaskWorkspaces } from './newTask.ts';
 import { ProjectPicker } from './ProjectPicker.tsx';
 import { noProjectGroupId, normalizeDirPath } from './sidebarState.ts';
@@ -63,6 +65,8 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
     policy: ComposerAccessPolicy,
   ): Promise<void> {
     const draft = draftRef.get();
+    const intake = keptFiles('home');
+    const files = intake.files.get();
     const visit = location.key;
     setCreating(true);
     try {
@@ -76,6 +80,7 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
       sendAppEvent(appEvents.ADD_ACTIVE_SESSION, { sessionId, initialMessage });
       // What was written meanwhile is the beginning of another task.
       if (draftRef.get() === draft) draftRef.set('');
+      for (const { id } of files) intake.remove(id);
       // Who has asked for another new task stays here.
       if (shownVisit.current !== visit) return setCreating(false);
       setView('pair', { disableAnimation: true, resumeSessionId: sessionId, initialMessage });
@@ -101,8 +106,10 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
       );
       return;
     }
-    draftRef.set(prompt);
-    requestAnimationFrame(() => input.current?.focus());
+    if (!input.current) return;
+    // What stood there before can be brought back as after any other change.
+    input.current.select();
+    insertText(input.current, prompt);
   }
 
   return (

@@ -1,3 +1,4 @@
+import { appEvents, listenAppEvent } from '../agent/appEvents.ts';
 import { createLocalId, type MessageImage } from '../agent/message.ts';
 import { createStore } from '../shell/store.ts';
 import { visibleMessageText } from '../team/messageSections.ts';
@@ -256,4 +257,8 @@ export function keptQueue(sessionId: string): SendQueue {
     restore: (messages: readonly QueuedMessage[]) => queue.restore(messages),
   });
   return queue;
+}
+
+if (typeof window !== 'undefined') {
+  listenAppEvent(appEvents.SESSION_DELETED, ({ sessionId }) => queues.get(sessionId)?.clear());
 }

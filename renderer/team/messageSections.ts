@@ -175,6 +175,13 @@ function findContext(text: string): { start: number; context: string } | undefin
   return { start, context: text.slice(start + CONTEXT_OPEN.length, -CONTEXT_CLOSE.length) };
 }
 
+/** Undoes `appendContextSection`. */
+export function splitContextSection(text: string): { content: string; context: string } {
+  const found = findContext(text);
+  if (!found) return { content: text, context: '' };
+  return { content: text.slice(0, found.start), context: found.context };
+}
+
 /** Who answers this message: the lead of its team, else its expert. */
 export function detectLeadExpert(text: string): TeamMember | undefined {
   const context = findContext(text)?.context;
