@@ -1,5 +1,5 @@
 import { CircleAlert, X } from 'lucide-react';
-import { type MouseEvent, useState } from 'react';
+import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import { openChatContextMenu } from '../chat/chatContextMenu.ts';
 import { useChatFiles } from '../chat/chatFiles.ts';
 import { classes } from '../shell/classes.ts';
@@ -36,9 +36,21 @@ export function AttachmentShelf({
   disabled = false,
   label = '本轮附件',
 }: AttachmentShelfProps) {
+  const shelf = useRef<HTMLElement>(null);
+  const count = useRef(0);
+  useEffect(() => {
+    const isLonger = items.length > count.current;
+    count.current = items.length;
+    if (isLonger) shelf.current?.scrollTo({ top: shelf.current.scrollHeight });
+  }, [items.length]);
   if (items.length === 0) return null;
   return (
-    <section aria-label={label} className="flex flex-wrap gap-2">
+    <section
+      ref={shelf}
+      aria-label={label}
+      // The margin makes room for the buttons that stand out over the pictures.
+      className="-m-1.5 flex max-h-[172px] flex-wrap gap-2 overflow-y-auto p-1.5"
+    >
       {items.map((item) => (
         <ShelfTile key={item.key} item={item} disabled={disabled} />
       ))}
@@ -71,8 +83,9 @@ function ShelfTile({ item, disabled }: { item: ShelfItem; disabled: boolean }) {
       onContextMenu={openMenu}
       className={classes(
         'relative flex h-10 min-w-0 items-center rounded-lg border text-xs',
-        isPicture ? 'w-10' : 'max-w-[200px]',
-        error && 'max-w-72 border-border-danger',
+        isPicture && 'w-10',
+        // An error is read in full.
+        error ? 'max-w-full border-border-danger' : 'max-w-[200px]',
       )}
     >
       <button
@@ -118,7 +131,9 @@ function TileContent({ item, isPicture }: { item: ShelfItem; isPicture: boolean 
       <>
         <CircleAlert aria-hidden className="size-3.5 shrink-0 text-text-danger" />
         <span className="grid min-w-0 leading-4">
-          <FileName name={name} />
+          <span className="max-w-[200px]">
+            <FileName name={name} />
+          </span>
           <span role="alert" className="truncate text-text-danger">
             {error}
           </span>

@@ -18,8 +18,11 @@ export function isImageFile({ type, name }: File): boolean {
   return (type === '' || type === 'application/octet-stream') && IMAGE_NAME.test(name);
 }
 
-export const isVideoFile = ({ type, name }: File): boolean =>
-  /^video\//i.test(type) || VIDEO_NAME.test(name);
+/** Windows and macOS take TypeScript for a video format whose files have the same ending. */
+const isTypeScript = ({ name, size }: File) => /\.[cm]?ts$/i.test(name) && size < 1024 * 1024;
+
+export const isVideoFile = (file: File): boolean =>
+  VIDEO_NAME.test(file.name) || (/^video\//i.test(file.type) && !isTypeScript(file));
 
 /** Files whose text is not simply their bytes. */
 export const isOfficeDocument = (name: string): boolean => OFFICE_NAME.test(name);
