@@ -88,7 +88,7 @@ function CopyErrorButton({ text, compact }: { text: string; compact: boolean }) 
   const copy = () => void copyText(text);
   if (!compact) {
     return (
-      <Button size="xs" variant="ghost" onClick={copy}>
+      <Button size="xs" variant="ghost" className="-ml-2" onClick={copy}>
         {label}
       </Button>
     );
@@ -211,7 +211,7 @@ function GroupedExtensionLoadingToast({
 
   return (
     <>
-      <button type="button" className="flex w-full gap-2 text-left" onClick={toggle}>
+      <button type="button" className="flex w-full gap-1.5 text-left" onClick={toggle}>
         <span className="grid size-5 shrink-0 place-items-center">
           <LoadMark status={!isComplete ? 'loading' : failures ? 'warning' : 'success'} />
         </span>

@@ -22,12 +22,14 @@ export function drawMenu(
   const { x, y } = place ?? Reflect.get(globalThis, 'lastPointer') ?? { x: 0, y: 0 };
   const { promise, resolve } = Promise.withResolvers<number | null>();
   const focusedBefore = document.activeElement;
+  // A page that does not choose between light and dark leaves it to the system.
+  const { colorScheme } = getComputedStyle(document.documentElement);
   const host = document.createElement('desktop-menu');
   const root = host.attachShadow({ mode: 'open' });
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(`
-    :host { all: initial; color-scheme: light dark; position: fixed; inset: 0; z-index: 2147483647;
-      font: 13px/1.4 system-ui, sans-serif; }
+    :host { all: initial; color-scheme: ${colorScheme === 'normal' ? 'light dark' : colorScheme};
+      position: fixed; inset: 0; z-index: 2147483647; font: 13px/1.4 system-ui, sans-serif; }
     ul { position: absolute; margin: 0; padding: 4px; list-style: none; min-width: 180px;
       max-height: 100vh; box-sizing: border-box; background: Canvas; color: CanvasText;
       border: 1px solid color-mix(in srgb, CanvasText 20%, transparent); border-radius: 8px;
