@@ -164,16 +164,21 @@ function ZoomedPicture({ name, url, isOpen, setOpen }: ZoomedPictureProps) {
     <Dialog open={isOpen} onOpenChange={setOpen}>
       <DialogContent
         overlayClassName="bg-black/80"
-        className="w-auto max-w-none border-0 bg-transparent p-0 shadow-none sm:max-w-none"
+        showCloseButton={false}
+        className="max-h-none w-auto max-w-none overflow-visible rounded-md border-0 bg-transparent p-0 shadow-none sm:max-w-none"
       >
         <DialogTitle className="sr-only">{`查看图片 ${name}`}</DialogTitle>
         <button
           type="button"
           aria-label="关闭图片"
-          className="cursor-zoom-out"
+          className="cursor-zoom-out rounded-md"
           onClick={() => setOpen(false)}
         >
-          <img src={url} alt={name} className="max-h-[86vh] max-w-[90vw] object-contain" />
+          <img
+            src={url}
+            alt={name}
+            className="max-h-[86vh] max-w-[90vw] rounded-md object-contain"
+          />
         </button>
       </DialogContent>
     </Dialog>
