@@ -40,6 +40,10 @@ export function useInitialMessage({
 
   const submit = useEffectEvent(() => {
     if (submittedFor.current === sessionId) return;
+    // Without a text the last question is asked again.
+    const isTaken = handleSubmit(initialMessage ?? { msg: '', images: [] });
+    // The session has just become busy; the message goes when it is idle again.
+    if (initialMessage && !isTaken) return;
     submittedFor.current = sessionId;
     if (isRestart) {
       setQuery(
@@ -50,8 +54,6 @@ export function useInitialMessage({
         { replace: true },
       );
     }
-    // Without a text the last question is asked again.
-    handleSubmit(initialMessage ?? { msg: '', images: [] });
     if (initialMessage) sendAppEvent(appEvents.CLEAR_INITIAL_MESSAGE, { sessionId });
   });
 

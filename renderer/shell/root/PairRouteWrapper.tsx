@@ -77,6 +77,15 @@ export function PairRouteWrapper() {
     if (!sessionId) void create();
   }, [sessionId, state]);
 
+  const active = sessions.find((entry) => entry.sessionId === sessionId);
+  const isSent = active && !active.initialMessage && !query.has('shouldStartAgent');
+  useEffect(() => {
+    if (!sessionId || !isSent || !state?.initialMessage) return;
+    // An entry with the message would send it again when the window is reloaded.
+    const { initialMessage: _sent, ...rest } = state;
+    void navigate(pairSessionPath(sessionId), { replace: true, state: rest });
+  }, [sessionId, isSent, state, navigate]);
+
   useEffect(() => {
     if (!sessionId || sessions.some((entry) => entry.sessionId === sessionId)) return;
     const { initialMessage, noAutoSubmit } = state ?? {};
