@@ -127,10 +127,15 @@ export async function startApplication(
     },
     relaunch: async (act) => {
       // The program tells whoever started it how its next run is to be started.
-      const wanted = once(running.process, 'message');
+      const wanted = new Promise<string[]>((resolve) => {
+        // It has also told that it was ready.
+        running.process.on('message', (message) => {
+          if (typeof message === 'object' && 'args' in message) resolve(message.args as string[]);
+        });
+      });
       const ended = once(running.process, 'exit');
       await act();
-      const [{ args }] = (await wanted) as [{ args: string[] }];
+      const args = await wanted;
       await ended;
       running = await start(args.slice(1));
     },
