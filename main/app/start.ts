@@ -1,4 +1,5 @@
-import { join } from 'node:path';
+import { existsSync, statSync } from 'node:fs';
+import { join, resolve } from 'node:path';
 import { app, BrowserWindow, dialog, ipcMain, Menu, powerMonitor, protocol } from 'electron';
 import {
   historyOperations,
@@ -122,7 +123,15 @@ function registerLinks(): void {
 }
 
 const ownArguments = () => process.argv.slice(app.isPackaged ? 0 : 2);
-const startFolder = () => parseDirArgument(ownArguments()).dirPath ?? undefined;
+
+/** A mistyped folder is told where it was typed; the program opens as if none had been named. */
+function startFolder(): string | undefined {
+  const { dirPath } = parseDirArgument(ownArguments());
+  if (dirPath === null) return undefined;
+  if (existsSync(dirPath) && statSync(dirPath).isDirectory()) return resolve(dirPath);
+  console.error(`There is no folder ${dirPath}.`);
+  return undefined;
+}
 
 /** False when the program runs already: that one hears of this start and does what it asks. */
 function claimSingleInstance(): boolean {
