@@ -79,7 +79,8 @@ export function StyledSelect<Option extends StyledOption>({
             // A key pressed on the closed field starts a search; it must not choose at once.
             event.preventBaseUIHandler();
             event.preventDefault();
-            search(key);
+            // The next one may come before the search has the focus.
+            search(query + key);
             setOpen(true);
           }}
           {...trigger}

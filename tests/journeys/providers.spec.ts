@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
 import { type Application, signIn, startApplication } from './application.ts';
@@ -27,7 +27,7 @@ async function addProvider(page: Page, engine: string, name: string): Promise<vo
   await page.getByLabel('API 地址').fill(provider.url);
   await page.getByLabel('此服务商需要 API 密钥').check();
   await page.getByLabel('API 密钥', { exact: false }).last().fill(KEY);
-  await page.getByLabel('可用模型').fill('first-model, second-model');
+  await page.getByLabel('可用模型').fill('first-vision-model, second-model');
   await page.getByRole('button', { name: '添加服务商' }).click();
 }
 
@@ -43,13 +43,33 @@ const ask = async (page: Page, text: string) => {
   await page.keyboard.press('Enter');
 };
 
+/** In the two forms in which programs keep texts. */
+const holds = (bytes: Buffer, text: string) =>
+  bytes.includes(text) || bytes.includes(Buffer.from(text, 'utf16le'));
+
 /** Where a text lies in what the application has written; the files of the browser count too. */
 function filesWith(text: string): string[] {
   const files = readdirSync(application.folder, { recursive: true, withFileTypes: true });
   return files
     .filter((entry) => entry.isFile())
-    .filter((entry) => readFileSync(join(entry.parentPath, entry.name), 'latin1').includes(text))
+    .filter((entry) => holds(readFileSync(join(entry.parentPath, entry.name)), text))
     .map((entry) => entry.name);
+}
+
+/** The arguments and surroundings of all running programs that hold a text. */
+function programsWith(text: string): string[] {
+  if (!existsSync('/proc/self/cmdline')) return [];
+  const paths = readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .flatMap((id) => [`/proc/${id}/cmdline`, `/proc/${id}/environ`]);
+  return paths.filter((path) => {
+    try {
+      return readFileSync(path).includes(text);
+    } catch {
+      // It has ended, or belongs to somebody else.
+      return false;
+    }
+  });
 }
 
 test('a provider of one’s own: its key stays hidden, its models answer, then it goes', async () => {
@@ -61,9 +81,9 @@ test('a provider of one’s own: its key stays hidden, its models answer, then i
   await page.getByRole('button', { name: '返回' }).click();
 
   await ask(page, '你好');
-  await expect(page.getByText('这里是 first-model。')).toBeVisible();
+  await expect(page.getByText('这里是 first-vision-model。')).toBeVisible();
 
-  await page.getByRole('button', { name: 'first-model' }).click();
+  await page.getByRole('button', { name: 'first-vision-model' }).click();
   await page.getByRole('menuitem', { name: '更换模型…' }).click();
   await choose(page, '选择模型', 'sec');
   await page.getByRole('button', { name: '使用此模型' }).click();
@@ -78,7 +98,8 @@ test('a provider of one’s own: its key stays hidden, its models answer, then i
   await card.getByRole('button').click();
   await expect(page.getByLabel('API 密钥', { exact: true })).toHaveValue('');
   expect(await page.content()).not.toContain(KEY);
-  expect([filesWith(KEY), application.output().includes(KEY)]).toEqual([['secrets.yaml'], false]);
+  expect([filesWith(KEY), programsWith(KEY)]).toEqual([['secrets.yaml'], []]);
+  expect(application.output()).not.toContain(KEY);
 
   // New chats use it, so it cannot go yet.
   await page.getByRole('button', { name: '删除服务商' }).click();
@@ -86,7 +107,7 @@ test('a provider of one’s own: its key stays hidden, its models answer, then i
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: '返回' }).click();
   await page.getByRole('button', { name: '新对话' }).click();
-  await page.getByRole('button', { name: 'first-model' }).click();
+  await page.getByRole('button', { name: 'first-vision-model' }).click();
   await page.getByRole('menuitem', { name: '更换模型…' }).click();
   await choose(page, '服务商', 'Orvane Cloud');
   await page.getByRole('button', { name: '使用此模型' }).click();
@@ -99,19 +120,40 @@ test('a provider of one’s own: its key stays hidden, its models answer, then i
   expect(filesWith(KEY)).toEqual([]);
 });
 
-for (const [engine, path] of [
-  ['兼容 Anthropic', '/v1/messages'],
-  ['兼容 Ollama', '/api/chat'],
+for (const [engine, path, image] of [
+  ['兼容 OpenAI', '/v1/chat/completions', 'data:image/jpeg;base64,/9j/'],
+  ['兼容 Anthropic', '/v1/messages', '"media_type":"image/jpeg","data":"/9j/'],
+  ['兼容 Ollama', '/api/chat', '"images":["/9j/'],
 ] as const) {
-  test(`${engine}：a provider that speaks this interface answers`, async () => {
+  test(`${engine}：a model thinks, sees a picture, uses a tool and gets its result`, async () => {
     const { page } = application;
     await openProviders(page);
     await addProvider(page, engine, '另一个服务');
     await page.getByRole('button', { name: '使用此模型' }).click();
     await page.getByRole('button', { name: '返回' }).click();
-    await ask(page, '你好');
-    await expect(page.getByText('这里是 first-model。')).toBeVisible();
-    expect(provider.questions).toContainEqual({ path, model: 'first-model', key: KEY });
+
+    const chooser = page.waitForEvent('filechooser');
+    await page.getByRole('button', { name: '添加', exact: true }).click();
+    await page.getByRole('button', { name: '添加文件' }).click();
+    await page.getByRole('button', { name: '本地文件' }).click();
+    const buffer = await page.screenshot({ clip: { x: 0, y: 0, width: 40, height: 40 } });
+    await (await chooser).setFiles({ name: '截图.png', mimeType: 'image/png', buffer });
+    await expect(page.getByRole('button', { name: '发送' })).toBeEnabled();
+    const input = { command: 'echo $((4000 + 711))' };
+    provider.replies = [
+      { thinking: '先数一数。', call: { name: 'developer__shell', input } },
+      { thinking: '数完了。', text: '一共四千多。' },
+    ];
+    await ask(page, '有多少？');
+    await page.getByRole('button', { name: '允许执行' }).click();
+    await expect(page.getByText('一共四千多。')).toBeVisible();
+    await page.getByRole('button', { name: '深度思考' }).click();
+    await expect(page.getByText('数完了。')).toBeVisible();
+
+    const [first, second] = provider.questions;
+    expect(first).toMatchObject({ path, model: 'first-vision-model', key: KEY });
+    expect(first?.body).toContain(image);
+    expect(second?.body).toContain('4711\\n');
   });
 }
 
@@ -134,7 +176,7 @@ test('a provider says what is wrong: its key, no answer, no models', async () =>
   provider.models = null;
   await save(KEY);
   await expect(page.getByRole('combobox', { name: '正在加载模型…' })).toBeDisabled();
-  await expect(page.getByRole('alert')).toContainText('无法连接', { timeout: 20_000 });
+  await expect(page.getByRole('alert')).toContainText('没有响应', { timeout: 20_000 });
   await page.keyboard.press('Escape');
 
   provider.models = [];
@@ -144,4 +186,26 @@ test('a provider says what is wrong: its key, no answer, no models', async () =>
   await page.getByRole('button', { name: '返回' }).click();
   await ask(page, '你好');
   await expect(page.getByText('这里是 hidden-model。')).toBeVisible();
+});
+
+test('the conversation says why there is no answer, and keeps saying it', async () => {
+  const { page } = application;
+  await openProviders(page);
+  await addProvider(page, '兼容 OpenAI', '我的服务');
+  await page.getByRole('button', { name: '使用此模型' }).click();
+  await page.getByRole('button', { name: '返回' }).click();
+  const reasons: [ModelServer['replies'][number], string][] = [
+    [{ breaksAfter: '这是前半句' }, '的连接中断了'],
+    [{ page: '<!doctype html><h1>Welcome</h1>' }, '返回的不是模型服务的回答，请检查 API 地址'],
+    [{ status: 401 }, '没有接受 API Key'],
+    [{ status: 404 }, '没有这个地址或模型'],
+    [{ text: '' }, '模型没有给出回答'],
+  ];
+  for (const [reply, reason] of reasons) {
+    provider.replies = [reply];
+    await ask(page, '你好');
+    await expect(page.getByText(reason)).toBeVisible();
+  }
+  await page.reload();
+  for (const [, reason] of reasons) await expect(page.getByText(reason)).toBeAttached();
 });
