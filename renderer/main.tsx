@@ -1,6 +1,6 @@
 import './agent/records/zod.ts';
 import './shell/theme.css';
-import { lazy, Suspense } from 'react';
+import { type ComponentType, lazy, Suspense } from 'react';
 import { createRoot } from 'react-dom/client';
 import { IntlProvider } from 'react-intl';
 import { ConfigProvider } from './shell/ConfigContext.tsx';
@@ -17,12 +17,34 @@ installErrorHooks();
 applyTheme(resolveInitialTheme());
 document.documentElement.lang = locale;
 
+/** Once it shows, a placeholder stays for a while: code that is nearly there should come first. */
+const PLACEHOLDER_AFTER_MS = 200;
+
 // oxlint-disable-next-line no-restricted-imports -- here the screens come into the window
-const App = lazy(async () => ({ default: (await import('./shell/root/App.tsx')).App }));
+const code = import('./shell/root/App.tsx');
+const LateApp = lazy(async () => ({ default: (await code).App }));
+
+/** The application itself, or what stands for it until its code has arrived. */
+async function findApp(): Promise<ComponentType> {
+  const late = new Promise<ComponentType>((resolve) => {
+    setTimeout(() => resolve(LateApp), PLACEHOLDER_AFTER_MS);
+  });
+  return await Promise.race([
+    late,
+    code.then(
+      ({ App }) => App,
+      () => LateApp,
+    ),
+  ]);
+}
 
 /** The core's message boxes are answered from the first moment, also while the rest still loads. */
 async function start(page: HTMLElement): Promise<void> {
-  const [messages] = await Promise.all([loadMessages(messageLocale), showStoredTheme()]);
+  const [App, messages] = await Promise.all([
+    findApp(),
+    loadMessages(messageLocale),
+    showStoredTheme(),
+  ]);
   createRoot(page).render(
     <IntlProvider
       locale={locale}

@@ -10,6 +10,7 @@ import { openExternalUrl } from '../app/linkPolicy.ts';
 import { loadRecentDirectories } from '../app/recentDirectories.ts';
 import { deliverInitialMessage, markWindowReady } from '../app/windowDeliveries.ts';
 import { runProcess } from '../lib/childProcesses.ts';
+import { describeError } from '../lib/errorTexts.ts';
 import { mainLog } from '../lib/log.ts';
 import { effectiveLocale } from '../settings/settings.ts';
 import { showChatMenu } from './chatMenu.ts';
@@ -68,7 +69,7 @@ function logFromRenderer(text: unknown): void {
     mainLog.error('Invalid log info: undefined or null');
     return;
   }
-  const line = typeof text === 'string' ? text : JSON.stringify(text);
+  const line = typeof text === 'string' ? text : describeError(text);
   if (line.length > MAX_LOG_LENGTH) mainLog.error('Log message too long');
   else mainLog.info('from renderer:', line);
 }
