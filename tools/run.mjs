@@ -1,5 +1,5 @@
-// Runs `tools/<name>.ts` on a machine that may have nothing but Node: installs the packages and, on
-// Linux, Chromium when they are missing. Plain JavaScript, since an older Node must be able to read it.
+// Runs `tools/<name>.ts` on a machine that may have nothing but Node: installs the packages and what
+// draws the windows. Plain JavaScript, since an older Node must be able to read it.
 import { execFileSync, spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
@@ -56,6 +56,16 @@ function currentNode() {
   return fail('Node.js 24 or newer is missing: install it from your package manager.');
 }
 
+/** On Windows and macOS the windows are Electron's own; its program is a download beside npm. */
+function installElectron(node) {
+  const folder = join(root, 'node_modules', 'electron');
+  if (process.platform === 'linux' || existsSync(join(folder, 'path.txt'))) return;
+  console.log('Downloading Electron…');
+  const quiet = { stdio: ['ignore', 'ignore', 'inherit'] };
+  if (spawnSync(node, [join(folder, 'install.js')], quiet).status === 0) return;
+  fail('Electron is missing: run "npx install-electron" with a connection to the internet.');
+}
+
 function fail(sentence) {
   console.error(sentence);
   process.exit(1);
@@ -63,7 +73,9 @@ function fail(sentence) {
 
 installPackages();
 installChromium();
-const program = spawn(currentNode(), [join(root, 'tools', `${name}.ts`), ...args], {
+const node = currentNode();
+if (name === 'start') installElectron(node);
+const program = spawn(node, [join(root, 'tools', `${name}.ts`), ...args], {
   cwd: root,
   stdio: 'inherit',
 });
