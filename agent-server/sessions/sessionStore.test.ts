@@ -81,6 +81,16 @@ test('sessions are listed by activity, page by page, and found by what the user 
   expect([find('team rules'), find('_umber'), find('Number', ['acp'])]).toEqual([[], [], []]);
 });
 
+test('a text is found wherever it was said, also when thousands of messages are like it', () => {
+  const sessions = [1, 2, 3].map((number) => store.create({ ...settings, name: `${number}` }));
+  const said = Array.from({ length: 1_500 }, (_, index) => message('user', index, 'ab bc'));
+  const imported = store.import({ ...settings, name: 'Long' }, said);
+  store.saveMessage(sessions[1]!.id, message('assistant', 9, 'abc'));
+  const find = (text: string) =>
+    store.list({ types: ['user'], text, limit: 9 }).sessions.map(({ id }) => id);
+  expect([find('abc'), find('b b')]).toEqual([[sessions[1]!.id], [imported.id]]);
+});
+
 test('a search follows changed, copied and deleted messages', () => {
   const session = store.create({ ...settings, type: 'acp' });
   const said = message('assistant', 100, '毛利率 GROSS');

@@ -139,6 +139,19 @@ const withSummary = `
     (SELECT MAX(seq) FROM messages m WHERE m.session_id = s.id AND m.visible_text <> '') AS last_seq
   FROM sessions s`;
 
+const withKeys = 'SELECT rowid FROM message_keys WHERE message_keys MATCH ?7';
+const withText = String.raw`m.visible_text LIKE ?5 ESCAPE '\'`;
+/**
+ * Two ways to the sessions in which a text was said: by the few messages that may hold it, or, when
+ * that may be many, from the latest session on, where a page of them is soon full. The plus sign
+ * keeps SQLite from trying every message of the index for each session.
+ */
+const saidRarely = `s.id IN (
+  SELECT m.session_id FROM messages m WHERE m.seq IN (${withKeys}) AND ${withText})`;
+const saidOften = `EXISTS (
+  SELECT 1 FROM messages m WHERE m.session_id = s.id AND +m.seq IN (${withKeys}) AND ${withText})`;
+const MANY_MESSAGES = 1_000;
+
 export class SessionStore {
   readonly #database: Database;
 
@@ -210,20 +223,28 @@ export class SessionStore {
     return row && this.#toSummary(row);
   }
 
+  #mayBeOften(keys: string): boolean {
+    const row = this.#database.get(
+      'SELECT rowid FROM message_keys WHERE message_keys MATCH ? LIMIT 1 OFFSET ?',
+      keys,
+      MANY_MESSAGES,
+    );
+    return row !== undefined;
+  }
+
   /** Latest activity first. */
   list(query: SessionQuery): { sessions: SessionSummary[]; nextCursor?: string } {
     const [time, id] = query.cursor ? readCursor(query.cursor) : [Number.MAX_SAFE_INTEGER, ''];
     const { text = '' } = query;
+    const keys = keysToFind(text);
     const pattern = text ? `%${text.replace(/[\\%_]/g, '\\$&')}%` : null;
     const rows = this.#database.all(
       `${withSummary}
       WHERE s.session_type IN (SELECT value FROM json_each(?1))
         AND (s.updated_at, s.id) < (?2, ?3)
         AND (?4 IS NULL OR s.working_dir = ?4)
-        AND (?5 IS NULL OR s.name LIKE ?5 ESCAPE '\\' OR EXISTS (
-          SELECT 1 FROM messages m WHERE m.session_id = s.id
-            AND m.seq IN (SELECT rowid FROM message_keys WHERE message_keys MATCH ?7)
-            AND m.visible_text LIKE ?5 ESCAPE '\\'))
+        AND (?5 IS NULL OR s.name LIKE ?5 ESCAPE '\\'
+          OR ${text && this.#mayBeOften(keys) ? saidOften : saidRarely})
       ORDER BY s.updated_at DESC, s.id DESC LIMIT ?6`,
       JSON.stringify(query.types),
       time,
@@ -231,7 +252,7 @@ export class SessionStore {
       query.workingDir ?? null,
       pattern,
       query.limit + 1,
-      keysToFind(text),
+      keys,
     );
     const sessions = rows.slice(0, query.limit).map((row) => this.#toSummary(row));
     const last = sessions.at(-1);
