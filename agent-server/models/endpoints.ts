@@ -38,8 +38,10 @@ export function endpointOf(provider: Provider): Endpoint {
   if (keySetting && !key) {
     throw new ModelError(`${provider.name} 还没有 API Key，请在“设置 → 模型”中填写。`, 'sign-in');
   }
-  const keyAdvice = isCloud(provider) ? '请退出账号后重新登录。' : '请在“设置 → 模型”中检查。';
-  return { url: addressOf(provider), key, headers: provider.custom?.headers ?? {}, keyAdvice };
+  const keyRefusal = isCloud(provider)
+    ? '登录已失效，请退出账号后重新登录。'
+    : '模型服务没有接受 API Key，请在“设置 → 模型”中检查。';
+  return { url: addressOf(provider), key, headers: provider.custom?.headers ?? {}, keyRefusal };
 }
 
 /** The headers of a plain question, such as the list of models. */

@@ -95,7 +95,7 @@ export async function fetchModels(provider: Provider): Promise<ListedModel[]> {
     throw connectionError(error, url.href);
   });
   // The screens that ask for the list are those where the key is changed.
-  const asked = { ...endpoint, keyAdvice: '' };
+  const asked = { ...endpoint, keyRefusal: undefined };
   if (!response.ok) throw toModelError(await readFailure(response, asked));
   const body: unknown = await response.json().catch(() => undefined);
   const list = isObject(body) ? (body['data'] ?? body['models']) : body;

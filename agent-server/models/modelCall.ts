@@ -8,8 +8,8 @@ export interface Endpoint {
   url: string;
   key?: string | undefined;
   headers: Record<string, string>;
-  /** What the user can do when the key is refused. */
-  keyAdvice?: string;
+  /** What the user reads when the key is refused. */
+  keyRefusal?: string | undefined;
   /** How long a provider may be silent, also before its first word. */
   silenceLimitMs?: number;
 }
@@ -165,7 +165,7 @@ interface Failure {
   message: string;
   code: string;
   url?: string | undefined;
-  keyAdvice?: string | undefined;
+  keyRefusal?: string | undefined;
 }
 
 export async function readFailure(response: Response, endpoint: Endpoint): Promise<Failure> {
@@ -192,7 +192,7 @@ export function describeFailure(body: unknown, status: number, endpoint: Endpoin
     message: withoutKeys(text(details['message']), endpoint).slice(0, 600),
     code: `${text(code)} ${text(details['type'])}`,
     url: text(details['url']).startsWith('https://') ? text(details['url']) : undefined,
-    keyAdvice: endpoint.keyAdvice,
+    keyRefusal: endpoint.keyRefusal,
   };
 }
 
@@ -211,8 +211,10 @@ const tooLong =
   /context.?length|context window|prompt is too long|input is too long|maximum context/i;
 const passing = /overloaded|rate_limit|server_error|api_error|timeout/i;
 
+const KEY_REFUSED = '模型服务没有接受 API Key，它可能填错了或已失效。';
+
 export function toModelError(failure: Failure): ModelError {
-  const { status, message, code, url, keyAdvice = '' } = failure;
+  const { status, message, code, url, keyRefusal = KEY_REFUSED } = failure;
   const all = `${code} ${message}`;
   if (status === 402 || noCredits.test(all)) {
     const reason = message.replace(/[。.]$/, '') || '模型服务的额度已用完';
@@ -220,8 +222,7 @@ export function toModelError(failure: Failure): ModelError {
     return new ModelError(`${reason}。${wayOut}`, 'credits', url);
   }
   if (status === 401) {
-    const text = `模型服务没有接受 API Key，它可能填错了或已失效。${keyAdvice}`;
-    return new ModelError(text, 'sign-in');
+    return new ModelError(keyRefusal, 'sign-in');
   }
   if (tooLong.test(all)) {
     return new ModelError('对话太长，超出了模型的上下文。', 'context');
