@@ -1,7 +1,10 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
+import { AgentWindow } from '../agentWindow.ts';
 import { type Application, signIn, startApplication } from './application.ts';
+import { type ModelServer, startModelServer } from './modelServer.ts';
+import { findProcesses } from './processes.ts';
 
 let application: Application;
 test.beforeEach(async () => {
@@ -20,28 +23,54 @@ async function write(page: Page, ...lines: string[]): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
-/** What the agent got from the user in this session: from its own export, as the user copies it. */
-async function sentMessages(page: Page): Promise<string[]> {
-  await page.evaluate(() => {
-    navigator.clipboard.writeText = async (text) => {
-      document.body.dataset['copied'] = text;
-    };
+/** Another provider for the agent, as the settings would add it. */
+async function addProvider(page: Page, apiUrl: string): Promise<void> {
+  const agent = new AgentWindow(
+    (await page.evaluate(() => window.desktopBridge.getAcpUrl())) ?? '',
+  );
+  await agent.open();
+  await agent.nimbrel.providersCustomCreate_unstable({
+    engine: 'openai',
+    displayName: 'Other',
+    apiUrl,
+    apiKey: 'key',
+    models: ['first-model'],
+    supportsStreaming: true,
+    requiresAuth: true,
+    catalogProviderId: null,
+    basePath: null,
+    preservesThinking: null,
+    toolshim: false,
   });
-  await page
-    .getByRole('button', { name: /更多操作/ })
-    .first()
-    .click();
-  await page.getByRole('menuitem', { name: '分享任务' }).click();
-  await expect(page.locator('body')).toHaveAttribute('data-copied', /./);
-  const text = await page.evaluate(() => document.body.dataset['copied'] ?? '');
-  const sections = text.matchAll(/^## 我\n\n([^]*?)\n+(?=## |$(?![^]))/gm);
-  // What stands without an answer in between is one section.
-  return [...sections].flatMap(([, section = '']) => section.split('\n\n'));
+  agent.close();
+}
+
+const attach = (page: Page, name: string, text: string) =>
+  page
+    .locator('input[type=file]')
+    .last()
+    .setInputFiles({ name, mimeType: 'text/plain', buffer: Buffer.from(text) });
+
+/** All that the user said, as the model read it in the last question; of files their content. */
+function heardByModel({ questions }: ModelServer): string[] {
+  const { messages } = JSON.parse(questions.at(-1)?.body ?? '') as {
+    messages: { role: string; content: string }[];
+  };
+  return messages
+    .filter(({ role }) => role === 'user')
+    .flatMap(({ content }) =>
+      content.replaceAll(/<orvane-file-v1>\n.*\n(.*)<\/orvane-file-v1>/g, '$1').split(/\n+/),
+    );
 }
 
 test('write on while the agent works: each message arrives once, as it was written', async () => {
   const { page } = application;
+  const provider = await startModelServer();
+  await addProvider(page, provider.url);
   const queue = page.getByRole('button', { name: '立即发送排队消息' });
+  const stop = () => page.getByRole('button', { name: '暂停任务' }).click({ modifiers: ['Shift'] });
+  await attach(page, '甲.txt', '<一>');
+  await attach(page, '乙.csv', 'a,b');
   await write(page, '  慢慢说 <b>&amp;', '演示指令：慢');
   await expect(page.getByText('这段演示文字')).toBeVisible();
   await write(page, '插一句');
@@ -49,38 +78,68 @@ test('write on while the agent works: each message arrives once, as it was writt
   await queue.click();
   // It joins the running turn; the other one waits until the user wants it.
   await expect(page.getByRole('button', { name: '+1' })).toBeHidden();
-  await page.getByRole('button', { name: '暂停任务' }).click({ modifiers: ['Shift'] });
+  await stop();
   await expect(page.getByRole('img', { name: '队列已暂停' })).toBeVisible();
   await queue.click();
   await expect(queue).toBeHidden();
-  await page.getByRole('button', { name: '暂停任务' }).click({ modifiers: ['Shift'] });
-  await expect(page.getByRole('button', { name: '发送' })).toBeVisible();
+
+  // Another model is to go on: it holds from the next message.
+  await page.getByRole('button', { name: /^模型：/ }).click();
+  await page.getByRole('button', { name: '更多模型与服务…' }).click();
+  await page.getByRole('combobox', { name: '服务商' }).focus();
+  await page.keyboard.type('Other');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: '使用此模型' }).click();
   await write(page, '最后一句');
-  await expect(page.getByRole('button', { name: '暂停任务' })).toBeHidden();
-  expect(await sentMessages(page)).toEqual([
-    '慢慢说 <b>&amp;\n演示指令：慢',
+  await stop();
+  await expect(page.getByText('这里是 first-model。')).toBeVisible();
+  expect(heardByModel(provider)).toEqual([
+    '慢慢说 <b>&amp;',
+    '演示指令：慢',
+    '{"name":"甲.txt","text":"\\u003c一\\u003e"}',
+    '{"name":"乙.csv","text":"a,b"}',
     '插一句',
     '演示指令：慢',
     '最后一句',
   ]);
+  await provider.stop();
 });
 
-test('nothing is lost when a chat cannot be created or the window is loaded again', async () => {
+test('nothing is lost with a failure, an agent that dies or a window that is loaded again', async () => {
   const { page, folder } = application;
+  const file = (name: string) => page.getByRole('button', { name, exact: true });
   const documents = join(folder, 'Documents');
   rmSync(documents, { recursive: true, force: true });
   writeFileSync(documents, '');
+  await attach(page, '甲.txt', '一');
   await write(page, '别丢了我');
   await page.keyboard.press('Enter');
   await expect(page.getByText("Couldn't start chat").first()).toBeVisible();
-  await expect(textBox(page)).toHaveValue('别丢了我');
-
   await page.reload();
   await expect(textBox(page)).toHaveValue('别丢了我');
+  await expect(file('甲.txt')).toBeVisible();
   rmSync(documents);
   await page.keyboard.press('Enter');
   await expect(page).toHaveURL(/resumeSessionId/);
-  await expect(page.getByText('别丢了我')).toBeVisible();
+  await expect(file('甲.txt')).toBeVisible();
+
+  await write(page, '演示指令：慢');
+  await expect(page.getByText('这段演示文字')).toBeVisible();
+  await write(page, '演示指令：慢 ');
+  await write(page, '第三句');
+  await textBox(page).fill('还没写完');
+  await attach(page, '乙.txt', '二');
+  for (const agent of findProcesses(application, 'nimbrel.mjs')) process.kill(agent, 'SIGKILL');
+  await expect(page.getByText('这段演示文字')).toHaveCount(2);
+  await page.reload();
+  await expect(textBox(page)).toHaveValue('还没写完');
+  await expect(file('乙.txt')).toBeVisible();
+  await expect(page.getByRole('img', { name: '队列已暂停' })).toBeVisible();
+  await page.getByRole('button', { name: '立即发送排队消息' }).click();
+  await expect(page.getByRole('paragraph').filter({ hasText: '第三句' })).toHaveCount(1);
+  await page.getByRole('button', { name: '新对话' }).click();
+  await expect(textBox(page)).toHaveValue('');
+  await expect(file('甲.txt')).toBeHidden();
 });
 
 test('keys of an input method belong to it', async () => {
