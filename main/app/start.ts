@@ -103,8 +103,16 @@ function serveWindows(): void {
 async function restartApp(): Promise<void> {
   await cleanUp();
   const execPath = launcherExecutable();
-  app.relaunch(execPath === undefined ? {} : { execPath, args: [] });
+  if (process.send) await askStarterForRestart();
+  else app.relaunch(execPath === undefined ? {} : { execPath, args: [] });
   app.exit(0);
+}
+
+/** A program that started this one over a channel has things running for it, also the next time. */
+async function askStarterForRestart(): Promise<void> {
+  const args = [...process.execArgv, ...process.argv.slice(1)];
+  const start = { program: process.execPath, args };
+  await new Promise((resolve) => process.send?.(start, undefined, undefined, resolve));
 }
 
 /** The program that a link of ours starts. */

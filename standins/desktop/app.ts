@@ -81,7 +81,7 @@ class App extends EventEmitter {
   #isReady = false;
   #isQuitting = false;
   #isExiting = false;
-  #relaunch: (() => Promise<void>) | undefined;
+  #relaunch: (() => void) | undefined;
   readonly #beforeExit: Promise<unknown>[] = [];
 
   constructor() {
@@ -210,10 +210,7 @@ class App extends EventEmitter {
     const args = options.args ?? process.argv.slice(1);
     const program = options.execPath ?? process.execPath;
     const runArgs = options.execPath ? args : [...process.execArgv, ...args];
-    this.#relaunch = async () => {
-      // Who started this program over a channel also looks after its next run.
-      const starter = process.send?.bind(process);
-      if (starter) return new Promise((sent) => starter({ program, args: runArgs }, () => sent()));
+    this.#relaunch = () => {
       spawn(program, runArgs, { detached: true, stdio: 'inherit' }).unref();
     };
   }
@@ -259,7 +256,7 @@ class App extends EventEmitter {
     // Else the next start would find the profile still in use.
     await closeBrowsers();
     this.#lock?.release();
-    await this.#relaunch?.();
+    this.#relaunch?.();
     process.exit(exitCode);
   }
 
