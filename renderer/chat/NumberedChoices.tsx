@@ -15,15 +15,21 @@ interface NumberedChoicesProps {
   /** Draws the first choice as the filled button of the group. */
   isFirstFilled?: boolean;
   disabled?: boolean;
+  /** They stand in place of others that had the focus. */
+  takesFocus?: boolean;
 }
 
-/** Buttons that also answer to their numbers on the keyboard while one of them has the focus. */
+/** None of the buttons: a key that is still held down must not press one. */
+const takeFocus = (choices: HTMLFieldSetElement | null) => choices?.focus();
+
+/** Buttons that also answer to their numbers on the keyboard while the focus is among them. */
 export function NumberedChoices({
   label,
   choices,
   onChoose,
   isFirstFilled = false,
   disabled = false,
+  takesFocus = false,
 }: NumberedChoicesProps) {
   const handleKey = (event: KeyboardEvent) => {
     if (event.repeat || event.ctrlKey || event.altKey || event.metaKey) return;
@@ -35,7 +41,15 @@ export function NumberedChoices({
     onChoose(index);
   };
   return (
-    <fieldset aria-label={label} disabled={disabled} className="flex min-w-0 flex-wrap gap-1.5">
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- for its buttons
+    <fieldset
+      ref={takesFocus ? takeFocus : null}
+      tabIndex={-1}
+      aria-label={label}
+      disabled={disabled}
+      className="flex w-fit max-w-full min-w-0 flex-wrap gap-1.5 rounded-md"
+      onKeyDown={handleKey}
+    >
       {choices.map((choice, index) => {
         const isFilled = isFirstFilled && index === 0;
         return (
@@ -49,8 +63,8 @@ export function NumberedChoices({
                 ? 'border-background-inverse bg-background-inverse text-text-inverse'
                 : 'border-border-secondary bg-background-primary text-text-primary hover:border-border-tertiary',
             )}
-            onKeyDown={handleKey}
-            onClick={() => onChoose(index)}
+            // The second click of a double click means no other question.
+            onClick={({ detail }) => detail < 2 && onChoose(index)}
           >
             <kbd
               className={classes(

@@ -1,5 +1,5 @@
 import { Info, Shield, ShieldAlert } from 'lucide-react';
-import { useSyncExternalStore } from 'react';
+import { useState, useSyncExternalStore } from 'react';
 import type { Message } from '../agent/message.ts';
 import {
   answerPermissionRequest,
@@ -27,14 +27,19 @@ interface ToolApprovalCardProps {
 export function ToolApprovalCard({ messages, sessionId }: ToolApprovalCardProps) {
   useSyncExternalStore(subscribePermissionRequests, getPermissionRequestsVersion);
   const pending = findPendingApprovals(messages, sessionId);
-  const [first] = pending;
+  /** The question that follows the one just answered; the keyboard goes on to it. */
+  const [following, setFollowing] = useState<string>();
+  const [first, next] = pending;
   if (!first) return null;
+  const { generation } = first.confirmation;
   return (
     <Approval
-      key={first.confirmation.generation}
+      key={generation}
       approval={first}
       count={pending.length}
       sessionId={sessionId}
+      takesFocus={generation === following}
+      onAnswer={() => setFollowing(next?.confirmation.generation)}
     />
   );
 }
@@ -43,9 +48,11 @@ interface ApprovalProps {
   approval: PendingApproval;
   count: number;
   sessionId: string;
+  takesFocus: boolean;
+  onAnswer: () => void;
 }
 
-function Approval({ approval, count, sessionId }: ApprovalProps) {
+function Approval({ approval, count, sessionId, takesFocus, onAnswer }: ApprovalProps) {
   const { confirmation } = approval;
   const { id, generation, toolName, prompt, arguments: args } = confirmation;
   const choices = approvalChoices(approval);
@@ -76,9 +83,12 @@ function Approval({ approval, count, sessionId }: ApprovalProps) {
         label="选择是否允许"
         choices={choices}
         isFirstFilled={choices.length > 1}
+        takesFocus={takesFocus}
         onChoose={(index) => {
           const choice = choices[index];
-          if (choice) answerPermissionRequest(sessionId, id, generation, choice.decision);
+          if (!choice) return;
+          onAnswer();
+          answerPermissionRequest(sessionId, id, generation, choice.decision);
         }}
       />
       <div className="mt-1">

@@ -141,11 +141,16 @@ export function ToolCallView({
         iconClassName={!web && icon === 'delegated' ? 'text-text-warning' : undefined}
         defaultOpen={isDetailed && !defaultCollapsed}
       >
-        <div className="grid min-w-0 gap-2 py-1 text-sm">
+        <div className="grid min-w-0 grid-cols-[minmax(0,1fr)] gap-2 py-1 text-sm">
           {defaultCollapsed && files}
           {web && web.sources.length > 0 && <WebSourceChips sources={web.sources} />}
           <ToolCallInput name={name} args={args} isCommand={activity.command} />
-          <ToolCallOutput response={toolResponse} notifications={notifications} status={status} />
+          <ToolCallOutput
+            response={toolResponse}
+            notifications={notifications}
+            status={status}
+            isCommand={activity.command}
+          />
         </div>
       </StepRow>
       <SubagentLines notifications={notifications} />
@@ -161,7 +166,7 @@ function ToolLabel({ action, subject }: ToolCallLabel) {
       {subject && (
         <>
           {' '}
-          <span className="font-mono text-xs text-text-secondary [text-autospace:no-autospace]">
+          <span className="ml-1 font-mono text-xs text-text-secondary [text-autospace:no-autospace]">
             {subject}
           </span>
         </>
@@ -206,9 +211,10 @@ interface ToolCallOutputProps {
   response: ToolResponsePart | undefined;
   notifications: readonly ToolNotification[];
   status: ToolCallStatus;
+  isCommand: boolean;
 }
 
-function ToolCallOutput({ response, notifications, status }: ToolCallOutputProps) {
+function ToolCallOutput({ response, notifications, status, isCommand }: ToolCallOutputProps) {
   const { formatMessage } = useIntl();
   const logs = toolLogs(notifications);
   const liveOutput = response ? '' : liveOutputText(notifications);
@@ -229,7 +235,7 @@ function ToolCallOutput({ response, notifications, status }: ToolCallOutputProps
       {contents.length > 0 && (
         <OutputSection caption={status === 'error' ? '错误信息' : '执行结果'}>
           {contents.map((item, index) => (
-            <ToolResultContentView key={index} result={item} />
+            <ToolResultContentView key={index} result={item} isPrinted={isCommand} />
           ))}
         </OutputSection>
       )}

@@ -1,13 +1,21 @@
 import { useState } from 'react';
 import { redactSecrets, redactToolValue } from '../agent/toolActivity.ts';
 import { useIntl } from '../shell/i18n.ts';
+import { printedText } from './printedText.ts';
 import { toolCallWithResponseMessages } from './toolCallMessages.ts';
 import { OutputText } from './toolOutput.tsx';
 
+interface ToolResultContentViewProps {
+  result: object;
+  /** It is the output of a command. */
+  isPrinted?: boolean;
+}
+
 /** One item of what a tool returned. */
-export function ToolResultContentView({ result }: { result: object }) {
+export function ToolResultContentView({ result, isPrinted = false }: ToolResultContentViewProps) {
   if ('text' in result && typeof result.text === 'string') {
-    return <OutputText text={redactSecrets(result.text).trim()} />;
+    const read = isPrinted ? printedText : redactSecrets;
+    return <OutputText text={read(result.text).trim()} />;
   }
   if (
     'data' in result &&

@@ -9,6 +9,7 @@ import {
   type ToolActivity,
   type ToolCallStatus,
 } from '../agent/toolActivity.ts';
+import { printedText } from './printedText.ts';
 
 /** What is shown of a running command's output: its end. */
 const LIVE_OUTPUT_LIMIT = 200_000;
@@ -195,7 +196,7 @@ export function liveOutputText(notifications: readonly ToolNotification[]): stri
     length += piece.length;
     if (length > LIVE_OUTPUT_LIMIT + LIVE_OUTPUT_OVERLAP) break;
   }
-  const text = redactSecrets(pieces.toReversed().join(''));
+  const text = printedText(pieces.toReversed().join(''));
   if (length <= LIVE_OUTPUT_LIMIT + LIVE_OUTPUT_OVERLAP) return text;
   const lineEnd = text.indexOf('\n', LIVE_OUTPUT_OVERLAP);
   return text.slice(lineEnd < 0 ? LIVE_OUTPUT_OVERLAP : lineEnd + 1);

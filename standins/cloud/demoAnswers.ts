@@ -20,8 +20,8 @@ function findCommand(messages: ChatMessage[]): { name: string; rest: string } | 
   return command ? { name: command[1] ?? '', rest: command[2] ?? '' } : null;
 }
 
-function toolCall(name: string, input: string): Delta {
-  const call = { index: 0, id: `call_${Date.now().toString(36)}`, type: 'function' };
+function toolCall(name: string, input: string, index = 0): Delta {
+  const call = { index, id: `call_${Date.now().toString(36)}_${index}`, type: 'function' };
   return { tool_calls: [{ ...call, function: { name, arguments: input || '{}' } }] };
 }
 
@@ -50,6 +50,13 @@ const commands: { [name: string]: (rest: string) => AsyncGenerator<Delta> } = {
   工具: async function* (rest) {
     const [name = '', ...input] = rest.split(' ');
     yield toolCall(name, input.join(' '));
+  },
+  /** Several calls in one answer: a list of names, each followed by its arguments. */
+  工具组: async function* (rest) {
+    const calls = JSON.parse(rest) as [name: string, input: object][];
+    for (const [index, [name, input]] of calls.entries()) {
+      yield toolCall(name, JSON.stringify(input), index);
+    }
   },
   思考: async function* () {
     yield { reasoning_content: '这是演示用的思考过程：先看问题，再看已有的材料。' };
