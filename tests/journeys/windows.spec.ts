@@ -100,6 +100,26 @@ test('a link opens a window with its text; a change of theme reaches both', asyn
   await second.close();
 });
 
+test('a window never shows another theme before its own', async () => {
+  const { page } = application;
+  await page.emulateMedia({ colorScheme: 'light' });
+  await page.evaluate(async () => {
+    await window.desktopBridge.setSetting('useSystemTheme', false);
+    await window.desktopBridge.setSetting('theme', 'dark');
+  });
+  await page.addInitScript(() => {
+    const shown = new Set<string | undefined>();
+    Object.assign(window, { shown });
+    new MutationObserver(() => {
+      const isDrawn = document.getElementById('root')?.hasChildNodes();
+      if (isDrawn) shown.add(document.documentElement.dataset['theme']);
+    }).observe(document, { subtree: true, childList: true, attributes: true });
+  });
+  await page.reload();
+  await expect(composer(page)).toBeVisible();
+  expect(await page.evaluate(() => [...Reflect.get(window, 'shown')])).toEqual(['dark']);
+});
+
 test('the language changes with a reload; the sidebar is after a restart as it was', async () => {
   let { page } = application;
   await page.evaluate(() => window.desktopBridge.setSetting('language', 'en'));
