@@ -20,7 +20,7 @@ export class SignOfLife {
     this.#timer = setInterval(() => this.#look(), SILENCE_MS / 3).unref();
   }
 
-  /** An empty text when the user is asked: then nobody is waiting for the agent. */
+  /** An empty text while something else than this program has to answer. */
   waitFor(text: string): void {
     this.#waitingFor = text;
     this.#since = Date.now();

@@ -119,7 +119,8 @@ async function callTool(
 ): Promise<ToolOutcome> {
   const found = session.extensions.findTool(call.name);
   if (!found) return failure(`没有名为 ${call.name} 的工具。`);
-  life.waitFor(`正在运行 ${call.title.slice(0, 80)}`);
+  // A tool that says nothing is for the user to judge: windows tell how long it has been silent.
+  life.waitFor('');
   life.send(toolProgress(call.id));
   const stopped = Promise.withResolvers<ToolOutcome>();
   let ended = false;

@@ -148,10 +148,10 @@ async function runRequests(
   const maxTurns = typeof configured === 'number' ? configured : DEFAULT_MAX_TURNS;
   const instructions = await session.extensions.instructions();
   for (let count = 0; count < maxTurns; count++) {
-    life.waitFor(run.paused ? '任务已暂停' : '等待模型回答');
+    life.waitFor(run.paused ? '任务已暂停' : '');
     await run.untilResumed();
     keepSteers(store, session, run);
-    life.waitFor('等待模型回答');
+    life.waitFor('');
     const answer = await askModel(services, session, run, life, instructions, answered);
     addUsage(store, session, answer, life);
     if (answer.calls.length > 0) {
