@@ -54,7 +54,7 @@ export function openProviders(root: string, config: WritableConfigStore): Provid
     async choose(id, model) {
       const provider = await settings.find(id);
       if (!provider) {
-        throw new ModelError(`没有模型服务“${id}”，请在“设置 → 模型”中重新选择。`, 'other');
+        throw new ModelError(`模型服务“${id}”已不存在，请在输入框下方更换模型。`, 'other');
       }
       if (provider.kind === 'demo') return chooseDemo();
       const name = model || (await firstModel(provider));

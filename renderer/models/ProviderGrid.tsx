@@ -102,7 +102,13 @@ export function ProviderGrid({
   const [search, setSearch] = useState('');
   const [others, setOthers] = useState<readonly ProviderDetails[]>([]);
   const [dialog, setDialog] = useState<OpenDialog>();
-  const hasChosen = useRef(false);
+  /** Where the focus goes instead of what opened the dialog. */
+  const nextFocus = useRef<HTMLElement>(null);
+  const finalFocus = () => {
+    const next = nextFocus.current;
+    nextFocus.current = null;
+    return next ?? true;
+  };
 
   useEffect(() => {
     acpListSetupProviderDetails().then(setOthers, () => undefined);
@@ -140,7 +146,7 @@ export function ProviderGrid({
   }
 
   function showChosen(model: string, id: string): void {
-    hasChosen.current = true;
+    nextFocus.current = wayBack.current;
     const provider = providers.find(({ name }) => name === id)?.metadata.display_name ?? id;
     toast.success(formatMessage(messages.modelChosen, { model, provider }));
   }
@@ -198,7 +204,12 @@ export function ProviderGrid({
           edited={dialog.kind === 'edit' ? dialog.provider : undefined}
           onClose={() => setDialog(undefined)}
           onSaved={chooseModelOf}
-          onDeleted={closeAndRefresh}
+          onDeleted={() => {
+            // Its card is gone.
+            nextFocus.current = wayBack.current;
+            closeAndRefresh();
+          }}
+          finalFocus={finalFocus}
         />
       )}
       {dialog?.kind === 'model' && (
@@ -211,11 +222,7 @@ export function ProviderGrid({
             setView(view, state);
           }}
           onModelSelected={showChosen}
-          finalFocus={() => {
-            const chosen = hasChosen.current;
-            hasChosen.current = false;
-            return chosen ? wayBack.current : true;
-          }}
+          finalFocus={finalFocus}
           onClose={() => setDialog(undefined)}
         />
       )}
@@ -229,9 +236,11 @@ interface CustomProviderDialogProps {
   onClose: () => void;
   onSaved: (providerId: string) => Promise<void>;
   onDeleted: () => void;
+  finalFocus: () => HTMLElement | true;
 }
 
-function CustomProviderDialog({ edited, onClose, onSaved, onDeleted }: CustomProviderDialogProps) {
+function CustomProviderDialog(props: CustomProviderDialogProps) {
+  const { edited, onClose, onSaved, onDeleted, finalFocus } = props;
   const { formatMessage } = useIntl();
   const editTitle = edited?.isEditable ? messages.editProvider : messages.configureProvider;
 
@@ -248,7 +257,10 @@ function CustomProviderDialog({ edited, onClose, onSaved, onDeleted }: CustomPro
 
   return (
     <Dialog open disablePointerDismissal onOpenChange={(open) => !open && onClose()}>
-      <DialogContent className="flex max-h-[90vh] flex-col overflow-hidden sm:max-w-[600px]">
+      <DialogContent
+        className="flex max-h-[90vh] flex-col overflow-hidden sm:max-w-[600px]"
+        finalFocus={finalFocus}
+      >
         <DialogHeader>
           <DialogTitle>{formatMessage(edited ? editTitle : messages.addProviderTitle)}</DialogTitle>
         </DialogHeader>

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, type Page, test } from '@playwright/test';
+import { expect, type Locator, type Page, test } from '@playwright/test';
 import { type Application, signIn, startApplication } from './application.ts';
 import { type ModelServer, startModelServer } from './modelServer.ts';
 
@@ -118,6 +118,43 @@ test('a provider of one’s own: its key stays hidden, its models answer, then i
   await page.getByRole('button', { name: '确认删除' }).click();
   await expect(card).toBeHidden();
   expect(filesWith(KEY)).toEqual([]);
+});
+
+test('the keyboard alone leads from the settings button to an answer by one’s own key', async () => {
+  const { page } = application;
+  const tabTo = async (target: Locator) => {
+    for (let count = 0; count < 30; count += 1) {
+      if (await target.evaluate((element) => element === document.activeElement)) return;
+      await page.keyboard.press('Tab');
+    }
+    await expect(target).toBeFocused();
+  };
+  const press = (key: string) => page.keyboard.press(key);
+  const type = (text: string) => page.keyboard.type(text);
+  await tabTo(page.getByRole('button', { name: '设置', exact: true }));
+  await press('Enter');
+  await tabTo(page.getByRole('button', { name: '添加服务商' }));
+  await press('Enter');
+  await tabTo(page.getByLabel('显示名称'));
+  await type('我的服务');
+  await press('Tab');
+  await type(provider.url);
+  await tabTo(page.getByLabel('此服务商需要 API 密钥'));
+  await press('Space');
+  await press('Tab');
+  await type(KEY);
+  await press('Tab');
+  await type('first-model');
+  await press('Enter');
+  await expect(page.getByRole('button', { name: '使用此模型' })).toBeFocused();
+  await press('Enter');
+  await expect(page.getByText('已切换模型：我的服务 的 first-model')).toBeVisible();
+  await expect(page.getByRole('button', { name: '返回' })).toBeFocused();
+  await press('Enter');
+  await expect(page.getByRole('textbox', { name: '消息' })).toBeFocused();
+  await type('你好');
+  await press('Enter');
+  await expect(page.getByText('这里是 first-model。')).toBeVisible();
 });
 
 for (const [engine, path, image] of [
