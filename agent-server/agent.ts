@@ -1,15 +1,17 @@
+import { homedir } from 'node:os';
 import type { WebSocket } from 'ws';
 import { configMethods } from './config/methods.ts';
 import { openConfigStore } from './config/store.ts';
 import { extensionOpener } from './extensions/openExtension.ts';
-import { openProviders } from './models/directory.ts';
+import { DEMO_MODEL, openProviders } from './models/directory.ts';
 import { providerMethods } from './models/methods.ts';
 import { recipeMethods } from './recipes/methods.ts';
 import type { MethodTable } from './seams.ts';
 import { serveClient } from './server/acpAgent.ts';
-import { Database, databasePath } from './sessions/database.ts';
+import { databasePath, openDatabase } from './sessions/database.ts';
 import { Locks } from './sessions/locks.ts';
 import { sessionMethods } from './sessions/sessionMethods.ts';
+import { nowInSeconds } from './sessions/messages.ts';
 import { SessionStore } from './sessions/sessionStore.ts';
 import { Sessions } from './sessions/sessions.ts';
 
@@ -19,15 +21,36 @@ export interface Agent {
   close(): Promise<void>;
 }
 
+/** A user who misses the earlier conversations finds out here what became of them. */
+function tellDamage(store: SessionStore, damaged: string): void {
+  const text = `原来的会话数据库已损坏，无法打开。它保留在 ${damaged}，现在使用的是新的数据库。`;
+  const { id } = store.create({
+    name: '以前的会话无法读取',
+    workingDir: homedir(),
+    type: 'user',
+    mode: 'approve',
+    provider: 'demo',
+    model: DEMO_MODEL,
+  });
+  store.saveMessage(id, {
+    id: 'msg_damaged',
+    role: 'assistant',
+    created: nowInSeconds(),
+    parts: [{ type: 'text', text }],
+    metadata: { userVisible: true, agentVisible: false },
+  });
+}
+
 /** Puts the parts together over the data folder `root`. */
-export function openAgent(root: string): Agent {
-  const database = new Database(databasePath(root));
+export async function openAgent(root: string): Promise<Agent> {
+  const { database, damaged } = await openDatabase(databasePath(root));
   const store = new SessionStore(database);
   const config = openConfigStore(root);
   const providers = openProviders(root, config);
   const openExtension = extensionOpener(config);
   const locks = new Locks(database);
   const sessions = new Sessions({ store, locks, config, providers, openExtension });
+  if (damaged) tellDamage(store, damaged);
   const methods: MethodTable = {
     ...sessionMethods(sessions, store),
     ...configMethods(config),

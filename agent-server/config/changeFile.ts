@@ -60,9 +60,9 @@ async function replaceFile(path: string, mode: number, text: string): Promise<vo
  * An empty database serves as the lock file: the operating system drops its lock with the process
  * that held it, so a crash leaves nothing to clean up.
  */
-async function lock(path: string): Promise<() => void> {
+export async function lock(path: string): Promise<() => void> {
   const { DatabaseSync } = await import('node:sqlite');
-  const deadline = Date.now() + LOCK_LIMIT_MS;
+  const deadline = performance.now() + LOCK_LIMIT_MS;
   const database = new DatabaseSync(path, { timeout: 0 });
   for (;;) {
     try {
@@ -70,7 +70,7 @@ async function lock(path: string): Promise<() => void> {
       return () => database.close();
     } catch (error) {
       const busy = isBusy(error);
-      if (!busy || Date.now() > deadline) {
+      if (!busy || performance.now() > deadline) {
         database.close();
         if (busy) throw new Error('另一个进程正在更改配置，请稍后重试。', { cause: error });
         throw error;

@@ -22,5 +22,15 @@ export function extensionKey(record: ExtensionRecord): string {
   return extensionName(record).replace(/\s/g, '').toLowerCase();
 }
 
+/** A timer for longer than this would fire at once. */
+export const LONGEST_WAIT_SECONDS = 2_000_000;
+
+/** How long a call of an extension may go on without a sign of life. */
+export function extensionTimeout(record: ExtensionRecord): number {
+  const timeout = record['timeout'];
+  if (typeof timeout !== 'number' || timeout <= 0) return 300;
+  return Math.min(timeout, LONGEST_WAIT_SECONDS);
+}
+
 /** Stands for a secret that is set, wherever one could be shown. */
 export const SECRET_MASK = '••••••••';

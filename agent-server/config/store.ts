@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { isMap, parseDocument, type Document } from 'yaml';
 import type { ConfigStore, ExtensionRecord, JsonObject } from '../seams.ts';
 import { changeFile, readTextFile } from './changeFile.ts';
@@ -56,18 +56,18 @@ export function openConfigStore(root: string): WritableConfigStore {
 
   async function readConfig(): Promise<JsonObject> {
     const text = await readTextFile(configPath);
-    if (text !== undefined) return entriesOf(parse(text, 'config.yaml'));
+    if (text !== undefined) return entriesOf(parse(text, configPath));
     await changeFile(configPath, 0o600, (now) => (now === undefined ? FRESH_CONFIG : undefined));
-    return entriesOf(parse((await readTextFile(configPath)) ?? '', 'config.yaml'));
+    return entriesOf(parse((await readTextFile(configPath)) ?? '', configPath));
   }
 
   async function readSecrets(): Promise<JsonObject> {
-    return entriesOf(parse((await readTextFile(secretsPath)) ?? '', 'secrets.yaml'));
+    return entriesOf(parse((await readTextFile(secretsPath)) ?? '', secretsPath));
   }
 
   function changeConfig(change: (config: Document) => void): Promise<void> {
     return changeFile(configPath, 0o600, (text) => {
-      const config = parse(text ?? FRESH_CONFIG, 'config.yaml');
+      const config = parse(text ?? FRESH_CONFIG, configPath);
       change(config);
       return write(config);
     });
@@ -89,7 +89,7 @@ export function openConfigStore(root: string): WritableConfigStore {
     },
     changeSecrets: (values) =>
       changeFile(secretsPath, 0o600, (text) => {
-        const secrets = parse(text ?? '', 'secrets.yaml');
+        const secrets = parse(text ?? '', secretsPath);
         assign(secrets, values);
         return write(secrets);
       }),
@@ -112,7 +112,10 @@ export function openConfigStore(root: string): WritableConfigStore {
           (extension) => extension.key === key,
         );
         found = known !== undefined;
-        if (known) setExtension(config, key, { enabled, extension: known.record });
+        if (!known) return;
+        if (config.hasIn(['extensions', key]))
+          config.setIn(['extensions', key, 'enabled'], enabled);
+        else setExtension(config, key, { enabled, extension: known.record });
       });
       return found;
     },
@@ -142,13 +145,13 @@ function extensionsOf(value: unknown): ConfiguredExtension[] {
   return [...own.filter(({ key }) => !(key in entries)), ...stored];
 }
 
-function parse(text: string, name: string): Document {
+function parse(text: string, path: string): Document {
   // The parser's own messages quote the text, which may hold secrets.
   const document = parseDocument(text, { prettyErrors: false });
   const fault = document.errors[0];
   if (fault || (document.contents !== null && !isMap(document.contents))) {
     const line = text.slice(0, fault?.pos[0] ?? 0).split('\n').length;
-    throw new Error(`配置文件 ${name} 第 ${line} 行有误，请修正后重试。`);
+    throw new Error(`配置文件 ${basename(path)} 第 ${line} 行有误，请修正后重试：${path}`);
   }
   return document;
 }

@@ -11,10 +11,11 @@ interface Ability {
   recognise(text: string, files: readonly AttachedFile[]): Step | undefined;
 }
 
-const PATH = String.raw`["“'‘「]?([^\s"“”'‘’「」\x60，。：:？?]*\.[a-z0-9]{1,8}|[^\s"“”'‘’「」\x60，。：:？?]*\/[^\s"“”'‘’「」\x60，。：:？?]+)["”'’」]?`;
+/** A path in quotes may hold blanks. */
+const PATH = String.raw`(?:["“'‘「](?<quoted>[^"“”'‘’「」\x60\n]*[./][^"“”'‘’「」\x60\n]+)["”'’」]|(?<path>[^\s"“”'‘’「」\x60，。：:？?]*(?:\.[a-z0-9]{1,8}|\/[^\s"“”'‘’「」\x60，。：:？?]+)))`;
 const command = /(?:运行|执行|跑一下|\brun\b|\bexecute\b)[^`]*`([^`]+)`|^`([^`]+)`$/i;
 const created = new RegExp(
-  String.raw`(?:新建|创建|建一个|写一个|\bcreate\b|\bwrite\b)[^]*?${PATH}[^]*?(?:内容[是为]?|写上|写入|\bwith(?: the)?(?: text| content)?|\bcontaining\b|\bsaying\b)\s*[:：]?\s*([^]+)$`,
+  String.raw`(?:新建|创建|建一个|写一个|\bcreate\b|\bwrite\b)[^]*?${PATH}[^]*?(?:内容[是为]?|写上|写入|\bwith(?: the)?(?: text| content)?|\bcontaining\b|\bsaying\b)\s*[:：]?\s*(?<content>[^]+)$`,
   'i',
 );
 const read = new RegExp(
@@ -24,7 +25,7 @@ const read = new RegExp(
 const search =
   /(?:搜索|查找|找一下|\bsearch(?: for)?\b|\bfind\b)\s*(?:文件|内容|files?(?: for| named| containing)?)?\s*[:：]?\s*["“'‘「]?([^"”'’」\n]+?)["”'’」]?\s*[。.?？]?$/i;
 const list =
-  /(?:列出|列一下|看看|显示|有(?:哪些|什么))[^]*(?:文件|目录)|(?:文件夹|目录)[^]*(?:有(?:哪些|什么)|内容)|\b(?:list|show)\b[^]*\b(?:files?|folder|directory)\b|^ls$/i;
+  /(?:列出|列一下|看看|显示|有(?:哪些|什么))[^]*(?:文件|目录)|(?:文件夹|目录)[^]*(?:有(?:哪些|什么)|内容)|\b(?:list|show|what|which)\b[^]*\b(?:files?|folder|directory)\b|^ls$/i;
 const clock =
   /(?:现在|今天|当前)[^]*(?:几点|时间|日期|几号|星期|周几)|几点了|\bwhat(?:'s| is)? (?:the )?(?:time|date|day)\b/i;
 const quote = /附件|文档|文件|引用|总结|概括|\b(?:attach|document|quote|summar)/i;
@@ -55,7 +56,7 @@ export const abilities: readonly Ability[] = [
   {
     example: '新建文件，例如：新建 note.txt，内容是：你好',
     recognise(text) {
-      const [, path, content] = created.exec(text) ?? [];
+      const { quoted, path = quoted, content } = created.exec(text)?.groups ?? {};
       return path && content ? { tool: 'write', input: { path, content } } : undefined;
     },
   },
@@ -69,7 +70,7 @@ export const abilities: readonly Ability[] = [
   {
     example: '读取文件的前几行，例如：读取 note.txt',
     recognise(text) {
-      const path = read.exec(text)?.[1];
+      const { quoted, path = quoted } = read.exec(text)?.groups ?? {};
       return path ? { tool: 'read_file', input: { path, limit: 20 } } : undefined;
     },
   },

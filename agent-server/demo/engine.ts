@@ -51,7 +51,9 @@ function describeResult(name: string, { parts, failed }: ToolResult): string {
     .split('\n')
     .filter((line) => line.trim() !== '');
   const [first = ''] = lines;
-  if (failed) return `这一步没有完成：${quoteLine(first || '没有说明原因')}。`;
+  // A command says last what went wrong.
+  if (failed)
+    return `这一步没有完成：${lines.slice(-2).map(quoteLine).join('') || '没有说明原因'}。`;
   if (lines.length === 0) return '这一步完成了，没有文字结果。';
   if (name === 'developer__tree') return describeTree(lines);
   if (lines.length === 1) return `结果是：${quoteLine(first)}。`;
@@ -64,7 +66,8 @@ function toolNames(messages: readonly ModelMessage[]): Map<string, string> {
 }
 
 function chooseStep(request: ModelRequest, parts: readonly ModelPart[]): Step | undefined {
-  const { typed, files } = readUserText(textOf(parts));
+  // Earlier texts are requests that were stopped before an answer.
+  const { typed, files } = readUserText(parts.findLast(isText)?.text ?? '');
   for (const ability of abilities) {
     const step = ability.recognise(typed, files);
     if (!step || 'say' in step) {

@@ -1,4 +1,4 @@
-import { extensionName } from '../config/records.ts';
+import { extensionName, extensionTimeout } from '../config/records.ts';
 import type { ConfigStore, ExtensionRecord, OpenExtension, ToolSource } from '../seams.ts';
 import { openDeveloper } from './developer/developer.ts';
 import { openMemory } from './memory/memory.ts';
@@ -22,10 +22,9 @@ function isOwn({ type }: ExtensionRecord): boolean {
 
 function openOwn(record: ExtensionRecord, workingDir: string): ToolSource {
   const name = extensionName(record);
-  const timeout = typeof record['timeout'] === 'number' ? record['timeout'] : undefined;
   switch (name) {
     case 'developer':
-      return openDeveloper(timeout);
+      return openDeveloper(extensionTimeout(record));
     case 'memory':
       return openMemory(workingDir);
     case 'todo':

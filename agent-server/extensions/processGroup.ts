@@ -1,4 +1,5 @@
 import { execFile, spawn, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 const END_GRACE_MS = 400;
@@ -7,13 +8,13 @@ const END_STEP_MS = 20;
 const windows = process.platform === 'win32';
 
 /** Starts a program whose descendants can all be ended with it. */
-export function spawnGroup(
+export async function spawnGroup(
   program: string,
   args: readonly string[],
   cwd: string,
   env: Record<string, string | undefined>,
 ) {
-  return spawn(program, args, {
+  const child = spawn(program, args, {
     cwd,
     env,
     // On Windows this would open a console window; there the process tree is ended by its root.
@@ -21,6 +22,9 @@ export function spawnGroup(
     windowsHide: true,
     stdio: ['ignore', 'pipe', 'pipe'],
   });
+  // Until then it may lack its streams, as when too many files are open.
+  await once(child, 'spawn');
+  return child;
 }
 
 /** Ends every process of the group, the stubborn ones by force, and waits for that. */

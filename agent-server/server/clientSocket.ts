@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Stream } from '@agentclientprotocol/sdk/unstable';
 import type { WebSocket } from 'ws';
 import type { Client } from '../sessions/client.ts';
@@ -57,8 +58,8 @@ export function openClientSocket(socket: WebSocket): { stream: Stream } & Omit<C
       }
     },
     async drained() {
-      do await new Promise((resolve) => setImmediate(resolve));
-      while (socket.bufferedAmount > KEEPS_UP_BYTES && !closed.signal.aborted);
+      await new Promise((resolve) => setImmediate(resolve));
+      while (socket.bufferedAmount > KEEPS_UP_BYTES && !closed.signal.aborted) await sleep(1);
     },
   };
 }

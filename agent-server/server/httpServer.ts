@@ -61,6 +61,8 @@ export function createHttpServer(options: ServerOptions): Server {
       return sockets.handleUpgrade(request, socket, head, onConnection);
     }
     const status = pathname === '/acp' ? '401 Unauthorized' : '404 Not Found';
+    // Whoever is refused may be gone before the answer is written.
+    socket.on('error', () => socket.destroy());
     socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`);
   });
   return server;

@@ -1,6 +1,7 @@
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
+import { lock } from '../config/changeFile.ts';
 import { keysOfText } from './searchKeys.ts';
 
 /** Each step raises the schema by one number; steps that were released never change. */
@@ -80,6 +81,35 @@ const schemaSteps = [
   `,
 ];
 
+const BUSY = 5;
+const READ_ONLY = 8;
+const CORRUPT = 11;
+const FULL = 13;
+const NOT_A_DATABASE = 26;
+
+/** Users read these where the library has words for programmers. */
+const problems: Record<number, string> = {
+  [BUSY]: '会话数据库正忙，请稍后重试。',
+  [READ_ONLY]: '会话数据库不能写入，请检查文件夹的权限。',
+  [CORRUPT]: '会话数据库已损坏。',
+  [FULL]: '磁盘空间不足，会话没有保存。',
+};
+
+/** The library adds details in the higher bits. */
+function codeOf(error: unknown): number {
+  return error instanceof Error && 'errcode' in error ? Number(error.errcode) & 0xff : 0;
+}
+
+function explained<T>(work: () => T): T {
+  try {
+    return work();
+  } catch (error) {
+    const problem = problems[codeOf(error)];
+    if (error instanceof Error && problem) error.message = problem;
+    throw error;
+  }
+}
+
 /** The agent's database. Several processes work on it at once, so nothing read here is kept. */
 export class Database {
   readonly #database: DatabaseSync;
@@ -88,11 +118,16 @@ export class Database {
   constructor(path: string) {
     mkdirSync(dirname(path), { recursive: true });
     this.#database = new DatabaseSync(path, { timeout: 5000 });
-    this.#database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL');
-    this.#database.function('keys_of_text', { deterministic: true }, (text) =>
-      keysOfText(String(text)),
-    );
-    this.#bringUpToDate();
+    try {
+      this.#database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL');
+      this.#database.function('keys_of_text', { deterministic: true }, (text) =>
+        keysOfText(String(text)),
+      );
+      this.#bringUpToDate();
+    } catch (error) {
+      this.close();
+      throw error;
+    }
   }
 
   #version(): number {
@@ -121,23 +156,23 @@ export class Database {
   }
 
   get(sql: string, ...values: SQLInputValue[]): Row | undefined {
-    return this.#prepare(sql).get(...values);
+    return explained(() => this.#prepare(sql).get(...values));
   }
 
   all(sql: string, ...values: SQLInputValue[]): Row[] {
-    return this.#prepare(sql).all(...values);
+    return explained(() => this.#prepare(sql).all(...values));
   }
 
   /** How many rows were changed. */
   run(sql: string, ...values: SQLInputValue[]): number {
-    return Number(this.#prepare(sql).run(...values).changes);
+    return explained(() => Number(this.#prepare(sql).run(...values).changes));
   }
 
   transaction<T>(work: () => T): T {
-    this.#database.exec('BEGIN IMMEDIATE');
+    explained(() => this.#database.exec('BEGIN IMMEDIATE'));
     try {
       const result = work();
-      this.#database.exec('COMMIT');
+      explained(() => this.#database.exec('COMMIT'));
       return result;
     } catch (error) {
       this.#database.exec('ROLLBACK');
@@ -147,6 +182,37 @@ export class Database {
 
   close(): void {
     if (this.#database.isOpen) this.#database.close();
+  }
+}
+
+/** Nothing for a file that is damaged beyond opening. */
+function openIfSound(path: string): Database | undefined {
+  try {
+    return new Database(path);
+  } catch (error) {
+    const code = codeOf(error);
+    if (code !== CORRUPT && code !== NOT_A_DATABASE) throw error;
+  }
+}
+
+/** Opens the database. A damaged one is kept as `damaged`, and an empty one takes its place. */
+export async function openDatabase(
+  path: string,
+): Promise<{ database: Database; damaged?: string }> {
+  const sound = openIfSound(path);
+  if (sound) return { database: sound };
+  const unlock = await lock(`${path}.lock`);
+  try {
+    // Another process may have replaced it meanwhile.
+    const replaced = openIfSound(path);
+    if (replaced) return { database: replaced };
+    const damaged = `${path}.damaged-${Date.now()}`;
+    for (const part of ['', '-wal', '-shm']) {
+      if (existsSync(path + part)) renameSync(path + part, damaged + part);
+    }
+    return { database: new Database(path), damaged };
+  } finally {
+    unlock();
   }
 }
 

@@ -33,7 +33,9 @@ export class Locks {
   /** False when another process, or this one, holds it. `lost` is called when it was taken away. */
   take(name: string, lost: () => void): boolean {
     if (this.#held.has(name)) return false;
-    const holder = this.#database.get('SELECT owner FROM locks WHERE name = ?', name);
+    const row = this.#database.get('SELECT owner FROM locks WHERE name = ?', name);
+    const holder = row && textIn(row, 'owner');
+    const isFree = holder !== undefined && (holder === this.#owner || hasDied(holder));
     const now = Date.now();
     const taken = this.#database.run(
       `INSERT INTO locks (name, owner, heartbeat) VALUES (?, ?, ?)
@@ -43,7 +45,7 @@ export class Locks {
       this.#owner,
       now,
       now - STALE_MS,
-      holder && hasDied(textIn(holder, 'owner')) ? textIn(holder, 'owner') : null,
+      isFree ? holder : null,
     );
     if (taken === 0) return false;
     this.#held.set(name, lost);
@@ -53,9 +55,11 @@ export class Locks {
 
   /** Whether some living process holds it. */
   isTaken(name: string): boolean {
+    if (this.#held.has(name)) return true;
     const row = this.#database.get('SELECT owner, heartbeat FROM locks WHERE name = ?', name);
     if (!row || Number(row['heartbeat']) < Date.now() - STALE_MS) return false;
-    return !hasDied(textIn(row, 'owner'));
+    const holder = textIn(row, 'owner');
+    return holder !== this.#owner && !hasDied(holder);
   }
 
   /** Takes the lock from whoever holds it; the holder notices at its next sign. */
@@ -87,7 +91,11 @@ export class Locks {
 
   release(name: string): void {
     this.#held.delete(name);
-    this.#database.run('DELETE FROM locks WHERE name = ? AND owner = ?', name, this.#owner);
+    try {
+      this.#database.run('DELETE FROM locks WHERE name = ? AND owner = ?', name, this.#owner);
+    } catch {
+      // A full disk or a busy database: this process takes the lock again, for others it gets stale.
+    }
     if (this.#held.size > 0) return;
     clearInterval(this.#timer);
     this.#timer = undefined;

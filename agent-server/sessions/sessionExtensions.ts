@@ -40,11 +40,6 @@ export class SessionExtensions {
     this.#open = open;
   }
 
-  /** While it is still being connected `load` waits for it. */
-  hasFailed(key: string): boolean {
-    return this.#tried.has(key) && !this.#connections.has(key);
-  }
-
   /** Connects what is not connected yet, side by side. One that fails does not hinder others. */
   async load(
     extensions: readonly StoredExtension[],
@@ -60,6 +55,15 @@ export class SessionExtensions {
           return { name, success: false, error: errorText(error) };
         }
       }),
+    );
+  }
+
+  /** The same without those that failed before: a broken extension must not hold up each message. */
+  async loadUntried(extensions: readonly StoredExtension[], workingDir: string): Promise<void> {
+    const hasFailed = (key: string) => this.#tried.has(key) && !this.#connections.has(key);
+    await this.load(
+      extensions.filter(({ key }) => !hasFailed(key)),
+      workingDir,
     );
   }
 

@@ -313,12 +313,25 @@ export class SessionStore {
     return row !== undefined;
   }
 
+  /**
+   * Where the second `from` begins. Everything behind that place is later, also what a clock that
+   * was set back has given an earlier time.
+   */
+  #placeOf(sessionId: string, from: number): number {
+    const row = this.#database.get(
+      'SELECT seq FROM messages WHERE session_id = ? AND created >= ? ORDER BY created, seq LIMIT 1',
+      sessionId,
+      from,
+    );
+    return row ? Number(row['seq']) : Number.MAX_SAFE_INTEGER;
+  }
+
   /** Deletes what was said in the second `from` and later. */
   truncate(sessionId: string, from: number): void {
     this.#database.run(
-      'DELETE FROM messages WHERE session_id = ? AND created >= ?',
+      'DELETE FROM messages WHERE session_id = ? AND seq >= ?',
       sessionId,
-      from,
+      this.#placeOf(sessionId, from),
     );
   }
 
@@ -330,10 +343,10 @@ export class SessionStore {
       this.#database.run(
         `INSERT INTO messages (session_id, id, role, created, visible_text, metadata, parts)
         SELECT ?, id, role, created, visible_text, metadata, parts FROM messages
-        WHERE session_id = ? AND created < ? ORDER BY seq`,
+        WHERE session_id = ? AND seq < ? ORDER BY seq`,
         session.id,
         original.id,
-        before ?? Number.MAX_SAFE_INTEGER,
+        this.#placeOf(original.id, before ?? Number.MAX_SAFE_INTEGER),
       );
       return session;
     });

@@ -104,13 +104,12 @@ export class Sessions {
 
   /**
    * The session with its tools, which are connected when nobody did so before. One that failed is
-   * tried again only when the session is loaded: a broken extension must not hold up each message.
+   * tried again only when the session is loaded.
    */
   async ready(id: string): Promise<LiveSession> {
     const { extensions, workingDir } = this.stored(id);
     const live = this.#open(id);
-    const untried = extensions.filter(({ key }) => !live.extensions.hasFailed(key));
-    await live.extensions.load(untried, workingDir);
+    await live.extensions.loadUntried(extensions, workingDir);
     return live;
   }
 
@@ -212,10 +211,11 @@ export class Sessions {
     }
     live.run = run;
     try {
-      await this.ready(id);
       return await runTurn(this.#services, live, run, userMessage(parts));
     } finally {
       live.run = undefined;
+      // A turn that broke off may leave tools and questions behind.
+      run.stop();
       locks.release(runLock(id));
       run.end();
     }

@@ -112,7 +112,8 @@ export async function compact(
       usage: { ...usage, isCompaction: true },
     },
   });
-  const next = await buildNextRequest(services, session, await session.extensions.instructions());
+  const instructions = await run.unlessStopped(session.extensions.instructions());
+  const next = await buildNextRequest(services, session, instructions);
   countUsage(store, session.id, usage, requestTokens(next.request));
   life.send(sessionUsage(mustGet(store, session.id)));
   return true;

@@ -4,11 +4,14 @@ import type { Message, MessagePart } from '../sessions/messages.ts';
 const LOST_RESULT = '没有收到结果：任务在这一步中断了。';
 const LEFT_OUT_IMAGE = '[这里有一张图片，当前模型不支持图片，未发送。]';
 
+/** Providers refuse a text that was cut in the middle of a character. */
+const textPart = (text: string): ModelPart => ({ type: 'text', text: text.toWellFormed() });
+
 type ContentEntry = Extract<ToolContent, { type: 'content' }>['content'];
 
 function resultPart(content: ContentEntry): ModelPart | undefined {
   const { type, text, data, mimeType, uri, resource } = content;
-  if (type === 'text' && typeof text === 'string') return { type: 'text', text };
+  if (type === 'text' && typeof text === 'string') return textPart(text);
   if (type === 'image' && typeof data === 'string' && typeof mimeType === 'string') {
     return { type: 'image', data, mimeType };
   }
@@ -29,6 +32,8 @@ function toModelPart(part: MessagePart): ModelPart | undefined {
   switch (part.type) {
     case 'notice':
       return undefined;
+    case 'text':
+      return textPart(part.text);
     case 'tool_call':
       return { type: 'tool_call', id: part.id, name: part.name, input: part.input };
     case 'tool_result': {

@@ -42,15 +42,22 @@ export class Run {
     this.#pause = undefined;
   }
 
+  /** The result of `work`; fails as soon as the run is stopped, whatever `work` does. */
+  async unlessStopped<T>(work: Promise<T>): Promise<T> {
+    const stopped = Promise.withResolvers<never>();
+    const stop = () => stopped.reject(this.signal.reason);
+    this.signal.addEventListener('abort', stop, { once: true });
+    if (this.signal.aborted) stop();
+    try {
+      return await Promise.race([stopped.promise, work]);
+    } finally {
+      this.signal.removeEventListener('abort', stop);
+    }
+  }
+
   /** Resolves when the run may go on; fails when it was stopped. */
   async untilResumed(): Promise<void> {
-    while (this.#pause && !this.signal.aborted) {
-      const stopped = Promise.withResolvers<void>();
-      const listener = () => stopped.resolve();
-      this.signal.addEventListener('abort', listener, { once: true });
-      await Promise.race([this.#pause.promise, stopped.promise]);
-      this.signal.removeEventListener('abort', listener);
-    }
+    while (this.#pause) await this.unlessStopped(this.#pause.promise);
     this.signal.throwIfAborted();
   }
 

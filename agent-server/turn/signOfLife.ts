@@ -11,8 +11,8 @@ const SILENCE_MS = 15_000;
 export class SignOfLife {
   readonly #send: (update: Update) => void;
   readonly #timer: NodeJS.Timeout;
-  #since = Date.now();
-  #told = Date.now();
+  #since = performance.now();
+  #told = this.#since;
   #waitingFor = '';
 
   constructor(send: (update: Update) => void) {
@@ -23,17 +23,17 @@ export class SignOfLife {
   /** An empty text while something else than this program has to answer. */
   waitFor(text: string): void {
     this.#waitingFor = text;
-    this.#since = Date.now();
+    this.#since = performance.now();
   }
 
   readonly send = (update: Update): void => {
-    this.#since = Date.now();
+    this.#since = performance.now();
     this.#told = this.#since;
     this.#send(update);
   };
 
   #look(): void {
-    const now = Date.now();
+    const now = performance.now();
     if (!this.#waitingFor || now - this.#told < SILENCE_MS) return;
     this.#told = now;
     const seconds = Math.round((now - this.#since) / 1000);

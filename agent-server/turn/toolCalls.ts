@@ -74,8 +74,8 @@ export async function runToolCalls(
             ...(appResource && { appResource }),
           };
           results.parts.push(result);
-          store.saveMessage(session.id, results);
           life.send(toolEnd(results, result));
+          store.saveMessage(session.id, results);
         },
       ),
     );

@@ -82,6 +82,9 @@ export async function runTurn(
   const life = new SignOfLife(session.send);
   let answered = false;
   try {
+    const { extensions, workingDir } = mustGet(store, session.id);
+    life.waitFor('正在连接扩展');
+    await run.unlessStopped(session.extensions.loadUntried(extensions, workingDir));
     if (isCompaction) {
       const isDone = await compact(services, session, run, life, prompt);
       showNotice(store, session, isDone ? COMPACTED : '对话还很短，不需要整理。');
@@ -103,10 +106,13 @@ export async function runTurn(
     throw new BrokenTurnError(reason, { cause: error });
   } finally {
     life.end();
-    // What the user added before the turn broke off stays in the conversation.
-    if (store.get(session.id)) keepSteers(store, session, run);
-    giveTitle(store, session, prompt);
-    session.send(activeRun(null));
+    try {
+      // What the user added before the turn broke off stays in the conversation.
+      if (store.get(session.id)) keepSteers(store, session, run);
+      giveTitle(store, session, prompt);
+    } finally {
+      session.send(activeRun(null));
+    }
   }
 }
 
@@ -146,7 +152,7 @@ async function runRequests(
   const { store, config } = services;
   const configured = await config.read('NIMBREL_MAX_TURNS');
   const maxTurns = typeof configured === 'number' ? configured : DEFAULT_MAX_TURNS;
-  const instructions = await session.extensions.instructions();
+  const instructions = await run.unlessStopped(session.extensions.instructions());
   for (let count = 0; count < maxTurns; count++) {
     life.waitFor(run.paused ? '任务已暂停' : '');
     await run.untilResumed();
@@ -210,14 +216,18 @@ function addUsage(
 
 /** A line for the user alone; stored, so that it is there again after a reload. */
 function showNotice(store: SessionStore, session: LiveSession, text: string): void {
-  store.saveMessage(session.id, {
-    id: `msg_${randomUUID()}`,
-    role: 'assistant',
-    created: nowInSeconds(),
-    parts: [{ type: 'notice', text }],
-    metadata: { userVisible: true, agentVisible: false },
-  });
   session.send(statusMessage('notice', text));
+  try {
+    store.saveMessage(session.id, {
+      id: `msg_${randomUUID()}`,
+      role: 'assistant',
+      created: nowInSeconds(),
+      parts: [{ type: 'notice', text }],
+      metadata: { userVisible: true, agentVisible: false },
+    });
+  } catch {
+    // Often the disk is full, which is what the notice says.
+  }
 }
 
 function giveTitle(store: SessionStore, session: LiveSession, prompt: Message): void {
@@ -225,6 +235,10 @@ function giveTitle(store: SessionStore, session: LiveSession, prompt: Message): 
   if (!stored || stored.name || stored.userSetName) return;
   const title = titleFrom(textOf(prompt));
   if (!title) return;
-  store.update(session.id, { name: title });
-  session.send(titleUpdate(title));
+  try {
+    store.update(session.id, { name: title });
+    session.send(titleUpdate(title));
+  } catch {
+    // The next turn gives it.
+  }
 }

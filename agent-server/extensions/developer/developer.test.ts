@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { JsonObject, ToolNotification, ToolOutcome } from '../../seams.ts';
 import { openDeveloper } from './developer.ts';
 
-const developer = openDeveloper();
+const developer = openDeveloper(300);
 let folder: string;
 let notifications: ToolNotification[];
 

@@ -4,11 +4,9 @@ import { fileTools } from './files.ts';
 import { searchTools } from './search.ts';
 import { createShell } from './shell.ts';
 
-const DEFAULT_IDLE_SECONDS = 300;
-
 /** Work on the user's files and with their command line. */
-export function openDeveloper(timeoutSeconds = DEFAULT_IDLE_SECONDS): ToolSource {
-  const shell = createShell(timeoutSeconds);
+export function openDeveloper(idleSeconds: number): ToolSource {
+  const shell = createShell(idleSeconds);
   return ownToolSource('developer', [shell.tool, ...fileTools, ...searchTools], {
     close: () => shell.close(),
   });

@@ -41,7 +41,9 @@ export const fileTools: readonly OwnTool[] = [
         const image = { type: 'image', data: bytes.toString('base64'), mimeType };
         return success({ type: 'content', content: image });
       }
-      return success(text(selectLines(readableText(bytes, path), offset, limit)));
+      const content = decodeText(bytes);
+      if (content === null) throw new Error(`${path} is not a text file.`);
+      return success(text(selectLines(content, offset, limit)));
     },
   }),
   ownTool({
@@ -151,12 +153,9 @@ function exactText(bytes: Buffer): string | null {
   return decode(bytes, 'utf-8');
 }
 
-function readableText(bytes: Buffer, path: string): string {
-  const content = bytes.includes(0)
-    ? decodeWide(bytes)
-    : (exactText(bytes) ?? decode(bytes, 'gb18030'));
-  if (content === null) throw new Error(`${path} is not a text file.`);
-  return content;
+/** Null for what is no text. */
+export function decodeText(bytes: Buffer): string | null {
+  return bytes.includes(0) ? decodeWide(bytes) : (exactText(bytes) ?? decode(bytes, 'gb18030'));
 }
 
 function decodeWide(bytes: Buffer): string | null {

@@ -3,7 +3,7 @@ import { readdir, readFile, stat } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { z } from 'zod';
 import { ownTool, success, text, type OwnTool } from '../ownTools.ts';
-import { resolvePath } from './files.ts';
+import { decodeText, resolvePath } from './files.ts';
 
 const TREE_LIMIT = 500;
 const MATCH_LIMIT = 200;
@@ -88,7 +88,7 @@ async function search(folder: string, pattern: string, signal: AbortSignal): Pro
   const matches: string[] = [];
   const named = nameTest(pattern);
   const inside = /[*?]/.test(pattern) ? null : pattern.toLowerCase();
-  const deadline = Date.now() + SEARCH_LIMIT_MS;
+  const deadline = performance.now() + SEARCH_LIMIT_MS;
   for await (const path of filesBelow(folder)) {
     signal.throwIfAborted();
     const shown = relative(folder, path);
@@ -96,7 +96,7 @@ async function search(folder: string, pattern: string, signal: AbortSignal): Pro
     if (inside !== null) {
       for (const line of await matchingLines(path, inside)) matches.push(`${shown}:${line}`);
     }
-    if (matches.length >= MATCH_LIMIT || Date.now() > deadline) {
+    if (matches.length >= MATCH_LIMIT || performance.now() > deadline) {
       return [...matches.slice(0, MATCH_LIMIT), '[Stopped here; there may be more.]'].join('\n');
     }
   }
@@ -161,10 +161,11 @@ function matchesWildcards(value: string, pattern: string): boolean {
 }
 
 async function matchingLines(path: string, wanted: string): Promise<string[]> {
-  const { size } = await stat(path).catch(() => ({ size: Infinity }));
-  if (size > SEARCHED_FILE_BYTES) return [];
-  const content = await readFile(path, 'utf8').catch(() => '');
-  if (content.includes('\0') || !content.toLowerCase().includes(wanted)) return [];
+  const { size } = await stat(path).catch(() => ({ size: 0 }));
+  // Files of the system that claim to be empty may be endless, or wait for something to happen.
+  if (size === 0 || size > SEARCHED_FILE_BYTES) return [];
+  const content = decodeText(await readFile(path).catch(() => Buffer.alloc(0)));
+  if (!content?.toLowerCase().includes(wanted)) return [];
   return content.split('\n').flatMap((line, index) => {
     const found = line.toLowerCase().indexOf(wanted);
     if (found < 0) return [];

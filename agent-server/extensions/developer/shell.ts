@@ -3,6 +3,7 @@ import { existsSync, statSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { z } from 'zod';
 import { commandEnvironment } from '../../config/environment.ts';
+import { LONGEST_WAIT_SECONDS } from '../../config/records.ts';
 import type { ToolCallContext, ToolOutcome } from '../../seams.ts';
 import { ownTool, text, type OwnTool } from '../ownTools.ts';
 import { CommandOutput } from './commandOutput.ts';
@@ -37,7 +38,10 @@ export function createShell(idleSeconds: number): { tool: OwnTool; close(): Prom
         const folder =
           cwd === undefined ? context.workingDir : resolvePath(cwd, context.workingDir);
         if (!statSync(folder).isDirectory()) throw new Error(`${folder} is not a folder.`);
-        const limit = timeout === undefined ? { idle: idleSeconds } : { total: timeout };
+        const limit =
+          timeout === undefined
+            ? { idle: idleSeconds }
+            : { total: Math.min(timeout, LONGEST_WAIT_SECONDS) };
         const { child, outcome } = await runCommand(command, folder, limit, context);
         if (child.pid !== undefined && groupLives(child.pid)) left.add(child);
         return outcome;
@@ -57,7 +61,7 @@ async function runCommand(
 ): Promise<{ child: ChildProcess; outcome: ToolOutcome }> {
   context.signal.throwIfAborted();
   const args = [...shell.args, shell.prelude + command];
-  const child = spawnGroup(shell.program, args, folder, commandEnvironment());
+  const child = await spawnGroup(shell.program, args, folder, commandEnvironment());
   const output = new CommandOutput((notification) => context.notify(notification));
   let stopped = '';
   const stop = (reason: string) => {
@@ -67,6 +71,7 @@ async function runCommand(
   };
   const cancel = () => stop('Cancelled.');
   context.signal.addEventListener('abort', cancel);
+  if (context.signal.aborted) cancel();
   const timer =
     'total' in limit
       ? setTimeout(() => stop(`Ended after ${limit.total} s.`), limit.total * 1000)
@@ -95,8 +100,7 @@ async function runCommand(
 /** Answers what went wrong, an empty text for nothing. */
 async function ended(child: ChildProcess): Promise<string> {
   const closed = new Promise<void>((resolve) => child.once('close', () => resolve()));
-  const problem = await new Promise<string>((resolve, reject) => {
-    child.once('error', reject);
+  const problem = await new Promise<string>((resolve) => {
     child.once('exit', (code, signal) => {
       if (signal) resolve(`Ended by ${signal}.`);
       else resolve(code === 0 ? '' : `Exit code ${code}.`);

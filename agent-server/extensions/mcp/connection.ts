@@ -1,6 +1,6 @@
 import type { ConfigStore, ExtensionRecord, JsonObject } from '../../seams.ts';
 import { extensionEnvironment } from '../../config/environment.ts';
-import { extensionName, isObject } from '../../config/records.ts';
+import { extensionName, extensionTimeout, isObject } from '../../config/records.ts';
 import type { Program } from './programTransport.ts';
 
 /** Where an extension is reached, in one form for all records that say so. */
@@ -20,8 +20,6 @@ interface ClientSignIn {
   scope?: string;
 }
 
-const DEFAULT_IDLE_SECONDS = 300;
-
 /** Reads an `mcp` record, or the `stdio` and `streamable_http` records of recipes. */
 export async function describeServer(
   record: ExtensionRecord,
@@ -32,10 +30,9 @@ export async function describeServer(
   const envKeys = texts(record['envKeys'] ?? record['env_keys']);
   const values = await Promise.all(envKeys.map((key) => config.secret(key)));
   const secrets = values.filter((value) => value !== undefined && value.length >= 6);
-  const timeout = record['timeout'];
   const common = {
     name: extensionName(record),
-    idleSeconds: typeof timeout === 'number' && timeout > 0 ? timeout : DEFAULT_IDLE_SECONDS,
+    idleSeconds: extensionTimeout(record),
     secrets: secrets.filter((value) => value !== undefined),
   };
   const command = server['command'] ?? server['cmd'];

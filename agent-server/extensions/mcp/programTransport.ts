@@ -1,4 +1,5 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
+import { once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { JSONRPCMessage, Transport } from '@modelcontextprotocol/client';
 import spawn from 'cross-spawn';
@@ -30,21 +31,23 @@ export class ProgramTransport implements Transport {
     this.#program = program;
   }
 
-  start(): Promise<void> {
+  async start(): Promise<void> {
     const { command, args, cwd, env } = this.#program;
     const detached = process.platform !== 'win32';
     const options = { cwd, env, detached, windowsHide: true, stdio: 'pipe' } as const;
     const child = spawn(command, args, options) as ChildProcessWithoutNullStreams;
+    // Until then it may lack its streams, as when too many files are open.
+    await once(child, 'spawn');
     this.#child = child;
     this.#listen(child);
-    return new Promise((resolve, reject) => {
-      child.once('spawn', resolve);
-      child.once('error', reject);
-    });
   }
 
   #listen(child: ChildProcessWithoutNullStreams): void {
-    child.on('error', (error) => this.onerror?.(error));
+    child.on('error', (error) => {
+      // On Windows a shell starts the program, so a missing one is only found out now.
+      this.errorOutput += error.message;
+      this.onclose?.();
+    });
     // A program that ended while it was written to is noticed by its exit.
     child.stdin.on('error', () => undefined);
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
