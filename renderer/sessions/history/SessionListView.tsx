@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronRight, CircleAlert, Clock, MessagesSquare } from 'lucide-react';
-import { useDeferredValue, useEffect, useId, useMemo, useState } from 'react';
+import { startTransition, useDeferredValue, useEffect, useId, useMemo, useState } from 'react';
 import type { SessionListItem } from '../../agent/sessions.ts';
 import { SearchView } from '../../shell/find/SearchView.tsx';
 import { findShortcutLabel } from '../../shell/formats.ts';
@@ -67,7 +67,7 @@ function NearMark({ onNear }: { onNear: () => void }) {
           ([entry]) => {
             if (entry?.isIntersecting) onNear();
           },
-          { scrollMargin: '400px' },
+          { scrollMargin: '800px' },
         );
         observer.observe(mark);
         return () => observer.disconnect();
@@ -154,7 +154,7 @@ function HistoryList({ sessions, isSearch, actions }: HistoryListProps) {
         />
       )}
       {limit < days.length + scheduledDays.length && (
-        <NearMark key={limit} onNear={() => setLimit(limit + MORE_DAYS)} />
+        <NearMark key={limit} onNear={() => startTransition(() => setLimit(limit + MORE_DAYS))} />
       )}
     </>
   );

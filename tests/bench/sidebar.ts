@@ -1,0 +1,202 @@
+/**
+ * What thousands of sessions cost the user: until the sidebar can be used, while it and the history
+ * scroll, until a search answers, and with each thing done to a session. The references are the same
+ * with ten sessions. Prints one JSON line for each figure.
+ */
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from '@playwright/test';
+import { Database, databasePath } from '../../agent-server/sessions/database.ts';
+import type { Message } from '../../agent-server/sessions/messages.ts';
+import { SessionStore } from '../../agent-server/sessions/sessionStore.ts';
+import { type Application, signIn, startApplication } from '../journeys/application.ts';
+
+const FEW = 10;
+const MANY = 10_000;
+const ROUNDS = 7;
+const PROJECTS = 12;
+/** How long the search waits for the next key before it asks. */
+const TYPING_PAUSE_MS = 180;
+const HOUR_MS = 3_600_000;
+
+const median = (values: readonly number[]): number =>
+  values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? NaN;
+
+/** Adds sessions of a few messages each to those that the agent has, older ones with each. */
+function addSessions({ folder }: Application, from: number, to: number): void {
+  const database = new Database(databasePath(join(folder, 'config', 'Orvane', 'agent')));
+  const store = new SessionStore(database);
+  const [known] = store.list({ types: ['user'], limit: 1 }).sessions;
+  if (!known) throw new Error('There is no session to learn the model from.');
+  const { mode, provider, model } = known;
+  for (let index = from; index < to; index += 1) {
+    const workingDir = join(folder, `project-${index % PROJECTS}`);
+    mkdirSync(workingDir, { recursive: true });
+    const updatedAt = Date.now() - index * HOUR_MS;
+    const created = Math.floor(updatedAt / 1_000);
+    const messages = Array.from({ length: 4 }, (_, place): Message => ({
+      id: `message-${index}-${place}`,
+      role: place % 2 ? 'assistant' : 'user',
+      created: created - 4 + place,
+      parts: [{ type: 'text', text: `Why did the margin of shop ${index} fall in week ${place}?` }],
+      metadata: { userVisible: true, agentVisible: true },
+    }));
+    const times = { createdAt: updatedAt, updatedAt };
+    store.import(
+      { workingDir, type: 'user', mode, provider, model, name: `Shop ${index}`, ...times },
+      messages,
+    );
+  }
+  database.close();
+}
+
+/** Until the first session stands in the sidebar, from the moment the window shows anything. */
+async function measureStart(page: Page): Promise<number> {
+  await page.reload();
+  return page.evaluate(async () => {
+    const isThere = () => document.querySelector('section[aria-label="会话"] li');
+    while (!isThere()) await new Promise((done) => requestAnimationFrame(done));
+    await new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+    const [paint] = performance.getEntriesByName('first-paint');
+    return performance.now() - (paint?.startTime ?? 0);
+  });
+}
+
+/** Scrolls to the end and back as a wheel does. Answers the longest frame. */
+async function measureScrolling(page: Page, list: string): Promise<number> {
+  const box = await page.locator(list).first().boundingBox();
+  if (!box) throw new Error(`${list} is not there.`);
+  await page.mouse.move(box.x + 100, box.y + box.height / 2);
+  await page.evaluate(() => {
+    const frames: number[] = [];
+    let last = 0;
+    const look = (now: number) => {
+      if (last) frames.push(now - last);
+      last = now;
+      requestAnimationFrame(look);
+    };
+    requestAnimationFrame(look);
+    Object.assign(window, { frames });
+  });
+  for (let step = 0; step < 120; step += 1) {
+    await page.mouse.wheel(0, step < 90 ? 300 : -900);
+    await page.waitForTimeout(16);
+  }
+  return page.evaluate(() => Math.max(...(window as unknown as { frames: number[] }).frames));
+}
+
+/** Milliseconds from the user's act, which causes the event, until a place holds the text. */
+async function timeUntilShown(
+  page: Page,
+  act: () => Promise<unknown>,
+  ...sight: [event: string, place: string, text: string]
+): Promise<number> {
+  await page.evaluate(([event, place, text]) => {
+    const watch = async (start: number) => {
+      const isShown = () =>
+        [...document.querySelectorAll(place)].some((found) => found.textContent.includes(text));
+      while (!isShown()) await new Promise((done) => requestAnimationFrame(done));
+      await new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+      return performance.now() - start;
+    };
+    const time = new Promise((done) =>
+      addEventListener(event, ({ timeStamp }) => done(watch(timeStamp)), {
+        capture: true,
+        once: true,
+      }),
+    );
+    Object.assign(window, { time });
+  }, sight);
+  await act();
+  return page.evaluate(() => (window as unknown as { time: Promise<number> }).time);
+}
+
+const ROW = 'section[aria-label="会话"] li';
+const CONVERSATION = '[data-session-id]:not([hidden])';
+
+async function measureSearch(page: Page, name: string): Promise<number> {
+  await page.getByRole('button', { name: '搜索会话' }).click();
+  await page.getByRole('dialog').getByRole('listitem').first().waitFor();
+  const field = page.getByRole('textbox', { name: '搜索会话' });
+  const type = () => field.fill(name);
+  const time = await timeUntilShown(page, type, 'input', '[role="dialog"] li:only-child', name);
+  await page.keyboard.press('Escape');
+  return time - TYPING_PAUSE_MS;
+}
+
+/** Opens, renames and uses a session that the window has not shown before. */
+async function measureSession(page: Page, index: number) {
+  const row = page.locator(ROW).getByText(`Shop ${index}`, { exact: true });
+  const text = `margin of shop ${index} `;
+  const opened = await timeUntilShown(page, () => row.click(), 'click', CONVERSATION, text);
+  await page.waitForTimeout(700);
+
+  await row.dblclick();
+  await page.keyboard.type(`Branch ${index}`);
+  const enter = () => page.keyboard.press('Enter');
+  const renamed = await timeUntilShown(page, enter, 'keydown', ROW, `Branch ${index}`);
+  await page.waitForTimeout(700);
+
+  await page.locator(CONVERSATION).getByRole('textbox', { name: '消息' }).fill('Hello');
+  const answer = '我是内置演示模型';
+  const answered = await timeUntilShown(page, enter, 'keydown', CONVERSATION, answer);
+  return { opened, renamed, answered };
+}
+
+async function measureAll(page: Page, count: number, unused: readonly number[]) {
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await page.locator(ROW).first().waitFor();
+  const starts: number[] = [];
+  for (let round = 0; round < ROUNDS; round += 1) starts.push(await measureStart(page));
+  const searches: number[] = [];
+  for (let round = 0; round < ROUNDS; round += 1) {
+    searches.push(await measureSearch(page, `Shop ${count - 1 - round}`));
+  }
+  const sidebar = await measureScrolling(page, 'aside');
+  await page.getByRole('button', { name: '会话历史' }).click();
+  await page.locator('main li').first().waitFor();
+  const history = await measureScrolling(page, 'main');
+  const sessions = [];
+  for (const index of unused) sessions.push(await measureSession(page, index));
+  return {
+    start: median(starts),
+    search: median(searches),
+    sidebar,
+    history,
+    opened: median(sessions.map(({ opened }) => opened)),
+    renamed: median(sessions.map(({ renamed }) => renamed)),
+    answered: median(sessions.map(({ answered }) => answered)),
+  };
+}
+
+const application = await startApplication();
+try {
+  await signIn(application, application.page);
+  const box = application.page.getByRole('textbox', { name: '消息' });
+  await box.fill('Hello');
+  await box.press('Enter');
+  await application.page.locator(ROW).getByText('Hello').waitFor();
+  await application.page.waitForTimeout(2_000);
+
+  addSessions(application, 1, FEW);
+  const few = await measureAll(application.page, FEW, [1, 2, 3, 4]);
+  addSessions(application, FEW, MANY);
+  await application.restart();
+  const many = await measureAll(application.page, MANY, [5, 6, 7, 8]);
+
+  const figures: [keyof typeof few, string, string][] = [
+    ['start', 'sidebar usable after the window shows', 'at most 300 ms'],
+    ['search', 'search by title answered', 'at most 100 ms'],
+    ['sidebar', 'longest frame while the sidebar scrolls', 'at most 50 ms'],
+    ['history', 'longest frame while the history scrolls', 'at most 50 ms'],
+    ['opened', 'opening a session', 'as with ten sessions'],
+    ['renamed', 'renaming a session', 'as with ten sessions'],
+    ['answered', 'a message until its answer begins', 'as with ten sessions'],
+  ];
+  for (const [key, name, goal] of figures) {
+    console.log(JSON.stringify({ name, value: many[key], unit: 'ms', reference: few[key], goal }));
+  }
+} finally {
+  await application.stop();
+}
+process.exit(0);
