@@ -112,6 +112,20 @@ test('signing in again keeps the key and what the desktop program wrote about mo
   expect(secrets.map(({ name }) => name)).toEqual(['CUSTOM_ORVANE_CLOUD_1_API_KEY']);
 });
 
+test('models that think are marked, but not the cloud’s, which keeps an effort for each', async () => {
+  const { client } = open();
+  const models = ['anthropic/claude-opus-5', 'qwen3:8b', 'plain-1'];
+  for (const displayName of ['Gateway', 'Orvane Cloud']) {
+    await client.providersCustomCreate_unstable({ ...cloud, displayName, models });
+  }
+  const providerIds = ['custom_gateway', 'custom_orvane_cloud'];
+  const { entries } = await client.providersList_unstable({ providerIds });
+  expect(entries.map((entry) => entry.models.map((model) => model.reasoning))).toEqual([
+    [true, true, false],
+    [false, false, false],
+  ]);
+});
+
 test('a provider becomes ready with its key, lists its models and forgets the key', async () => {
   const { client, providers } = open();
   const openai = async () => {
