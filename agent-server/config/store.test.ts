@@ -44,15 +44,17 @@ test('two processes and many calls that write at once lose nothing', async () =>
 
 test('comments and entries nobody here knows stay', async () => {
   await writeConfig(
-    '# mine\nother: {a: 1}\nextensions:\n  old: {kind: x}\nNIMBREL_MODEL: m # why\n',
+    '# mine\nother: {a: 1}\nextensions:\n  old: {kind: x}\n  off: {later: 1, enabled: true, extension: {type: platform, name: off}}\nNIMBREL_MODEL: m # why\n',
   );
   const store = openConfigStore(root);
   await store.change({ NIMBREL_MODEL: 'n' });
   await store.saveExtension({ type: 'mcp', server: { name: 'My Tool', command: 'x' } }, false);
   await store.enableExtension('mytool', true);
+  await store.enableExtension('off', false);
   const text = await readFile(join(root, 'config/config.yaml'), 'utf8');
   expect(text).toContain('# mine\nother: { a: 1 }');
   expect(text).toContain('old: { kind: x }');
+  expect(text).toContain('off: { later: 1, enabled: false, ');
   expect(text).toContain('NIMBREL_MODEL: n # why');
   expect((await store.enabledExtensions()).at(-1)).toEqual({
     key: 'mytool',

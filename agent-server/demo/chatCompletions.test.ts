@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openAiEngine } from '../models/openai.ts';
 import type { ModelEngine, ModelMessage, ModelRequest } from '../seams.ts';
+import { abilities } from './abilities.ts';
 import { answerChatCompletion } from './chatCompletions.ts';
 import { demoEngine } from './engine.ts';
 
@@ -35,6 +36,20 @@ async function answerOf(engine: ModelEngine, messages: ModelMessage[]) {
   }
   return { text, others };
 }
+
+test('the demo model answers what was said last, not what was stopped before', async () => {
+  const parts = ['1 + 1', '2 + 3'].map((text) => ({ type: 'text' as const, text }));
+  expect((await answerOf(demoEngine, [{ role: 'user', parts }])).text).toMatch(/2 \+ 3 = 5$/);
+});
+
+test.each([
+  ['读取「会议 记录.txt」', { path: '会议 记录.txt', limit: 20 }],
+  ['read notes/plan.md please', { path: 'notes/plan.md', limit: 20 }],
+  ['create "to do.txt" with see a.txt', { path: 'to do.txt', content: 'see a.txt' }],
+])('the demo model finds the file in %j', (text, input) => {
+  const steps = abilities.flatMap((ability) => ability.recognise(text, []) ?? []);
+  expect(steps[0]).toMatchObject({ input });
+});
 
 test.each([true, false])(
   'the demo model answers the same over HTTP (streamed: %s)',

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { get } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { type AddressInfo, connect } from 'node:net';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
 import { checkExternalBackend } from '../../main/agent-host/externalServer.ts';
@@ -54,6 +54,19 @@ test.each([
 ])('%s without a secret answers %i', async (path, status) => {
   const [response] = await once(get(`http://${address}`, { path }), 'response');
   expect(response.statusCode).toBe(status);
+});
+
+test('someone who is refused and leaves at once does not end the server', async () => {
+  const { port } = server.address() as AddressInfo;
+  for (let count = 0; count < 50; count++) {
+    const socket = connect(port, '127.0.0.1');
+    await once(socket, 'connect');
+    const upgrade = 'Connection: Upgrade\r\nUpgrade: websocket';
+    socket.write(`GET /acp?token=no HTTP/1.1\r\nHost: a\r\n${upgrade}\r\n\r\n`);
+    setImmediate(() => socket.resetAndDestroy());
+    await once(socket, 'close');
+  }
+  expect((await fetch(`http://${address}/status`)).status).toBe(200);
 });
 
 test('the lists of an extension page cannot add rules to its policy', async () => {

@@ -1,8 +1,8 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { Database, databasePath } from './database.ts';
+import { Database, databasePath, openDatabase } from './database.ts';
 import { exportJson, exportMarkdown, readImport } from './exchange.ts';
 import { type Message, type MessagePart, VISIBLE } from './messages.ts';
 import { type Session, SessionStore } from './sessionStore.ts';
@@ -123,6 +123,29 @@ test('cutting and forking go by whole seconds', () => {
   expect(textsOf(store.fork(session, {}))).toEqual(['a', 'b', 'c', 'd']);
   store.truncate(session.id, 101);
   expect(textsOf(session)).toEqual(['a', 'b']);
+});
+
+test('cutting keeps what was said before the clock was set back', () => {
+  const session = store.create(settings);
+  const times = [500, 600, 400, 401, 700];
+  for (const time of times) store.saveMessage(session.id, message('user', time, String(time)));
+  expect(textsOf(store.fork(session, {}, 401))).toEqual(['500', '600', '400']);
+  store.truncate(session.id, 400);
+  expect(textsOf(session)).toEqual(['500', '600']);
+});
+
+test('a damaged database is kept, and only once replaced by an empty one', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'damaged-'));
+  const path = join(folder, 'sessions.db');
+  writeFileSync(path, 'rubbish'.repeat(1_000));
+  const opened = await Promise.all([openDatabase(path), openDatabase(path)]);
+  for (const { database: replaced } of opened) {
+    expect(new SessionStore(replaced).list({ types: ['user'], limit: 1 }).sessions).toEqual([]);
+    replaced.close();
+  }
+  const damaged = opened.flatMap((one) => one.damaged ?? []);
+  expect(damaged.map((file) => readFileSync(file, 'utf8').slice(0, 7))).toEqual(['rubbish']);
+  rmSync(folder, { recursive: true });
 });
 
 test('an exported session comes back whole under a new id and shows the same', () => {

@@ -59,6 +59,15 @@ test('each call has its result before anything else is said, whatever was cut of
   ]);
 });
 
+test('a text that was cut within a character can still be sent', () => {
+  const half = '好😀'.slice(0, 2);
+  const messages = [message('user', text(half)), message('assistant', call('c1'))];
+  const sent = JSON.stringify(
+    toModelMessages([...messages, message('user', result('c1', half))], true),
+  );
+  expect(sent.split('好\ufffd')).toHaveLength(3);
+});
+
 test('a conversation that is too long loses old turns first, then old results of this one', () => {
   const long = 'word'.repeat(100);
   const messages = toModelMessages(

@@ -13,6 +13,7 @@ import {
 import type { Client } from '../sessions/client.ts';
 import { Database, databasePath } from '../sessions/database.ts';
 import { Locks } from '../sessions/locks.ts';
+import { textOf } from '../sessions/messages.ts';
 import { type SessionMode, SessionStore } from '../sessions/sessionStore.ts';
 import { Sessions } from '../sessions/sessions.ts';
 import type { Run } from './run.ts';
@@ -96,7 +97,7 @@ async function play(answers: Script[], mode: SessionMode = 'approve', decision =
       choose: async () => model,
       defaultModel: async () => ({ provider: 'scripted', model: 'one' }),
     },
-    openExtension: async () => tools,
+    openExtension: ({ name }) => (name === 'slow' ? new Promise(() => {}) : Promise.resolve(tools)),
   });
   const client: Client = {
     closed: new AbortController().signal,
@@ -145,10 +146,12 @@ async function play(answers: Script[], mode: SessionMode = 'approve', decision =
     { type: 'builtin', name: 'files' },
   ]);
   store.update(session.id, { mode });
-  const outcome = await sessions
-    .prompt(client, session.id, [{ type: 'text', text: 'Do it' }])
-    .catch((error: Error) => `${error.constructor.name}: ${error.message}`);
-  return { lines, outcome, requests };
+  const prompt = (text: string) =>
+    sessions
+      .prompt(client, session.id, [{ type: 'text', text }])
+      .catch((error: Error) => `${error.constructor.name}: ${error.message}`);
+  const outcome = await prompt('Do it');
+  return { id: session.id, sessions, prompt, lines, outcome, requests };
 }
 
 const usage = (message: string, inAll: number) => [
@@ -319,4 +322,25 @@ test('a paused turn waits before its next step, and a stop ends it there', async
   const { lines, outcome } = await play(answers, 'auto');
   expect(lines.slice(4, -2)).toEqual(['c1 failed 已停止，没有执行完。']);
   expect(outcome).toBe('cancelled');
+});
+
+test('a message is kept and can be stopped while an extension still starts', async () => {
+  const { id, sessions, prompt } = await play([lastAnswer]);
+  const record = { type: 'builtin', name: 'slow' };
+  store.update(id, { extensions: [{ key: 'slow', record }] });
+  const outcome = prompt('Again');
+  await expect.poll(() => store.messages(id).map(textOf)).toEqual(['Do it', 'Done', 'Again']);
+  sessions.cancel(id);
+  expect(await outcome).toBe('cancelled');
+});
+
+test('a turn that can no longer be stored tells it, and the session goes on later', async () => {
+  const allowWrites = (allowed: boolean) => database.get(`PRAGMA query_only = ${!allowed}`);
+  const answers = [[say('Done'), () => void allowWrites(false), ...end()], lastAnswer];
+  const { lines, outcome, prompt } = await play(answers);
+  allowWrites(true);
+  const problem = '会话数据库不能写入，请检查文件夹的权限。';
+  expect(lines.slice(1)).toEqual(['m1 agent: Done', `notice ${problem}`, 'run ends']);
+  expect(outcome).toBe(`BrokenTurnError: ${problem}`);
+  expect(await prompt('Again')).toBe('end_turn');
 });

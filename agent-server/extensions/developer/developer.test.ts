@@ -87,7 +87,16 @@ test('an edit never touches what it does not fully understand', async () => {
   expect(await readFile(join(folder, 'gbk.txt'))).toEqual(bytes);
   expect(await readFile(join(folder, 'twice.txt'), 'utf8')).toBe('a a');
   expect(textOf(await call('read_file', { path: 'gbk.txt' }))).toBe('你好 a a');
+  expect(textOf(await call('search_files', { pattern: '你好' }))).toBe('gbk.txt:1: 你好 a a');
 });
+
+test.runIf(process.platform === 'linux')(
+  'a search is not caught by endless files of the system',
+  async () => {
+    const found = await call('search_files', { pattern: 'not in there', path: '/proc/self/task' });
+    expect(textOf(found)).toBe('Nothing found.');
+  },
+);
 
 test('a command runs in the working folder and shows its output while it runs', async () => {
   await writeFile(join(folder, 'a.txt'), '');
@@ -130,6 +139,11 @@ test('a program left in the background runs on until the session closes', async 
   await developer.close();
   await sleep(50);
   expect(isRunning(pid)).toBe(false);
+});
+
+test('a very long time-out does not end a command at once', async () => {
+  const outcome = await call('shell', { command: 'sleep 0.2; echo done', timeout: 3_600_000 });
+  expect(textOf(outcome)).toBe('done\n');
 });
 
 test('endless output stays bounded and a time-out ends the command', async () => {
