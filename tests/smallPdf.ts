@@ -2,6 +2,8 @@ interface PdfOptions {
   /** The font F1; Helvetica, which no file needs to bring, when nothing is given. */
   font?: string;
   pages?: number;
+  /** How the content is packed. */
+  filter?: string;
   trailer?: string;
 }
 
@@ -13,13 +15,16 @@ export const CHINESE_FONT =
   '/FontDescriptor<</Type/FontDescriptor/FontName/STSong-Light/Flags 4>>>>]>>';
 
 /** A PDF whose pages all show what `content` draws. */
-export function smallPdf(content: string, { font, pages = 1, trailer = '' }: PdfOptions = {}) {
+export function smallPdf(
+  content: string,
+  { font, pages = 1, filter = '', trailer = '' }: PdfOptions = {},
+) {
   const kids = Array.from({ length: pages }, (_, index) => `${index + 5} 0 R`).join(' ');
   const objects = [
     '<</Type/Catalog/Pages 2 0 R>>',
     `<</Type/Pages/Count ${pages}/Kids[${kids}]/MediaBox[0 0 600 800]/Resources<</Font<</F1 3 0 R>>>>>>`,
     font ?? '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>',
-    `<</Length ${content.length}>>\nstream\n${content}\nendstream`,
+    `<</Length ${content.length}${filter && `/Filter ${filter}`}>>\nstream\n${content}\nendstream`,
     ...Array.from({ length: pages }, () => '<</Type/Page/Parent 2 0 R/Contents 4 0 R>>'),
   ];
   let text = '%PDF-1.4\n';

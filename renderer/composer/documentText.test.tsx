@@ -18,6 +18,15 @@ test('a PDF without fonts of its own, in English and in Chinese', async () => {
 const longLine = `(${'word '.repeat(100)}) Tj 0 -2 Td `;
 const locked = `/ID[<00><00>]/Encrypt<</Filter/Standard/V 1/R 2/P -4/O<${'11'.repeat(32)}>/U<${'22'.repeat(32)}>>>`;
 
+/** A page that would take 200 MB. */
+async function hugePdf(): Promise<File> {
+  const spaces = new Blob(Array.from({ length: 200 }, () => ' '.repeat(1_000_000)));
+  const packed = spaces.stream().pipeThrough(new CompressionStream('deflate'));
+  const bytes = new Uint8Array(await new Response(packed).arrayBuffer());
+  const hex = Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('');
+  return pdfOf(`${hex}>`, { filter: '[/ASCIIHexDecode/FlateDecode]' });
+}
+
 test.each([
   ['a scan', pdfOf('0 0 100 100 re f'), 'PDF 没有可提取的文本。扫描件需先在本机进行文字识别。'],
   ['121 pages', pdfOf('', { pages: 121 }), 'PDF 超过 120 页，请拆分后再导入。'],
@@ -27,6 +36,7 @@ test.each([
     'PDF 文本过长，请拆分后再导入。',
   ],
   ['a password', pdfOf('', { trailer: locked }), 'PDF 有密码保护，请解除后重试。'],
+  ['a page that unpacks to 200 MB', await hugePdf(), 'PDF 无法读取，请检查文件。'],
   ['another kind of file', new File(['GIF89a'], 'a.pdf'), 'PDF 无法读取，请检查文件。'],
 ])('a PDF with %s is refused', async (_what, file, message) => {
   await expect(extractDocumentText(file)).rejects.toThrow(message);

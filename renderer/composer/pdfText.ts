@@ -1,5 +1,4 @@
 import { getDocument, PasswordException, PDFWorker } from 'pdfjs-dist';
-import PdfThread from 'pdfjs-dist/build/pdf.worker.min.mjs?worker';
 import { withWorker } from './workerLife.ts';
 
 const MOST_PAGES = 120;
@@ -42,7 +41,7 @@ interface TextPiece {
 
 /** The text of all pages. Fails with a text for the user. */
 export async function extractPdfText(bytes: Uint8Array, signal?: AbortSignal): Promise<string> {
-  const thread = new PdfThread();
+  const thread = new Worker(new URL('pdfText.worker.ts', import.meta.url), { type: 'module' });
   const worker = PDFWorker.create({ port: thread });
   const task = getDocument({
     data: bytes,
