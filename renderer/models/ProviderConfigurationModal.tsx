@@ -346,7 +346,8 @@ export function ProviderConfigurationModal({
             providerName={providerName}
             primaryParameters={primaryKeys}
             busy={busy}
-            canDelete={provider.is_configured || removable}
+            // Without settings there is nothing that could go.
+            canDelete={(provider.is_configured && primaryKeys.length > 0) || removable}
             isActiveProvider={removal === 'active'}
             showDeleteConfirmation={isAsking}
             onCancel={onClose}

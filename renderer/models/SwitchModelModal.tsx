@@ -53,6 +53,10 @@ const messages = defineMessages({
     defaultMessage: 'Select a model, type to search',
   },
   loadingModels: { id: 'switchModelModal.loadingModels', defaultMessage: 'Loading models…' },
+  noModelsListed: {
+    id: 'switchModelModal.noModelsListed',
+    defaultMessage: 'The provider lists no models. Type the name of the one you want.',
+  },
   enterModelNotListed: {
     id: 'switchModelModal.enterModelNotListed',
     defaultMessage: 'Enter a model not listed...',
@@ -484,6 +488,7 @@ function ModelField(props: ModelFieldProps) {
     );
   }
 
+  const isEmpty = !isLoading && models.length === 0;
   const placeholder = formatMessage(
     isLoading ? messages.loadingModels : messages.selectModelPlaceholder,
   );
@@ -503,9 +508,9 @@ function ModelField(props: ModelFieldProps) {
         }}
       />
       <FaultText>{fault}</FaultText>
-      {warning && (
+      {(warning || isEmpty) && (
         <Notice icon={TriangleAlert} warns>
-          {warning}
+          {warning ?? formatMessage(messages.noModelsListed)}
         </Notice>
       )}
     </div>

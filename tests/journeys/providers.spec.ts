@@ -218,6 +218,7 @@ test('a provider says what is wrong: its key, no answer, no models', async () =>
 
   provider.models = [];
   await save(KEY);
+  await expect(page.getByRole('alert')).toContainText('没有列出任何模型');
   await choose(page, '选择模型', 'hidden-model');
   await page.getByRole('button', { name: '使用此模型' }).click();
   await page.getByRole('button', { name: '返回' }).click();
