@@ -23,12 +23,13 @@ const median = (values: readonly number[]): number =>
   values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? NaN;
 
 /** Adds sessions of a few messages each to those that the agent has, older ones with each. */
-function addSessions({ folder }: Application, from: number, to: number): void {
+async function addSessions({ folder, page }: Application, from: number, to: number): Promise<void> {
   const database = new Database(databasePath(join(folder, 'config', 'Orvane', 'agent')));
   const store = new SessionStore(database);
   const [known] = store.list({ types: ['user'], limit: 1 }).sessions;
   if (!known) throw new Error('There is no session to learn the model from.');
   const { mode, provider, model } = known;
+  const groups: Record<string, string> = {};
   for (let index = from; index < to; index += 1) {
     const workingDir = join(folder, `project-${index % PROJECTS}`);
     mkdirSync(workingDir, { recursive: true });
@@ -42,12 +43,17 @@ function addSessions({ folder }: Application, from: number, to: number): void {
       metadata: { userVisible: true, agentVisible: true },
     }));
     const times = { createdAt: updatedAt, updatedAt };
-    store.import(
+    const { id } = store.import(
       { workingDir, type: 'user', mode, provider, model, name: `Shop ${index}`, ...times },
       messages,
     );
+    groups[id] = workingDir;
   }
   database.close();
+  // The window remembers the group of each session that was started in it.
+  await page.evaluate((sessionGroups) => {
+    localStorage.setItem('orvane-sidebar-v1', JSON.stringify({ sessionGroups }));
+  }, groups);
 }
 
 /** Until the first session stands in the sidebar, from the moment the window shows anything. */
@@ -178,9 +184,9 @@ try {
   await application.page.locator(ROW).getByText('Hello').waitFor();
   await application.page.waitForTimeout(2_000);
 
-  addSessions(application, 1, FEW);
+  await addSessions(application, 1, FEW);
   const few = await measureAll(application.page, FEW, [1, 2, 3, 4]);
-  addSessions(application, FEW, MANY);
+  await addSessions(application, FEW, MANY);
   await application.restart();
   const many = await measureAll(application.page, MANY, [5, 6, 7, 8]);
 
