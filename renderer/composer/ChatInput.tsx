@@ -176,7 +176,15 @@ export function ChatInput({
   return (
     <div data-drop-zone="true" className="@container">
       <div className="px-3 pt-3 pb-2">
-        {queue && <MessageQueue queue={queue} />}
+        {queue && (
+          <MessageQueue
+            queue={queue}
+            leaving={(act) => () => {
+              focusInput();
+              act();
+            }}
+          />
+        )}
         {files.length > 0 && (
           <div className="mb-2">
             <AttachmentShelf

@@ -48,7 +48,7 @@ export function ComposerAddMenu({ disabled, local, extras, mode }: ComposerAddMe
           {extras && (
             <>
               <PickDivider />
-              <div className="grid justify-items-start">{extras}</div>
+              {extras}
             </>
           )}
         </>
@@ -88,6 +88,8 @@ function Entries({ entries }: { entries: readonly Entry[] }) {
 
   function answerKey(event: KeyboardEvent<HTMLElement>): void {
     const column = event.currentTarget;
+    // What opens from a panel has keys of its own.
+    if (!(event.target instanceof Node && column.contains(event.target))) return;
     const isInside = column.querySelector('[data-panel]')?.contains(document.activeElement);
     if (event.key === 'ArrowRight' && !isInside && entry) {
       column.querySelector<HTMLElement>('[data-panel] button, [data-panel] input')?.focus();
@@ -105,7 +107,6 @@ function Entries({ entries }: { entries: readonly Entry[] }) {
             key={label}
             data-entry
             aria-expanded={label === current}
-            className="aria-expanded:bg-background-secondary"
             onClick={() => setCurrent(label)}
             onFocus={() => window.innerWidth >= 536 && setCurrent(label)}
             onPointerEnter={() => window.innerWidth >= 536 && setCurrent(label)}

@@ -6,7 +6,6 @@ import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { showErrorToast } from '../shell/toasts.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../shell/ui/Popover.tsx';
 import { PickItem, PickList } from './PickList.tsx';
-import { pickClass } from './pickClass.ts';
 
 const messages = defineMessages({
   noBranchesFound: {
@@ -65,9 +64,9 @@ export function GitBranchSwitcher({ dir }: { dir: string }) {
 
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
-      <PopoverTrigger title={branch} disabled={isSwitching} className={pickClass}>
-        <GitBranch aria-hidden className="size-3.5 shrink-0" />
-        <span className="max-w-[100px] truncate">{branch}</span>
+      <PopoverTrigger render={<PickItem />} title={branch} disabled={isSwitching}>
+        <GitBranch aria-hidden />
+        <span className="truncate">{branch}</span>
       </PopoverTrigger>
       <PopoverContent side="top" align="start" className="w-64 p-1">
         <BranchList dir={dir} current={branch} choose={(next) => void switchTo(next)} />

@@ -70,21 +70,31 @@ function describeAge(timestamp: number): string {
 const shownText = ({ content, images }: QueuedMessage): string =>
   visibleMessageText(content) || `${images.length} 张图片`;
 
+interface MessageQueueProps {
+  queue: SendQueue;
+  /** For a press after which the pressed button is gone: first gives the focus another place. */
+  leaving: (act: () => void) => () => void;
+}
+
 /** The messages that wait for the agent; nothing when none does. */
-export function MessageQueue({ queue }: { queue: SendQueue }) {
+export function MessageQueue(props: MessageQueueProps) {
+  const [first] = useStore(props.queue.state).messages;
+  return first && <WaitingMessages {...props} first={first} />;
+}
+
+function WaitingMessages({ queue, leaving, first }: MessageQueueProps & { first: QueuedMessage }) {
   const state = useStore(queue.state);
   const [isExpanded, setExpanded] = useState(false);
-  const [first] = state.messages;
-  if (!first) return null;
   if (isExpanded) {
     return (
       <ExpandedQueue
         queue={queue}
-        collapse={() => {
+        leaving={leaving}
+        collapse={leaving(() => {
           // A hidden edit would hold the queue up.
           if (state.editingId) queue.finishEditing();
           setExpanded(false);
-        }}
+        })}
       />
     );
   }
@@ -118,7 +128,7 @@ export function MessageQueue({ queue }: { queue: SendQueue }) {
         size="sm"
         label="立即发送排队消息"
         disabled={isSending}
-        onClick={() => void queue.sendNow(first.id)}
+        onClick={leaving(() => void queue.sendNow(first.id))}
       >
         <SendHorizontal />
       </IconButton>
@@ -129,7 +139,7 @@ export function MessageQueue({ queue }: { queue: SendQueue }) {
         size="sm"
         label="删除排队消息"
         disabled={isSending}
-        onClick={() => queue.remove(first.id)}
+        onClick={leaving(() => queue.remove(first.id))}
       >
         <X />
       </IconButton>
@@ -151,7 +161,7 @@ function PausedMark() {
   );
 }
 
-function ExpandedQueue({ queue, collapse }: { queue: SendQueue; collapse: () => void }) {
+function ExpandedQueue({ queue, leaving, collapse }: MessageQueueProps & { collapse: () => void }) {
   const { formatMessage } = useIntl();
   const { messages: queued, isPaused, sendingIds } = useStore(queue.state);
   const [dragged, setDragged] = useState<string>();
@@ -162,16 +172,18 @@ function ExpandedQueue({ queue, collapse }: { queue: SendQueue; collapse: () => 
     setTarget(undefined);
   }
 
-  function drop(event: DragEvent, id: string): void {
-    const from = queued.findIndex(
-      (message) => message.id === event.dataTransfer.getData(DRAG_TYPE),
-    );
-    const to = queued.findIndex((message) => message.id === id);
-    const moved = queued[from];
+  function move(id: string, to: number): void {
+    const moved = queued.find((message) => message.id === id);
+    if (!moved || !queued[to] || queued[to] === moved) return;
+    queue.reorder(queued.filter((message) => message !== moved).toSpliced(to, 0, moved));
+  }
+
+  function drop(event: DragEvent, to: number): void {
+    const id = event.dataTransfer.getData(DRAG_TYPE);
     endDrag();
-    if (!moved || from === to) return;
+    if (!id) return;
     event.preventDefault();
-    queue.reorder(queued.toSpliced(from, 1).toSpliced(to, 0, moved));
+    move(id, to);
   }
 
   const status = formatMessage(isPaused ? messages.waiting : messages.queued);
@@ -195,12 +207,18 @@ function ExpandedQueue({ queue, collapse }: { queue: SendQueue; collapse: () => 
             variant="ghost"
             size="xs"
             disabled={sendingIds.size > 0}
-            onClick={() => queue.clear()}
+            onClick={leaving(() => queue.clear())}
           >
             {formatMessage(messages.clearAll)}
           </Button>
         )}
-        <IconButton size="sm" label={formatMessage(messages.collapseQueue)} onClick={collapse}>
+        <IconButton
+          // oxlint-disable-next-line jsx-a11y/no-autofocus -- it takes the place of what opened the list
+          autoFocus
+          size="sm"
+          label={formatMessage(messages.collapseQueue)}
+          onClick={collapse}
+        >
           <ChevronDown />
         </IconButton>
       </header>
@@ -232,9 +250,15 @@ function ExpandedQueue({ queue, collapse }: { queue: SendQueue; collapse: () => 
             }}
             onDragLeave={() => setTarget(undefined)}
             onDragEnd={endDrag}
-            onDrop={(event) => drop(event, message.id)}
+            onDrop={(event) => drop(event, index)}
           >
-            <QueueEntry queue={queue} message={message} position={index + 1} />
+            <QueueEntry
+              queue={queue}
+              leaving={leaving}
+              message={message}
+              position={index + 1}
+              moveBy={(step) => move(message.id, index + step)}
+            />
           </li>
         ))}
       </ol>
@@ -247,18 +271,27 @@ function ExpandedQueue({ queue, collapse }: { queue: SendQueue; collapse: () => 
   );
 }
 
-interface QueueEntryProps {
-  queue: SendQueue;
+interface QueueEntryProps extends MessageQueueProps {
   message: QueuedMessage;
   position: number;
+  moveBy: (step: number) => void;
 }
 
-function QueueEntry({ queue, message, position }: QueueEntryProps) {
+function QueueEntry({ queue, leaving, message, position, moveBy }: QueueEntryProps) {
   const { formatMessage } = useIntl();
   const { isPaused, sendingIds, editingId } = useStore(queue.state);
   const isSending = sendingIds.has(message.id);
   const isEditing = editingId === message.id;
   const text = shownText(message);
+
+  /** Does by keyboard what dragging does. */
+  function answerKey(event: KeyboardEvent): void {
+    const step = event.altKey ? { ArrowUp: -1, ArrowDown: 1 }[event.key] : undefined;
+    if (!step) return;
+    event.preventDefault();
+    moveBy(step);
+  }
+
   return (
     <>
       <span className="flex h-6 shrink-0 items-center gap-0.5 text-xs text-text-tertiary tabular-nums">
@@ -270,9 +303,11 @@ function QueueEntry({ queue, message, position }: QueueEntryProps) {
           text={visibleMessageText(message.content)}
           isDisabled={isSending}
           finish={(edited) =>
-            queue.finishEditing(
-              edited === undefined ? undefined : restoreHiddenSections(message.content, edited),
-            )
+            leaving(() =>
+              queue.finishEditing(
+                edited === undefined ? undefined : restoreHiddenSections(message.content, edited),
+              ),
+            )()
           }
         />
       ) : (
@@ -280,7 +315,9 @@ function QueueEntry({ queue, message, position }: QueueEntryProps) {
           type="button"
           dir={detectTextDirection(text)}
           title={formatMessage(messages.clickToEdit, { content: text })}
-          className="min-h-6 min-w-0 flex-1 text-start text-pretty"
+          aria-keyshortcuts="Alt+ArrowUp Alt+ArrowDown"
+          onKeyDown={answerKey}
+          className="min-h-6 min-w-0 flex-1 rounded-sm text-start text-pretty"
           onClick={() => queue.startEditing(message.id)}
         >
           {text.length > LONGEST_LINE ? `${text.slice(0, LONGEST_LINE)}...` : text}
@@ -298,7 +335,7 @@ function QueueEntry({ queue, message, position }: QueueEntryProps) {
         size="sm"
         label={formatMessage(isEditing ? messages.cannotSendWhileEditing : messages.stopAndSend)}
         disabled={isEditing || isSending}
-        onClick={() => void queue.sendNow(message.id)}
+        onClick={leaving(() => void queue.sendNow(message.id))}
       >
         <SendHorizontal />
       </IconButton>
@@ -306,7 +343,7 @@ function QueueEntry({ queue, message, position }: QueueEntryProps) {
         size="sm"
         label={formatMessage(messages.removeFromQueue)}
         disabled={isSending}
-        onClick={() => queue.remove(message.id)}
+        onClick={leaving(() => queue.remove(message.id))}
       >
         <X />
       </IconButton>

@@ -38,7 +38,7 @@ export function PickItem({ isCurrent, className, children, ...rest }: PickItemPr
       aria-current={isCurrent || undefined}
       className={classes(
         'flex min-h-[30px] w-full min-w-0 items-center gap-2 rounded-sm px-2 py-1 text-left text-sm',
-        'not-disabled:hover:bg-background-secondary focus-visible:bg-background-secondary focus-visible:shadow-none focus-visible:outline-none disabled:opacity-50',
+        'not-disabled:hover:bg-background-secondary aria-expanded:bg-background-secondary focus-visible:bg-background-secondary focus-visible:shadow-none focus-visible:outline-none disabled:opacity-50',
         '[&>svg]:size-4 [&>svg]:shrink-0 [&>svg]:stroke-[1.75] [&>svg]:text-text-secondary',
         className,
       )}

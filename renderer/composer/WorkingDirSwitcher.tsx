@@ -8,7 +8,6 @@ import { toast } from '../shell/toasts.ts';
 import { Input } from '../shell/ui/Input.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '../shell/ui/Popover.tsx';
 import { PickDivider, PickHeading, PickItem, PickList } from './PickList.tsx';
-import { pickClass } from './pickClass.ts';
 import { isTaskWorkspaceDir } from './sidebarState.ts';
 
 const messages = defineMessages({
@@ -116,15 +115,13 @@ export function WorkingDirSwitcher({
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
       <PopoverTrigger
+        render={<PickItem />}
         title={workingDir || undefined}
         disabled={isChoosing}
-        className={classes(pickClass, 'max-w-full')}
         onClickCapture={openWithKey}
       >
-        <Folder aria-hidden className="size-3.5 shrink-0" />
-        <span className="max-w-[200px] truncate">
-          {isNone ? '无项目' : splitDirName(workingDir).name}
-        </span>
+        <Folder aria-hidden />
+        <span className="truncate">{isNone ? '无项目' : splitDirName(workingDir).name}</span>
       </PopoverTrigger>
       <PopoverContent side="top" align="start" className="w-[28rem] max-w-[calc(100vw-16px)] p-1">
         <DirectoryList
