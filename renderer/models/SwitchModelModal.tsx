@@ -1,5 +1,12 @@
 import { HardDriveDownload, TriangleAlert } from 'lucide-react';
-import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from 'react';
+import {
+  type ComponentProps,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+} from 'react';
 import { getErrorMessage } from '../agent/agentErrors.ts';
 import {
   acpListSettingsProviderDetails,
@@ -179,14 +186,18 @@ function useEffortChoice(): [Effort | undefined, (effort: Effort) => void] {
   return [chosen, setChosen];
 }
 
-function useConfiguredProviders(isNeeded: boolean): readonly ProviderDetails[] | undefined {
-  const [providers, setProviders] = useState<readonly ProviderDetails[]>();
+/** Nothing while they load, null when they cannot be read. */
+function useConfiguredProviders(isNeeded: boolean): readonly ProviderDetails[] | null | undefined {
+  const [providers, setProviders] = useState<readonly ProviderDetails[] | null>();
   useEffect(() => {
     if (!isNeeded) return undefined;
     let current = true;
     acpListSettingsProviderDetails().then(
       (all) => current && setProviders(all.filter((provider) => provider.is_configured)),
-      (error: unknown) => console.error('Failed to query providers:', error),
+      (error: unknown) => {
+        console.error('Failed to query providers:', error);
+        if (current) setProviders(null);
+      },
     );
     return () => {
       current = false;
@@ -228,6 +239,8 @@ export function SwitchModelModal({
     cleared: false,
   };
   const list = useProviderModels(selection.provider, providers ?? []);
+  const isListed = providers?.some(({ name }) => name === selection.provider) ?? false;
+  const isLoading = !isPredefined && !list && (providers === undefined || isListed);
   const mayPick = !selection.model && !selection.typed && !selection.cleared;
   const listed = list?.models ?? [];
   const preferred = pickPreferredModel(listed.map(({ name }) => ({ value: name })));
@@ -267,7 +280,27 @@ export function SwitchModelModal({
     return { name: model.trim(), provider, subtext, ...(reasoning !== null && { reasoning }) };
   }
 
+  /** The user has agreed to a model that is still being looked up. */
+  const [isDue, setDue] = useState(false);
+  const submitDue = useEffectEvent(() => {
+    setDue(false);
+    void submit();
+  });
+  useEffect(() => {
+    // oxlint-disable-next-line react/set-state-in-effect -- the models have arrived
+    if (isDue && !isLoading) submitDue();
+  }, [isDue, isLoading]);
+
+  function choose(change: Selection): void {
+    setDue(false);
+    setTouched(change);
+  }
+
   async function submit(): Promise<void> {
+    if (isLoading && !model) {
+      setDue(true);
+      return;
+    }
     setSubmitted(true);
     if (!isValid || busy) return;
     setBusy(true);
@@ -332,7 +365,7 @@ export function SwitchModelModal({
                     onClose();
                   }}
                   onChange={(provider) =>
-                    setTouched({ provider, model: '', typed: false, cleared: false })
+                    choose({ provider, model: '', typed: false, cleared: false })
                   }
                 />
                 <FaultText>{shownFaults.provider}</FaultText>
@@ -341,14 +374,14 @@ export function SwitchModelModal({
                 <ModelField
                   provider={selection.provider}
                   isCustomProvider={list?.provider.provider_type === 'Custom'}
-                  isLoading={!list && providers.some(({ name }) => name === selection.provider)}
+                  isLoading={isLoading}
                   models={listed}
                   error={list?.error ?? null}
                   warning={list?.warning ?? null}
                   model={model}
                   typed={selection.typed}
                   fault={shownFaults.model}
-                  onChange={(change) => setTouched({ ...selection, cleared: false, ...change })}
+                  onChange={(change) => choose({ ...selection, cleared: false, ...change })}
                   onOpenSettings={() => {
                     setView('settings');
                     onClose();
@@ -381,7 +414,7 @@ export function SwitchModelModal({
               {formatMessage(messages.cancel)}
             </Button>
             <Button ref={submitButton} type="submit" disabled={busy || (submitted && !isValid)}>
-              {busy && <Spinner />}
+              {(busy || isDue) && <Spinner />}
               {formatMessage(messages.selectModelButton)}
             </Button>
           </DialogFooter>
@@ -392,7 +425,7 @@ export function SwitchModelModal({
 }
 
 interface ProviderSelectProps {
-  providers: readonly ProviderDetails[] | undefined;
+  providers: readonly ProviderDetails[] | null | undefined;
   value: string;
   onChange: (provider: string) => void;
   /** The user wants a provider that is not set up yet. */
