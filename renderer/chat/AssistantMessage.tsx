@@ -1,5 +1,5 @@
 import { TriangleAlert } from 'lucide-react';
-import { memo, type RefObject, useRef } from 'react';
+import { memo, type RefObject, useMemo, useRef } from 'react';
 import { belongsToCloud } from '../../shared/cloudModels.ts';
 import type { ToolNotification } from '../agent/chatSessionStore.ts';
 import {
@@ -59,12 +59,14 @@ const AssistantText = memo(function AssistantText({
     isGrowing && message.content.every(({ type }) => type !== 'toolRequest' && type !== 'image'),
     textContent.length > LONG_TEXT ? DRAW_LONG_MS : DRAW_MS,
   );
+  const shown = useMemo(
+    () => (isGrowing ? text.replace(OPEN_FILE_LINK, '$1') : text),
+    [text, isGrowing],
+  );
+  const direction = useMemo(() => detectTextDirection(text), [text]);
   return (
-    <div ref={contentRef} className="agent-message-bubble" dir={detectTextDirection(text)}>
-      <MarkdownContent
-        content={isGrowing ? text.replace(OPEN_FILE_LINK, '$1') : text}
-        growing={isGrowing}
-      />
+    <div ref={contentRef} className="agent-message-bubble" dir={direction}>
+      <MarkdownContent content={shown} growing={isGrowing} />
     </div>
   );
 });

@@ -13,6 +13,8 @@ function growingText(part: MessageContent | undefined): string | undefined {
   return part?.type === 'thinking' ? part.thinking : undefined;
 }
 
+const hasWords = (text: string): boolean => text.trim() !== '';
+
 /** The newer message only says more at its end. The first visible word counts as a change. */
 function hasOnlyGrown(before: Message, after: Message): boolean {
   const last = before.content.length - 1;
@@ -26,7 +28,9 @@ function hasOnlyGrown(before: Message, after: Message): boolean {
     before.content[last]?.type === after.content[last]?.type &&
     text !== undefined &&
     newText !== undefined &&
-    (text.trim() === '') === (newText.trim() === '') &&
+    // Looking into the newer text would join all its pieces, each time.
+    newText.length >= text.length &&
+    (hasWords(text) || !hasWords(newText)) &&
     before.content.every((part, index) => index === last || part === after.content[index])
   );
 }

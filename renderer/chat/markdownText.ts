@@ -151,6 +151,9 @@ function joinOpenFormula(tokens: Token[]): Token[] {
   return [...tokens.slice(0, start), formula];
 }
 
+/** Parts of a text keep the whole text in memory; parts of this copy keep only the copy. */
+const copyOf = (text: string): string => ` ${text}`.slice(1);
+
 /** How much of the text the first `length` characters of its shown form stand for. */
 function lengthInSource(lines: { line: string; shown: string }[], length: number): number {
   let source = 0;
@@ -179,7 +182,7 @@ export class GrowingMarkdown {
   read(text: string, growing: boolean): ParsedMarkdown {
     const source = text.includes('\r') ? text.replaceAll(/\r\n?/g, '\n') : text;
     if (!source.startsWith(this.#closedText)) this.#forget();
-    const rest = source.slice(this.#closedText.length);
+    const rest = copyOf(source.slice(this.#closedText.length));
     const open = growing ? this.#readGrowing(withoutUndecidedLine(rest)) : this.#readLast(rest);
     return { sections: [...this.#sections, ...this.#fillSections(open)], links: this.#links };
   }
