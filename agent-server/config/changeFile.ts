@@ -63,17 +63,19 @@ async function replaceFile(path: string, mode: number, text: string): Promise<vo
 export async function lock(path: string): Promise<() => void> {
   const { DatabaseSync } = await import('node:sqlite');
   const deadline = performance.now() + LOCK_LIMIT_MS;
-  const database = new DatabaseSync(path, { timeout: 0 });
   for (;;) {
+    const database = new DatabaseSync(path, { timeout: 0, open: false });
     try {
+      database.open();
       database.exec('BEGIN EXCLUSIVE');
       return () => database.close();
     } catch (error) {
-      const busy = isBusy(error);
-      if (!busy || performance.now() > deadline) {
-        database.close();
-        if (busy) throw new Error('另一个进程正在更改配置，请稍后重试。', { cause: error });
-        throw error;
+      if (database.isOpen) database.close();
+      if (!isBusy(error)) {
+        throw new Error('配置不能写入，请检查磁盘空间和文件夹的权限。', { cause: error });
+      }
+      if (performance.now() > deadline) {
+        throw new Error('另一个进程正在更改配置，请稍后重试。', { cause: error });
       }
     }
     await sleep(LOCK_STEP_MS);
