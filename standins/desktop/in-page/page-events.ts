@@ -91,14 +91,19 @@ export function reportPageEvents(
   listen('keydown', ({ key }) => (isAltAlone = key === 'Alt'), true);
   listen('keyup', ({ key }) => key === 'Alt' && isAltAlone && report('menu-key'), true);
 
+  const notePlace = ({ clientX: x, clientY: y }: MouseEvent) => {
+    Object.assign(globalThis, { lastPointer: { x, y } });
+  };
   listen(
     'mousedown',
-    ({ clientX: x, clientY: y }) => {
+    (event) => {
       isAltAlone = false;
-      Object.assign(globalThis, { lastPointer: { x, y } });
+      notePlace(event);
     },
     true,
   );
+  // A disabled button tells nothing of a press on it, but its menu can be asked for.
+  listen('contextmenu', notePlace, true);
   listen('mouseup', (event) => {
     if (event.button !== 3 && event.button !== 4) return;
     event.preventDefault();
