@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { costOf } from '../models/prices.ts';
-import type { ModelMessage, ModelRequest, ToolSource } from '../seams.ts';
+import { ModelError, type ModelMessage, type ModelRequest, type ToolSource } from '../seams.ts';
 import type { Client } from '../sessions/client.ts';
 import { Database, databasePath } from '../sessions/database.ts';
 import { Locks } from '../sessions/locks.ts';
@@ -29,7 +29,7 @@ const files: ToolSource = {
 };
 
 /** A session whose model answers "A1", "A2" … and counts `usedTokens` for each request. */
-async function openSession(usedTokens = 10) {
+async function openSession(usedTokens = 10, mostCharacters = Infinity) {
   const requests: ModelRequest[] = [];
   const notices: string[] = [];
   const sessions = new Sessions({
@@ -51,6 +51,9 @@ async function openSession(usedTokens = 10) {
         engine: {
           async *stream(request) {
             requests.push(request);
+            if (JSON.stringify(request.messages).length > mostCharacters) {
+              throw new ModelError('Too long', 'context');
+            }
             const isSummary = request.system === SUMMARY_TASK;
             yield { type: 'text', text: isSummary ? 'In short' : `A${requests.length}` };
             yield { type: 'usage', usage: { inputTokens: usedTokens, outputTokens: 0 } };
@@ -116,6 +119,23 @@ test('a conversation past the limit is summarised before the next message goes o
     [[SUMMARY, 'Two']],
   ]);
   expect(notices).toHaveLength(1);
+});
+
+test('neither a huge result nor a huge message of before keeps a session from going on', async () => {
+  const { id, requests, say } = await openSession(10, 1_500);
+  const content = { type: 'text', text: `Start ${'0f'.repeat(50_000)} end` };
+  const step = { name: 'files__read', extension: 'files', title: 'read', kind: 'read' };
+  const metadata = { userVisible: true, agentVisible: true };
+  const call = { ...step, type: 'tool_call' as const, id: 'c', input: {} };
+  store.saveMessage(id, { id: 'm1', role: 'assistant', created: 1, metadata, parts: [call] });
+  const result = { ...step, type: 'tool_result' as const, callId: 'c', failed: false };
+  const parts = [{ ...result, content: [{ type: 'content' as const, content }] }];
+  store.saveMessage(id, { id: 'm2', role: 'user', created: 1, metadata, parts });
+
+  expect(await say('Go on')).toBe('end_turn');
+  expect(JSON.stringify(requests.at(-1)?.messages)).toMatch(/Start 0f.*0f end.*Go on/);
+  await expect(say('x'.repeat(5_000))).rejects.toThrow('Too long');
+  expect(await say('Never mind')).toBe('end_turn');
 });
 
 test('/clear leaves nothing of the conversation', async () => {

@@ -126,10 +126,14 @@ export function messageTokens(message: ModelMessage): number {
   return message.parts.reduce((sum, part) => sum + partTokens(part), 0);
 }
 
+export function conversationTokens(messages: readonly ModelMessage[]): number {
+  return messages.reduce((sum, message) => sum + messageTokens(message), 0);
+}
+
 /** A rough count of all that a request sends. */
 export function requestTokens({ system, tools, messages }: ModelRequest): number {
-  const conversation = messages.reduce((sum, message) => sum + messageTokens(message), 0);
-  return estimateTokens(system) + estimateTokens(JSON.stringify(tools)) + conversation;
+  const rest = estimateTokens(system) + estimateTokens(JSON.stringify(tools));
+  return rest + conversationTokens(messages);
 }
 
 /** Leaves out old turns; the first message that is kept is something the user said. */
@@ -146,13 +150,41 @@ function latestTurns(messages: readonly ModelMessage[], tokens: number): readonl
 }
 
 const LEFT_OUT_RESULT: ModelPart[] = [{ type: 'text', text: '[An old result, left out.]' }];
+const LEFT_OUT_TEXT: ModelPart = { type: 'text', text: '[An earlier message, left out.]' };
+
+/** The start and the end of a text that is longer than `tokens`. */
+function cutMiddle(part: ModelPart, tokens: number): ModelPart {
+  if (part.type !== 'text' || partTokens(part) <= tokens) return part;
+  const half = Math.floor((part.text.length * tokens) / partTokens(part) / 2);
+  const cut = `${part.text.slice(0, half)}\n[… left out …]\n${part.text.slice(-half)}`;
+  return textPart(cut);
+}
+
+/** Without requests that got no answer, then with the start and the end of long results. */
+function shortenLatest(message: ModelMessage, tokens: number): ModelMessage {
+  const results = message.parts.filter(({ type }) => type === 'tool_result').length;
+  let over = messageTokens(message) - tokens;
+  const parts = message.parts.map((part, index) => {
+    const isLastText = part.type !== 'tool_result' && index === message.parts.length - 1;
+    if (over <= 0 || isLastText) return part;
+    const cut = (inner: ModelPart) => cutMiddle(inner, tokens / 2 / results);
+    const shorter =
+      part.type === 'tool_result' ? { ...part, parts: part.parts.map(cut) } : LEFT_OUT_TEXT;
+    over -= partTokens(part) - partTokens(shorter);
+    return shorter;
+  });
+  return { ...message, parts };
+}
 
 /** The latest part of a conversation that fits: without old turns, then without old results. */
 export function latestWithin(messages: readonly ModelMessage[], tokens: number): ModelMessage[] {
   const kept = latestTurns(messages, tokens);
-  let over = kept.reduce((sum, message) => sum + messageTokens(message), 0) - tokens;
+  let over = conversationTokens(kept) - tokens;
   return kept.map((message, index) => {
-    if (over <= 0 || index === kept.length - 1) return message;
+    if (over <= 0) return message;
+    if (index === kept.length - 1) {
+      return shortenLatest(message, Math.max(messageTokens(message) - over, tokens / 4));
+    }
     const parts = message.parts.map((part) =>
       part.type === 'tool_result' ? { ...part, parts: LEFT_OUT_RESULT } : part,
     );

@@ -17,11 +17,12 @@ export interface NextRequest {
   isShortened: boolean;
 }
 
-/** What the model is asked next in a session, as things stand. */
+/** What the model is asked next in a session, as things stand. `room` is for the conversation. */
 export async function buildNextRequest(
   { store, config, providers }: TurnServices,
   session: LiveSession,
   instructions: readonly ExtensionInstructions[],
+  room?: number,
 ): Promise<NextRequest> {
   const stored = mustGet(store, session.id);
   const model = await providers.choose(stored.provider, stored.model);
@@ -29,8 +30,8 @@ export async function buildNextRequest(
   const system = await systemPrompt(stored, tools, instructions);
   const effort = stored.thinkingEffort ?? (await config.read('NIMBREL_THINKING_EFFORT'));
   const all = toModelMessages(store.messages(session.id), model.seesImages);
-  const room = model.contextLimit * CONVERSATION_SHARE;
-  const messages = room > 0 ? latestWithin(all, room) : all;
+  const most = room ?? model.contextLimit * CONVERSATION_SHARE;
+  const messages = most > 0 ? latestWithin(all, most) : all;
   return {
     model,
     system,

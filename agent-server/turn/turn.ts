@@ -10,6 +10,7 @@ import {
 } from '../sessions/messages.ts';
 import { SessionGoneError, type SessionStore, mustGet } from '../sessions/sessionStore.ts';
 import {
+  type Update,
   activeRun,
   messageUsage,
   replayUpdates,
@@ -20,6 +21,7 @@ import {
 import { titleFrom } from '../sessions/visibleText.ts';
 import { type Answer, requestAnswer } from './answer.ts';
 import { compact, isPastCompactionLimit } from './compaction.ts';
+import { conversationTokens } from './modelMessages.ts';
 import { buildNextRequest } from './nextRequest.ts';
 import type { Run } from './run.ts';
 import { SignOfLife } from './signOfLife.ts';
@@ -173,6 +175,7 @@ async function runRequests(
   return 'max_turn_requests';
 }
 
+/** A model that finds the conversation too long gets a shorter one: lengths are only estimated. */
 async function askModel(
   services: TurnServices,
   session: LiveSession,
@@ -182,25 +185,38 @@ async function askModel(
   answered: () => void,
 ): Promise<Answer> {
   const { store } = services;
-  const { model, request, isShortened } = await buildNextRequest(services, session, instructions);
-  const isFirstRequest = request.messages.at(-1)?.parts[0]?.type !== 'tool_result';
-  if (isFirstRequest && isShortened) {
-    life.send(statusMessage('progress', '对话很长，最早的内容这次没有发给模型。'));
-  }
-  store.update(session.id, { contextLimit: model.contextLimit });
-  return requestAnswer(
-    model,
-    request,
-    {
-      send: (update) => {
-        if (!update.own) answered();
+  let room: number | undefined;
+  let hasBegun = false;
+  for (let sent = Infinity; ;) {
+    const next = await buildNextRequest(services, session, instructions, room);
+    const { model, request, isShortened } = next;
+    const isFirstRequest = request.messages.at(-1)?.parts[0]?.type !== 'tool_result';
+    if (isFirstRequest && isShortened) {
+      life.send(statusMessage('progress', '对话很长，最早的内容这次没有发给模型。'));
+    }
+    store.update(session.id, { contextLimit: model.contextLimit });
+    const output = {
+      send: (update: Update) => {
+        if (!update.own) {
+          hasBegun = true;
+          answered();
+        }
         life.send(update);
       },
-      save: (message) => store.saveMessage(session.id, message),
-      writing: (save) => (run.saveAnswer = save),
-    },
-    run.signal,
-  );
+      save: (message: Message) => store.saveMessage(session.id, message),
+      writing: (save: () => void) => (run.saveAnswer = save),
+    };
+    try {
+      return await requestAnswer(model, request, output, run.signal);
+    } catch (error) {
+      const tokens = conversationTokens(request.messages);
+      const isTooLong = error instanceof ModelError && error.kind === 'context';
+      // What cannot be made shorter is what the user has just said.
+      if (!isTooLong || hasBegun || tokens >= sent) throw error;
+      sent = tokens;
+      room = tokens / 2;
+    }
+  }
 }
 
 function addUsage(
