@@ -103,6 +103,7 @@ async function runToolCall(
       (await askPermission(session, store, call.name, toolCallRecord(answer, call), run.signal));
     if (!allowed) return failure(run.signal.aborted ? STOPPED : REFUSED);
     await before;
+    if (run.paused) life.waitFor('任务已暂停');
     await run.untilResumed();
     return await callTool(turn, call, stored.workingDir);
   } catch (error) {
