@@ -55,7 +55,7 @@ export const fileTools: readonly OwnTool[] = [
       oneAtATime(resolvePath(path, workingDir), async (file) => {
         const oldText = await previousText(file);
         await mkdir(dirname(file), { recursive: true });
-        await writeFile(file, content);
+        await replaceContent(file, content);
         const done = oldText === null ? 'Created' : 'Wrote';
         return success(
           text(`${done} ${path} (${countLines(content)} lines)`),
@@ -87,7 +87,7 @@ export const fileTools: readonly OwnTool[] = [
           throw new Error(`The text to replace occurs ${count} times in ${path}; add more of it.`);
         }
         const changed = parts.join(ending(after));
-        await writeFile(file, changed);
+        await replaceContent(file, changed);
         return success(
           text(`Edited ${path} (${count === 1 ? '1 place' : `${count} places`})`),
           ...difference(file, content, changed),
@@ -123,6 +123,17 @@ async function oneAtATime<T>(file: string, work: (file: string) => Promise<T>): 
     return await turn;
   } finally {
     if (busy.get(file) === done) busy.delete(file);
+  }
+}
+
+/** In place, since links and rights belong to the file. A full disk does not cost the old content. */
+async function replaceContent(file: string, content: string): Promise<void> {
+  const before = await readFile(file).catch(() => undefined);
+  try {
+    await writeFile(file, content);
+  } catch (error) {
+    if (before) await writeFile(file, before).catch(() => undefined);
+    throw error;
   }
 }
 
