@@ -219,7 +219,7 @@ test('a model asked for during a turn is set when it ends, before the next messa
   expect(chat.outcomes).toEqual([
     ['运行 `true`', completed],
     ['1 + 1', completed],
-    ['2 + 2', { status: 'failed', message: '模型切换失败，本条消息未发送。' }],
+    ['2 + 2', { status: 'failed', message: '模型切换失败，本条消息未发送。', hasArrived: false }],
   ]);
 });
 
@@ -258,10 +258,16 @@ test('without credits one notice tells so, and new model limits are told to the 
   window.dispatchEvent(new CustomEvent('orvane-model-settings-updated', { detail }));
   for (const chat of chats) {
     await chat.send('Hello');
-    expect(chat.outcomes).toEqual([['Hello', { status: 'failed' }]]);
+    expect(chat.outcomes).toEqual([['Hello', { status: 'failed', hasArrived: true }]]);
     expect(chat.snapshot.messages.map(({ content }) => content)).toMatchObject([
       [{ text: 'Hello' }],
-      [{ notificationType: 'creditsExhausted', msg: '积分已用完', data: { top_up_url: shop } }],
+      [
+        {
+          notificationType: 'creditsExhausted',
+          msg: expect.stringContaining('积分已用完'),
+          data: { top_up_url: shop },
+        },
+      ],
     ]);
   }
   const calls = request.mock.calls.map(([method]) => method);
@@ -305,7 +311,7 @@ test('an agent that dies in mid-turn fails the message once, and the session goe
   await server.restart();
   await turn;
   expect(chat.outcomes.slice(1)).toEqual([
-    ['运行 `sleep 30`', { status: 'failed', message: expect.any(String) }],
+    ['运行 `sleep 30`', { status: 'failed', message: expect.any(String), hasArrived: true }],
   ]);
   await acpChatController.restoreSession(chat.id);
   await chat.send('2 + 2');

@@ -42,7 +42,12 @@ const CANCELLATION_PENDING = 'Cannot submit while prompt cancellation is pending
 
 export type SubmitOutcome =
   | { readonly status: 'completed' }
-  | { readonly status: 'failed'; readonly message?: string | undefined };
+  | {
+      readonly status: 'failed';
+      readonly message?: string | undefined;
+      /** The agent has the message; it was the answer that broke off. */
+      readonly hasArrived?: boolean;
+    };
 
 export interface SubmitCallbacks {
   /** Asked only for a session the store does not know. */
@@ -147,7 +152,8 @@ async function submitMessage(
   const isOver =
     !wasCancelled && acpChatSessionActions.finishPromptAttemptIfCurrent(sessionId, attemptId);
   if (unsent.length > 0) callbacks.onUnsent?.(unsent);
-  if (isOver) callbacks.onFinish(outcome);
+  if (isOver)
+    callbacks.onFinish(outcome.status === 'failed' ? { ...outcome, hasArrived } : outcome);
 }
 
 /** The agent keeps a message before it begins to run; the returned function tells whether it did. */

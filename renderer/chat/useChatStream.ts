@@ -32,6 +32,7 @@ const chatNotificationMessages = defineMessages({
     defaultMessage: 'Click here to bring Nimbrel back into focus.',
   },
   notSent: { id: 'chat.couldNotSendMessage', defaultMessage: "Couldn't send message" },
+  notAnswered: { id: 'chat.answerIncomplete', defaultMessage: 'The answer did not arrive in full' },
 });
 
 const noTokens = {
@@ -139,7 +140,11 @@ export function useChatStream({ sessionId, onStreamFinish }: ChatStreamOptions) 
       });
     } else if (outcome.message) {
       showErrorToast({
-        title: formatMessage(chatNotificationMessages.notSent),
+        title: formatMessage(
+          outcome.hasArrived
+            ? chatNotificationMessages.notAnswered
+            : chatNotificationMessages.notSent,
+        ),
         msg: outcome.message,
       });
     }

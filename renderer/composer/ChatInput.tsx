@@ -287,7 +287,11 @@ export function ChatInput({
                 disabled={
                   !hasMessage || !areFilesReady || isBlocked || isRestarting || isBeingCreated
                 }
-                onClick={send}
+                onClick={() => {
+                  send();
+                  // The button may give way to another one; the user writes on.
+                  focusInput();
+                }}
               />
             }
           />

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { belongsToCloud } from '../../shared/cloudModels.ts';
 import { acpChatSessionStore, type AcpChatSessionSnapshot } from '../agent/chatSessionStore.ts';
+import type { Message } from '../agent/message.ts';
 import { acpGetProviderDetails } from '../agent/providers.ts';
 import { readPredefinedModels } from '../models/predefinedModels.ts';
 import { estimateTokens } from '../shell/usageFormats.ts';
@@ -11,14 +12,23 @@ import { getCanonicalModelInfoOrNull } from './modelInfo.ts';
 
 const COUNTING_PAUSE_MS = 300;
 
+/** A message never changes, so each is read once. */
+const counted = new WeakMap<Message, number>();
+
+function countMessage(message: Message): number {
+  const known = counted.get(message);
+  if (known !== undefined) return known;
+  let tokens = 0;
+  for (const part of message.metadata.agentVisible ? message.content : []) {
+    if (part.type === 'text') tokens += estimateTokens(part.text);
+  }
+  counted.set(message, tokens);
+  return tokens;
+}
+
 function countMessages(sessionId: string | null): number {
   const messages = (sessionId && acpChatSessionStore.getSnapshot(sessionId)?.messages) || [];
-  let tokens = 0;
-  for (const { content, metadata } of messages) {
-    if (!metadata.agentVisible) continue;
-    for (const part of content) if (part.type === 'text') tokens += estimateTokens(part.text);
-  }
-  return tokens;
+  return messages.reduce((sum, message) => sum + countMessage(message), 0);
 }
 
 /** Counted when the user pauses: it takes the longer, the more there is to read. */

@@ -52,6 +52,8 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
   const input = useRef<HTMLTextAreaElement>(null);
   const shownVisit = useShownVisit(location.key);
   const [isCreating, setCreating] = useState(false);
+  // Also when the user asks for a new task on this very screen.
+  useEffect(() => input.current?.focus(), [location.key]);
   const { receiver, surface } = useDropReceiver();
   const [choice, setChoice] = useState<{ visit: string } & TaskPlace>();
   // Each visit begins with the place that it came with.
