@@ -154,5 +154,5 @@ interface ActiveSession {
 }
 
 export function sessionActivityTime({ lastMessageAt, updatedAt }: ActiveSession): string {
-  return lastMessageAt ?? updatedAt;
+  return lastMessageAt || updatedAt;
 }

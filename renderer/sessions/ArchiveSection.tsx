@@ -90,7 +90,7 @@ export function ArchiveSection({ recent, onOpen }: ArchiveSectionProps) {
                 </button>
                 <button
                   type="button"
-                  aria-label={`恢复 ${name}`}
+                  aria-label={`恢复 ${name || '未命名任务'}`}
                   className="rounded-sm text-xs text-text-secondary hover:text-text-primary"
                   onClick={() => void restoreSession(id)}
                 >

@@ -25,7 +25,7 @@ import {
 import { IconButton } from '../shell/ui/IconButton.tsx';
 import { pinGroup, removeGroup } from './arrangement.ts';
 import { archiveSessions, openFolder } from './sessionActions.ts';
-import { isFolderGroup, type SidebarGroup } from './sidebarGroups.ts';
+import { isFolderGroup, type SidebarGroup, startingFolder } from './sidebarGroups.ts';
 
 const FIRST_ROWS = 5;
 const MORE_ROWS = 10;
@@ -88,7 +88,7 @@ function GroupMenu({ group, isWhole, onNewSession, onEdit }: GroupActions) {
         {pinned ? '取消置顶' : '置顶'}
       </DropdownMenuItem>
       {isFolderGroup(id) && (
-        <DropdownMenuItem onClick={() => void openFolder(id, '文件夹不存在')}>
+        <DropdownMenuItem onClick={() => void openFolder(startingFolder(group), '文件夹不存在')}>
           <Folder aria-hidden />
           打开文件夹
         </DropdownMenuItem>

@@ -57,11 +57,11 @@ export function QuickSessionSearchDialog({ close }: { close: () => void }) {
             }}
             onKeyDown={(event) => {
               const [first] = sessions;
-              if (isEnter(event) && isDone && first) open(first);
+              if (isEnter(event) && progress !== 'searching' && first) open(first);
             }}
           />
         </div>
-        <div className="-mx-2 h-[min(50vh,400px)] overflow-y-auto text-sm">
+        <div className="-mx-3 h-[min(50vh,400px)] overflow-y-auto px-1 py-0.5 text-sm">
           <ul>
             {sessions.map((session) => (
               <li key={session.id}>

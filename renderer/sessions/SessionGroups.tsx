@@ -71,7 +71,7 @@ function SelectionBar({ selected, onEnd }: SelectionBarProps) {
   };
   const isEmpty = selected.length === 0;
   return (
-    <div role="toolbar" aria-label="批量操作" className="mb-1 flex items-center gap-1 pl-3">
+    <div role="toolbar" aria-label="批量操作" className="mb-1 flex items-center gap-1 pr-2 pl-3">
       <span className="flex-1 truncate text-xs">已选 {selected.length} 项</span>
       <Button
         size="xs"

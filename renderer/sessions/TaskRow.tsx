@@ -12,7 +12,7 @@ import {
   Share2,
   Trash2,
 } from 'lucide-react';
-import { memo } from 'react';
+import { memo, useRef } from 'react';
 import { acpRenameSession, type SessionListItem } from '../agent/sessions.ts';
 import { appEvents, sendAppEvent } from '../agent/appEvents.ts';
 import { getErrorMessage } from '../agent/agentErrors.ts';
@@ -96,8 +96,14 @@ function TaskMenu({
   onSelect,
 }: Pick<TaskRowProps, 'session' | 'pinned' | 'groups' | 'onSelect'>) {
   const { id, workingDir } = session;
+  const beginsSelection = useRef(false);
   return (
-    <DropdownMenuContent side="right" align="start" className="max-w-72">
+    <DropdownMenuContent
+      side="right"
+      align="start"
+      className="max-w-72"
+      finalFocus={() => !beginsSelection.current}
+    >
       <DropdownMenuItem onClick={() => pinSession(id, !pinned)}>
         {pinned ? <PinOff aria-hidden /> : <Pin aria-hidden />}
         {pinned ? '取消置顶' : '置顶'}
@@ -125,7 +131,12 @@ function TaskMenu({
         <Folder aria-hidden />
         打开文件夹
       </DropdownMenuItem>
-      <DropdownMenuItem onClick={() => onSelect(id)}>
+      <DropdownMenuItem
+        onClick={() => {
+          beginsSelection.current = true;
+          onSelect(id);
+        }}
+      >
         <ListChecks aria-hidden />
         批量操作
       </DropdownMenuItem>
@@ -149,6 +160,11 @@ const openButton =
   'min-w-0 flex-1 truncate text-left after:absolute after:inset-0 after:rounded-md ' +
   'focus-visible:shadow-none focus-visible:outline-none ' +
   'focus-visible:after:outline focus-visible:after:outline-ring-primary';
+
+/** The menu that began the selection has gone with its button: the keyboard goes on from here. */
+function takeLostFocus(checkbox: HTMLInputElement | null): void {
+  if (document.activeElement === document.body) checkbox?.focus();
+}
 
 /** One session in the sidebar. */
 export const TaskRow = memo(function TaskRow({
@@ -198,6 +214,7 @@ export const TaskRow = memo(function TaskRow({
           className={classes(row, padding, 'cursor-pointer', selected && 'bg-background-tertiary')}
         >
           <Checkbox
+            ref={selected ? takeLostFocus : undefined}
             className="mt-0"
             aria-label={`选择 ${shownName}`}
             checked={selected}

@@ -31,6 +31,7 @@ const messages = defineMessages({
   json: { id: 'sessions.action.exportJson', defaultMessage: 'JSON' },
   markdown: { id: 'sessions.action.exportMarkdown', defaultMessage: 'Markdown' },
   acp: { id: 'sessions.acpBadge', defaultMessage: 'ACP' },
+  untitled: { id: 'navigationPanel.untitledSession', defaultMessage: 'Untitled session' },
 });
 
 export interface SessionItemActions {
@@ -115,7 +116,7 @@ export const SessionItem = memo(function SessionItem({ session, actions }: Sessi
   const time = Date.parse(sessionActivityTime(session));
   return (
     <li
-      className="group/card relative flex h-[104px] flex-col justify-between rounded-lg border bg-background-primary p-3 hover:bg-background-secondary"
+      className="group/card relative flex h-28 flex-col justify-between rounded-lg border bg-background-primary p-3 hover:bg-background-secondary has-focus-visible:bg-background-secondary has-aria-expanded:bg-background-secondary"
       onPointerEnter={showActions}
     >
       <div className="flex items-start gap-2">
@@ -126,7 +127,7 @@ export const SessionItem = memo(function SessionItem({ session, actions }: Sessi
           onFocus={showActions}
           onClick={() => actions.open(session)}
         >
-          {name}
+          {name || formatMessage(messages.untitled)}
         </button>
         {sessionType === 'acp' && (
           <span className="rounded-sm border px-1 text-xs text-text-secondary">
@@ -136,16 +137,16 @@ export const SessionItem = memo(function SessionItem({ session, actions }: Sessi
       </div>
       <div className="grid grid-cols-[minmax(0,1fr)] gap-0.5">
         <span className={detail}>
-          <Folder aria-hidden />
-          <span className="truncate" title={workingDir}>
-            {workingDir}
-          </span>
-        </span>
-        <span className={detail}>
           <Clock aria-hidden />
           {time > 0 && formatTimestamp(time / 1000)}
           <MessageSquare className="ml-1.5" aria-hidden />
           <span className="font-mono">{messageCount}</span>
+        </span>
+        <span className={detail}>
+          <Folder aria-hidden />
+          <span className="truncate" title={workingDir}>
+            {workingDir}
+          </span>
         </span>
       </div>
       {hasActions && <SessionActions session={session} actions={actions} />}

@@ -11,10 +11,7 @@ export function SessionSkeleton() {
       <Skeleton className="my-3 w-24" />
       <div className={cardGrid}>
         {Array.from({ length: cards }, (_, index) => (
-          <div
-            key={index}
-            className="flex h-[104px] flex-col justify-between rounded-lg border p-3"
-          >
+          <div key={index} className="flex h-28 flex-col justify-between rounded-lg border p-3">
             <Skeleton className={widths[index % widths.length]} />
             <Skeleton className="w-1/3" />
           </div>

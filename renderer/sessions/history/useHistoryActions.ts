@@ -113,6 +113,7 @@ export function useHistoryActions() {
           cancelLabel: formatMessage(messages.cancel),
           confirmLabel: title,
           tone: 'danger',
+          icon: 'trash',
         });
         if (!confirmed) return;
         await attempt(() => deleteSession(id), messages.deleted, messages.deleteFailed, name);
