@@ -1,5 +1,13 @@
 import { ChevronsUpDown } from 'lucide-react';
-import { memo, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import {
+  memo,
+  type RefObject,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react';
 import { desktopBridge } from '../agent/bridge.ts';
 import type { ToolNotification } from '../agent/chatSessionStore.ts';
 import type { Message } from '../agent/message.ts';
@@ -10,6 +18,7 @@ import {
 } from '../agent/permissions.ts';
 import { useModelSwitchState } from '../agent/promptAttempts.ts';
 import { modelDisplayName } from '../models/predefinedModels.ts';
+import { stillGrowing } from '../shell/find/searchHighlighter.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { Button } from '../shell/ui/Button.tsx';
 import { buildConversation, type ConversationPiece, countHidden } from './conversation.ts';
@@ -35,22 +44,29 @@ type Notifications = ReadonlyMap<string, readonly ToolNotification[]>;
 const noNotifications: Notifications = new Map();
 const noChanges: never[] = [];
 
-/** Looking for a text must find it in all messages. */
-function useRevealOnFind(isFolded: boolean, reveal: () => void): void {
+/** Looking for a text must find it in all messages of the chat on screen, where `end` is. */
+function useRevealOnFind(
+  isFolded: boolean,
+  end: RefObject<HTMLElement | null>,
+  reveal: () => void,
+): void {
   useEffect(() => {
     if (!isFolded) return;
     const isMac = desktopBridge.platform === 'darwin';
+    const onFind = () => {
+      if (end.current?.checkVisibility()) reveal();
+    };
     const onKeyDown = (event: KeyboardEvent) => {
       const command = isMac ? event.metaKey : event.ctrlKey;
-      if (command && !event.shiftKey && event.key.toLowerCase() === 'f') reveal();
+      if (command && !event.shiftKey && event.key.toLowerCase() === 'f') onFind();
     };
     window.addEventListener('keydown', onKeyDown);
-    const stop = desktopBridge.on('find-command', reveal);
+    const stop = desktopBridge.on('find-command', onFind);
     return () => {
       window.removeEventListener('keydown', onKeyDown);
       stop();
     };
-  }, [isFolded, reveal]);
+  }, [isFolded, end, reveal]);
 }
 
 interface PieceProps {
@@ -135,7 +151,8 @@ export const MessageList = memo(function MessageList({
     () => buildConversation({ messages, contexts, modelChanges, isBusy, isRevealed }),
     [messages, contexts, modelChanges, isBusy, isRevealed],
   );
-  useRevealOnFind(!isRevealed && countHidden(messages) > 0, reveal);
+  const end = useRef<HTMLElement>(null);
+  useRevealOnFind(!isRevealed && countHidden(messages) > 0, end, reveal);
   const left = useGradual(pieces.length, FIRST_PIECES, MORE_PIECES);
   const scope = useMemo(
     () => ({ sessionId, onMessageUpdate, submitElicitationResponse, hidePendingElicitation }),
@@ -143,8 +160,14 @@ export const MessageList = memo(function MessageList({
   );
   return (
     <ConversationScopeContext value={scope}>
+      {left > 0 && <div hidden {...stillGrowing} />}
       {pieces.slice(left).map((piece) => (
-        <section key={piece.key} className="ov-piece" data-kind={piece.kind}>
+        <section
+          key={piece.key}
+          ref={piece === pieces.at(-1) ? end : null}
+          className="ov-piece"
+          data-kind={piece.kind}
+        >
           <Piece
             piece={piece}
             notifications={notificationsOf(piece, toolCallNotifications)}

@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'rea
 import { desktopBridge } from '../../agent/bridge.ts';
 import { classes } from '../classes.ts';
 import { type FindResults, SearchBar, type SearchBarProps } from './SearchBar.tsx';
-import { SearchHighlighter } from './searchHighlighter.ts';
+import { isStillGrowing, SearchHighlighter } from './searchHighlighter.ts';
 
 /** A screen that filters its own list needs a moment to draw it. */
 const DRAWING_MS = 150;
@@ -46,6 +46,11 @@ export function SearchView({
 
   const mark = (term: string, isCaseSensitive: boolean) => {
     if (!container.current) return;
+    if (isStillGrowing(container.current)) {
+      // The first match may be yet to come, and marks make drawing slow.
+      marking.current = setTimeout(() => mark(term, isCaseSensitive), DRAWING_MS);
+      return;
+    }
     highlighter.current ??= new SearchHighlighter(container.current, (count) =>
       setOwnResults(resultsOf(count)),
     );

@@ -2,11 +2,19 @@
 const MATCHES = 'ov-find';
 const CURRENT = 'ov-find-current';
 
+/** On an element in a screen that draws its content bit by bit, until all of it is there. */
+export const stillGrowing = { 'data-still-growing': '' };
+
+export function isStillGrowing(container: HTMLElement): boolean {
+  return container.querySelector('[data-still-growing]') !== null;
+}
+
 const SEARCH_AGAIN_MS = 100;
 /** Content that comes into view may turn out higher than it was thought to be. */
 const REVEAL_TRIES = 4;
 
-const skipped = '.search-bar, .search-results, .sr-only';
+/** Folded text is not there for the reader; text that has only scrolled away is. */
+const skipped = '.search-bar, .search-results, .sr-only, .hidden, .opacity-0, [hidden]';
 
 function sharedHighlight(name: string): Highlight {
   const known = CSS.highlights.get(name);
@@ -21,20 +29,12 @@ function termPattern(term: string, isCaseSensitive: boolean): RegExp {
   return new RegExp(term.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'), isCaseSensitive ? 'g' : 'gi');
 }
 
-/** Folded text is not there for the reader; text that has only scrolled away is. */
-function isShown(node: Node): boolean {
-  const { parentElement } = node;
-  return (
-    parentElement !== null && parentElement.checkVisibility() && !parentElement.closest(skipped)
-  );
-}
-
 function findMatches(container: HTMLElement, pattern: RegExp): StaticRange[] {
   const matches: StaticRange[] = [];
   const texts = document.createTreeWalker(container, NodeFilter.SHOW_TEXT);
   for (let node = texts.nextNode(); node; node = texts.nextNode()) {
     const found = [...(node.nodeValue ?? '').matchAll(pattern)];
-    if (found.length === 0 || !isShown(node)) continue;
+    if (found.length === 0 || node.parentElement?.closest(skipped)) continue;
     for (const { index, 0: text } of found) {
       const place = { startContainer: node, endContainer: node };
       matches.push(
