@@ -176,39 +176,42 @@ export function ChatInput({
   return (
     <div data-drop-zone="true" className="@container">
       <div className="px-3 pt-3 pb-2">
-        {queue && (
-          <MessageQueue
-            queue={queue}
-            leaving={(act) => () => {
-              focusInput();
-              act();
-            }}
-          />
-        )}
-        {files.length > 0 && (
-          <div className="mb-2">
-            <AttachmentShelf
-              items={files.map(({ id, source, name, isImage, dataUrl, isLoading, error }) => ({
-                key: id,
-                source,
-                name,
-                url: dataUrl,
-                loading: isLoading,
-                error,
-                onRemove: () => {
-                  removeDroppedFile(id);
-                  focusInput();
-                },
-                removeLabel: formatMessage(isImage ? messages.removeImage : messages.removeFile),
-              }))}
+        {/* However much waits here, the text and the buttons under it stay in the window. */}
+        <div className="-mx-1 max-h-[max(8rem,calc(100vh-27rem))] overflow-x-hidden overflow-y-auto px-1">
+          {queue && (
+            <MessageQueue
+              queue={queue}
+              leaving={(act) => () => {
+                focusInput();
+                act();
+              }}
             />
-          </div>
-        )}
-        {problem && (
-          <p role="alert" className="mb-2 text-xs text-text-danger">
-            {problem}
-          </p>
-        )}
+          )}
+          {files.length > 0 && (
+            <div className="mb-2">
+              <AttachmentShelf
+                items={files.map(({ id, source, name, isImage, dataUrl, isLoading, error }) => ({
+                  key: id,
+                  source,
+                  name,
+                  url: dataUrl,
+                  loading: isLoading,
+                  error,
+                  onRemove: () => {
+                    removeDroppedFile(id);
+                    focusInput();
+                  },
+                  removeLabel: formatMessage(isImage ? messages.removeImage : messages.removeFile),
+                }))}
+              />
+            </div>
+          )}
+          {problem && (
+            <p role="alert" className="mb-2 text-xs text-text-danger">
+              {problem}
+            </p>
+          )}
+        </div>
         <DraftField
           ref={input}
           draft={draft}

@@ -24,7 +24,7 @@ export function ComposerTextarea({ value, ref, className, ...rest }: ComposerTex
       rows={1}
       dir={detectTextDirection(value.slice(0, OPENING))}
       className={classes(
-        'block field-sizing-content max-h-60 min-h-[52px] w-full resize-none overflow-y-auto border-0 bg-transparent py-0.5',
+        'block field-sizing-content max-h-[min(15rem,32vh)] min-h-[52px] w-full resize-none overflow-y-auto border-0 bg-transparent py-0.5',
         'text-md leading-[22px] text-text-primary caret-accent-ink shadow-none outline-none',
         className,
       )}
