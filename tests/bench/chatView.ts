@@ -349,8 +349,14 @@ try {
   }
   report('opening 2000 messages', median(openings), 'ms', bare.opening, 'under 300 ms');
 
-  const sessionId = await importSession(agent, providerId, 1_000);
-  const course = await measureAnswer(page, sessionId, `Part ${999}`);
+  // First in a quarter of the pieces, which must not take less memory than the many.
+  model.chunkLength = CHUNK_LENGTH * 4;
+  const lastAnswer = `Part ${999}`;
+  const first = await importSession(agent, providerId, 1_000);
+  const fewer = await measureAnswer(page, first, lastAnswer);
+  model.chunkLength = CHUNK_LENGTH;
+  const second = await importSession(agent, providerId, 1_000);
+  const course = await measureAnswer(page, second, lastAnswer);
   const [longest, bareLongest] = [Math.max(...course.frames), Math.max(...bare.frames)];
   report('longest frame', longest, 'ms', bareLongest, 'at most 50 ms');
   report('frames over 50 ms', slowShare(course), '%', slowShare(bare), '0 %');
@@ -362,18 +368,7 @@ try {
     Math.max(...bare.keys),
     'at most 2',
   );
-
-  // The same answer in a quarter of the pieces must not take less memory.
-  model.chunkLength = CHUNK_LENGTH * 4;
-  const other = await importSession(agent, providerId, 1_000);
-  const fewer = await measureAnswer(page, other, `Part ${999}`);
-  report(
-    'memory of an answer, beside a quarter of the chunks',
-    course.memory,
-    'MB',
-    fewer.memory,
-    'no more',
-  );
+  report('memory, beside a quarter of the chunks', course.memory, 'MB', fewer.memory, 'no more');
   agent.close();
 } finally {
   await application.stop();
