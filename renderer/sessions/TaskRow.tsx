@@ -12,7 +12,7 @@ import {
   Share2,
   Trash2,
 } from 'lucide-react';
-import { memo, useRef } from 'react';
+import { memo } from 'react';
 import { acpRenameSession, type SessionListItem } from '../agent/sessions.ts';
 import { appEvents, sendAppEvent } from '../agent/appEvents.ts';
 import { getErrorMessage } from '../agent/agentErrors.ts';
@@ -96,14 +96,8 @@ function TaskMenu({
   onSelect,
 }: Pick<TaskRowProps, 'session' | 'pinned' | 'groups' | 'onSelect'>) {
   const { id, workingDir } = session;
-  const beginsSelection = useRef(false);
   return (
-    <DropdownMenuContent
-      side="right"
-      align="start"
-      className="max-w-72"
-      finalFocus={() => !beginsSelection.current}
-    >
+    <DropdownMenuContent side="right" align="start" className="max-w-72">
       <DropdownMenuItem onClick={() => pinSession(id, !pinned)}>
         {pinned ? <PinOff aria-hidden /> : <Pin aria-hidden />}
         {pinned ? '取消置顶' : '置顶'}
@@ -131,12 +125,7 @@ function TaskMenu({
         <Folder aria-hidden />
         打开文件夹
       </DropdownMenuItem>
-      <DropdownMenuItem
-        onClick={() => {
-          beginsSelection.current = true;
-          onSelect(id);
-        }}
-      >
+      <DropdownMenuItem onClick={() => onSelect(id)}>
         <ListChecks aria-hidden />
         批量操作
       </DropdownMenuItem>
@@ -161,9 +150,12 @@ const openButton =
   'focus-visible:shadow-none focus-visible:outline-none ' +
   'focus-visible:after:outline focus-visible:after:outline-ring-primary';
 
-/** The menu that began the selection has gone with its button: the keyboard goes on from here. */
+/**
+ * The menu that began the selection has gone with its button: the keyboard goes on from here, once
+ * the menu has looked for a place of its own.
+ */
 function takeLostFocus(checkbox: HTMLInputElement | null): void {
-  if (document.activeElement === document.body) checkbox?.focus();
+  if (document.activeElement === document.body) setTimeout(() => checkbox?.focus());
 }
 
 /** One session in the sidebar. */

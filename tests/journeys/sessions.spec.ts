@@ -51,6 +51,17 @@ async function startSession(page: Page, message: string): Promise<void> {
   await expect(row(page, message)).toHaveAttribute('aria-current', 'page');
 }
 
+/** Writes with an input method, whose keys must neither save nor close anything. */
+async function composeName(page: Page, typed: string, meant: string): Promise<void> {
+  const input = await page.context().newCDPSession(page);
+  const [selectionStart, selectionEnd] = [typed.length, typed.length];
+  await input.send('Input.imeSetComposition', { text: typed, selectionStart, selectionEnd });
+  for (const key of ['Enter', 'Escape']) {
+    await input.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key });
+  }
+  await input.send('Input.insertText', { text: meant });
+}
+
 const openWindow = () =>
   application.nextWindow(() =>
     application.page.evaluate(() => window.desktopBridge.createChatWindow({})),
@@ -63,7 +74,7 @@ test('sessions are arranged the same in every window and after a restart', async
   await expect(row(other, '周报')).toBeVisible();
 
   await page.getByRole('button', { name: '新建分组' }).click();
-  await page.getByLabel('分组名称').fill('财务');
+  await composeName(page, 'cai wu', '财务');
   await page.keyboard.press('Enter');
   await expect(other.getByRole('region', { name: '财务' })).toBeVisible();
   await chooseInMenu(other, '预算', '移至 财务');
@@ -116,7 +127,8 @@ test('a deleted session leaves every window, and comes back from its exported fi
     other.getByRole('button', { name: '导入会话' }).click(),
   );
   await dialog.getByLabel('路径').fill(file);
-  await dialog.keyboard.press('Enter');
+  // The window is gone before the key comes up.
+  await dialog.keyboard.down('Enter');
   await row(page, '纪要').click();
   await expect(said(page, '我是内置演示模型')).toBeVisible();
 });
