@@ -80,7 +80,7 @@ export function QuickSessionSearchDialog({ close }: { close: () => void }) {
           </ul>
           {progress === 'failed' && (
             <Button
-              variant="ghost"
+              variant="outline"
               size="sm"
               className="w-full"
               onClick={() => void search.readOn()}
