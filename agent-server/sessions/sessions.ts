@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { isInstalled } from '../config/installed.ts';
 import { extensionKey, extensionName } from '../config/records.ts';
 import type { Recipe } from '../recipes/recipe.ts';
@@ -26,7 +27,14 @@ import {
   type SessionStore,
   type SessionType,
 } from './sessionStore.ts';
-import { activeRun, replayUpdates, sessionUsage, titleUpdate, type Update } from './updates.ts';
+import {
+  activeRun,
+  replayUpdates,
+  sessionUsage,
+  statusMessage,
+  titleUpdate,
+  type Update,
+} from './updates.ts';
 
 export interface SessionServices extends TurnServices {
   store: SessionStore;
@@ -77,6 +85,13 @@ function chooseExtensions(available: Session['extensions'], recipe: Recipe | und
 }
 
 const runLock = (sessionId: string) => `run:${sessionId}`;
+
+/** An extension that starts more slowly must not keep the user from reading the conversation. */
+const EXTENSIONS_WAIT_MS = 1_000;
+
+function tellFailure(live: LiveSession, { name, success, error }: ExtensionLoadResult): void {
+  if (!success) live.send(statusMessage('notice', `扩展 ${name} 没有启动：${error}`));
+}
 
 /** The sessions that this process works on, and what windows do with them. */
 export class Sessions {
@@ -169,9 +184,15 @@ export class Sessions {
     const session = this.stored(id);
     const live = this.#open(id);
     live.unwatch(client);
-    const loading = live.extensions.load(session.extensions, session.workingDir);
+    const patience = sleep(EXTENSIONS_WAIT_MS, undefined, { ref: false });
+    const loading = session.extensions.map(async (extension) => {
+      const load = live.extensions.load([extension], session.workingDir);
+      const results = await Promise.race([load, patience]);
+      if (!results) void load.then(([late]) => late && tellFailure(live, late));
+      return results ?? [];
+    });
     await this.#replay(client, live, takesBatches);
-    return { session, extensionResults: await loading };
+    return { session, extensionResults: (await Promise.all(loading)).flat() };
   }
 
   async #replay(client: Client, live: LiveSession, takesBatches: boolean): Promise<void> {
