@@ -86,11 +86,26 @@ function chooseExtensions(available: Session['extensions'], recipe: Recipe | und
 
 const runLock = (sessionId: string) => `run:${sessionId}`;
 
-/** An extension that starts more slowly must not keep the user from reading the conversation. */
+/** An extension that starts more slowly must not keep the user from the conversation. */
 const EXTENSIONS_WAIT_MS = 1_000;
 
 function tellFailure(live: LiveSession, { name, success, error }: ExtensionLoadResult): void {
   if (!success) live.send(statusMessage('notice', `扩展 ${name} 没有启动：${error}`));
+}
+
+/** How the extensions came up that did so in time; a later failure is told in the conversation. */
+async function startExtensions(
+  live: LiveSession,
+  { extensions, workingDir }: Session,
+): Promise<ExtensionLoadResult[]> {
+  const patience = sleep(EXTENSIONS_WAIT_MS, undefined, { ref: false });
+  const results = extensions.map(async (extension) => {
+    const load = live.extensions.load([extension], workingDir);
+    const known = await Promise.race([load, patience]);
+    if (!known) void load.then(([late]) => late && tellFailure(live, late));
+    return known ?? [];
+  });
+  return (await Promise.all(results)).flat();
 }
 
 /** The sessions that this process works on, and what windows do with them. */
@@ -159,7 +174,7 @@ export class Sessions {
     const session = store.create({ ...values, ...chosen, workingDir, type, mode, extensions });
     const live = this.#open(session.id);
     live.watch(client);
-    const results = await live.extensions.load(extensions, workingDir);
+    const results = await startExtensions(live, session);
     return { session, extensionResults: [...results, ...missing] };
   }
 
@@ -184,15 +199,9 @@ export class Sessions {
     const session = this.stored(id);
     const live = this.#open(id);
     live.unwatch(client);
-    const patience = sleep(EXTENSIONS_WAIT_MS, undefined, { ref: false });
-    const loading = session.extensions.map(async (extension) => {
-      const load = live.extensions.load([extension], session.workingDir);
-      const results = await Promise.race([load, patience]);
-      if (!results) void load.then(([late]) => late && tellFailure(live, late));
-      return results ?? [];
-    });
+    const loading = startExtensions(live, session);
     await this.#replay(client, live, takesBatches);
-    return { session, extensionResults: (await Promise.all(loading)).flat() };
+    return { session, extensionResults: await loading };
   }
 
   async #replay(client: Client, live: LiveSession, takesBatches: boolean): Promise<void> {
