@@ -1,0 +1,99 @@
+/** Takes the picture in the README: whatever it shows is done in the application just before. */
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, type Page } from '@playwright/test';
+import { signIn, startApplication } from '../tests/journeys/application.ts';
+import { buildWhatIsStale } from './build.ts';
+
+const file = join(import.meta.dirname, '..', 'docs', 'window.png');
+const size = { width: 1280, height: 800 };
+
+const margins = `| 门店 | 收入/元 | 毛利率 | 环比 |
+| --- | ---: | ---: | ---: |
+| 静安店 | 184,200 | 36.4% | −0.7 |
+| 徐汇店 | 152,860 | 33.1% | −4.1 |
+| 天河店 | 201,540 | 41.0% | +1.2 |
+`;
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const row = (page: Page, name: string) =>
+  page
+    .getByRole('region', { name: '会话', exact: true })
+    .getByRole('button', { name, exact: true });
+
+async function send(page: Page, message: string): Promise<void> {
+  const composer = page
+    .getByRole('textbox', { name: '消息', exact: true })
+    .filter({ visible: true });
+  await composer.fill(message);
+  await composer.press('Enter');
+}
+
+async function makeGroup(page: Page, name: string): Promise<void> {
+  await button(page, '新建分组').click();
+  await page.getByLabel('分组名称').fill(name);
+  await button(page, '创建').click();
+}
+
+/** Starts a session with its first message, in a group or, without one, for itself. */
+async function startSession(page: Page, message: string, group?: string): Promise<void> {
+  await button(page, group ? `在 ${group} 中新建会话` : '新对话').click();
+  await expect(page.getByRole('heading', { name: 'Orvane，我帮你' })).toBeVisible();
+  await send(page, message);
+  await expect(row(page, message)).toHaveAttribute('aria-current', 'page');
+}
+
+async function work(page: Page): Promise<void> {
+  for (const group of ['官网改版', '门店周报']) await makeGroup(page, group);
+  await button(page, '门店周报 更多操作').click();
+  await page.getByRole('menuitem', { name: '置顶' }).click();
+  await startSession(page, '周五全员会主持稿');
+  await startSession(page, '首页首屏文案三稿', '官网改版');
+  await startSession(page, '预约表单校验', '官网改版');
+  await startSession(page, '第 37 周异常订单复核', '门店周报');
+  await startSession(page, '冷饮促销补贴核对', '门店周报');
+  await startSession(page, '第 38 周毛利对比', '门店周报');
+
+  await send(page, '新建 说明.md，内容是：第 38 周毛利说明');
+  const approval = page.getByRole('region', { name: '访问审核' });
+  await approval.getByRole('button', { name: '允许编辑' }).click();
+  await expect(page.getByRole('region', { name: '本轮文件变更' })).toBeVisible();
+
+  const attachment = { name: '门店毛利.md', mimeType: '', buffer: Buffer.from(margins) };
+  await page.locator('input[type=file]').last().setInputFiles(attachment);
+  await send(page, '总结附件');
+  await expect(page.getByRole('cell', { name: '天河店' })).toBeVisible();
+
+  await send(page, '运行 `wc -m 说明.md`');
+  await expect(approval).toBeVisible();
+  // What was read loses its mark of news; one session keeps it.
+  const read = ['周五全员会主持稿', '首页首屏文案三稿', '预约表单校验', '第 37 周异常订单复核'];
+  for (const name of [...read, '第 38 周毛利对比']) await row(page, name).click();
+  await expect(approval).toBeVisible();
+}
+
+async function takePicture(page: Page): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  const { data } = await session.send('Page.captureScreenshot', {
+    clip: { x: 0, y: 0, ...size, scale: 2 },
+  });
+  writeFileSync(file, data, 'base64');
+}
+
+buildWhatIsStale();
+const application = await startApplication();
+try {
+  const { page } = application;
+  await page.setViewportSize(size);
+  await signIn(application, page);
+  await page.evaluate(() => window.desktopBridge.setSetting('theme', 'light'));
+  await page.reload();
+  await work(page);
+  await page.mouse.move(size.width / 2, 0);
+  await page.waitForTimeout(1_000);
+  await takePicture(page);
+  console.log(file);
+} finally {
+  await application.stop();
+}
+process.exit(0);
