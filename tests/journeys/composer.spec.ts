@@ -108,6 +108,7 @@ test('write on while the agent works: each message arrives once, as it was writt
 test('nothing is lost with a failure, an agent that dies or a window that is loaded again', async () => {
   const { page, folder } = application;
   const file = (name: string) => page.getByRole('button', { name, exact: true });
+  const said = (text: string) => page.getByRole('paragraph').filter({ hasText: text });
   const documents = join(folder, 'Documents');
   rmSync(documents, { recursive: true, force: true });
   writeFileSync(documents, '');
@@ -130,13 +131,13 @@ test('nothing is lost with a failure, an agent that dies or a window that is loa
   await textBox(page).fill('还没写完');
   await attach(page, '乙.txt', '二');
   for (const agent of findProcesses(application, 'nimbrel.mjs')) process.kill(agent, 'SIGKILL');
-  await expect(page.getByText('这段演示文字')).toHaveCount(2);
+  await expect(said('演示指令：慢')).toHaveCount(2);
   await page.reload();
   await expect(textBox(page)).toHaveValue('还没写完');
   await expect(file('乙.txt')).toBeVisible();
   await expect(page.getByRole('img', { name: '队列已暂停' })).toBeVisible();
   await page.getByRole('button', { name: '立即发送排队消息' }).click();
-  await expect(page.getByRole('paragraph').filter({ hasText: '第三句' })).toHaveCount(1);
+  await expect(said('第三句')).toHaveCount(1);
   await page.getByRole('button', { name: '新对话' }).click();
   await expect(textBox(page)).toHaveValue('');
   await expect(file('甲.txt')).toBeHidden();
