@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { getErrorMessage } from '../agent/agentErrors.ts';
 import { desktopBridge } from '../agent/bridge.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
+import { isEnter } from '../shell/keys.ts';
 import { showErrorToast } from '../shell/toasts.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../shell/ui/Popover.tsx';
 import { PickItem, PickList } from './PickList.tsx';
@@ -128,6 +129,9 @@ function BranchList({ dir, current, choose }: BranchListProps) {
           value={query}
           className="h-7 min-w-0 flex-1 border-0 bg-transparent text-sm text-text-primary shadow-none outline-none"
           onChange={({ target }) => setQuery(target.value)}
+          onKeyDown={(event) => {
+            if (isEnter(event) && query && shown?.length === 1) choose(shown[0]!);
+          }}
         />
       </label>
     </PickList>
