@@ -45,7 +45,8 @@ export interface AppEventDetails {
     streamState: 'idle' | 'loading' | 'streaming' | 'error';
     messageCount: number;
   };
-  'sessions-changed': undefined;
+  /** With `hasNew`, one that another window made: it need not be among the latest. */
+  'sessions-changed': { hasNew: boolean } | undefined;
   'add-active-session': {
     sessionId: string;
     initialMessage?: InitialMessage | undefined;

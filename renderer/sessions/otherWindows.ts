@@ -7,6 +7,8 @@ interface News {
   /** Without one the session was deleted. */
   newName?: string;
   userInitiated?: boolean;
+  /** Without any session: whether there is a new one, or only something changed. */
+  hasNew?: boolean;
 }
 
 /**
@@ -20,9 +22,9 @@ export function shareSessionEvents(): () => void {
     if (!isHeard) windows.postMessage(news);
   };
   windows.addEventListener('message', ({ data }: MessageEvent<News>) => {
-    const { sessionId, newName, ...rest } = data;
+    const { sessionId, newName, hasNew = false, ...rest } = data;
     isHeard = true;
-    if (!sessionId) sendAppEvent(SESSIONS_CHANGED);
+    if (!sessionId) sendAppEvent(SESSIONS_CHANGED, { hasNew });
     else if (newName === undefined) sendAppEvent(SESSION_DELETED, { sessionId });
     else sendAppEvent(SESSION_RENAMED, { sessionId, newName, ...rest });
     isHeard = false;
@@ -30,7 +32,7 @@ export function shareSessionEvents(): () => void {
   const stops = [
     listenAppEvent(SESSION_DELETED, ({ sessionId }) => tell({ sessionId })),
     listenAppEvent(SESSION_RENAMED, tell),
-    listenAppEvent(SESSION_CREATED, () => tell({})),
+    listenAppEvent(SESSION_CREATED, () => tell({ hasNew: true })),
     listenAppEvent(SESSIONS_CHANGED, () => tell({})),
   ];
   return () => {

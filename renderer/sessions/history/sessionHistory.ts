@@ -56,8 +56,9 @@ export class SessionHistory {
         this.#changeSessions((session) => (session.id === sessionId ? undefined : session));
         void this.load();
       }),
-      ...[appEvents.SESSION_CREATED, appEvents.SESSIONS_CHANGED].map((name) =>
-        listenAppEvent(name, () => void this.load()),
+      listenAppEvent(appEvents.SESSION_CREATED, () => void this.load()),
+      listenAppEvent(appEvents.SESSIONS_CHANGED, (change) =>
+        change?.hasNew ? void this.load() : void this.#readLatest(),
       ),
     ];
     void this.load();
@@ -84,6 +85,22 @@ export class SessionHistory {
   #begin(query: HistoryQuery): void {
     this.#change({ query, isLoading: true });
     void this.load();
+  }
+
+  /**
+   * What changes without an event of its own is among the latest sessions, such as one whose turn
+   * has ended: that must not cost a look at thousands of others.
+   */
+  async #readLatest(): Promise<void> {
+    const { query, isLoading, isLoadingMore, hasFailed } = this.state.get();
+    if (isLoading || isLoadingMore || hasFailed) return this.load();
+    const isLatest = this.#ask();
+    try {
+      const { sessions } = await sessionPages(query)();
+      if (isLatest()) this.#change({ sessions: joinSessions(sessions, this.state.get().sessions) });
+    } catch (error) {
+      console.error('Failed to load the latest sessions:', error);
+    }
   }
 
   /** Reads everything again. What is shown stays until its place in the list has been read. */
