@@ -1,3 +1,4 @@
+import { isAbsolute } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ModelEngine, ModelEvent, ModelMessage, ModelPart, ModelRequest } from '../seams.ts';
 import { readUserText } from '../sessions/visibleText.ts';
@@ -55,7 +56,8 @@ function describeResult(name: string, { parts, failed }: ToolResult): string {
   if (failed)
     return `这一步没有完成：${lines.slice(-2).map(quoteLine).join('') || '没有说明原因'}。`;
   if (lines.length === 0) return '这一步完成了，没有文字结果。';
-  if (name === 'developer__tree') return describeTree(lines);
+  // A web interface hands on a refusal like a result; a list begins with the folder's path.
+  if (name === 'developer__tree' && isAbsolute(first)) return describeTree(lines);
   if (lines.length === 1) return `结果是：${quoteLine(first)}。`;
   return `得到 ${lines.length} 行结果，开头是：${quoteLine(first)}。`;
 }

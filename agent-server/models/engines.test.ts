@@ -312,7 +312,7 @@ test.for([
     },
   ],
 ] as const)('%s: a whole answer instead of a stream', async ([engine, body]) => {
-  const headers = { 'content-type': 'application/json', 'x-request-id': 'r1' };
+  const headers = { 'content-type': 'application/json', 'x-orvane-request-id': 'r1' };
   replies = [{ headers, steps: [JSON.stringify(body)] }];
   const wholeCall = { ...call, id: expect.any(String) as string };
   const thinking = { type: 'thinking', text: 'Hm' };

@@ -152,9 +152,15 @@ function endReason(reason: string, calls: boolean) {
   return calls ? 'tool_calls' : 'stop';
 }
 
+const requestIdHeaders = [
+  'x-orvane-request-id',
+  'x-request-id',
+  'request-id',
+  'x-oneapi-request-id',
+];
+
 export function responseEvent(headers: Headers, model: unknown): ModelEvent {
-  const requestId =
-    headers.get('x-request-id') ?? headers.get('request-id') ?? headers.get('x-oneapi-request-id');
+  const requestId = requestIdHeaders.map((name) => headers.get(name)).find(Boolean);
   return {
     type: 'response',
     ...(requestId && { requestId }),

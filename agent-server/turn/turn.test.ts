@@ -285,7 +285,7 @@ test.each<{
   },
 ])('a turn tells: $name', async ({ answers, mode, decision, told, outcome = 'end_turn' }) => {
   const played = await play(answers, mode, decision);
-  expect(played.lines).toEqual(['run starts', ...told, 'title Do it', 'run ends']);
+  expect(played.lines).toEqual(['run starts', 'title Do it', ...told, 'run ends']);
   expect(played.outcome).toBe(outcome);
 });
 
@@ -293,7 +293,7 @@ const steer = (run: Run) => run.steer(userMessage([{ type: 'text', text: 'And th
 
 test('a message sent into a running turn goes to the model before the turn ends', async () => {
   const { lines, requests } = await play([[say('Done'), steer, ...end()], lastAnswer]);
-  expect(lines.slice(1, -2)).toEqual([
+  expect(lines.slice(2, -1)).toEqual([
     'm1 agent: Done',
     ...usage('m1', 10),
     'm2 user: And that',
@@ -320,7 +320,7 @@ test('a paused turn waits before its next step, and a stop ends it there', async
   };
   const answers = [[use('files__change'), pause, ...end('tool_calls')], lastAnswer];
   const { lines, outcome } = await play(answers, 'auto');
-  expect(lines.slice(4, -2)).toEqual(['c1 failed 已停止，没有执行完。']);
+  expect(lines.slice(5, -1)).toEqual(['c1 failed 已停止，没有执行完。']);
   expect(outcome).toBe('cancelled');
 });
 
@@ -340,7 +340,7 @@ test('a turn that can no longer be stored tells it, and the session goes on late
   const { lines, outcome, prompt } = await play(answers);
   allowWrites(true);
   const problem = '会话数据库不能写入，请检查文件夹的权限。';
-  expect(lines.slice(1)).toEqual(['m1 agent: Done', `notice ${problem}`, 'run ends']);
+  expect(lines.slice(2)).toEqual(['m1 agent: Done', `notice ${problem}`, 'run ends']);
   expect(outcome).toBe(`BrokenTurnError: ${problem}`);
   expect(await prompt('Again')).toBe('end_turn');
 });

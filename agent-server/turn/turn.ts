@@ -81,6 +81,7 @@ export async function runTurn(
   prompt.metadata.agentVisible = !isCompaction;
   store.saveMessage(session.id, prompt);
   session.send(activeRun(run.id));
+  giveTitle(store, session, prompt);
   const life = new SignOfLife(session.send);
   let answered = false;
   try {
@@ -111,7 +112,6 @@ export async function runTurn(
     try {
       // What the user added before the turn broke off stays in the conversation.
       if (store.get(session.id)) keepSteers(store, session, run);
-      giveTitle(store, session, prompt);
     } finally {
       session.send(activeRun(null));
     }

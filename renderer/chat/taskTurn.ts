@@ -155,9 +155,11 @@ interface TurnCost {
 export function turnCost({ rows, isRunning }: Turn, hasImages: boolean): TurnCost | undefined {
   const answers = rows.map(({ message }) => message).filter(({ role }) => role === 'assistant');
   const inferences = answers.flatMap(({ metadata }) => metadata.inference ?? []);
-  const hasCost = answers.some(({ metadata }) => Number.isFinite(metadata.usage?.cost));
+  const isBilled = answers.some(
+    ({ metadata: { usage } }) => usage?.requestId || Number.isFinite(usage?.cost),
+  );
   if (!inferences.some(({ provider }) => belongsToCloud(provider))) return undefined;
-  if (!hasCost && !hasImages) return undefined;
+  if (!isBilled && !hasImages) return undefined;
   const latest = inferences.at(-1);
   return {
     points: isRunning ? '积分结算中' : '积分以账单为准',
