@@ -45,8 +45,11 @@ export interface AppEventDetails {
     streamState: 'idle' | 'loading' | 'streaming' | 'error';
     messageCount: number;
   };
-  /** With `hasNew`, one that another window made: it need not be among the latest. */
-  'sessions-changed': { hasNew: boolean } | undefined;
+  /**
+   * `new`: another window made one, which need not be among the latest. `archive`: some were put away
+   * or taken back. `latest`: one of the latest has a later time or another name.
+   */
+  'sessions-changed': 'new' | 'archive' | 'latest';
   'add-active-session': {
     sessionId: string;
     initialMessage?: InitialMessage | undefined;

@@ -23,9 +23,12 @@ function followArchive(onList: (sessions: readonly SessionListItem[] | null) => 
       onList(null);
     }
   };
-  const stops = [appEvents.SESSIONS_CHANGED, appEvents.SESSION_DELETED].map((name) =>
-    listenAppEvent(name, () => void read()),
-  );
+  const stops = [
+    listenAppEvent(appEvents.SESSION_DELETED, () => void read()),
+    listenAppEvent(appEvents.SESSIONS_CHANGED, (change) => {
+      if (change === 'archive') void read();
+    }),
+  ];
   void read();
   return () => {
     ask();

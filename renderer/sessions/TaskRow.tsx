@@ -83,7 +83,7 @@ async function askAndRename({ id, name }: SessionListItem): Promise<void> {
   try {
     // The agent tells the new name to the screens that show the conversation.
     await acpRenameSession(id, newName);
-    sendAppEvent(appEvents.SESSIONS_CHANGED);
+    sendAppEvent(appEvents.SESSIONS_CHANGED, 'latest');
   } catch (error) {
     showErrorToast({ title: '重命名失败', msg: getErrorMessage(error) });
   }

@@ -1,15 +1,16 @@
-import { appEvents, listenAppEvent, sendAppEvent } from '../agent/appEvents.ts';
+import {
+  type AppEventDetails,
+  appEvents,
+  listenAppEvent,
+  sendAppEvent,
+} from '../agent/appEvents.ts';
 
 const { SESSION_CREATED, SESSION_DELETED, SESSION_RENAMED, SESSIONS_CHANGED } = appEvents;
 
-interface News {
-  sessionId?: string;
-  /** Without one the session was deleted. */
-  newName?: string;
-  userInitiated?: boolean;
-  /** Without any session: whether there is a new one, or only something changed. */
-  hasNew?: boolean;
-}
+type News =
+  | { change: AppEventDetails['sessions-changed'] }
+  /** Without a new name the session was deleted. */
+  | { sessionId: string; newName?: string; userInitiated?: boolean };
 
 /**
  * What happens to the sessions in one window is an event in every window. Returns the function that
@@ -22,18 +23,17 @@ export function shareSessionEvents(): () => void {
     if (!isHeard) windows.postMessage(news);
   };
   windows.addEventListener('message', ({ data }: MessageEvent<News>) => {
-    const { sessionId, newName, hasNew = false, ...rest } = data;
     isHeard = true;
-    if (!sessionId) sendAppEvent(SESSIONS_CHANGED, { hasNew });
-    else if (newName === undefined) sendAppEvent(SESSION_DELETED, { sessionId });
-    else sendAppEvent(SESSION_RENAMED, { sessionId, newName, ...rest });
+    if ('change' in data) sendAppEvent(SESSIONS_CHANGED, data.change);
+    else if (data.newName === undefined) sendAppEvent(SESSION_DELETED, data);
+    else sendAppEvent(SESSION_RENAMED, { ...data, newName: data.newName });
     isHeard = false;
   });
   const stops = [
     listenAppEvent(SESSION_DELETED, ({ sessionId }) => tell({ sessionId })),
     listenAppEvent(SESSION_RENAMED, tell),
-    listenAppEvent(SESSION_CREATED, () => tell({ hasNew: true })),
-    listenAppEvent(SESSIONS_CHANGED, () => tell({})),
+    listenAppEvent(SESSION_CREATED, () => tell({ change: 'new' })),
+    listenAppEvent(SESSIONS_CHANGED, (change) => tell({ change })),
   ];
   return () => {
     windows.close();

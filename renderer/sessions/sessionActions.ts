@@ -74,7 +74,7 @@ export async function archiveSessions(
     );
     markArchived(sessions);
   });
-  sendAppEvent(appEvents.SESSIONS_CHANGED);
+  sendAppEvent(appEvents.SESSIONS_CHANGED, 'archive');
   return done;
 }
 
@@ -82,7 +82,7 @@ export async function restoreSession(sessionId: string): Promise<void> {
   await attempt('恢复任务失败', async () => {
     await acpUnarchiveSession(sessionId);
     unmarkArchived(sessionId);
-    sendAppEvent(appEvents.SESSIONS_CHANGED);
+    sendAppEvent(appEvents.SESSIONS_CHANGED, 'archive');
   });
 }
 

@@ -34,7 +34,7 @@ export function followSessionStatuses(): () => void {
     setStatus(sessionId, { streamState, hasUnreadActivity });
     // The session has a later time now, and perhaps a name.
     if (hasEnded || (known?.streamState === 'loading' && streamState === 'idle')) {
-      sendAppEvent(appEvents.SESSIONS_CHANGED);
+      sendAppEvent(appEvents.SESSIONS_CHANGED, 'latest');
     }
   });
 }

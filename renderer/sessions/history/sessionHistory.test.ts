@@ -59,7 +59,7 @@ test('the end of a turn costs one page; a list that begins again has ended', asy
   await vi.waitFor(() => expect(shown(history)).toBe('abcd'));
   first = 'ca';
   const asked = agent.calls.length;
-  sendAppEvent(appEvents.SESSIONS_CHANGED);
+  sendAppEvent(appEvents.SESSIONS_CHANGED, 'latest');
   await vi.waitFor(() => expect(shown(history)).toBe('cabd'));
   expect(agent.calls.length).toBe(asked + 1);
 });

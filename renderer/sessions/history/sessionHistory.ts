@@ -58,7 +58,7 @@ export class SessionHistory {
       }),
       listenAppEvent(appEvents.SESSION_CREATED, () => void this.load()),
       listenAppEvent(appEvents.SESSIONS_CHANGED, (change) =>
-        change?.hasNew ? void this.load() : void this.#readLatest(),
+        change === 'new' ? void this.load() : void this.#readLatest(),
       ),
     ];
     void this.load();
