@@ -103,7 +103,7 @@ export const GeneratedImageCard = memo(function GeneratedImageCard({
       <Dialog open={isZoomed} onOpenChange={setIsZoomed}>
         <DialogContent
           overlayClassName="bg-black/80"
-          className="h-[90vh] max-h-none w-[90vw] max-w-none place-items-center overflow-hidden border-0 bg-transparent p-0 shadow-none sm:max-w-none"
+          className="h-[90vh] max-h-none w-[90vw] max-w-none place-items-center overflow-hidden border-0 bg-transparent p-0 shadow-none sm:max-w-none [&>button]:bg-black/60 [&>button]:text-white [&>button]:hover:bg-black/80 [&>button]:hover:text-white"
         >
           <DialogTitle className="sr-only">图片预览</DialogTitle>
           <img {...image} alt={`放大的${alt}`} className="size-full min-h-0 object-contain" />

@@ -51,7 +51,7 @@ export function ToolLogPanel({ logs, working, isStartExpanded = false }: ToolLog
       {/* Reversed, so that it stays at its end without a script. */}
       <div
         className={classes(
-          'flex flex-col-reverse overflow-y-auto text-xs leading-5',
+          'flex flex-col-reverse overflow-y-auto font-mono text-xs leading-5 [text-autospace:no-autospace]',
           working ? 'max-h-16' : 'max-h-80',
         )}
       >
