@@ -40,6 +40,7 @@ import { openFirstWindow } from './chatWindows.ts';
 import { reportUncaughtErrors } from './fatalErrors.ts';
 import { isInstallerEvent, launcherExecutable } from './launcher.ts';
 import { translateMenuLabel } from './menuLabels.ts';
+import { addRecentDirectory } from './recentDirectories.ts';
 import { appSessions, secureSessions } from './sessions.ts';
 import { parseDirArgument } from './startArguments.ts';
 
@@ -161,7 +162,10 @@ async function appMain(): Promise<void> {
   if (isLaunchedByDeepLink()) {
     mainLog.info('[Main] Skipping window creation in appMain - open-url already handled launch');
   } else {
-    await openFirstWindow(startFolder());
+    const folder = startFolder();
+    // Offered to new tasks, as after choosing a folder in the window.
+    if (folder !== undefined) void addRecentDirectory(folder);
+    await openFirstWindow(folder);
   }
   const label = translateMenuLabel('New Window');
   app.dock?.setMenu(Menu.buildFromTemplate([{ label, click: () => void openFirstWindow() }]));
