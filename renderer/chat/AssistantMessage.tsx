@@ -179,7 +179,7 @@ export const AssistantMessage = memo(function AssistantMessage({
           )}
           {requests.length === 0 && !isCloud && (
             <footer className="mt-1 grid min-h-6 items-center justify-items-start text-xs text-text-tertiary *:col-start-1 *:row-start-1">
-              <span className="tabular-nums group-hover/message:opacity-0 group-has-focus-visible/message:opacity-0">
+              <span className="pointer-events-none tabular-nums group-hover/message:opacity-0 group-has-focus-visible/message:opacity-0">
                 {time}
               </span>
               {!isStreaming && (

@@ -105,7 +105,7 @@ export const UserMessage = memo(function UserMessage({
         <ImagePreview key={index} src={`data:${image.mimeType};base64,${image.data}`} />
       ))}
       <footer className="grid min-h-6 items-center justify-items-end text-xs text-text-tertiary *:col-start-1 *:row-start-1">
-        <span className="flex gap-1.5 tabular-nums group-hover/message:opacity-0 group-has-focus-visible/message:opacity-0">
+        <span className="pointer-events-none flex gap-1.5 tabular-nums group-hover/message:opacity-0 group-has-focus-visible/message:opacity-0">
           {text.expert && <span>{expertDisplayName(text.expert)}</span>}
           {formatTimestamp(message.created)}
         </span>
