@@ -1,19 +1,8 @@
 import { shell, type BrowserWindow } from 'electron';
 import type { LinkOpenResult } from '../../shared/bridge.ts';
+import { unsafeLinkSchemes } from '../../shared/links.ts';
 import { showRendererMessageBox } from '../bridge/messageBoxes.ts';
 import { externalLinkTexts, type ExternalLinkTexts } from './externalLinkTexts.ts';
-
-/** Nothing with these schemes leaves the application, whoever asks. */
-const refusedLinkSchemes = new Set([
-  'file:',
-  'javascript:',
-  'data:',
-  'vbscript:',
-  'blob:',
-  'about:',
-  'chrome:',
-  'chrome-extension:',
-]);
 
 /** Opened without a question; every other scheme needs one. */
 const directLinkSchemes = new Set(
@@ -38,7 +27,7 @@ export function linkDialogLocale(locale = 'en'): string {
 /** Whether a link may be opened, or what has to be asked first. */
 export function judgeLink(link: unknown): 'refuse' | 'open' | { ask: string } {
   const url = typeof link === 'string' ? URL.parse(link) : null;
-  if (!url || refusedLinkSchemes.has(url.protocol)) return 'refuse';
+  if (!url || unsafeLinkSchemes.has(url.protocol)) return 'refuse';
   return directLinkSchemes.has(url.protocol) ? 'open' : { ask: url.protocol };
 }
 

@@ -1,18 +1,9 @@
-const refusedUrlSchemes = new Set([
-  'file:',
-  'javascript:',
-  'data:',
-  'vbscript:',
-  'blob:',
-  'about:',
-  'chrome:',
-  'chrome-extension:',
-]);
+import { unsafeLinkSchemes } from '../../shared/links.ts';
 
 /** The address, or nothing when it could run or read something here. */
 export function refuseUnsafeUrl(url: string): string {
   const parsed = URL.parse(url);
-  return parsed && refusedUrlSchemes.has(parsed.protocol) ? '' : url;
+  return parsed && unsafeLinkSchemes.has(parsed.protocol) ? '' : url;
 }
 
 /** An address with a scheme of its own; `C:\` is a drive. */

@@ -42,6 +42,10 @@ import { useTypeToFocus } from './useTypeToFocus.ts';
 import { WorkingDirSwitcher } from './WorkingDirSwitcher.tsx';
 
 const messages = defineMessages({
+  placeholder: {
+    id: 'chatInput.placeholder',
+    defaultMessage: 'What can I do for you today?',
+  },
   removeImage: { id: 'chatInput.removeImage', defaultMessage: 'Remove image' },
   removeFile: { id: 'chatInput.removeFile', defaultMessage: 'Remove file' },
   processingDroppedFiles: {
@@ -104,7 +108,7 @@ export function ChatInput({
   onSteerQueuedMessage,
   queueProcessingBlocked: isBlocked = false,
   initialValue = '',
-  placeholder = '今天帮你做些什么？ @ 添加上下文，/调用技能与指令',
+  placeholder,
   composerActive = true,
   inputRef,
   draftRef,
@@ -215,7 +219,7 @@ export function ChatInput({
         <DraftField
           ref={input}
           draft={draft}
-          placeholder={placeholder}
+          placeholder={placeholder ?? formatMessage(messages.placeholder)}
           className={files.length > 0 ? '' : projectPicker ? 'min-h-[90px]' : 'min-h-[76px]'}
           onTyping={() => {
             browsing.noteTyping();

@@ -1,24 +1,10 @@
+import { supportedLanguages } from '../../shared/settings.ts';
+
 export { useIntl } from 'react-intl';
 
-export const supportedLocales: ReadonlySet<string> = new Set([
-  'en',
-  'es',
-  'fr',
-  'de',
-  'it',
-  'pt',
-  'nl',
-  'id',
-  'ms',
-  'vi',
-  'hi',
-  'ja',
-  'ko',
-  'ru',
-  'tr',
-  'zh-CN',
-  'zh-TW',
-]);
+export const supportedLocales: ReadonlySet<string> = new Set(
+  supportedLanguages.filter((language) => language !== 'system'),
+);
 
 export interface MessageDescriptor {
   id: string;
