@@ -148,7 +148,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
       {hasSteps && !isOpen && answer.length === 0 && latestOutput && (
         <MessageRow row={latestOutput} notifications={notifications} />
       )}
-      <div ref={answerBox} className="mt-1 grid min-w-0 gap-3">
+      <div ref={answerBox} className="mt-1 grid min-w-0 grid-cols-1 gap-3">
         <Rows rows={hasSteps ? answer : rows} notifications={notifications} />
       </div>
       {changedFiles && changedFiles.length > 0 && <TurnFileChanges files={changedFiles} />}
