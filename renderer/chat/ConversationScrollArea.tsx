@@ -52,6 +52,10 @@ export function ConversationScrollArea({
       data-search-scroll-area
       className={classes('ov-conversation', className)}
       onScroll={() => follower.current?.handleScroll()}
+      onClickCapture={({ target }) => {
+        const line = target instanceof Element && target.closest('[aria-expanded]');
+        if (line) follower.current?.holdStill(line, line.ariaExpanded === 'false');
+      }}
     >
       <div>
         <div ref={top} className="h-px" />

@@ -32,6 +32,19 @@ export class ConversationFollower {
     this.#follow(true);
   }
 
+  /** To be called just before `line` folds something out or away: it stays where the user sees it. */
+  holdStill(line: Element, isOpening: boolean): void {
+    const { top: viewTop, height } = this.#view.getBoundingClientRect();
+    const { top } = line.getBoundingClientRect();
+    // What comes out below the lowest lines would not be seen.
+    const wanted = isOpening ? Math.min(top, viewTop + height / 2) : top;
+    this.#growth.disconnect();
+    requestAnimationFrame(() => {
+      this.#view.scrollTop += line.getBoundingClientRect().top - wanted;
+      this.handleScroll();
+    });
+  }
+
   readonly handleScroll = (): void => {
     const distance = -this.#view.scrollTop;
     this.#follow(distance <= NEAR_END_PX);
