@@ -2,7 +2,7 @@ import { CircleAlert } from 'lucide-react';
 import {
   memo,
   type ReactNode,
-  type Ref,
+  type RefObject,
   startTransition,
   useEffect,
   useEffectEvent,
@@ -88,7 +88,7 @@ function ActivityLine({ sessionId, stream }: { sessionId: string; stream: Stream
 interface ConversationProps {
   sessionId: string;
   stream: Stream;
-  scroll: Ref<ConversationScrollHandle>;
+  scroll: RefObject<ConversationScrollHandle | null>;
   onScrolledChange: (isScrolled: boolean) => void;
   quote: (text: string) => void;
 }
@@ -115,7 +115,9 @@ function Conversation({ sessionId, stream, scroll, onScrolledChange, quote }: Co
         {recipe && !isSubagent && (
           <RecipeActivities
             activities={recipe.activities}
-            append={(msg) => stream.handleSubmit({ msg, images: [] })}
+            append={(msg) => {
+              if (stream.handleSubmit({ msg, images: [] })) scroll.current?.scrollToBottom();
+            }}
           />
         )}
         {(messages.length > 0 || recipe) && (
@@ -319,6 +321,7 @@ export const ChatSessionView = memo(function ChatSessionView({
                   sessionId={sessionId}
                   composerActive={isActiveSession}
                   handleSubmit={stream.handleSubmit}
+                  onSentNow={() => scroll.current?.scrollToBottom()}
                   chatState={chatState}
                   activeRunId={stream.activeRunId}
                   onStop={stream.stopStreaming}

@@ -1,6 +1,7 @@
 import {
   createContext,
   createElement,
+  type CSSProperties,
   Fragment,
   type HTMLAttributes,
   memo,
@@ -213,14 +214,21 @@ function drawText(
   type: 'p' | 'td' | 'th' | 'h1' | 'h2' | 'h3' | 'h4' | 'h5' | 'h6',
   text: string,
   links: Links,
-  align?: 'center' | 'left' | 'right' | null,
+  style?: CSSProperties,
 ) {
   const tokens = splitInline(text, links);
-  const props = {
-    dir: detectTextDirection(readableText(tokens)),
-    ...(align && { style: { textAlign: align } }),
-  };
+  const props = { dir: detectTextDirection(readableText(tokens)), style };
   return draw(type, props, tokens);
+}
+
+/** A longer text is not squeezed into a narrow column: the table rather scrolls. */
+const SHORT_CELL = 24;
+
+function cellStyle({ text, align }: Tokens.TableCell): CSSProperties {
+  return {
+    ...(align && { textAlign: align }),
+    ...(text.length > SHORT_CELL && { minWidth: 160 }),
+  };
 }
 
 interface RowProps {
@@ -231,7 +239,7 @@ interface RowProps {
 
 const Row = memo(
   function Row({ as, cells, links }: RowProps) {
-    const drawn = cells.map(({ text, align }) => drawText(as, text, links, align));
+    const drawn = cells.map((cell) => drawText(as, cell.text, links, cellStyle(cell)));
     return createElement('tr', null, ...drawn);
   },
   (before, after) =>

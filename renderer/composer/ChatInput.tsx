@@ -69,6 +69,8 @@ export interface ChatInputProps {
   sessionId: string | null;
   /** Must answer whether the message was taken: only then does the composer let go of it. */
   handleSubmit: SubmitMessage;
+  /** The user sent a message by hand: it should be in sight. */
+  onSentNow?: () => void;
   chatState?: ChatState;
   activeRunId?: string | null;
   onStop?: () => void;
@@ -102,6 +104,7 @@ export interface ChatInputProps {
 export function ChatInput({
   sessionId,
   handleSubmit,
+  onSentNow,
   chatState = 'idle',
   activeRunId = null,
   onStop = () => undefined,
@@ -141,6 +144,7 @@ export function ChatInput({
     {
       sessionId,
       handleSubmit,
+      onSentNow,
       chatState,
       onStop,
       onSteerQueuedMessage,
@@ -181,7 +185,7 @@ export function ChatInput({
     <div data-drop-zone="true" className="@container">
       <div className="px-3 pt-3 pb-2">
         {/* However much waits here, the text and the buttons under it stay in the window. */}
-        <div className="-mx-1 max-h-[max(8rem,calc(100vh-27rem))] overflow-x-hidden overflow-y-auto px-1">
+        <div className="-mx-1 -mt-2 max-h-[max(8rem,calc(100vh-27rem))] overflow-x-hidden overflow-y-auto px-1 pt-2">
           {queue && (
             <MessageQueue
               queue={queue}

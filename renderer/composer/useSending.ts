@@ -21,6 +21,8 @@ export interface SendingHost {
   /** Null for a chat that the first message creates. */
   readonly sessionId: string | null;
   readonly handleSubmit: SubmitMessage;
+  /** The user sent a message by hand; the queue does not tell. */
+  readonly onSentNow?: (() => void) | undefined;
   readonly chatState: ChatState;
   readonly onStop: () => void;
   readonly onSteerQueuedMessage?:
@@ -85,6 +87,7 @@ export function useSending(place: string, draft: Draft, host: SendingHost, onSen
     // Without a session everything stays until there is one.
     if (sessionId !== null) clear();
     onSent();
+    host.onSentNow?.();
   }
 
   function enqueue(): void {
