@@ -15,6 +15,7 @@ import {
   readDeviceId,
   saveSession,
   signOutOfService,
+  UnreadableSessionError,
   withAccountSession,
 } from '../cloud/accountSession.ts';
 import {
@@ -65,6 +66,7 @@ async function hasSession(): Promise<boolean> {
   try {
     return (await withAccountSession(fetchAccountProfile)) !== null;
   } catch (error) {
+    if (error instanceof UnreadableSessionError) return false;
     if (error instanceof ServiceError && error.status === 401) return false;
     // Without the service nobody can tell; the application still opens.
     return hasSessionFile();

@@ -1,9 +1,10 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { app } from 'electron';
 import type { AccountProfile, BillingAccount } from '../../shared/account.ts';
+import { writeFileAtomically } from '../lib/atomicWrite.ts';
 import { errorMessage } from '../lib/errorTexts.ts';
 import { mainLog } from '../lib/log.ts';
 import { SerialQueue } from '../lib/serialQueue.ts';
@@ -38,16 +39,23 @@ const pendingRefreshes = new Map<string, Promise<AccountSession>>();
 
 export const hasSessionFile = (): boolean => existsSync(sessionFile());
 
-/** Identifies this computer to the service; made once and kept. */
-export async function readDeviceId(): Promise<string> {
-  if (!canEncrypt()) throw new Error('系统安全存储不可用');
-  try {
-    const bytes = encrypt(randomBytes(32).toString('hex'));
-    await writeFile(deviceFile(), bytes, { flag: 'wx', mode: 0o600 });
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
-  }
-  return decrypt(await readFile(deviceFile()));
+const deviceReads = new SerialQueue();
+
+/**
+ * Identifies this computer to the service. Made once and kept as long as it can be read: a damaged
+ * one, or one of a lost keyring, would refuse every later sign-in.
+ */
+export function readDeviceId(): Promise<string> {
+  return deviceReads.add(async () => {
+    if (!canEncrypt()) throw new Error('系统安全存储不可用');
+    const stored = await readFile(deviceFile())
+      .then(decrypt)
+      .catch(() => '');
+    if (stored) return stored;
+    const id = randomBytes(32).toString('hex');
+    await writeFileAtomically(deviceFile(), encrypt(id), { mode: 0o600 });
+    return id;
+  });
 }
 
 async function readSessionBytes(): Promise<Buffer | null> {
@@ -56,6 +64,21 @@ async function readSessionBytes(): Promise<Buffer | null> {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
     throw error;
+  }
+}
+
+/** The stored session is damaged, or the keyring that sealed it is gone: only a sign-in helps. */
+export class UnreadableSessionError extends Error {
+  override readonly name = 'UnreadableSessionError';
+}
+
+function openSession(bytes: Buffer): AccountSession {
+  try {
+    return parseSession(decrypt(bytes));
+  } catch (error) {
+    throw new UnreadableSessionError('The stored account session cannot be read.', {
+      cause: error,
+    });
   }
 }
 
@@ -73,10 +96,7 @@ function parseSession(text: string): AccountSession {
 
 /** Call it inside `enqueueSessionWrite`. */
 export async function saveSession(session: AccountSession): Promise<void> {
-  const file = sessionFile();
-  await rm(`${file}.new`, { force: true });
-  await writeFile(`${file}.new`, encrypt(JSON.stringify(session)), { flag: 'wx', mode: 0o600 });
-  await rename(`${file}.new`, file);
+  await writeFileAtomically(sessionFile(), encrypt(JSON.stringify(session)), { mode: 0o600 });
 }
 
 /**
@@ -91,7 +111,7 @@ export async function withAccountSession<T>(
   const bytes = await readSessionBytes();
   if (!bytes) return null;
   try {
-    const session = parseSession(decrypt(bytes));
+    const session = openSession(bytes);
     try {
       return await call(session.accessToken);
     } catch (error) {
@@ -178,7 +198,7 @@ export async function signOutOfService(accessToken: string, username: string): P
 /** Removes the stored session, unless a newer sign-in has replaced it. */
 export function logoutLocally(accessToken: string): Promise<void> {
   return enqueueSessionWrite(async () => {
-    const stored = parseSession(decrypt(await readFile(sessionFile())));
+    const stored = openSession(await readFile(sessionFile()));
     if (stored.accessToken !== accessToken) return;
     await rm(sessionFile(), { force: true });
     switchAccount();

@@ -146,3 +146,12 @@ test('the key of a former account is never used for the next one', async () => {
   const users = ['demo', 'demo-editor'].map((name) => cloud.state.findAccount(name)!);
   expect(users.map((user) => cloud.state.usageOf(user).length > 0)).toEqual([false, true]);
 });
+
+test('whoever loses the keyring with the session signs in again', async () => {
+  await signIn(application, application.page);
+  const keyring = join(application.folder, 'config/Orvane/development-key');
+  writeFileSync(keyring, Buffer.alloc(32, 'another key').toString('base64'));
+  await application.restart();
+  await signIn(application, application.page);
+  await listFiles(application.page);
+});
