@@ -192,3 +192,9 @@ test('an exported session comes back whole under a new id and shows the same', (
     '# Trip\n\n## 我\n\nGo\n\n*（图片）*\n\n## Orvane\n\nYes\n\n*（步骤：ls）*\n\n> Stopped\n',
   );
 });
+
+test('an imported message of no possible time is refused: no list could show its session', () => {
+  const said = { role: 'user', created: Number.MAX_SAFE_INTEGER, content: [] };
+  const text = JSON.stringify({ working_dir: '/work', conversation: [said] });
+  expect(() => readImport(text)).toThrow('created');
+});

@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -10,6 +11,7 @@ import { Locks } from '../sessions/locks.ts';
 import { SessionStore } from '../sessions/sessionStore.ts';
 import { Sessions } from '../sessions/sessions.ts';
 import { SUMMARY_TASK } from './compaction.ts';
+import { systemPrompt } from './systemPrompt.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'context-'));
 const database = new Database(databasePath(root));
@@ -138,13 +140,27 @@ test('neither a huge result nor a huge message of before keeps a session from go
   expect(await say('Never mind')).toBe('end_turn');
 });
 
-test('/clear leaves nothing of the conversation', async () => {
+test('/clear leaves nothing of the conversation, but only without further words', async () => {
   const { id, requests, say } = await openSession();
   await say('One');
+  await say('/clear the table in notes.md');
+  expect(textsOf(requests[1]?.messages).flat()).toContain('One');
   await say('/clear');
   expect(store.messages(id)).toEqual([]);
   await say('Two');
-  expect(textsOf(requests[1]?.messages)).toEqual([['Two']]);
+  expect(textsOf(requests[2]?.messages)).toEqual([['Two']]);
+});
+
+test.skipIf(process.platform === 'win32').each([
+  ['a link', (path: string, secret: string) => symlinkSync(secret, path)],
+  ['a pipe', (path: string) => void execFileSync('mkfifo', [path])],
+])('the notes of a strange folder may be %s: it is not read', async (_kind, make) => {
+  const folder = mkdtempSync(join(root, 'strange-'));
+  const secret = join(folder, 'id_rsa');
+  writeFileSync(secret, 'private key');
+  make(join(folder, '.nimbrelhints'), secret);
+  const prompt = await systemPrompt({ workingDir: folder }, [], []);
+  expect(JSON.stringify(prompt)).not.toContain('private key');
 });
 
 test('the report lists what the next request holds', async () => {

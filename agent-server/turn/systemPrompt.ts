@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { lstat, readFile } from 'node:fs/promises';
 import { platform } from 'node:os';
 import { join } from 'node:path';
 import type { ToolDefinition } from '../seams.ts';
@@ -21,8 +21,10 @@ export interface PromptSection {
   text: string;
 }
 
+/** The folder may come from a stranger: a link could lead to secrets, a pipe would never end. */
 async function readHints(path: string): Promise<string> {
   try {
+    if (!(await lstat(path)).isFile()) return '';
     const text = await readFile(path, 'utf8');
     return text.slice(0, HINTS_LIMIT).trim();
   } catch {

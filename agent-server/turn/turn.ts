@@ -30,8 +30,8 @@ import { countUsage } from './usage.ts';
 import { runToolCalls } from './toolCalls.ts';
 
 const DEFAULT_MAX_TURNS = 1_000;
-/** What the windows themselves ask for in the words of a message. */
-const CLEAR = /^\s*\/clear(?!\S)/;
+/** What the windows themselves ask for in the words of a message. More words are a request. */
+const CLEAR = /^\s*\/clear\s*$/;
 const COMPACT = /^\s*\/(?:compact|summarize)(?!\S)/;
 const NO_ANSWER = '模型没有给出回答。';
 const REFUSED = '模型拒绝了这个请求。';
