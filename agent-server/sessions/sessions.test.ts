@@ -53,6 +53,7 @@ test('a conversation opens while an extension still starts, and its failure is t
   const { extensionResults } = await sessions.load(client, id);
   expect(extensionResults).toEqual([]);
 
+  told.length = 0;
   start.reject(new Error('no such program'));
   await vi.waitFor(() => expect(told).toHaveLength(1));
   expect(told).toMatchObject([

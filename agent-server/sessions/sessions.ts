@@ -29,6 +29,7 @@ import {
 } from './sessionStore.ts';
 import {
   activeRun,
+  replayStart,
   replayUpdates,
   sessionUsage,
   statusMessage,
@@ -208,6 +209,7 @@ export class Sessions {
     const { store } = this.#services;
     const send = (updates: readonly Update[]) =>
       updates.forEach((update) => sendUpdate(client, live.id, update));
+    send([replayStart()]);
     for (let after = 0; ;) {
       live.run?.saveAnswer();
       const batch = store.messagesAfter(live.id, after, REPLAY_BATCH);

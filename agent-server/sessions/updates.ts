@@ -143,6 +143,11 @@ export function activeRun(activeRunId: string | null): Update {
   return { update: { sessionUpdate: 'session_info_update', _meta: { nimbrel: { activeRunId } } } };
 }
 
+/** The whole conversation follows: what a window heard before of the running turn comes again. */
+export function replayStart(): Update {
+  return { update: { sessionUpdate: 'session_info_update', _meta: { nimbrel: { replay: true } } } };
+}
+
 export function titleUpdate(title: string): Update {
   return { update: { sessionUpdate: 'session_info_update', title } };
 }

@@ -129,6 +129,8 @@ export interface SessionInfoMeta {
   /** Null says that no turn runs; absent says nothing. */
   readonly activeRunId?: string | null | undefined;
   readonly queuedSteerMessageId?: string | undefined;
+  /** The whole conversation follows. */
+  readonly startsReplay: boolean;
 }
 
 export function readSessionInfoMeta(holder: WithMeta): SessionInfoMeta {
@@ -137,6 +139,7 @@ export function readSessionInfoMeta(holder: WithMeta): SessionInfoMeta {
   return {
     activeRunId: meta?.['activeRunId'] === null ? null : text(meta?.['activeRunId']),
     queuedSteerMessageId: isObject(queuedSteer) ? text(queuedSteer['messageId']) : undefined,
+    startsReplay: meta?.['replay'] === true,
   };
 }
 

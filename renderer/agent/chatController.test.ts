@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startAgentServer, type TestAgentServer } from '../../tests/agentServer.ts';
+import { AgentWindow } from '../../tests/agentWindow.ts';
 import { getAcpClient, reconnectAcp } from './acpConnection.ts';
 import { appEvents, listenAppEvent } from './appEvents.ts';
 import { acpChatController, sendSteer, type SubmitOutcome } from './chatController.ts';
@@ -27,6 +28,8 @@ afterAll(() => server.stop());
 /** Acts on a session as its screen does, and notes how each message ended. */
 class Chat {
   readonly outcomes: [text: string, outcome: SubmitOutcome][] = [];
+  /** What the user got back. */
+  readonly unsent: string[] = [];
   readonly id: string;
 
   constructor(id: string) {
@@ -54,6 +57,8 @@ class Chat {
     return {
       getCurrentSnapshot: () => this.snapshot,
       onFinish: (outcome: SubmitOutcome) => this.outcomes.push([text, outcome]),
+      onUnsent: (messages: readonly Message[]) =>
+        this.unsent.push(...messages.map((message) => getTextAndImages(message).textContent)),
     };
   }
 
@@ -149,6 +154,34 @@ test('an edit gives up the turn that waits for an approval and answers the new t
   expect(chat.texts).toEqual(texts);
   await acpChatController.restoreSession(chat.id);
   expect(chat.texts).toEqual(texts);
+});
+
+test('a message that waits for an idle session goes after the edited one', async () => {
+  const chat = await Chat.open();
+  const given = chat.send('运行 `echo old`');
+  await chat.waitForQuestion();
+  const waiting = Promise.withResolvers<void>();
+  const stopWaiting = acpChatSessionStore.subscribe(chat.id, (snapshot) => {
+    if (snapshot.chatState !== 'idle' || snapshot.pendingCancelPromptAttemptId) return;
+    stopWaiting();
+    // As soon as a screen could.
+    queueMicrotask(() => waiting.resolve(chat.send('3 + 3')));
+  });
+  await chat.edit('运行 `echo old`', '2 + 2');
+  await Promise.all([given, waiting.promise]);
+  expect(chat.outcomes).toEqual([
+    ['2 + 2', completed],
+    ['3 + 3', completed],
+  ]);
+});
+
+test('an edit that is stopped before it was sent gives its text back', async () => {
+  const chat = await Chat.open();
+  await chat.send('1 + 1');
+  const edit = chat.edit('1 + 1', '2 + 2');
+  acpChatController.stop(chat.id);
+  await edit;
+  expect(chat).toMatchObject({ texts: [], unsent: ['2 + 2'], outcomes: [['1 + 1', completed]] });
 });
 
 test('a fork holds what was said before, and leaves the chat alone', async () => {
@@ -274,6 +307,30 @@ test('without credits one notice tells so, and new model limits are told to the 
   expect(calls.filter((method) => method === 'session/set_config_option')).toHaveLength(1);
   request.mockRestore();
   cloud.close();
+});
+
+test('a conversation loaded while an answer streams holds each word once', async () => {
+  const chat = await Chat.open();
+  const turn = chat.send('你好');
+  await vi.waitFor(() => expect(chat.texts).toHaveLength(2), { interval: 1 });
+  await acpChatController.restoreSession(chat.id);
+  await turn;
+  const { texts } = chat;
+  await acpChatController.restoreSession(chat.id);
+  expect(chat.texts).toEqual(texts);
+});
+
+test('a question answered in another window lets the turn go on here', async () => {
+  const chat = await Chat.open();
+  const turn = chat.send('运行 `sleep 0.5`');
+  await chat.waitForQuestion();
+  const other = new AgentWindow(server.connectionInfo.acpUrl);
+  await other.open();
+  await other.load(chat.id, server.workingDir);
+  await vi.waitFor(() => expect(chat.snapshot.chatState).toBe('streaming'));
+  await turn;
+  other.close();
+  expect(chat.outcomes).toEqual([['运行 `sleep 0.5`', completed]]);
 });
 
 test('two sessions at once keep their answers apart', async () => {

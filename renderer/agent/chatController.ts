@@ -136,7 +136,10 @@ async function submitMessage(
   callbacks: SubmitCallbacks,
 ): Promise<void> {
   assertNoCancellation(sessionId);
-  if (acpChatSessionStore.getSnapshot(sessionId)?.activePromptAttemptId) return;
+  if (acpChatSessionStore.getSnapshot(sessionId)?.activePromptAttemptId) {
+    callbacks.onUnsent?.([message]);
+    return;
+  }
   const attemptId = crypto.randomUUID();
   // Before any wait, a model switch included: a second message must find the session busy.
   acpChatSessionActions.startPromptAttempt(sessionId, attemptId);
@@ -181,8 +184,11 @@ async function runAttempt(
     if (!isCurrent()) throw new Error('The message was stopped before it was sent');
   };
   try {
-    const hasModel = (await getPendingModelSwitch(sessionId)) ?? true;
-    if (!hasModel) return { status: 'failed', message: '模型切换失败，本条消息未发送。' };
+    const modelSwitch = getPendingModelSwitch(sessionId);
+    // Over a later connection the conversation is loaded anew, without this message.
+    const { connection } = await getAcpClient();
+    if ((await modelSwitch) === false)
+      return { status: 'failed', message: '模型切换失败，本条消息未发送。' };
     assertCurrent();
     const provider = latestSnapshot(sessionId, callbacks)?.session?.provider_name;
     await refreshCloudModelContext(sessionId, provider);
@@ -190,7 +196,6 @@ async function runAttempt(
     const prompt = toPromptContent(await addKnowledge(sessionId, message, isCurrent));
     assertCurrent();
     await verifyComposerAccess(sessionId);
-    const { connection } = await getAcpClient();
     assertCurrent();
     await connection.agent.request('session/prompt', { sessionId, prompt });
     return { status: 'completed' };
@@ -248,6 +253,7 @@ function stop(sessionId: string): void {
   });
 }
 
+/** A changed text that does not reach the agent goes back to the user, whatever the reason. */
 async function updateMessage(
   sessionId: string,
   messageId: string,
@@ -256,41 +262,63 @@ async function updateMessage(
   images: readonly MessageImage[],
   callbacks: SubmitCallbacks,
 ): Promise<void> {
-  assertNoCancellation(sessionId);
-  const snapshot = latestSnapshot(sessionId, callbacks);
-  const message = snapshot?.messages.find(({ id }) => id === messageId);
-  if (!snapshot || !message) {
-    throw new Error(`Message with id ${messageId} not found in current messages`);
-  }
-  if (mode === 'fork') {
-    const newSessionId = await acpForkSession(sessionId, message.created);
-    sendAppEvent(appEvents.SESSION_FORKED, {
-      newSessionId,
-      shouldStartAgent: true,
-      editedMessage: text,
-      editedImages: images,
-    });
-    return;
-  }
-  const { chatState, activePromptAttemptId: attemptId } = snapshot;
-  if (chatState !== 'idle') {
-    // A turn that waits for an approval can be given up; one that works cannot be edited.
-    const isWaiting = chatState === 'waitingForUserInput' && attemptId;
-    if (!isWaiting || getPendingConfirmationIds(snapshot.messages).size === 0) return;
-    await cancelForEdit(sessionId, attemptId);
-  }
-  acpChatSessionActions.setChatState(sessionId, 'thinking');
+  const edited = createUserMessage(text, images);
   try {
-    await acpTruncateConversation(sessionId, message.created);
-    // By whole seconds, as the agent cuts its own copy.
-    const kept = (latestSnapshot(sessionId, callbacks)?.messages ?? []).filter(
-      ({ created }) => created < message.created,
-    );
-    const edited = createUserMessage(text, images);
-    acpChatSessionActions.setMessages(sessionId, [...kept, edited]);
-    await submitMessage(sessionId, edited, callbacks);
+    assertNoCancellation(sessionId);
+    const snapshot = latestSnapshot(sessionId, callbacks);
+    const message = snapshot?.messages.find(({ id }) => id === messageId);
+    if (!snapshot || !message) {
+      throw new Error(`Message with id ${messageId} not found in current messages`);
+    }
+    if (mode === 'fork') {
+      const newSessionId = await acpForkSession(sessionId, message.created);
+      sendAppEvent(appEvents.SESSION_FORKED, {
+        newSessionId,
+        shouldStartAgent: true,
+        editedMessage: text,
+        editedImages: images,
+      });
+    } else if (await cutForEdit(sessionId, snapshot, message.created)) {
+      const kept = latestSnapshot(sessionId, callbacks)?.messages ?? [];
+      acpChatSessionActions.setMessages(sessionId, [...kept, edited]);
+      await submitMessage(sessionId, edited, callbacks);
+    } else {
+      callbacks.onUnsent?.([edited]);
+    }
   } catch (error) {
-    acpChatSessionActions.setChatState(sessionId, 'idle');
+    callbacks.onUnsent?.([edited]);
+    throw error;
+  }
+}
+
+/**
+ * Takes back what was said in the second `from` and later. False when the session is at work, or
+ * when the user stopped the edit meanwhile.
+ */
+async function cutForEdit(
+  sessionId: string,
+  { chatState, activePromptAttemptId: attemptId, messages }: AcpChatSessionSnapshot,
+  from: number,
+): Promise<boolean> {
+  // A turn that waits for an approval can be given up; one that works cannot be edited.
+  const isWaiting = chatState === 'waitingForUserInput' && getPendingConfirmationIds(messages).size;
+  const givenUp = isWaiting ? attemptId : null;
+  if (chatState !== 'idle' && !givenUp) return false;
+  const isWanted = () => acpChatSessionStore.getSnapshot(sessionId)?.chatState === 'thinking';
+  try {
+    if (givenUp) await cancelForEdit(sessionId, givenUp);
+    else acpChatSessionActions.setChatState(sessionId, 'thinking');
+    if (!isWanted()) return false;
+    await acpTruncateConversation(sessionId, from);
+    // By whole seconds, as the agent cuts its own copy.
+    const kept = acpChatSessionStore.getSnapshot(sessionId)?.messages ?? [];
+    acpChatSessionActions.setMessages(
+      sessionId,
+      kept.filter(({ created }) => created < from),
+    );
+    return isWanted();
+  } catch (error) {
+    if (isWanted()) acpChatSessionActions.setChatState(sessionId, 'idle');
     throw error;
   }
 }
@@ -300,6 +328,8 @@ async function cancelForEdit(sessionId: string, attemptId: string): Promise<void
   if (!acpChatSessionActions.startPromptCancellation(sessionId, attemptId)) {
     throw new Error('Cannot update message while prompt is active');
   }
+  // A message that waits for an idle session must not come before the edited one.
+  acpChatSessionActions.setChatState(sessionId, 'thinking');
   const hasStopped = acpChatSessionActions.waitForPromptCancellation(sessionId, attemptId);
   try {
     await cancelPrompt(sessionId);

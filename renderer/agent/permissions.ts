@@ -109,6 +109,8 @@ function withdraw(entry: PendingPermission): void {
   pending.delete(key);
   notify();
   acpChatSessionActions.cancelPermissionRequest(sessionId, toolCall.toolCallId, generation);
+  // The turn goes on when it was answered elsewhere.
+  acpChatSessionActions.resolveUserInputRequest(sessionId, `permission:${toolCall.toolCallId}`);
   answer(outcomeOf(request, 'cancel'));
 }
 

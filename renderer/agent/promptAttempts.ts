@@ -29,7 +29,7 @@ export function startCancellation(state: ChatSessionState, attemptId: string): v
   state.pendingCancelPromptAttemptId = attemptId;
   state.promptCancellationRestoreState = { activeRunId, chatState, pendingUserInputRequestIds };
   dropUnconfirmedSteers(state);
-  state.chatState = 'idle';
+  becomeIdle(state);
 }
 
 export function clearCancellation(state: ChatSessionState): void {
@@ -52,7 +52,12 @@ export function restoreCancelled(state: ChatSessionState, attemptId: string): bo
 export function finishAttempt(state: ChatSessionState): void {
   endAttempt(state);
   dropUnconfirmedSteers(state);
-  state.chatState = 'idle';
+  becomeIdle(state);
+}
+
+/** A conversation that is being loaded takes nothing until all of it is there. */
+function becomeIdle(state: ChatSessionState): void {
+  if (state.chatState !== 'loadingConversation') state.chatState = 'idle';
 }
 
 function endAttempt(state: ChatSessionState): void {
@@ -68,14 +73,10 @@ export function applyActiveRun(state: ChatSessionState, runId: string | null): v
   if (runId === null) {
     state.activeRunId = null;
     // An attempt of this window ends with the answer to its request, not here.
-    if (
-      !isRestored(state.activePromptAttemptId) &&
-      !isRestored(state.pendingCancelPromptAttemptId)
-    ) {
-      return;
-    }
+    const wasFollowed = isRestored(state.activePromptAttemptId);
+    if (!wasFollowed && !isRestored(state.pendingCancelPromptAttemptId)) return;
     endAttempt(state);
-    if (state.chatState !== 'loadingConversation') state.chatState = 'idle';
+    if (wasFollowed) becomeIdle(state);
     return;
   }
   if (state.pendingCancelPromptAttemptId !== null) return;

@@ -118,6 +118,7 @@ export class MessageAdapter {
       case 'tool_call_update':
         return this.#updateToolCall(update);
       case 'session_info_update':
+        if (readSessionInfoMeta(update).startsReplay) return this.#startAgain();
         return readSessionInfo(update);
       default:
         return [];
@@ -217,6 +218,14 @@ export class MessageAdapter {
         ? { ...part, data: { ...part.data, ...answer } }
         : part,
     );
+  }
+
+  #startAgain(): AdapterResult[] {
+    this.#messages = SharedList.of();
+    this.#toolCalls.clear();
+    this.#steerTexts.clear();
+    this.#index();
+    return this.#changed();
   }
 
   #index(): void {

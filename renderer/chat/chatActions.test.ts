@@ -1,6 +1,7 @@
 import { bridge } from '../../tests/window.ts';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startAgentServer, type TestAgentServer } from '../../tests/agentServer.ts';
+import { reconnectAcp, subscribeAcpReconnecting } from '../agent/acpConnection.ts';
 import { acpChatController } from '../agent/chatController.ts';
 import { acpChatSessionStore } from '../agent/chatSessionStore.ts';
 import { getTextAndImages, getToolConfirmation } from '../agent/message.ts';
@@ -45,15 +46,63 @@ test('a message that could not be sent waits in the composer as it was', async (
   });
 });
 
-test('a message sent into a turn is not lost with the agent that had taken it', async () => {
-  const { id, snapshot, isIdle, shown, waiting } = await openChat();
-  submitToSession(id, { msg: '运行 `sleep 30`', images: [] });
+async function openChatWithRunningTool(command: string) {
+  const chat = await openChat();
+  submitToSession(chat.id, { msg: `运行 \`${command}\``, images: [] });
   const card = await vi.waitFor(() => {
-    const found = snapshot().messages.map(getToolConfirmation).find(Boolean);
+    const found = chat.snapshot().messages.map(getToolConfirmation).find(Boolean);
     expect(found).toBeDefined();
     return found!;
   }, 5_000);
-  answerPermissionRequest(id, card.id, card.generation!, 'allow_once');
+  answerPermissionRequest(chat.id, card.id, card.generation!, 'allow_once');
+  return chat;
+}
+
+test('a message that waits for a new model is not lost with the connection', async () => {
+  const { id, snapshot, isIdle, shown, waiting } = await openChat();
+  const reconnected = new Promise<void>((resolve) => {
+    const stop = subscribeAcpReconnecting((isReconnecting) => {
+      if (isReconnecting) return;
+      stop();
+      resolve(acpChatController.restoreSession(id));
+    });
+  });
+  const target = { name: 'other', provider: 'other' };
+  void requestModelSwitch(id, snapshot(), {
+    target,
+    apply: () => reconnected.then(() => true),
+  });
+  submitToSession(id, { msg: '1 + 1', images: [] });
+  reconnectAcp();
+  await isIdle();
+  expect(shown()).toEqual([]);
+  expect(waiting().messages.map(({ content }) => content)).toEqual(['1 + 1']);
+});
+
+test('a message on its way into a turn that is stopped stands in the conversation alone', async () => {
+  const { id, snapshot, shown } = await openChatWithRunningTool('sleep 30');
+  const steered = steerSession(id, { msg: '5 + 5', images: [] });
+  await new Promise((resolve) => setTimeout(resolve));
+  acpChatController.stop(id);
+  const isTaken = await steered;
+  await vi.waitFor(() => expect(snapshot().pendingCancelPromptAttemptId).toBeNull(), 5_000);
+  // Either the agent has it or the queue keeps it.
+  expect(shown().filter((text) => text === '5 + 5')).toHaveLength(isTaken ? 1 : 0);
+});
+
+test('a message sent into a turn that outlives the connection is not sent again', async () => {
+  const { id, isIdle, shown, waiting } = await openChatWithRunningTool('sleep 0.5');
+  expect(await steerSession(id, { msg: '5 + 5', images: [] })).toBe(true);
+  reconnectAcp();
+  await isIdle();
+  await acpChatController.restoreSession(id);
+  await isIdle();
+  expect(shown().filter((text) => text === '5 + 5')).toHaveLength(1);
+  expect(waiting().messages).toEqual([]);
+});
+
+test('a message sent into a turn is not lost with the agent that had taken it', async () => {
+  const { id, isIdle, shown, waiting } = await openChatWithRunningTool('sleep 30');
   expect(await steerSession(id, { msg: '5 + 5', images: [] })).toBe(true);
   await server.restart();
   await isIdle();

@@ -7,7 +7,11 @@ import {
   type SubmitCallbacks,
   type SubmitOutcome,
 } from '../agent/chatController.ts';
-import { acpChatSessionActions, acpChatSessionStore } from '../agent/chatSessionStore.ts';
+import {
+  acpChatSessionActions,
+  acpChatSessionStore,
+  type ChatState,
+} from '../agent/chatSessionStore.ts';
 import { submitElicitation } from '../agent/elicitations.ts';
 import {
   createUserMessage,
@@ -73,6 +77,30 @@ function returnToComposer(sessionId: string, unsent: readonly Message[]): void {
       images: getMessageImages(message),
     })),
   );
+  dropWhatArrives(
+    sessionId,
+    unsent.filter(({ metadata }) => metadata.steer),
+  );
+}
+
+/**
+ * A turn that outlived its connection still takes what was sent into it. The next load begins to
+ * tell; at the end of the turn all of it is in the conversation.
+ */
+function dropWhatArrives(sessionId: string, steers: readonly Message[]): void {
+  if (steers.length === 0) return;
+  const waiting = new Set(steers.map(({ id }) => id));
+  let seen: ChatState | undefined;
+  let isLoaded = false;
+  const stop = acpChatSessionStore.subscribe(sessionId, (snapshot) => {
+    if (snapshot.chatState === seen) return;
+    seen = snapshot.chatState;
+    isLoaded ||= seen === 'loadingConversation';
+    for (const { id } of snapshot.messages) {
+      if (id && waiting.delete(id)) keptQueue(sessionId).remove(id);
+    }
+    if (waiting.size === 0 || (isLoaded && seen === 'idle')) stop();
+  });
 }
 
 /** Sends a message; false when the session cannot take one now. Nothing then changes. */
@@ -121,9 +149,8 @@ export async function steerSession(sessionId: string, submission: Submission): P
   const message = createUserMessage(submission.msg, submission.images);
   try {
     const { messageId } = await sendSteer(sessionId, message, runId);
-    const snapshot = acpChatSessionStore.getSnapshot(sessionId);
-    if (snapshot?.activeRunId !== runId) return false;
-    if (snapshot.messages.some(({ id }) => id === messageId)) return true;
+    // From a turn that ends meanwhile the message comes back as a part of the conversation.
+    if (acpChatSessionStore.getSnapshot(sessionId)?.activeRunId !== runId) return true;
     acpChatSessionActions.addPendingLocalSteerMessage(sessionId, {
       ...message,
       id: messageId,
