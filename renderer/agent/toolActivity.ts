@@ -230,15 +230,32 @@ export function redactSecrets(text: string): string {
   return SECRETS.reduce((masked, [pattern, mask]) => masked.replace(pattern, mask), text);
 }
 
-export function redactToolValue(key: string, value: unknown): string {
+/** A single word of which no shell would run a part. */
+const PLAIN_WORD = /^["']?[^\s"'`$;&|<>(){}\\]*["']?$/;
+
+/**
+ * The same for what the user is asked to allow. There a mask stands for one plain word at most, or
+ * commands could be written so that it covers what they really do.
+ */
+export function redactPlainSecrets(text: string): string {
+  return SECRETS.reduce((shown, [pattern, mask]) => {
+    return shown.replace(pattern, (found: string, kept: unknown) => {
+      const hidden = typeof kept === 'string' ? found.slice(kept.length) : found;
+      const isPlain = PLAIN_WORD.test(hidden) && !/[\r\n]/.test(found);
+      return isPlain ? found.replace(pattern, mask) : found;
+    });
+  }, text);
+}
+
+export function redactToolValue(key: string, value: unknown, redact = redactSecrets): string {
   if (SECRET_KEY.test(key)) return MASK;
-  if (typeof value === 'string') return redactSecrets(value);
+  if (typeof value === 'string') return redact(value);
   const json = toJson(value, (entryKey, entry) => {
     if (SECRET_KEY.test(entryKey)) return MASK;
     // Inside the JSON text their quotes are escaped, which would hide a secret from the patterns.
-    return typeof entry === 'string' ? redactSecrets(entry) : entry;
+    return typeof entry === 'string' ? redact(entry) : entry;
   });
-  return redactSecrets(json);
+  return redact(json);
 }
 
 function toJson(value: unknown, replacer: (key: string, value: unknown) => unknown): string {

@@ -1,6 +1,6 @@
 import { ChevronDown } from 'lucide-react';
 import { useState } from 'react';
-import { redactToolValue } from '../agent/toolActivity.ts';
+import { redactPlainSecrets, redactToolValue } from '../agent/toolActivity.ts';
 import { classes } from '../shell/classes.ts';
 
 const COMMAND = '当前命令';
@@ -41,7 +41,8 @@ export function ApprovalArgumentField({
 }: ApprovalArgumentFieldProps) {
   const [isExpanded, setIsExpanded] = useState(false);
   const label = isFolder && field === 'path' ? '文件夹' : (argumentLabels.get(field) ?? field);
-  const text = isFolder && value === '.' ? '当前工作目录' : redactToolValue(field, value);
+  const text =
+    isFolder && value === '.' ? '当前工作目录' : redactToolValue(field, value, redactPlainSecrets);
   const isPlain = label !== COMMAND && text.length < SHORT_VALUE && !text.includes('\n');
   const valueClass = 'min-w-0 font-mono text-xs leading-5 [text-autospace:no-autospace]';
   return (
