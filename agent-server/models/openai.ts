@@ -269,5 +269,5 @@ function toContent(part: ModelPart): JsonObject[] {
 /** Providers without images often know only plain text. */
 function plainWhenText(content: readonly JsonObject[]): unknown {
   if (content.some((item) => item['type'] !== 'text')) return content;
-  return content.map((item) => item['text']).join('\n');
+  return content.map((item) => item['text']).join('\n\n');
 }

@@ -162,7 +162,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
         />
       ))}
       {cost && (
-        <footer className="mt-2 -ml-1.5 flex h-7 items-center gap-2 text-xs text-text-tertiary">
+        <footer className="mt-2 flex h-7 items-center gap-2 text-xs text-text-tertiary has-[button]:-ml-1.5">
           {!isRunning && answerText && (
             <CopyMessageButton compact text={answerText} contentRef={answerBox} />
           )}
