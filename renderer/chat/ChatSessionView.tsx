@@ -106,7 +106,7 @@ function Conversation({ sessionId, stream, scroll, onScrolledChange, quote }: Co
       className="min-h-0 flex-1"
       onScrolledChange={onScrolledChange}
     >
-      <div className="mx-auto w-full max-w-[808px] px-6 pt-2 pb-3">
+      <div className="relative mx-auto w-full max-w-[808px] px-6 pt-2 pb-3">
         {recipe?.title && (
           <div className="sticky top-0 z-10">
             <RecipeHeader title={recipe.title} />

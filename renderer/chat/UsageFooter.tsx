@@ -159,7 +159,7 @@ export function UsageFooter({ usage, operationLogs = [], provider }: UsageFooter
     ],
     [
       usage?.isCompaction && (
-        <div className="text-amber-400">{formatMessage(texts.compaction)}</div>
+        <div className="text-amber-400 dark:text-amber-800">{formatMessage(texts.compaction)}</div>
       ),
     ],
     operationLogs.map((line, index) => (
@@ -184,12 +184,14 @@ export function UsageFooter({ usage, operationLogs = [], provider }: UsageFooter
           </Fragment>
         ))}
       </TooltipTrigger>
-      <TooltipContent align="end" className="grid min-w-44 divide-y divide-text-inverse/20 *:py-1">
-        {sections
-          .filter((rows) => rows.length > 0)
-          .map((rows, index) => (
-            <div key={index}>{rows}</div>
-          ))}
+      <TooltipContent align="end" className="min-w-44">
+        <div className="divide-y divide-text-inverse/20 *:py-1">
+          {sections
+            .filter((rows) => rows.length > 0)
+            .map((rows, index) => (
+              <div key={index}>{rows}</div>
+            ))}
+        </div>
       </TooltipContent>
     </Tooltip>
   );
