@@ -28,6 +28,7 @@ test('outside text never becomes markup', async () => {
       '',
       '[click](javascript:window.attacked=6) [tab](java&#9;script:window.attacked=7)',
       '![picture](data:image/svg+xml,<svg/onload=alert(1)>)',
+      String.raw`![share](//evil.example/a.png) ![share](\\\\evil.example\\a.png) ![file](../a.png)`,
       '$$\\href{javascript:window.attacked=8}{x}$$',
     ].join('\n'),
   );

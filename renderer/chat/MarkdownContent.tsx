@@ -127,7 +127,9 @@ function MarkdownImage({ source, text }: { source: string; text: string }) {
   if (useContext(LocalDocument)) return <span>{text || '图片'}</span>;
   const path = files && sanitizeOutputPath(source);
   if (path) return <InlineFileButton path={path}>{text || baseName(path)}</InlineFileButton>;
-  return <img src={refuseUnsafeUrl(source) || undefined} alt={text} />;
+  // From the page's own address any other one leads into the file system, and on to other computers.
+  const address = isAbsoluteUrl(source) ? refuseUnsafeUrl(source) : '';
+  return <img src={address || undefined} alt={text} />;
 }
 
 const LONGEST_PATH = 1_024;
