@@ -27,17 +27,43 @@ export async function spawnGroup(
   return child;
 }
 
-/** Ends every process of the group, the stubborn ones by force, and waits for that. */
+/**
+ * Ends every process of the group and what they started in groups of their own, the stubborn ones
+ * by force, and waits for that.
+ */
 export async function endGroup(child: ChildProcess): Promise<void> {
   const { pid } = child;
   if (pid === undefined) return;
   if (windows) return endTree(pid);
-  signalGroup(pid, 'SIGTERM');
+  if (!groupLives(pid)) return;
+  const groups = await groupsBelow(pid);
+  for (const group of groups) signalGroup(group, 'SIGTERM');
   for (let waited = 0; waited < END_GRACE_MS; waited += END_STEP_MS) {
-    if (!groupLives(pid)) return;
+    if (!groups.some(groupLives)) return;
     await sleep(END_STEP_MS);
   }
-  signalGroup(pid, 'SIGKILL');
+  for (const group of groups) signalGroup(group, 'SIGKILL');
+}
+
+/** The group and those of its descendants: browsers and servers often get one of their own. */
+async function groupsBelow(group: number): Promise<number[]> {
+  const list = await new Promise<string>((resolve) => {
+    // Without an answer only the group itself is known.
+    execFile('ps', ['-A', '-o', 'pid=,ppid=,pgid='], (_error, output) => resolve(output));
+  });
+  const processes = list.split('\n').map((line) => line.trim().split(/\s+/).map(Number));
+  const groups = new Set([group]);
+  const pids = new Set<number>();
+  let known = -1;
+  while (pids.size > known) {
+    known = pids.size;
+    for (const [pid = 0, parent = 0, own = 0] of processes) {
+      if (!groups.has(own) && !pids.has(parent)) continue;
+      pids.add(pid);
+      groups.add(own);
+    }
+  }
+  return [...groups];
 }
 
 /** Whether a started program left others running. */

@@ -119,7 +119,9 @@ test('a command runs in the working folder and shows its output while it runs', 
 
 test('cancelling ends everything the command started, also what ignores the signal', async () => {
   const stop = new AbortController();
-  const command = "trap '' TERM; (trap '' TERM; echo $BASHPID; sleep 60 & wait; sleep 60) & wait";
+  // Job control gives what runs in the background a process group of its own.
+  const command =
+    "set -m; trap '' TERM; (trap '' TERM; echo $BASHPID; sleep 60 & wait; sleep 60) & wait";
   const running = call('shell', { command }, stop.signal);
   await expect.poll(() => notifications.length).toBe(1);
   const pid = Number(JSON.stringify(notifications[0]?.params).match(/"output":"(\d+)/)?.[1]);
