@@ -198,3 +198,13 @@ test('an imported message of no possible time is refused: no list could show its
   const text = JSON.stringify({ working_dir: '/work', conversation: [said] });
   expect(() => readImport(text)).toThrow('created');
 });
+
+test('a disk that gets full during an import is told as such, and nothing stays of it', () => {
+  const small = new Database(join(root, 'small.db'));
+  small.get('PRAGMA max_page_count = 60');
+  const sessions = new SessionStore(small);
+  const long = message('user', 1, 'x'.repeat(1_000_000));
+  expect(() => sessions.import(settings, [long])).toThrow('磁盘空间不足');
+  expect(sessions.list({ types: ['user'], limit: 1 }).sessions).toEqual([]);
+  small.close();
+});
