@@ -9,6 +9,7 @@ import {
   getSessionExtensions,
   removeSessionExtension,
 } from './extensions.ts';
+import { isBusy } from './promptAttempts.ts';
 import type { Session, SessionMode } from './sessions.ts';
 import { listTools } from './tools.ts';
 
@@ -65,7 +66,9 @@ export async function applyComposerAccess(
       throw new Error('会话已关闭，请重新打开。');
     }
   }
-  if (switching.has(id) || isBusy(id)) throw new Error('请等当前任务完成再切换模式。');
+  const snapshot = acpChatSessionStore.getSnapshot(id);
+  if (switching.has(id) || (snapshot && isBusy(snapshot)))
+    throw new Error('请等当前任务完成再切换模式。');
 
   const changesExtensions = policy.ask || isAsk(id);
   switching.add(id);
@@ -86,15 +89,6 @@ export async function applyComposerAccess(
     switching.delete(id);
     if (changesExtensions) sendAppEvent(appEvents.SESSION_EXTENSIONS_LOADED, { sessionId: id });
   }
-}
-
-function isBusy(sessionId: string): boolean {
-  const snapshot = acpChatSessionStore.getSnapshot(sessionId);
-  if (!snapshot) return false;
-  const { pendingCancelPromptAttemptId, activePromptAttemptId, activeRunId, chatState } = snapshot;
-  return Boolean(
-    pendingCancelPromptAttemptId || activePromptAttemptId || activeRunId || chatState !== 'idle',
-  );
 }
 
 async function switchAccess(

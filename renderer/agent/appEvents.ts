@@ -10,6 +10,8 @@ export const appEvents = {
   SESSION_RENAMED: 'session-renamed',
   SESSION_FORKED: 'session-forked',
   SESSION_STATUS_UPDATE: 'session-status-update',
+  /** A turn has ended in this window. */
+  SESSION_CONTINUED: 'session-continued',
   /** Lists of sessions are out of date, and no other event tells by what. */
   SESSIONS_CHANGED: 'sessions-changed',
   ADD_ACTIVE_SESSION: 'add-active-session',
@@ -45,6 +47,7 @@ export interface AppEventDetails {
     streamState: 'idle' | 'loading' | 'streaming' | 'error';
     messageCount: number;
   };
+  'session-continued': { sessionId: string };
   /**
    * `new`: another window made one, which need not be among the latest. `archive`: some were put away
    * or taken back. `latest`: one of the latest has a later time or another name.

@@ -16,6 +16,7 @@ import {
 } from './message.ts';
 import { answerPermissionRequest } from './permissions.ts';
 import { getModelSwitchState, requestModelSwitch } from './promptAttempts.ts';
+import { callTool } from './tools.ts';
 
 let server: TestAgentServer;
 
@@ -331,6 +332,14 @@ test('a question answered in another window lets the turn go on here', async () 
   await turn;
   other.close();
   expect(chat.outcomes).toEqual([['运行 `sleep 0.5`', completed]]);
+});
+
+test('an app that asks between two turns leaves the session idle', async () => {
+  const chat = await Chat.open();
+  const called = callTool(chat.id, 'developer', 'shell', { command: 'echo hello' });
+  await chat.allow();
+  expect((await called).content).toMatchObject([{ text: 'hello\n' }]);
+  expect(chat.snapshot.chatState).toBe('idle');
 });
 
 test('two sessions at once keep their answers apart', async () => {

@@ -25,7 +25,7 @@ import {
   type MessageImage,
 } from './message.ts';
 import { cancelSessionPermissions } from './permissions.ts';
-import { getPendingModelSwitch } from './promptAttempts.ts';
+import { getPendingModelSwitch, isBusy } from './promptAttempts.ts';
 import type { NimbrelExtension } from './records/extensions.ts';
 import {
   acpForkSession,
@@ -370,6 +370,12 @@ async function load(sessionId: string, { onSessionLoaded }: LoadOptions = {}): P
   onSessionLoaded?.();
 }
 
+/** Loads what was said in another window; a session at work here has nothing to catch up with. */
+function catchUp(sessionId: string): void {
+  const snapshot = acpChatSessionStore.getSnapshot(sessionId);
+  if (snapshot?.session && !isBusy(snapshot)) void load(sessionId);
+}
+
 async function createSession(
   workingDir: string,
   extensions?: readonly NimbrelExtension[],
@@ -389,6 +395,7 @@ export const acpChatController = {
   loadSession,
   /** Loads again, as after the connection was lost. */
   restoreSession: (sessionId: string) => load(sessionId),
+  catchUp,
   submitMessage,
   stop,
   updateMessage,

@@ -366,17 +366,15 @@ export function createChatSessionStore() {
       });
     },
 
-    /** An answered request; the turn goes on once none is left. */
+    /** An answered request. Once none is left the turn goes on, if one runs: apps ask without. */
     resolveUserInputRequest(sessionId: string, requestId: string) {
       const state = states.get(sessionId);
       if (!state) return undefined;
       state.pendingUserInputRequestIds.delete(requestId);
-      const goesOn =
-        state.activePromptAttemptId !== null &&
-        state.chatState === 'waitingForUserInput' &&
-        state.pendingUserInputRequestIds.size === 0;
-      if (!goesOn) return state.lastSnapshot;
-      state.chatState = 'streaming';
+      if (state.chatState !== 'waitingForUserInput' || state.pendingUserInputRequestIds.size > 0) {
+        return state.lastSnapshot;
+      }
+      state.chatState = state.activePromptAttemptId === null ? 'idle' : 'streaming';
       state.lastRunActivityAt = Date.now();
       return emit(sessionId, state);
     },

@@ -196,7 +196,7 @@ export function useModelSwitchState(sessionId: string | undefined): ModelSwitchS
   );
 }
 
-function isBusy(snapshot: AcpChatSessionSnapshot): boolean {
+export function isBusy(snapshot: AcpChatSessionSnapshot): boolean {
   return (
     snapshot.activePromptAttemptId !== null ||
     snapshot.activeRunId !== null ||

@@ -4,11 +4,14 @@ import {
   listenAppEvent,
   sendAppEvent,
 } from '../agent/appEvents.ts';
+import { acpChatController } from '../agent/chatController.ts';
 
-const { SESSION_CREATED, SESSION_DELETED, SESSION_RENAMED, SESSIONS_CHANGED } = appEvents;
+const { SESSION_CONTINUED, SESSION_CREATED, SESSION_DELETED, SESSION_RENAMED, SESSIONS_CHANGED } =
+  appEvents;
 
 type News =
   | { change: AppEventDetails['sessions-changed'] }
+  | { continued: string }
   /** Without a new name the session was deleted. */
   | { sessionId: string; newName?: string; userInitiated?: boolean };
 
@@ -24,12 +27,14 @@ export function shareSessionEvents(): () => void {
   };
   windows.addEventListener('message', ({ data }: MessageEvent<News>) => {
     isHeard = true;
-    if ('change' in data) sendAppEvent(SESSIONS_CHANGED, data.change);
+    if ('continued' in data) acpChatController.catchUp(data.continued);
+    else if ('change' in data) sendAppEvent(SESSIONS_CHANGED, data.change);
     else if (data.newName === undefined) sendAppEvent(SESSION_DELETED, data);
     else sendAppEvent(SESSION_RENAMED, { ...data, newName: data.newName });
     isHeard = false;
   });
   const stops = [
+    listenAppEvent(SESSION_CONTINUED, ({ sessionId }) => tell({ continued: sessionId })),
     listenAppEvent(SESSION_DELETED, ({ sessionId }) => tell({ sessionId })),
     listenAppEvent(SESSION_RENAMED, tell),
     listenAppEvent(SESSION_CREATED, () => tell({ change: 'new' })),

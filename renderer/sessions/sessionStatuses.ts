@@ -32,6 +32,7 @@ export function followSessionStatuses(): () => void {
     const hasUnreadActivity = hasEnded || (known?.hasUnreadActivity ?? false);
     if (known?.streamState === streamState) return;
     setStatus(sessionId, { streamState, hasUnreadActivity });
+    if (hasEnded) sendAppEvent(appEvents.SESSION_CONTINUED, { sessionId });
     // The session has a later time now, and perhaps a name.
     if (hasEnded || (known?.streamState === 'loading' && streamState === 'idle')) {
       sendAppEvent(appEvents.SESSIONS_CHANGED, 'latest');
