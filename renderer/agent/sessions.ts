@@ -164,12 +164,16 @@ export function acpLoadSession(sessionId: string): Promise<LoadedSession> {
   return load;
 }
 
+/** All over one connection: behind another one the agent would not tell what goes on. */
 async function loadSession(sessionId: string): Promise<LoadedSession> {
-  const { cwd } = await fetchSessionInfo(sessionId);
-  const params = { sessionId, cwd, mcpServers: [], _meta: { batches: true } };
-  const response = await request('session/load', loadResponse, params);
+  const { connection, nimbrel } = await getAcpClient();
+  const { session } = await nimbrel.sessionInfo_unstable({ sessionId });
+  const params = { sessionId, cwd: session.cwd, mcpServers: [], _meta: { batches: true } };
+  const answer = await connection.agent.request<unknown>('session/load', params);
+  const response = checkAnswer('session/load', loadResponse, answer);
   // Only now does the agent know the session's model and last message for certain.
-  return { sessionInfo: await fetchSessionInfo(sessionId), response, meta: toLoadMeta(response) };
+  const { session: sessionInfo } = await nimbrel.sessionInfo_unstable({ sessionId });
+  return { sessionInfo, response, meta: toLoadMeta(response) };
 }
 
 /** Without `enabledExtensions` the agent loads its configured ones, with an empty list none. */
