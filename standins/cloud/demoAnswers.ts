@@ -16,7 +16,9 @@ function findCommand(messages: ChatMessage[]): { name: string; rest: string } | 
   const last = messages.at(-1);
   if (last?.role !== 'user') return null;
   const typed = textOf(last).replaceAll(/<([\w-]+)[^>]*>[\s\S]*?<\/\1>/g, '');
-  const command = COMMAND.exec(typed);
+  // Earlier requests that got no answer stand before it.
+  const newest = typed.trim().split('\n\n').at(-1) ?? '';
+  const command = COMMAND.exec(newest);
   return command ? { name: command[1] ?? '', rest: command[2] ?? '' } : null;
 }
 
