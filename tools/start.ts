@@ -126,7 +126,7 @@ async function startApplication(env: NodeJS.ProcessEnv): Promise<void> {
     const port = (env['PLAYWRIGHT_DEBUG_PORT'] ??= String(await findDebuggingPort()));
     env['ENABLE_PLAYWRIGHT'] = 'true';
     notices.push(
-      `There is no display, so the window is drawn out of sight. To see it, forward port ${port} to a machine with Chromium (ssh -L ${port}:127.0.0.1:${port} …) and open chrome://inspect there, with 127.0.0.1:${port} among its targets.`,
+      `There is no display, so the window is drawn out of sight. To see it, forward port ${port} to a machine with Chromium (ssh -L ${port}:127.0.0.1:${port} …) and open chrome://inspect there, with 127.0.0.1:${port} among its targets. Whoever else has an account on this machine can use that port too, and with it your agent.`,
     );
   }
   if (process.platform === 'linux' && !hasKeyring()) {
