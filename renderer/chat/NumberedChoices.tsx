@@ -15,12 +15,14 @@ interface NumberedChoicesProps {
   /** Draws the first choice as the filled button of the group. */
   isFirstFilled?: boolean;
   disabled?: boolean;
-  /** They stand in place of others that had the focus. */
+  /** They follow others that had the focus, and take it unless it has gone elsewhere. */
   takesFocus?: boolean;
 }
 
 /** None of the buttons: a key that is still held down must not press one. */
-const takeFocus = (choices: HTMLFieldSetElement | null) => choices?.focus();
+const takeFocus = (choices: HTMLFieldSetElement | null) => {
+  if (document.activeElement === document.body) choices?.focus();
+};
 
 /** Buttons that also answer to their numbers on the keyboard while the focus is among them. */
 export function NumberedChoices({

@@ -27,19 +27,18 @@ interface ToolApprovalCardProps {
 export function ToolApprovalCard({ messages, sessionId }: ToolApprovalCardProps) {
   useSyncExternalStore(subscribePermissionRequests, getPermissionRequestsVersion);
   const pending = findPendingApprovals(messages, sessionId);
-  /** The question that follows the one just answered; the keyboard goes on to it. */
-  const [following, setFollowing] = useState<string>();
-  const [first, next] = pending;
+  const [hasAnswered, setHasAnswered] = useState(false);
+  const [first] = pending;
   if (!first) return null;
-  const { generation } = first.confirmation;
   return (
     <Approval
-      key={generation}
+      key={first.confirmation.generation}
       approval={first}
       count={pending.length}
       sessionId={sessionId}
-      takesFocus={generation === following}
-      onAnswer={() => setFollowing(next?.confirmation.generation)}
+      // Whoever answers by keyboard goes on with the next question, however late it comes.
+      takesFocus={hasAnswered}
+      onAnswer={() => setHasAnswered(true)}
     />
   );
 }

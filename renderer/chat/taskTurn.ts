@@ -134,10 +134,12 @@ export function formatElapsed(seconds: number): string {
 }
 
 /** Whole seconds: of work by the models, or of time on the clock when that is more. */
-export function elapsedSeconds({ rows }: Turn, runningMs: number | undefined): number {
+export function elapsedSeconds(turn: Turn, runningMs: number | undefined): number {
+  const { rows, messages, isComplete } = turn;
   const worked = rows.map(({ message }) => message.metadata.usage?.elapsedMs ?? 0);
-  const [first, last] = [rows[0], rows.at(-1)].map((row) => row?.message.created ?? 0);
-  const passed = runningMs ?? ((last ?? 0) - (first ?? 0)) * 1_000;
+  // A turn that was stopped ends with the result of its last tool, which has no row.
+  const last = isComplete ? messages.at(-1) : rows.at(-1)?.message;
+  const passed = runningMs ?? ((last?.created ?? 0) - (rows[0]?.message.created ?? 0)) * 1_000;
   const longest = Math.max(
     worked.reduce((sum, time) => sum + time, 0),
     passed,
