@@ -64,6 +64,11 @@ test.each([
   await expect.poll(() => container.querySelector(selector)?.textContent).toContain(text);
 });
 
+test.each(['>', '- ', '1. ', '* > '])('thousands of "%s" do no harm to the chat', async (mark) => {
+  const container = await draw(`${mark.repeat(3_000)}deep\n\nbehind it`);
+  expect(container.textContent).toMatch(/deep.*behind it/s);
+});
+
 test('a text that streams in ends up like the same text drawn at once, and keeps its elements', async () => {
   const text = [
     '# Title\n\nA [link][1] and **bold** text:\n- one\n- two\n\n  more\n',

@@ -1,4 +1,4 @@
-import { type Links, Marked, type MarkedToken, type Token } from 'marked';
+import { type Links, Marked, type MarkedToken, type Token, type TokensList } from 'marked';
 import { fenceHtmlLines, replaceHtmlLines } from './htmlLines.ts';
 
 export type { Links };
@@ -70,9 +70,25 @@ export function splitInline(text: string, links: Links): Token[] {
   return inlineLexer.inlineTokens(text);
 }
 
+/** Quotations and lists lie inside each other no deeper than this: what is further in stays text. */
+const DEEPEST_BLOCK = 40;
+
+/** Each level is read, and later drawn, by a call within a call. */
+class BlockLexer extends marked.Lexer {
+  #depth = 0;
+
+  override blockTokens(text: string, tokens: Token[] = [], isClipped?: boolean): TokensList {
+    this.#depth += 1;
+    if (this.#depth <= DEEPEST_BLOCK) super.blockTokens(text, tokens, isClipped);
+    else tokens.push({ type: 'paragraph', raw: text, text, tokens: [] });
+    this.#depth -= 1;
+    return tokens as TokensList;
+  }
+}
+
 /** Blocks whose own text is still to be split with `splitInline`. */
 function splitBlocks(text: string): { blocks: Token[]; links: Links } {
-  const lexer = new marked.Lexer(options);
+  const lexer = new BlockLexer(options);
   const blocks = lexer.blockTokens(text, lexer.tokens);
   return { blocks, links: lexer.tokens.links };
 }
