@@ -2,6 +2,7 @@ import { ChevronsUpDown } from 'lucide-react';
 import {
   memo,
   type RefObject,
+  useCallback,
   useEffect,
   useMemo,
   useRef,
@@ -132,8 +133,9 @@ export const MessageList = memo(function MessageList({
   submitElicitationResponse,
   hidePendingElicitation,
 }: MessageListProps) {
-  const [isRevealed, setRevealed] = useState(false);
-  const [reveal] = useState(() => () => setRevealed(true));
+  /** How many pieces stood behind the fold when the middle was asked for. */
+  const [behindFold, setBehindFold] = useState<number>();
+  const isRevealed = behindFold !== undefined;
   const modelChanges = useModelSwitchState(sessionId)?.changes ?? noChanges;
   const requestsVersion = useSyncExternalStore(
     subscribePermissionRequests,
@@ -151,9 +153,14 @@ export const MessageList = memo(function MessageList({
     () => buildConversation({ messages, contexts, modelChanges, isBusy, isRevealed }),
     [messages, contexts, modelChanges, isBusy, isRevealed],
   );
+  const foldAt = pieces.findIndex(({ kind }) => kind === 'fold');
+  const behind = pieces.length - foldAt - 1;
+  const reveal = useCallback(() => setBehindFold(behind), [behind]);
   const end = useRef<HTMLElement>(null);
   useRevealOnFind(!isRevealed && countHidden(messages) > 0, end, reveal);
   const left = useGradual(pieces.length, FIRST_PIECES, MORE_PIECES);
+  // A conversation is drawn from its end, but its middle goes on from where the reader asked for it.
+  const drawnEnd = isRevealed ? Math.max(left, pieces.length - behindFold) : left;
   const scope = useMemo(
     () => ({ sessionId, onMessageUpdate, submitElicitationResponse, hidePendingElicitation }),
     [sessionId, onMessageUpdate, submitElicitationResponse, hidePendingElicitation],
@@ -161,7 +168,7 @@ export const MessageList = memo(function MessageList({
   return (
     <ConversationScopeContext value={scope}>
       {left > 0 && <div hidden {...stillGrowing} />}
-      {pieces.slice(left).map((piece) => (
+      {pieces.toSpliced(drawnEnd - left, left).map((piece) => (
         <section
           key={piece.key}
           ref={piece === pieces.at(-1) ? end : null}
