@@ -64,9 +64,20 @@ test.each([
   await expect.poll(() => container.querySelector(selector)?.textContent).toContain(text);
 });
 
-test.each(['>', '- ', '1. ', '* > '])('thousands of "%s" do no harm to the chat', async (mark) => {
-  const container = await draw(`${mark.repeat(3_000)}deep\n\nbehind it`);
+test.each([
+  ['>', ''],
+  ['1. ', ''],
+  ['* > ', ''],
+  ['*', '*'],
+  ['~~a ', ' a~~'],
+  [' '.repeat(100), ''],
+])('thousands of "%s" do no harm to the chat', async (open, close) => {
+  const start = performance.now();
+  const container = await draw(
+    `Well ${open.repeat(3_000)}\n\n${open.repeat(3_000)}deep${close.repeat(3_000)}\n\nbehind it`,
+  );
   expect(container.textContent).toMatch(/deep.*behind it/s);
+  expect(performance.now() - start).toBeLessThan(5_000);
 });
 
 test('a text that streams in ends up like the same text drawn at once, and keeps its elements', async () => {

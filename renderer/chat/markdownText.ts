@@ -62,33 +62,46 @@ function createOptions() {
 }
 
 const { marked, options } = createOptions();
-const inlineLexer = new marked.Lexer(options);
-
-/** The parts of a paragraph, a heading or a table cell. */
-export function splitInline(text: string, links: Links): Token[] {
-  inlineLexer.tokens.links = links;
-  return inlineLexer.inlineTokens(text);
-}
-
-/** Quotations and lists lie inside each other no deeper than this: what is further in stays text. */
-const DEEPEST_BLOCK = 40;
+/** Quotations, lists and emphasis lie inside each other no deeper: what is further in stays text. */
+const DEEPEST = 40;
 
 /** Each level is read, and later drawn, by a call within a call. */
-class BlockLexer extends marked.Lexer {
+class NestingLexer extends marked.Lexer {
   #depth = 0;
 
   override blockTokens(text: string, tokens: Token[] = [], isClipped?: boolean): TokensList {
+    const rest = { type: 'paragraph', raw: text, text, tokens: [] };
+    return this.#enter(tokens, rest, () => super.blockTokens(text, tokens, isClipped));
+  }
+
+  override inlineTokens(text: string, tokens: Token[] = []): Token[] {
+    const rest = { type: 'text', raw: text, text };
+    return this.#enter(tokens, rest, () => super.inlineTokens(text, tokens));
+  }
+
+  #enter(tokens: Token[], rest: Token, read: () => void): TokensList {
     this.#depth += 1;
-    if (this.#depth <= DEEPEST_BLOCK) super.blockTokens(text, tokens, isClipped);
-    else tokens.push({ type: 'paragraph', raw: text, text, tokens: [] });
+    if (this.#depth <= DEEPEST) read();
+    else tokens.push(rest);
     this.#depth -= 1;
     return tokens as TokensList;
   }
 }
 
+const inlineLexer = new NestingLexer(options);
+
+/** Models that lose their way write blanks without end, over which the lexer takes minutes. */
+const LONG_GAP = / {100,}/g;
+
+/** The parts of a paragraph, a heading or a table cell. */
+export function splitInline(text: string, links: Links): Token[] {
+  inlineLexer.tokens.links = links;
+  return inlineLexer.inlineTokens(text.replace(LONG_GAP, ' '));
+}
+
 /** Blocks whose own text is still to be split with `splitInline`. */
 function splitBlocks(text: string): { blocks: Token[]; links: Links } {
-  const lexer = new BlockLexer(options);
+  const lexer = new NestingLexer(options);
   const blocks = lexer.blockTokens(text, lexer.tokens);
   return { blocks, links: lexer.tokens.links };
 }
