@@ -164,6 +164,10 @@ test('what the server answers fits the records of the window', async () => {
   const call = { sessionId, extensionName: 'developer', name: toolName, arguments: { path: '.' } };
   expect(await nimbrel.toolsCall_unstable(call)).toMatchObject({ isError: false });
 
+  const { report } = await nimbrel.diagnosticsGet_unstable({ sessionId, level: 'full' });
+  const content = expect.stringMatching(/"1 \+ 1".*\n.*1 \+ 1 = 2"/);
+  expect(report).toMatchObject({ logs: { llm: [{ truncated: false, content }] } });
+
   const { data } = await nimbrel.sessionExport_unstable({ sessionId });
   expect(await nimbrel.sessionImport_unstable({ input: data })).toMatchObject({ messageCount: 2 });
   const { entries } = await nimbrel.providersList_unstable({});

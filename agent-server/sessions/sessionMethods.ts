@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { isExtensionRecord } from '../config/records.ts';
 import type { ExtensionRecord, MethodTable } from '../seams.ts';
+import { modelLogs } from '../turn/modelLog.ts';
 import { type ToolLevel, askPermission, decide } from '../turn/permissions.ts';
 import { FORBIDDEN, REFUSED } from '../turn/toolCalls.ts';
 import { toolStep } from '../turn/toolStep.ts';
@@ -98,6 +99,11 @@ export function sessionMethods(sessions: Sessions, store: SessionStore): MethodT
       message.metadata.steer = true;
       if (!run.steer(message)) throw new Error('这个任务已经结束。');
       return { runId: expectedRunId, messageId: message.id };
+    },
+
+    async 'diagnostics/get'(params) {
+      const { id } = sessions.stored(ofSession.parse(params).sessionId);
+      return { report: { logs: { llm: modelLogs(id) } } };
     },
 
     async 'context/report'(params) {

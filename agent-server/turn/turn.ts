@@ -21,6 +21,7 @@ import {
 import { titleFrom } from '../sessions/visibleText.ts';
 import { type Answer, requestAnswer } from './answer.ts';
 import { compact, isPastCompactionLimit } from './compaction.ts';
+import { logRequest } from './modelLog.ts';
 import { conversationTokens } from './modelMessages.ts';
 import { buildNextRequest } from './nextRequest.ts';
 import type { Run } from './run.ts';
@@ -206,9 +207,13 @@ async function askModel(
       save: (message: Message) => store.saveMessage(session.id, message),
       writing: (save: () => void) => (run.saveAnswer = save),
     };
+    const logAnswer = logRequest(session.id, request);
     try {
-      return await requestAnswer(model, request, output, run.signal);
+      const answer = await requestAnswer(model, request, output, run.signal);
+      logAnswer(answer.message);
+      return answer;
     } catch (error) {
+      logAnswer({ error: String(error) });
       const tokens = conversationTokens(request.messages);
       const isTooLong = error instanceof ModelError && error.kind === 'context';
       // What cannot be made shorter is what the user has just said.
