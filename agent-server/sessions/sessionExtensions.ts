@@ -74,7 +74,8 @@ export class SessionExtensions {
       return;
     }
     this.#tried.add(key);
-    const signal = AbortSignal.any([this.#closed.signal, AbortSignal.timeout(OPEN_LIMIT_MS)]);
+    const limit = AbortSignal.timeout(OPEN_LIMIT_MS);
+    const signal = AbortSignal.any([this.#closed.signal, limit]);
     const opening = this.#open(record, { sessionId: this.#sessionId, workingDir }, signal);
     const connection: Connection = { opening };
     this.#connections.set(key, connection);
@@ -82,6 +83,8 @@ export class SessionExtensions {
       connection.source = await opening;
     } catch (error) {
       if (this.#connections.get(key) === connection) this.#connections.delete(key);
+      if (limit.aborted)
+        throw new Error(`${OPEN_LIMIT_MS / 1_000} 秒内没有应答。`, { cause: error });
       throw error;
     }
   }

@@ -151,9 +151,11 @@ test('a cancelled call ends at once, here of an extension as recipes name it', a
   expect(Date.now() - start).toBeLessThan(500);
 });
 
-test('a program that died is started again by the next call', async () => {
+test('a program that died says why and is started again by the next call', async () => {
   const source = await startProgram();
-  expect((await source.call('test__die', {}, listen().context)).failed).toBe(true);
+  const died = await source.call('test__die', {}, listen().context);
+  expect(died.failed).toBe(true);
+  expect(JSON.stringify(died.content)).toContain('out of ink');
   const again = await source.call('test__work', { steps: 0, pause: 0 }, listen().context);
   expect(again.failed).toBe(false);
 });

@@ -43,6 +43,8 @@ class McpExtension {
   readonly #calls = new Set<RunningCall>();
   #tools: ToolDefinition[] = [];
   #client: Promise<Client> | undefined;
+  /** What the program wrote as errors before it ended by itself. */
+  #lastWords = '';
 
   constructor(server: McpServer) {
     this.#server = server;
@@ -105,10 +107,11 @@ class McpExtension {
     } catch (error) {
       await client.close().catch(() => undefined);
       await transport.close();
-      throw new Error(this.#explain(error, transport), { cause: error });
+      throw new Error(this.#explain(error, errorOutput(transport)), { cause: error });
     }
     client.onclose = () => {
       this.#client = undefined;
+      this.#lastWords = errorOutput(transport);
     };
     return client;
   }
@@ -166,7 +169,7 @@ class McpExtension {
       if (silence.signal.aborted) {
         return failure(`${this.#server.name} gave no sign for ${this.#server.idleSeconds} s.`);
       }
-      return failure(this.#explain(error));
+      return failure(this.#explain(error, this.#client ? '' : this.#lastWords));
     } finally {
       silence.end();
       this.#calls.delete(call);
@@ -174,12 +177,14 @@ class McpExtension {
   }
 
   /** The other side's own words, without the secrets it was given. */
-  #explain(error: unknown, transport?: Transport): string {
-    const output = transport instanceof ProgramTransport ? transport.errorOutput.trim() : '';
+  #explain(error: unknown, output: string): string {
     const text = [messageOf(error), httpStatus(error), output].filter(Boolean).join('\n');
     return this.#server.secrets.reduce((shown, secret) => shown.replaceAll(secret, '•••'), text);
   }
 }
+
+const errorOutput = (transport: Transport) =>
+  transport instanceof ProgramTransport ? transport.errorOutput.trim() : '';
 
 /** The library keeps the status out of its message. */
 function httpStatus(error: unknown): string {

@@ -50,7 +50,10 @@ function createExtension(): McpServer {
       return answer(JSON.stringify(reply));
     },
   );
-  server.registerTool('die', { description: 'Ends the program' }, () => process.exit(7));
+  server.registerTool('die', { description: 'Ends the program' }, () => {
+    console.error('out of ink');
+    process.exit(7);
+  });
   server.registerResource('page', 'ui://test/page', {}, (uri) => ({
     contents: [{ uri: uri.href, mimeType: 'text/html', text: '<p>', _meta: { ui: { csp: {} } } }],
   }));
