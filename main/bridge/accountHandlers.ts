@@ -75,11 +75,16 @@ async function hasSession(): Promise<boolean> {
 
 async function logout(username: string): Promise<{ error?: string }> {
   weChatLogins.cancelAll();
+  let lastToken = '';
   try {
     await withAccountSession(async (token) => {
+      lastToken = token;
       await signOutOfService(token, username);
-      await logoutLocally(token);
+    }).catch((error: unknown) => {
+      // A session that the service has ended already is left only on this computer.
+      if (!(error instanceof ServiceError && error.status === 401)) throw error;
     });
+    if (lastToken) await logoutLocally(lastToken);
     return {};
   } catch {
     return { error: '退出未成功，请检查网络并重试。' };

@@ -94,6 +94,16 @@ test('a new user signs in, gets an answer, and is still signed in the next day',
   expect(placesOf(application, [lin.password, ...secrets])).toEqual([]);
 });
 
+test('whoever was signed out by the service can sign out and in again', async () => {
+  await signIn(application, application.page);
+  aheadMs = 31 * 24 * HOUR_MS;
+  await application.relaunch(async () => {
+    await application.page.getByRole('button', { name: '退出登录' }).click();
+    await application.page.getByRole('button', { name: '已保存，退出登录' }).click();
+  });
+  await signIn(application, application.page);
+});
+
 test('a phone signs in whoever has no account yet', async () => {
   const { cloud, page } = application;
   await page.getByRole('button', { name: '微信扫码注册' }).click();
