@@ -11,6 +11,7 @@ import {
   type Message,
 } from '../agent/message.ts';
 import { formatTimestamp } from '../shell/formats.ts';
+import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { CopyMessageButton } from './CopyMessageButton.tsx';
 import { type ElicitationAnswer, ElicitationRequestCard } from './ElicitationRequestCard.tsx';
 import { ImagePreview } from './ImagePreview.tsx';
@@ -24,12 +25,21 @@ import { isGroupableToolStep, type ToolCallState } from './toolStepGroups.ts';
 import { UsageFooter } from './UsageFooter.tsx';
 import { useThrottledText } from './useThrottledText.ts';
 
-const outputLimitTexts = {
-  partial: "Response reached the model's output-token limit and may be incomplete.",
-  empty: "Response reached the model's output-token limit before returning content.",
-  reasoning:
-    "Reasoning used the model's output-token budget before producing an answer. Resend your message or run /compact to continue.",
-};
+const outputLimitTexts = defineMessages({
+  partial: {
+    id: 'outputLimit.partial',
+    defaultMessage: "Response reached the model's output-token limit and may be incomplete.",
+  },
+  empty: {
+    id: 'outputLimit.empty',
+    defaultMessage: "Response reached the model's output-token limit before returning content.",
+  },
+  reasoning: {
+    id: 'outputLimit.reasoning',
+    defaultMessage:
+      "Reasoning used the model's output-token budget before producing an answer. Resend your message or run /compact to continue.",
+  },
+});
 
 const DRAW_MS = 50;
 const LONG_TEXT = 16_000;
@@ -120,6 +130,7 @@ export const AssistantMessage = memo(function AssistantMessage({
   hidePendingElicitation = false,
   submitElicitationResponse,
 }: AssistantMessageProps) {
+  const { formatMessage } = useIntl();
   const bubble = useRef<HTMLDivElement>(null);
   const { usage, operationLogs, inference, ...limit } = message.metadata;
   const isFallbackOnly = Boolean(limit.outputTokenLimitReached && limit.fallbackContent);
@@ -214,7 +225,9 @@ export const AssistantMessage = memo(function AssistantMessage({
       {limit.outputTokenLimitReached && (
         <p className="mt-2 flex items-start gap-2 text-sm text-text-warning">
           <TriangleAlert aria-hidden className="mt-0.5 size-4 shrink-0" />
-          {outputLimitTexts[limit.outputTokenLimitKind ?? (isFallbackOnly ? 'empty' : 'partial')]}
+          {formatMessage(
+            outputLimitTexts[limit.outputTokenLimitKind ?? (isFallbackOnly ? 'empty' : 'partial')],
+          )}
         </p>
       )}
       {confirmation && !hidePendingElicitation && !toolConfirmationShownInline && (

@@ -5,20 +5,20 @@ import type { Message } from '../agent/message.ts';
 import { ConversationScrollArea } from './ConversationScrollArea.tsx';
 import { MessageList } from './MessageList.tsx';
 
-const messages = Array.from({ length: 300 }, (_, index): Message => ({
+const messageAt = (index: number): Message => ({
   id: `m${index}`,
   role: index % 2 ? 'assistant' : 'user',
   created: 1_700_000_000 + index,
   content: [{ type: 'text', text: `Message ${index}.` }],
   metadata: { userVisible: true, agentVisible: true },
-}));
+});
 
-test('the middle of a long conversation opens where it was folded, without moving the reader', async () => {
-  await renderScreen(
+const showMessages = (messages: Message[]) =>
+  renderScreen(
     <div style={{ height: 400, display: 'flex' }}>
       <ConversationScrollArea className="flex-1">
         <MessageList
-          sessionId="long"
+          sessionId="shown"
           messages={messages}
           toolCallNotifications={new Map()}
           isStreamingMessage={false}
@@ -29,6 +29,9 @@ test('the middle of a long conversation opens where it was folded, without movin
       </ConversationScrollArea>
     </div>,
   );
+
+test('the middle of a long conversation opens where it was folded, without moving the reader', async () => {
+  await showMessages(Array.from({ length: 300 }, (_, index) => messageAt(index)));
   const showAll = page.getByRole('button', { name: 'Show all' });
   await showAll.hover();
   const top = () => page.getByText('Message 19.').element().getBoundingClientRect().top;
@@ -38,4 +41,19 @@ test('the middle of a long conversation opens where it was folded, without movin
     await expect.element(page.getByText(next)).toBeInTheDocument();
     expect(top()).toBeCloseTo(place, 0);
   }
+});
+
+test('a model that spent its whole answer on thinking is not passed over in silence', async () => {
+  const answer = messageAt(1);
+  const thoughts: Message = {
+    ...answer,
+    content: [{ type: 'thinking', thinking: 'Hm.', signature: '' }],
+    metadata: {
+      ...answer.metadata,
+      outputTokenLimitReached: true,
+      outputTokenLimitKind: 'reasoning',
+    },
+  };
+  await showMessages([messageAt(0), thoughts]);
+  await expect.element(page.getByText('Resend your message')).toBeVisible();
 });

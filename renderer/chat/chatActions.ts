@@ -21,7 +21,6 @@ import {
   type MessageImage,
 } from '../agent/message.ts';
 import { keptQueue } from '../composer/sendQueue.ts';
-import { showErrorToast } from '../shell/toasts.ts';
 import { splitContextSection } from '../team/messageSections.ts';
 
 export interface Submission {
@@ -31,7 +30,8 @@ export interface Submission {
 
 export type ElicitationAnswer = Parameters<typeof submitElicitation>[2];
 
-type OutcomeListener = (outcome: SubmitOutcome) => void;
+/** `isEdit`: nothing was sent, because an earlier message could not be changed. */
+type OutcomeListener = (outcome: SubmitOutcome, isEdit?: boolean) => void;
 
 const busyStates = new Set(['loadingConversation', 'streaming', 'thinking', 'compacting']);
 
@@ -190,6 +190,7 @@ export async function updateSentMessage(
     await acpChatController.updateMessage(sessionId, messageId, text, mode, images, callbacks);
   } catch (error) {
     console.error('Failed to edit message:', error);
-    showErrorToast({ title: 'Failed to edit message', msg: getErrorMessage(error) });
+    const outcome = { status: 'failed', message: getErrorMessage(error) } as const;
+    outcomeListeners.get(sessionId)?.(outcome, true);
   }
 }

@@ -41,8 +41,10 @@ export interface TurnSummary {
 const hasRequests = ({ message }: ConversationRow): boolean => getToolRequests(message).length > 0;
 
 function isAnswer({ message }: ConversationRow): boolean {
-  const { role, content } = message;
+  const { role, content, metadata } = message;
   if (role !== 'assistant') return false;
+  // Without an answer, the reason must not be folded away with the steps.
+  if (metadata.outputTokenLimitReached) return true;
   const isShown = content.some(({ type }) => type === 'image' || type === 'systemNotification');
   return isShown || getTextAndImages(message).textContent.trim() !== '';
 }

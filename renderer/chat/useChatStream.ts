@@ -32,6 +32,7 @@ const chatNotificationMessages = defineMessages({
     defaultMessage: 'Click here to bring Nimbrel back into focus.',
   },
   notSent: { id: 'chat.couldNotSendMessage', defaultMessage: "Couldn't send message" },
+  notEdited: { id: 'chat.couldNotEditMessage', defaultMessage: 'Failed to edit message' },
   notAnswered: { id: 'chat.answerIncomplete', defaultMessage: 'The answer did not arrive in full' },
 });
 
@@ -132,7 +133,7 @@ export function useChatStream({ sessionId, onStreamFinish }: ChatStreamOptions) 
   const snapshot = useSettledSession(sessionId);
   const notifications = useNotifications(snapshot?.notifications);
 
-  const finish = useEffectEvent((outcome: SubmitOutcome) => {
+  const finish = useEffectEvent((outcome: SubmitOutcome, isEdit: boolean) => {
     if (outcome.status === 'completed') {
       void notifyAway({
         title: formatMessage(chatNotificationMessages.title),
@@ -141,16 +142,21 @@ export function useChatStream({ sessionId, onStreamFinish }: ChatStreamOptions) 
     } else if (outcome.message) {
       showErrorToast({
         title: formatMessage(
-          outcome.hasArrived
-            ? chatNotificationMessages.notAnswered
-            : chatNotificationMessages.notSent,
+          isEdit
+            ? chatNotificationMessages.notEdited
+            : outcome.hasArrived
+              ? chatNotificationMessages.notAnswered
+              : chatNotificationMessages.notSent,
         ),
         msg: outcome.message,
       });
     }
     onStreamFinish(outcome.status === 'completed');
   });
-  useEffect(() => followOutcomes(sessionId, (outcome) => finish(outcome)), [sessionId]);
+  useEffect(
+    () => followOutcomes(sessionId, (outcome, isEdit = false) => finish(outcome, isEdit)),
+    [sessionId],
+  );
 
   // The agent reads the conversation while its empty view is painted.
   useLayoutEffect(() => void acpChatController.loadSession(sessionId), [sessionId]);
