@@ -341,7 +341,7 @@ export function ToastContainer({ onAskAgent }: { onAskAgent?: (hint: string) => 
         <Toast.Viewport
           aria-label="Toast notifications"
           className={classes(
-            'ov-no-drag pointer-events-none fixed z-11000 flex w-[450px] max-w-[calc(100vw-2rem)] flex-col gap-2 outline-none',
+            'ov-no-drag pointer-events-none fixed z-13000 flex w-[450px] max-w-[calc(100vw-2rem)] flex-col gap-2 outline-none',
             places[position].viewport,
           )}
         >
