@@ -146,10 +146,11 @@ async function submitMessage(
   const endWatch = watchForRun(sessionId);
   const outcome = await runAttempt(sessionId, attemptId, message, callbacks);
   const hasArrived = endWatch() || outcome.status === 'completed';
-  const unsent = hasArrived ? [] : [message];
-  // Nobody will confirm these after a lost connection.
-  if (outcome.status === 'failed')
-    unsent.push(...acpChatSessionActions.getPendingSteers(sessionId));
+  const unsent = [
+    ...(hasArrived ? [] : [message]),
+    // Nobody will confirm these any more.
+    ...acpChatSessionActions.getPendingSteers(sessionId),
+  ];
   // A cancelled attempt ends here; its owner is the one who knows that the agent has stopped.
   const wasCancelled = acpChatSessionActions.clearPromptCancellation(sessionId, attemptId);
   const isOver =
