@@ -124,7 +124,7 @@ function logOf(notification: ToolNotification): readonly string[] {
   const known = knownLogs.get(notification);
   if (known) return known;
   const text = toolLogText(messageData(notification));
-  const log = text === undefined ? [] : [redactSecrets(text)];
+  const log = text === undefined ? [] : [printedText(text)];
   knownLogs.set(notification, log);
   return log;
 }
