@@ -60,7 +60,7 @@ async function openScriptedChat(): Promise<void> {
   await expect(chat().getByText('周报')).toBeVisible();
 }
 
-const answer = `毛利率**下降了** 4.1 个点，见下表：
+const answer = `毛利率**下降了** 4.1 个点，见下表（https://example.com/${'report'.repeat(40)}）：
 
 | 门店 | 毛利率 |
 | --- | ---: |
@@ -95,6 +95,11 @@ test('a turn folds its steps away, and its answer is copied with its formatting'
   await expect(chat().getByRole('cell', { name: '36.4%' })).toBeVisible();
   await expect(chat().locator('.katex-display')).toBeVisible();
   await expect(chat().locator('.ov-code .hljs-keyword')).toHaveText('const');
+  const edgeOf = async (selector: string) => {
+    const box = await chat().locator(selector).boundingBox();
+    return box && Math.round(box.x + box.width);
+  };
+  expect(await edgeOf('.ov-code')).toBe(await edgeOf('.user-message-bubble'));
   await expect(chat().getByText('再查一处。')).toBeHidden();
   await steps.press('Enter');
   await expect(chat().getByText('再查一处。')).toBeVisible();
