@@ -41,8 +41,6 @@ export function OnboardingGuard({ children }: { children: ReactNode }) {
       return <Waiting />;
     case 'signed in':
       return children;
-    case 'unreachable':
-      return <ConnectionError />;
     case 'signed out':
       return (
         <main className="h-full overflow-y-auto bg-background-primary px-6 py-5 [scrollbar-gutter:stable_both-edges]">
@@ -60,6 +58,8 @@ export function OnboardingGuard({ children }: { children: ReactNode }) {
           </div>
         </main>
       );
+    default:
+      return <ConnectionError reason={state.failure} />;
   }
 }
 
@@ -81,13 +81,15 @@ function Waiting() {
 }
 
 /** Whatever else the window has asked for meanwhile is missing as well, so a retry loads it anew. */
-function ConnectionError() {
+function ConnectionError({ reason }: { reason: string | undefined }) {
   const { formatMessage } = useIntl();
   return (
     <main className="grid h-full place-content-center justify-items-center gap-2 p-6 text-center">
       <AppIcon className="mb-2 size-10" />
       <h1 className="text-heading-sm font-semibold">{formatMessage(messages.errorTitle)}</h1>
-      <p className="text-sm text-text-secondary">{formatMessage(messages.errorDescription)}</p>
+      <p className="max-w-lg text-sm wrap-anywhere text-text-secondary">
+        {reason ?? formatMessage(messages.errorDescription)}
+      </p>
       <Button className="mt-3" onClick={() => desktopBridge.reloadApp()}>
         {formatMessage(messages.retry)}
       </Button>

@@ -32,7 +32,7 @@ test.each([
   { case: 'nobody is signed in', session: false, offered: ['gpt-7'], state: 'signed out' },
   { case: 'a retired model is replaced', offered: ['claude-sonnet-5', 'gpt-7'], model: 'gpt-7' },
   { case: 'a retired model stays when there is no other', offered: [] },
-  { case: 'the core has given up on the agent', lost: true, state: 'unreachable' },
+  { case: 'the core has given up on the agent', lost: true, state: { failure: undefined } },
 ])(
   '$case',
   async ({ session = true, lost, offered = [], state = 'signed in', model = 'gpt-6-old' }) => {
@@ -42,7 +42,7 @@ test.each([
       return session;
     };
     bridge.orvaneGetChatModels = async () => offered;
-    expect(await checkAccount(new AbortController().signal)).toBe(state);
+    expect(await checkAccount(new AbortController().signal)).toEqual(state);
     expect(await acpReadDefaults()).toEqual({ providerId: provider, modelId: model });
   },
 );

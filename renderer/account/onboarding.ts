@@ -1,6 +1,6 @@
 import { backendLostMessage } from '../../shared/backendLost.ts';
 import { chooseDefaultCloudModel, isRetiredCloudModel } from '../../shared/cloudModels.ts';
-import { getErrorMessage } from '../agent/agentErrors.ts';
+import { getAgentAnswer, getErrorMessage } from '../agent/agentErrors.ts';
 import { desktopBridge } from '../agent/bridge.ts';
 import { acpListProviderDetails, acpReadDefaults, acpSaveDefaults } from '../agent/providers.ts';
 import {
@@ -12,22 +12,29 @@ import { type ConfiguredModel, isCloudProvider, undoBrokenSignIn } from './cloud
 const ATTEMPTS = 4;
 const ATTEMPT_STEP_MS = 1_000;
 
-export type GateState = 'checking' | 'signed in' | 'signed out' | 'unreachable';
+export type GateState =
+  | 'checking'
+  | 'signed in'
+  | 'signed out'
+  /** With what the agent said, when it answered at all. */
+  | { failure: string | undefined };
 
 /** Whether the application can be shown, or somebody has to sign in first. */
 export async function checkAccount(signal: AbortSignal): Promise<GateState> {
+  let failure: string | undefined;
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
     try {
       return (await isReady()) ? 'signed in' : 'signed out';
     } catch (error) {
       console.error(`Error checking provider (attempt ${attempt}/${ATTEMPTS}):`, error);
+      failure = getAgentAnswer(error);
       // The core has tried often enough itself and leaves the next try to the user.
       const isLost = getErrorMessage(error, '').includes(backendLostMessage);
       if (signal.aborted || isLost || attempt === ATTEMPTS) break;
       await new Promise((resolve) => setTimeout(resolve, ATTEMPT_STEP_MS));
     }
   }
-  return 'unreachable';
+  return { failure };
 }
 
 async function isReady(): Promise<boolean> {

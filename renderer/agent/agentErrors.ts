@@ -57,6 +57,10 @@ export function getErrorMessage(error: unknown, fallback?: string): string {
   return fallback || String(error);
 }
 
+/** What the agent said when it answered a request with an error; nothing when it did not answer. */
+export const getAgentAnswer = (error: unknown): string | undefined =>
+  typeof jsonRpcErrorOf(error).code === 'number' ? agentTextOf(error) : undefined;
+
 /** For the screens that show the agent's text, or `fallback` when it gave none. */
 export function toAgentError(error: unknown, fallback: string): Error {
   const text = agentTextOf(error);
