@@ -7,11 +7,18 @@ type Stream = 'stdout' | 'stderr';
 const HEAD_LIMIT = 15_000;
 const TAIL_LIMIT = 25_000;
 
-/** What the user sees while the command runs. */
+/** What the user sees while the command runs: so much at once, then its latest lines at times. */
 const LIVE_LIMIT = 200_000;
 const LIVE_STEP_MS = 100;
-/** How often a command that went on beyond the limit still shows that it is alive. */
-const LIVE_SIGN_MS = 5_000;
+const LATEST_LIMIT = 2_000;
+const LATEST_STEP_MS = 2_000;
+
+/** Whole lines only: a secret cut in two would not be recognised. */
+function latestLines(text: string): string {
+  if (text.length <= LATEST_LIMIT) return text;
+  const lineEnd = text.search(/[\r\n]/);
+  return lineEnd < 0 ? '' : `\n…\n${text.slice(lineEnd + 1)}`;
+}
 
 /** Gathers a command's output within bounds and reports it while it comes. */
 export class CommandOutput {
@@ -23,6 +30,8 @@ export class CommandOutput {
   #sequence = 0;
   #live: { stream: Stream; output: string }[] = [];
   #liveLength = 0;
+  /** What came beyond the limit since the last report; longer than `LATEST_LIMIT` when cut. */
+  #latest = '';
   #timer: NodeJS.Timeout | undefined;
 
   constructor(notify: ToolCallContext['notify']) {
@@ -64,13 +73,16 @@ export class CommandOutput {
     const last = this.#live.at(-1);
     if (last?.stream === stream) last.output += shown;
     else if (shown !== '') this.#live.push({ stream, output: shown });
-    const wait = shown === '' ? LIVE_SIGN_MS : LIVE_STEP_MS;
+    this.#latest = (this.#latest + output.slice(shown.length)).slice(-LATEST_LIMIT - 1);
+    const wait = shown === '' ? LATEST_STEP_MS : LIVE_STEP_MS;
     this.#timer ??= setTimeout(() => this.#send(), wait);
   }
 
   #send(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
+    const latest = latestLines(this.#latest);
+    if (latest !== '') this.#live.push({ stream: 'stdout', output: latest });
     const truncated = this.#liveLength > LIVE_LIMIT;
     this.#sequence += 1;
     this.#notify({
@@ -78,5 +90,6 @@ export class CommandOutput {
       params: { sequence: this.#sequence, chunks: this.#live, truncated },
     });
     this.#live = [];
+    this.#latest = '';
   }
 }

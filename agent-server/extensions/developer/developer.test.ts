@@ -149,13 +149,15 @@ test('a very long time-out does not end a command at once', async () => {
 });
 
 test('endless output stays bounded and a time-out ends the command', async () => {
-  const outcome = await call('shell', { command: 'yes 0123456789', timeout: 0.5 });
+  const outcome = await call('shell', { command: 'yes 0123456789', timeout: 2.5 });
   const output = textOf(outcome);
   expect(output.length).toBeLessThan(41_000);
-  expect(output).toMatch(/^0123456789\n[^]*characters left out[^]*Ended after 0\.5 s\.$/);
+  expect(output).toMatch(/^0123456789\n[^]*characters left out[^]*Ended after 2\.5 s\.$/);
   const shown = JSON.stringify(notifications).length;
   expect(shown).toBeLessThan(250_000);
-  expect(notifications.at(-1)?.params['truncated']).toBe(true);
+  // The user still sees that it goes on.
+  const latest = { stream: 'stdout', output: expect.stringMatching(/^\n…\n(?:0123456789\n){9,}/) };
+  expect(notifications.at(-1)?.params).toMatchObject({ truncated: true, chunks: [latest] });
 });
 
 test('commands see none of the keys of the agent server', async () => {
