@@ -64,7 +64,7 @@ export const GeneratedImageCard = memo(function GeneratedImageCard({
     'data-saved-path': shownPath,
   };
   return (
-    <figure className="group/image relative mt-4 w-fit max-w-full">
+    <figure className="group/image relative mt-4 min-h-12 w-fit max-w-full min-w-56">
       <button
         type="button"
         title="双击放大图片"
