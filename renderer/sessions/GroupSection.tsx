@@ -12,6 +12,7 @@ import {
 } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { noProjectGroupId } from '../composer/sidebarState.ts';
+import { classes } from '../shell/classes.ts';
 import { showConfirmDialog } from '../shell/messageBox.ts';
 import { createStore, useStore } from '../shell/store.ts';
 import { toast } from '../shell/toasts.ts';
@@ -172,7 +173,10 @@ export function GroupSection({ row, isNew, ...actions }: GroupSectionProps) {
       {isOpen && hidden > 0 && (
         <button
           type="button"
-          className="mt-0.5 ml-9 h-6 rounded-sm text-xs text-text-secondary hover:text-text-primary"
+          className={classes(
+            'mt-0.5 h-6 rounded-sm text-xs text-text-secondary hover:text-text-primary',
+            hasHeader ? 'ml-9' : 'ml-3',
+          )}
           onClick={() => rowLimits.set(new Map(rowLimits.get()).set(id, limit + MORE_ROWS))}
         >
           查看更多 ({hidden})
