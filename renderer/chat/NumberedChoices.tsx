@@ -11,7 +11,7 @@ interface NumberedChoice {
 interface NumberedChoicesProps {
   label: string;
   choices: readonly NumberedChoice[];
-  onChoose: (index: number) => void;
+  onChoose: (index: number, isByKey: boolean) => void;
   /** Draws the first choice as the filled button of the group. */
   isFirstFilled?: boolean;
   disabled?: boolean;
@@ -40,7 +40,7 @@ export function NumberedChoices({
     if (index >= choices.length) return;
     event.preventDefault();
     event.stopPropagation();
-    onChoose(index);
+    onChoose(index, true);
   };
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- for its buttons
@@ -66,7 +66,7 @@ export function NumberedChoices({
                 : 'border-border-secondary bg-background-primary text-text-primary hover:border-border-tertiary',
             )}
             // The second click of a double click means no other question.
-            onClick={({ detail }) => detail < 2 && onChoose(index)}
+            onClick={({ detail }) => detail < 2 && onChoose(index, detail === 0)}
           >
             <kbd
               className={classes(

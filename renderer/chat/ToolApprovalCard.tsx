@@ -27,7 +27,7 @@ interface ToolApprovalCardProps {
 export function ToolApprovalCard({ messages, sessionId }: ToolApprovalCardProps) {
   useSyncExternalStore(subscribePermissionRequests, getPermissionRequestsVersion);
   const pending = findPendingApprovals(messages, sessionId);
-  const [hasAnswered, setHasAnswered] = useState(false);
+  const [answersByKey, setAnswersByKey] = useState(false);
   const [first] = pending;
   if (!first) return null;
   return (
@@ -36,9 +36,10 @@ export function ToolApprovalCard({ messages, sessionId }: ToolApprovalCardProps)
       approval={first}
       count={pending.length}
       sessionId={sessionId}
-      // Whoever answers by keyboard goes on with the next question, however late it comes.
-      takesFocus={hasAnswered}
-      onAnswer={() => setHasAnswered(true)}
+      // Whoever answers by keyboard goes on so, however late the next question comes. For all others
+      // a number is the start of a message.
+      takesFocus={answersByKey}
+      onAnswer={setAnswersByKey}
     />
   );
 }
@@ -48,7 +49,7 @@ interface ApprovalProps {
   count: number;
   sessionId: string;
   takesFocus: boolean;
-  onAnswer: () => void;
+  onAnswer: (isByKey: boolean) => void;
 }
 
 function Approval({ approval, count, sessionId, takesFocus, onAnswer }: ApprovalProps) {
@@ -83,10 +84,10 @@ function Approval({ approval, count, sessionId, takesFocus, onAnswer }: Approval
         choices={choices}
         isFirstFilled={choices.length > 1}
         takesFocus={takesFocus}
-        onChoose={(index) => {
+        onChoose={(index, isByKey) => {
           const choice = choices[index];
           if (!choice) return;
-          onAnswer();
+          onAnswer(isByKey);
           answerPermissionRequest(sessionId, id, generation, choice.decision);
         }}
       />
