@@ -25,6 +25,8 @@ const lineColours: Readonly<Record<string, string>> = {
   '-': 'bg-background-danger/8 text-text-danger',
 };
 
+const LINE_HEIGHT = 20;
+
 /** Lines with `+` or `-` in front, each kind in its colour. */
 function DiffLines({ diff }: { diff: string }) {
   return (
@@ -32,12 +34,14 @@ function DiffLines({ diff }: { diff: string }) {
       dir="ltr"
       className="mb-2 max-h-80 overflow-auto rounded-md border bg-background-primary py-1.5 font-mono text-xs leading-5"
     >
-      {splitDiffRuns(redactSecrets(diff)).map(({ sign, text }, index) => (
+      {splitDiffRuns(redactSecrets(diff)).map(({ sign, lines }, index) => (
         <div
           key={index}
+          // Without a height before they are drawn, all would be in view at once.
+          style={{ containIntrinsicHeight: `${lines.length * LINE_HEIGHT}px` }}
           className={classes('w-max min-w-full px-3 [content-visibility:auto]', lineColours[sign])}
         >
-          {text}
+          {lines.join('\n')}
         </div>
       ))}
     </pre>

@@ -26,7 +26,7 @@ export function splitTextBlocks(text: string): string[] {
 export interface DiffRun {
   /** The first character of its lines. */
   readonly sign: string;
-  readonly text: string;
+  readonly lines: readonly string[];
 }
 
 /** Neighbouring lines of one kind together: a large change takes few elements. */
@@ -38,5 +38,5 @@ export function splitDiffRuns(diff: string): DiffRun[] {
     if (last && last.sign === sign && last.lines.length < RUN_LINES) last.lines.push(line);
     else runs.push({ sign, lines: [line] });
   }
-  return runs.map(({ sign, lines }) => ({ sign, text: lines.join('\n') }));
+  return runs;
 }
