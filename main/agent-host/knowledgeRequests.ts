@@ -1,14 +1,14 @@
-type JsonObject = Record<string, unknown>;
+import { isRecord, type JsonRecord } from '../lib/checks.ts';
 
 /** What stands behind the knowledge bridge. */
 export interface KnowledgeTools {
   search(query: unknown): Promise<unknown[]>;
   /** Reads a video attachment; the window that owns it judges the arguments. */
-  video(request: JsonObject): Promise<unknown>;
+  video(request: JsonRecord): Promise<unknown>;
   /** Counts the account switches: work begun for one account never ends in another. */
   revision(): number;
   /** Runs a library or enterprise tool for the account that was signed in at `revision`. */
-  request(revision: number, method: string, args: JsonObject): Promise<unknown>;
+  request(revision: number, method: string, args: JsonRecord): Promise<unknown>;
 }
 
 const MOST_CLIENTS = 128;
@@ -34,7 +34,7 @@ export function knowledgeRequestHandler(
   }
 
   return async (request) => {
-    if (!isJsonObject(request)) return { hits: await tools.search(request) };
+    if (!isRecord(request)) return { hits: await tools.search(request) };
     const { client, method, args } = request;
     if (method === 'native_video') return readNativeVideo(tools, request);
     if (typeof client !== 'string' || !/^[0-9a-f]{48}$/.test(client)) {
@@ -48,24 +48,20 @@ export function knowledgeRequestHandler(
     if (clientRevisions.get(client) !== revision) {
       throw new Error('账号已变化，请重新打开对话。');
     }
-    if (method === 'video_read' && isJsonObject(args)) {
+    if (method === 'video_read' && isRecord(args)) {
       const { id, mode, start, end, count } = args;
       return { result: await tools.video({ id, mode, start, end, count }) };
     }
-    if (typeof method !== 'string' || !accountMethods.has(method) || !isJsonObject(args)) {
+    if (typeof method !== 'string' || !accountMethods.has(method) || !isRecord(args)) {
       throw new Error('未知的资料库工具或参数无效。');
     }
     return { result: await tools.request(revision, method, args) };
   };
 }
 
-async function readNativeVideo(tools: KnowledgeTools, { id, model }: JsonObject): Promise<unknown> {
+async function readNativeVideo(tools: KnowledgeTools, { id, model }: JsonRecord): Promise<unknown> {
   if (typeof id !== 'string' || typeof model !== 'string' || !model) {
     throw new Error('原视频请求无效。');
   }
   return tools.video({ id, nativeModel: model });
-}
-
-export function isJsonObject(value: unknown): value is JsonObject {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

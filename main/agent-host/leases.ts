@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { backendLostMessage } from '../../shared/backendLost.ts';
+import type { AcpConnectionInfo } from '../../shared/bridge.ts';
 import { mainLog } from '../lib/log.ts';
 import { SingleFlight } from '../lib/singleFlight.ts';
 import type { AgentServerHandle } from './agentServer.ts';
@@ -23,11 +24,6 @@ export interface BackendLease {
   exitCode: number | null;
   exitSignal: string | null;
   readonly restart?: StartAgentServer;
-}
-
-export interface AcpConnectionInfo {
-  acpUrl: string;
-  isManagedBackend: boolean;
 }
 
 /** Knows which window talks to which agent server, and ends a server with its last window. */

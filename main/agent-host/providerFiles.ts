@@ -2,8 +2,10 @@ import { createHash, randomUUID } from 'node:crypto';
 import { lstatSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { AccessMode } from '../../shared/account.ts';
 import { serviceOrigin } from '../cloud/serviceOrigin.ts';
 import { writeFileAtomically } from '../lib/atomicWrite.ts';
+import { isRecord } from '../lib/checks.ts';
 
 const CLOUD_PROVIDER_FILE = /^(custom_orvane_cloud(?:_\d+)?)\.json$/;
 
@@ -18,8 +20,6 @@ const VISION_MODEL = new RegExp(
     'claude-(?:fable|haiku|opus|sonnet)-5(?:-[125])?',
   ].join('|')})$`,
 );
-
-type JsonObject = Record<string, unknown>;
 
 /**
  * Marks the models of the maker's cloud that accept images, in the files where the agent server
@@ -63,7 +63,7 @@ function markProviderFile(path: string, id: string): boolean {
 
 function isCloudProvider(value: unknown, id: string): value is { models: unknown[] } {
   return (
-    isObject(value) &&
+    isRecord(value) &&
     value['name'] === id &&
     value['display_name'] === 'Orvane Cloud' &&
     value['engine'] === 'openai' &&
@@ -73,19 +73,14 @@ function isCloudProvider(value: unknown, id: string): value is { models: unknown
 }
 
 function markModels(models: unknown[]): boolean {
-  const unmarked = models.filter(isObject).filter(({ name, supports_vision: known }) => {
+  const unmarked = models.filter(isRecord).filter(({ name, supports_vision: known }) => {
     return typeof name === 'string' && VISION_MODEL.test(name) && (known ?? null) === null;
   });
   for (const model of unmarked) model['supports_vision'] = true;
   return unmarked.length > 0;
 }
 
-function isObject(value: unknown): value is JsonObject {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
-const accessModes = ['approve', 'smart_approve', 'auto'] as const;
-export type AccessMode = (typeof accessModes)[number];
+const accessModes: readonly AccessMode[] = ['approve', 'smart_approve', 'auto'];
 
 /** How much the agent may do unasked: the user's choice for the account, or for one project of it. */
 export async function applyAccessDefault(

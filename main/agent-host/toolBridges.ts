@@ -2,8 +2,9 @@ import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
 import { chmodSync, mkdtempSync, rmdirSync, unlinkSync } from 'node:fs';
 import { createServer, type Server, type Socket } from 'node:net';
 import { accountRevision } from '../cloud/accountSwitch.ts';
+import { isRecord } from '../lib/checks.ts';
 import { mainLog } from '../lib/log.ts';
-import { isJsonObject, knowledgeRequestHandler, type KnowledgeTools } from './knowledgeRequests.ts';
+import { knowledgeRequestHandler, type KnowledgeTools } from './knowledgeRequests.ts';
 
 /**
  * The agent server's way back into the core: a local socket on which every connection carries one
@@ -125,7 +126,7 @@ function serveConnection(
 /** The request inside a frame, or null when the frame is malformed or not proven. */
 function openFrame(line: string, nonce: string, secret: string): { value: unknown } | null {
   const frame = parseJson(line)?.value;
-  if (!isJsonObject(frame)) return null;
+  if (!isRecord(frame)) return null;
   const { proof, payload } = frame;
   if (typeof payload !== 'string' || typeof proof !== 'string') return null;
   if (!/^[0-9a-f]{64}$/.test(proof)) return null;
@@ -146,7 +147,7 @@ function parseJson(text: string): { value: unknown } | null {
 /** Only document edits may be large on the knowledge bridge, and some of its tools take long. */
 function admit(socket: Socket, kind: BridgeKind, line: string, request: unknown): boolean {
   if (kind !== 'knowledge') return true;
-  const method = isJsonObject(request) ? request['method'] : null;
+  const method = isRecord(request) ? request['method'] : null;
   const edits = method === 'enterprise_knowledge_edit';
   if (edits || method === 'video_read') socket.setTimeout(LONG_WORK_MS);
   return edits || line.length <= SMALL_REQUEST;

@@ -8,7 +8,6 @@ import { sendEvent } from '../bridge/events.ts';
 import { resetMessageBoxes } from '../bridge/messageBoxes.ts';
 import { chosenFolders, workingDirectories } from '../files/workingDirectories.ts';
 import { mainLog } from '../lib/log.ts';
-import { releaseWindowResources } from '../lib/windowResources.ts';
 import { onSettingWritten, readSettings } from '../settings/settings.ts';
 import { createBridgeWindow } from './bridgeWindow.ts';
 import { attachContextMenu } from './chatContextMenu.ts';
@@ -217,17 +216,15 @@ export async function openFirstWindow(dir?: string): Promise<BrowserWindow | und
 
 function followPage(window: BrowserWindow): void {
   const { id, webContents: page } = window;
+  const forgetPage = () => {
+    announcePageReset(id);
+    markWindowLoading(id);
+    resetMessageBoxes(page);
+  };
   page.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
-    if (!isMainFrame || isSameDocument) return;
-    announcePageReset(id);
-    markWindowLoading(id);
-    resetMessageBoxes(page);
+    if (isMainFrame && !isSameDocument) forgetPage();
   });
-  page.on('render-process-gone', () => {
-    announcePageReset(id);
-    markWindowLoading(id);
-    resetMessageBoxes(page);
-  });
+  page.on('render-process-gone', forgetPage);
   page.on('destroyed', () => resetMessageBoxes(page));
   const tellFullScreen = () => sendEvent(page, 'fullscreen-change', window.isFullScreen());
   window.on('enter-full-screen', tellFullScreen);
@@ -256,5 +253,4 @@ function forgetChatWindow(id: number): void {
   workingDirectories.unbindWindow(id);
   chosenFolders.unbindWindow(id);
   forgetWindowDeliveries(id);
-  releaseWindowResources(id);
 }

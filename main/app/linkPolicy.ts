@@ -3,6 +3,7 @@ import type { LinkOpenResult } from '../../shared/bridge.ts';
 import { unsafeLinkSchemes } from '../../shared/links.ts';
 import { showRendererMessageBox } from '../bridge/messageBoxes.ts';
 import { externalLinkTexts, type ExternalLinkTexts } from './externalLinkTexts.ts';
+import { isSimplifiedChinese } from './menuLabels.ts';
 
 /** Opened without a question; every other scheme needs one. */
 const directLinkSchemes = new Set(
@@ -19,8 +20,8 @@ export function linkDialogLocale(locale = 'en'): string {
   const tag = locale.replaceAll('_', '-');
   if (Object.hasOwn(externalLinkTexts, tag)) return tag;
   const lower = tag.toLowerCase();
-  if (/^zh(-|$)/.test(lower)) return /^zh-(hant|tw|hk|mo)\b/.test(lower) ? 'zh-TW' : 'zh-CN';
   const [language = 'en'] = lower.split('-');
+  if (language === 'zh') return isSimplifiedChinese(tag) ? 'zh-CN' : 'zh-TW';
   return Object.hasOwn(externalLinkTexts, language) ? language : 'en';
 }
 

@@ -2,6 +2,7 @@ import { lstat, readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { app } from 'electron';
 import { writeFileAtomically } from '../lib/atomicWrite.ts';
+import { isMissing } from '../lib/checks.ts';
 import { SerialQueue } from '../lib/serialQueue.ts';
 
 const LIMIT = 10;
@@ -35,9 +36,7 @@ async function readStored(): Promise<unknown[]> {
     if (!Array.isArray(dirs)) throw new Error('The file holds no list');
     return dirs;
   } catch (error) {
-    if (!(error instanceof Error && 'code' in error && error.code === 'ENOENT')) {
-      console.error('Error loading recent directories:', error);
-    }
+    if (!isMissing(error)) console.error('Error loading recent directories:', error);
     return [];
   }
 }

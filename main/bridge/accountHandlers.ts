@@ -26,7 +26,7 @@ import {
   switchAccount,
 } from '../cloud/accountSwitch.ts';
 import { fetchModelHealth, fetchModelPrices } from '../cloud/modelCatalogs.ts';
-import { isRecord, ServiceError, workbenchRequest } from '../cloud/serviceClient.ts';
+import { ServiceError, workbenchRequest } from '../cloud/serviceClient.ts';
 import {
   fetchCaptcha,
   listAccountChatModels,
@@ -34,6 +34,7 @@ import {
   signInWithPassword,
 } from '../cloud/signIn.ts';
 import { WeChatLoginAttempts } from '../cloud/weChatLogins.ts';
+import { isRecord } from '../lib/checks.ts';
 import { broadcastEvent } from './events.ts';
 import type { SomeOperations } from './serve.ts';
 

@@ -9,6 +9,7 @@ import { openChatWindow } from '../app/chatWindows.ts';
 import { openExternalUrl } from '../app/linkPolicy.ts';
 import { loadRecentDirectories } from '../app/recentDirectories.ts';
 import { deliverInitialMessage, markWindowReady } from '../app/windowDeliveries.ts';
+import { isRecord } from '../lib/checks.ts';
 import { runProcess } from '../lib/childProcesses.ts';
 import { describeError } from '../lib/errorTexts.ts';
 import { mainLog } from '../lib/log.ts';
@@ -77,11 +78,11 @@ function logFromRenderer(text: unknown): void {
 const withoutTags = (text: string) => text.replaceAll(/<[^>]*>/g, '');
 
 function showNotification(data: unknown, window: BrowserWindow | undefined): void {
-  if (typeof data !== 'object' || data === null) {
+  if (!isRecord(data)) {
     console.error('Invalid notification data');
     return;
   }
-  const { title, body } = { title: undefined, body: undefined, ...data } as Record<string, unknown>;
+  const { title, body } = data;
   if (typeof title !== 'string' || typeof body !== 'string') {
     console.error('Invalid notification title or body');
     return;

@@ -5,18 +5,14 @@ import { join } from 'node:path';
 import { app } from 'electron';
 import type { AccountProfile, BillingAccount } from '../../shared/account.ts';
 import { writeFileAtomically } from '../lib/atomicWrite.ts';
+import { isMissing, isRecord } from '../lib/checks.ts';
 import { errorMessage } from '../lib/errorTexts.ts';
 import { mainLog } from '../lib/log.ts';
 import { SerialQueue } from '../lib/serialQueue.ts';
+import { SingleFlight } from '../lib/singleFlight.ts';
 import { switchAccount } from './accountSwitch.ts';
 import { canEncrypt, decrypt, encrypt } from './secureStorage.ts';
-import {
-  bearer,
-  fetchServiceBody,
-  fetchServiceJson,
-  isRecord,
-  ServiceError,
-} from './serviceClient.ts';
+import { bearer, fetchServiceBody, fetchServiceJson, ServiceError } from './serviceClient.ts';
 import { serviceOrigin } from './serviceOrigin.ts';
 
 const QUOTA_PER_POINT = 5_000;
@@ -35,7 +31,7 @@ const sessionWrites = new SerialQueue();
 export const enqueueSessionWrite = <T>(job: () => Promise<T>): Promise<T> => sessionWrites.add(job);
 
 /** The renewals in progress, by the refresh cookie they use up. */
-const pendingRefreshes = new Map<string, Promise<AccountSession>>();
+const renewals = new SingleFlight<string, AccountSession>();
 
 export const hasSessionFile = (): boolean => existsSync(sessionFile());
 
@@ -62,7 +58,7 @@ async function readSessionBytes(): Promise<Buffer | null> {
   try {
     return await readFile(sessionFile());
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+    if (isMissing(error)) return null;
     throw error;
   }
 }
@@ -128,17 +124,14 @@ export async function withAccountSession<T>(
 
 /** One renewal serves every caller that holds the same cookie. */
 function renewOnce(cookie: string, bytes: Buffer, refusal: ServiceError): Promise<AccountSession> {
-  const running = pendingRefreshes.get(cookie);
-  if (running) return running;
-  const renewal = enqueueSessionWrite(async () => {
+  const renew = async () => {
     // Somebody signed in or renewed meanwhile: the cookie must not be used any more.
     if (!(await readSessionBytes())?.equals(bytes)) throw refusal;
     const session = await refreshAccountSession(cookie, await readDeviceId());
     await saveSession(session);
     return session;
-  }).finally(() => pendingRefreshes.delete(cookie));
-  pendingRefreshes.set(cookie, renewal);
-  return renewal;
+  };
+  return renewals.run(cookie, () => enqueueSessionWrite(renew));
 }
 
 export async function refreshAccountSession(

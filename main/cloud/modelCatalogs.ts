@@ -1,5 +1,6 @@
 import type { ModelHealth, ModelPrice } from '../../shared/cloudCatalogs.ts';
-import { fetchServiceBody, isRecord } from './serviceClient.ts';
+import { isRecord, type JsonRecord } from '../lib/checks.ts';
+import { fetchServiceBody } from './serviceClient.ts';
 import { serviceOrigin } from './serviceOrigin.ts';
 
 const HEALTH_TIMEOUT_MS = 10_000;
@@ -63,7 +64,7 @@ export async function fetchModelHealth(): Promise<Record<string, ModelHealth>> {
   return Object.fromEntries(health);
 }
 
-function addRouting(health: Map<string, ModelHealth>, routing: { [key: string]: unknown }): void {
+function addRouting(health: Map<string, ModelHealth>, routing: JsonRecord): void {
   const orders = isRecord(routing['orders']) ? routing['orders'] : {};
   const metrics = isRecord(routing['metrics']) ? routing['metrics'] : {};
   const measuredAt = finiteNumber(routing['measuredAt']);

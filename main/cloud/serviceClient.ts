@@ -1,3 +1,4 @@
+import { isRecord, type JsonRecord } from '../lib/checks.ts';
 import { serviceOrigin } from './serviceOrigin.ts';
 
 const ACCOUNT_TIMEOUT_MS = 15_000;
@@ -21,17 +22,11 @@ export interface ServiceRequest {
   signal?: AbortSignal;
 }
 
-export type ServiceBody = { [key: string]: unknown };
-
-export function isRecord(value: unknown): value is ServiceBody {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
 /** Asks the account interface; answers the parsed body and the reply, whose cookies may matter. */
 export async function fetchServiceJson(
   path: string,
   request: ServiceRequest = {},
-): Promise<{ body: ServiceBody; reply: Response }> {
+): Promise<{ body: JsonRecord; reply: Response }> {
   const timeout = AbortSignal.timeout(ACCOUNT_TIMEOUT_MS);
   const reply = await fetch(serviceOrigin + path, {
     ...request,
@@ -52,7 +47,7 @@ export async function fetchServiceJson(
 export async function fetchServiceBody(
   path: string,
   request?: ServiceRequest,
-): Promise<ServiceBody> {
+): Promise<JsonRecord> {
   return (await fetchServiceJson(path, request)).body;
 }
 
@@ -61,7 +56,7 @@ export const bearer = (token: string) => ({ Authorization: `Bearer ${token}` });
 interface AreaCall {
   area: string;
   action: string;
-  data: ServiceBody;
+  data: JsonRecord;
 }
 
 /** The longest body of a call, in characters; the first row that fits holds. */
@@ -100,7 +95,7 @@ export async function workbenchRequest(
   account: string,
   area: string,
   action: string,
-  data: ServiceBody,
+  data: JsonRecord,
 ): Promise<unknown> {
   const call = { area, action, data };
   const text = JSON.stringify({ account, action, data });

@@ -1,8 +1,8 @@
 import { isChatModelName, isRetiredCloudModel } from '../../shared/cloudModels.ts';
 import type { Captcha } from '../../shared/account.ts';
+import { isRecord, type JsonRecord } from '../lib/checks.ts';
 import { type AccountSession, readRefreshCookie } from './accountSession.ts';
-import { bearer, fetchServiceBody, fetchServiceJson, isRecord } from './serviceClient.ts';
-import type { ServiceBody } from './serviceClient.ts';
+import { bearer, fetchServiceBody, fetchServiceJson } from './serviceClient.ts';
 import { serviceOrigin, weChatOrigin } from './serviceOrigin.ts';
 
 /** The API token that this product keeps for itself in the account. */
@@ -25,7 +25,7 @@ const isCaptchaId = (id: unknown) => typeof id === 'string' && /^[\w-]{32}$/.tes
 const textOr = (value: unknown, fallback: string) =>
   typeof value === 'string' && value ? value : fallback;
 
-function recordAt(body: ServiceBody, key: string): ServiceBody {
+function recordAt(body: JsonRecord, key: string): JsonRecord {
   const value = body[key];
   return isRecord(value) ? value : {};
 }
@@ -68,7 +68,7 @@ export async function signInWithPassword(
 
 /** Finds or makes the dedicated token of the account that just signed in, and lists its models. */
 export async function completeSignIn(
-  body: ServiceBody,
+  body: JsonRecord,
   reply: Response,
   name: string,
 ): Promise<SignInResult> {

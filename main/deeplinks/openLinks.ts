@@ -91,20 +91,22 @@ export async function openStartupLink(link: string, directory: string | undefine
   if (BrowserWindow.getAllWindows().length === 0) await openFirstWindow(directory);
 }
 
+/** For a program that runs already: a link that fails leaves its windows as they are. */
+async function followLink(link: string): Promise<void> {
+  try {
+    await handleDeepLink(link);
+  } catch (error) {
+    mainLog.error('[Main] Failed to open link:', errorMessage(error));
+  }
+}
+
 /** Another start of the program has handed over its arguments and ended. */
 export async function handleSecondStart(
   args: readonly string[],
   isStarting: () => boolean,
 ): Promise<void> {
   const link = findLinkArgument(args);
-  if (link !== undefined) {
-    try {
-      await handleDeepLink(link);
-    } catch (error) {
-      mainLog.error('[Main] Failed to open link:', errorMessage(error));
-    }
-    return;
-  }
+  if (link !== undefined) return followLink(link);
   const [first] = chatWindows();
   if (first) {
     bringForward(first);
@@ -118,11 +120,7 @@ export async function handleSecondStart(
 export async function handleOpenedUrl(link: string): Promise<void> {
   if (process.platform === 'win32' || !URL.canParse(link)) return;
   mainLog.info('[Main] Received open-url event:', describeLink(link));
-  try {
-    await handleDeepLink(link);
-  } catch (error) {
-    mainLog.error('[Main] Failed to open link:', errorMessage(error));
-  }
+  await followLink(link);
 }
 
 /** Opens a chat in the folder that the system hands over, or in a file's folder. */

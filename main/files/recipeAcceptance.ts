@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { access, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { app } from 'electron';
+import { isMissing } from '../lib/checks.ts';
 
 /** The mark of a recipe, as it was sent: the same recipe in another order is another one. */
 async function markPath(recipe: object): Promise<string> {
@@ -16,7 +17,7 @@ export async function hasAcceptedRecipeBefore(recipe: object): Promise<boolean> 
     await access(await markPath(recipe));
     return true;
   } catch (error) {
-    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return false;
+    if (isMissing(error)) return false;
     throw error;
   }
 }

@@ -2,6 +2,7 @@ import { lstat, open } from 'node:fs/promises';
 import { extname, isAbsolute, join, resolve } from 'node:path';
 import type { FileReadResult } from '../../shared/files.ts';
 import { writeFileAtomically } from '../lib/atomicWrite.ts';
+import { isMissing } from '../lib/checks.ts';
 import {
   findDirectoryIdentity,
   isSameDirectory,
@@ -37,9 +38,6 @@ const failed = (filePath: string, error: string): FileReadResult => ({
   error,
   found: false,
 });
-
-const isMissing = (error: unknown) =>
-  error instanceof Error && 'code' in error && error.code === 'ENOENT';
 
 async function bindDirectory(path: string): Promise<DirectoryBinding> {
   const absolute = resolve(path);

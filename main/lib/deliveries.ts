@@ -18,13 +18,9 @@ export class Deliveries<Item> {
     this.#rank = rank;
   }
 
-  isReady(recipient: number): boolean {
-    return this.#ready.has(recipient);
-  }
-
   /** At once to one that listens, otherwise as soon as it does. */
   send(recipient: number, item: Item): void {
-    if (this.isReady(recipient)) this.#deliver(recipient, item);
+    if (this.#ready.has(recipient)) this.#deliver(recipient, item);
     else this.#held.set(recipient, [...(this.#held.get(recipient) ?? []), item]);
   }
 

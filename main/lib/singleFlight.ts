@@ -18,8 +18,4 @@ export class SingleFlight<Key, Result> {
     this.#running.set(key, started);
     return started;
   }
-
-  isRunning(key: Key): boolean {
-    return this.#running.has(key);
-  }
 }

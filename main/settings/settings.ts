@@ -8,8 +8,6 @@ import {
 } from '../../shared/settings.ts';
 import { SettingsFile, type SecretBox } from './settingsFile.ts';
 
-export { resolveKeyboardShortcuts } from './settingsFile.ts';
-
 /** Storage that only hides a secret does not count as safe. */
 function canSeal(): boolean {
   if (!app.isReady() || !safeStorage.isEncryptionAvailable()) return false;

@@ -6,18 +6,13 @@ import {
   type KeyboardShortcuts,
 } from '../../shared/settings.ts';
 import { writeFileAtomicallySync } from '../lib/atomicWrite.ts';
-
-type JsonRecord = Record<string, unknown>;
+import { isMissing, isRecord, type JsonRecord } from '../lib/checks.ts';
 
 /** Turns a secret into a text that is safe to store, and back. */
 export interface SecretBox {
   /** Absent when this computer offers no safe place. */
   seal: (secret: string) => string | undefined;
   open: (sealed: string) => string | undefined;
-}
-
-function isRecord(value: unknown): value is JsonRecord {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
@@ -66,9 +61,7 @@ export class SettingsFile {
       this.#hasComplained = false;
       return { stored, isBroken: false };
     } catch (error) {
-      if (error instanceof Error && 'code' in error && error.code === 'ENOENT') {
-        return { stored: {}, isBroken: false };
-      }
+      if (isMissing(error)) return { stored: {}, isBroken: false };
       if (!this.#hasComplained) {
         console.error('Failed to read settings.json, using defaults:', error);
       }
@@ -138,7 +131,7 @@ export class SettingsFile {
 }
 
 /** The shortcuts in force, also for settings that only know the single shortcut of before. */
-export function resolveKeyboardShortcuts(settings: object): KeyboardShortcuts {
+function resolveKeyboardShortcuts(settings: object): KeyboardShortcuts {
   const { keyboardShortcuts, globalShortcut } = settings as JsonRecord;
   if (keyboardShortcuts !== undefined || globalShortcut === undefined) {
     return { ...defaultKeyboardShortcuts, ...recordOf(keyboardShortcuts) };
