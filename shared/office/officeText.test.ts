@@ -69,6 +69,29 @@ test('the visible sheets of a workbook, each cell in its column', async () => {
   );
 });
 
+test.each([
+  ['1900', '', ['2025-09-15', '2025-09-15 08:30:00', '08:30:00']],
+  ['1904', '<workbookPr date1904="1"/>', ['2029-09-16', '2029-09-16 08:30:00', '08:30:00']],
+])(
+  'dates and times are read as the workbook shows them, from %s on',
+  async (_start, setting, shown) => {
+    const codes = ['yyyy"年"m"月"d"日"', 'm/d h:mm', '[Red]#,##0.00" 日"', '[h]:mm'];
+    const formats = codes.map((code, index) => {
+      return `<numFmt numFmtId="${164 + index}" formatCode="${code.replaceAll('"', '&quot;')}"/>`;
+    });
+    const ids = [0, 164, 165, 20, 166, 167];
+    const styles = ids.map((id) => `<xf numFmtId="${id}"/>`).join('');
+    const cells = ['45915', '45915', '45915.3541666667', '0.3541666667', '45915', '1.5'];
+    const row = cells.map((value, style) => `<c s="${style}"><v>${value}</v></c>`).join('');
+    const parts = workbook([{ name: '流水', rows: `<row>${row}</row>` }]);
+    const book = parts['xl/workbook.xml'].replace('<sheets>', `${setting}<sheets>`);
+    const sheetStyles = `<styleSheet ${SHEET}><numFmts>${formats.join('')}</numFmts><cellStyleXfs><xf numFmtId="14"/></cellStyleXfs><cellXfs>${styles}</cellXfs></styleSheet>`;
+    const bytes = await pack({ ...parts, 'xl/workbook.xml': book, 'xl/styles.xml': sheetStyles });
+    const line = ['45915', ...shown, '45915', '1.5'].join('\t');
+    expect(await extractOfficeText(bytes, false)).toBe(`工作表：流水\n${line}`);
+  },
+);
+
 const manySheets = Array.from({ length: 31 }, () => ({ name: 'x', state: 'hidden' }));
 const longCell = `<row><c t="inlineStr"><is><t>${'长'.repeat(96_000)}</t></is></c></row>`;
 const nested = (count: number) => '<w:p>'.repeat(count) + '</w:p>'.repeat(count);

@@ -1,5 +1,6 @@
 import type { Element } from '@xmldom/xmldom';
 import type JSZip from 'jszip';
+import { findDateStyles, showDate } from './cellDates.ts';
 import {
   officeTextBudget,
   openOfficeFile,
@@ -46,7 +47,14 @@ async function readWorkbook(zip: JSZip, budget: Budget): Promise<string> {
   if (sheets.length > MOST_SHEETS) throw new Error('工作表数量超过 30 张，请拆分后再导入。');
 
   const targets = relationshipTargets(relationships);
-  const cells = new CellReader(stringTable ? xmlElements(stringTable, 'si').map(xmlText) : []);
+  const startsIn1904 = /^(?:1|true)$/.test(
+    xmlElements(workbook, 'workbookPr')[0]?.getAttribute('date1904') ?? '',
+  );
+  const cells = new CellReader(
+    stringTable ? xmlElements(stringTable, 'si').map(xmlText) : [],
+    await readDateStyles(zip),
+    startsIn1904,
+  );
   const texts: string[] = [];
   for (const sheet of sheets) {
     const path = visibleSheetPath(sheet, targets);
@@ -60,6 +68,13 @@ async function readWorkbook(zip: JSZip, budget: Budget): Promise<string> {
   return texts.join('\n\n');
 }
 
+/** Old workbooks hold more styles than text: they have a budget of their own and are not needed. */
+async function readDateStyles(zip: JSZip): Promise<ReadonlySet<string>> {
+  const budget = { bytes: officeTextBudget };
+  const styles = await readZipXmlPart(zip.file('xl/styles.xml'), budget).catch(() => null);
+  return styles ? findDateStyles(styles) : new Set();
+}
+
 /** Nothing for a hidden sheet, and for what is no table of cells, such as a sheet of charts. */
 function visibleSheetPath(sheet: Element, targets: Map<string, string>): string | undefined {
   if ((sheet.getAttribute('state') || 'visible') !== 'visible') return undefined;
@@ -71,10 +86,14 @@ function visibleSheetPath(sheet: Element, targets: Map<string, string>): string 
 /** Reads cells until they are too long together. */
 class CellReader {
   readonly #strings: readonly string[];
+  readonly #dateStyles: ReadonlySet<string>;
+  readonly #startsIn1904: boolean;
   #length = 0;
 
-  constructor(strings: readonly string[]) {
+  constructor(strings: readonly string[], dateStyles: ReadonlySet<string>, startsIn1904: boolean) {
     this.#strings = strings;
+    this.#dateStyles = dateStyles;
+    this.#startsIn1904 = startsIn1904;
   }
 
   readRow(row: Element): string {
@@ -96,7 +115,9 @@ class CellReader {
     const type = cell.getAttribute('t');
     if (type === 'inlineStr') return xmlText(cell);
     const value = xmlElements(cell, 'v')[0]?.textContent ?? '';
-    return type === 's' ? ((value && this.#strings[Number(value)]) ?? '') : value;
+    if (type === 's') return (value && this.#strings[Number(value)]) ?? '';
+    const isDate = (!type || type === 'n') && this.#dateStyles.has(cell.getAttribute('s') ?? '');
+    return isDate ? showDate(value, this.#startsIn1904) : value;
   }
 }
 

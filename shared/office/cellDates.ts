@@ -1,0 +1,47 @@
+import type { Document } from '@xmldom/xmldom';
+import { xmlElements } from './xmlParts.ts';
+
+/** Formats without a text of their own: 14 to 22, 27 to 36, 45, 47, and 50 to 58 show dates or times. */
+const BUILT_IN_DATE = /^(?:1[4-9]|2[0-27-9]|3[0-6]|4[57]|5[0-8])$/;
+/** What a format says besides its places: texts, colours, conditions, padding and escaped characters. */
+const NO_PLACES = /"[^"]*"|\[[^\]]*\]|[\\_*]./g;
+/** Hours, minutes or seconds that go on counting past a day. */
+const DURATION = /\[(?:h+|m+|s+)\]/i;
+
+const DAY_S = 86_400;
+/** The days from the first one of a workbook to that of the system's clock. */
+const FIRST_DAY = 25_569;
+const LATER_FIRST_DAY = 24_107;
+const LAST_DAY = 2_958_465;
+
+/** The numbers of the cell styles that show a number as a date or a time. */
+export function findDateStyles(styles: Document): ReadonlySet<string> {
+  const formats = new Map(
+    xmlElements(styles, 'numFmt').map((format) => [
+      format.getAttribute('numFmtId'),
+      format.getAttribute('formatCode') ?? '',
+    ]),
+  );
+  const [cellFormats] = xmlElements(styles, 'cellXfs');
+  if (!cellFormats) return new Set();
+  const isDate = (id: string | null) => {
+    const code = formats.get(id);
+    if (code === undefined) return BUILT_IN_DATE.test(id ?? '');
+    return !DURATION.test(code) && /[ymdhs]/i.test(code.replace(NO_PLACES, ''));
+  };
+  return new Set(
+    xmlElements(cellFormats, 'xf').flatMap((format, index) =>
+      isDate(format.getAttribute('numFmtId')) ? [String(index)] : [],
+    ),
+  );
+}
+
+/** 45915.5 is 2025-09-15 12:00:00. Whatever is no day of a calendar stays as it is. */
+export function showDate(value: string, startsIn1904: boolean): string {
+  const days = Number(value);
+  if (!value || !(days >= 0 && days <= LAST_DAY)) return value;
+  const seconds = Math.round((days - (startsIn1904 ? LATER_FIRST_DAY : FIRST_DAY)) * DAY_S);
+  const [date = '', time = ''] = new Date(seconds * 1_000).toISOString().slice(0, 19).split('T');
+  if (days < 1) return time;
+  return seconds % DAY_S === 0 ? date : `${date} ${time}`;
+}
