@@ -58,25 +58,17 @@ export function verifyPinnedCertificate(
   return true;
 }
 
-export interface PinRegistry {
-  hasPinnedCertificate: typeof hasPinnedCertificate;
-  verifyPinnedCertificate: typeof verifyPinnedCertificate;
-}
-
 const ACCEPT = 0;
 const REFUSE = -2;
 const DECIDE_AS_USUAL = -3;
 
 /** From now on every TLS connection of these sessions to a pinned host is checked against its pins. */
-export function installCertificateVerifier(
-  sessions: readonly Session[],
-  registry: PinRegistry = { hasPinnedCertificate, verifyPinnedCertificate },
-): void {
+export function installCertificateVerifier(sessions: readonly Session[]): void {
   for (const session of sessions) {
     session.setCertificateVerifyProc(({ hostname, certificate, errorCode }, answer) => {
-      if (!registry.hasPinnedCertificate(hostname)) return answer(DECIDE_AS_USUAL);
+      if (!hasPinnedCertificate(hostname)) return answer(DECIDE_AS_USUAL);
       const passed = errorCode === 0;
-      const accepted = registry.verifyPinnedCertificate(hostname, certificate.fingerprint, passed);
+      const accepted = verifyPinnedCertificate(hostname, certificate.fingerprint, passed);
       answer(accepted ? ACCEPT : REFUSE);
     });
   }

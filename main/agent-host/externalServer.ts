@@ -2,7 +2,6 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { net } from 'electron';
 import type { AppSettings } from '../../shared/settings.ts';
 import { errorMessage } from '../lib/errorTexts.ts';
-import { isFatalStderrLine } from './agentHealth.ts';
 import { agentSecret } from './agentServer.ts';
 
 /** The agent server that windows use instead of one of their own. */
@@ -192,7 +191,6 @@ export interface ExternalCheckOptions {
   serverSecret: string;
   /** The host whose certificate is pinned: no redirect may leave it. */
   pinnedHostname?: string | null;
-  errorLog?: readonly string[];
   request?: RequestOnce;
 }
 
@@ -201,7 +199,6 @@ export async function checkExternalBackend({
   baseUrl,
   serverSecret,
   pinnedHostname = null,
-  errorLog = [],
   request = requestHop,
 }: ExternalCheckOptions): Promise<ExternalBackendCheck> {
   const pinnedHost = pinnedHostname?.toLowerCase() ?? null;
@@ -210,7 +207,7 @@ export async function checkExternalBackend({
     name: CheckStep['name'],
     attempt: (signal: AbortSignal) => Promise<Outcome>,
   ) => {
-    const { step, url } = await tryUntilDecided(name, attempt, errorLog);
+    const { step, url } = await tryUntilDecided(name, attempt);
     steps.push(step);
     return url;
   };
@@ -259,7 +256,6 @@ function conclude(steps: CheckStep[], acpUrl: string | null = null): ExternalBac
 async function tryUntilDecided(
   name: CheckStep['name'],
   attempt: (signal: AbortSignal) => Promise<Outcome>,
-  errorLog: readonly string[],
 ): Promise<Outcome> {
   const deadline = performance.now() + RETRY_WINDOW_MS;
   for (;;) {
@@ -268,8 +264,7 @@ async function tryUntilDecided(
       const retryable = !(error instanceof RedirectError) && !LASTING_FAULT.test(detail);
       return { step: { name, ok: false, detail }, retryable };
     });
-    const hopeless = performance.now() >= deadline || errorLog.some(isFatalStderrLine);
-    if (!outcome.retryable || hopeless) return outcome;
+    if (!outcome.retryable || performance.now() >= deadline) return outcome;
     await sleep(RETRY_PAUSE_MS);
   }
 }

@@ -66,11 +66,7 @@ export class BackendLeaseManager {
     this.#log.error('Nimbrel ACP server exited unexpectedly', { code, signal, windowIds });
   }
 
-  createExternal(
-    acpUrl: string,
-    secretKey: string,
-    cleanup: () => Promise<void> = async () => {},
-  ): BackendLease {
+  createExternal(acpUrl: string, secretKey: string, cleanup: () => Promise<void>): BackendLease {
     return {
       acpUrl,
       isManagedBackend: false,
