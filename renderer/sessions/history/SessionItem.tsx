@@ -21,6 +21,7 @@ import {
   DropdownMenuTrigger,
 } from '../../shell/ui/DropdownMenu.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
+import { CARD_PX } from './dayLayout.ts';
 
 const messages = defineMessages({
   openNewWindow: { id: 'sessions.action.openNewWindow', defaultMessage: 'Open in new window' },
@@ -42,16 +43,22 @@ export interface SessionItemActions {
   readonly export: (session: SessionListItem, format: 'json' | 'markdown') => void;
 }
 
-interface SessionItemProps {
+interface SessionActionsProps {
   session: SessionListItem;
   actions: SessionItemActions;
+}
+
+interface SessionItemProps extends SessionActionsProps {
+  /** It is the card `place` of `count` in its list, counted from 1. */
+  place: number;
+  count: number;
 }
 
 function openInNewWindow({ id, workingDir }: SessionListItem): void {
   desktopBridge.createChatWindow({ dir: workingDir, resumeSessionId: id, viewType: 'pair' });
 }
 
-function SessionActions({ session, actions }: SessionItemProps) {
+function SessionActions({ session, actions }: SessionActionsProps) {
   const { formatMessage } = useIntl();
   return (
     <div className="absolute right-2 bottom-2 flex rounded-sm bg-background-secondary opacity-0 group-hover/card:opacity-100 has-focus-visible:opacity-100 has-aria-expanded:opacity-100">
@@ -107,17 +114,25 @@ const detail =
   'flex items-center gap-1.5 text-xs text-text-secondary [&_svg]:size-3 [&_svg]:shrink-0';
 
 /** One session as a card. */
-export const SessionItem = memo(function SessionItem({ session, actions }: SessionItemProps) {
+export const SessionItem = memo(function SessionItem({
+  session,
+  place,
+  count,
+  actions,
+}: SessionItemProps) {
   const { formatMessage } = useIntl();
-  // There may be thousands of cards: each gets its buttons when it is first pointed at.
+  // Scrolling draws many cards: each gets its buttons when it is first pointed at.
   const [hasActions, setHasActions] = useState(false);
   const showActions = () => setHasActions(true);
   const { name, workingDir, messageCount, sessionType } = session;
   const time = Date.parse(sessionActivityTime(session));
   return (
     <li
-      className="group/card relative flex h-28 flex-col justify-between rounded-lg border bg-background-primary p-3 hover:bg-background-secondary has-focus-visible:bg-background-secondary has-aria-expanded:bg-background-secondary"
-      onPointerEnter={showActions}
+      aria-posinset={place}
+      aria-setsize={count}
+      style={{ height: CARD_PX }}
+      className="group/card relative flex flex-col justify-between rounded-lg border bg-background-primary p-3 hover:bg-background-secondary has-focus-visible:bg-background-secondary has-aria-expanded:bg-background-secondary"
+      onPointerMove={showActions}
     >
       <div className="flex items-start gap-2">
         <button

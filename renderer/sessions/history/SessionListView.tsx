@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronRight, CircleAlert, Clock, MessagesSquare } from 'lucide-react';
-import { startTransition, useDeferredValue, useEffect, useId, useMemo, useState } from 'react';
+import { useDeferredValue, useEffect, useId, useMemo, useState } from 'react';
 import type { SessionListItem } from '../../agent/sessions.ts';
 import { SearchView } from '../../shell/find/SearchView.tsx';
 import { findShortcutLabel } from '../../shell/formats.ts';
@@ -12,10 +12,10 @@ import { ScrollArea } from '../../shell/ui/ScrollArea.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
 import { Switch } from '../../shell/ui/Switch.tsx';
 import { NameDialog } from '../NameDialog.tsx';
-import { cardGrid } from './cardGrid.ts';
-import { type DayGroup, groupSessionsByDay } from './dayGroups.ts';
+import { groupSessionsByDay } from './dayGroups.ts';
+import { Days } from './Days.tsx';
 import { SessionHistory } from './sessionHistory.ts';
-import { SessionItem, type SessionItemActions } from './SessionItem.tsx';
+import type { SessionItemActions } from './SessionItem.tsx';
 import { SessionSkeleton } from './SessionSkeleton.tsx';
 import { useHistoryActions } from './useHistoryActions.ts';
 
@@ -54,54 +54,15 @@ const messages = defineMessages({
   saving: { id: 'sessions.saving', defaultMessage: 'Saving...' },
 });
 
-const FIRST_DAYS = 15;
-const MORE_DAYS = 5;
-
-/** Calls `onNear` when the user comes near the place where it stands. */
-function NearMark({ onNear }: { onNear: () => void }) {
-  return (
-    <div
-      ref={(mark) => {
-        if (!mark) return;
-        const observer = new IntersectionObserver(
-          ([entry]) => {
-            if (entry?.isIntersecting) onNear();
-          },
-          { scrollMargin: '800px' },
-        );
-        observer.observe(mark);
-        return () => observer.disconnect();
-      }}
-    />
-  );
-}
-
-interface DaysProps {
-  days: readonly DayGroup[];
+interface ScheduledDaysProps {
+  sessions: readonly SessionListItem[];
   actions: SessionItemActions;
 }
 
-function Days({ days, actions }: DaysProps) {
-  return days.map(({ date, label, sessions }) => (
-    <section
-      key={date}
-      className="-mx-1 px-1 pb-3 [contain-intrinsic-block-size:auto_300px] [content-visibility:auto]"
-    >
-      <h2 className="sticky top-0 z-1 bg-background-primary py-2 text-xs text-text-secondary">
-        {label}
-      </h2>
-      <ul className={cardGrid}>
-        {sessions.map((session) => (
-          <SessionItem key={session.id} session={session} actions={actions} />
-        ))}
-      </ul>
-    </section>
-  ));
-}
-
-function ScheduledDays({ days, count, actions }: DaysProps & { count: number }) {
+function ScheduledDays({ sessions, actions }: ScheduledDaysProps) {
   const { formatMessage } = useIntl();
   const [isOpen, setOpen] = useState(false);
+  const days = useMemo(() => groupSessionsByDay(sessions), [sessions]);
   const regionId = 'scheduled-job-sessions';
   const Chevron = isOpen ? ChevronDown : ChevronRight;
   return (
@@ -116,7 +77,7 @@ function ScheduledDays({ days, count, actions }: DaysProps & { count: number }) 
         <Clock className="size-4 text-text-secondary" strokeWidth={1.75} aria-hidden />
         {formatMessage(messages.scheduled)}
         <span className="rounded-full bg-background-tertiary px-2 text-xs text-text-secondary">
-          {formatMessage(messages.scheduledCount, { count })}
+          {formatMessage(messages.scheduledCount, { count: sessions.length })}
         </span>
         <Chevron className="ml-auto size-4 text-text-secondary" aria-hidden />
       </button>
@@ -133,29 +94,17 @@ interface HistoryListProps {
   actions: SessionItemActions;
 }
 
-/** The days that the user has scrolled to; scheduled runs come after all others. */
+/** Scheduled runs come after all others, but are found among them. */
 function HistoryList({ sessions, isSearch, actions }: HistoryListProps) {
-  const [limit, setLimit] = useState(FIRST_DAYS);
-  const [days, scheduledDays] = useMemo(() => {
-    if (isSearch) return [groupSessionsByDay(sessions), []];
-    const isScheduled = ({ sessionType }: SessionListItem) => sessionType === 'scheduled';
-    const others = sessions.filter((session) => !isScheduled(session));
-    return [groupSessionsByDay(others), groupSessionsByDay(sessions.filter(isScheduled))];
+  const [days, scheduled] = useMemo(() => {
+    const isApart = ({ sessionType }: SessionListItem) => !isSearch && sessionType === 'scheduled';
+    const others = sessions.filter((session) => !isApart(session));
+    return [groupSessionsByDay(others), sessions.filter(isApart)];
   }, [sessions, isSearch]);
-  const scheduledLimit = limit - days.length;
   return (
     <>
-      <Days days={days.slice(0, limit)} actions={actions} />
-      {scheduledDays.length > 0 && scheduledLimit >= 0 && (
-        <ScheduledDays
-          days={scheduledDays.slice(0, FIRST_DAYS + scheduledLimit)}
-          count={scheduledDays.reduce((sum, day) => sum + day.sessions.length, 0)}
-          actions={actions}
-        />
-      )}
-      {limit < days.length + scheduledDays.length && (
-        <NearMark key={limit} onNear={() => startTransition(() => setLimit(limit + MORE_DAYS))} />
-      )}
+      <Days days={days} actions={actions} />
+      {scheduled.length > 0 && <ScheduledDays sessions={scheduled} actions={actions} />}
     </>
   );
 }

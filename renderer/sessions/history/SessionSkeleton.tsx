@@ -1,6 +1,6 @@
 import { Skeleton } from '../../shell/ui/Skeleton.tsx';
-import { cardGrid } from './cardGrid.ts';
 
+const cardGrid = 'grid grid-cols-[repeat(auto-fill,minmax(max(220px,(100%-48px)/5),1fr))] gap-3';
 const cardsPerDay = [5, 6, 3];
 const widths = ['w-3/4', 'w-1/2', 'w-2/3', 'w-5/6'];
 
