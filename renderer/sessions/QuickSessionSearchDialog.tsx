@@ -37,6 +37,8 @@ export function QuickSessionSearchDialog({ close }: { close: () => void }) {
     >
       <DialogContent
         className="gap-3 p-5"
+        // Where no graphics card helps, a blur makes each new result wait for a slow frame.
+        overlayClassName="backdrop-blur-none"
         onKeyDown={(event) => moveByArrows(event, 'input, li > button')}
       >
         <DialogTitle>搜索会话</DialogTitle>
@@ -79,22 +81,12 @@ export function QuickSessionSearchDialog({ close }: { close: () => void }) {
             ))}
           </ul>
           {progress === 'failed' && (
-            <Button
-              variant="outline"
-              size="sm"
-              className="w-full"
-              onClick={() => void search.readOn()}
-            >
+            <Button variant="outline" size="sm" className="w-full" onClick={() => search.readOn()}>
               搜索失败，点击重试
             </Button>
           )}
           {progress === 'more' && sessions.length > 0 && (
-            <Button
-              variant="ghost"
-              size="sm"
-              className="w-full"
-              onClick={() => void search.readOn()}
-            >
+            <Button variant="ghost" size="sm" className="w-full" onClick={() => search.readOn()}>
               加载更多
             </Button>
           )}

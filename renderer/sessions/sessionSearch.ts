@@ -20,15 +20,19 @@ export class SessionSearch {
     this.stop();
     this.#readPage = sessionPages({ keyword });
     this.found.set({ sessions: [], progress: 'searching' });
-    this.#timer = setTimeout(() => void this.readOn(), TYPING_PAUSE_MS);
+    this.#timer = setTimeout(() => void this.#read(), TYPING_PAUSE_MS);
   }
 
   /** Adds the next page, or the one that failed. */
-  async readOn(): Promise<void> {
+  readOn(): void {
+    this.found.set({ ...this.found.get(), progress: 'searching' });
+    void this.#read();
+  }
+
+  async #read(): Promise<void> {
     const readPage = this.#readPage;
     if (!readPage) return;
     const { sessions: known } = this.found.get();
-    this.found.set({ sessions: known, progress: 'searching' });
     try {
       const { sessions, isLast } = await readPage();
       if (this.#readPage !== readPage) return;
