@@ -28,13 +28,16 @@ export const defaultSidebarState: SidebarState = {
 const isMap = (value: unknown): value is object =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
-const listOf = (value: unknown): string[] =>
-  Array.isArray(value) ? value.filter((id) => typeof id === 'string') : [];
+const listOf = (value: unknown): string[] => (Array.isArray(value) ? value.filter(isText) : []);
 
-const textsOf = (value: unknown): Record<string, string> =>
-  isMap(value)
-    ? Object.fromEntries(Object.entries(value).filter(([, text]) => typeof text === 'string'))
-    : {};
+const isText = (value: unknown): value is string => typeof value === 'string';
+
+/** There may be thousands of entries, and hardly ever a wrong one. */
+function textsOf(value: unknown): Record<string, string> {
+  if (!isMap(value)) return {};
+  if (Object.values(value).every(isText)) return value as Record<string, string>;
+  return Object.fromEntries(Object.entries(value).filter(([, text]) => isText(text)));
+}
 
 function parseSidebarState(text: string | null): SidebarState {
   let value: unknown;

@@ -1,6 +1,5 @@
 import {
   Archive,
-  Ellipsis,
   Folder,
   FolderOpen,
   FolderX,
@@ -16,15 +15,10 @@ import { classes } from '../shell/classes.ts';
 import { showConfirmDialog } from '../shell/messageBox.ts';
 import { createStore, useStore } from '../shell/store.ts';
 import { toast } from '../shell/toasts.ts';
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuItem,
-  DropdownMenuSeparator,
-  DropdownMenuTrigger,
-} from '../shell/ui/DropdownMenu.tsx';
+import { DropdownMenuItem, DropdownMenuSeparator } from '../shell/ui/DropdownMenu.tsx';
 import { IconButton } from '../shell/ui/IconButton.tsx';
 import { pinGroup, removeGroup } from './arrangement.ts';
+import { MenuButton } from './MenuButton.tsx';
 import { archiveSessions, openFolder } from './sessionActions.ts';
 import { isFolderGroup, type SidebarGroup, startingFolder } from './sidebarGroups.ts';
 
@@ -78,7 +72,7 @@ interface GroupSectionProps extends GroupActions {
 function GroupMenu({ group, isWhole, onNewSession, onEdit }: GroupActions) {
   const { id, pinned, isCustom, sessions } = group;
   return (
-    <DropdownMenuContent side="right" align="start">
+    <>
       <DropdownMenuItem onClick={() => onNewSession(group)}>
         <SquarePen aria-hidden />
         在此新建会话
@@ -111,7 +105,7 @@ function GroupMenu({ group, isWhole, onNewSession, onEdit }: GroupActions) {
           移除分组
         </DropdownMenuItem>
       )}
-    </DropdownMenuContent>
+    </>
   );
 }
 
@@ -140,12 +134,9 @@ function GroupHeader({ isOpen, ...actions }: GroupActions & { isOpen: boolean })
         <IconButton size="sm" label={`在 ${label} 中新建会话`} onClick={() => onNewSession(group)}>
           <Plus aria-hidden />
         </IconButton>
-        <DropdownMenu>
-          <DropdownMenuTrigger render={<IconButton size="sm" label={`${label} 更多操作`} />}>
-            <Ellipsis aria-hidden />
-          </DropdownMenuTrigger>
+        <MenuButton label={`${label} 更多操作`}>
           <GroupMenu {...actions} />
-        </DropdownMenu>
+        </MenuButton>
       </span>
     </div>
   );

@@ -1,7 +1,6 @@
 import {
   Archive,
   AudioLines,
-  Ellipsis,
   Folder,
   FolderInput,
   Link,
@@ -22,16 +21,10 @@ import { showInputDialog } from '../shell/messageBox.ts';
 import { SessionIndicators } from '../shell/SessionIndicators.tsx';
 import { showErrorToast } from '../shell/toasts.ts';
 import { Checkbox } from '../shell/ui/Checkbox.tsx';
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuItem,
-  DropdownMenuSeparator,
-  DropdownMenuTrigger,
-} from '../shell/ui/DropdownMenu.tsx';
-import { IconButton } from '../shell/ui/IconButton.tsx';
+import { DropdownMenuItem, DropdownMenuSeparator } from '../shell/ui/DropdownMenu.tsx';
 import { pinSession, moveSession } from './arrangement.ts';
 import { InlineEditText } from './InlineEditText.tsx';
+import { MenuButton } from './MenuButton.tsx';
 import {
   archiveSessions,
   askAndDelete,
@@ -97,7 +90,7 @@ function TaskMenu({
 }: Pick<TaskRowProps, 'session' | 'pinned' | 'groups' | 'onSelect'>) {
   const { id, workingDir } = session;
   return (
-    <DropdownMenuContent side="right" align="start" className="max-w-72">
+    <>
       <DropdownMenuItem onClick={() => pinSession(id, !pinned)}>
         {pinned ? <PinOff aria-hidden /> : <Pin aria-hidden />}
         {pinned ? '取消置顶' : '置顶'}
@@ -138,7 +131,7 @@ function TaskMenu({
         <Trash2 aria-hidden />
         永久删除
       </DropdownMenuItem>
-    </DropdownMenuContent>
+    </>
   );
 }
 
@@ -233,20 +226,12 @@ export const TaskRow = memo(function TaskRow({
         onClick={() => onOpen(id)}
       />
       {marks}
-      <DropdownMenu>
-        <DropdownMenuTrigger
-          render={
-            <IconButton
-              size="sm"
-              label={`${shownName} 更多操作`}
-              className="absolute right-2 bg-background-tertiary opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100 aria-expanded:opacity-100"
-            />
-          }
-        >
-          <Ellipsis aria-hidden />
-        </DropdownMenuTrigger>
+      <MenuButton
+        label={`${shownName} 更多操作`}
+        className="absolute right-2 bg-background-tertiary opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100 aria-expanded:opacity-100"
+      >
         <TaskMenu session={session} pinned={pinned} groups={groups} onSelect={onSelect} />
-      </DropdownMenu>
+      </MenuButton>
     </li>
   );
 });

@@ -1,0 +1,59 @@
+import { Ellipsis } from 'lucide-react';
+import { type ReactNode, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { DropdownMenu, DropdownMenuContent } from '../shell/ui/DropdownMenu.tsx';
+import { IconButton } from '../shell/ui/IconButton.tsx';
+
+interface MenuButtonProps {
+  label: string;
+  className?: string;
+  /** The entries of the menu. */
+  children: ReactNode;
+}
+
+/**
+ * Opens a menu at its right. The sidebar shows dozens of these when the window opens, so a menu is
+ * only made when it is wanted.
+ */
+export function MenuButton({ label, className, children }: MenuButtonProps) {
+  const button = useRef<HTMLButtonElement>(null);
+  const [isOpen, setOpen] = useState<boolean>();
+  const open = () => {
+    // What is open from the beginning does not fade in.
+    flushSync(() => setOpen(false));
+    setOpen(true);
+  };
+  return (
+    <>
+      <IconButton
+        ref={button}
+        size="sm"
+        label={label}
+        aria-haspopup="menu"
+        aria-expanded={isOpen ?? false}
+        className={className}
+        onClick={open}
+      >
+        <Ellipsis aria-hidden />
+      </IconButton>
+      {isOpen !== undefined && (
+        <DropdownMenu
+          open={isOpen}
+          onOpenChange={(isWanted) => setOpen(isWanted)}
+          onOpenChangeComplete={(isShown) => setOpen(isShown || undefined)}
+        >
+          <DropdownMenuContent
+            aria-label={label}
+            anchor={button}
+            finalFocus={button}
+            side="right"
+            align="start"
+            className="max-w-72"
+          >
+            {children}
+          </DropdownMenuContent>
+        </DropdownMenu>
+      )}
+    </>
+  );
+}
