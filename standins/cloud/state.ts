@@ -1,13 +1,13 @@
 import { createHash, createHmac, randomBytes, scryptSync, timingSafeEqual } from 'node:crypto';
 import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 
-export const QUOTA_PER_POINT = 5_000;
+const QUOTA_PER_POINT = 5_000;
 const ACCESS_TOKEN_S = 3_600;
 const REFRESH_COOKIE_S = 30 * 86_400;
 /** A lost answer must not sign anybody out: the replaced cookie works this much longer. */
 const REPLACED_COOKIE_S = 60;
 
-export interface ModelOption {
+interface ModelOption {
   effort: string;
   context: number;
 }

@@ -49,16 +49,8 @@ class CommandLine {
     this.#switches.set(name, value);
   }
 
-  removeSwitch(name: string): void {
-    this.#switches.delete(name);
-  }
-
   hasSwitch(name: string): boolean {
     return this.#switches.has(name) || process.argv.includes(`--${name}`) || !!argumentValue(name);
-  }
-
-  getSwitchValue(name: string): string {
-    return this.#switches.get(name) ?? argumentValue(name) ?? '';
   }
 
   /** For the start of Chromium. */
@@ -95,28 +87,12 @@ class App extends EventEmitter {
     this.on('newListener', (name) => name === 'ready' && this.#startSoon());
   }
 
-  get name(): string {
-    return this.#name;
-  }
-
-  set name(name: string) {
-    this.#name = name;
-  }
-
-  getName(): string {
-    return this.#name;
-  }
-
   setName(name: string): void {
     this.#name = name;
   }
 
   getVersion(): string {
     return this.#package.version ?? '0.0.0';
-  }
-
-  getAppPath(): string {
-    return appFolder;
   }
 
   getPath(name: string): string {
@@ -157,14 +133,6 @@ class App extends EventEmitter {
     return ['', 'C', 'POSIX'].includes(language) ? 'en-US' : language.replace('_', '-');
   }
 
-  getSystemLocale(): string {
-    return this.getLocale();
-  }
-
-  getPreferredSystemLanguages(): string[] {
-    return [this.getLocale()];
-  }
-
   isReady(): boolean {
     return this.#isReady;
   }
@@ -180,24 +148,8 @@ class App extends EventEmitter {
     return this.#lock.request(additionalData ?? null);
   }
 
-  hasSingleInstanceLock(): boolean {
-    return this.#lock?.isHeld ?? false;
-  }
-
-  releaseSingleInstanceLock(): void {
-    this.#lock?.release();
-  }
-
   /** Nothing is installed into the desktop: links arrive as arguments of a start. */
   setAsDefaultProtocolClient(): boolean {
-    return false;
-  }
-
-  removeAsDefaultProtocolClient(): boolean {
-    return false;
-  }
-
-  isDefaultProtocolClient(): boolean {
     return false;
   }
 

@@ -13,6 +13,7 @@ import type {
 import { app } from './app.ts';
 import { openWindowPage } from './browsers.ts';
 import { hasNoDisplay, type Page } from './chromium-process.ts';
+import { evaluate } from './evaluation.ts';
 import { type DialogAnswer, drawDialog, type DrawnDialog } from './in-page/draw-dialog.ts';
 import { callText } from './page-scripts.ts';
 import { centredIn, screen } from './screens.ts';
@@ -103,13 +104,8 @@ class DialogWindow {
         frameId: targetId,
         worldName: 'desktop-dialog',
       });
-      const { result } = await session.send('Runtime.evaluate', {
-        expression: callText(drawDialog, [JSON.stringify(dialog)]),
-        contextId: executionContextId,
-        awaitPromise: true,
-        returnByValue: true,
-      });
-      return result.value;
+      const expression = callText(drawDialog, [JSON.stringify(dialog)]);
+      return await evaluate(session, { expression, contextId: executionContextId });
     } catch {
       return null;
     }

@@ -201,10 +201,6 @@ export class Menu extends EventEmitter {
     this.items.splice(position, 0, item);
   }
 
-  getMenuItemById(id: string): MenuItem | null {
-    return allItems(this).find((item) => item.id === id) ?? null;
-  }
-
   /** Without a position the menu opens where the pointer was pressed last. */
   popup(options: PopupOptions = {}): void {
     void this.#showOver(options);

@@ -35,7 +35,6 @@ class ClientRequest extends EventEmitter {
   #request: NodeRequest | undefined;
   #isAborted = false;
   #redirectCount = 0;
-  #followedByHand = false;
 
   constructor(given: ClientRequestConstructorOptions | string) {
     super();
@@ -48,14 +47,6 @@ class ClientRequest extends EventEmitter {
 
   setHeader(name: string, value: string | string[]): void {
     this.#headers.set(name, value);
-  }
-
-  getHeader(name: string): string | string[] | undefined {
-    return this.#headers.get(name);
-  }
-
-  removeHeader(name: string): void {
-    this.#headers.delete(name);
   }
 
   write(chunk: string | Buffer): void {
@@ -74,10 +65,6 @@ class ClientRequest extends EventEmitter {
     this.#request?.destroy();
     this.emit('abort');
     this.emit('close');
-  }
-
-  followRedirect(): void {
-    this.#followedByHand = true;
   }
 
   async #send(): Promise<void> {
@@ -128,10 +115,9 @@ class ClientRequest extends EventEmitter {
     const target = new URL(headers.location ?? '', this.#url);
     if (this.#redirect === 'error') return this.#fail(new Error('net::ERR_FAILED'));
     const lists = Object.entries(headers).map(([name, value]) => [name, [value ?? []].flat()]);
-    this.#followedByHand = false;
     this.emit('redirect', statusCode, this.#method, target.href, Object.fromEntries(lists));
     if (this.#isAborted) return;
-    if (this.#redirect === 'manual' && !this.#followedByHand) {
+    if (this.#redirect === 'manual') {
       return this.#fail(new Error('Redirect was cancelled'));
     }
     if (++this.#redirectCount > LONGEST_REDIRECTION) {

@@ -169,10 +169,6 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     return this.#isLoading;
   }
 
-  isLoadingMainFrame(): boolean {
-    return this.#isLoading;
-  }
-
   isDestroyed(): boolean {
     return this.#isDestroyed;
   }

@@ -5,18 +5,23 @@ import { fileURLToPath } from 'node:url';
 import { afterAll, vi } from 'vitest';
 import type { FakeAgentBehaviour } from './fakeAgent.ts';
 
+/** Puts the tests' own agent server where a program is expected; answers its path. */
+export function writeFakeAgent(folder: string): string {
+  const binary = join(folder, 'nimbrel');
+  const program = fileURLToPath(new URL('fakeAgent.ts', import.meta.url));
+  writeFileSync(binary, `#!/bin/sh\nexec '${process.execPath}' '${program}' "$@"\n`, {
+    mode: 0o755,
+  });
+  return binary;
+}
+
 /** Makes the core start a small program of the tests as its agent server. Answers an empty folder. */
 export function useFakeAgent(): {
   folder: string;
   behave: (behaviour: FakeAgentBehaviour) => void;
 } {
   const folder = mkdtempSync(join(tmpdir(), 'agent-host-'));
-  const binary = join(folder, 'nimbrel');
-  const program = fileURLToPath(new URL('fakeAgent.ts', import.meta.url));
-  writeFileSync(binary, `#!/bin/sh\nexec '${process.execPath}' '${program}' "$@"\n`, {
-    mode: 0o755,
-  });
-  vi.stubEnv('NIMBREL_BINARY', binary);
+  vi.stubEnv('NIMBREL_BINARY', writeFakeAgent(folder));
   afterAll(() => {
     vi.unstubAllEnvs();
     rmSync(folder, { recursive: true });

@@ -8,6 +8,7 @@ import { chromium, type Browser, type Page } from '@playwright/test';
 import { createBuilder } from 'vite';
 import { findFreePort } from '../../agent-host/agentEnvironment.ts';
 import type { FakeAgentBehaviour } from '../../agent-host/testing/fakeAgent.ts';
+import { writeFakeAgent } from '../../agent-host/testing/useFakeAgent.ts';
 
 /** A page without the application's UI: it only notes what the core sends. */
 const page = `<!doctype html><meta charset="utf-8"><title>Test page</title>
@@ -55,11 +56,6 @@ export async function startCore(
   { args = [], agent = {} }: { args?: string[]; agent?: FakeAgentBehaviour } = {},
 ): Promise<RunningCore> {
   const home = mkdtempSync(join(tmpdir(), 'core-home-'));
-  const binary = join(home, 'nimbrel');
-  const fakeAgent = join(import.meta.dirname, '..', '..', 'agent-host', 'testing', 'fakeAgent.ts');
-  writeFileSync(binary, `#!/bin/sh\nexec '${process.execPath}' '${fakeAgent}' "$@"\n`, {
-    mode: 0o755,
-  });
   const port = await findFreePort();
   const start = (startArgs: string[]) =>
     spawn(process.execPath, [program, ...startArgs], {
@@ -69,7 +65,7 @@ export async function startCore(
         HOME: home,
         XDG_CONFIG_HOME: home,
         SHELL: '/bin/sh',
-        NIMBREL_BINARY: binary,
+        NIMBREL_BINARY: writeFakeAgent(home),
         FAKE_AGENT: JSON.stringify(agent),
         DESKTOP_HEADLESS: 'true',
         ENABLE_PLAYWRIGHT: 'true',
