@@ -1,5 +1,5 @@
 import { Ellipsis } from 'lucide-react';
-import { type ReactNode, useRef, useState } from 'react';
+import { type MouseEvent, type ReactNode, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { DropdownMenu, DropdownMenuContent } from '../shell/ui/DropdownMenu.tsx';
 import { IconButton } from '../shell/ui/IconButton.tsx';
@@ -17,11 +17,14 @@ interface MenuButtonProps {
  */
 export function MenuButton({ label, className, children }: MenuButtonProps) {
   const button = useRef<HTMLButtonElement>(null);
+  const menu = useRef<HTMLDivElement>(null);
   const [isOpen, setOpen] = useState<boolean>();
-  const open = () => {
+  const open = ({ detail: clicks }: MouseEvent) => {
     // What is open from the beginning does not fade in.
     flushSync(() => setOpen(false));
-    setOpen(true);
+    flushSync(() => setOpen(true));
+    // Whoever came by keyboard goes on from the first entry.
+    if (clicks === 0) menu.current?.querySelector<HTMLElement>('[role="menuitem"]')?.focus();
   };
   return (
     <>
@@ -43,6 +46,7 @@ export function MenuButton({ label, className, children }: MenuButtonProps) {
           onOpenChangeComplete={(isShown) => setOpen(isShown || undefined)}
         >
           <DropdownMenuContent
+            ref={menu}
             aria-label={label}
             anchor={button}
             finalFocus={button}

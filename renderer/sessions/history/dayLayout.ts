@@ -23,7 +23,7 @@ export function columnsIn(width: number): number {
 export function placeDays(days: readonly DayGroup[], columns: number): PlacedDay[] {
   let top = 0;
   return days.map((day) => {
-    const height = HEADING_PX + Math.ceil(day.sessions.length / columns) * ROW_PX + GAP_PX;
+    const height = HEADING_PX + Math.ceil(day.sessions.length / columns) * ROW_PX;
     const placed = { ...day, top, height };
     top += height;
     return placed;
