@@ -121,23 +121,26 @@ export function SessionGroups({
     ];
   }, [allGroups]);
 
-  // A list that was folded opens with another filter, and a selection ends with it.
-  const [foldedFilter, setFoldedFilter] = useState<SessionFilter>();
-  const [selection, setSelection] = useState<{ filter: SessionFilter; ids: ReadonlySet<string> }>();
+  const [isOpen, setOpen] = useState(true);
+  const [selectedIds, setSelectedIds] = useState<ReadonlySet<string>>();
   const [edited, setEdited] = useState<{ id: string; name: string }>();
   const [newGroupId, setNewGroupId] = useState<string>();
-  const isOpen = foldedFilter !== filter;
-  const selectedIds = selection?.filter === filter ? selection.ids : undefined;
+  const [lastFilter, setLastFilter] = useState(filter);
+  if (filter !== lastFilter) {
+    setLastFilter(filter);
+    setSelectedIds(undefined);
+    if (filter !== 'all') setOpen(true);
+  }
   const selected = selectedIds && sessions.filter(({ id }) => selectedIds.has(id));
 
   const select = useCallback(
     (id: string) =>
-      setSelection((current) => {
-        const ids = new Set(current?.filter === filter ? current.ids : []);
+      setSelectedIds((current) => {
+        const ids = new Set(current);
         if (!ids.delete(id)) ids.add(id);
-        return { filter, ids };
+        return ids;
       }),
-    [filter],
+    [],
   );
   const saveGroup = (name: string) => {
     if (!edited) return;
@@ -146,7 +149,7 @@ export function SessionGroups({
     const id = newCustomGroupId();
     nameGroup(id, name);
     setNewGroupId(id);
-    setFoldedFilter(undefined);
+    setOpen(true);
     if (filter !== 'all') clearFilter();
   };
 
@@ -164,7 +167,7 @@ export function SessionGroups({
             type="button"
             aria-expanded={isOpen}
             className="flex items-center gap-1 rounded-sm text-xs text-text-secondary hover:text-text-primary"
-            onClick={() => setFoldedFilter(isOpen ? filter : undefined)}
+            onClick={() => setOpen(!isOpen)}
           >
             <Chevron className="size-3" aria-hidden />
             {filter === 'all' ? '分组' : sessionFilterLabels[filter]}
@@ -183,7 +186,9 @@ export function SessionGroups({
         {filter !== 'all' && <TextButton onClick={clearFilter}>清除筛选 ×</TextButton>}
         {isOpen && (
           <>
-            {selected && <SelectionBar selected={selected} onEnd={() => setSelection(undefined)} />}
+            {selected && (
+              <SelectionBar selected={selected} onEnd={() => setSelectedIds(undefined)} />
+            )}
             {groups.map((group) => (
               <GroupSection
                 key={group.id}

@@ -171,7 +171,8 @@ export function SessionListView({ onSelectSession }: SessionListViewProps) {
         highlightMatches={false}
         onSearch={(term) => history.search(term)}
       >
-        <ScrollArea className="min-h-0 flex-1" paddingX={6}>
+        {/* What another search finds is seen from its beginning. */}
+        <ScrollArea key={keyword} className="min-h-0 flex-1" paddingX={6}>
           {state.hasFailed ? (
             <EmptyState
               icon={CircleAlert}
@@ -185,12 +186,7 @@ export function SessionListView({ onSelectSession }: SessionListViewProps) {
               {formatMessage(messages.failed)}
             </EmptyState>
           ) : sessions.length > 0 ? (
-            <HistoryList
-              key={keyword}
-              sessions={sessions}
-              isSearch={keyword !== ''}
-              actions={actions}
-            />
+            <HistoryList sessions={sessions} isSearch={keyword !== ''} actions={actions} />
           ) : state.isLoading ? (
             <SessionSkeleton />
           ) : (
