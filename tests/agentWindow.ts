@@ -1,4 +1,5 @@
 import type { RequestPermissionRequest, Stream } from '@agentclientprotocol/sdk';
+import type { Page } from '@playwright/test';
 import { WebSocket } from 'ws';
 import { type AcpClient, buildAcpConnection } from '../renderer/agent/acpClient.ts';
 import type { Message } from '../renderer/agent/message.ts';
@@ -68,6 +69,14 @@ export class AgentWindow {
     for (const look of this.#waiting) look();
   }
 
+  /** One more window of the agent that the window on this page talks to. */
+  static async openBeside(page: Page): Promise<AgentWindow> {
+    const url = await page.evaluate(() => window.desktopBridge.getAcpUrl());
+    const agent = new AgentWindow(url ?? '');
+    await agent.open();
+    return agent;
+  }
+
   get nimbrel() {
     return this.#client.nimbrel;
   }
@@ -109,6 +118,24 @@ export class AgentWindow {
       prompt: [{ type: 'text', text }],
     });
     return stopReason;
+  }
+
+  /** Adds a provider with one model, as the settings would; answers its id. */
+  async addProvider(displayName: string, apiUrl: string, model: string): Promise<string> {
+    const { providerId } = await this.nimbrel.providersCustomCreate_unstable({
+      engine: 'openai',
+      displayName,
+      apiUrl,
+      apiKey: 'key',
+      models: [model],
+      supportsStreaming: true,
+      requiresAuth: true,
+      catalogProviderId: null,
+      basePath: null,
+      preservesThinking: null,
+      toolshim: false,
+    });
+    return providerId;
   }
 
   cancel(sessionId: string): Promise<void> {

@@ -2,18 +2,10 @@ import { spawn } from 'node:child_process';
 import { readdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { createInterface } from 'node:readline';
+import type { Figure } from '../tests/measures.ts';
 import { buildWhatIsStale } from './build.ts';
 
 const folder = join(import.meta.dirname, '..', 'tests', 'bench');
-
-interface Figure {
-  name: string;
-  value: number;
-  unit: string;
-  /** The same measured where there is nothing but the platform, in the same run. */
-  reference?: number;
-  goal?: string | number;
-}
 
 const round = (value: number) => Number(value.toPrecision(3));
 

@@ -2,7 +2,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Page } from '@playwright/test';
-import { signIn, startApplication } from '../tests/journeys/application.ts';
+import { send, signIn, startApplication } from '../tests/journeys/application.ts';
 import { buildWhatIsStale } from './build.ts';
 
 const file = join(import.meta.dirname, '..', 'docs', 'window.png');
@@ -20,14 +20,6 @@ const row = (page: Page, name: string) =>
   page
     .getByRole('region', { name: '会话', exact: true })
     .getByRole('button', { name, exact: true });
-
-async function send(page: Page, message: string): Promise<void> {
-  const composer = page
-    .getByRole('textbox', { name: '消息', exact: true })
-    .filter({ visible: true });
-  await composer.fill(message);
-  await composer.press('Enter');
-}
 
 async function makeGroup(page: Page, name: string): Promise<void> {
   await button(page, '新建分组').click();

@@ -11,6 +11,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type AgentServerHandle, startAgentServer } from '../../main/agent-host/agentServer.ts';
 import { AgentWindow } from '../agentWindow.ts';
+import { measure, median, report } from '../measures.ts';
 
 const ROUNDS = 9;
 const CHUNKS = 20_000;
@@ -34,20 +35,6 @@ async function openWindow({ acpUrl }: AgentServerHandle): Promise<AgentWindow> {
   const window = new AgentWindow(acpUrl);
   await window.open();
   return window;
-}
-
-async function measure(work: () => unknown): Promise<number> {
-  const before = performance.now();
-  await work();
-  return performance.now() - before;
-}
-
-function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? NaN;
-}
-
-function report(name: string, value: number, unit: string): void {
-  console.log(JSON.stringify({ name, value: Number(value.toPrecision(3)), unit }));
 }
 
 async function measureStart(): Promise<void> {

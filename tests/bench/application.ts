@@ -8,12 +8,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium } from '@playwright/test';
 import { signIn, startApplication } from '../journeys/application.ts';
+import { measure, report } from '../measures.ts';
 
 const CALLS = 500;
-
-function print(figure: object): void {
-  console.log(JSON.stringify(figure));
-}
 
 /** The proportional memory of a process and all its descendants, in megabytes. */
 function memoryOf(pid: number): number {
@@ -39,12 +36,6 @@ function memoryOf(pid: number): number {
     }
   });
   return kilobytes.reduce((sum, value) => sum + (value || 0), 0) / 1_024;
-}
-
-async function measure(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
 }
 
 interface Blank {
@@ -84,7 +75,7 @@ try {
   const { page } = application;
   await page.getByLabel('账号', { exact: true }).waitFor();
   const start = performance.now() - began;
-  print({ name: 'start to first window usable', value: start, unit: 'ms', reference: blank.start });
+  report('start to first window usable', start, 'ms', { reference: blank.start });
 
   await signIn(application, page);
   const call = await page.evaluate(async (calls) => {
@@ -92,20 +83,20 @@ try {
     for (let index = 0; index < calls; index++) await window.desktopBridge.getIsFullScreen();
     return (performance.now() - from) / calls;
   }, CALLS);
-  print({ name: 'bridge call, there and back', value: call, unit: 'ms', reference: blank.call });
+  report('bridge call, there and back', call, 'ms', { reference: blank.call });
 
   const pid = application.process.pid ?? 0;
   const one = memoryOf(pid);
-  print({ name: 'memory with one window', value: one, unit: 'MB', reference: blank.memory[0] });
+  report('memory with one window', one, 'MB', { reference: blank.memory[0] });
   const second = await measure(async () => {
     const opened = await application.nextWindow(() =>
       page.evaluate(() => window.desktopBridge.createChatWindow({})),
     );
     await opened.getByRole('main').waitFor();
   });
-  print({ name: 'second window usable', value: second, unit: 'ms', reference: blank.second });
+  report('second window usable', second, 'ms', { reference: blank.second });
   const two = memoryOf(pid);
-  print({ name: 'memory with two windows', value: two, unit: 'MB', reference: blank.memory[1] });
+  report('memory with two windows', two, 'MB', { reference: blank.memory[1] });
 } finally {
   await application.stop();
 }

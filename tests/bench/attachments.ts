@@ -9,6 +9,7 @@ import type { Page } from '@playwright/test';
 import JSZip from 'jszip';
 import { signIn, startApplication } from '../journeys/application.ts';
 import { dropFiles } from '../journeys/dropFiles.ts';
+import { median, report } from '../measures.ts';
 import { smallPdf } from '../smallPdf.ts';
 
 const ROUNDS = 5;
@@ -95,10 +96,7 @@ try {
     for (let round = 0; round < ROUNDS; round += 1) {
       pauses.push(await measurePause(page, path));
     }
-    const value = pauses.toSorted((a, b) => a - b)[Math.floor(ROUNDS / 2)];
-    console.log(
-      JSON.stringify({ name: `longest pause while ${name} is read`, value, unit: 'ms', goal: 50 }),
-    );
+    report(`longest pause while ${name} is read`, median(pauses), 'ms', { goal: 50 });
   }
 } finally {
   await application.stop();

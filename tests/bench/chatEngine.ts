@@ -5,6 +5,7 @@
 import type { SessionNotification } from '@agentclientprotocol/sdk';
 import { createChatSessionStore } from '../../renderer/agent/chatSessionStore.ts';
 import type { Session } from '../../renderer/agent/sessions.ts';
+import { median, report } from '../measures.ts';
 
 const LENGTHS = [10, 1_000, 5_000];
 const FRAMES = 200;
@@ -76,14 +77,6 @@ function measureAnswer({ store, actions }: ReturnType<typeof loadConversation>):
     chunk: (total.chunk * 1_000) / (FRAMES * CHUNKS_PER_FRAME),
     frame: (total.frame * 1_000) / FRAMES,
   };
-}
-
-function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? NaN;
-}
-
-function report(name: string, value: number, unit: string): void {
-  console.log(JSON.stringify({ name, value: Number(value.toPrecision(3)), unit }));
 }
 
 const conversations = LENGTHS.map(loadConversation);

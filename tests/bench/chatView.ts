@@ -11,6 +11,7 @@ import { tmpdir } from 'node:os';
 import { chromium, type Page } from '@playwright/test';
 import { AgentWindow } from '../agentWindow.ts';
 import { signIn, startApplication } from '../journeys/application.ts';
+import { median, report } from '../measures.ts';
 
 const SECTIONS = 100;
 const CHUNK_LENGTH = 20;
@@ -304,17 +305,8 @@ async function measureAnswer(page: Page, sessionId: string, lastText: string): P
   return course;
 }
 
-const median = (values: number[]): number =>
-  values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? NaN;
 const slowShare = ({ frames }: Course): number =>
   (frames.filter((time) => time > 50).length / frames.length) * 100;
-
-function report(name: string, value: number, unit: string, reference: number, goal: string): void {
-  const round = (number: number) => Number(number.toPrecision(3));
-  console.log(
-    JSON.stringify({ name, value: round(value), unit, reference: round(reference), goal }),
-  );
-}
 
 const bare = await measureBarePage();
 const model = await startModel();
@@ -323,22 +315,8 @@ try {
   const { page } = application;
   await page.setViewportSize({ width: 1280, height: 800 });
   await signIn(application, page);
-  const url = await page.evaluate(() => window.desktopBridge.getAcpUrl());
-  const agent = new AgentWindow(url ?? '');
-  await agent.open();
-  const { providerId } = await agent.nimbrel.providersCustomCreate_unstable({
-    engine: 'openai',
-    displayName: 'Bench',
-    apiUrl: model.url,
-    apiKey: 'key',
-    models: ['bench'],
-    supportsStreaming: true,
-    requiresAuth: true,
-    catalogProviderId: null,
-    basePath: null,
-    preservesThinking: null,
-    toolshim: false,
-  });
+  const agent = await AgentWindow.openBeside(page);
+  const providerId = await agent.addProvider('Bench', model.url, 'bench');
 
   const openings: number[] = [];
   const lastText = `Part ${1_999}`;
@@ -347,7 +325,10 @@ try {
     openings.push(await openSession(page, sessionId, lastText));
     await page.waitForTimeout(1_000);
   }
-  report('opening 2000 messages', median(openings), 'ms', bare.opening, 'under 300 ms');
+  report('opening 2000 messages', median(openings), 'ms', {
+    reference: bare.opening,
+    goal: 'under 300 ms',
+  });
 
   // First in a quarter of the pieces, which must not take less memory than the many.
   model.chunkLength = CHUNK_LENGTH * 4;
@@ -358,17 +339,20 @@ try {
   const second = await importSession(agent, providerId, 1_000);
   const course = await measureAnswer(page, second, lastAnswer);
   const [longest, bareLongest] = [Math.max(...course.frames), Math.max(...bare.frames)];
-  report('longest frame', longest, 'ms', bareLongest, 'at most 50 ms');
-  report('frames over 50 ms', slowShare(course), '%', slowShare(bare), '0 %');
-  report('main thread', course.mainThread, 's', bare.mainThread, 'at most 1.5 times the bare page');
-  report(
-    'frames until a key shows',
-    Math.max(...course.keys),
-    'frames',
-    Math.max(...bare.keys),
-    'at most 2',
-  );
-  report('memory, beside a quarter of the chunks', course.memory, 'MB', fewer.memory, 'no more');
+  report('longest frame', longest, 'ms', { reference: bareLongest, goal: 50 });
+  report('frames over 50 ms', slowShare(course), '%', { reference: slowShare(bare), goal: 0 });
+  report('main thread', course.mainThread, 's', {
+    reference: bare.mainThread,
+    goal: 'at most 1.5 times the bare page',
+  });
+  report('frames until a key shows', Math.max(...course.keys), 'frames', {
+    reference: Math.max(...bare.keys),
+    goal: 2,
+  });
+  report('memory, beside a quarter of the chunks', course.memory, 'MB', {
+    reference: fewer.memory,
+    goal: 'no more',
+  });
   agent.close();
 } finally {
   await application.stop();

@@ -10,6 +10,7 @@ import { Database, databasePath } from '../../agent-server/sessions/database.ts'
 import type { Message } from '../../agent-server/sessions/messages.ts';
 import { SessionStore } from '../../agent-server/sessions/sessionStore.ts';
 import { type Application, signIn, startApplication } from '../journeys/application.ts';
+import { median, report } from '../measures.ts';
 
 const FEW = 10;
 const MANY = 10_000;
@@ -18,9 +19,6 @@ const PROJECTS = 12;
 /** How long the search waits for the next key before it asks. */
 const TYPING_PAUSE_MS = 180;
 const HOUR_MS = 3_600_000;
-
-const median = (values: readonly number[]): number =>
-  values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? NaN;
 
 /** Adds sessions of a few messages each to those that the agent has, older ones with each. */
 async function addSessions({ folder, page }: Application, from: number, to: number): Promise<void> {
@@ -200,7 +198,7 @@ try {
     ['answered', 'a message until its answer begins', 'as with ten sessions'],
   ];
   for (const [key, name, goal] of figures) {
-    console.log(JSON.stringify({ name, value: many[key], unit: 'ms', reference: few[key], goal }));
+    report(name, many[key], 'ms', { reference: few[key], goal });
   }
 } finally {
   await application.stop();

@@ -1,11 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
-import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type Browser, type BrowserContext, chromium, expect, type Page } from '@playwright/test';
+import { findFreePort } from '../../main/agent-host/agentEnvironment.ts';
 import { type Cloud, type CloudOptions, startCloud } from '../../standins/cloud/server.ts';
 
 const START_LIMIT_MS = 30_000;
@@ -39,14 +39,6 @@ interface Running {
   browser: Browser;
   context: BrowserContext;
   page: Page;
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await new Promise((resolve) => server.once('listening', resolve));
-  const address = server.address();
-  await new Promise((resolve) => server.close(resolve));
-  return typeof address === 'object' && address ? address.port : 0;
 }
 
 export async function startApplication(
@@ -86,7 +78,7 @@ export async function startApplication(
   }
 
   async function start(args: string[]): Promise<Running> {
-    const port = await freePort();
+    const port = await findFreePort();
     const child = spawnCore(args, port);
     const browser = await connect(port, child, () => output);
     const [context] = browser.contexts();
@@ -166,6 +158,15 @@ async function connect(port: number, child: ChildProcess, output: () => string):
 }
 
 const demoUser = { username: 'demo', password: 'orvane-demo' };
+
+/** Writes a message into the chat on screen; the window also keeps the chats that are not. */
+export async function send(page: Page, message: string): Promise<void> {
+  const textBox = page
+    .getByRole('textbox', { name: '消息', exact: true })
+    .filter({ visible: true });
+  await textBox.fill(message);
+  await textBox.press('Enter');
+}
 
 /** Signs in by password as a user does. */
 export async function signIn(

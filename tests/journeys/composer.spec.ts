@@ -23,28 +23,6 @@ async function write(page: Page, ...lines: string[]): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
-/** Another provider for the agent, as the settings would add it. */
-async function addProvider(page: Page, apiUrl: string): Promise<void> {
-  const agent = new AgentWindow(
-    (await page.evaluate(() => window.desktopBridge.getAcpUrl())) ?? '',
-  );
-  await agent.open();
-  await agent.nimbrel.providersCustomCreate_unstable({
-    engine: 'openai',
-    displayName: 'Other',
-    apiUrl,
-    apiKey: 'key',
-    models: ['first-model'],
-    supportsStreaming: true,
-    requiresAuth: true,
-    catalogProviderId: null,
-    basePath: null,
-    preservesThinking: null,
-    toolshim: false,
-  });
-  agent.close();
-}
-
 const attach = (page: Page, name: string, text: string) =>
   page
     .locator('input[type=file]')
@@ -66,7 +44,9 @@ function heardByModel({ questions }: ModelServer): string[] {
 test('write on while the agent works: each message arrives once, as it was written', async () => {
   const { page } = application;
   const provider = await startModelServer();
-  await addProvider(page, provider.url);
+  const agent = await AgentWindow.openBeside(page);
+  await agent.addProvider('Other', provider.url, 'first-model');
+  agent.close();
   const queue = page.getByRole('button', { name: '立即发送排队消息' });
   const stop = () => page.getByRole('button', { name: '暂停任务' }).click({ modifiers: ['Shift'] });
   await attach(page, '甲.txt', '<一>');

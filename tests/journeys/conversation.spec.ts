@@ -1,6 +1,6 @@
 import { expect, test } from '@playwright/test';
 import { AgentWindow } from '../agentWindow.ts';
-import { type Application, signIn, startApplication } from './application.ts';
+import { type Application, send, signIn, startApplication } from './application.ts';
 import { type ModelServer, startModelServer } from './modelServer.ts';
 
 let application: Application;
@@ -17,35 +17,13 @@ test.afterEach(async () => {
 });
 
 const chat = () => application.page.locator('[data-session-id]:not([hidden])');
-const textBox = () =>
-  application.page.getByRole('textbox', { name: '消息', exact: true }).filter({ visible: true });
-
 const approval = () => application.page.getByRole('region', { name: '访问审核' });
-
-async function send(text: string): Promise<void> {
-  await textBox().fill(text);
-  await textBox().press('Enter');
-}
 
 /** Opens a chat that is answered by the scripted model. */
 async function openScriptedChat(): Promise<void> {
   const { page, folder } = application;
-  const url = await page.evaluate(() => window.desktopBridge.getAcpUrl());
-  const agent = new AgentWindow(url ?? '');
-  await agent.open();
-  const { providerId } = await agent.nimbrel.providersCustomCreate_unstable({
-    engine: 'openai',
-    displayName: 'Scripted',
-    apiUrl: model.url,
-    apiKey: 'key',
-    models: ['first-model'],
-    supportsStreaming: true,
-    requiresAuth: true,
-    catalogProviderId: null,
-    basePath: null,
-    preservesThinking: null,
-    toolshim: false,
-  });
+  const agent = await AgentWindow.openBeside(page);
+  const providerId = await agent.addProvider('Scripted', model.url, 'first-model');
   const session = {
     name: '周报',
     working_dir: folder,
@@ -84,7 +62,7 @@ test('a turn folds its steps away, and its answer is copied with its formatting'
     { call: call('echo three') },
     { text: answer },
   ];
-  await send('毛利率怎么样？');
+  await send(page, '毛利率怎么样？');
   for (const command of ['one', 'two', 'three']) {
     await expect(approval()).toContainText(`echo ${command}`);
     await approval().getByRole('button', { name: '允许执行' }).press('1');

@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Locator, type Page, test } from '@playwright/test';
 import { parse, stringify } from 'yaml';
-import { type Application, signIn, startApplication } from './application.ts';
+import { type Application, send, signIn, startApplication } from './application.ts';
 
 let application: Application;
 let page: Page;
@@ -19,17 +19,9 @@ const said = (text: string) => page.getByRole('paragraph').filter({ hasText: tex
 const approval = () => page.getByRole('region', { name: '访问审核' });
 const editor = () => page.getByRole('textbox', { name: '编辑消息内容' });
 
-async function send(text: string): Promise<void> {
-  const composer = page
-    .getByRole('textbox', { name: '消息', exact: true })
-    .filter({ visible: true });
-  await composer.fill(text);
-  await composer.press('Enter');
-}
-
 /** Makes the demo model call a tool. */
 const callTool = (name: string, args: object = {}) =>
-  send(`演示指令：工具 ${name} ${JSON.stringify(args)}`);
+  send(page, `演示指令：工具 ${name} ${JSON.stringify(args)}`);
 
 test('a tool runs only with consent, and the files it changed are told', async () => {
   await callTool('developer__shell', { command: 'echo token=4711 > refused.txt' });
@@ -63,11 +55,11 @@ test('a tool runs only with consent, and the files it changed are told', async (
 });
 
 test('a sent message is edited, a session is forked, a word is found', async () => {
-  await send('苹果多少钱');
+  await send(page, '苹果多少钱');
   await expect(said('我是内置演示模型')).toBeVisible();
   // An edit drops everything from the message's second on.
   await page.waitForTimeout(1_000);
-  await send('梨多少钱');
+  await send(page, '梨多少钱');
   await expect(said('我是内置演示模型')).toHaveCount(2);
 
   await page.getByRole('button', { name: '编辑消息：梨多少钱' }).click();

@@ -59,6 +59,8 @@ export function placesOf(application: Application, secrets: readonly string[]): 
     ];
   });
   const places = [...files, ...processes, { place: 'output', text: application.output() }];
-  const found = places.filter(({ text }) => secrets.some((secret) => text.includes(secret)));
+  // Browsers keep some texts with two bytes for each character.
+  const forms = secrets.flatMap((secret) => [secret, secret.split('').join('\0')]);
+  const found = places.filter(({ text }) => forms.some((form) => text.includes(form)));
   return [...new Set(found.map(({ place }) => place))].toSorted();
 }

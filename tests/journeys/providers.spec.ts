@@ -1,8 +1,7 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { expect, type Locator, type Page, test } from '@playwright/test';
-import { type Application, signIn, startApplication } from './application.ts';
+import { type Application, send, signIn, startApplication } from './application.ts';
 import { type ModelServer, startModelServer } from './modelServer.ts';
+import { placesOf } from './processes.ts';
 
 const KEY = 'key-of-this-journey-4711';
 
@@ -38,40 +37,6 @@ async function choose(page: Page, list: string, text: string): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
-const ask = async (page: Page, text: string) => {
-  await page.getByRole('textbox', { name: '消息' }).fill(text);
-  await page.keyboard.press('Enter');
-};
-
-/** In the two forms in which programs keep texts. */
-const holds = (bytes: Buffer, text: string) =>
-  bytes.includes(text) || bytes.includes(Buffer.from(text, 'utf16le'));
-
-/** Where a text lies in what the application has written; the files of the browser count too. */
-function filesWith(text: string): string[] {
-  const files = readdirSync(application.folder, { recursive: true, withFileTypes: true });
-  return files
-    .filter((entry) => entry.isFile())
-    .filter((entry) => holds(readFileSync(join(entry.parentPath, entry.name)), text))
-    .map((entry) => entry.name);
-}
-
-/** The arguments and surroundings of all running programs that hold a text. */
-function programsWith(text: string): string[] {
-  if (!existsSync('/proc/self/cmdline')) return [];
-  const paths = readdirSync('/proc')
-    .filter((name) => /^\d+$/.test(name))
-    .flatMap((id) => [`/proc/${id}/cmdline`, `/proc/${id}/environ`]);
-  return paths.filter((path) => {
-    try {
-      return readFileSync(path).includes(text);
-    } catch {
-      // It has ended, or belongs to somebody else.
-      return false;
-    }
-  });
-}
-
 test('a provider of one’s own: its key stays hidden, its models answer, then it goes', async () => {
   const { page } = application;
   await openProviders(page);
@@ -80,7 +45,7 @@ test('a provider of one’s own: its key stays hidden, its models answer, then i
   await page.getByRole('button', { name: '使用此模型' }).click();
   await page.getByRole('button', { name: '返回' }).click();
 
-  await ask(page, '你好');
+  await send(page, '你好');
   await expect(page.getByText('这里是 first-vision-model。')).toBeVisible();
 
   await page.getByRole('button', { name: 'first-vision-model' }).click();
@@ -88,7 +53,7 @@ test('a provider of one’s own: its key stays hidden, its models answer, then i
   await choose(page, '选择模型', 'sec');
   await page.getByRole('button', { name: '使用此模型' }).click();
   await expect(page.getByRole('button', { name: 'second-model' })).toBeVisible();
-  await ask(page, '你又是谁');
+  await send(page, '你又是谁');
   await expect(page.getByText('这里是 second-model。')).toBeVisible();
   const asked = provider.questions.map(({ model, key }) => [model, key]);
   expect(asked).toContainEqual(['second-model', KEY]);
@@ -98,8 +63,7 @@ test('a provider of one’s own: its key stays hidden, its models answer, then i
   await card.getByRole('button').click();
   await expect(page.getByLabel('API 密钥', { exact: true })).toHaveValue('');
   expect(await page.content()).not.toContain(KEY);
-  expect([filesWith(KEY), programsWith(KEY)]).toEqual([['secrets.yaml'], []]);
-  expect(application.output()).not.toContain(KEY);
+  expect(placesOf(application, [KEY])).toEqual(['secrets.yaml']);
 
   // New chats use it, so it cannot go yet.
   await page.getByRole('button', { name: '删除服务商' }).click();
@@ -117,7 +81,7 @@ test('a provider of one’s own: its key stays hidden, its models answer, then i
   await page.getByRole('button', { name: '删除服务商' }).click();
   await page.getByRole('button', { name: '确认删除' }).click();
   await expect(card).toBeHidden();
-  expect(filesWith(KEY)).toEqual([]);
+  expect(placesOf(application, [KEY])).toEqual([]);
 });
 
 test('the keyboard alone leads from the settings button to an answer by one’s own key', async () => {
@@ -181,7 +145,7 @@ for (const [engine, path, image] of [
       { thinking: '先数一数。', call: { name: 'developer__shell', input } },
       { thinking: '数完了。', text: '一共四千多。' },
     ];
-    await ask(page, '有多少？');
+    await send(page, '有多少？');
     await page.getByRole('button', { name: '允许执行' }).click();
     await expect(page.getByText('一共四千多。')).toBeVisible();
     await page.getByRole('button', { name: '深度思考' }).click();
@@ -222,7 +186,7 @@ test('a provider says what is wrong: its key, no answer, no models', async () =>
   await choose(page, '选择模型', 'hidden-model');
   await page.getByRole('button', { name: '使用此模型' }).click();
   await page.getByRole('button', { name: '返回' }).click();
-  await ask(page, '你好');
+  await send(page, '你好');
   await expect(page.getByText('这里是 hidden-model。')).toBeVisible();
 });
 
@@ -241,7 +205,7 @@ test('the conversation says why there is no answer, and keeps saying it', async 
   ];
   for (const [reply, reason] of reasons) {
     provider.replies = [reply];
-    await ask(page, '你好');
+    await send(page, '你好');
     await expect(page.getByText(reason)).toBeVisible();
   }
   await page.reload();

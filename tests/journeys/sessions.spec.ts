@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
-import { type Application, signIn, startApplication } from './application.ts';
+import { type Application, send, signIn, startApplication } from './application.ts';
 
 let application: Application;
 test.beforeEach(async () => {
@@ -34,14 +34,6 @@ function listed(page: Page): Promise<string[]> {
         return [group.ariaLabel, ...names.map((name) => name.textContent)].join(' · ');
       }),
     );
-}
-
-async function send(page: Page, message: string): Promise<void> {
-  const composer = page
-    .getByRole('textbox', { name: '消息', exact: true })
-    .filter({ visible: true });
-  await composer.fill(message);
-  await composer.press('Enter');
 }
 
 async function startSession(page: Page, message: string): Promise<void> {

@@ -5,6 +5,7 @@ import type { CloudState } from '../../standins/cloud/state.ts';
 import {
   type Application,
   newestCaptcha,
+  send,
   sendSignInForm,
   signIn,
   startApplication,
@@ -27,9 +28,7 @@ const signInScreen = (page: Page) => page.getByRole('heading', { name: '登录 O
 
 /** Sends the first message, allows the step it leads to and reads the answer. */
 async function listFiles(page: Page): Promise<void> {
-  const composer = page.getByRole('textbox', { name: '消息', exact: true });
-  await composer.fill('列出文件');
-  await composer.press('Enter');
+  await send(page, '列出文件');
   const approval = page.getByRole('region', { name: '访问审核' });
   await approval.getByRole('button', { name: '允许执行' }).click();
   await expect(page.getByRole('paragraph').filter({ hasText: '文件夹' })).toBeVisible();

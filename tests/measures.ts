@@ -1,0 +1,30 @@
+/** A measured value; `tools/bench.ts` reads it from the line that `report` prints. */
+export interface Figure {
+  name: string;
+  value: number;
+  unit: string;
+  /** The same measured where there is nothing but the platform, in the same run. */
+  reference?: number;
+  goal?: string | number;
+}
+
+export function report(
+  name: string,
+  value: number,
+  unit: string,
+  more: Pick<Figure, 'reference' | 'goal'> = {},
+): void {
+  const figure: Figure = { name, value, unit, ...more };
+  console.log(JSON.stringify(figure));
+}
+
+export function median(values: readonly number[]): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? NaN;
+}
+
+/** In milliseconds. */
+export async function measure(work: () => unknown): Promise<number> {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+}
