@@ -58,6 +58,9 @@ export function chooseDefaultCloudModel(ids: readonly string[], current?: string
   return newestGpt ?? preferred ?? usable[0] ?? '';
 }
 
+/** What the provider of a signed-in account is called, with the agent too. */
+export const CLOUD_PROVIDER_NAME = 'Orvane Cloud';
+
 /** The provider of a signed-in account, or a numbered copy: the cloud's settings apply to these. */
 export function isCloudProvider(id: string): boolean {
   return /^custom_orvane_cloud(?:_\d+)?$/.test(id);

@@ -3,6 +3,7 @@ import { lstatSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AccessMode } from '../../shared/account.ts';
+import { CLOUD_PROVIDER_NAME } from '../../shared/cloudModels.ts';
 import { serviceOrigin } from '../cloud/serviceOrigin.ts';
 import { writeFileAtomically } from '../lib/atomicWrite.ts';
 import { isRecord } from '../lib/checks.ts';
@@ -65,7 +66,7 @@ function isCloudProvider(value: unknown, id: string): value is { models: unknown
   return (
     isRecord(value) &&
     value['name'] === id &&
-    value['display_name'] === 'Orvane Cloud' &&
+    value['display_name'] === CLOUD_PROVIDER_NAME &&
     value['engine'] === 'openai' &&
     (value['base_url'] === serviceOrigin || value['base_url'] === `${serviceOrigin}/`) &&
     Array.isArray(value['models'])

@@ -1,4 +1,8 @@
-import { chooseDefaultCloudModel } from '../../shared/cloudModels.ts';
+import {
+  chooseDefaultCloudModel,
+  CLOUD_PROVIDER_NAME,
+  isCloudProvider,
+} from '../../shared/cloudModels.ts';
 import type { AccountProfile, SignInSummary } from '../../shared/account.ts';
 import { desktopBridge } from '../agent/bridge.ts';
 import { setConfigExtensionEnabled } from '../agent/extensions.ts';
@@ -12,14 +16,10 @@ import {
 } from '../agent/providers.ts';
 import { readConfig, removeConfig, upsertConfig } from '../shell/config.ts';
 
-const PROVIDER_NAME = 'Orvane Cloud';
 const IMAGE_KEY = 'ORVANE_IMAGE_API_KEY';
 const IMAGE_EXTENSION = 'orvane-image';
 /** Whose key the agent holds. */
 const KEY_OWNER = 'ORVANE_KEY_OWNER';
-
-/** The agent adds a number when the plain name was taken. */
-export const isCloudProvider = (id: string) => /^custom_orvane_cloud(?:_\d+)?$/.test(id);
 
 export interface ConfiguredModel {
   provider: string;
@@ -29,7 +29,7 @@ export interface ConfiguredModel {
 function providerRequest(account: SignInSummary) {
   return {
     engine: 'openai_compatible',
-    display_name: PROVIDER_NAME,
+    display_name: CLOUD_PROVIDER_NAME,
     api_url: account.apiUrl,
     base_path: 'v1/chat/completions',
     api_key: account.apiKey,
@@ -45,7 +45,7 @@ async function findCloudProvider(): Promise<string | undefined> {
   const providers = await acpListProviderDetails();
   return providers.find(
     ({ provider_type, metadata }) =>
-      provider_type === 'Custom' && metadata.display_name === PROVIDER_NAME,
+      provider_type === 'Custom' && metadata.display_name === CLOUD_PROVIDER_NAME,
   )?.name;
 }
 

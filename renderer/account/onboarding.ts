@@ -1,5 +1,9 @@
 import { backendLostMessage } from '../../shared/backendLost.ts';
-import { chooseDefaultCloudModel, isRetiredCloudModel } from '../../shared/cloudModels.ts';
+import {
+  chooseDefaultCloudModel,
+  isCloudProvider,
+  isRetiredCloudModel,
+} from '../../shared/cloudModels.ts';
 import { getAgentAnswer, getErrorMessage } from '../agent/agentErrors.ts';
 import { desktopBridge } from '../agent/bridge.ts';
 import { acpListProviderDetails, acpReadDefaults, acpSaveDefaults } from '../agent/providers.ts';
@@ -7,7 +11,7 @@ import {
   getFallbackModelAndProvider,
   refreshCurrentModelAndProvider,
 } from '../models/modelAndProvider.ts';
-import { type ConfiguredModel, isCloudProvider, undoBrokenSignIn } from './cloudAccount.ts';
+import { type ConfiguredModel, undoBrokenSignIn } from './cloudAccount.ts';
 
 const ATTEMPTS = 4;
 const ATTEMPT_STEP_MS = 1_000;

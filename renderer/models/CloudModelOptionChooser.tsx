@@ -1,6 +1,7 @@
 import { Popover } from '@base-ui/react/popover';
 import { Check } from 'lucide-react';
 import { type KeyboardEvent, useId, useLayoutEffect, useState } from 'react';
+import { stepsByKey } from '../shell/arrowKeys.ts';
 import { formatModelOption } from './cloudModelSettings.ts';
 
 const ROW_HEIGHT = 40;
@@ -34,13 +35,6 @@ function besidePanel(fact: HTMLElement) {
   };
 }
 
-const steps: Record<string, (index: number, count: number) => number> = {
-  ArrowDown: (index, count) => (index + 1) % count,
-  ArrowUp: (index, count) => (index - 1 + count) % count,
-  Home: () => 0,
-  End: (_, count) => count - 1,
-};
-
 /** The values that one setting of a cloud model can have. */
 export function CloudModelOptionChooser<Value extends string | number>({
   anchor,
@@ -69,7 +63,7 @@ export function CloudModelOptionChooser<Value extends string | number>({
   function handleKeyDown(event: KeyboardEvent): void {
     const buttons = buttonsOf(list);
     const index = buttons.findIndex((button) => button === document.activeElement);
-    const step = steps[event.key];
+    const step = stepsByKey[event.key];
     if (event.key === 'ArrowLeft' || event.key === 'Escape') onBack(true);
     else if (step) buttons[step(index, buttons.length)]?.focus();
     else return;

@@ -1,6 +1,7 @@
 import { Check, ChevronDown, SlidersHorizontal } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { toBaseCloudModelId } from '../../shared/cloudModels.ts';
+import { stepsByKey } from '../shell/arrowKeys.ts';
 import { useStore } from '../shell/store.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../shell/ui/Popover.tsx';
 import {
@@ -38,13 +39,6 @@ interface CloudModelPickerProps {
   onChange: (modelId: string, byUser: boolean) => void;
   onConfigure: () => void;
 }
-
-const steps: Record<string, (index: number, count: number) => number> = {
-  ArrowDown: (index, count) => (index + 1) % count,
-  ArrowUp: (index, count) => (index - 1 + count) % count,
-  Home: () => 0,
-  End: (_, count) => count - 1,
-};
 
 /** Chooses one of the maker's cloud models, or a preset for which the cloud names the best one. */
 export function CloudModelPicker({
@@ -122,7 +116,7 @@ export function CloudModelPicker({
     const items = [...(popup.current?.querySelectorAll<HTMLElement>(column) ?? [])];
     const index = items.indexOf(event.target);
     if (index < 0) return;
-    const step = steps[event.key];
+    const step = stepsByKey[event.key];
     if (step) items[step(index, items.length)]?.focus();
     else if (event.key === 'ArrowLeft') findRow(pointed?.key)?.focus();
     else if (event.key === 'ArrowRight') {

@@ -16,7 +16,6 @@ import {
   type CloudModelSettings,
   effortLabel,
   listCloudModelSettings,
-  modelSettingsBridge,
   normalizeCloudModelSettings,
   saveCloudModelSettings,
 } from './cloudModelSettings.ts';
@@ -201,7 +200,6 @@ function WithoutSettings({ loading, failed, onRetry }: WithoutSettingsProps) {
       <p className="text-sm text-text-secondary">此模型当前没有可配置的思考强度或上下文窗口。</p>
     );
   }
-  if (!modelSettingsBridge()) return null;
   return (
     <Button variant="outline" className="justify-self-start" onClick={onRetry}>
       重试模型设置

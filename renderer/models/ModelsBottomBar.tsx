@@ -3,6 +3,7 @@ import { lazy, type Ref, Suspense, useEffect, useEffectEvent, useRef, useState }
 import {
   belongsToCloud,
   chooseDefaultCloudModel,
+  CLOUD_PROVIDER_NAME,
   isCloudProvider,
   isRetiredCloudModel,
 } from '../../shared/cloudModels.ts';
@@ -34,8 +35,6 @@ import { useModelAndProvider } from './useModelAndProvider.ts';
 const SwitchModelModal = lazy(async () => ({
   default: (await import('./SwitchModelModal.tsx')).SwitchModelModal,
 }));
-
-const CLOUD_NAME = 'Orvane Cloud';
 
 const messages = defineMessages({
   selectModel: { id: 'modelsBottomBar.selectModel', defaultMessage: 'Select Model' },
@@ -77,7 +76,7 @@ function useProvider(id: string | null): KnownProvider | undefined {
     getProviderMetadata(id).then(
       ({ display_name, default_model, known_models }) => {
         const names = new Set(known_models.map(({ name }) => name));
-        const cloudModels = display_name === CLOUD_NAME ? [...names] : [];
+        const cloudModels = display_name === CLOUD_PROVIDER_NAME ? [...names] : [];
         const displayName = display_name || id;
         return keep({ id, displayName, defaultModel: default_model, cloudModels });
       },

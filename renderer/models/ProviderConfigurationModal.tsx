@@ -23,10 +23,10 @@ import { AcpReadinessPanel } from './AcpReadinessPanel.tsx';
 import { DefaultProviderSetupForm } from './DefaultProviderSetupForm.tsx';
 import { getCurrentModelAndProvider } from './modelAndProvider.ts';
 import {
+  fieldsToSave,
   findMissingKeys,
   type ProviderConfigValues,
   saveProviderConfigValues,
-  valueToSave,
 } from './providerConfig.ts';
 import { ProviderLogo } from './ProviderLogo.tsx';
 import { ProviderSetupActions } from './ProviderSetupActions.tsx';
@@ -176,10 +176,7 @@ export function ProviderConfigurationModal({
     clearDeviceCode();
     setError(null);
     try {
-      const fields = plainKeys.flatMap((key) => {
-        const value = valueToSave(values[key.name]);
-        return value ? [{ key: key.name, value }] : [];
-      });
+      const fields = fieldsToSave(plainKeys, values);
       if (fields.length > 0) await acpSaveProviderConfig(name, fields);
       await acpAuthenticateProvider(name);
     } catch (failure) {
@@ -207,25 +204,7 @@ export function ProviderConfigurationModal({
     });
 
   if (error !== null) {
-    return (
-      <Dialog open onOpenChange={(open) => !open && setError(null)}>
-        <DialogContent className="sm:max-w-[440px]">
-          <DialogHeader>
-            <DialogTitle>{formatMessage(messages.errorTitle)}</DialogTitle>
-            <DialogDescription>{formatMessage(messages.errorCheckingConfig)}</DialogDescription>
-          </DialogHeader>
-          <pre className="max-h-60 overflow-y-auto rounded-lg bg-background-secondary px-3 py-2 font-sans text-sm whitespace-pre-wrap">
-            {error}
-          </pre>
-          <p className="text-sm text-text-secondary">{formatMessage(messages.checkConfigAgain)}</p>
-          <DialogFooter>
-            <Button variant="outline" onClick={() => setError(null)}>
-              {formatMessage(messages.goBack)}
-            </Button>
-          </DialogFooter>
-        </DialogContent>
-      </Dialog>
-    );
+    return <FailureDialog error={error} onBack={() => setError(null)} />;
   }
 
   const isAsking = removal !== 'none';
@@ -357,6 +336,29 @@ export function ProviderConfigurationModal({
             onCancelDelete={() => setRemoval('none')}
           />
         )}
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+function FailureDialog({ error, onBack }: { error: string; onBack: () => void }) {
+  const { formatMessage } = useIntl();
+  return (
+    <Dialog open onOpenChange={(open) => !open && onBack()}>
+      <DialogContent className="sm:max-w-[440px]">
+        <DialogHeader>
+          <DialogTitle>{formatMessage(messages.errorTitle)}</DialogTitle>
+          <DialogDescription>{formatMessage(messages.errorCheckingConfig)}</DialogDescription>
+        </DialogHeader>
+        <pre className="max-h-60 overflow-y-auto rounded-lg bg-background-secondary px-3 py-2 font-sans text-sm whitespace-pre-wrap">
+          {error}
+        </pre>
+        <p className="text-sm text-text-secondary">{formatMessage(messages.checkConfigAgain)}</p>
+        <DialogFooter>
+          <Button variant="outline" onClick={onBack}>
+            {formatMessage(messages.goBack)}
+          </Button>
+        </DialogFooter>
       </DialogContent>
     </Dialog>
   );

@@ -40,16 +40,8 @@ export function normalizeCloudModelSettings(entry: CloudModelSettings): CloudMod
   };
 }
 
-/** The bridge operation, or nothing in a version without it. */
-export function modelSettingsBridge(): typeof desktopBridge.orvaneModelSettings | undefined {
-  const operation: unknown = desktopBridge.orvaneModelSettings;
-  return typeof operation === 'function' ? desktopBridge.orvaneModelSettings : undefined;
-}
-
 async function ask(action: 'list' | 'save', data: object): Promise<CloudModelSettings[] | null> {
-  const operation = modelSettingsBridge();
-  if (!operation) throw new Error('此版本暂不支持云端模型设置。');
-  const { result, error } = await operation(action, data);
+  const { result, error } = await desktopBridge.orvaneModelSettings(action, data);
   if (error) throw new Error(error);
   const list = settingsList.safeParse(result).data?.models;
   if (!list) return null;

@@ -63,15 +63,18 @@ export function findMissingKeys(
   return keys.flatMap(({ name, required }) => (required && isMissing(values[name]) ? [name] : []));
 }
 
+export function fieldsToSave(keys: readonly ProviderConfigKey[], values: ProviderConfigValues) {
+  return keys.flatMap(({ name }) => {
+    const value = valueToSave(values[name]);
+    return value ? [{ key: name, value }] : [];
+  });
+}
+
 export async function saveProviderConfigValues(
   { name, metadata }: ProviderDetails,
   values: ProviderConfigValues,
 ): Promise<void> {
-  const fields = metadata.config_keys.flatMap((key) => {
-    const value = valueToSave(values[key.name]);
-    return value ? [{ key: key.name, value }] : [];
-  });
-  await acpSaveProviderConfig(name, fields);
+  await acpSaveProviderConfig(name, fieldsToSave(metadata.config_keys, values));
 }
 
 export function groupConfigKeys(keys: readonly ProviderConfigKey[]): {

@@ -23,8 +23,6 @@ function useModelHealth(mode: string, keepPolling: boolean) {
   useEffect(() => {
     let current = true;
     const read = async () => {
-      const operation: unknown = desktopBridge.orvaneGetModelHealth;
-      if (typeof operation !== 'function') return;
       const answer = await desktopBridge.orvaneGetModelHealth().catch(() => ({}));
       if (current) setHealth(answer);
     };

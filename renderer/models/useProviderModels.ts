@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { ProviderDetails } from '../agent/providers.ts';
 import {
   fetchProviderModels,
@@ -39,7 +39,7 @@ export function useModelReasoning(
   listed: boolean | null | undefined,
 ): boolean | null {
   const [answer, setAnswer] = useState<{ of: string; reasoning: boolean | null }>();
-  const key = useMemo(() => JSON.stringify([provider, model]), [provider, model]);
+  const key = JSON.stringify([provider, model]);
   useEffect(() => {
     if (!provider || !model) return undefined;
     let current = true;

@@ -11,3 +11,11 @@ export function moveByArrows(event: KeyboardEvent<HTMLElement>, selector: string
   event.preventDefault();
   next.focus();
 }
+
+/** Where each key leads from one of `count` entries, in a list that goes round. */
+export const stepsByKey: Readonly<Record<string, (index: number, count: number) => number>> = {
+  ArrowDown: (index, count) => (index + 1) % count,
+  ArrowUp: (index, count) => (index - 1 + count) % count,
+  Home: () => 0,
+  End: (_, count) => count - 1,
+};
