@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { ModelEngine, ModelEvent, ModelMessage, ModelPart, ModelRequest } from '../seams.ts';
 import { readUserText } from '../sessions/visibleText.ts';
 import { SUMMARY_TASK } from '../turn/compaction.ts';
-import { estimateTokens, messageTokens } from '../turn/modelMessages.ts';
+import { conversationTokens, estimateTokens } from '../turn/modelMessages.ts';
 import { type Step, abilities } from './abilities.ts';
 
 const DEMO_MODEL = 'orvane-demo';
@@ -118,9 +118,8 @@ async function* stream(request: ModelRequest, signal: AbortSignal): AsyncIterabl
     await sleep(PIECE_PAUSE_MS, undefined, { signal });
   }
   if (call) yield { type: 'tool_call', id: 'demo', name: call.tool, input: call.input };
-  const conversation = request.messages.reduce((sum, message) => sum + messageTokens(message), 0);
   const usage = {
-    inputTokens: estimateTokens(request.system) + conversation,
+    inputTokens: estimateTokens(request.system) + conversationTokens(request.messages),
     outputTokens: estimateTokens(text) + (call ? estimateTokens(JSON.stringify(call)) : 0),
   };
   yield { type: 'usage', usage };

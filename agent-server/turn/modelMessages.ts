@@ -122,7 +122,7 @@ function partTokens(part: ModelPart): number {
   }
 }
 
-export function messageTokens(message: ModelMessage): number {
+function messageTokens(message: ModelMessage): number {
   return message.parts.reduce((sum, part) => sum + partTokens(part), 0);
 }
 
