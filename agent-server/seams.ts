@@ -67,6 +67,11 @@ export class ModelError extends Error {
   }
 }
 
+/** What the user reads of a failure. */
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
 export interface ModelEngine {
   /** Fails with `ModelError`; retries are the caller's, who knows what was already shown. */
   stream(request: ModelRequest, signal: AbortSignal): AsyncIterable<ModelEvent>;

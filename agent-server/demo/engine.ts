@@ -6,8 +6,6 @@ import { SUMMARY_TASK } from '../turn/compaction.ts';
 import { conversationTokens, estimateTokens } from '../turn/modelMessages.ts';
 import { type Step, abilities } from './abilities.ts';
 
-const DEMO_MODEL = 'orvane-demo';
-
 const INTRODUCTION = '我是内置演示模型，不是大语言模型，只能完成下列简单操作。';
 const WAY_OUT = '要使用真正的模型，请到 设置 → 模型 里添加。';
 const abilityList = abilities.map(({ example }) => `- ${example}`).join('\n');
@@ -111,7 +109,7 @@ function answer(request: ModelRequest): { text: string; call?: Exclude<Step, { s
 }
 
 async function* stream(request: ModelRequest, signal: AbortSignal): AsyncIterable<ModelEvent> {
-  yield { type: 'response', resolvedModel: DEMO_MODEL };
+  yield { type: 'response', resolvedModel: request.model };
   const { text, call } = answer(request);
   for (const [piece] of text.matchAll(PIECE)) {
     yield { type: 'text', text: piece };

@@ -1,5 +1,11 @@
 import { z } from 'zod';
-import type { ToolCallContext, ToolContent, ToolOutcome, ToolSource } from '../seams.ts';
+import {
+  messageOf,
+  type ToolCallContext,
+  type ToolContent,
+  type ToolOutcome,
+  type ToolSource,
+} from '../seams.ts';
 
 /** A tool that this program runs itself. What it throws becomes the text of a failed result. */
 export interface OwnTool {
@@ -55,8 +61,4 @@ export function success(...content: ToolContent[]): ToolOutcome {
 
 export function failure(message: string): ToolOutcome {
   return { content: [text(message)], failed: true };
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

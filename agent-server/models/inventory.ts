@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { changeFile, readTextFile } from '../config/changeFile.ts';
 import { isObject } from '../config/records.ts';
-import { ModelError, type JsonObject } from '../seams.ts';
+import { messageOf, ModelError, type JsonObject } from '../seams.ts';
 import { apiUrl, endpointOf, signInHeaders } from './endpoints.ts';
 import { connectionError, notAnInterface, readFailure, toModelError } from './modelCall.ts';
 import type { Provider } from './providers.ts';
@@ -55,7 +55,7 @@ export class Inventories {
     try {
       answer = { models: await fetchModels(provider), updatedAt: now };
     } catch (error) {
-      answer = { error: error instanceof Error ? error.message : String(error) };
+      answer = { error: messageOf(error) };
     }
     await changeFile(this.#path(provider), 0o600, (text) => {
       const { models, updatedAt } = parseInventory(text);

@@ -1,10 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { z } from 'zod';
 import { SECRET_MASK } from '../config/records.ts';
-import type { JsonObject, MethodTable } from '../seams.ts';
+import { messageOf, type JsonObject, type MethodTable } from '../seams.ts';
 import type { CustomProvider } from './customProviders.ts';
-import type { ModelChoice, Providers } from './directory.ts';
-import { DEMO_MODEL } from './directory.ts';
+import { DEMO_MODEL, type ModelChoice, type Providers } from './directory.ts';
 import { fetchModels, isStale } from './inventory.ts';
 import { findPrice } from './prices.ts';
 import { customKeyName, isCloud, type Provider } from './providers.ts';
@@ -181,8 +180,7 @@ export function providerMethods(providers: Providers): MethodTable {
         if (provider.kind !== 'demo') await fetchModels(provider);
         return { providerId: provider.id, ready: true };
       } catch (error) {
-        const text = error instanceof Error ? error.message : String(error);
-        return { providerId: provider.id, ready: false, error: text };
+        return { providerId: provider.id, ready: false, error: messageOf(error) };
       }
     },
     async 'providers/config/read'(params) {

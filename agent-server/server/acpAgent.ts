@@ -228,9 +228,9 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
 }
 
 export function serveClient(services: AgentServices, socket: WebSocket): void {
-  const { stream, ...told } = openClientSocket(socket);
+  const { stream, ...receiver } = openClientSocket(socket);
   const client: Client = {
-    ...told,
+    ...receiver,
     request: (method, params, signal) =>
       connection.client.request(method, params, {
         cancellationSignal: signal,

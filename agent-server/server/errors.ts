@@ -1,6 +1,6 @@
 import { RequestError } from '@agentclientprotocol/sdk/unstable';
 import { ZodError, prettifyError } from 'zod';
-import { ModelError } from '../seams.ts';
+import { ModelError, messageOf } from '../seams.ts';
 import { RecipeCancelledError } from '../recipes/startRecipe.ts';
 import { BrokenTurnError } from '../turn/turn.ts';
 
@@ -13,7 +13,7 @@ const SIGN_IN_NEEDED = -32000;
 export function toRequestError(error: unknown): RequestError {
   if (error instanceof RequestError) return error;
   if (error instanceof ZodError) return new RequestError(INVALID_PARAMS, prettifyError(error));
-  const message = error instanceof Error ? error.message : String(error);
+  const message = messageOf(error);
   if (error instanceof BrokenTurnError) {
     return new RequestError(INTERNAL_ERROR, message, { reason: 'turn_failed' });
   }

@@ -4,10 +4,12 @@ import {
   type Message,
   type MessageMetadata,
   type MessagePart,
+  contentsOf,
   nowInSeconds,
   textOf,
 } from './messages.ts';
 import type { NewSession, Session } from './sessionStore.ts';
+import { isoTime } from './sessionInfo.ts';
 import { splitToolName } from './sessionExtensions.ts';
 import { titleFrom, visibleText } from './visibleText.ts';
 
@@ -27,9 +29,6 @@ function exportedPart(part: MessagePart): JsonObject {
         metadata: { title: part.title, kind: part.kind, extensionName: part.extension },
       };
     case 'tool_result': {
-      const contents = part.content.flatMap((entry) =>
-        entry.type === 'content' ? [entry.content] : [],
-      );
       const { structured, meta, appResource } = part;
       return {
         type: 'toolResponse',
@@ -37,7 +36,7 @@ function exportedPart(part: MessagePart): JsonObject {
         toolResult: {
           status: 'success',
           value: {
-            content: contents,
+            content: contentsOf(part.content),
             isError: part.failed,
             ...(structured && { structuredContent: structured }),
             ...((meta || appResource) && {
@@ -59,8 +58,6 @@ function exportedPart(part: MessagePart): JsonObject {
       return part;
   }
 }
-
-const isoTime = (milliseconds: number) => new Date(milliseconds).toISOString();
 
 export function exportJson(session: Session, messages: readonly Message[]): string {
   return JSON.stringify(

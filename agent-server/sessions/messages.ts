@@ -1,3 +1,4 @@
+import { isObject } from '../config/records.ts';
 import type { JsonObject, ModelUsage, ToolContent } from '../seams.ts';
 
 /** A tool call and its result carry what a window needs to draw the step without asking again. */
@@ -65,6 +66,17 @@ export const VISIBLE: Readonly<MessageMetadata> = { userVisible: true, agentVisi
 
 export function nowInSeconds(): number {
   return Math.floor(Date.now() / 1000);
+}
+
+/** What a tool said. Changes of files stand beside it for the user. */
+export function contentsOf(result: readonly ToolContent[]): JsonObject[] {
+  return result.flatMap((entry) => (entry.type === 'content' ? [entry.content] : []));
+}
+
+/** Some results carry parts for the user or the model alone. */
+export function isMeantFor(reader: Message['role'], { annotations }: JsonObject): boolean {
+  const audience = isObject(annotations) ? annotations['audience'] : undefined;
+  return !Array.isArray(audience) || audience.includes(reader);
 }
 
 export function textOf(message: Message): string {

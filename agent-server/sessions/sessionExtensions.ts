@@ -1,10 +1,11 @@
 import { extensionName } from '../config/records.ts';
-import type {
-  ExtensionRecord,
-  JsonObject,
-  OpenExtension,
-  ToolDefinition,
-  ToolSource,
+import {
+  messageOf,
+  type ExtensionRecord,
+  type JsonObject,
+  type OpenExtension,
+  type ToolDefinition,
+  type ToolSource,
 } from '../seams.ts';
 import type { StoredExtension } from './sessionStore.ts';
 
@@ -21,10 +22,6 @@ export interface ExtensionLoadResult {
 interface Connection {
   opening: Promise<ToolSource>;
   source?: ToolSource;
-}
-
-function errorText(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 /** The connected extensions of one session. */
@@ -52,7 +49,7 @@ export class SessionExtensions {
           await this.connect(key, record, workingDir);
           return { name, success: true };
         } catch (error) {
-          return { name, success: false, error: errorText(error) };
+          return { name, success: false, error: messageOf(error) };
         }
       }),
     );

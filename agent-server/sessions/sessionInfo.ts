@@ -1,6 +1,6 @@
 import type { SessionSummary } from './sessionStore.ts';
 
-const isoTime = (milliseconds: number) => new Date(milliseconds).toISOString();
+export const isoTime = (milliseconds: number) => new Date(milliseconds).toISOString();
 
 /** A session as lists and windows know it. */
 export function toSessionInfo(session: SessionSummary) {

@@ -7,9 +7,10 @@ import { FORBIDDEN, REFUSED } from '../turn/toolCalls.ts';
 import { toolStep } from '../turn/toolStep.ts';
 import { userMessage } from '../turn/turn.ts';
 import { exportJson, exportMarkdown, readImport } from './exchange.ts';
+import { contentsOf } from './messages.ts';
 import { promptParts } from './prompt.ts';
-import { toSessionInfo } from './sessionInfo.ts';
-import type { SessionStore } from './sessionStore.ts';
+import { isoTime, toSessionInfo } from './sessionInfo.ts';
+import { SessionGoneError, type SessionStore } from './sessionStore.ts';
 import { type Sessions, keyed, requireFolder } from './sessions.ts';
 
 const sessionId = z.string().min(1);
@@ -25,7 +26,7 @@ export function sessionMethods(sessions: Sessions, store: SessionStore): MethodT
   return {
     async 'session/info'(params) {
       const summary = store.summary(ofSession.parse(params).sessionId);
-      if (!summary) throw new Error('会话已不存在。');
+      if (!summary) throw new SessionGoneError();
       return { session: toSessionInfo(summary) };
     },
 
@@ -81,7 +82,7 @@ export function sessionMethods(sessions: Sessions, store: SessionStore): MethodT
       return {
         sessionId: session.id,
         title: session.name,
-        updatedAt: new Date(session.updatedAt).toISOString(),
+        updatedAt: isoTime(session.updatedAt),
         messageCount: messages.length,
       };
     },
@@ -203,9 +204,7 @@ export function sessionMethods(sessions: Sessions, store: SessionStore): MethodT
         notify: () => {},
       });
       return {
-        content: outcome.content.flatMap((entry) =>
-          entry.type === 'content' ? [entry.content] : [],
-        ),
+        content: contentsOf(outcome.content),
         isError: outcome.failed,
         ...(outcome.structured && { structuredContent: outcome.structured }),
         ...(outcome.meta && { _meta: outcome.meta }),

@@ -14,15 +14,14 @@ import type {
 import { contextReport } from '../turn/contextReport.ts';
 import { Run } from '../turn/run.ts';
 import { type StopReason, type TurnServices, runTurn, userMessage } from '../turn/turn.ts';
-import type { Client } from './client.ts';
-import { sendUpdate } from './client.ts';
+import { type Client, sendUpdate } from './client.ts';
 import { LiveSession } from './liveSession.ts';
 import type { Locks } from './locks.ts';
 import type { MessagePart } from './messages.ts';
 import type { ExtensionLoadResult } from './sessionExtensions.ts';
 import {
+  mustGet,
   type Session,
-  SessionGoneError,
   type SessionMode,
   type SessionStore,
   type SessionType,
@@ -119,9 +118,7 @@ export class Sessions {
   }
 
   stored(id: string): Session {
-    const session = this.#services.store.get(id);
-    if (!session) throw new SessionGoneError();
-    return session;
+    return mustGet(this.#services.store, id);
   }
 
   #open(id: string): LiveSession {

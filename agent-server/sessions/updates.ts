@@ -1,5 +1,5 @@
-import type { JsonObject, ToolContent, ToolNotification } from '../seams.ts';
-import type { Message, MessagePart, MessageUsage } from './messages.ts';
+import type { JsonObject, ToolNotification } from '../seams.ts';
+import { isMeantFor, type Message, type MessagePart, type MessageUsage } from './messages.ts';
 import type { Session } from './sessionStore.ts';
 
 /** What a window is told about a session: an update of the protocol, or one of the agent's own. */
@@ -78,16 +78,11 @@ export function toolProgress(callId: string, notification?: ToolNotification): U
   };
 }
 
-/** Some results carry parts for the model alone. */
-function isForUser(entry: ToolContent): boolean {
-  if (entry.type !== 'content') return true;
-  const annotations = entry.content['annotations'] as { audience?: unknown } | null | undefined;
-  const audience = annotations?.audience;
-  return !Array.isArray(audience) || audience.includes('user');
-}
-
 /** Ends a tool call. Title and kind are repeated for windows that joined after its start. */
 export function toolEnd(message: MessageHead, result: ToolResultPart): Update {
+  const content = result.content.filter(
+    (entry) => entry.type !== 'content' || isMeantFor('user', entry.content),
+  );
   return {
     update: {
       sessionUpdate: 'tool_call_update',
@@ -95,7 +90,7 @@ export function toolEnd(message: MessageHead, result: ToolResultPart): Update {
       title: result.title,
       kind: result.kind,
       status: result.failed ? 'failed' : 'completed',
-      content: result.content.filter(isForUser),
+      content,
       ...(result.structured && { rawOutput: result.structured }),
       _meta: {
         nimbrel: {

@@ -1,14 +1,14 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { costOf } from '../models/prices.ts';
-import type {
-  ChosenModel,
-  ModelEvent,
-  ModelRequest,
-  ModelUsage,
-  ToolDefinition,
+import {
+  type ChosenModel,
+  ModelError,
+  type ModelEvent,
+  type ModelRequest,
+  type ModelUsage,
+  type ToolDefinition,
 } from '../seams.ts';
-import { ModelError } from '../seams.ts';
 import {
   type Message,
   type MessagePart,

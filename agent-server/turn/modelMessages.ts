@@ -1,5 +1,5 @@
-import type { ModelMessage, ModelPart, ModelRequest, ToolContent } from '../seams.ts';
-import type { Message, MessagePart } from '../sessions/messages.ts';
+import type { JsonObject, ModelMessage, ModelPart, ModelRequest } from '../seams.ts';
+import { contentsOf, isMeantFor, type Message, type MessagePart } from '../sessions/messages.ts';
 
 const LOST_RESULT = '没有收到结果：任务在这一步中断了。';
 const LEFT_OUT_IMAGE = '[这里有一张图片，当前模型不支持图片，未发送。]';
@@ -7,25 +7,14 @@ const LEFT_OUT_IMAGE = '[这里有一张图片，当前模型不支持图片，�
 /** Providers refuse a text that was cut in the middle of a character. */
 const textPart = (text: string): ModelPart => ({ type: 'text', text: text.toWellFormed() });
 
-type ContentEntry = Extract<ToolContent, { type: 'content' }>['content'];
-
-function resultPart(content: ContentEntry): ModelPart | undefined {
+function resultPart(content: JsonObject): ModelPart | undefined {
   const { type, text, data, mimeType, uri, resource } = content;
   if (type === 'text' && typeof text === 'string') return textPart(text);
   if (type === 'image' && typeof data === 'string' && typeof mimeType === 'string') {
     return { type: 'image', data, mimeType };
   }
   if (type === 'resource_link') return { type: 'text', text: String(uri) };
-  if (type === 'resource') {
-    return { type: 'text', text: JSON.stringify(resource) };
-  }
-}
-
-function isForModel(entry: ToolContent): entry is Extract<ToolContent, { type: 'content' }> {
-  if (entry.type !== 'content') return false;
-  const annotations = entry.content['annotations'] as { audience?: unknown } | null | undefined;
-  const audience = annotations?.audience;
-  return !Array.isArray(audience) || audience.includes('assistant');
+  if (type === 'resource') return { type: 'text', text: JSON.stringify(resource) };
 }
 
 function toModelPart(part: MessagePart): ModelPart | undefined {
@@ -37,9 +26,9 @@ function toModelPart(part: MessagePart): ModelPart | undefined {
     case 'tool_call':
       return { type: 'tool_call', id: part.id, name: part.name, input: part.input };
     case 'tool_result': {
-      const parts = part.content
-        .filter(isForModel)
-        .flatMap(({ content }) => resultPart(content) ?? []);
+      const parts = contentsOf(part.content)
+        .filter((content) => isMeantFor('assistant', content))
+        .flatMap((content) => resultPart(content) ?? []);
       if (parts.length === 0 && part.structured) {
         parts.push({ type: 'text', text: JSON.stringify(part.structured) });
       }

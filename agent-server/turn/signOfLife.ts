@@ -1,5 +1,4 @@
-import type { Update } from '../sessions/updates.ts';
-import { statusMessage } from '../sessions/updates.ts';
+import { type Update, statusMessage } from '../sessions/updates.ts';
 
 /** Windows report a stall after 30 seconds without news. */
 const SILENCE_MS = 15_000;

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { ToolDefinition, ToolOutcome } from '../seams.ts';
+import { messageOf, type ToolDefinition, type ToolOutcome } from '../seams.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { type Message, VISIBLE, nowInSeconds } from '../sessions/messages.ts';
 import type { SessionStore } from '../sessions/sessionStore.ts';
@@ -108,7 +108,7 @@ async function runToolCall(
     return await callTool(turn, call, stored.workingDir);
   } catch (error) {
     if (run.signal.aborted) return failure(STOPPED);
-    return failure(error instanceof Error ? error.message : String(error));
+    return failure(messageOf(error));
   }
 }
 

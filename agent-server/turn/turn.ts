@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { type ConfigStore, ModelError, type ProviderDirectory } from '../seams.ts';
+import { type ConfigStore, ModelError, type ProviderDirectory, messageOf } from '../seams.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import {
   type Message,
@@ -105,7 +105,7 @@ export async function runTurn(
     if (run.signal.aborted || error instanceof SessionGoneError) return 'cancelled';
     // Windows have a notice of their own for spent credits, with a button.
     if (error instanceof ModelError && error.kind === 'credits') throw error;
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     showNotice(store, session, reason);
     throw new BrokenTurnError(reason, { cause: error });
   } finally {

@@ -29,11 +29,10 @@ export async function describeServer(
   const server = isObject(record['server']) ? record['server'] : record;
   const envKeys = texts(record['envKeys'] ?? record['env_keys']);
   const values = await Promise.all(envKeys.map((key) => config.secret(key)));
-  const secrets = values.filter((value) => value !== undefined && value.length >= 6);
   const common = {
     name: extensionName(record),
     idleSeconds: extensionTimeout(record),
-    secrets: secrets.filter((value) => value !== undefined),
+    secrets: values.flatMap((value) => (value && value.length >= 6 ? [value] : [])),
   };
   const command = server['command'] ?? server['cmd'];
   if (typeof command === 'string') {

@@ -1,13 +1,14 @@
 import type { CallToolResult, Client, Tool, Transport } from '@modelcontextprotocol/client';
 import { isObject } from '../../config/records.ts';
-import type {
-  JsonObject,
-  ToolCallContext,
-  ToolDefinition,
-  ToolOutcome,
-  ToolSource,
+import {
+  messageOf,
+  type JsonObject,
+  type ToolCallContext,
+  type ToolDefinition,
+  type ToolOutcome,
+  type ToolSource,
 } from '../../seams.ts';
-import { failure, messageOf } from '../ownTools.ts';
+import { failure } from '../ownTools.ts';
 import type { McpServer } from './connection.ts';
 import { ProgramTransport } from './programTransport.ts';
 import { SilenceLimit } from './silenceLimit.ts';
