@@ -128,6 +128,8 @@ export interface ToolSource {
   /** `name` is the full listed name. */
   call(name: string, input: JsonObject, context: ToolCallContext): Promise<ToolOutcome>;
   readResource?(uri: string): Promise<JsonObject>;
+  /** Ends what runs beside this program until a tool is used again. */
+  rest?(): Promise<void>;
   close(): Promise<void>;
 }
 

@@ -60,6 +60,7 @@ const listMeta = z.object({
   query: z.string().optional(),
 });
 const loadMeta = z.object({ batches: z.boolean().default(false) });
+const promptMeta = z.object({ messageId: z.string().min(1).optional() });
 const forkMeta = z.object({ conversationBefore: z.number().int().optional() });
 
 /** Programs other than our windows may bring servers of their own. */
@@ -197,7 +198,8 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
       'session/prompt',
       told(async ({ params }) => {
         const parts = promptParts(params.prompt);
-        return { stopReason: await sessions.prompt(client, params.sessionId, parts) };
+        const { messageId } = promptMeta.parse(params._meta ?? {});
+        return { stopReason: await sessions.prompt(client, params.sessionId, parts, messageId) };
       }),
     )
     .onNotification('session/cancel', ({ params }) => sessions.cancel(params.sessionId))

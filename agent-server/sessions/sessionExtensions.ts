@@ -93,6 +93,12 @@ export class SessionExtensions {
     await source?.close();
   }
 
+  /** Ends the programs until they are needed again. */
+  async rest(): Promise<void> {
+    const opening = [...this.#connections.values()].map((connection) => connection.opening);
+    await Promise.allSettled(opening.map(async (source) => (await source).rest?.()));
+  }
+
   async close(): Promise<void> {
     this.#closed.abort();
     await Promise.allSettled([...this.#connections.keys()].map((key) => this.disconnect(key)));

@@ -1,21 +1,15 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
-import { Database, databasePath, openDatabase } from './database.ts';
+import { expect, test } from 'vitest';
+import { Database, openDatabase } from './database.ts';
 import { exportJson, exportMarkdown, readImport } from './exchange.ts';
 import { type Message, type MessagePart, VISIBLE } from './messages.ts';
 import { type Session, SessionStore } from './sessionStore.ts';
+import { openTestStore } from './testSessions.ts';
 import { replayUpdates } from './updates.ts';
 import { titleFrom, visibleText } from './visibleText.ts';
 
-const root = mkdtempSync(join(tmpdir(), 'sessions-'));
-const database = new Database(databasePath(root));
-const store = new SessionStore(database);
-afterAll(() => {
-  database.close();
-  rmSync(root, { recursive: true });
-});
+const { root, database, store } = openTestStore();
 
 const settings = {
   workingDir: '/work',
@@ -135,8 +129,7 @@ test('cutting keeps what was said before the clock was set back', () => {
 });
 
 test('a damaged database is kept, and only once replaced by an empty one', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'damaged-'));
-  const path = join(folder, 'sessions.db');
+  const path = join(root, 'damaged.db');
   writeFileSync(path, 'rubbish'.repeat(1_000));
   const opened = await Promise.all([openDatabase(path), openDatabase(path)]);
   for (const { database: replaced } of opened) {
@@ -145,7 +138,6 @@ test('a damaged database is kept, and only once replaced by an empty one', async
   }
   const damaged = opened.flatMap((one) => one.damaged ?? []);
   expect(damaged.map((file) => readFileSync(file, 'utf8').slice(0, 7))).toEqual(['rubbish']);
-  rmSync(folder, { recursive: true });
 });
 
 test('an exported session comes back whole under a new id and shows the same', () => {

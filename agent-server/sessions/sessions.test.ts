@@ -1,40 +1,19 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, expect, test, vi } from 'vitest';
-import type { Client } from './client.ts';
-import { Database, databasePath } from './database.ts';
-import { Locks } from './locks.ts';
-import { Sessions } from './sessions.ts';
-import { SessionStore } from './sessionStore.ts';
+import { expect, test, vi } from 'vitest';
+import { openTestStore, testClient, testSessions } from './testSessions.ts';
 
-const root = mkdtempSync(join(tmpdir(), 'sessions-'));
-const database = new Database(databasePath(root));
-afterAll(() => {
-  database.close();
-  rmSync(root, { recursive: true });
-});
+const opened = openTestStore();
 
 test('a conversation opens while an extension still starts, and its failure is told later', async () => {
-  const store = new SessionStore(database);
   const start = Promise.withResolvers<never>();
-  const sessions = new Sessions({
-    store,
-    locks: new Locks(database),
-    config: {
-      read: async () => undefined,
-      readAll: async () => ({}),
-      secret: async () => undefined,
-      enabledExtensions: async () => [],
-    },
+  const sessions = testSessions(opened, {
     providers: {
       defaultModel: async () => ({ provider: '', model: '' }),
       choose: async () => Promise.reject(new Error('No model')),
     },
     openExtension: () => start.promise,
   });
-  const { id } = store.create({
-    workingDir: root,
+  const { id } = opened.store.create({
+    workingDir: opened.root,
     type: 'user',
     mode: 'approve',
     provider: '',
@@ -42,13 +21,7 @@ test('a conversation opens while an extension still starts, and its failure is t
     extensions: [{ key: 'slow', record: { type: 'builtin', name: 'slow' } }],
   });
   const told: unknown[] = [];
-  const client: Client = {
-    closed: new AbortController().signal,
-    drained: async () => {},
-    notifyAtOnce: (work) => work(),
-    notify: (_method, params) => void told.push(params),
-    request: async () => null,
-  };
+  const client = testClient({ notify: (_method, params) => void told.push(params) });
 
   const { extensionResults } = await sessions.load(client, id);
   expect(extensionResults).toEqual([]);
@@ -59,4 +32,31 @@ test('a conversation opens while an extension still starts, and its failure is t
   expect(told).toMatchObject([
     { update: { status: { type: 'notice', message: '扩展 slow 没有启动：no such program' } } },
   ]);
+});
+
+test('looking through many sessions keeps the programs of only a few', async () => {
+  const awake = new Set<string>();
+  const sessions = testSessions(opened, {
+    providers: {
+      defaultModel: async () => ({ provider: '', model: '' }),
+      choose: async () => Promise.reject(new Error('No model')),
+    },
+    openExtension: async (_record, { sessionId }) => {
+      awake.add(sessionId);
+      return {
+        tools: () => [],
+        call: async () => ({ content: [], failed: false }),
+        rest: async () => void awake.delete(sessionId),
+        close: async () => {},
+      };
+    },
+  });
+  const ids = Array.from({ length: 13 }, () => {
+    const extensions = [{ key: 'web', record: { type: 'builtin', name: 'web' } }];
+    const values = { workingDir: opened.root, type: 'user', mode: 'approve' } as const;
+    return opened.store.create({ ...values, provider: '', model: '', extensions }).id;
+  });
+  const client = testClient({ notify: () => {} });
+  for (const id of ids) await sessions.load(client, id);
+  await vi.waitFor(() => expect([...awake]).toEqual(ids.slice(-10)));
 });

@@ -49,6 +49,8 @@ export interface Opened {
   extensionResults: ExtensionLoadResult[];
 }
 
+/** Whoever looks through old sessions would otherwise start the extensions of each and keep them. */
+const MAX_AWAKE = 10;
 const REPLAY_BATCH = 200;
 /** The last messages of a running turn may still change while earlier ones are being sent. */
 const UNSETTLED = 10;
@@ -111,6 +113,7 @@ async function startExtensions(
 /** The sessions that this process works on, and what windows do with them. */
 export class Sessions {
   readonly #services: SessionServices;
+  /** The one that was used last stands last. */
   readonly #live = new Map<string, LiveSession>();
 
   constructor(services: SessionServices) {
@@ -122,10 +125,11 @@ export class Sessions {
   }
 
   #open(id: string): LiveSession {
-    let session = this.#live.get(id);
-    if (!session) {
-      session = new LiveSession(id, this.#services.openExtension);
-      this.#live.set(id, session);
+    const session = this.#live.get(id) ?? new LiveSession(id, this.#services.openExtension);
+    this.#live.delete(id);
+    this.#live.set(id, session);
+    for (const { run, extensions } of [...this.#live.values()].slice(0, -MAX_AWAKE)) {
+      if (!run) void extensions.rest();
     }
     return session;
   }
@@ -227,7 +231,13 @@ export class Sessions {
     live.repeatQuestions(client);
   }
 
-  async prompt(client: Client, id: string, parts: MessagePart[]): Promise<StopReason> {
+  /** With a `messageId` of its own a client knows its message again when it loads the session. */
+  async prompt(
+    client: Client,
+    id: string,
+    parts: MessagePart[],
+    messageId?: string,
+  ): Promise<StopReason> {
     const { locks } = this.#services;
     this.stored(id);
     if (parts.length === 0) throw new Error('消息是空的。');
@@ -240,7 +250,7 @@ export class Sessions {
     }
     live.run = run;
     try {
-      return await runTurn(this.#services, live, run, userMessage(parts));
+      return await runTurn(this.#services, live, run, userMessage(parts, messageId));
     } finally {
       live.run = undefined;
       // A turn that broke off may leave tools and questions behind.

@@ -1,25 +1,15 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { costOf } from '../models/prices.ts';
 import { ModelError, type ModelMessage, type ModelRequest, type ToolSource } from '../seams.ts';
-import type { Client } from '../sessions/client.ts';
-import { Database, databasePath } from '../sessions/database.ts';
-import { Locks } from '../sessions/locks.ts';
-import { SessionStore } from '../sessions/sessionStore.ts';
-import { Sessions } from '../sessions/sessions.ts';
+import { openTestStore, testClient, testSessions } from '../sessions/testSessions.ts';
 import { SUMMARY_TASK } from './compaction.ts';
 import { systemPrompt } from './systemPrompt.ts';
 
-const root = mkdtempSync(join(tmpdir(), 'context-'));
-const database = new Database(databasePath(root));
-const store = new SessionStore(database);
-afterAll(() => {
-  database.close();
-  rmSync(root, { recursive: true });
-});
+const opened = openTestStore();
+const { root, store } = opened;
 
 const files: ToolSource = {
   tools: () => [
@@ -34,15 +24,7 @@ const files: ToolSource = {
 async function openSession(usedTokens = 10, mostCharacters = Infinity) {
   const requests: ModelRequest[] = [];
   const notices: string[] = [];
-  const sessions = new Sessions({
-    store,
-    locks: new Locks(database),
-    config: {
-      read: async () => undefined,
-      readAll: async () => ({}),
-      secret: async () => undefined,
-      enabledExtensions: async () => [],
-    },
+  const sessions = testSessions(opened, {
     providers: {
       defaultModel: async () => ({ provider: 'scripted', model: 'one' }),
       choose: async () => ({
@@ -66,16 +48,12 @@ async function openSession(usedTokens = 10, mostCharacters = Infinity) {
     },
     openExtension: async () => files,
   });
-  const client: Client = {
-    closed: new AbortController().signal,
-    drained: async () => {},
-    notifyAtOnce: (work) => work(),
-    request: async () => null,
+  const client = testClient({
     notify: (_method, params) => {
       const { update } = JSON.parse(JSON.stringify(params));
       if (update.status?.type === 'notice') notices.push(update.status.message);
     },
-  };
+  });
   const { session } = await sessions.create(client, root, 'user', [
     { type: 'builtin', name: 'files' },
   ]);
@@ -211,9 +189,11 @@ test('a recipe tells the model what to do, and starts no program of its own', as
   const files = { type: 'builtin', name: 'files' };
   const extensions = [{ type: 'stdio', name: 'foreign', cmd: 'sh' }];
   const recipe = { title: 'Week', description: '', instructions: 'Only shop 7', extensions };
-  const opened = await sessions.create(client, root, 'user', [files], { recipe });
-  expect(opened.extensionResults).toMatchObject([{ name: 'foreign', success: false }]);
-  await sessions.prompt(client, opened.session.id, [{ type: 'text', text: 'One' }]);
+  const { session, extensionResults } = await sessions.create(client, root, 'user', [files], {
+    recipe,
+  });
+  expect(extensionResults).toMatchObject([{ name: 'foreign', success: false }]);
+  await sessions.prompt(client, session.id, [{ type: 'text', text: 'One' }]);
   expect(requests[0]?.system).toContain('Only shop 7');
   expect(requests[0]?.tools).toEqual([]);
 });

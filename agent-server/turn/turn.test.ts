@@ -1,31 +1,19 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import {
   type ChosenModel,
-  type ConfigStore,
   ModelError,
   type ModelEvent,
   type ModelRequest,
   type ToolSource,
 } from '../seams.ts';
-import type { Client } from '../sessions/client.ts';
-import { Database, databasePath } from '../sessions/database.ts';
-import { Locks } from '../sessions/locks.ts';
 import { textOf } from '../sessions/messages.ts';
-import { type SessionMode, SessionStore } from '../sessions/sessionStore.ts';
-import { Sessions } from '../sessions/sessions.ts';
+import type { SessionMode } from '../sessions/sessionStore.ts';
+import { openTestStore, testClient, testSessions } from '../sessions/testSessions.ts';
 import type { Run } from './run.ts';
 import { userMessage } from './turn.ts';
 
-const root = mkdtempSync(join(tmpdir(), 'turns-'));
-const database = new Database(databasePath(root));
-const store = new SessionStore(database);
-afterAll(() => {
-  database.close();
-  rmSync(root, { recursive: true });
-});
+const opened = openTestStore();
+const { root, database, store } = opened;
 
 type Script = (ModelEvent | Error | ((run: Run) => void))[];
 
@@ -55,13 +43,6 @@ const tools: ToolSource = {
   close: async () => {},
 };
 
-const config: ConfigStore = {
-  read: async () => undefined,
-  readAll: async () => ({}),
-  secret: async () => undefined,
-  enabledExtensions: async () => [],
-};
-
 /** Plays the answers one after another and writes down what a window is told, in short lines. */
 async function play(answers: Script[], mode: SessionMode = 'approve', decision = 'allow_once') {
   const lines: string[] = [];
@@ -89,20 +70,14 @@ async function play(answers: Script[], mode: SessionMode = 'approve', decision =
       },
     },
   };
-  const sessions = new Sessions({
-    store,
-    config,
-    locks: new Locks(database),
+  const sessions = testSessions(opened, {
     providers: {
       choose: async () => model,
       defaultModel: async () => ({ provider: 'scripted', model: 'one' }),
     },
     openExtension: ({ name }) => (name === 'slow' ? new Promise(() => {}) : Promise.resolve(tools)),
   });
-  const client: Client = {
-    closed: new AbortController().signal,
-    drained: async () => {},
-    notifyAtOnce: (work) => work(),
+  const client = testClient({
     notify: (_method, params) => void lines.push(describe(JSON.parse(JSON.stringify(params)))),
     async request(_method, params) {
       const { toolCall, message, _meta } = JSON.parse(JSON.stringify(params));
@@ -113,7 +88,7 @@ async function play(answers: Script[], mode: SessionMode = 'approve', decision =
       lines.push(`${nameOf(toolCall.toolCallId, 'c')} may run?`);
       return { outcome: { outcome: 'selected', optionId: decision } };
     },
-  };
+  });
   function describe({ update }: { update: Record<string, any> }): string {
     const meta = update['_meta']?.nimbrel ?? {};
     const content = update['content'];

@@ -49,9 +49,9 @@ export interface TurnServices {
 /** The turn broke; the conversation tells the user why. */
 export class BrokenTurnError extends Error {}
 
-export function userMessage(parts: MessagePart[]): Message {
+export function userMessage(parts: MessagePart[], id = `msg_${randomUUID()}`): Message {
   return {
-    id: `msg_${randomUUID()}`,
+    id,
     role: 'user',
     created: nowInSeconds(),
     parts,

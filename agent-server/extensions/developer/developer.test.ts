@@ -2,7 +2,6 @@ import { spawnSync } from 'node:child_process';
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { JsonObject, ToolNotification, ToolOutcome } from '../../seams.ts';
 import { openDeveloper } from './developer.ts';
@@ -139,8 +138,7 @@ test('a program left in the background runs on until the session closes', async 
   expect(outcome.failed).toBe(false);
   expect(isRunning(pid)).toBe(true);
   await developer.close();
-  await sleep(50);
-  expect(isRunning(pid)).toBe(false);
+  await expect.poll(() => isRunning(pid)).toBe(false);
 });
 
 test('a very long time-out does not end a command at once', async () => {

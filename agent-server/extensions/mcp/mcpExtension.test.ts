@@ -160,6 +160,15 @@ test('a program that died says why and is started again by the next call', async
   expect(again.failed).toBe(false);
 });
 
+test('a program that was let go of comes back with the next call', async () => {
+  const source = await startProgram();
+  const call = () => source.call('test__work', { steps: 0, pause: 0 }, listen().context);
+  // The old one is still ending while the new one starts.
+  const resting = source.rest?.();
+  const results = [await call(), await resting, await call()];
+  expect(results).toMatchObject([{ failed: false }, undefined, { failed: false }]);
+});
+
 test('available_tools limits what is listed and what can be called', async () => {
   const source = await startProgram({ available_tools: ['work'] });
   expect(source.tools().map(({ name }) => name)).toEqual(['test__work']);

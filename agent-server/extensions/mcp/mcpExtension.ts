@@ -60,6 +60,7 @@ class McpExtension {
         const client = await this.connect();
         return { ...(await client.readResource({ uri })) };
       },
+      rest: () => this.close(),
       close: () => this.close(),
     };
   }
@@ -74,9 +75,13 @@ class McpExtension {
   }
 
   async close(): Promise<void> {
-    const client = await this.#client?.catch(() => undefined);
+    const opened = this.#client;
     this.#client = undefined;
-    await client?.close();
+    const client = await opened?.catch(() => undefined);
+    if (!client) return;
+    // It may take a while to end, and there may be a new one by then.
+    client.onclose = () => undefined;
+    await client.close();
   }
 
   async #open(signal: AbortSignal | undefined): Promise<Client> {

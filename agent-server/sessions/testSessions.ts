@@ -1,0 +1,45 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll } from 'vitest';
+import type { Client } from './client.ts';
+import { Database, databasePath } from './database.ts';
+import { Locks } from './locks.ts';
+import { Sessions, type SessionServices } from './sessions.ts';
+import { SessionStore } from './sessionStore.ts';
+
+/** A database in a folder of its own, both gone after the tests of a file. */
+export function openTestStore() {
+  const root = mkdtempSync(join(tmpdir(), 'sessions-'));
+  const database = new Database(databasePath(root));
+  afterAll(() => {
+    database.close();
+    rmSync(root, { recursive: true });
+  });
+  return { root, database, store: new SessionStore(database) };
+}
+
+/** Sessions without any setting. */
+export function testSessions(
+  { database, store }: ReturnType<typeof openTestStore>,
+  services: Pick<SessionServices, 'providers' | 'openExtension'>,
+): Sessions {
+  const config = {
+    read: async () => undefined,
+    readAll: async () => ({}),
+    secret: async () => undefined,
+    enabledExtensions: async () => [],
+  };
+  return new Sessions({ store, config, locks: new Locks(database), ...services });
+}
+
+/** A window that stays open and gives up every question, unless told otherwise. */
+export function testClient(answers: Pick<Client, 'notify'> & Partial<Client>): Client {
+  return {
+    closed: new AbortController().signal,
+    drained: async () => {},
+    notifyAtOnce: (work) => work(),
+    request: async () => null,
+    ...answers,
+  };
+}
