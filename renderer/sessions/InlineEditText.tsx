@@ -92,8 +92,11 @@ export function InlineEditText({
         }}
         onKeyDown={(event: KeyboardEvent) => {
           endedByKey.current = isEnter(event) || isEscape(event);
+          if (!endedByKey.current) return;
+          // Else Enter would also press the button that takes the place of the field.
+          event.preventDefault();
           if (isEnter(event)) void save();
-          if (isEscape(event)) setDraft(null);
+          else setDraft(null);
         }}
       />
     );

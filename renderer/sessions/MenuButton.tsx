@@ -1,5 +1,5 @@
 import { Ellipsis } from 'lucide-react';
-import { type MouseEvent, type ReactNode, useRef, useState } from 'react';
+import { type MouseEvent, type ReactNode, useId, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { DropdownMenu, DropdownMenuContent } from '../shell/ui/DropdownMenu.tsx';
 import { IconButton } from '../shell/ui/IconButton.tsx';
@@ -16,6 +16,7 @@ interface MenuButtonProps {
  * only made when it is wanted.
  */
 export function MenuButton({ label, className, children }: MenuButtonProps) {
+  const id = useId();
   const button = useRef<HTMLButtonElement>(null);
   const menu = useRef<HTMLDivElement>(null);
   const [isOpen, setOpen] = useState<boolean>();
@@ -30,6 +31,7 @@ export function MenuButton({ label, className, children }: MenuButtonProps) {
     <>
       <IconButton
         ref={button}
+        id={id}
         size="sm"
         label={label}
         aria-haspopup="menu"
@@ -47,9 +49,8 @@ export function MenuButton({ label, className, children }: MenuButtonProps) {
         >
           <DropdownMenuContent
             ref={menu}
-            aria-label={label}
+            aria-labelledby={id}
             anchor={button}
-            finalFocus={button}
             side="right"
             align="start"
             className="max-w-72"

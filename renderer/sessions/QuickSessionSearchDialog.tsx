@@ -1,5 +1,5 @@
 import { Search } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import type { SessionListItem } from '../agent/sessions.ts';
 import { pairSessionPath } from '../agent/views.ts';
@@ -17,11 +17,13 @@ export function QuickSessionSearchDialog({ close }: { close: () => void }) {
   const [search] = useState(() => new SessionSearch());
   const { sessions, progress } = useStore(search.found);
   const navigate = useNavigate();
+  const hasOpened = useRef(false);
   useEffect(() => {
     search.start('');
     return () => search.stop();
   }, [search]);
   const open = ({ id }: SessionListItem) => {
+    hasOpened.current = true;
     close();
     void navigate(pairSessionPath(id));
   };
@@ -39,6 +41,8 @@ export function QuickSessionSearchDialog({ close }: { close: () => void }) {
         className="gap-3 p-5"
         // Where no graphics card helps, a blur makes each new result wait for a slow frame.
         overlayClassName="backdrop-blur-none"
+        // The conversation takes the focus itself.
+        finalFocus={() => !hasOpened.current}
         onKeyDown={(event) => moveByArrows(event, 'input, li > button')}
       >
         <DialogTitle>搜索会话</DialogTitle>
@@ -59,7 +63,10 @@ export function QuickSessionSearchDialog({ close }: { close: () => void }) {
             }}
             onKeyDown={(event) => {
               const [first] = sessions;
-              if (isEnter(event) && progress !== 'searching' && first) open(first);
+              if (!isEnter(event) || progress === 'searching' || !first) return;
+              // Else the key would also press the button that gets the focus back.
+              event.preventDefault();
+              open(first);
             }}
           />
         </div>
