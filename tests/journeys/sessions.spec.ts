@@ -121,6 +121,11 @@ test('a deleted session leaves every window, and comes back from its exported fi
   await dialog.getByLabel('路径').fill(file);
   // The window is gone before the key comes up.
   await dialog.keyboard.down('Enter');
-  await row(page, '纪要').click();
+  await expect(row(page, '纪要')).toBeVisible();
+  await page.getByRole('button', { name: '搜索会话' }).click();
+  await page.keyboard.type('纪');
+  await expect(page.getByRole('dialog').getByRole('listitem')).toHaveText(/^纪要/);
+  await page.keyboard.press('Enter');
   await expect(said(page, '我是内置演示模型')).toBeVisible();
+  await expect(page.getByRole('textbox', { name: '消息', exact: true })).toBeFocused();
 });
