@@ -3,12 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { type ScriptedAgent, startScriptedAgent } from '../../tests/scriptedAgent.ts';
 import { reconnectAcp } from '../agent/acpConnection.ts';
 import { appEvents, sendAppEvent } from '../agent/appEvents.ts';
-import {
-  fetchRecentSessions,
-  followRecentSessions,
-  recentSessions,
-  showRecentSession,
-} from './recentSessions.ts';
+import { followRecentSessions, recentSessions, showRecentSession } from './recentSessions.ts';
 
 const listed = (sessionId: string, title = sessionId, messageCount = 1) => ({
   sessionId,
@@ -34,7 +29,6 @@ test('a session that was deleted does not come back from an earlier answer', asy
   bridge.getAcpConnectionInfo = async () => agent.connectionInfo;
   reconnectAcp();
   stop = followRecentSessions();
-  void fetchRecentSessions();
   await vi.waitFor(() => expect(asked).toBe(1));
   sendAppEvent(appEvents.SESSION_DELETED, { sessionId: 'a' });
   await vi.waitFor(() => expect(asked).toBe(2));
@@ -53,7 +47,6 @@ test('the session on the screen and a new one are listed before the agent lists 
   bridge.getAcpConnectionInfo = async () => agent.connectionInfo;
   reconnectAcp();
   stop = followRecentSessions();
-  void fetchRecentSessions();
   showRecentSession('old');
   await vi.waitFor(() => expect(names()).toEqual(['old', 'b']));
   sendAppEvent(appEvents.SESSION_CREATED, {

@@ -108,10 +108,7 @@ async function followNewSession(stopped: AbortSignal): Promise<void> {
   }
 }
 
-/**
- * Keeps the list, once fetched, in step with what this and the other windows do. Returns what ends
- * that.
- */
+/** Keeps the list in step with what this and the other windows do. Returns what ends that. */
 export function followRecentSessions(): () => void {
   const stopped = new AbortController();
   let isLooking = false;
@@ -143,6 +140,7 @@ export function followRecentSessions(): () => void {
       if (!isReconnecting) void fetchRecentSessions(true);
     }),
   ];
+  void fetchRecentSessions();
   return () => {
     stopped.abort();
     stops.forEach((stop) => stop());
