@@ -162,7 +162,8 @@ export function App() {
     <ThemeProvider>
       <screens.FeaturesProvider>
         <screens.ModelAndProviderProvider>
-          <HashRouter>
+          {/* A transition would wait for as long as an answer keeps arriving. */}
+          <HashRouter useTransitions={false}>
             <AppInner />
           </HashRouter>
           <screens.AnnouncementModal />

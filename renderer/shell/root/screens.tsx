@@ -1,5 +1,5 @@
 import { Hammer } from 'lucide-react';
-import { type ComponentType, lazy, type ReactNode, type RefObject } from 'react';
+import { type ComponentType, type ReactNode, type RefObject, use } from 'react';
 import type { SetView, ViewState } from '../../agent/views.ts';
 import { OnboardingGuard } from '../../account/OnboardingGuard.tsx';
 import { RecipeParameterModalHost } from '../../chat/RecipeParameterModalHost.tsx';
@@ -13,9 +13,19 @@ import { NavigationPanel } from '../../sessions/NavigationPanel.tsx';
 import { QuickSessionSearchDialog } from '../../sessions/QuickSessionSearchDialog.tsx';
 import { EmptyState } from '../ui/EmptyState.tsx';
 
-/** A screen whose code is fetched when it is first shown. */
-export function screen<Props>(load: () => Promise<ComponentType<Props>>) {
-  return lazy(async () => ({ default: await load() }));
+/**
+ * A screen whose code comes when it is first shown, or before that while the window has nothing to
+ * do: React leaves an empty place for a third of a second wherever it has to wait for code.
+ */
+function screen<Props extends object>(load: () => Promise<ComponentType<Props>>) {
+  let Loaded: ComponentType<Props> | undefined;
+  let loading: Promise<ComponentType<Props>> | undefined;
+  const fetchCode = () => (loading ??= load().then((component) => (Loaded = component)));
+  requestIdleCallback(() => void fetchCode());
+  return function Screen(props: Props) {
+    const Component = Loaded ?? use(fetchCode());
+    return <Component {...props} />;
+  };
 }
 
 const unfinished = new Set<unknown>();
