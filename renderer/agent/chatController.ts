@@ -194,11 +194,12 @@ async function runAttempt(
     const provider = latestSnapshot(sessionId, callbacks)?.session?.provider_name;
     await refreshCloudModelContext(sessionId, provider);
     assertCurrent();
+    const _meta = { messageId: message.id };
     const prompt = toPromptContent(await addKnowledge(sessionId, message, isCurrent));
     assertCurrent();
     await verifyComposerAccess(sessionId);
     assertCurrent();
-    await connection.agent.request('session/prompt', { sessionId, prompt });
+    await connection.agent.request('session/prompt', { sessionId, prompt, _meta });
     return { status: 'completed' };
   } catch (error) {
     const credits = getCreditsExhaustedInfo(error);

@@ -1,7 +1,7 @@
 import { bridge } from '../../tests/window.ts';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startAgentServer, type TestAgentServer } from '../../tests/agentServer.ts';
-import { reconnectAcp, subscribeAcpReconnecting } from '../agent/acpConnection.ts';
+import { getAcpClient, reconnectAcp, subscribeAcpReconnecting } from '../agent/acpConnection.ts';
 import { acpChatController } from '../agent/chatController.ts';
 import { acpChatSessionStore } from '../agent/chatSessionStore.ts';
 import { getTextAndImages, getToolConfirmation } from '../agent/message.ts';
@@ -77,6 +77,23 @@ test('a message that waits for a new model is not lost with the connection', asy
   await isIdle();
   expect(shown()).toEqual([]);
   expect(waiting().messages.map(({ content }) => content)).toEqual(['1 + 1']);
+});
+
+test('a message on its way when the connection breaks is there once', async () => {
+  const { id, isIdle, shown, waiting } = await openChat();
+  const { connection } = await getAcpClient();
+  const request = vi.spyOn(connection.agent, 'request');
+  submitToSession(id, { msg: '1 + 1', images: [] });
+  await vi.waitFor(() => expect(request.mock.lastCall?.[0]).toBe('session/prompt'), {
+    interval: 1,
+  });
+  reconnectAcp();
+  await isIdle();
+  expect(waiting().messages).toHaveLength(1);
+  await acpChatController.restoreSession(id);
+  await isIdle();
+  const isShown = shown().includes('1 + 1');
+  expect(waiting().messages).toHaveLength(isShown ? 0 : 1);
 });
 
 test('a message on its way into a turn that is stopped stands in the conversation alone', async () => {

@@ -7,11 +7,7 @@ import {
   type SubmitCallbacks,
   type SubmitOutcome,
 } from '../agent/chatController.ts';
-import {
-  acpChatSessionActions,
-  acpChatSessionStore,
-  type ChatState,
-} from '../agent/chatSessionStore.ts';
+import { acpChatSessionActions, acpChatSessionStore } from '../agent/chatSessionStore.ts';
 import { submitElicitation } from '../agent/elicitations.ts';
 import {
   createUserMessage,
@@ -20,6 +16,7 @@ import {
   type Message,
   type MessageImage,
 } from '../agent/message.ts';
+import { isBusy } from '../agent/promptAttempts.ts';
 import { keptQueue } from '../composer/sendQueue.ts';
 import { splitContextSection } from '../team/messageSections.ts';
 
@@ -77,29 +74,28 @@ function returnToComposer(sessionId: string, unsent: readonly Message[]): void {
       images: getMessageImages(message),
     })),
   );
-  dropWhatArrives(
-    sessionId,
-    unsent.filter(({ metadata }) => metadata.steer),
-  );
+  dropWhatArrives(sessionId, unsent);
 }
 
 /**
- * A turn that outlived its connection still takes what was sent into it. The next load begins to
- * tell; at the end of the turn all of it is in the conversation.
+ * What was on its way when a connection broke may have arrived, and a turn that outlived it still
+ * takes what was sent into it. The next load begins to tell; when that turn has ended, all of it is in
+ * the conversation.
  */
-function dropWhatArrives(sessionId: string, steers: readonly Message[]): void {
-  if (steers.length === 0) return;
-  const waiting = new Set(steers.map(({ id }) => id));
-  let seen: ChatState | undefined;
+function dropWhatArrives(sessionId: string, unsent: readonly Message[]): void {
+  const waiting = new Set(unsent.map(({ id }) => id));
+  let phase = '';
   let isLoaded = false;
   const stop = acpChatSessionStore.subscribe(sessionId, (snapshot) => {
-    if (snapshot.chatState === seen) return;
-    seen = snapshot.chatState;
-    isLoaded ||= seen === 'loadingConversation';
+    const isLoading = snapshot.chatState === 'loadingConversation';
+    const next = isLoading ? 'loading' : isBusy(snapshot) ? 'busy' : 'idle';
+    if (next === phase) return;
+    isLoaded ||= phase === 'loading' && !snapshot.sessionLoadError;
+    phase = next;
     for (const { id } of snapshot.messages) {
       if (id && waiting.delete(id)) keptQueue(sessionId).remove(id);
     }
-    if (waiting.size === 0 || (isLoaded && seen === 'idle')) stop();
+    if (waiting.size === 0 || (isLoaded && phase === 'idle')) stop();
   });
 }
 
