@@ -187,7 +187,7 @@ export function SessionListView({ onSelectSession }: SessionListViewProps) {
             </EmptyState>
           ) : sessions.length > 0 ? (
             <HistoryList sessions={sessions} isSearch={keyword !== ''} actions={actions} />
-          ) : state.isLoading ? (
+          ) : state.isLoading || state.sessions.length > 0 ? (
             <SessionSkeleton />
           ) : (
             <EmptyState icon={MessagesSquare} title={formatMessage(emptyTexts.title)}>
