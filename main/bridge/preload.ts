@@ -60,6 +60,8 @@ function readConfig(): RendererConfig {
   return argument === undefined ? {} : JSON.parse(argument);
 }
 const config = readConfig();
+/** Asking stops the page, so it is done once. */
+let version = '';
 
 function liveLocale(): string | undefined {
   try {
@@ -233,7 +235,8 @@ const desktopBridge: DesktopBridge = {
     return config;
   },
   getVersion: () =>
-    config.NIMBREL_VERSION || ipcRenderer.sendSync(questions.appVersion.channel) || '',
+    (version ||=
+      config.NIMBREL_VERSION || ipcRenderer.sendSync(questions.appVersion.channel) || ''),
   createChatWindow: (request = {}) => told.createChatWindow(request),
   getSetting,
   setSetting,
