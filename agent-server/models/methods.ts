@@ -300,7 +300,9 @@ function secretId(name: string): string {
 
 function toFile(fields: z.infer<typeof customFields>): Omit<CustomProvider, 'name'> {
   const address = URL.canParse(fields.apiUrl) ? new URL(fields.apiUrl) : undefined;
-  if (!address || !/^https?:$/.test(address.protocol)) throw new Error('API 地址无效。');
+  if (!address || !/^https?:$/.test(address.protocol)) {
+    throw new Error('API 地址无效，它应以 http:// 或 https:// 开头。');
+  }
   // The address is shown and stored in the clear.
   if (address.username || address.password) throw new Error('API 地址不能包含用户名或密码。');
   const names = new Set(fields.models.map((name) => name.trim()).filter(Boolean));
