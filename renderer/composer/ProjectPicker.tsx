@@ -2,7 +2,7 @@ import { Check, ChevronDown, Folder, FolderSearch } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { desktopBridge } from '../agent/bridge.ts';
 import { acpListRecentSessions, type SessionListItem } from '../agent/sessions.ts';
-import { buildSidebarGroups, isCustomGroup } from '../sessions/sidebarGroups.ts';
+import { buildSidebarGroups, startingFolder } from '../sessions/sidebarGroups.ts';
 import { toast } from '../shell/toasts.ts';
 import {
   DropdownMenu,
@@ -48,12 +48,10 @@ export function listProjects(sources: ProjectSources): Project[] {
   const add = (key: string, project: Project) => {
     if (!projects.has(key)) projects.set(key, project);
   };
-  for (const { id, label, sessions: own } of buildSidebarGroups(sessions, state)) {
+  for (const group of buildSidebarGroups(sessions, state)) {
+    const { id, label } = group;
     if (!id || id === noProjectGroupId) continue;
-    const dirs = own.map((session) => session.workingDir);
-    const dir = isCustomGroup(id)
-      ? (dirs.find((path) => !isTaskWorkspaceDir(path)) ?? '')
-      : (dirs.find((path) => normalizeDirPath(path) === id) ?? id);
+    const dir = startingFolder(group);
     if (foldersOnly && (!dir || isTaskWorkspaceDir(dir))) continue;
     add(foldersOnly ? normalizeDirPath(dir) : id, { id, label, dir });
   }

@@ -25,7 +25,7 @@ const WEEK_DAYS = 7;
 
 export const newCustomGroupId = (): string => CUSTOM + crypto.randomUUID();
 
-export const isCustomGroup = (id: string): boolean => id.startsWith(CUSTOM);
+const isCustomGroup = (id: string): boolean => id.startsWith(CUSTOM);
 
 export const isFolderGroup = (id: string): boolean => id !== noProjectGroupId && !isCustomGroup(id);
 
