@@ -55,15 +55,24 @@ async function addSessions({ folder, page }: Application, from: number, to: numb
 }
 
 /** Until the first session stands in the sidebar, from the moment the window shows anything. */
-async function measureStart(page: Page): Promise<number> {
-  await page.reload();
-  return page.evaluate(async () => {
-    const isThere = () => document.querySelector('section[aria-label="会话"] li');
-    while (!isThere()) await new Promise((done) => requestAnimationFrame(done));
-    await new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
-    const [paint] = performance.getEntriesByName('first-paint');
-    return performance.now() - (paint?.startTime ?? 0);
+async function measureStarts(page: Page): Promise<number> {
+  // Watching from within, since a call from here would wait until the page has loaded.
+  await page.addInitScript(() => {
+    const watch = async () => {
+      const isThere = () => document.querySelector('section[aria-label="会话"] li');
+      while (!isThere()) await new Promise((done) => requestAnimationFrame(done));
+      await new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+      const [paint] = performance.getEntriesByName('first-paint');
+      return performance.now() - (paint?.startTime ?? 0);
+    };
+    Object.assign(window, { start: watch() });
   });
+  const starts: number[] = [];
+  for (let round = 0; round < ROUNDS; round += 1) {
+    await page.reload();
+    starts.push(await page.evaluate(() => (window as unknown as { start: Promise<number> }).start));
+  }
+  return median(starts);
 }
 
 /** Scrolls to the end and back as a wheel does. Answers the longest frame. */
@@ -150,8 +159,7 @@ async function measureSession(page: Page, index: number) {
 async function measureAll(page: Page, count: number, unused: readonly number[]) {
   await page.setViewportSize({ width: 1280, height: 800 });
   await page.locator(ROW).first().waitFor();
-  const starts: number[] = [];
-  for (let round = 0; round < ROUNDS; round += 1) starts.push(await measureStart(page));
+  const start = await measureStarts(page);
   const searches: number[] = [];
   for (let round = 0; round < ROUNDS; round += 1) {
     searches.push(await measureSearch(page, `Shop ${count - 1 - round}`));
@@ -163,7 +171,7 @@ async function measureAll(page: Page, count: number, unused: readonly number[]) 
   const sessions = [];
   for (const index of unused) sessions.push(await measureSession(page, index));
   return {
-    start: median(starts),
+    start,
     search: median(searches),
     sidebar,
     history,
