@@ -106,8 +106,8 @@ function takeTextChunk(message: AnyMessage, take: TakeUpdate): boolean {
 export const connectionLost = () => new Error('与 Orvane 本地服务的连接已断开，请重试。');
 
 /**
- * One JSON-RPC message or batch per text frame. However the socket ends, what arrived before is still read,
- * and every call that waits then fails with the same plain text.
+ * One JSON-RPC message or batch per text frame. However the socket ends, what arrived before is
+ * still read, and every call that waits then fails with the same plain text.
  */
 export function openSocketStream(url: string, takeUpdate: TakeUpdate): Stream {
   const socket = new WebSocket(url);

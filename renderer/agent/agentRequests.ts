@@ -1,5 +1,6 @@
 import type { SessionNotification } from '@agentclientprotocol/sdk';
 import type { AcpClientHandlers } from './acpClient.ts';
+import { toolNotificationFromUpdate } from './agentMeta.ts';
 import type { AppEventDetails } from './appEvents.ts';
 import { appEvents, listenAppEvent, sendAppEvent } from './appEvents.ts';
 import { listApps } from './apps.ts';
@@ -9,7 +10,6 @@ import { handleElicitationRequest } from './elicitations.ts';
 import { handlePermissionRequest } from './permissions.ts';
 import { handleRecipeParamsRequest } from './recipeParams.ts';
 import type { LiveVoiceEndedUpdate, NimbrelSessionNotification } from './records/notifications.ts';
-import { toolNotificationFromUpdate } from './sessionUpdates.ts';
 
 export interface LiveVoiceEnded {
   readonly sessionId: string;

@@ -8,7 +8,6 @@ import {
   isTurnFailedError,
   type CreditsExhaustedInfo,
 } from './agentErrors.ts';
-import './agentRequests.ts';
 import { appEvents, sendAppEvent } from './appEvents.ts';
 import {
   acpChatSessionActions,

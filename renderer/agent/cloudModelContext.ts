@@ -1,3 +1,4 @@
+import { isCloudProvider } from '../../shared/cloudModels.ts';
 import { getAcpClient } from './acpConnection.ts';
 import { anyMap } from './records/zod.ts';
 
@@ -8,7 +9,6 @@ import { anyMap } from './records/zod.ts';
  */
 const REVISION_KEY = 'orvane:model-context-revision';
 const SETTINGS_EVENT = 'orvane-model-settings-updated';
-const CLOUD_PROVIDER = /^custom_orvane_cloud(?:_\d+)?$/;
 
 /** Set only while the revision cannot be stored. */
 let unstoredRevision: string | undefined;
@@ -46,7 +46,7 @@ export function refreshCloudModelContext(
   sessionId: string,
   provider: string | undefined,
 ): Promise<void> | undefined {
-  if (!provider || !CLOUD_PROVIDER.test(provider)) return undefined;
+  if (!provider || !isCloudProvider(provider)) return undefined;
   const revision = readRevision();
   if (!revision || revision === appliedRevision) return undefined;
   refresh ??= sendProvider(sessionId, provider, revision).finally(() => {

@@ -3,7 +3,7 @@ import type {
   CreateElicitationResponse,
   ElicitationContentValue,
 } from '@agentclientprotocol/sdk';
-import { acpChatSessionActions } from './chatSessionStore.ts';
+import { acpChatSessionActions, acpElicitationUserInputRequestId } from './chatSessionStore.ts';
 import { anyMap } from './records/zod.ts';
 
 const FORM_LIMIT_MS = 300_000;
@@ -78,7 +78,7 @@ function close(
 }
 
 function resolveInput(sessionId: string, id: string): void {
-  acpChatSessionActions.resolveUserInputRequest(sessionId, `elicitation:${id}`);
+  acpChatSessionActions.resolveUserInputRequest(sessionId, acpElicitationUserInputRequestId(id));
 }
 
 function requesterOf({ _meta }: CreateElicitationRequest): string | undefined {

@@ -5,10 +5,14 @@ import type {
 } from '@agentclientprotocol/sdk';
 import { createStore } from '../shell/store.ts';
 import { isAsk } from './accessMode.ts';
-import { acpChatSessionActions, acpChatSessionStore } from './chatSessionStore.ts';
+import { isObject, readToolCallNames } from './agentMeta.ts';
+import {
+  acpChatSessionActions,
+  acpChatSessionStore,
+  acpPermissionUserInputRequestId,
+} from './chatSessionStore.ts';
 import { getToolRequests } from './message.ts';
 import type { PendingPermissionRequest } from './sessionUpdates.ts';
-import { readToolCallNames } from './sessionUpdates.ts';
 
 /** `allow_session` also answers the same operation for the rest of the session. */
 export type PermissionDecision =
@@ -88,7 +92,10 @@ export function answerPermissionRequest(
   }
   pending.delete(keyOf(sessionId, toolCallId));
   notify();
-  acpChatSessionActions.resolveUserInputRequest(sessionId, `permission:${toolCallId}`);
+  acpChatSessionActions.resolveUserInputRequest(
+    sessionId,
+    acpPermissionUserInputRequestId(toolCallId),
+  );
   entry.answer(outcomeOf(entry.request, decision));
   return true;
 }
@@ -110,7 +117,10 @@ function withdraw(entry: PendingPermission): void {
   notify();
   acpChatSessionActions.cancelPermissionRequest(sessionId, toolCall.toolCallId, generation);
   // The turn goes on when it was answered elsewhere.
-  acpChatSessionActions.resolveUserInputRequest(sessionId, `permission:${toolCall.toolCallId}`);
+  acpChatSessionActions.resolveUserInputRequest(
+    sessionId,
+    acpPermissionUserInputRequestId(toolCall.toolCallId),
+  );
   answer(outcomeOf(request, 'cancel'));
 }
 
@@ -163,11 +173,7 @@ function permissionScopeOf(request: RequestPermissionRequest): string | undefine
   return JSON.stringify([folder, { toolName, extensionName }, kind, locations, rawInput]);
 }
 
-const isFilledRecord = (value: unknown) =>
-  typeof value === 'object' &&
-  value !== null &&
-  !Array.isArray(value) &&
-  Object.keys(value).length > 0;
+const isFilledRecord = (value: unknown) => isObject(value) && Object.keys(value).length > 0;
 
 function toolIdentityOf({ sessionId, toolCall }: RequestPermissionRequest) {
   const names = readToolCallNames(toolCall);

@@ -33,8 +33,6 @@ import type { NimbrelSessionNotification } from './records/notifications.ts';
 import { SharedList } from './sharedList.ts';
 import { toMessagePart, toToolResultContent } from './updateContent.ts';
 
-export { readToolCallNames, toolNotificationFromUpdate };
-
 /** What an update changes, for the store to take over. */
 export type AdapterResult =
   | { readonly type: 'messages'; readonly messages: SharedList<Message> }
