@@ -92,7 +92,10 @@ async function* readText(
     yield decoder.decode();
   } catch (error) {
     const { host } = new URL(endpoint.url);
-    const broken = new ModelError(`与模型服务 ${host} 的连接中断了。`, 'temporary');
+    const broken = new ModelError(
+      `与模型服务 ${host} 的连接中断了。发送“继续”可以接着做。`,
+      'temporary',
+    );
     throw explain(error, signal, silence.signal) ?? broken;
   } finally {
     silence.end();
