@@ -7,7 +7,7 @@ import { anyMap } from './records/zod.ts';
  * it is told its provider. Each change of these settings gets a new revision; the next message to
  * such a model tells the agent its provider again.
  */
-const REVISION_KEY = 'orvane:model-context-revision';
+export const contextRevisionKey = 'orvane:model-context-revision';
 const SETTINGS_EVENT = 'orvane-model-settings-updated';
 
 /** Set only while the revision cannot be stored. */
@@ -18,7 +18,7 @@ let refresh: Promise<void> | undefined;
 function readRevision(): string | null | undefined {
   if (unstoredRevision) return unstoredRevision;
   try {
-    return localStorage.getItem(REVISION_KEY);
+    return localStorage.getItem(contextRevisionKey);
   } catch {
     return undefined;
   }
@@ -27,7 +27,7 @@ function readRevision(): string | null | undefined {
 function renewRevision(): void {
   const revision = crypto.randomUUID();
   try {
-    localStorage.setItem(REVISION_KEY, revision);
+    localStorage.setItem(contextRevisionKey, revision);
     unstoredRevision = undefined;
   } catch {
     unstoredRevision = revision;

@@ -5,19 +5,17 @@ import {
   useEffect,
   useEffectEvent,
   useImperativeHandle,
-  useMemo,
   useRef,
 } from 'react';
-import { useNavigate } from 'react-router';
 import { belongsToCloud, isCloudProvider } from '../../shared/cloudModels.ts';
 import type { ChatState } from '../agent/chatSessionStore.ts';
 import { useModelSwitchState } from '../agent/promptAttempts.ts';
-import { createSetView } from '../agent/views.ts';
 import { useSettledSession } from '../chat/liveSession.ts';
 import { ModelsBottomBar } from '../models/ModelsBottomBar.tsx';
 import { useModelAndProvider } from '../models/useModelAndProvider.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { recordUsageEvent } from '../shell/usageEvents.ts';
+import { useSetView } from '../shell/useSetView.ts';
 import { getDefaultWorkingDir } from '../shell/workingDir.ts';
 import { AttachmentShelf } from './AttachmentShelf.tsx';
 import { ComposerAddMenu } from './ComposerAddMenu.tsx';
@@ -315,14 +313,6 @@ export function ChatInput({
         </div>
       )}
     </div>
-  );
-}
-
-function useSetView() {
-  const navigate = useNavigate();
-  return useMemo(
-    () => createSetView((route, options) => void navigate(route, options)),
-    [navigate],
   );
 }
 

@@ -1,9 +1,8 @@
 import { useEffect } from 'react';
+import { contextRevisionKey } from '../agent/cloudModelContext.ts';
 import { cloudModelCatalog, refreshCloudModelCatalog } from '../models/cloudModelCatalog.ts';
 import { modelSettingsUpdatedEvent } from '../models/cloudModelSettings.ts';
 import { useStore } from '../shell/store.ts';
-
-const REVISION_KEY = 'orvane:model-context-revision';
 
 let isFollowing = false;
 
@@ -13,7 +12,7 @@ function followSettings(): void {
   isFollowing = true;
   const read = () => void refreshCloudModelCatalog();
   window.addEventListener(modelSettingsUpdatedEvent, read);
-  window.addEventListener('storage', ({ key }) => key === REVISION_KEY && read());
+  window.addEventListener('storage', ({ key }) => key === contextRevisionKey && read());
   read();
 }
 

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react';
+import { isObject } from '../agent/agentMeta.ts';
 
 /** How the user arranged the sessions in the sidebar. Entries of deleted sessions stay. */
 export interface SidebarState {
@@ -25,18 +26,16 @@ export const defaultSidebarState: SidebarState = {
   sessionGroups: {},
 };
 
-const isMap = (value: unknown): value is object =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
 const listOf = (value: unknown): string[] => (Array.isArray(value) ? value.filter(isText) : []);
 
 const isText = (value: unknown): value is string => typeof value === 'string';
 
 /** There may be thousands of entries, and hardly ever a wrong one. */
 function textsOf(value: unknown): Record<string, string> {
-  if (!isMap(value)) return {};
+  if (!isObject(value)) return {};
   if (Object.values(value).every(isText)) return value as Record<string, string>;
-  return Object.fromEntries(Object.entries(value).filter(([, text]) => isText(text)));
+  const entries = Object.entries(value);
+  return Object.fromEntries(entries.filter((entry): entry is [string, string] => isText(entry[1])));
 }
 
 function parseSidebarState(text: string | null): SidebarState {
@@ -46,7 +45,7 @@ function parseSidebarState(text: string | null): SidebarState {
   } catch {
     return defaultSidebarState;
   }
-  const field = (name: keyof SidebarState): unknown => isMap(value) && Reflect.get(value, name);
+  const field = (name: keyof SidebarState): unknown => isObject(value) && value[name];
   return {
     pinnedSessions: listOf(field('pinnedSessions')),
     pinnedGroups: listOf(field('pinnedGroups')),
@@ -144,11 +143,14 @@ interface GroupedSession {
   readonly workingDir: string;
 }
 
+export function folderGroupId(workingDir: string): string {
+  return isTaskWorkspaceDir(workingDir) ? noProjectGroupId : normalizeDirPath(workingDir);
+}
+
 /** The group that the user chose for the session, else that of its folder. */
 export function sessionGroupId({ id, workingDir }: GroupedSession, state: SidebarState): string {
   const chosen = Object.hasOwn(state.sessionGroups, id) && state.sessionGroups[id];
-  if (chosen) return chosen;
-  return isTaskWorkspaceDir(workingDir) ? noProjectGroupId : normalizeDirPath(workingDir);
+  return chosen || folderGroupId(workingDir);
 }
 
 interface ActiveSession {

@@ -33,6 +33,5 @@ export function useFileDrop(name: string) {
     droppedFiles,
     addDroppedFiles: (files: readonly File[]) => intake.add(rejectUnsupportedFiles(files)),
     removeDroppedFile: (id: string) => intake.remove(id),
-    clearDroppedFiles: () => intake.clear(),
   };
 }

@@ -1,15 +1,14 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
-import { useNavigate } from 'react-router';
+import { useEffect, useRef, useState } from 'react';
 import {
   acpListCatalogProviderDetails,
   acpListProviderDetails,
   type ProviderDetails,
 } from '../agent/providers.ts';
-import { createSetView } from '../agent/views.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { BackButton } from '../shell/ui/BackButton.tsx';
 import { ScrollArea } from '../shell/ui/ScrollArea.tsx';
 import { Spinner } from '../shell/ui/Spinner.tsx';
+import { useSetView } from '../shell/useSetView.ts';
 import { ProviderGrid } from './ProviderGrid.tsx';
 
 const messages = defineMessages({
@@ -40,11 +39,7 @@ interface ProviderSettingsProps {
 /** The page on which model providers are set up. */
 export function ProviderSettings({ onClose, isOnboarding }: ProviderSettingsProps) {
   const { formatMessage } = useIntl();
-  const navigate = useNavigate();
-  const setView = useMemo(
-    () => createSetView((route, options) => void navigate(route, options)),
-    [navigate],
-  );
+  const setView = useSetView();
   const backButton = useRef<HTMLButtonElement>(null);
   const [loading, setLoading] = useState(true);
   /** Nothing until the list was read for the first time. */

@@ -1,6 +1,7 @@
 import type { SessionListItem } from '../agent/sessions.ts';
 import {
   dirDisplayName,
+  folderGroupId,
   isTaskWorkspaceDir,
   noProjectGroupId,
   normalizeDirPath,
@@ -43,8 +44,7 @@ const timeOf = (session: SessionListItem): number => Date.parse(sessionActivityT
 function shownGroupId(session: SessionListItem, state: SidebarState): string {
   const id = sessionGroupId(session, state);
   if (!isCustomGroup(id) || nameOf(id, state)) return id;
-  const { workingDir } = session;
-  return isTaskWorkspaceDir(workingDir) ? noProjectGroupId : normalizeDirPath(workingDir);
+  return folderGroupId(session.workingDir);
 }
 
 function labelOf(id: string, state: SidebarState): string {

@@ -174,7 +174,7 @@ export function teamLeadLine(teamName: string, lead: Pick<TeamMember, 'name'>): 
   return `本轮负责人为${teamName}的${lead.name}。你以负责人身份直接回答用户。`;
 }
 
-/** The name shown to people; texts for the agent use \`name\`. */
+/** The name shown to people; texts for the agent use `name`. */
 export function expertDisplayName(member: TeamMember): string {
   return member.id === 'marketing-wechat' ? '微信公众号运营专家' : member.name;
 }

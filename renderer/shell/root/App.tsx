@@ -13,6 +13,7 @@ import { NavigationProvider } from '../NavigationContext.tsx';
 import { ThemeProvider } from '../ThemeProvider.tsx';
 import { ToastContainer } from '../ToastContainer.tsx';
 import { getDefaultWorkingDir } from '../workingDir.ts';
+import { useSetView } from '../useSetView.ts';
 import { AppLayoutContent } from './AppLayout.tsx';
 import { followCore, sendReady, type WindowActions } from './coreNotifications.ts';
 import { guardPage } from './pageGuards.ts';
@@ -25,7 +26,6 @@ import {
   PermissionRoute,
   SettingsRoute,
   useLiveVoiceOnlyInChats,
-  useSetView,
 } from './routes.tsx';
 import { screens } from './screens.tsx';
 import { useLiveVoice } from './seams.ts';

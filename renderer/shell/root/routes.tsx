@@ -1,18 +1,11 @@
-import { useEffect, useMemo, useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import { type Location, useLocation, useNavigate, useSearchParams } from 'react-router';
-import { createSetView, type SetView, type ViewState } from '../../agent/views.ts';
+import type { SetView, ViewState } from '../../agent/views.ts';
 import type { LiveVoiceController } from '../liveVoice.ts';
+import { useSetView } from '../useSetView.ts';
 import { homeDrafts, matrixDrafts } from './drafts.ts';
 import { screens } from './screens.tsx';
 import { setCurrentApp } from './seams.ts';
-
-export function useSetView(): SetView {
-  const navigate = useNavigate();
-  return useMemo(
-    () => createSetView((route, options) => void navigate(route, options)),
-    [navigate],
-  );
-}
 
 /** The router counts the entries it made; the first one is 0. */
 function isFirstEntry(): boolean {
