@@ -199,7 +199,8 @@ function baseName(shortName: string, category: ToolCategory): string {
   return LABELS.get(shortName) ?? titleCase(shortName);
 }
 
-function titleCase(name: string): string {
+/** "show_forecast" is "Show Forecast". */
+export function titleCase(name: string): string {
   return name
     .split('_')
     .map((word) => word.slice(0, 1).toUpperCase() + word.slice(1).toLowerCase())

@@ -12,8 +12,9 @@ import {
 } from '../agent/message.ts';
 import { formatTimestamp } from '../shell/formats.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
+import type { ElicitationAnswer } from './chatActions.ts';
 import { CopyMessageButton } from './CopyMessageButton.tsx';
-import { type ElicitationAnswer, ElicitationRequestCard } from './ElicitationRequestCard.tsx';
+import { ElicitationRequestCard } from './ElicitationRequestCard.tsx';
 import { ImagePreview } from './ImagePreview.tsx';
 import { useGrowingMessage } from './liveSession.ts';
 import { MarkdownContent } from './MarkdownContent.tsx';

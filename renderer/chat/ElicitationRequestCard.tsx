@@ -1,4 +1,3 @@
-import type { ElicitationContentValue } from '@agentclientprotocol/sdk';
 import { CircleCheck, Clock } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import { isObject } from '../agent/agentMeta.ts';
@@ -6,6 +5,7 @@ import type { ActionRequiredPart, ElicitationData } from '../agent/message.ts';
 import { classes } from '../shell/classes.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { Button } from '../shell/ui/Button.tsx';
+import type { ElicitationAnswer } from './chatActions.ts';
 import { readFormFields } from './jsonSchemaForm.ts';
 import { JsonSchemaForm } from './JsonSchemaForm.tsx';
 import { NumberedChoices } from './NumberedChoices.tsx';
@@ -47,8 +47,6 @@ const elicitationRequestMessages = defineMessages({
 /** As long as the agent's side waits. */
 const elicitationTimeoutSeconds = 300;
 const LAST_MINUTE = 60;
-
-export type ElicitationAnswer = Record<string, ElicitationContentValue>;
 
 function formatCountdown(seconds: number): string {
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;

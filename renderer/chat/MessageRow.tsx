@@ -12,9 +12,9 @@ import {
 import { modelDisplayName } from '../models/predefinedModels.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { AssistantMessage } from './AssistantMessage.tsx';
+import type { ElicitationAnswer } from './chatActions.ts';
 import type { ConversationRow } from './conversation.ts';
 import { CreditsNotice } from './CreditsNotice.tsx';
-import type { ElicitationAnswer } from './ElicitationRequestCard.tsx';
 import { InlineNotice } from './InlineNotice.tsx';
 import type { RowModelInfo } from './messageRows.ts';
 import { isGroupableToolStep } from './toolStepGroups.ts';

@@ -1,7 +1,7 @@
 import { getErrorMessage } from '../agent/agentErrors.ts';
-import { appEvents, sendAppEvent } from '../agent/appEvents.ts';
-import { acpRenameSession, getSessionDisplayName, type Session } from '../agent/sessions.ts';
+import { getSessionDisplayName, type Session } from '../agent/sessions.ts';
 import { NameDialog } from '../sessions/NameDialog.tsx';
+import { renameSession } from '../sessions/sessionActions.ts';
 import { useIntl } from '../shell/i18n.ts';
 import { toastService } from '../shell/toasts.ts';
 import { sessionActionsHeaderMessages as texts } from './sessionActionsMessages.ts';
@@ -20,7 +20,7 @@ export function RenameSessionDialog({ session, onSessionChange, close }: RenameS
   async function save(newName: string) {
     if (newName === session.name) return close();
     try {
-      await acpRenameSession(session.id, newName);
+      await renameSession(session.id, newName);
     } catch (error) {
       const text = getErrorMessage(error, 'Unknown error');
       toastService.error({ msg: formatMessage(texts.renameFailed, { error: text }) });
@@ -28,11 +28,6 @@ export function RenameSessionDialog({ session, onSessionChange, close }: RenameS
     }
     close();
     onSessionChange((before) => ({ ...before, name: newName, user_set_name: true }));
-    sendAppEvent(appEvents.SESSION_RENAMED, {
-      sessionId: session.id,
-      newName,
-      userInitiated: true,
-    });
     toastService.success({ msg: formatMessage(texts.renamed) });
   }
 

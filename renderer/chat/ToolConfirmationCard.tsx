@@ -1,5 +1,5 @@
 import type { ActionRequiredPart, ToolConfirmationData } from '../agent/message.ts';
-import { redactSecrets, toolShortName } from '../agent/toolActivity.ts';
+import { redactSecrets, titleCase, toolShortName } from '../agent/toolActivity.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { ApprovalButtons } from './ApprovalButtons.tsx';
 import { ToolArgumentsView } from './ToolArgumentsView.tsx';
@@ -17,10 +17,7 @@ const toolConfirmationMessages = defineMessages({
 
 /** "weather__show_forecast" is "Show Forecast". */
 export function toolDisplayName(name: string): string {
-  return toolShortName(name)
-    .split('_')
-    .map((word) => word.charAt(0).toUpperCase() + word.slice(1).toLowerCase())
-    .join(' ');
+  return titleCase(toolShortName(name));
 }
 
 interface ToolConfirmationCardProps {

@@ -8,10 +8,9 @@ import {
   sanitizeOutputPath,
 } from '../agent/paths.ts';
 import { fileWithPath, localPathOf } from '../composer/attachmentFiles.ts';
+import { download } from '../shell/download.ts';
 import { toast } from '../shell/toasts.ts';
 import { chatImageToFile } from './chatImages.ts';
-
-const DOWNLOAD_MS = 60_000;
 
 const OWN_MENU =
   'input, textarea, [contenteditable]:not([contenteditable="false"]), [role="textbox"]';
@@ -142,15 +141,6 @@ async function toFile(target: MenuTarget): Promise<File> {
   const type = mimeTypeForPath(place.name) ?? 'application/octet-stream';
   const path = await desktopBridge.projectFilePath(root, place.parts, place.name);
   return fileWithPath(new Uint8Array(), place.name, type, path);
-}
-
-function download(file: File): void {
-  const url = URL.createObjectURL(file);
-  const link = document.createElement('a');
-  link.href = url;
-  link.download = file.name;
-  link.click();
-  setTimeout(() => URL.revokeObjectURL(url), DOWNLOAD_MS);
 }
 
 async function save(target: MenuTarget): Promise<void> {

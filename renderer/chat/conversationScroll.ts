@@ -14,15 +14,12 @@ export class ConversationFollower {
   readonly #content: Element;
   #settle: ReturnType<typeof setTimeout> | undefined;
   #isFollowing = true;
+  #isFirstSize = false;
 
   constructor(view: HTMLElement, content: Element) {
     this.#view = view;
     this.#content = content;
     this.#growth = new ResizeObserver(() => this.#catchUp());
-  }
-
-  get isFollowing(): boolean {
-    return this.#isFollowing;
   }
 
   scrollToBottom(): void {
@@ -58,8 +55,6 @@ export class ConversationFollower {
       this.#growth.observe(this.#content);
     }, SETTLE_MS);
   };
-
-  #isFirstSize = false;
 
   /** Text that grows below what the user reads must not move it; at the end it moves. */
   #follow(isFollowing: boolean): void {

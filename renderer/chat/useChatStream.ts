@@ -36,15 +36,6 @@ const chatNotificationMessages = defineMessages({
   notAnswered: { id: 'chat.answerIncomplete', defaultMessage: 'The answer did not arrive in full' },
 });
 
-const noTokens = {
-  inputTokens: 0,
-  outputTokens: 0,
-  totalTokens: 0,
-  accumulatedInputTokens: 0,
-  accumulatedOutputTokens: 0,
-  accumulatedTotalTokens: 0,
-};
-
 /** Tells the user who has turned to another program that the task is done. */
 async function notifyAway(notification: { title: string; body: string }): Promise<void> {
   try {
@@ -182,7 +173,6 @@ export function useChatStream({ sessionId, onStreamFinish }: ChatStreamOptions) 
     chatState: snapshot?.chatState ?? 'loadingConversation',
     progressMessage: snapshot?.progressMessage,
     sessionLoadError: snapshot?.sessionLoadError,
-    tokenState: snapshot?.tokenState ?? noTokens,
     notifications,
     activeRunId: snapshot?.activeRunId ?? null,
     /** A stopped turn has not ended yet. */

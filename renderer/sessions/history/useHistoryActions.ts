@@ -8,6 +8,7 @@ import {
   acpImportSession,
   type SessionListItem,
 } from '../../agent/sessions.ts';
+import { download } from '../../shell/download.ts';
 import { defineMessages, type MessageDescriptor, useIntl } from '../../shell/i18n.ts';
 import { showConfirmDialog } from '../../shell/messageBox.ts';
 import { toast } from '../../shell/toasts.ts';
@@ -58,14 +59,6 @@ const fileTypes = {
   json: { type: 'application/json', extension: 'json' },
   markdown: { type: 'text/markdown', extension: 'md' },
 };
-
-function download(text: string, fileName: string, type: string): void {
-  const link = document.createElement('a');
-  link.href = URL.createObjectURL(new Blob([text], { type }));
-  link.download = fileName;
-  link.click();
-  URL.revokeObjectURL(link.href);
-}
 
 /** What can be done with the sessions of the history; each tells the user how it went. */
 export function useHistoryActions() {
@@ -122,7 +115,10 @@ export function useHistoryActions() {
       export: ({ id, name }: SessionListItem, format: 'json' | 'markdown') => {
         const { type, extension } = fileTypes[format];
         return attempt(
-          async () => download(await acpExportSession(id, format), `${name}.${extension}`, type),
+          async () => {
+            const text = await acpExportSession(id, format);
+            download(new File([text], `${name}.${extension}`, { type }));
+          },
           messages.exported,
           messages.exportFailed,
         );
