@@ -5,7 +5,7 @@ import {
   currentPolicy,
   REVIEW,
 } from '../agent/accessMode.ts';
-import type { SessionMode } from '../agent/sessions.ts';
+import type { Session, SessionMode } from '../agent/sessions.ts';
 import { useSettledSession } from '../chat/liveSession.ts';
 import { useConfig } from '../shell/ConfigContext.tsx';
 import { showConfirmDialog } from '../shell/messageBox.ts';
@@ -58,55 +58,47 @@ function confirmFullAccess(
   );
 }
 
-/** How much the agent may do in a chat, and the controls to change that. */
-export function useAccessMode(
-  sessionId: string | null,
-  workingDir: string,
-  groupId?: string,
-): AccessMode {
-  const { config } = useConfig();
-  const snapshot = useSettledSession(sessionId ?? '');
-  const session = snapshot?.session;
-  const project = projectAccessKey(sessionId, session?.working_dir ?? workingDir, groupId);
-  const stored = useAccessDefault(project);
-  const [isSwitching, setSwitching] = useState(false);
-  const [draftChoice, setDraftChoice] = useState<DraftChoice>();
+/** Asks before full access is given. A question about a `state` that is gone must not be answered. */
+function useFullAccessQuestion(
+  stored: AccessDefault | null | undefined,
+  state: string,
+): () => Promise<boolean> {
+  const asking = useRef<AbortController>(undefined);
+  useEffect(() => () => asking.current?.abort(), [state]);
+  return async () => {
+    if (asking.current && !asking.current.signal.aborted) return false;
+    const question = new AbortController();
+    asking.current = question;
+    const isConfirmed = await confirmFullAccess(stored, question.signal);
+    const isCurrent = !question.signal.aborted;
+    question.abort();
+    return isConfirmed && isCurrent;
+  };
+}
+
+/** Gives a session the access that is the default of its project, which all its sessions follow. */
+function useProjectDefault(
+  session: Session | undefined,
+  stored: AccessDefault | null | undefined,
+  policy: ComposerAccessPolicy,
+  isFree: boolean,
+) {
   /** The default that could not be applied or saved; it is not tried again. */
   const [failed, setFailed] = useState('');
   const [attempts, setAttempts] = useState(0);
   const isApplying = useRef(false);
-  const confirming = useRef<AbortController>(undefined);
-
-  const configured = config['NIMBREL_MODE'];
-  const fallback: ComposerAccessPolicy = stored?.approval
-    ? { ask: false, approval: stored.approval }
-    : currentPolicy(undefined, typeof configured === 'string' ? configured : undefined);
-  const isChosen = draftChoice?.revision === stored?.revision && draftChoice?.project === project;
-  const policy =
-    sessionId === null
-      ? (isChosen && draftChoice?.policy) || fallback
-      : currentPolicy(sessionId, session?.nimbrel_mode);
-
-  const isRunning =
-    snapshot?.chatState !== 'idle' || snapshot.activePromptAttemptId || snapshot.activeRunId;
-  const isUnready = sessionId !== null && (!session || Boolean(isRunning));
-  const isLocked = isSwitching || stored === undefined || isUnready;
-  const isCancelling = Boolean(snapshot?.pendingCancelPromptAttemptId);
-
-  /** The default of the project, which all its sessions follow. */
   const combination = (approval = stored?.approval) =>
-    JSON.stringify([sessionId, project, stored?.revision, approval]);
-  const followsDefault =
+    JSON.stringify([session?.id, stored?.project, stored?.revision, approval]);
+  const isDue =
     session !== undefined &&
-    project !== undefined &&
-    stored?.approval !== undefined &&
+    stored?.project !== undefined &&
+    stored.approval !== undefined &&
     stored.approval !== policy.approval &&
     !policy.ask &&
-    !isLocked &&
-    !isCancelling &&
+    isFree &&
     failed !== combination();
 
-  const applyDefault = useEffectEvent(async () => {
+  const apply = useEffectEvent(async () => {
     if (!session || !stored?.approval || isApplying.current) return;
     const attempted = combination();
     isApplying.current = true;
@@ -126,27 +118,54 @@ export function useAccessMode(
   // Also after each attempt: the default may have changed meanwhile.
   useEffect(() => {
     // oxlint-disable-next-line react/set-state-in-effect -- only once the agent has answered
-    if (followsDefault) void applyDefault();
-  }, [followsDefault, attempts]);
+    if (isDue) void apply();
+  }, [isDue, attempts]);
 
-  // A question about a state that is gone must not be answered any more.
+  return {
+    /** The session has another access, for a moment. */
+    isDue,
+    follow: () => setFailed(''),
+    ignore: ({ approval }: AccessDefault) => setFailed(combination(approval)),
+  };
+}
+
+/** How much the agent may do in a chat, and the controls to change that. */
+export function useAccessMode(
+  sessionId: string | null,
+  workingDir: string,
+  groupId?: string,
+): AccessMode {
+  const { config } = useConfig();
+  const snapshot = useSettledSession(sessionId ?? '');
+  const session = snapshot?.session;
+  const project = projectAccessKey(sessionId, session?.working_dir ?? workingDir, groupId);
+  const stored = useAccessDefault(project);
+  const [isSwitching, setSwitching] = useState(false);
+  const [draftChoice, setDraftChoice] = useState<DraftChoice>();
+
+  const configured = config['NIMBREL_MODE'];
+  const fallback: ComposerAccessPolicy = stored?.approval
+    ? { ask: false, approval: stored.approval }
+    : currentPolicy(undefined, typeof configured === 'string' ? configured : undefined);
+  const isChosen = draftChoice?.revision === stored?.revision && draftChoice?.project === project;
+  const policy =
+    sessionId === null
+      ? (isChosen && draftChoice?.policy) || fallback
+      : currentPolicy(sessionId, session?.nimbrel_mode);
+
+  const isRunning =
+    snapshot?.chatState !== 'idle' || snapshot.activePromptAttemptId || snapshot.activeRunId;
+  const isUnready = sessionId !== null && (!session || Boolean(isRunning));
+  const isLocked = isSwitching || stored === undefined || isUnready;
+  const isCancelling = Boolean(snapshot?.pendingCancelPromptAttemptId);
+
+  const projectDefault = useProjectDefault(session, stored, policy, !isLocked && !isCancelling);
   const { ask, approval } = policy;
-  useEffect(
-    () => () => confirming.current?.abort(),
-    [
-      sessionId,
-      project,
-      stored?.revision,
-      stored?.approval,
-      isLocked,
-      followsDefault,
-      ask,
-      approval,
-    ],
-  );
+  const state = [sessionId, stored, isLocked, projectDefault.isDue, ask, approval];
+  const askForFullAccess = useFullAccessQuestion(stored, JSON.stringify(state));
 
   async function choose(next: ComposerAccessPolicy, persist: boolean): Promise<void> {
-    if (isLocked || followsDefault) return;
+    if (isLocked || projectDefault.isDue) return;
     if (sessionId === null && !(stored && persist)) {
       setDraftChoice({ revision: stored?.revision, project, policy: next });
       return;
@@ -169,12 +188,12 @@ export function useAccessMode(
   async function saveDefault(known: AccessDefault, chosen: SessionMode): Promise<void> {
     try {
       await saveAccessDefault(known, chosen);
-      setFailed('');
+      projectDefault.follow();
       setDraftChoice(undefined);
     } catch (error) {
       console.error('Failed to save the default access:', error);
       // The old default still stands; it must not undo what the user has just chosen.
-      setFailed(combination(known.approval));
+      projectDefault.ignore(known);
       showErrorToast({
         title: '新会话默认权限未保存',
         msg: '请检查当前账号和本机存储后重试。',
@@ -184,15 +203,8 @@ export function useAccessMode(
 
   async function toggle(mode: SessionMode): Promise<void> {
     const isOn = approval === mode;
-    if (mode === 'auto' && !isOn && stored?.approval !== 'auto') {
-      if (confirming.current && !confirming.current.signal.aborted) return;
-      const question = new AbortController();
-      confirming.current = question;
-      const isConfirmed = await confirmFullAccess(stored, question.signal);
-      const isCurrent = !question.signal.aborted;
-      question.abort();
-      if (!isConfirmed || !isCurrent) return;
-    }
+    if (mode === 'auto' && !isOn && stored?.approval !== 'auto' && !(await askForFullAccess()))
+      return;
     await choose({ ask: false, approval: isOn ? 'approve' : mode }, true);
   }
 
@@ -201,7 +213,7 @@ export function useAccessMode(
     access: (
       <AccessModeMenu
         policy={policy}
-        isLocked={isLocked || followsDefault}
+        isLocked={isLocked || projectDefault.isDue}
         isSwitching={isSwitching}
         isCancelling={isCancelling}
         scope={!stored ? 'session' : project ? 'project' : 'account'}
@@ -218,7 +230,7 @@ export function useAccessMode(
     policy,
     busy:
       isSwitching ||
-      followsDefault ||
+      projectDefault.isDue ||
       (stored === undefined && (sessionId === null || project !== undefined)),
   };
 }
