@@ -281,14 +281,13 @@ test('a cold start by a link ends with one window, whatever the link', async () 
 
 test('an agent server that is still starting ends with the program', async () => {
   const core = await start({ agent: { startsAfterMs: 60_000 } });
-  await vi.waitFor(() => expect(core.output()).toContain('Starting Orvane'), 10_000);
-  await sleep(300);
+  await vi.waitFor(() => expect(core.output()).toMatch(/Starting Orvane .* on port \d+\b/), 10_000);
   const port = /Starting Orvane .* on port (\d+)/.exec(core.output())?.[1];
   const agents = () =>
     execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })
       .split('\n')
       .filter((line) => line.includes('fakeAgent.ts') && line.includes(`--port ${port}`));
-  expect(agents()).toHaveLength(1);
+  await vi.waitFor(() => expect(agents()).toHaveLength(1), 10_000);
   await core.stop();
   expect(agents()).toEqual([]);
 }, 30_000);

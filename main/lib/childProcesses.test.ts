@@ -1,6 +1,5 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { endProcessTree, livingProcesses, runProcess, startProcess } from './childProcesses.ts';
 
@@ -23,8 +22,8 @@ test.each([{ deaf: false }, { deaf: true }])(
     const started = startProcess(process.execPath, ['-e', parent(deaf)], { stdio: 'pipe' });
     const [line] = (await once(started.stdout!, 'data')) as [Buffer];
     await endProcessTree(started, { graceMs: 200 });
-    await sleep(50);
-    expect([isAlive(started.pid!), isAlive(Number(line.toString()))]).toEqual([false, false]);
+    const pids = [started.pid!, Number(line.toString())];
+    await expect.poll(() => pids.map(isAlive)).toEqual([false, false]);
     expect(livingProcesses()).toEqual(new Set());
   },
 );
@@ -44,9 +43,8 @@ test('nothing outlives the process that started it', async () => {
   let output = '';
   core.stdout.on('data', (text: Buffer) => (output += text.toString()));
   await once(core, 'close');
-  await sleep(50);
   const pids = output.trim().split(' ').map(Number);
-  expect([pids.length, ...pids.map(isAlive)]).toEqual([2, false, false]);
+  await expect.poll(() => pids.map(isAlive)).toEqual([false, false]);
 });
 
 test.each([
