@@ -54,6 +54,13 @@ test('a conversation is loaded in silence and appears at once, with its open que
     session,
     messages: [{ content: [{ text: 'Hello' }] }, { id: 'acp_permission_t' }],
   });
+  // Another load, as after a lost connection, leaves it on the screen.
+  const { messages } = now();
+  actions.startSessionLoad('s');
+  actions.applyAcpSessionNotification(said('Hello again'));
+  expect(now()).toMatchObject({ chatState: 'loadingConversation', messages });
+  actions.finishSessionLoad('s', session);
+  expect(now()).toMatchObject({ messages: [{ content: [{ text: 'Hello again' }] }] });
 });
 
 test('a failed load leaves its reason, and the next one starts afresh', () => {

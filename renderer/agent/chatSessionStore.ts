@@ -317,9 +317,12 @@ export function createChatSessionStore() {
       });
     },
 
+    /** What was on the screen stays there until the load has brought it anew. */
     startSessionLoad(sessionId: string) {
       return change(sessionId, (state) => {
+        const { messages } = state;
         resetConversation(state);
+        state.messages = messages;
         state.sessionLoadError = undefined;
         state.chatState = 'loadingConversation';
       });

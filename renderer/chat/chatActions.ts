@@ -90,8 +90,10 @@ function dropWhatArrives(sessionId: string, unsent: readonly Message[]): void {
     const isLoading = snapshot.chatState === 'loadingConversation';
     const next = isLoading ? 'loading' : isBusy(snapshot) ? 'busy' : 'idle';
     if (next === phase) return;
-    isLoaded ||= phase === 'loading' && !snapshot.sessionLoadError;
+    isLoaded ||= phase === 'loading';
     phase = next;
+    // A load that broke off is followed by another one.
+    if (isLoading || snapshot.sessionLoadError) return;
     for (const { id } of snapshot.messages) {
       if (id && waiting.delete(id)) keptQueue(sessionId).remove(id);
     }
