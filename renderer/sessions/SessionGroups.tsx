@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronRight, Plus, X } from 'lucide-react';
-import { type ReactNode, useCallback, useMemo, useState } from 'react';
+import { type ReactNode, useCallback, useMemo, useRef, useState } from 'react';
 import type { SessionListItem } from '../agent/sessions.ts';
 import { noProjectGroupId, useSidebarState } from '../composer/sidebarState.ts';
 import { moveByArrows } from '../shell/arrowKeys.ts';
@@ -131,6 +131,12 @@ export function SessionGroups({
     setSelectedIds(undefined);
     if (filter !== 'all') setOpen(true);
   }
+  const heading = useRef<HTMLButtonElement>(null);
+  const endSelection = () => {
+    setSelectedIds(undefined);
+    // The button that had the focus goes.
+    heading.current?.focus();
+  };
   const selected = selectedIds && sessions.filter(({ id }) => selectedIds.has(id));
 
   const select = useCallback(
@@ -164,6 +170,7 @@ export function SessionGroups({
       >
         <header className="sticky top-0 z-2 -mx-2 flex h-9 items-center justify-between bg-background-secondary pr-4 pl-5">
           <button
+            ref={heading}
             type="button"
             aria-expanded={isOpen}
             className="flex items-center gap-1 rounded-sm text-xs text-text-secondary hover:text-text-primary"
@@ -186,9 +193,7 @@ export function SessionGroups({
         {filter !== 'all' && <TextButton onClick={clearFilter}>清除筛选 ×</TextButton>}
         {isOpen && (
           <>
-            {selected && (
-              <SelectionBar selected={selected} onEnd={() => setSelectedIds(undefined)} />
-            )}
+            {selected && <SelectionBar selected={selected} onEnd={endSelection} />}
             {groups.map((group) => (
               <GroupSection
                 key={group.id}
