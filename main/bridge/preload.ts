@@ -94,7 +94,8 @@ function subscribe<Event extends BridgeEvent>(
 
 const on: DesktopBridge['on'] = (channel, listener) => {
   if (isPrivate(channel)) return () => {};
-  const own: Listener = (...values) => Reflect.apply(listener, undefined, values);
+  let heard: typeof listener | undefined = listener;
+  const own: Listener = (...values) => heard && Reflect.apply(heard, undefined, values);
   const known = listeners.get(channel) ?? new Set();
   listeners.set(channel, known.add(own));
   // The platform's own event record would hand its message channel to the page.
@@ -102,6 +103,8 @@ const on: DesktopBridge['on'] = (channel, listener) => {
   return () => {
     known.delete(own);
     unsubscribe();
+    // The page's listener may hold this very function; neither would ever be freed.
+    heard = undefined;
   };
 };
 

@@ -1,5 +1,5 @@
 export interface WorldLink {
-  /** The function under this number in the other world. The first one that it offers has number 0. */
+  /** The function under this number in the other world. Its `first` has number 0. */
   remoteFunction(id: number): (...args: unknown[]) => unknown;
 }
 
@@ -14,8 +14,10 @@ export function linkWorlds(own: string, other: string, first?: Function): WorldL
   // The page's scripts may replace these later.
   const Message = CustomEvent;
   const dispatch = window.dispatchEvent.bind(window);
-  const functions: Function[] = [];
-  const numbers = new WeakMap<Function, number>();
+  const functions = new Map<number, Function>();
+  let functionCount = 0;
+  /** Whatever the other world can no longer call need not be kept there. */
+  const released = new FinalizationRegistry((id: number) => tell('release', id));
   const promises = new Map<number, PromiseWithResolvers<unknown>>();
   let promiseCount = 0;
   let answer: any;
@@ -35,12 +37,9 @@ export function linkWorlds(own: string, other: string, first?: Function): WorldL
     return error instanceof Error ? error.message : String(error);
   }
 
-  function numberOf(func: Function): number {
-    const known = numbers.get(func);
-    if (known !== undefined) return known;
-    const number = functions.push(func) - 1;
-    numbers.set(func, number);
-    return number;
+  function offer(func: Function): number {
+    functions.set(++functionCount, func);
+    return functionCount;
   }
 
   function watch(promise: Promise<unknown>): number {
@@ -75,7 +74,7 @@ export function linkWorlds(own: string, other: string, first?: Function): WorldL
   }
 
   function encode(value: unknown): Encoded {
-    if (typeof value === 'function') return { kind: 'function', value: numberOf(value) };
+    if (typeof value === 'function') return { kind: 'function', value: offer(value) };
     if (typeof value !== 'object' || value === null || !isAlive(value)) {
       return { kind: 'value', value };
     }
@@ -112,7 +111,7 @@ export function linkWorlds(own: string, other: string, first?: Function): WorldL
   }
 
   function remoteFunction(id: number) {
-    return (...args: unknown[]): unknown => {
+    const call = (...args: unknown[]): unknown => {
       // The other world has answered when `tell` returns; calls made meanwhile are answered before.
       answer = null;
       tell('call', { id, args: args.map(encode) });
@@ -122,24 +121,28 @@ export function linkWorlds(own: string, other: string, first?: Function): WorldL
       if (given.error !== undefined) throw new Error(given.error);
       return decode(given.value);
     };
+    // The first one is asked for anew each time.
+    if (id > 0) released.register(call, id);
+    return call;
   }
 
   listen('answer', (detail) => (answer = detail));
   listen('call', (detail) => {
     let outcome: object;
     try {
-      outcome = { value: encode(functions[detail.id]?.(...detail.args.map(decode))) };
+      outcome = { value: encode(functions.get(detail.id)?.(...detail.args.map(decode))) };
     } catch (error) {
       outcome = { error: messageOf(error) };
     }
     tell('answer', outcome);
   });
+  listen('release', (id) => functions.delete(id));
   listen('settle', ({ number, error, value }) => {
     const promise = promises.get(number);
     promises.delete(number);
     if (error === undefined) promise?.resolve(decode(value));
     else promise?.reject(new Error(error));
   });
-  if (first) numberOf(first);
+  if (first) functions.set(0, first);
   return { remoteFunction };
 }
