@@ -8,6 +8,9 @@ import { defineConfig } from 'vitest/config';
 const executablePath =
   process.env['CHROMIUM'] ?? execFileSync('which', ['chromium'], { encoding: 'utf8' }).trim();
 
+/** Many tests start real programs; a limit only has to end one that hangs, also on a busy machine. */
+const limits = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 15_000 } } };
+
 export default defineConfig({
   test: {
     projects: [
@@ -18,6 +21,7 @@ export default defineConfig({
           },
         },
         test: {
+          ...limits,
           name: 'node',
           environment: 'node',
           include: ['{agent-server,main,shared,renderer,standins}/**/*.test.ts'],
@@ -31,10 +35,12 @@ export default defineConfig({
           include: ['react/jsx-dev-runtime', 'vitest-browser-react'],
         },
         test: {
+          ...limits,
           name: 'page',
+          // Each project takes all processors, so they run one after the other.
+          sequence: { groupOrder: 1 },
           include: ['renderer/**/*.test.tsx'],
           setupFiles: ['tests/page.setup.ts'],
-          expect: { poll: { timeout: 15_000 } },
           browser: {
             enabled: true,
             headless: true,

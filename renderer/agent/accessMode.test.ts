@@ -1,5 +1,5 @@
 import { bridge } from '../../tests/window.ts';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startAgentServer, type TestAgentServer } from '../../tests/agentServer.ts';
 import {
   REVIEW,
@@ -19,8 +19,6 @@ const developer: ExtensionConfig = {
   name: 'developer',
   description: 'Files and commands',
 };
-
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
 
 let server: TestAgentServer;
 

@@ -6,8 +6,6 @@ import { backendLostMessage } from '../../shared/backendLost.ts';
 import { startAgentServer } from '../../tests/agentServer.ts';
 import { startScriptedAgent, type ScriptedAgent } from '../../tests/scriptedAgent.ts';
 
-vi.setConfig({ testTimeout: 30_000 });
-
 const backendLost = () => {
   throw new Error(`Error invoking remote method: ${backendLostMessage}`);
 };

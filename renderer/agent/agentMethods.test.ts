@@ -9,8 +9,6 @@ import { acpChatSessionStore } from './chatSessionStore.ts';
 import { acpSetSessionProviderModel } from './providers.ts';
 import { acpForkSession, acpListSessions, acpNewSession } from './sessions.ts';
 
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
-
 let server: TestAgentServer;
 
 beforeAll(async () => {

@@ -16,8 +16,6 @@ import {
 } from './permissions.ts';
 import { acpNewSession } from './sessions.ts';
 
-vi.setConfig({ testTimeout: 30_000 });
-
 const options: PermissionOption[] = [
   { optionId: 'a1', name: 'Allow', kind: 'allow_once' },
   { optionId: 'a2', name: 'Always allow', kind: 'allow_always' },

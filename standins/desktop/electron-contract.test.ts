@@ -20,8 +20,6 @@ const pageUrl = `${pathToFileURL(join(testing, 'contractPage.html')).href}#/?`;
 const preload = join(testing, 'contractPreload.cjs');
 const folder = mkdtempSync(join(tmpdir(), 'desktop-'));
 
-vi.setConfig({ testTimeout: 20_000, hookTimeout: 20_000 });
-
 afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
 
 /** A server like an agent's: its certificate is its own. */
