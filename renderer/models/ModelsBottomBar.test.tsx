@@ -73,6 +73,7 @@ test.each([
 );
 
 test('a session whose cloud model is gone goes on with one that the account has', async () => {
+  bridge.orvaneGetModelHealth = async () => ({});
   bridge.orvaneGetChatModels = async () => ['claude-sonnet-5', 'gpt-7.1-astra', 'gpt-7.2-sol'];
   const cloud = { sessionModel: 'gpt-6-astra', sessionProvider: 'custom_orvane_cloud_1' };
   const screen = await renderScreen(bar({ ...cloud, disabled: true }));
