@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, renameSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { lock } from '../config/changeFile.ts';
 import { keysOfText } from './searchKeys.ts';
 
@@ -81,6 +82,9 @@ const schemaSteps = [
   `,
 ];
 
+const BUSY_LIMIT_MS = 5_000;
+const OPEN_STEP_MS = 20;
+
 const BUSY = 5;
 const READ_ONLY = 8;
 const CORRUPT = 11;
@@ -118,7 +122,7 @@ export class Database {
   constructor(path: string) {
     // Conversations are nothing for other users of this computer.
     mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
-    this.#database = new DatabaseSync(path, { timeout: 5000 });
+    this.#database = new DatabaseSync(path, { timeout: BUSY_LIMIT_MS });
     try {
       this.#database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL');
       this.#database.function('keys_of_text', { deterministic: true }, (text) =>
@@ -187,10 +191,23 @@ export class Database {
   }
 }
 
+/** The library does not wait by itself while another process gives a new file its journal. */
+async function openWhenFree(path: string): Promise<Database> {
+  const deadline = performance.now() + BUSY_LIMIT_MS;
+  for (;;) {
+    try {
+      return new Database(path);
+    } catch (error) {
+      if (codeOf(error) !== BUSY || performance.now() > deadline) throw error;
+    }
+    await sleep(OPEN_STEP_MS);
+  }
+}
+
 /** Nothing for a file that is damaged beyond opening. */
-function openIfSound(path: string): Database | undefined {
+async function openIfSound(path: string): Promise<Database | undefined> {
   try {
-    return new Database(path);
+    return await openWhenFree(path);
   } catch (error) {
     const code = codeOf(error);
     if (code !== CORRUPT && code !== NOT_A_DATABASE) throw error;
@@ -201,18 +218,18 @@ function openIfSound(path: string): Database | undefined {
 export async function openDatabase(
   path: string,
 ): Promise<{ database: Database; damaged?: string }> {
-  const sound = openIfSound(path);
+  const sound = await openIfSound(path);
   if (sound) return { database: sound };
   const unlock = await lock(`${path}.lock`);
   try {
     // Another process may have replaced it meanwhile.
-    const replaced = openIfSound(path);
+    const replaced = await openIfSound(path);
     if (replaced) return { database: replaced };
     const damaged = `${path}.damaged-${Date.now()}`;
     for (const part of ['', '-wal', '-shm']) {
       if (existsSync(path + part)) renameSync(path + part, damaged + part);
     }
-    return { database: new Database(path), damaged };
+    return { database: await openWhenFree(path), damaged };
   } finally {
     unlock();
   }
