@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { extensionName } from '../config/records.ts';
 import {
   messageOf,
@@ -20,6 +21,7 @@ export interface ExtensionLoadResult {
 }
 
 interface Connection {
+  record: ExtensionRecord;
   opening: Promise<ToolSource>;
   source?: ToolSource;
 }
@@ -55,13 +57,26 @@ export class SessionExtensions {
     );
   }
 
-  /** The same without those that failed before: a broken extension must not hold up each message. */
-  async loadUntried(extensions: readonly StoredExtension[], workingDir: string): Promise<void> {
+  /**
+   * Follows the session's list as it is stored now, which a window of another process may have
+   * changed. One that failed is not tried again: it must not hold up each message.
+   */
+  async follow(extensions: readonly StoredExtension[], workingDir: string): Promise<void> {
+    this.#dropUnlisted(extensions);
     const hasFailed = (key: string) => this.#tried.has(key) && !this.#connections.has(key);
     await this.load(
       extensions.filter(({ key }) => !hasFailed(key)),
       workingDir,
     );
+  }
+
+  /** One that still starts may be one that is just being added; it has no tools yet. */
+  #dropUnlisted(extensions: readonly StoredExtension[]): void {
+    for (const [key, { record, source }] of this.#connections) {
+      const listed = extensions.find((extension) => extension.key === key);
+      if (!source || isDeepStrictEqual(listed?.record, record)) continue;
+      this.disconnect(key).catch(() => undefined);
+    }
   }
 
   async connect(key: string, record: ExtensionRecord, workingDir: string): Promise<void> {
@@ -74,7 +89,7 @@ export class SessionExtensions {
     const limit = AbortSignal.timeout(OPEN_LIMIT_MS);
     const signal = AbortSignal.any([this.#closed.signal, limit]);
     const opening = this.#open(record, { sessionId: this.#sessionId, workingDir }, signal);
-    const connection: Connection = { opening };
+    const connection: Connection = { record, opening };
     this.#connections.set(key, connection);
     try {
       connection.source = await opening;
@@ -89,6 +104,7 @@ export class SessionExtensions {
   async disconnect(key: string): Promise<void> {
     const connection = this.#connections.get(key);
     this.#connections.delete(key);
+    this.#tried.delete(key);
     const source = await connection?.opening.catch(() => undefined);
     await source?.close();
   }

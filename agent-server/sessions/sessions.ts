@@ -141,7 +141,7 @@ export class Sessions {
   async ready(id: string): Promise<LiveSession> {
     const { extensions, workingDir } = this.stored(id);
     const live = this.#open(id);
-    await live.extensions.loadUntried(extensions, workingDir);
+    await live.extensions.follow(extensions, workingDir);
     return live;
   }
 

@@ -7,7 +7,7 @@ import {
   type ToolSource,
 } from '../seams.ts';
 import { textOf } from '../sessions/messages.ts';
-import type { SessionMode } from '../sessions/sessionStore.ts';
+import { mustGet, type SessionMode } from '../sessions/sessionStore.ts';
 import { openTestStore, testClient, testSessions } from '../sessions/testSessions.ts';
 import type { Run } from './run.ts';
 import { userMessage } from './turn.ts';
@@ -307,6 +307,16 @@ test('a message is kept and can be stopped while an extension still starts', asy
   await expect.poll(() => store.messages(id).map(textOf)).toEqual(['Do it', 'Done', 'Again']);
   sessions.cancel(id);
   expect(await outcome).toBe('cancelled');
+});
+
+test('tools that a window of another process took away or gave back count at the next message', async () => {
+  const { id, prompt, requests } = await play([lastAnswer, lastAnswer, lastAnswer]);
+  const { extensions } = mustGet(store, id);
+  store.update(id, { extensions: [] });
+  await prompt('Only talk');
+  store.update(id, { extensions });
+  await prompt('Work again');
+  expect(requests.map((request) => request.tools.length)).toEqual([3, 0, 3]);
 });
 
 test('a turn that can no longer be stored tells it, and the session goes on later', async () => {

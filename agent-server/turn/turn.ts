@@ -88,7 +88,7 @@ export async function runTurn(
   try {
     const { extensions, workingDir } = mustGet(store, session.id);
     life.waitFor('正在连接扩展');
-    await run.unlessStopped(session.extensions.loadUntried(extensions, workingDir));
+    await run.unlessStopped(session.extensions.follow(extensions, workingDir));
     if (isCompaction) {
       const isDone = await compact(services, session, run, life, prompt);
       showNotice(store, session, isDone ? COMPACTED : '对话还很短，不需要整理。');
