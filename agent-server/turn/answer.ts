@@ -56,6 +56,8 @@ class AnswerWriter {
   readonly #output: Output;
   readonly #model: ChosenModel;
   readonly #tools: readonly ToolDefinition[];
+  /** Told only with the whole answer: a call of one that breaks off would never get its end. */
+  readonly #calls: ToolCall[] = [];
   readonly #started = performance.now();
   #firstTokenMs: number | undefined;
   #savedAt = performance.now();
@@ -118,10 +120,7 @@ class AnswerWriter {
         // Some providers count their calls anew in each answer.
         const id = `call_${randomBytes(12).toString('hex')}`;
         const step = toolStep(event.name, event.input, tool);
-        const call: ToolCall = { type: 'tool_call', id, input: event.input, ...step };
-        this.#introduce();
-        this.message.parts.push(call);
-        this.#output.send(toolCallUpdate(this.message, call));
+        this.#calls.push({ type: 'tool_call', id, input: event.input, ...step });
       }
     }
     if (performance.now() - this.#savedAt > SAVE_EVERY_MS) this.save();
@@ -168,7 +167,12 @@ class AnswerWriter {
   }
 
   finish(request: ModelRequest): Answer {
-    const calls = this.message.parts.filter((part) => part.type === 'tool_call');
+    const calls = this.#calls;
+    for (const call of calls) {
+      this.#introduce();
+      this.message.parts.push(call);
+      this.#output.send(toolCallUpdate(this.message, call));
+    }
     if (this.reason === 'length' && calls.length === 0) this.markLimit();
     const counted = this.usage ?? {
       inputTokens: requestTokens(request),

@@ -236,6 +236,12 @@ test.each<{
     outcome: 'BrokenTurnError: The line broke.',
   },
   {
+    name: 'a call of an answer that breaks off is not left waiting',
+    answers: [[say('Half'), use('files__change'), new ModelError('The line broke.', 'temporary')]],
+    told: ['m1 agent: Half', 'notice The line broke.'],
+    outcome: 'BrokenTurnError: The line broke.',
+  },
+  {
     name: 'a missing key',
     answers: [[new ModelError('No key', 'sign-in')]],
     told: ['notice No key'],

@@ -189,7 +189,7 @@ async function askModel(
   let room: number | undefined;
   let hasBegun = false;
   for (let sent = Infinity; ;) {
-    const next = await buildNextRequest(services, session, instructions, room);
+    const next = await run.unlessStopped(buildNextRequest(services, session, instructions, room));
     const { model, request, isShortened } = next;
     const isFirstRequest = request.messages.at(-1)?.parts[0]?.type !== 'tool_result';
     if (isFirstRequest && isShortened) {
