@@ -50,6 +50,20 @@ test('memories go into the files that the user can edit, and into every conversa
   expect(await readFile(path, 'utf8')).toBe('以后用中文 回答。\n');
 });
 
+test('what several sessions remember at once all stays', async () => {
+  const facts = ['one', 'two', 'three', 'four'];
+  await Promise.all(facts.map((content) => call('remember', { category: 'facts', content })));
+  const kept = await readFile(join(personalMemoryFolder(), 'facts.txt'), 'utf8');
+  expect(kept.trim().split('\n').toSorted()).toEqual(facts.toSorted());
+});
+
+test('a category of Chinese text is full before it would vanish from the list', async () => {
+  await call('remember', { category: '笔记', content: '甲'.repeat(20_000) });
+  const more = await call('remember', { category: '笔记', content: '乙'.repeat(20_000) });
+  expect(more).toContain('这个分类已写满');
+  expect(await call('recall', {})).toContain('甲甲');
+});
+
 test('a write never leaves the memory folders', async () => {
   await writeFile(join(folder, 'secret.txt'), 'x');
   await symlink(folder, join(project, '.nimbrel'));

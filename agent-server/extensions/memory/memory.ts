@@ -3,6 +3,7 @@ import type { ToolSource } from '../../seams.ts';
 import { ownTool, ownToolSource, success, text } from '../ownTools.ts';
 import {
   addMemory,
+  changeMemories,
   listMemories,
   personalMemoryFolder,
   projectMemoryFolder,
@@ -29,7 +30,7 @@ export function openMemory(workingDir: string): ToolSource {
       readOnly: false,
       async run({ category, content, scope }, context) {
         const folder = await folderOf(scope, context.workingDir);
-        const added = await addMemory(folder, { category, content });
+        const added = await changeMemories(() => addMemory(folder, { category, content }));
         return success(text(added ? 'Remembered.' : 'This is already remembered.'));
       },
     }),
@@ -55,7 +56,7 @@ export function openMemory(workingDir: string): ToolSource {
       readOnly: false,
       async run({ category, content, scope }, context) {
         const folder = await folderOf(scope, context.workingDir);
-        const removed = await removeMemory(folder, category, content);
+        const removed = await changeMemories(() => removeMemory(folder, category, content));
         return success(text(removed ? 'Forgotten.' : 'Nothing like this is remembered.'));
       },
     }),

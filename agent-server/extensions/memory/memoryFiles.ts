@@ -2,10 +2,11 @@ import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, readFile, readdir, realpath, rename, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { isMissing } from '../../config/changeFile.ts';
+import { isMissing, lock } from '../../config/changeFile.ts';
 
 const FILE_LIMIT_BYTES = 100_000;
-const CATEGORY_LIMIT = 90_000;
+/** Leaves the user room for changes: a file beyond the limit is no longer listed. */
+const CATEGORY_LIMIT_BYTES = 90_000;
 
 const reservedNames = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])$/i;
 
@@ -68,6 +69,18 @@ export async function listMemories(folder: string): Promise<Memory[]> {
   return memories.flat().toSorted((a, b) => a.category.localeCompare(b.category, 'zh-CN'));
 }
 
+/** Every window has an agent that remembers. One lock serves all folders, so projects get none. */
+export async function changeMemories<T>(change: () => Promise<T>): Promise<T> {
+  const path = `${personalMemoryFolder()}.lock`;
+  await mkdir(dirname(path), { recursive: true });
+  const unlock = await lock(path);
+  try {
+    return await change();
+  } finally {
+    unlock();
+  }
+}
+
 /** Answers false when the folder already has this memory, in whatever category. */
 export async function addMemory(folder: string, { category, content }: Memory): Promise<boolean> {
   const line = content.replace(/\s+/g, ' ').trim();
@@ -76,7 +89,9 @@ export async function addMemory(folder: string, { category, content }: Memory): 
   if (memoryKey(line) === '' || lines.map(memoryKey).includes(memoryKey(line))) return false;
   const before = await readCategory(folder, category);
   const after = before === '' ? line : `${before}\n${line}`;
-  if (after.length > CATEGORY_LIMIT) throw new Error('这个分类已写满，请换一个分类。');
+  if (Buffer.byteLength(after) > CATEGORY_LIMIT_BYTES) {
+    throw new Error('这个分类已写满，请换一个分类。');
+  }
   await writeCategory(folder, category, after);
   return true;
 }
