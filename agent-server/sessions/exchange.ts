@@ -223,12 +223,20 @@ export interface ImportedSession {
   messages: Message[];
 }
 
+function readRecord(input: string) {
+  try {
+    return sessionRecord.parse(JSON.parse(input));
+  } catch (error) {
+    throw new Error('无法导入：内容不是导出的会话，或者已损坏。', { cause: error });
+  }
+}
+
 /**
  * Reads an exported session. It becomes a new one, as windows take a deleted id for gone for good.
  * How freely it may act is never taken from the text.
  */
 export function readImport(input: string): ImportedSession {
-  const record = sessionRecord.parse(JSON.parse(input));
+  const record = readRecord(input);
   const seen = new Set<string>();
   const messages = record.conversation.map(({ id, role, created, content, metadata }, index) => {
     const fresh = id !== undefined && !seen.has(id) ? id : `msg_imported_${index}`;

@@ -119,6 +119,18 @@ test('cutting and forking go by whole seconds', () => {
   expect(textsOf(session)).toEqual(['a', 'b']);
 });
 
+test('a copy is not archived, and a shortened conversation no longer counts as full', () => {
+  const session = store.create({ ...settings, archivedAt: 1, usedTokens: 900 });
+  const [whole, part] = [store.fork(session, {}), store.fork(session, {}, 101)];
+  store.truncate(session.id, 101);
+  const seen = [whole, part, session].map(({ id }) => store.get(id));
+  expect(seen.map((stored) => [stored?.archivedAt, stored?.usedTokens])).toEqual([
+    [undefined, 900],
+    [undefined, 0],
+    [1, 0],
+  ]);
+});
+
 test('cutting keeps what was said before the clock was set back', () => {
   const session = store.create(settings);
   const times = [500, 600, 400, 401, 700];
@@ -188,7 +200,7 @@ test('an exported session comes back whole under a new id and shows the same', (
 test('an imported message of no possible time is refused: no list could show its session', () => {
   const said = { role: 'user', created: Number.MAX_SAFE_INTEGER, content: [] };
   const text = JSON.stringify({ working_dir: '/work', conversation: [said] });
-  expect(() => readImport(text)).toThrow('created');
+  expect(() => readImport(text)).toThrow('无法导入');
 });
 
 test('a disk that gets full during an import is told as such, and nothing stays of it', () => {

@@ -326,20 +326,22 @@ export class SessionStore {
     return row ? Number(row['seq']) : Number.MAX_SAFE_INTEGER;
   }
 
-  /** Deletes what was said in the second `from` and later. */
+  /** Deletes what was said in the second `from` and later; the next answer counts the rest. */
   truncate(sessionId: string, from: number): void {
     this.#database.run(
       'DELETE FROM messages WHERE session_id = ? AND seq >= ?',
       sessionId,
       this.#placeOf(sessionId, from),
     );
+    this.update(sessionId, { usedTokens: 0 });
   }
 
   /** A new session with the messages said before the second `before`, or with all. */
   fork(original: Session, values: Partial<Session>, before?: number): Session {
     return this.#database.transaction(() => {
-      const { id: _id, createdAt: _created, updatedAt: _updated, ...rest } = original;
-      const session = this.create({ ...rest, ...values });
+      const { id: _id, createdAt: _c, updatedAt: _u, archivedAt: _a, ...rest } = original;
+      const usedTokens = before === undefined ? original.usedTokens : 0;
+      const session = this.create({ ...rest, usedTokens, ...values });
       this.#database.run(
         `INSERT INTO messages (session_id, id, role, created, visible_text, metadata, parts)
         SELECT ?, id, role, created, visible_text, metadata, parts FROM messages

@@ -61,7 +61,6 @@ export function userMessage(parts: MessagePart[], id = `msg_${randomUUID()}`): M
 
 function clearConversation(store: SessionStore, session: LiveSession): void {
   store.truncate(session.id, 0);
-  store.update(session.id, { usedTokens: 0 });
   session.send(sessionUsage(mustGet(store, session.id)));
 }
 
