@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll } from 'vitest';
+import type { JsonObject } from '../seams.ts';
 import type { Client } from './client.ts';
 import { Database, databasePath } from './database.ts';
 import { Locks } from './locks.ts';
@@ -19,14 +20,15 @@ export function openTestStore() {
   return { root, database, store: new SessionStore(database) };
 }
 
-/** Sessions without any setting. */
+/** Sessions without any setting but the given ones. */
 export function testSessions(
   { database, store }: ReturnType<typeof openTestStore>,
   services: Pick<SessionServices, 'providers' | 'openExtension'>,
+  settings: JsonObject = {},
 ): Sessions {
   const config = {
-    read: async () => undefined,
-    readAll: async () => ({}),
+    read: async (key: string) => settings[key],
+    readAll: async () => settings,
     secret: async () => undefined,
     enabledExtensions: async () => [],
   };

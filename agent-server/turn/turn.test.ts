@@ -44,7 +44,12 @@ const tools: ToolSource = {
 };
 
 /** Plays the answers one after another and writes down what a window is told, in short lines. */
-async function play(answers: Script[], mode: SessionMode = 'approve', decision = 'allow_once') {
+async function play(
+  answers: Script[],
+  mode: SessionMode = 'approve',
+  decision = 'allow_once',
+  settings = {},
+) {
   const lines: string[] = [];
   let runId = '';
   const requests: ModelRequest[] = [];
@@ -70,13 +75,18 @@ async function play(answers: Script[], mode: SessionMode = 'approve', decision =
       },
     },
   };
-  const sessions = testSessions(opened, {
-    providers: {
-      choose: async () => model,
-      defaultModel: async () => ({ provider: 'scripted', model: 'one' }),
+  const sessions = testSessions(
+    opened,
+    {
+      providers: {
+        choose: async () => model,
+        defaultModel: async () => ({ provider: 'scripted', model: 'one' }),
+      },
+      openExtension: ({ name }) =>
+        name === 'slow' ? new Promise(() => {}) : Promise.resolve(tools),
     },
-    openExtension: ({ name }) => (name === 'slow' ? new Promise(() => {}) : Promise.resolve(tools)),
-  });
+    settings,
+  );
   const client = testClient({
     notify: (_method, params) => void lines.push(describe(JSON.parse(JSON.stringify(params)))),
     async request(_method, params) {
@@ -303,6 +313,15 @@ test('a paused turn waits before its next step, and a stop ends it there', async
   const { lines, outcome } = await play(answers, 'auto');
   expect(lines.slice(5, -1)).toEqual(['c1 failed 已停止，没有执行完。']);
   expect(outcome).toBe('cancelled');
+});
+
+test('the settings limit the requests of a turn and switch commands off', async () => {
+  const settings = { NIMBREL_MAX_TURNS: 1, NIMBREL_SLASH_COMMANDS_ENABLED: false };
+  const answers = [[use('files__change'), ...end('tool_calls')], lastAnswer];
+  const { id, outcome, prompt } = await play(answers, 'auto', undefined, settings);
+  expect(outcome).toBe('max_turn_requests');
+  await prompt('/clear');
+  expect(store.messages(id).map(textOf).filter(Boolean)).toEqual(['Do it', '/clear', 'Done']);
 });
 
 test('a message is kept and can be stopped while an extension still starts', async () => {

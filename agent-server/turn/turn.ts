@@ -32,8 +32,10 @@ import { runToolCalls } from './toolCalls.ts';
 
 const DEFAULT_MAX_TURNS = 1_000;
 /** What the windows themselves ask for in the words of a message. More words are a request. */
-const CLEAR = /^\s*\/clear\s*$/;
-const COMPACT = /^\s*\/(?:compact|summarize)(?!\S)/;
+const commands = [
+  { name: 'clear', words: /^\s*\/clear\s*$/ },
+  { name: 'compact', words: /^\s*\/(?:compact|summarize)(?!\S)/ },
+] as const;
 const NO_ANSWER = '模型没有给出回答。';
 const REFUSED = '模型拒绝了这个请求。';
 const COMPACTED = '较早的对话已整理成摘要，模型从摘要继续，原文仍可查看。';
@@ -59,6 +61,11 @@ export function userMessage(parts: MessagePart[], id = `msg_${randomUUID()}`): M
   };
 }
 
+async function findCommand(config: ConfigStore, text: string) {
+  const name = commands.find(({ words }) => words.test(text))?.name;
+  return name && (await config.read('NIMBREL_SLASH_COMMANDS_ENABLED')) !== false ? name : undefined;
+}
+
 function clearConversation(store: SessionStore, session: LiveSession): void {
   store.truncate(session.id, 0);
   session.send(sessionUsage(mustGet(store, session.id)));
@@ -71,13 +78,13 @@ export async function runTurn(
   run: Run,
   prompt: Message,
 ): Promise<StopReason> {
-  const { store } = services;
-  const text = textOf(prompt);
-  if (CLEAR.test(text)) {
+  const { store, config } = services;
+  const command = await findCommand(config, textOf(prompt));
+  if (command === 'clear') {
     clearConversation(store, session);
     return 'end_turn';
   }
-  const isCompaction = COMPACT.test(text);
+  const isCompaction = command === 'compact';
   prompt.metadata.agentVisible = !isCompaction;
   store.saveMessage(session.id, prompt);
   session.send(activeRun(run.id));
