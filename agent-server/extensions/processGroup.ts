@@ -1,6 +1,7 @@
 import { execFile, spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { commandEnvironment } from '../config/environment.ts';
 
 const END_GRACE_MS = 400;
 const END_STEP_MS = 20;
@@ -34,7 +35,10 @@ export async function spawnGroup(
 export async function endGroup(child: ChildProcess): Promise<void> {
   const { pid } = child;
   if (pid === undefined) return;
-  if (windows) return endTree(pid);
+  if (windows) {
+    await runSystemTool('taskkill', ['/pid', String(pid), '/t', '/f']);
+    return;
+  }
   if (!groupLives(pid)) return;
   const groups = await groupsBelow(pid);
   for (const group of groups) signalGroup(group, 'SIGTERM');
@@ -47,10 +51,8 @@ export async function endGroup(child: ChildProcess): Promise<void> {
 
 /** The group and those of its descendants: browsers and servers often get one of their own. */
 async function groupsBelow(group: number): Promise<number[]> {
-  const list = await new Promise<string>((resolve) => {
-    // Without an answer only the group itself is known.
-    execFile('ps', ['-A', '-o', 'pid=,ppid=,pgid='], (_error, output) => resolve(output));
-  });
+  // Without an answer only the group itself is known.
+  const list = await runSystemTool('ps', ['-A', '-o', 'pid=,ppid=,pgid=']);
   const processes = list.split('\n').map((line) => line.trim().split(/\s+/).map(Number));
   const groups = new Set([group]);
   const pids = new Set<number>();
@@ -80,8 +82,10 @@ function signalGroup(pid: number, signal: NodeJS.Signals | 0): boolean {
   }
 }
 
-function endTree(pid: number): Promise<void> {
+/** What it wrote, also when it failed. */
+function runSystemTool(program: string, args: readonly string[]): Promise<string> {
+  const options = { env: commandEnvironment(), windowsHide: true };
   return new Promise((resolve) => {
-    execFile('taskkill', ['/pid', String(pid), '/t', '/f'], { windowsHide: true }, () => resolve());
+    execFile(program, args, options, (_error, output) => resolve(output));
   });
 }
