@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import type { WebSocket } from 'ws';
+import { absentFeatures } from './absentFeatures.ts';
 import { configMethods } from './config/methods.ts';
 import { openConfigStore } from './config/store.ts';
 import { extensionOpener } from './extensions/openExtension.ts';
@@ -56,6 +57,7 @@ export async function openAgent(root: string): Promise<Agent> {
     ...configMethods(config),
     ...providerMethods(providers),
     ...recipeMethods,
+    ...absentFeatures,
   };
   return {
     connect: (socket) => serveClient({ sessions, store, methods }, socket),

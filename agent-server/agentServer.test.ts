@@ -172,4 +172,8 @@ test('what the server answers fits the records of the window', async () => {
   expect(await nimbrel.sessionImport_unstable({ input: data })).toMatchObject({ messageCount: 2 });
   const { entries } = await nimbrel.providersList_unstable({});
   expect(entries.map(({ providerId }) => providerId)).toContain('demo');
+
+  const voice = await nimbrel.sessionLiveVoiceAvailability_unstable({ sessionId });
+  expect(voice.status).toBe('unavailable');
+  await expect(nimbrel.schedulesList_unstable({})).rejects.toMatchObject({ code: -32601 });
 }, 30_000);

@@ -1,0 +1,13 @@
+import type { MethodTable } from './seams.ts';
+
+const NO_LIVE_VOICE = '本机智能体暂不支持实时语音。';
+
+/** What screens ask before they offer something that this agent does not have. */
+export const absentFeatures: MethodTable = {
+  'session/live-voice/availability': async () => ({
+    status: 'unavailable',
+    message: NO_LIVE_VOICE,
+  }),
+  'apps/list': async () => ({ apps: [] }),
+  'providers/catalog/list': async () => ({ providers: [] }),
+};
