@@ -6,6 +6,7 @@ import type { Agent } from './agent.ts';
 import { createCertificate } from './server/certificate.ts';
 import { logCrashes } from './server/crashLog.ts';
 import { createHttpServer } from './server/httpServer.ts';
+import { followProxyVariables } from './server/proxy.ts';
 
 const SECRET = 'NIMBREL_SERVER__SECRET_KEY';
 /** Set by the launcher, which keeps the secret out of the environment that /proc shows to tools. */
@@ -64,6 +65,7 @@ function serve(args: string[]): void {
   const root = process.env['NIMBREL_PATH_ROOT'] || join(homedir(), '.nimbrel');
 
   logCrashes(root, secret);
+  followProxyVariables();
   const certificate = values.tls ? createCertificate() : undefined;
   const loading = import('./agent.ts').then(({ openAgent }) => openAgent(root));
   let agent: Agent | undefined;
