@@ -1,24 +1,29 @@
+import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { type AgentServerHandle, startAgentServer } from '../main/agent-host/agentServer.ts';
 import type { Message } from '../renderer/agent/message.ts';
 import { buildAgentServer } from '../tools/buildAgentServer.ts';
 import { AgentWindow } from '../tests/agentWindow.ts';
+import { isRunning } from '../tests/isRunning.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'agent-server-'));
 const work = join(folder, 'work');
+const program = join(folder, 'bin', 'nimbrel');
 const servers = new Set<AgentServerHandle>();
 const quiet = { info: () => {}, error: () => {} };
 
 beforeAll(async () => {
-  const program = await buildAgentServer(join(folder, 'program'), join(folder, 'bin', 'nimbrel'));
+  await buildAgentServer(join(folder, 'program'), program);
   vi.stubEnv('NIMBREL_BINARY', program);
   mkdirSync(work);
   writeFileSync(join(work, 'note.txt'), 'Buy milk\n');
-}, 60_000);
+});
 
 afterEach(async () => {
   await Promise.all([...servers].map((server) => server.cleanup()));
@@ -26,12 +31,12 @@ afterEach(async () => {
 });
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
-async function start(root: string): Promise<AgentServerHandle> {
+async function start(root: string, env = {}): Promise<AgentServerHandle> {
   const server = await startAgentServer({
     serverSecret: 'the secret',
     tls: true,
     dir: work,
-    env: { NIMBREL_PATH_ROOT: join(folder, root) },
+    env: { NIMBREL_PATH_ROOT: join(folder, root), ...env },
     loginShellPath: null,
     isPackaged: false,
     logger: quiet,
@@ -44,6 +49,16 @@ async function openWindow({ acpUrl }: AgentServerHandle): Promise<AgentWindow> {
   const window = new AgentWindow(acpUrl);
   await window.open();
   return window;
+}
+
+/** Runs for longer than any test may, and writes its process id into the file of this name. */
+const endlessCommand = (name: string) => `运行 \`echo $$ > ${name}; exec sleep 600\``;
+
+async function processOf(name: string): Promise<number> {
+  const path = join(work, name);
+  const read = () => (existsSync(path) ? Number(readFileSync(path, 'utf8')) : 0);
+  await expect.poll(read).toBeGreaterThan(0);
+  return read();
 }
 
 const textOf = (message: Message | undefined) =>
@@ -64,13 +79,11 @@ test('a chat runs an allowed tool, is stopped, and is the same after a reload an
   expect(textOf(window.messages.at(-1))).toBe('结果是：「Buy milk」。');
   expect(window.title).toBe('运行 `cat note.txt`');
 
-  const stopped = window.prompt(session, '运行 `sleep 30`');
-  await window.until(() => window.asked.length === 2);
-  await new Promise((resolve) => setTimeout(resolve, 100));
-  const before = performance.now();
+  const stopped = window.prompt(session, endlessCommand('stopped'));
+  const command = await processOf('stopped');
   await window.cancel(session);
   expect(await stopped).toBe('cancelled');
-  expect(performance.now() - before).toBeLessThan(1_000);
+  await expect.poll(() => isRunning(command)).toBe(false);
 
   const reloaded = await openWindow(server);
   await reloaded.load(session, work);
@@ -78,7 +91,7 @@ test('a chat runs an allowed tool, is stopped, and is the same after a reload an
   expect(reloaded.messages.filter(({ role }) => role === 'user').map(textOf)).toEqual([
     '运行 `cat note.txt`',
     '',
-    '运行 `sleep 30`',
+    endlessCommand('stopped'),
     '',
   ]);
 
@@ -87,7 +100,7 @@ test('a chat runs an allowed tool, is stopped, and is the same after a reload an
   await restarted.load(session, work);
   expect(restarted.messages).toEqual(reloaded.messages);
   expect(await restarted.prompt(session, '1 + 1')).toBe('end_turn');
-}, 30_000);
+});
 
 test.runIf(process.platform === 'linux')(
   'a command cannot read the secret of the server that runs it',
@@ -98,8 +111,61 @@ test.runIf(process.platform === 'linux')(
     expect(seen).toContain('NIMBREL_PATH_ROOT');
     expect(seen).not.toContain('the secret');
   },
-  30_000,
 );
+
+test('a stop that follows its message at once is not missed', async () => {
+  const window = await openWindow(await start('hasty'));
+  const session = await window.newSession(work);
+  const answer = window.prompt(session, endlessCommand('hasty'));
+  await window.cancel(session);
+  expect(await answer).toBe('cancelled');
+});
+
+test('a server that is told to end takes its commands along', async () => {
+  const server = await start('ended');
+  const window = await openWindow(server);
+  void window.prompt(await window.newSession(work), endlessCommand('ended')).catch(() => {});
+  const command = await processOf('ended');
+  await server.cleanup();
+  expect(server.getExitDetails()).toEqual({ code: 0, signal: null });
+  await expect.poll(() => isRunning(command)).toBe(false);
+});
+
+test('a server starts only with a secret, and does not outlive the application', async () => {
+  const env = { PATH: process.env['PATH'], NIMBREL_PATH_ROOT: join(folder, 'orphan') };
+  const refused = spawnSync(program, ['serve'], { env, encoding: 'utf8' });
+  expect(refused).toMatchObject({ status: 1, stderr: 'NIMBREL_SERVER__SECRET_KEY must be set.\n' });
+
+  const script = '"$0" serve --tls --platform desktop --not-known --port 0 & echo $!; wait';
+  const application = spawn('sh', ['-c', script, program], {
+    env: { ...env, NIMBREL_SERVER__SECRET_KEY: 'the secret' },
+  });
+  let output = '';
+  application.stdout.on('data', (bytes) => (output += String(bytes)));
+  await expect.poll(() => output).toMatch(/^NIMBRELD_CERT_FINGERPRINT=(\w\w:){31}\w\w$/m);
+  application.kill('SIGKILL');
+  await expect.poll(() => isRunning(Number(/^\d+$/m.exec(output)?.[0]))).toBe(false);
+});
+
+test('models are reached through the proxy of the environment, those on this computer directly', async () => {
+  const seen: unknown[] = [];
+  const proxy = createServer((request, response) => {
+    seen.push(request.url);
+    response.writeHead(500).end();
+  }).on('connect', (request, socket) => {
+    seen.push(request.url);
+    socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
+  });
+  onTestFinished(() => void proxy.close());
+  await once(proxy.listen(0, '127.0.0.1'), 'listening');
+  const address = `127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  const window = await openWindow(await start('proxy', { HTTPS_PROXY: address }));
+  for (const url of ['https://models.invalid', `http://${address}`]) {
+    const providerId = await window.addProvider('Mine', url, 'one');
+    await window.nimbrel.providersReadinessCheck_unstable({ providerId });
+  }
+  expect(seen).toEqual(['models.invalid:443', '/v1/models']);
+});
 
 test('a window that lost its connection finds the running turn and its open question again', async () => {
   const server = await start('lost');
@@ -117,7 +183,7 @@ test('a window that lost its connection finds the running turn and its open ques
   await second.until(() => second.runId === null);
   expect(second.asked).toEqual(first.asked);
   expect(textOf(second.messages.at(-1))).toBe('结果是：「Buy milk」。');
-}, 30_000);
+});
 
 test('two servers share their data, and only one runs a turn of a session', async () => {
   const [one, other] = await Promise.all([start('shared'), start('shared')]);
@@ -134,7 +200,30 @@ test('two servers share their data, and only one runs a turn of a session', asyn
   await Promise.all([running, once(one.process, 'exit')]);
   expect(await elsewhere.prompt(session, '1 + 1')).toBe('end_turn');
   expect(textOf(elsewhere.messages.at(-1))).toBe('1 + 1 = 2');
-}, 30_000);
+});
+
+test('two servers that write at the same time lose nothing', async () => {
+  const windows = await Promise.all([1, 2].map(async () => openWindow(await start('busy'))));
+  const tasks = windows.flatMap((window, side) => [1, 2, 3, 4].map((n) => ({ window, side, n })));
+  const sessions = await Promise.all(
+    tasks.map(async ({ window, side, n }) => {
+      const sessionId = await window.newSession(work);
+      await Promise.all([
+        window.prompt(sessionId, `${side} + ${n}`),
+        window.nimbrel.configUpsert_unstable({ key: `KEY_${side}_${n}`, value: n }),
+      ]);
+      return sessionId;
+    }),
+  );
+  for (const { nimbrel } of windows) {
+    const { config } = await nimbrel.configReadAll_unstable({});
+    for (const [index, { side, n }] of tasks.entries()) {
+      const { data } = await nimbrel.sessionExport_unstable({ sessionId: sessions[index]! });
+      expect(data).toContain(`${side} + ${n} = ${side + n}`);
+      expect(config[`KEY_${side}_${n}`]).toBe(n);
+    }
+  }
+});
 
 test('what the server answers fits the records of the window', async () => {
   const window = await openWindow(await start('records'));
@@ -176,4 +265,4 @@ test('what the server answers fits the records of the window', async () => {
   const voice = await nimbrel.sessionLiveVoiceAvailability_unstable({ sessionId });
   expect(voice.status).toBe('unavailable');
   await expect(nimbrel.schedulesList_unstable({})).rejects.toMatchObject({ code: -32601 });
-}, 30_000);
+});

@@ -1,6 +1,6 @@
 import { createServer, type ServerResponse } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import {
   ModelError,
   type JsonObject,
@@ -12,8 +12,8 @@ import { anthropicEngine } from './anthropic.ts';
 import { ollamaEngine } from './ollama.ts';
 import { openAiEngine } from './openai.ts';
 
-/** What the provider does: sends bytes, waits, or breaks the connection. */
-type Step = string | Buffer | { wait: number } | { broken: true };
+/** What the provider does: sends bytes, falls silent, or breaks the connection. */
+type Step = string | Buffer | { silent: true } | { broken: true };
 
 interface Reply {
   status?: number;
@@ -39,8 +39,8 @@ async function play({ status = 200, headers, steps }: Reply, response: ServerRes
   response.writeHead(status, { 'content-type': 'text/event-stream', ...headers });
   for (const step of steps) {
     if (typeof step === 'object' && 'broken' in step) return response.destroy();
-    if (typeof step === 'object' && 'wait' in step) await sleep(step.wait);
-    else await new Promise((resolve) => response.write(step, resolve));
+    if (typeof step === 'object' && 'silent' in step) return undefined;
+    await new Promise((resolve) => response.write(step, resolve));
     // Apart, so that each piece arrives by itself.
     await sleep(5);
   }
@@ -63,6 +63,8 @@ beforeEach(() => {
   requests = [];
 });
 
+afterEach(() => void vi.useRealTimers());
+
 const engines: Record<string, () => ModelEngine> = {
   openai: () => openAiEngine({ ...endpoint(), chatUrl: `${url}/chat`, preservesThinking: true }),
   anthropic: () => anthropicEngine({ ...endpoint(), messagesUrl: `${url}/messages` }),
@@ -71,7 +73,7 @@ const engines: Record<string, () => ModelEngine> = {
 
 function endpoint() {
   const headers = { 'X-Extra': 'yes' };
-  return { url, key: 'key-123456', headers, silenceLimitMs: 150, streams: true };
+  return { url, key: 'key-123456', headers, streams: true };
 }
 
 const lookTool = {
@@ -89,11 +91,19 @@ const question: ModelRequest = {
   tools: [lookTool],
 };
 
-async function collect(engine: string, request = question, signal = new AbortController().signal) {
+/** `onText` runs whenever words have come; it is given the way to cancel. */
+async function collect(
+  engine: string,
+  request = question,
+  onText = (_stop: AbortController) => {},
+) {
   const events: ModelEvent[] = [];
-  const stream = engines[engine]!().stream(request, signal);
+  const stop = new AbortController();
   try {
-    for await (const event of stream) events.push(event);
+    for await (const event of engines[engine]!().stream(request, stop.signal)) {
+      events.push(event);
+      if (event.type === 'text') onText(stop);
+    }
   } catch (error) {
     return { events, error };
   }
@@ -178,7 +188,7 @@ const answers: [string, string, Step[], object[]][] = [
   [
     'openai',
     'a connection left open behind the answer, without usage or end mark',
-    [...sse(delta({ content: 'Hi' }), delta({}, 'stop')), { wait: 400 }],
+    [...sse(delta({ content: 'Hi' }), delta({}, 'stop')), { silent: true }],
     [response, text('Hi'), end('stop')],
   ],
   [
@@ -376,7 +386,6 @@ describe.for(Object.keys(engines))('%s', (engine) => {
   test.for<[string, Step[], ModelError['kind'], string]>([
     ['a broken connection', [{ broken: true }], 'temporary', '连接中断'],
     ['an end too early', [], 'temporary', '中断'],
-    ['silence', [{ wait: 1_000 }], 'other', '没有响应'],
   ])('%s after the first words', async ([, steps, kind, message]) => {
     replies = [{ steps: [...firstWords[engine]!, ...steps] }];
     const { events, error } = await collect(engine);
@@ -384,12 +393,17 @@ describe.for(Object.keys(engines))('%s', (engine) => {
     expect(error).toMatchObject({ kind, message: expect.stringContaining(message) as string });
   });
 
+  test('five minutes of silence after the first words', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    replies = [{ steps: [...firstWords[engine]!, { silent: true }] }];
+    const { error } = await collect(engine, question, () => vi.advanceTimersByTime(300_000));
+    expect(error).toMatchObject({ kind: 'other', message: '模型服务长时间没有响应。' });
+  });
+
   test('a cancel ends the request at once, as the caller’s own', async () => {
-    replies = [{ steps: [...firstWords[engine]!, { wait: 1_000 }] }];
-    const stop = new AbortController();
-    setTimeout(() => stop.abort(), 60);
-    const { error } = await collect(engine, question, stop.signal);
-    expect(error).toBe(stop.signal.reason);
+    replies = [{ steps: [...firstWords[engine]!, { silent: true }] }];
+    const { error } = await collect(engine, question, (stop) => stop.abort('stopped'));
+    expect(error).toBe('stopped');
   });
 });
 

@@ -10,8 +10,6 @@ export interface Endpoint {
   headers: Record<string, string>;
   /** What the user reads when the key is refused. */
   keyRefusal?: string | undefined;
-  /** How long a provider may be silent, also before its first word. */
-  silenceLimitMs?: number;
 }
 
 export interface ModelCall {
@@ -22,7 +20,7 @@ export interface ModelCall {
   relax?(body: JsonObject, message: string): JsonObject | undefined;
 }
 
-/** Local models read a long conversation for minutes before they answer. */
+/** Holds before the first word too: local models read a long conversation for minutes. */
 const SILENCE_LIMIT_MS = 290_000;
 /** How long a connection may stay open behind a whole answer. */
 const LAST_WORDS_MS = 1_500;
@@ -42,7 +40,7 @@ export async function callModel(
   endpoint: Endpoint,
   signal: AbortSignal,
 ): Promise<ModelReply> {
-  const silence = watchSilence(endpoint.silenceLimitMs ?? SILENCE_LIMIT_MS, signal);
+  const silence = watchSilence(signal);
   try {
     const response = await send(call, endpoint, silence.signal);
     const type = response.headers.get('content-type') ?? '';
@@ -102,16 +100,16 @@ async function* readText(
   }
 }
 
-function watchSilence(limitMs: number, signal: AbortSignal) {
+function watchSilence(signal: AbortSignal) {
   const silent = new AbortController();
-  let timer = setTimeout(() => silent.abort(), limitMs);
+  let timer = setTimeout(() => silent.abort(), SILENCE_LIMIT_MS);
   return {
     signal: AbortSignal.any([signal, silent.signal]),
     broken: () => timer.refresh(),
     end: () => clearTimeout(timer),
     expectEnd() {
       clearTimeout(timer);
-      timer = setTimeout(() => silent.abort(), Math.min(limitMs, LAST_WORDS_MS));
+      timer = setTimeout(() => silent.abort(), LAST_WORDS_MS);
     },
   };
 }

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { openTestStore, testClient, testSessions } from './testSessions.ts';
 
 const opened = openTestStore();
@@ -28,7 +28,7 @@ test('a conversation opens while an extension still starts, and its failure is t
 
   told.length = 0;
   start.reject(new Error('no such program'));
-  await vi.waitFor(() => expect(told).toHaveLength(1));
+  await expect.poll(() => told).toHaveLength(1);
   expect(told).toMatchObject([
     { update: { status: { type: 'notice', message: '扩展 slow 没有启动：no such program' } } },
   ]);
@@ -58,5 +58,5 @@ test('looking through many sessions keeps the programs of only a few', async () 
   });
   const client = testClient({ notify: () => {} });
   for (const id of ids) await sessions.load(client, id);
-  await vi.waitFor(() => expect([...awake]).toEqual(ids.slice(-10)));
+  await expect.poll(() => [...awake]).toEqual(ids.slice(-10));
 });

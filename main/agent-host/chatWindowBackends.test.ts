@@ -32,7 +32,7 @@ beforeEach(() => void vi.clearAllMocks());
 afterAll(async () => {
   const exit = vi.spyOn(process, 'exit').mockReturnValue(undefined as never);
   app.exit();
-  await vi.waitFor(() => expect(exit).toHaveBeenCalled(), 5_000);
+  await vi.waitFor(() => expect(exit).toHaveBeenCalled(), 30_000);
   exit.mockRestore();
 });
 
@@ -160,9 +160,9 @@ test('an external server is held to its certificate for as long as it is used', 
 });
 
 test('quitting while a server starts ends it without a question', async () => {
-  behave({ startsAfterMs: 20_000 });
+  behave({ startsAfterMs: 600_000 });
   const prepared = prepareWindowBackend({}, readSettings());
-  await vi.waitFor(() => expect(livingProcesses().size).toBe(1));
+  await expect.poll(() => livingProcesses().size).toBe(1);
   app.emit('will-quit');
   await endAllProcesses();
   expect(await prepared).toEqual({ next: 'quit' });

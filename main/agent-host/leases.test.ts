@@ -1,4 +1,6 @@
 import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { endAllProcesses, livingProcesses } from '../lib/childProcesses.ts';
 import { startAgentServer } from './agentServer.ts';
@@ -65,20 +67,22 @@ test('two windows that lost their agent server get one new server', async () => 
 
 test('a window that closes while its new server starts leaves no server behind', async () => {
   const leases = await loseServer(1);
-  behave({ startsAfterMs: 200 });
+  const go = join(folder, 'go');
+  behave({ waitsForFile: go });
   const asked = leases.ensureAcpConnectionInfo(1);
-  await vi.waitFor(() => expect(livingProcesses().size).toBe(1));
+  await expect.poll(() => livingProcesses().size).toBe(1);
   await leases.releaseWindow(1);
+  writeFileSync(go, '');
   expect(await asked).toBeNull();
   expect(livingProcesses().size).toBe(0);
 });
 
 test('quitting ends a server that is just being started again, and starts no other', async () => {
   const leases = await loseServer(1);
-  behave({ startsAfterMs: 20_000 });
+  behave({ startsAfterMs: 600_000 });
   const asked = leases.ensureAcpConnectionInfo(1);
   const outcome = expect(asked).rejects.toThrow(backendLostMessage);
-  await vi.waitFor(() => expect(livingProcesses().size).toBe(1));
+  await expect.poll(() => livingProcesses().size).toBe(1);
   await leases.cleanupAll();
   await endAllProcesses();
   await outcome;

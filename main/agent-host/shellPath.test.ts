@@ -16,16 +16,16 @@ test.each([
   ['leaves something running', 'sleep 20 & echo /bin', '/bin'],
   ['fails', 'echo /bin; exit 1', null],
   ['says nothing', '', null],
-  ['never ends', 'echo /bin; sleep 20', null],
+  ['never ends', 'echo /bin; sleep 600', null],
   ['is asked as a login shell', 'echo "$@"', '-l -i -c printenv PATH'],
   ['has no keys to read', 'echo "keys:$OPENAI_API_KEY"', 'keys:'],
-])('a login shell that %s', { timeout: 8_000 }, async (_case, script, path) => {
+])('a login shell that %s', async (_case, script, path) => {
   const shell = join(folder, 'shell');
   writeFileSync(shell, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
   vi.stubEnv('SHELL', shell);
   vi.stubEnv('OPENAI_API_KEY', 'sk-1234');
   expect(await readLoginShellPath({ error: () => {} })).toBe(path);
-  await vi.waitFor(() => expect(livingProcesses().size).toBe(0));
+  await expect.poll(() => livingProcesses().size).toBe(0);
 });
 
 test('a login shell that cannot be started is reported', async () => {

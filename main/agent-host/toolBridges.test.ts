@@ -92,7 +92,7 @@ test('twelve connections are served at once, the thirteenth is refused', async (
   const open = await Promise.all(Array.from({ length: 12 }, () => openConnection(bridge)));
   await expect(openConnection(bridge)).rejects.toThrow('refused');
   open[0]?.socket.destroy();
-  await vi.waitFor(async () => expect(await ask(bridge, '1')).toBe('{}'));
+  await expect.poll(() => ask(bridge, '1')).toBe('{}');
   for (const { socket } of open) socket.destroy();
 });
 
@@ -148,5 +148,5 @@ test('closed bridges leave nothing on disk', async () => {
   const folder = dirname(bridge.split('|')[0] ?? '');
   expect(existsSync(folder)).toBe(true);
   closeBridgeServers();
-  await vi.waitFor(() => expect(existsSync(folder)).toBe(false));
+  await expect.poll(() => existsSync(folder)).toBe(false);
 });

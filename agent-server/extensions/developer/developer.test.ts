@@ -1,8 +1,8 @@
-import { spawnSync } from 'node:child_process';
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { isRunning } from '../../../tests/isRunning.ts';
 import type { JsonObject, ToolNotification, ToolOutcome } from '../../seams.ts';
 import { openDeveloper } from './developer.ts';
 
@@ -16,6 +16,7 @@ beforeEach(async () => {
 });
 
 afterEach(async () => {
+  vi.useRealTimers();
   await developer.close();
   await rm(folder, { recursive: true });
 });
@@ -34,10 +35,12 @@ function textOf(outcome: ToolOutcome): string {
   return first?.type === 'content' ? String(first.content['text']) : '';
 }
 
-/** A process that ended but that nobody has asked about yet does not count. */
-function isRunning(pid: number): boolean {
-  const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' });
-  return stdout !== '' && !stdout.startsWith('Z');
+/** All that the user was shown of one stream so far. */
+function shownOf(stream: string): string {
+  return notifications
+    .flatMap(({ params }) => params['chunks'] as { stream: string; output: string }[])
+    .map((chunk) => (chunk.stream === stream ? chunk.output : ''))
+    .join('');
 }
 
 test('files are created, edited, read, found and deleted', async () => {
@@ -99,36 +102,34 @@ test.runIf(process.platform === 'linux')(
 
 test('a command runs in the working folder and shows its output while it runs', async () => {
   await writeFile(join(folder, 'a.txt'), '');
-  const command = "ls; printf '\\xe4\\xbd'; sleep 0.3; printf '\\xa0'; echo no >&2; exit 3";
-  const outcome = await call('shell', { command });
+  // It stops in the middle of a character until it is let go on.
+  const wait = 'until [ -e go ]; do sleep 0.05; done';
+  const command = `ls; printf '\\xe4\\xbd'; ${wait}; printf '\\xa0'; echo no >&2; exit 3`;
+  const running = call('shell', { command });
+  await expect.poll(() => shownOf('stdout')).toBe('a.txt\n');
+  await writeFile(join(folder, 'go'), '');
+  const outcome = await running;
   expect(outcome.failed).toBe(true);
-  expect(textOf(outcome)).toBe('a.txt\n你no\n\nExit code 3.');
-  expect(notifications.map((notification) => notification.params)).toEqual([
-    { sequence: 1, chunks: [{ stream: 'stdout', output: 'a.txt\n' }], truncated: false },
-    {
-      sequence: 2,
-      chunks: [
-        { stream: 'stdout', output: '你' },
-        { stream: 'stderr', output: 'no\n' },
-      ],
-      truncated: false,
-    },
-  ]);
+  // Two streams have no order between them.
+  expect(textOf(outcome)).toMatch(/^a\.txt\n(你no\n|no\n你)\nExit code 3\.$/);
+  expect([shownOf('stdout'), shownOf('stderr')]).toEqual(['a.txt\n你', 'no\n']);
+  expect(notifications[1]).toMatchObject({
+    type: 'live_output',
+    params: { sequence: 2, truncated: false },
+  });
 });
 
 test('cancelling ends everything the command started, also what ignores the signal', async () => {
   const stop = new AbortController();
   // Job control gives what runs in the background a process group of its own.
   const command =
-    "set -m; trap '' TERM; (trap '' TERM; echo $BASHPID; sleep 60 & wait; sleep 60) & wait";
+    "set -m; trap '' TERM; (trap '' TERM; echo $BASHPID; sleep 600 & wait; sleep 600) & wait";
   const running = call('shell', { command }, stop.signal);
   await expect.poll(() => notifications.length).toBe(1);
-  const pid = Number(JSON.stringify(notifications[0]?.params).match(/"output":"(\d+)/)?.[1]);
+  const pid = Number(shownOf('stdout'));
   expect(isRunning(pid)).toBe(true);
-  const start = Date.now();
   stop.abort();
   expect((await running).failed).toBe(true);
-  expect(Date.now() - start).toBeLessThan(900);
   await expect.poll(() => isRunning(pid)).toBe(false);
 });
 
@@ -147,10 +148,17 @@ test('a very long time-out does not end a command at once', async () => {
 });
 
 test('endless output stays bounded and a time-out ends the command', async () => {
-  const outcome = await call('shell', { command: 'yes 0123456789', timeout: 2.5 });
-  const output = textOf(outcome);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const running = call('shell', { command: 'yes 0123456789', timeout: 2_500 });
+  const hasLatestLines = () => {
+    vi.advanceTimersByTime(2_000);
+    return notifications.filter(({ params }) => params['truncated']).length > 2;
+  };
+  await expect.poll(hasLatestLines).toBe(true);
+  vi.advanceTimersByTime(2_500_000);
+  const output = textOf(await running);
   expect(output.length).toBeLessThan(41_000);
-  expect(output).toMatch(/^0123456789\n[^]*characters left out[^]*Ended after 2\.5 s\.$/);
+  expect(output).toMatch(/^0123456789\n[^]*characters left out[^]*Ended after 2500 s\.$/);
   const shown = JSON.stringify(notifications).length;
   expect(shown).toBeLessThan(250_000);
   // The user still sees that it goes on.

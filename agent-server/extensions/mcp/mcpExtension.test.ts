@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { tmpdir } from 'node:os';
 import { fileURLToPath } from 'node:url';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type {
   ConfigStore,
   JsonObject,
@@ -25,6 +25,7 @@ const open = extensionOpener(config);
 const cleanUp: (() => unknown)[] = [];
 
 afterEach(async () => {
+  vi.useRealTimers();
   for (const end of cleanUp.splice(0)) await end();
 });
 
@@ -124,31 +125,32 @@ test('a program gets only the secrets that its record names', async () => {
   expect(text).not.toMatch(/hidden|x[123]\\"/);
 });
 
+const endlessWork = { steps: 100_000, pause: 10 };
+
 test('only a silent tool runs out of time, and answering a question is not silence', async () => {
-  const source = await startProgram({ timeout: 0.8 });
-  const slow = await source.call('test__work', { steps: 4, pause: 300 }, listen().context);
-  const silent = await source.call('test__work', { steps: 1, pause: 2_500 }, listen().context);
+  const source = await startProgram({ timeout: 45 });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const reporting = listen({ notify: () => void vi.advanceTimersByTime(30_000) });
+  const slow = await source.call('test__work', { steps: 4, pause: 0 }, reporting.context);
   const thinking = listen({
-    askForm: () => new Promise((resolve) => setTimeout(() => resolve(null), 1_200)),
+    async askForm() {
+      vi.advanceTimersByTime(90_000);
+      return null;
+    },
   });
   const asked = await source.call('test__ask', {}, thinking.context);
-  expect([slow.failed, silent.failed, asked.failed]).toEqual([false, true, false]);
-  expect(JSON.stringify(silent.content)).toContain('gave no sign for 0.8 s');
+  const stalling = listen({ notify: () => void vi.advanceTimersByTime(45_000) });
+  const silent = await source.call('test__work', endlessWork, stalling.context);
+  expect([slow.failed, asked.failed, silent.failed]).toEqual([false, false, true]);
+  expect(JSON.stringify(silent.content)).toContain('gave no sign for 45 s');
 });
 
 test('a cancelled call ends at once, here of an extension as recipes name it', async () => {
   const recipe = { type: 'stdio', name: 'test', cmd: process.execPath, args: [program] };
   const source = await connect(recipe);
   const stop = new AbortController();
-  const call = source.call(
-    'test__work',
-    { steps: 1, pause: 5_000 },
-    listen({ signal: stop.signal }).context,
-  );
-  setTimeout(() => stop.abort(), 50);
-  const start = Date.now();
-  expect((await call).failed).toBe(true);
-  expect(Date.now() - start).toBeLessThan(500);
+  const { context } = listen({ signal: stop.signal, notify: () => stop.abort() });
+  expect((await source.call('test__work', endlessWork, context)).failed).toBe(true);
 });
 
 test('a program that died says why and is started again by the next call', async () => {

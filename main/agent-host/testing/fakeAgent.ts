@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { createServer } from 'node:https';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createCertificate } from '../../../agent-server/server/certificate.ts';
@@ -5,6 +6,8 @@ import { createCertificate } from '../../../agent-server/server/certificate.ts';
 /** How this agent server behaves; it is told in the variable FAKE_AGENT. */
 export interface FakeAgentBehaviour {
   startsAfterMs?: number;
+  /** Does not start before this file exists. */
+  waitsForFile?: string;
   /** Announces another certificate than the one it shows. */
   lies?: boolean;
   /** Written to standard error before anything else. */
@@ -20,6 +23,7 @@ const port = Number(process.argv[process.argv.indexOf('--port') + 1]);
 if (behaviour.complains) console.error(behaviour.complains);
 if (behaviour.exitsWith !== undefined) process.exit(behaviour.exitsWith);
 await sleep(behaviour.startsAfterMs ?? 0);
+while (behaviour.waitsForFile && !existsSync(behaviour.waitsForFile)) await sleep(10);
 
 const { key, cert, fingerprint } = createCertificate();
 const server = createServer({ key, cert }, async ({ url }, response) => {
