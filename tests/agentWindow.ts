@@ -121,13 +121,13 @@ export class AgentWindow {
   }
 
   /** Adds a provider with one model, as the settings would; answers its id. */
-  async addProvider(displayName: string, apiUrl: string, model: string): Promise<string> {
+  async addProvider(displayName: string, apiUrl: string, ...models: string[]): Promise<string> {
     const { providerId } = await this.nimbrel.providersCustomCreate_unstable({
       engine: 'openai',
       displayName,
       apiUrl,
       apiKey: 'key',
-      models: [model],
+      models,
       supportsStreaming: true,
       requiresAuth: true,
       catalogProviderId: null,

@@ -7,11 +7,15 @@ import { type ModelServer, startModelServer } from './modelServer.ts';
 import { findProcesses } from './processes.ts';
 
 let application: Application;
+let provider: ModelServer;
 test.beforeEach(async () => {
-  application = await startApplication();
+  [application, provider] = await Promise.all([startApplication(), startModelServer()]);
   await signIn(application, application.page);
 });
-test.afterEach(() => application.stop());
+test.afterEach(() => Promise.all([application.stop(), provider.stop()]));
+
+/** An answer that goes on until it is stopped, however slow the machine is. */
+const endless = (text: string) => ({ text, endsWith: new Promise(() => undefined) });
 
 const textBox = (page: Page) => page.getByRole('textbox', { name: '消息' });
 
@@ -23,15 +27,37 @@ async function write(page: Page, ...lines: string[]): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
-const attach = (page: Page, name: string, text: string) =>
-  page
+/** Waits until the file is read: nothing is sent before. */
+async function attach(page: Page, name: string, text: string): Promise<void> {
+  await page
     .locator('input[type=file]')
     .last()
     .setInputFiles({ name, mimeType: 'text/plain', buffer: Buffer.from(text) });
+  await expect(page.getByTitle(name, { exact: true }).getByTitle('移除文件')).toBeVisible();
+}
+
+/** Chooses in the dialog of the models, which is open. */
+async function chooseModel(page: Page, list: string, option: string, model: string) {
+  await page.getByRole('combobox', { name: list }).click();
+  await page.getByRole('option', { name: option, exact: true }).click();
+  await page.getByRole('button', { name: '使用此模型' }).click();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await expect(page.getByRole('button', { name: model })).toBeVisible();
+}
+
+/** New chats go to the first model of the test's own provider. */
+async function chooseProvider(page: Page): Promise<void> {
+  const agent = await AgentWindow.openBeside(page);
+  await agent.addProvider('Other', provider.url, 'first-model', 'second-model');
+  agent.close();
+  await page.getByRole('button', { name: /^模型：/ }).click();
+  await page.getByRole('button', { name: '更多模型与服务…' }).click();
+  await chooseModel(page, '服务商', 'Other', 'first-model');
+}
 
 /** All that the user said, as the model read it in the last question; of files their content. */
-function heardByModel({ questions }: ModelServer): string[] {
-  const { messages } = JSON.parse(questions.at(-1)?.body ?? '') as {
+function heardByModel(): string[] {
+  const { messages } = JSON.parse(provider.questions.at(-1)?.body ?? '') as {
     messages: { role: string; content: string }[];
   };
   return messages
@@ -43,52 +69,57 @@ function heardByModel({ questions }: ModelServer): string[] {
 
 test('write on while the agent works: each message arrives once, as it was written', async () => {
   const { page } = application;
-  const provider = await startModelServer();
-  const agent = await AgentWindow.openBeside(page);
-  await agent.addProvider('Other', provider.url, 'first-model');
-  agent.close();
-  const queue = page.getByRole('button', { name: '立即发送排队消息' });
+  await chooseProvider(page);
+  const firstAnswer = Promise.withResolvers<void>();
+  provider.replies.push(
+    { text: '正在看文件', endsWith: firstAnswer.promise },
+    endless('听到插话了'),
+    endless('接着做第二件'),
+  );
+  const sendNow = page.getByRole('button', { name: '立即发送排队消息' });
   const stop = () => page.getByRole('button', { name: '暂停任务' }).click({ modifiers: ['Shift'] });
   await attach(page, '甲.txt', '<一>');
   await attach(page, '乙.csv', 'a,b');
-  await write(page, '  慢慢说 <b>&amp;', '演示指令：慢');
-  await expect(page.getByText('这段演示文字')).toBeVisible();
+  await write(page, '  慢慢说 <b>&amp;', '第二行');
+  await expect(page.getByText('正在看文件')).toBeVisible();
   await write(page, '插一句');
-  await write(page, '演示指令：慢');
-  await queue.click();
+  await write(page, '第二件事');
+  await sendNow.click();
   // It joins the running turn; the other one waits until the user wants it.
   await expect(page.getByRole('button', { name: '+1' })).toBeHidden();
+  firstAnswer.resolve();
+  await expect(page.getByText('听到插话了')).toBeVisible();
+  expect(heardByModel().at(-1)).toBe('插一句');
   await stop();
   await expect(page.getByRole('img', { name: '队列已暂停' })).toBeVisible();
-  await queue.click();
-  await expect(queue).toBeHidden();
+  await sendNow.click();
+  await expect(page.getByText('接着做第二件')).toBeVisible();
 
   // Another model is to go on: it holds from the next message.
-  await page.getByRole('button', { name: /^模型：/ }).click();
-  await page.getByRole('button', { name: '更多模型与服务…' }).click();
-  await page.getByRole('combobox', { name: '服务商' }).focus();
-  await page.keyboard.type('Other');
-  await page.keyboard.press('Enter');
-  await page.getByRole('button', { name: '使用此模型' }).click();
+  await page.getByRole('button', { name: 'first-model' }).click();
+  await page.getByRole('menuitem', { name: '更换模型…' }).click();
+  await chooseModel(page, '选择模型', 'second-model', 'second-model');
   await write(page, '最后一句');
+  await expect(sendNow).toBeVisible();
   await stop();
-  await expect(page.getByText('这里是 first-model。')).toBeVisible();
-  expect(heardByModel(provider)).toEqual([
+  await expect(page.getByText('这里是 second-model。')).toBeVisible();
+  expect(heardByModel()).toEqual([
     '慢慢说 <b>&amp;',
-    '演示指令：慢',
+    '第二行',
     '{"name":"甲.txt","text":"\\u003c一\\u003e"}',
     '{"name":"乙.csv","text":"a,b"}',
     '插一句',
-    '演示指令：慢',
+    '第二件事',
     '最后一句',
   ]);
-  await provider.stop();
+  const models = provider.questions.map(({ model }) => model);
+  expect(models).toEqual(['first-model', 'first-model', 'first-model', 'second-model']);
 });
 
 test('nothing is lost with a failure, an agent that dies or a window that is loaded again', async () => {
   const { page, folder } = application;
   const file = (name: string) => page.getByRole('button', { name, exact: true });
-  const said = (text: string) => page.getByRole('paragraph').filter({ hasText: text });
+  await chooseProvider(page);
   const documents = join(folder, 'Documents');
   rmSync(documents, { recursive: true, force: true });
   writeFileSync(documents, '');
@@ -104,20 +135,27 @@ test('nothing is lost with a failure, an agent that dies or a window that is loa
   await expect(page).toHaveURL(/resumeSessionId/);
   await expect(file('甲.txt')).toBeVisible();
 
-  await write(page, '演示指令：慢');
-  await expect(page.getByText('这段演示文字')).toBeVisible();
-  await write(page, '演示指令：慢 ');
+  await expect(page.getByText('这里是 first-model。')).toBeVisible();
+  const secondAnswer = Promise.withResolvers<void>();
+  provider.replies.push(endless('正在答第一句'), {
+    text: '正在答第二句',
+    endsWith: secondAnswer.promise,
+  });
+  await write(page, '第一句');
+  await expect(page.getByText('正在答第一句')).toBeVisible();
+  await write(page, '第二句');
   await write(page, '第三句');
   await textBox(page).fill('还没写完');
   await attach(page, '乙.txt', '二');
   for (const agent of findProcesses(application, 'nimbrel.mjs')) process.kill(agent, 'SIGKILL');
-  await expect(said('演示指令：慢')).toHaveCount(2);
+  await expect(page.getByText('正在答第二句')).toBeVisible();
   await page.reload();
   await expect(textBox(page)).toHaveValue('还没写完');
   await expect(file('乙.txt')).toBeVisible();
   await expect(page.getByRole('img', { name: '队列已暂停' })).toBeVisible();
+  secondAnswer.resolve();
   await page.getByRole('button', { name: '立即发送排队消息' }).click();
-  await expect(said('第三句')).toHaveCount(1);
+  await expect.poll(() => heardByModel().slice(-3)).toEqual(['第一句', '第二句', '第三句']);
   await page.getByRole('button', { name: '新对话' }).click();
   await expect(textBox(page)).toHaveValue('');
   await expect(file('甲.txt')).toBeHidden();

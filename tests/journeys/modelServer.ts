@@ -15,6 +15,8 @@ interface Answer {
   thinking?: string;
   text?: string;
   call?: { name: string; input: object };
+  /** The text is said at once; the answer ends only when this is fulfilled. */
+  endsWith?: Promise<unknown>;
 }
 
 /** What goes wrong instead. */
@@ -125,11 +127,14 @@ export async function startModelServer(key?: string): Promise<ModelServer> {
         return send(response, status, page ?? { error: { message: 'Not today' } });
       }
       response.writeHead(200, { 'Content-Type': 'text/event-stream' });
-      if (!('breaksAfter' in reply)) return response.end(write(reply as Answer));
-      const { breaksAfter: text = '' } = reply;
-      const whole = write({ text });
+      const { breaksAfter, endsWith, text = breaksAfter ?? '' }: Answer & Failure = reply;
+      const whole = write({ ...reply, text });
+      if (breaksAfter === undefined && !endsWith) return response.end(whole);
       const begin = whole.slice(0, whole.indexOf('\n', whole.indexOf(text)) + 2);
-      return response.write(begin, () => setTimeout(() => response.destroy(), 200));
+      if (!endsWith) return response.write(begin, () => setTimeout(() => response.destroy(), 200));
+      response.write(begin);
+      await endsWith;
+      return response.end(whole.slice(begin.length));
     })();
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
