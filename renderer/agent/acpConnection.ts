@@ -35,6 +35,8 @@ let current: AcpConnectionRecord | undefined;
 let inFlight: Promise<AcpConnectionRecord> | undefined;
 /** Raised by every restart: an attempt begun under another number has been overtaken. */
 let generation = 0;
+/** Ends the pause before the next attempt, if there is one. */
+let endPause: (() => void) | undefined;
 const reconnecting = createStore(false);
 
 /** The window's agent server, connected on first use; callers at the same time share one attempt. */
@@ -137,6 +139,7 @@ function restart(start: 'at once' | 'after a pause'): void {
   if (!current && !inFlight) return;
   reconnecting.set(true);
   generation += 1;
+  endPause?.();
   const startedFor = generation;
   const old = current;
   current = undefined;
@@ -161,7 +164,7 @@ async function connectOrBackOff(startedFor: number): Promise<AcpConnectionRecord
 async function reconnectWithBackoff(startedFor: number): Promise<AcpConnectionRecord> {
   for (let attempt = 0; generation === startedFor; attempt += 1) {
     const limitMs = Math.min(BACKOFF_CAP_MS, BACKOFF_BASE_MS * 2 ** attempt);
-    await sleep(Math.floor(Math.random() * limitMs));
+    await pause(Math.floor(Math.random() * limitMs));
     if (generation !== startedFor) break;
     try {
       return await connectAcp(startedFor);
@@ -172,7 +175,15 @@ async function reconnectWithBackoff(startedFor: number): Promise<AcpConnectionRe
   throw overtaken();
 }
 
-const sleep = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
+function pause(ms: number): Promise<void> {
+  return new Promise((resolve) => {
+    const timer = setTimeout(resolve, ms);
+    endPause = () => {
+      clearTimeout(timer);
+      resolve();
+    };
+  });
+}
 
 const overtaken = () => new Error('ACP connection attempt is no longer current');
 
