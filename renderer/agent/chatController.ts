@@ -311,17 +311,23 @@ async function cutForEdit(
     else acpChatSessionActions.setChatState(sessionId, 'thinking');
     if (!isWanted()) return false;
     await acpTruncateConversation(sessionId, from);
-    // By whole seconds, as the agent cuts its own copy.
-    const kept = acpChatSessionStore.getSnapshot(sessionId)?.messages ?? [];
-    acpChatSessionActions.setMessages(
-      sessionId,
-      kept.filter(({ created }) => created < from),
-    );
+    const shown = acpChatSessionStore.getSnapshot(sessionId)?.messages ?? [];
+    acpChatSessionActions.setMessages(sessionId, messagesBefore(shown, from));
     return isWanted();
   } catch (error) {
     if (isWanted()) acpChatSessionActions.setChatState(sessionId, 'idle');
     throw error;
   }
+}
+
+/**
+ * By whole seconds, as the agent cuts its own copy. A notice goes by its place instead: it carries
+ * the time at which this window heard of it, which may be that of the last load.
+ */
+function messagesBefore(messages: readonly Message[], second: number): Message[] {
+  const isNotice = ({ metadata }: Message) => !metadata.agentVisible;
+  const cut = messages.findIndex((message) => !isNotice(message) && message.created >= second);
+  return messages.filter((message, index) => index < cut || message.created < second);
 }
 
 /** Unlike a stop, this must know that the agent was told: the edit cuts its conversation. */
