@@ -1,4 +1,6 @@
 const TAIL_LENGTH = 64;
+/** Stay in a tail that is full: an answer goes on growing behind a notice or a steered message. */
+const STILL_CHANGING = 16;
 
 /**
  * A list that never changes: `append` and `replace` give a new one. Near its end, where a
@@ -29,9 +31,10 @@ export class SharedList<Item> {
   }
 
   append(item: Item): SharedList<Item> {
-    return this.#tail.length < TAIL_LENGTH
-      ? new SharedList(this.#head, [...this.#tail, item])
-      : new SharedList(this.#head.concat(this.#tail), [item]);
+    const tail = [...this.#tail, item];
+    if (tail.length <= TAIL_LENGTH) return new SharedList(this.#head, tail);
+    const settled = tail.splice(0, tail.length - STILL_CHANGING);
+    return new SharedList(this.#head.concat(settled), tail);
   }
 
   replace(index: number, item: Item): SharedList<Item> {

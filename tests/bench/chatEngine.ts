@@ -98,6 +98,7 @@ report(
   'chunk at 5000 to 10 messages',
   (chunkCosts.at(-1) ?? NaN) / (chunkCosts[0] ?? NaN),
   'ratio',
+  { goal: 1.2 },
 );
 
 const loads = Array.from({ length: 9 }, () => {
