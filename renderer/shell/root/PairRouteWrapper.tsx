@@ -17,10 +17,21 @@ import { recordUsageEvent } from '../usageEvents.ts';
 import { resolveWorkingDir } from '../workingDir.ts';
 import type { PairState } from './coreNotifications.ts';
 import { homeDrafts } from './drafts.ts';
-import { takeWindowRecipe } from './windowRecipe.ts';
+import { finishWindowRecipe, takeWindowRecipe } from './windowRecipe.ts';
 
 /** Messages that a creation was tried for; each is tried once. */
 const tried = new WeakSet<object>();
+
+function reportFailure(error: unknown): void {
+  if (isRecipeDeclinedError(error) || isRecipeParamsCancelledError(error)) return;
+  if (isRecipeParameterScopesUnsupportedError(error)) {
+    toastService.error({ msg: getErrorMessage(error) });
+    return;
+  }
+  console.error('Failed to create session:', error);
+  recordUsageEvent('error');
+  toastService.error({ title: "Couldn't start chat", msg: getErrorMessage(error) });
+}
 
 /**
  * The chat route. The chats themselves are drawn by the layout; this sees to it that the one in the
@@ -56,20 +67,12 @@ export function PairRouteWrapper() {
       if (draftId) window.desktopBridge.orvaneDraftReceipt(draftId, true);
     } catch (error) {
       if (draftId) window.desktopBridge.orvaneDraftReceipt(draftId, false);
-      if (isRecipeDeclinedError(error) || isRecipeParamsCancelledError(error)) {
-        await navigate('/');
-        return;
-      }
-      if (isRecipeParameterScopesUnsupportedError(error)) {
-        toastService.error({ msg: getErrorMessage(error) });
-      } else {
-        console.error('Failed to create session:', error);
-        recordUsageEvent('error');
-        toastService.error({ title: "Couldn't start chat", msg: getErrorMessage(error) });
-      }
+      reportFailure(error);
       // Back where it can be sent again, instead of an empty page.
       if (initialMessage) homeDrafts.text.current ||= initialMessage.msg;
       await navigate('/', { replace: true });
+    } finally {
+      if (recipe) finishWindowRecipe();
     }
   });
 

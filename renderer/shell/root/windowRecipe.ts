@@ -4,18 +4,27 @@ interface WindowRecipe {
   scheduledJobId?: string | undefined;
 }
 
-let isTaken = false;
+/** In the session storage, which a window keeps as it keeps its configuration: across reloads. */
+const USED_KEY = 'orvane:window-recipe-used';
+
+let isStarting = false;
 
 /**
  * The recipe this window was opened for. It runs once, also when the user declines it: a later
  * message of the window starts a plain chat.
  */
 export function takeWindowRecipe(): WindowRecipe | undefined {
-  if (isTaken) return undefined;
-  isTaken = true;
+  if (isStarting || sessionStorage.getItem(USED_KEY)) return undefined;
   const config = window.appConfig;
   const recipeDeeplink = config?.get('recipeDeeplink');
   const recipeId = config?.get('recipeId');
   if (!recipeDeeplink && !recipeId) return undefined;
+  isStarting = true;
   return { recipeDeeplink, recipeId, scheduledJobId: config?.get('scheduledJobId') };
+}
+
+/** Its start has ended, however; until then a reload of the window begins it anew. */
+export function finishWindowRecipe(): void {
+  sessionStorage.setItem(USED_KEY, 'true');
+  isStarting = false;
 }
