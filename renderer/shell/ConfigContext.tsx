@@ -17,7 +17,7 @@ import {
   setConfigExtensionEnabled,
 } from '../agent/extensions.ts';
 import { acpListProviderDetails, type ProviderDetails } from '../agent/providers.ts';
-import { pruneUnavailableBundledExtensions, syncBuiltinExtensions } from './builtinExtensions.ts';
+import { loadExtensionsAtStart } from './builtinExtensions.ts';
 import { readAllConfig, readConfig, removeConfig, upsertConfig } from './config.ts';
 import { normalizeExtensionKey } from './extensionNames.ts';
 
@@ -63,9 +63,6 @@ function useLatestState<Value>(initial: Value) {
   return [value, set, latest] as const;
 }
 
-const addToConfig = (_name: string, config: ExtensionConfig, enabled: boolean) =>
-  addConfigExtension(config, enabled);
-
 /** The window's copy of the agent's configuration, read again after every change. */
 export function ConfigProvider({ children }: { children: ReactNode }) {
   const [config, setConfig] = useState<Readonly<Record<string, unknown>>>({});
@@ -104,8 +101,8 @@ export function ConfigProvider({ children }: { children: ReactNode }) {
         await removeConfig(key, isSecret);
         await reloadConfig();
       },
-      addExtension: async (name: string, extension: ExtensionConfig, enabled: boolean) => {
-        await addToConfig(name, extension, enabled);
+      addExtension: async (_name: string, extension: ExtensionConfig, enabled: boolean) => {
+        await addConfigExtension(extension, enabled);
         await reloadBoth();
       },
       removeExtension: async (name: string) => {
@@ -144,11 +141,9 @@ export function ConfigProvider({ children }: { children: ReactNode }) {
         console.error('Failed to load providers:', error);
       });
       try {
-        const { extensions: found, warnings } = await getConfiguredExtensions();
-        const available = await pruneUnavailableBundledExtensions(found, removeConfigExtension);
-        await syncBuiltinExtensions(available, addToConfig);
-        setExtensions((await getConfiguredExtensions()).extensions);
-        setWarnings(warnings);
+        const listed = await loadExtensionsAtStart();
+        setExtensions(listed.extensions);
+        setWarnings(listed.warnings);
       } catch (error) {
         console.error('Failed to load extensions:', error);
       }

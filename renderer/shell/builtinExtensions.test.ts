@@ -1,70 +1,77 @@
-import '../../tests/window.ts';
-import { expect, test } from 'vitest';
-import type { ConfiguredExtension, ExtensionConfig } from '../agent/extensions.ts';
+import { bridge } from '../../tests/window.ts';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { startAgentServer, type TestAgentServer } from '../../tests/agentServer.ts';
+import { getAcpClient } from '../agent/acpConnection.ts';
 import {
-  builtinExtensions,
-  pruneUnavailableBundledExtensions,
-  syncBuiltinExtensions,
-} from './builtinExtensions.ts';
+  addConfigExtension,
+  getConfiguredExtensions,
+  removeConfigExtension,
+} from '../agent/extensions.ts';
+import { builtinExtensions, type getPlatform, loadExtensionsAtStart } from './builtinExtensions.ts';
 
-type Platform = 'darwin' | 'win32' | 'linux';
+let server: TestAgentServer;
 
-/** The agent's configuration, which replaces an extension of the same name. */
-function createConfiguration(entries: readonly ConfiguredExtension[]) {
-  const stored = new Map(entries.map((entry) => [entry.name, entry]));
-  return {
-    find: (name: string) => stored.get(name),
-    start: async (platform: Platform) => {
-      const writes: string[] = [];
-      const kept = await pruneUnavailableBundledExtensions(
-        [...stored.values()],
-        async (key) => void stored.delete(key),
-        platform,
-      );
-      const add = async (name: string, config: ExtensionConfig, enabled: boolean) => {
-        writes.push(name);
-        stored.set(name, { ...config, enabled, configKey: name });
-      };
-      await syncBuiltinExtensions(kept, add, platform);
-      return writes;
-    },
-  };
+beforeAll(async () => {
+  server = await startAgentServer();
+  bridge.getAcpConnectionInfo = async () => server.connectionInfo;
+});
+afterAll(() => server.stop());
+beforeEach(async () => {
+  for (const { name, configKey } of (await getConfiguredExtensions()).extensions) {
+    await removeConfigExtension(configKey ?? name);
+  }
+});
+
+/** What a window finds when it has started, and how many entries it wrote on the way. */
+async function startWindow(platform: ReturnType<typeof getPlatform>) {
+  const request = vi.spyOn((await getAcpClient()).connection.agent, 'request');
+  const { extensions } = await loadExtensionsAtStart(platform);
+  const writes = request.mock.calls.filter(([method]) => !method.endsWith('/list')).length;
+  request.mockRestore();
+  return { writes, find: (name: string) => extensions.find((entry) => entry.name === name) };
 }
 
 test('a fresh configuration gets every built-in once; the next start writes nothing', async () => {
-  const configuration = createConfiguration([]);
-  expect(await configuration.start('win32')).toEqual(builtinExtensions.map(({ id }) => id));
-  expect(await configuration.start('win32')).toEqual([]);
-  expect(configuration.find('orvane-browser')).toMatchObject({
+  const first = await startWindow('win32');
+  expect(builtinExtensions.filter(({ id }) => !first.find(id))).toEqual([]);
+  expect(first.find('orvane-browser')).toMatchObject({
     cmd: 'orvane-playwright.cmd',
     args: ['--browser', 'msedge'],
     enabled: true,
   });
-  expect(configuration.find('tutorial')).toMatchObject({ timeout: 300, enabled: false });
+  expect(first.find('tutorial')).toMatchObject({ timeout: 300, enabled: false });
+  expect((await startWindow('win32')).writes).toBe(0);
+});
+
+test('a built-in that was removed is back at the next start', async () => {
+  await startWindow('linux');
+  await removeConfigExtension('memory');
+  const next = await startWindow('linux');
+  expect([next.writes, next.find('memory')?.enabled]).toEqual([1, true]);
 });
 
 test('a configuration that moves to macOS and back is repaired each time', async () => {
-  const configuration = createConfiguration([]);
-  await configuration.start('win32');
-  await configuration.start('darwin');
-  expect(configuration.find('orvane-knowledge')).toMatchObject({ cmd: 'orvane-knowledge' });
-  expect(configuration.find('orvane-desktop')).toBeUndefined();
-  await configuration.start('win32');
-  expect(configuration.find('orvane-knowledge')).toMatchObject({ cmd: 'orvane-knowledge.cmd' });
-  expect(configuration.find('orvane-desktop')).toMatchObject({ enabled: true });
+  await startWindow('win32');
+  const mac = await startWindow('darwin');
+  expect(mac.find('orvane-knowledge')).toMatchObject({ cmd: 'orvane-knowledge' });
+  expect(mac.find('orvane-desktop')).toBeUndefined();
+  const windows = await startWindow('win32');
+  expect(windows.find('orvane-knowledge')).toMatchObject({ cmd: 'orvane-knowledge.cmd' });
+  expect(windows.find('orvane-desktop')).toMatchObject({ enabled: true });
 });
 
 test('what the user made stays in force', async () => {
-  const launcher = { type: 'stdio', bundled: true, enabled: true } as const;
-  const configuration = createConfiguration([
-    { type: 'builtin', name: 'memory', enabled: false },
-    { ...launcher, name: 'orvane-knowledge', cmd: '/opt/mine' },
+  const launcher = { type: 'stdio', bundled: true } as const;
+  await addConfigExtension({ type: 'builtin', name: 'memory' }, false);
+  await addConfigExtension({ ...launcher, name: 'orvane-knowledge', cmd: '/opt/mine' }, true);
+  await addConfigExtension(
     { ...launcher, name: 'orvane-search', cmd: 'orvane-search.cmd', timeout: 60 },
-  ]);
-  await configuration.start('win32');
-  expect(configuration.find('memory')).toMatchObject({ bundled: true, enabled: false });
-  expect(configuration.find('orvane-knowledge')).toMatchObject({ cmd: '/opt/mine' });
-  expect(configuration.find('orvane-search')).toMatchObject({
+    true,
+  );
+  const { find } = await startWindow('win32');
+  expect(find('memory')).toMatchObject({ bundled: true, enabled: false });
+  expect(find('orvane-knowledge')).toMatchObject({ cmd: '/opt/mine' });
+  expect(find('orvane-search')).toMatchObject({
     timeout: 120,
     env_keys: ['ORVANE_CHANNELS_BRIDGE'],
   });

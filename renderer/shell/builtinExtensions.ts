@@ -1,7 +1,10 @@
 import {
+  addConfigExtension,
   addSessionExtension,
   type ConfiguredExtension,
   type ExtensionConfig,
+  getConfiguredExtensions,
+  removeConfigExtension,
   removeSessionExtension,
 } from '../agent/extensions.ts';
 import { getErrorMessage } from '../agent/agentErrors.ts';
@@ -302,6 +305,17 @@ export async function pruneUnavailableBundledExtensions(
     else await remove(key);
   }
   return kept;
+}
+
+/** The agent's extensions, brought in line; the warnings are about what it held before. */
+export async function loadExtensionsAtStart(
+  platform = getPlatform(),
+): ReturnType<typeof getConfiguredExtensions> {
+  const { extensions, warnings } = await getConfiguredExtensions();
+  const kept = await pruneUnavailableBundledExtensions(extensions, removeConfigExtension, platform);
+  const add: AddExtension = (_name, config, enabled) => addConfigExtension(config, enabled);
+  await syncBuiltinExtensions(kept, add, platform);
+  return { extensions: (await getConfiguredExtensions()).extensions, warnings };
 }
 
 interface ToggleDefault {
