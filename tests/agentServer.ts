@@ -15,11 +15,13 @@ const program = join(import.meta.dirname, '..', 'agent-server', 'start.ts');
 
 export interface TestAgentServer {
   readonly connectionInfo: AcpConnectionInfo;
+  /** Answers as the core does: during a restart, only when the new process is there. */
+  whenRunning(): Promise<AcpConnectionInfo>;
   /** An empty folder for the sessions to work in. */
   readonly workingDir: string;
   /** Ends the process at once, as a crash would. */
   kill(): Promise<void>;
-  /** Starts the process again on the same port and data. */
+  /** Starts the process again on the same data and, as the core does, on another port. */
   restart(): Promise<void>;
   /** Ends the process and deletes its data. */
   stop(): Promise<void>;
@@ -29,24 +31,28 @@ export interface TestAgentServer {
 export async function startAgentServer(): Promise<TestAgentServer> {
   const folder = mkdtempSync(join(tmpdir(), 'agent-server-'));
   const workingDir = mkdtempSync(join(tmpdir(), 'agent-work-'));
-  const port = await findFreePort();
-  let server = await launch(port, folder);
+  let { server, port } = await launch(folder);
+  let restarted = Promise.resolve();
+  const connectionInfo = () => ({
+    acpUrl: `wss://127.0.0.1:${port}/acp?token=${encodeURIComponent(SECRET)}`,
+    isManagedBackend: true,
+  });
   const kill = async () => {
     if (server.exitCode !== null || server.signalCode !== null) return;
     server.kill('SIGKILL');
     await once(server, 'exit');
   };
   return {
-    connectionInfo: {
-      acpUrl: `wss://127.0.0.1:${port}/acp?token=${encodeURIComponent(SECRET)}`,
-      isManagedBackend: true,
+    get connectionInfo() {
+      return connectionInfo();
     },
+    whenRunning: () => restarted.then(connectionInfo),
     workingDir,
     kill,
-    restart: async () => {
-      await kill();
-      server = await launch(port, folder);
-    },
+    restart: () =>
+      (restarted = kill().then(async () => {
+        ({ server, port } = await launch(folder));
+      })),
     stop: async () => {
       await kill();
       for (const path of [folder, workingDir]) rmSync(path, { recursive: true, force: true });
@@ -54,7 +60,8 @@ export async function startAgentServer(): Promise<TestAgentServer> {
   };
 }
 
-async function launch(port: number, folder: string) {
+async function launch(folder: string) {
+  const port = await findFreePort();
   const args = ['--platform', 'desktop', '--enable-scheduler', '--host', '127.0.0.1'];
   const server = spawn(
     process.execPath,
@@ -83,9 +90,11 @@ async function launch(port: number, folder: string) {
     if (line.startsWith('NIMBRELD_CERT_FINGERPRINT=')) break;
   }
   server.stdout.resume();
-  if (server.exitCode !== null) throw new Error('The agent server ended at once');
-  while (!(await isHealthy(port))) await new Promise((resolve) => setTimeout(resolve, 20));
-  return server;
+  while (!(await isHealthy(port))) {
+    if (server.exitCode !== null) throw new Error('The agent server ended at once');
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+  return { server, port };
 }
 
 async function isHealthy(port: number): Promise<boolean> {

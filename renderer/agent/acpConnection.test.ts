@@ -39,31 +39,35 @@ afterEach(async () => {
   await agent.stop();
 });
 
-/** Lets sockets work while timers stand still. */
-async function until(condition: () => boolean): Promise<void> {
-  while (!condition()) await new Promise((resolve) => setImmediate(resolve));
+/** To be asked before the act: the flag may be up for a moment only. */
+function whenReconnecting(wanted: boolean): Promise<void> {
+  return new Promise((resolve) => {
+    const stop = page.subscribeAcpReconnecting((isReconnecting) => {
+      if (isReconnecting !== wanted) return;
+      stop();
+      resolve();
+    });
+  });
 }
 
-test('a connection cut in mid-turn fails the turn, heals and loads the session again', async () => {
+test('a call fails when its agent dies, and the next one waits for the new agent', async () => {
   const server = await startAgentServer();
   try {
-    bridge.getAcpConnectionInfo = async () => server.connectionInfo;
+    bridge.getAcpConnectionInfo = () => server.whenRunning();
     const { sessionId } = await page.acpNewSession(server.workingDir);
     const { connection } = await page.getAcpClient();
     const turn = connection.agent.request('session/prompt', {
       sessionId,
       prompt: [{ type: 'text', text: '运行 `pwd`' }],
     });
-    await vi.waitFor(() => {
-      const state = page.acpChatSessionStore.getSnapshot(sessionId)?.chatState;
-      expect(state).toBe('waitingForUserInput');
-    }, 10_000);
+    const state = () => page.acpChatSessionStore.getSnapshot(sessionId)?.chatState;
+    await expect.poll(state).toBe('waitingForUserInput');
     const changes: boolean[] = [];
     page.subscribeAcpReconnecting((isReconnecting) => changes.push(isReconnecting));
 
-    await server.kill();
+    const restarted = server.restart();
     await expect(turn).rejects.toThrow('与 Orvane 本地服务的连接已断开，请重试。');
-    await server.restart();
+    await restarted;
     const { sessionInfo } = await page.acpLoadSession(sessionId);
 
     expect({ id: sessionInfo.sessionId, changes }).toEqual({
@@ -144,8 +148,9 @@ test('a lost connection is tried again after growing pauses, without end', async
     attempts.push(Date.now());
     throw new Error('still starting');
   };
+  const lost = whenReconnecting(true);
   agent.cut();
-  await until(page.isAcpReconnecting);
+  await lost;
   while (attempts.length < 9) await vi.advanceTimersToNextTimerAsync();
 
   const pauses = attempts.slice(1).map((time, index) => time - (attempts[index] ?? 0));
@@ -157,9 +162,9 @@ test('it stops when the core says that the agent server is gone, until somebody 
   vi.spyOn(Math, 'random').mockReturnValue(0);
   const ask = vi.fn(async () => backendLost());
   bridge.getAcpConnectionInfo = ask;
+  const givenUp = whenReconnecting(false);
   agent.cut();
-  await until(page.isAcpReconnecting);
-  await vi.waitFor(() => expect(page.isAcpReconnecting()).toBe(false), 10_000);
+  await givenUp;
   page.reconnectAcp();
   expect(page.isAcpReconnecting()).toBe(false);
   expect(ask).toHaveBeenCalledTimes(1);
@@ -175,6 +180,21 @@ test('waking up during the first attempt overtakes it', async () => {
   await expect(overtaken).rejects.toThrow('ACP connection attempt is no longer current');
   expect(await next).toBe(await page.getAcpClient());
   expect(page.isAcpReconnecting()).toBe(false);
+});
+
+test('waking up during a pause lets nobody wait for its end', async () => {
+  await page.getAcpClient();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const lost = whenReconnecting(true);
+  agent.cut();
+  await lost;
+  const overtaken = expect(page.acpLoadSession('s')).rejects.toThrow('no longer current');
+  const healed = whenReconnecting(false);
+  page.reconnectAcp();
+  await healed;
+  // The chats are loaded again now; they must not join a load that is bound to fail.
+  expect(page.isSessionLoading('s')).toBe(false);
+  await overtaken;
 });
 
 test('an agent that never answers is given up after ten seconds and its socket closed', async () => {

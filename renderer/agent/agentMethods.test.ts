@@ -1,7 +1,7 @@
 import { bridge } from '../../tests/window.ts';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startAgentServer, type TestAgentServer } from '../../tests/agentServer.ts';
 import { getAcpClient } from './acpConnection.ts';
 import { createNimbrelClient, type NimbrelAcpClient } from './agentMethods.ts';
@@ -232,11 +232,9 @@ test('so do its answers about a running turn, a copy and the list of sessions', 
   const { sessionId } = await acpNewSession(server.workingDir);
   const prompt = [{ type: 'text' as const, text: '运行 `pwd`' }];
   const turn = connection.agent.request('session/prompt', { sessionId, prompt });
-  const expectedRunId = await vi.waitFor(() => {
-    const runId = acpChatSessionStore.getSnapshot(sessionId)?.activeRunId;
-    if (!runId) throw new Error('No turn runs');
-    return runId;
-  }, 10_000);
+  const runId = () => acpChatSessionStore.getSnapshot(sessionId)?.activeRunId ?? '';
+  await expect.poll(runId).not.toBe('');
+  const expectedRunId = runId();
   const run = { sessionId, expectedRunId };
   const paused = [
     await nimbrel.sessionPause_unstable({ ...run, paused: true }),

@@ -70,8 +70,7 @@ test.each([
     _meta: { toolNotification: { type: 'platform_event', params } },
   });
   await settle();
-  if (status === 'in_progress')
-    await vi.waitFor(() => expect(agent.calls.length).toBe(before + 1), 10_000);
+  if (status === 'in_progress') await expect.poll(() => agent.calls.length).toBe(before + 1);
   await settle();
   const calls = (mock: unknown) => vi.mocked(mock as () => void).mock.calls;
   expect({ launched: calls(bridge.launchApp), closed: calls(bridge.closeApp) }).toEqual(expected);
@@ -120,11 +119,8 @@ const shownForm = (sessionId: string) =>
 
 test('a form is answered by the user, once', async () => {
   const answer = form('asked');
-  const { id, requester } = await vi.waitFor(() => {
-    const shown = shownForm('asked');
-    if (!shown) throw new Error('No form');
-    return shown;
-  }, 10_000);
+  await expect.poll(() => shownForm('asked')).toBeDefined();
+  const { id, requester } = shownForm('asked')!;
   const submitted = [submitElicitation('asked', id, { city: 'Wuhan' })];
   submitted.push(submitElicitation('asked', id, { city: 'Wuhan' }));
   expect({ requester, submitted, answer: await answer }).toEqual({
@@ -161,8 +157,8 @@ test('questions end with the connection that asked them', async () => {
     getRecipeParamRequests().length,
     getPendingConfirmationIds(acpChatSessionStore.getSnapshot('lost')?.messages ?? []).size,
   ];
-  await vi.waitFor(() => expect(shown()).toEqual(['none', 1, 1]), 10_000);
+  await expect.poll(shown).toEqual(['none', 1, 1]);
   agent.cut();
   await Promise.allSettled(lost);
-  await vi.waitFor(() => expect(shown()).toEqual([true, 0, 0]), 10_000);
+  await expect.poll(shown).toEqual([true, 0, 0]);
 });

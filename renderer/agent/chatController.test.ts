@@ -1,13 +1,20 @@
 import { bridge } from '../../tests/window.ts';
 import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startAgentServer, type TestAgentServer } from '../../tests/agentServer.ts';
 import { AgentWindow } from '../../tests/agentWindow.ts';
-import { getAcpClient, reconnectAcp } from './acpConnection.ts';
+import { startRelay, type Relay } from '../../tests/relay.ts';
+import { getAcpClient, subscribeAcpReconnecting } from './acpConnection.ts';
 import { appEvents, listenAppEvent } from './appEvents.ts';
 import { acpChatController, sendSteer, type SubmitOutcome } from './chatController.ts';
-import { acpChatSessionActions, acpChatSessionStore } from './chatSessionStore.ts';
+import {
+  acpChatSessionActions,
+  acpChatSessionStore,
+  type AcpChatSessionSnapshot,
+} from './chatSessionStore.ts';
 import {
   createUserMessage,
   getTextAndImages,
@@ -15,16 +22,22 @@ import {
   type Message,
 } from './message.ts';
 import { answerPermissionRequest } from './permissions.ts';
-import { getModelSwitchState, requestModelSwitch } from './promptAttempts.ts';
+import { getModelSwitchState, isBusy, requestModelSwitch } from './promptAttempts.ts';
+import { acpSetSessionProviderModel } from './providers.ts';
 import { callTool } from './tools.ts';
 
 let server: TestAgentServer;
+let relay: Relay;
 
 beforeAll(async () => {
   server = await startAgentServer();
-  bridge.getAcpConnectionInfo = async () => server.connectionInfo;
+  relay = await startRelay();
+  bridge.getAcpConnectionInfo = async () => relay.to(await server.whenRunning());
 });
-afterAll(() => server.stop());
+afterAll(async () => {
+  relay.stop();
+  await server.stop();
+});
 
 /** Acts on a session as its screen does, and notes how each message ended. */
 class Chat {
@@ -82,13 +95,34 @@ class Chat {
     return message;
   }
 
-  async waitForQuestion() {
-    return vi.waitFor(() => {
-      expect(this.snapshot.chatState).toBe('waitingForUserInput');
-      const card = this.snapshot.messages.map(getToolConfirmation).findLast(Boolean);
-      if (!card?.generation) throw new Error('No card');
-      return { toolCallId: card.id, generation: card.generation };
+  /** Looks at every change, so that it also sees what lasts a moment only. */
+  until(condition: (snapshot: AcpChatSessionSnapshot) => boolean): Promise<void> {
+    if (condition(this.snapshot)) return Promise.resolve();
+    return new Promise((resolve) => {
+      const stop = acpChatSessionStore.subscribe(this.id, (snapshot) => {
+        if (!condition(snapshot)) return;
+        stop();
+        resolve();
+      });
     });
+  }
+
+  /** Loads the session again as soon as a lost connection is back. */
+  heal(): Promise<void> {
+    return new Promise((resolve) => {
+      const stop = subscribeAcpReconnecting((isReconnecting) => {
+        if (isReconnecting) return;
+        stop();
+        resolve(acpChatController.restoreSession(this.id));
+      });
+    });
+  }
+
+  async waitForQuestion() {
+    await this.until(({ chatState }) => chatState === 'waitingForUserInput');
+    const card = this.snapshot.messages.map(getToolConfirmation).findLast(Boolean);
+    if (!card?.generation) throw new Error('No card');
+    return { toolCallId: card.id, generation: card.generation };
   }
 
   async allow(): Promise<void> {
@@ -97,8 +131,8 @@ class Chat {
   }
 
   /** Until the agent, too, has ended the turn. */
-  async waitForAgent(): Promise<void> {
-    await vi.waitFor(() => expect(this.snapshot.pendingCancelPromptAttemptId).toBeNull());
+  waitForAgent(): Promise<void> {
+    return this.until((snapshot) => !isBusy(snapshot));
   }
 }
 
@@ -106,6 +140,15 @@ const completed = { status: 'completed' };
 /** Messages of one second are cut together. */
 const nextSecond = () =>
   new Promise((resolve) => setTimeout(resolve, 1_020 - (Date.now() % 1_000)));
+
+/** A request for a tool that runs until `end` is called, or its folder is gone. */
+function heldTool() {
+  const name = crypto.randomUUID();
+  return {
+    request: `运行 \`while [ -d "$PWD" ] && [ ! -e ${name} ]; do sleep 0.05; done\``,
+    end: () => writeFileSync(join(server.workingDir, name), ''),
+  };
+}
 
 test('an approved tool runs, and the conversation is the same when it is loaded again', async () => {
   const chat = await Chat.open();
@@ -127,7 +170,7 @@ test.each<[string, (chat: Chat) => Promise<unknown>]>([
   'a stop while the turn %s reports nothing, and the next message is answered',
   async (_when, reach) => {
     const chat = await Chat.open();
-    const stopped = chat.send('运行 `sleep 30`');
+    const stopped = chat.send(heldTool().request);
     await reach(chat);
     acpChatController.stop(chat.id);
     expect(chat.snapshot.chatState).toBe('idle');
@@ -155,6 +198,19 @@ test('an edit gives up the turn that waits for an approval and answers the new t
   expect(chat.texts).toEqual(texts);
   await acpChatController.restoreSession(chat.id);
   expect(chat.texts).toEqual(texts);
+});
+
+test('an edit keeps the earlier notices of a conversation that was loaded again', async () => {
+  const chat = await Chat.open();
+  await acpSetSessionProviderModel(chat.id, 'openai', 'without-a-key');
+  await chat.send('1 + 1');
+  await acpSetSessionProviderModel(chat.id, 'demo', 'orvane-demo');
+  await nextSecond();
+  await chat.send('2 + 2');
+  await acpChatController.restoreSession(chat.id);
+  await chat.edit('2 + 2', '3 + 3');
+  const kinds = () => chat.snapshot.messages.map(({ content }) => content[0]?.type);
+  expect(kinds()).toEqual(['text', 'systemNotification', 'text', 'text']);
 });
 
 test('a message that waits for an idle session goes after the edited one', async () => {
@@ -205,7 +261,8 @@ test('a fork holds what was said before, and leaves the chat alone', async () =>
 
 test('a message sent into the running turn stands in the conversation once', async () => {
   const chat = await Chat.open();
-  const turn = chat.send('运行 `sleep 0.5`');
+  const tool = heldTool();
+  const turn = chat.send(tool.request);
   await chat.allow();
   const message = createUserMessage('5 + 5');
   const { messageId } = await sendSteer(chat.id, message, chat.snapshot.activeRunId ?? '');
@@ -214,8 +271,9 @@ test('a message sent into the running turn stands in the conversation once', asy
     id: messageId,
     metadata: { ...message.metadata, steer: true },
   });
+  tool.end();
   await turn;
-  expect(chat.outcomes).toEqual([['运行 `sleep 0.5`', completed]]);
+  expect(chat.outcomes).toEqual([[tool.request, completed]]);
   expect(chat.texts.filter((text) => text === '5 + 5')).toHaveLength(1);
   expect(chat.texts.at(-1)).toContain('5 + 5 = 10');
   const { texts } = chat;
@@ -313,7 +371,7 @@ test('without credits one notice tells so, and new model limits are told to the 
 test('a conversation loaded while an answer streams holds each word once', async () => {
   const chat = await Chat.open();
   const turn = chat.send('你好');
-  await vi.waitFor(() => expect(chat.texts).toHaveLength(2), { interval: 1 });
+  await chat.until(({ messages }) => messages.length === 2);
   await acpChatController.restoreSession(chat.id);
   await turn;
   const { texts } = chat;
@@ -323,15 +381,17 @@ test('a conversation loaded while an answer streams holds each word once', async
 
 test('a question answered in another window lets the turn go on here', async () => {
   const chat = await Chat.open();
-  const turn = chat.send('运行 `sleep 0.5`');
+  const tool = heldTool();
+  const turn = chat.send(tool.request);
   await chat.waitForQuestion();
   const other = new AgentWindow(server.connectionInfo.acpUrl);
   await other.open();
   await other.load(chat.id, server.workingDir);
-  await vi.waitFor(() => expect(chat.snapshot.chatState).toBe('streaming'));
+  await chat.until(({ chatState }) => chatState === 'streaming');
+  tool.end();
   await turn;
   other.close();
-  expect(chat.outcomes).toEqual([['运行 `sleep 0.5`', completed]]);
+  expect(chat.outcomes).toEqual([[tool.request, completed]]);
 });
 
 test('an app that asks between two turns leaves the session idle', async () => {
@@ -353,14 +413,39 @@ test('two sessions at once keep their answers apart', async () => {
   );
 });
 
+test('a socket cut in mid-answer fails the message once; the answer is whole after the reload', async () => {
+  const [whole, chat] = await Promise.all([Chat.open(), Chat.open()]);
+  // The question behind the first words keeps the turn from ending before the cut.
+  const request = '运行 `echo hello`';
+  await Promise.all([whole.send(request), whole.allow()]);
+  const turn = chat.send(request);
+  await chat.until(({ messages }) => messages.length > 1);
+  const healed = chat.heal();
+  relay.cut();
+  await turn;
+  await healed;
+  await chat.allow();
+  await chat.waitForAgent();
+  expect(chat.texts).toEqual(whole.texts);
+  await chat.send('1 + 1');
+  expect(chat.outcomes).toEqual([
+    [
+      request,
+      { status: 'failed', message: expect.stringContaining('连接已断开'), hasArrived: true },
+    ],
+    ['1 + 1', completed],
+  ]);
+});
+
 test('a turn that outlived the connection is taken up again and can be stopped', async () => {
   const chat = await Chat.open();
   const turn = chat.send('运行 `echo hello`');
   await chat.waitForQuestion();
-  reconnectAcp();
+  const healed = chat.heal();
+  relay.cut();
   await turn;
   expect(chat.outcomes).toMatchObject([['运行 `echo hello`', { status: 'failed' }]]);
-  await acpChatController.restoreSession(chat.id);
+  await healed;
   await chat.waitForQuestion();
   expect(chat.snapshot.activePromptAttemptId).toMatch(/^restored:/);
   acpChatController.stop(chat.id);
@@ -372,14 +457,16 @@ test('a turn that outlived the connection is taken up again and can be stopped',
 test('an agent that dies in mid-turn fails the message once, and the session goes on', async () => {
   const chat = await Chat.open();
   await chat.send('1 + 1');
-  const turn = chat.send('运行 `sleep 30`');
+  const tool = heldTool();
+  const turn = chat.send(tool.request);
   await chat.allow();
+  const healed = chat.heal();
   await server.restart();
   await turn;
   expect(chat.outcomes.slice(1)).toEqual([
-    ['运行 `sleep 30`', { status: 'failed', message: expect.any(String), hasArrived: true }],
+    [tool.request, { status: 'failed', message: expect.any(String), hasArrived: true }],
   ]);
-  await acpChatController.restoreSession(chat.id);
+  await healed;
   await chat.send('2 + 2');
   expect(chat.outcomes.at(-1)).toEqual(['2 + 2', completed]);
   expect(chat.texts.at(-1)).toContain('= 4');

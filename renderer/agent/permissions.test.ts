@@ -2,7 +2,7 @@ import { bridge } from '../../tests/window.ts';
 import type { PermissionOption, RequestPermissionRequest } from '@agentclientprotocol/sdk';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { startAgentServer } from '../../tests/agentServer.ts';
 import { getAcpClient } from './acpConnection.ts';
 import { acpChatSessionStore } from './chatSessionStore.ts';
@@ -142,16 +142,12 @@ test('the agent acts only as the user decides', async () => {
         sessionId,
         prompt: [{ type: 'text', text: `运行 \`touch ${file}\`` }],
       });
-      const request = await vi.waitFor(() => {
-        const messages = acpChatSessionStore.getSnapshot(sessionId)?.messages ?? [];
-        const card = messages.flatMap((message) => getToolConfirmationPart(message)?.data ?? []);
-        const open = card.find(({ id, generation }) =>
-          getPermissionRequestOptions(sessionId, id, generation),
-        );
-        if (!open) throw new Error('No open question');
-        return open;
-      }, 10_000);
-      answerPermissionRequest(sessionId, request.id, request.generation, decision);
+      const openQuestion = () =>
+        (acpChatSessionStore.getSnapshot(sessionId)?.messages ?? [])
+          .flatMap((message) => getToolConfirmationPart(message)?.data ?? [])
+          .find(({ id, generation }) => getPermissionRequestOptions(sessionId, id, generation));
+      await expect.poll(openQuestion).toBeDefined();
+      decide(sessionId, decision, openQuestion()?.id);
       await turn;
       return existsSync(join(server.workingDir, file));
     };

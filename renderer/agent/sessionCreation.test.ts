@@ -39,7 +39,7 @@ beforeEach(() => {
 const created = () => agent.calls.filter(({ method }) => method === 'session/new');
 
 async function answerConsent(accept: boolean): Promise<void> {
-  await vi.waitFor(() => expect(getRecipeConsentRequests()).toHaveLength(1), 10_000);
+  await expect.poll(getRecipeConsentRequests).toHaveLength(1);
   const [question] = getRecipeConsentRequests();
   expect(question).toMatchObject({ recipe, hasSecurityWarnings: true });
   answerRecipeConsent(question?.id ?? '', accept);
