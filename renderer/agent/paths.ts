@@ -25,7 +25,7 @@ export function fileExtension(name: string): string {
 }
 
 /** Nothing for a path outside the root. A relative path starts at the root. */
-export function projectRelativePath(root: string, path: string): PathUnderRoot | undefined {
+export function splitUnderRoot(root: string, path: string): PathUnderRoot | undefined {
   const folder = root.replaceAll('\\', '/').replace(/\/+$/, '');
   const file = path.replaceAll('\\', '/');
   if (!root || file.endsWith('/')) return undefined;
@@ -47,7 +47,7 @@ export function projectRelativePath(root: string, path: string): PathUnderRoot |
 
 /** Equal for two ways of writing the path of one file. */
 export function pathKey(root: string, path: string): string {
-  const inside = projectRelativePath(root, path);
+  const inside = splitUnderRoot(root, path);
   const key = inside ? [...inside.parts, inside.name].join('/') : path;
   return /^[a-z]:/i.test(root || path) ? key.toLowerCase() : key;
 }

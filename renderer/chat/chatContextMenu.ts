@@ -2,7 +2,7 @@ import type { ChatMenuKey } from '../../shared/bridge.ts';
 import { desktopBridge } from '../agent/bridge.ts';
 import {
   mimeTypeForPath,
-  projectRelativePath,
+  splitUnderRoot,
   type PathUnderRoot,
   safeHttpUrl,
   sanitizeOutputPath,
@@ -89,7 +89,7 @@ function findTarget(element: Element, options: ChatMenuOptions): MenuTarget {
     file,
     localPath: file ? localPathOf(file) : '',
     root,
-    place: file ? undefined : projectRelativePath(root, sanitizeOutputPath(path)),
+    place: file ? undefined : splitUnderRoot(root, sanitizeOutputPath(path)),
     isSelection: selection !== '',
     text: selection || (message?.innerText.trim() ?? ''),
     fallback,

@@ -1,6 +1,6 @@
 import { fileChangesFromToolCall, type FileChange } from '../agent/fileChanges.ts';
 import { getToolRequests, getToolResponses, type Message } from '../agent/message.ts';
-import { pathKey, projectRelativePath } from '../agent/paths.ts';
+import { pathKey, splitUnderRoot } from '../agent/paths.ts';
 import { redactSecrets } from '../agent/toolActivity.ts';
 
 /** One file that a turn changed, however often. */
@@ -35,7 +35,7 @@ function startsTurn({ role, content }: Message): boolean {
 }
 
 function shownPath(root: string, path: string): string {
-  const place = projectRelativePath(root, path);
+  const place = splitUnderRoot(root, path);
   return place ? [...place.parts, place.name].join('/') : path;
 }
 
