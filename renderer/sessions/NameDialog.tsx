@@ -14,7 +14,7 @@ interface NameDialogProps {
   /** In place of `saveLabel` while the name is being saved. */
   savingLabel?: string;
   maxLength?: number;
-  /** Gets the trimmed name, which is never empty. The dialog can be used again once it resolves. */
+  /** Gets the trimmed name, which is never empty. A dialog still open afterwards begins anew. */
   onSave: (name: string) => void | Promise<void>;
   onClose: () => void;
 }
@@ -42,6 +42,7 @@ export function NameDialog({
     if (!name || isSaving) return;
     setSaving(true);
     await onSave(name);
+    setText(initialName);
     setSaving(false);
   };
 
@@ -61,7 +62,7 @@ export function NameDialog({
             placeholder={placeholder}
             value={text}
             maxLength={maxLength}
-            disabled={isSaving}
+            readOnly={isSaving}
             onChange={(event) => setText(event.target.value)}
             onFocus={(event) => event.target.select()}
             onKeyDown={(event) => {

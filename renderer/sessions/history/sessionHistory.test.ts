@@ -1,5 +1,5 @@
 import { bridge } from '../../../tests/window.ts';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { type ScriptedAgent, startScriptedAgent } from '../../../tests/scriptedAgent.ts';
 import { reconnectAcp } from '../../agent/acpConnection.ts';
 import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
@@ -42,13 +42,23 @@ test('later pages of an earlier search never reach the list', async () => {
     if (query) return page('x');
     return cursor ? second.promise : page('ab', '2');
   });
-  await vi.waitFor(() => expect(shown(history)).toBe('ab…'));
+  await expect.poll(() => shown(history)).toBe('ab…');
   history.search('word');
-  await vi.waitFor(() => expect(shown(history)).toBe('x'));
+  await expect.poll(() => shown(history)).toBe('x');
   second.resolve(page('cd'));
   // This answer comes after the late one.
   await acpListSessions(undefined, { keyword: 'word' });
   expect(shown(history)).toBe('x');
+});
+
+test('a new name outlasts the pages that are still being read', async () => {
+  const second = Promise.withResolvers<object>();
+  const history = await openHistory(({ cursor }) => (cursor ? second.promise : page('ab', '2')));
+  await expect.poll(() => shown(history)).toBe('ab…');
+  sendAppEvent(appEvents.SESSION_RENAMED, { sessionId: 'a', newName: 'Trip' });
+  second.resolve(page('c'));
+  await expect.poll(() => shown(history)).toBe('abc');
+  expect(history.state.get().sessions.map(({ name }) => name)).toEqual(['Trip', 'b', 'c']);
 });
 
 test('the end of a turn costs one page; a list that begins again has ended', async () => {
@@ -56,10 +66,10 @@ test('the end of a turn costs one page; a list that begins again has ended', asy
   const history = await openHistory(({ cursor }) =>
     cursor ? page(cursor === '2' ? 'bc' : 'd', cursor === '2' ? '3' : '2') : page(first, '2'),
   );
-  await vi.waitFor(() => expect(shown(history)).toBe('abcd'));
+  await expect.poll(() => shown(history)).toBe('abcd');
   first = 'ca';
   const asked = agent.calls.length;
   sendAppEvent(appEvents.SESSIONS_CHANGED, 'latest');
-  await vi.waitFor(() => expect(shown(history)).toBe('cabd'));
+  await expect.poll(() => shown(history)).toBe('cabd');
   expect(agent.calls.length).toBe(asked + 1);
 });

@@ -39,6 +39,8 @@ export class SessionHistory {
     hasFailed: false,
   });
   readonly #ask = latestOnly();
+  /** What the latest load has read so far. */
+  #read: readonly SessionListItem[] = [];
 
   #change(changes: Partial<SessionHistoryState>): void {
     this.state.set({ ...this.state.get(), ...changes });
@@ -69,7 +71,10 @@ export class SessionHistory {
   }
 
   #changeSessions(change: (session: SessionListItem) => SessionListItem | undefined): void {
-    this.#change({ sessions: this.state.get().sessions.flatMap((item) => change(item) ?? []) });
+    const changed = (list: readonly SessionListItem[]) =>
+      list.flatMap((item) => change(item) ?? []);
+    this.#read = changed(this.#read);
+    this.#change({ sessions: changed(this.state.get().sessions) });
   }
 
   search(keyword: string): void {
@@ -106,19 +111,18 @@ export class SessionHistory {
   /** Reads everything again. What is shown stays until its place in the list has been read. */
   async load(): Promise<void> {
     const isLatest = this.#ask();
-    const { query, isLoading, sessions } = this.state.get();
-    const shown = isLoading ? [] : sessions;
-    const readPage = sessionPages(query);
-    let read: SessionListItem[] = [];
+    const readPage = sessionPages(this.state.get().query);
+    this.#read = [];
     this.#change({ hasFailed: false, isLoadingMore: false });
     try {
       for (let isLast = false; !isLast;) {
         const page = await readPage();
         if (!isLatest()) return;
         ({ isLast } = page);
-        read = joinSessions(read, page.sessions);
+        this.#read = joinSessions(this.#read, page.sessions);
+        const { isLoading, sessions: shown } = this.state.get();
         this.#change({
-          sessions: isLast ? read : joinSessions(read, shown),
+          sessions: isLast || isLoading ? this.#read : joinSessions(this.#read, shown),
           isLoading: false,
           isLoadingMore: !isLast,
         });
@@ -126,7 +130,7 @@ export class SessionHistory {
     } catch (error) {
       console.error('Failed to load sessions:', error);
       if (!isLatest()) return;
-      const hasFailed = read.length === 0;
+      const hasFailed = this.#read.length === 0;
       this.#change({ hasFailed, isLoading: false, isLoadingMore: false });
       if (hasFailed) this.#change({ sessions: [] });
     }

@@ -73,10 +73,12 @@ export function useHistoryActions() {
       try {
         await work();
       } catch (error) {
-        console.error(`${failed.defaultMessage}:`, error);
-        toast.error(
-          formatMessage(failed, { name, error: getErrorMessage(error, 'Unknown error') }),
-        );
+        const text = formatMessage(failed, {
+          name,
+          error: getErrorMessage(error, 'Unknown error'),
+        });
+        console.error(text);
+        toast.error(text);
         return false;
       }
       toast.success(formatMessage(done, { name }));
@@ -109,7 +111,10 @@ export function useHistoryActions() {
           icon: 'trash',
         });
         if (!confirmed) return;
-        await attempt(() => deleteSession(id), messages.deleted, messages.deleteFailed, name);
+        const { deleted, deleteFailed } = messages;
+        if (await attempt(() => deleteSession(id), deleted, deleteFailed, name)) return;
+        // It may have been gone already.
+        sendAppEvent(appEvents.SESSIONS_CHANGED, 'new');
       },
 
       export: ({ id, name }: SessionListItem, format: 'json' | 'markdown') => {
