@@ -1,5 +1,5 @@
 import { Archive, ChevronDown, ChevronRight } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { appEvents, listenAppEvent } from '../agent/appEvents.ts';
 import { acpListArchivedSessions, type SessionListItem } from '../agent/sessions.ts';
 import { useSidebarState } from '../composer/sidebarState.ts';
@@ -23,16 +23,13 @@ function followArchive(onList: (sessions: readonly SessionListItem[] | null) => 
       onList(null);
     }
   };
-  const stops = [
-    listenAppEvent(appEvents.SESSION_DELETED, () => void read()),
-    listenAppEvent(appEvents.SESSIONS_CHANGED, (change) => {
-      if (change === 'archive') void read();
-    }),
-  ];
+  const stop = listenAppEvent(appEvents.SESSIONS_CHANGED, (change) => {
+    if (change === 'archive') void read();
+  });
   void read();
   return () => {
     ask();
-    stops.forEach((stop) => stop());
+    stop();
   };
 }
 
@@ -54,9 +51,21 @@ export function ArchiveSection({ recent, onOpen }: ArchiveSectionProps) {
       if (sessions) setFetched(sessions);
     });
   }, [isOpen]);
+  const forget = useCallback(
+    (sessionId: string) => setFetched((list) => list.filter(({ id }) => id !== sessionId)),
+    [],
+  );
+  useEffect(
+    () => listenAppEvent(appEvents.SESSION_DELETED, ({ sessionId }) => forget(sessionId)),
+    [forget],
+  );
+  const restore = async (sessionId: string) => {
+    if (await restoreSession(sessionId)) forget(sessionId);
+  };
 
-  const known = [...recent, ...fetched].filter((session) => isArchived(session, state));
-  const sessions = [...new Map(known.map((session) => [session.id, session])).values()];
+  // The recent ones are kept up to date also while the archive is closed.
+  const older = fetched.filter(({ id }) => !recent.some((session) => session.id === id));
+  const sessions = [...recent, ...older].filter((session) => isArchived(session, state));
   const Chevron = isOpen ? ChevronDown : ChevronRight;
   return (
     <section className="mt-1.5">
@@ -94,8 +103,8 @@ export function ArchiveSection({ recent, onOpen }: ArchiveSectionProps) {
                 <button
                   type="button"
                   aria-label={`恢复 ${name || '未命名任务'}`}
-                  className="rounded-sm text-xs text-text-secondary hover:text-text-primary"
-                  onClick={() => void restoreSession(id)}
+                  className="h-6 rounded-sm text-xs text-text-secondary hover:text-text-primary"
+                  onClick={() => void restore(id)}
                 >
                   恢复
                 </button>

@@ -78,8 +78,8 @@ export async function archiveSessions(
   return done;
 }
 
-export async function restoreSession(sessionId: string): Promise<void> {
-  await attempt('恢复任务失败', async () => {
+export function restoreSession(sessionId: string): Promise<boolean> {
+  return attempt('恢复任务失败', async () => {
     await acpUnarchiveSession(sessionId);
     unmarkArchived(sessionId);
     sendAppEvent(appEvents.SESSIONS_CHANGED, 'archive');
