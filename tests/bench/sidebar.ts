@@ -15,6 +15,7 @@ import { median, report } from '../measures.ts';
 const FEW = 10;
 const MANY = 10_000;
 const ROUNDS = 7;
+const STARTS = 5;
 const PROJECTS = 12;
 /** How long the search waits for the next key before it asks. */
 const TYPING_PAUSE_MS = 180;
@@ -54,23 +55,23 @@ async function addSessions({ folder, page }: Application, from: number, to: numb
   }, groups);
 }
 
-/** Until the first session stands in the sidebar, from the moment the window shows anything. */
-async function measureStarts(page: Page): Promise<number> {
-  // Watching from within, since a call from here would wait until the page has loaded.
-  await page.addInitScript(() => {
-    const watch = async () => {
-      const isThere = () => document.querySelector('section[aria-label="会话"] li');
-      while (!isThere()) await new Promise((done) => requestAnimationFrame(done));
+/**
+ * Until the first session stands in the sidebar, from the moment the first window of a new start shows
+ * anything. Where the watching begins too late, the figure is too high, never too low.
+ */
+async function measureStarts(application: Application): Promise<number> {
+  const starts: number[] = [];
+  for (let round = 0; round < STARTS; round += 1) {
+    await application.restart();
+    const { page } = application;
+    await page.waitForURL(/index\.html/, { waitUntil: 'commit' });
+    const start = await page.evaluate(async (row) => {
+      while (!document.querySelector(row)) await new Promise((done) => requestAnimationFrame(done));
       await new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
       const [paint] = performance.getEntriesByName('first-paint');
       return performance.now() - (paint?.startTime ?? 0);
-    };
-    Object.assign(window, { start: watch() });
-  });
-  const starts: number[] = [];
-  for (let round = 0; round < ROUNDS; round += 1) {
-    await page.reload();
-    starts.push(await page.evaluate(() => (window as unknown as { start: Promise<number> }).start));
+    }, ROW);
+    starts.push(start);
   }
   return median(starts);
 }
@@ -156,10 +157,10 @@ async function measureSession(page: Page, index: number) {
   return { opened, renamed, answered };
 }
 
-async function measureAll(page: Page, count: number, unused: readonly number[]) {
+async function measureAll(application: Application, count: number, unused: readonly number[]) {
+  const start = await measureStarts(application);
+  const { page } = application;
   await page.setViewportSize({ width: 1280, height: 800 });
-  await page.locator(ROW).first().waitFor();
-  const start = await measureStarts(page);
   const searches: number[] = [];
   for (let round = 0; round < ROUNDS; round += 1) {
     searches.push(await measureSearch(page, `Shop ${count - 1 - round}`));
@@ -191,10 +192,9 @@ try {
   await application.page.waitForTimeout(2_000);
 
   await addSessions(application, 1, FEW);
-  const few = await measureAll(application.page, FEW, [1, 2, 3, 4]);
+  const few = await measureAll(application, FEW, [1, 2, 3, 4]);
   await addSessions(application, FEW, MANY);
-  await application.restart();
-  const many = await measureAll(application.page, MANY, [5, 6, 7, 8]);
+  const many = await measureAll(application, MANY, [5, 6, 7, 8]);
 
   const figures: [keyof typeof few, string, string][] = [
     ['start', 'sidebar usable after the window shows', 'at most 300 ms'],
