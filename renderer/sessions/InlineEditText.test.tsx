@@ -18,7 +18,7 @@ test('only a new name is saved; one that is refused gives way to the old', async
   const name = page.getByRole('button', { name: 'Trip' });
   const edit = async (...keys: string[]) => {
     await name.dblClick();
-    await vi.waitFor(() => expect(document.activeElement).toHaveProperty('value', 'Trip'));
+    await expect.element(page.getByRole('textbox', { name: 'Trip' })).toHaveFocus();
     for (const key of keys) await userEvent.keyboard(key);
     await expect.element(name).toHaveFocus();
   };

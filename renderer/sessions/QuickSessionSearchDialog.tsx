@@ -1,5 +1,5 @@
 import { Search } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import type { SessionListItem } from '../agent/sessions.ts';
 import { pairSessionPath } from '../agent/views.ts';
@@ -10,6 +10,9 @@ import { Button } from '../shell/ui/Button.tsx';
 import { Dialog, DialogContent, DialogTitle } from '../shell/ui/Dialog.tsx';
 import { Input } from '../shell/ui/Input.tsx';
 import { SessionSearch } from './sessionSearch.ts';
+
+/** What up and down go through. */
+const ENTRIES = 'input, li > button';
 
 /** Finds a session by its name or by what was said in it, and opens it. */
 export function QuickSessionSearchDialog({ close }: { close: () => void }) {
@@ -27,6 +30,14 @@ export function QuickSessionSearchDialog({ close }: { close: () => void }) {
     close();
     void navigate(pairSessionPath(id));
   };
+  const readOn = ({ currentTarget }: MouseEvent) => {
+    // The button goes: the keyboard waits where the list will go on.
+    const entries = currentTarget
+      .closest('[role="dialog"]')
+      ?.querySelectorAll<HTMLElement>(ENTRIES);
+    entries?.[entries.length - 1]?.focus();
+    search.readOn();
+  };
   const status = progress === 'searching' ? '正在搜索…' : '没有匹配的会话';
   const isDone = progress === 'more' || progress === 'all';
 
@@ -43,7 +54,7 @@ export function QuickSessionSearchDialog({ close }: { close: () => void }) {
         overlayClassName="backdrop-blur-none"
         // The conversation takes the focus itself.
         finalFocus={() => !hasOpened.current}
-        onKeyDown={(event) => moveByArrows(event, 'input, li > button')}
+        onKeyDown={(event) => moveByArrows(event, ENTRIES)}
       >
         <DialogTitle>搜索会话</DialogTitle>
         <div className="relative">
@@ -88,12 +99,12 @@ export function QuickSessionSearchDialog({ close }: { close: () => void }) {
             ))}
           </ul>
           {progress === 'failed' && (
-            <Button variant="outline" size="sm" className="w-full" onClick={() => search.readOn()}>
+            <Button variant="outline" size="sm" className="w-full" onClick={readOn}>
               搜索失败，点击重试
             </Button>
           )}
           {progress === 'more' && sessions.length > 0 && (
-            <Button variant="ghost" size="sm" className="w-full" onClick={() => search.readOn()}>
+            <Button variant="ghost" size="sm" className="w-full" onClick={readOn}>
               加载更多
             </Button>
           )}

@@ -12,6 +12,7 @@ import { ScrollArea } from '../shell/ui/ScrollArea.tsx';
 import { ArchiveSection } from './ArchiveSection.tsx';
 import { nameGroup } from './arrangement.ts';
 import { GroupSection } from './GroupSection.tsx';
+import { keepFocusInRows } from './keepFocus.ts';
 import { maxRecentSessions, recentSessions } from './recentSessions.ts';
 import { archiveSessions, askAndDeleteAll } from './sessionActions.ts';
 import { sessionStatuses } from './sessionStatuses.ts';
@@ -71,7 +72,11 @@ function SelectionBar({ selected, onEnd }: SelectionBarProps) {
   };
   const isEmpty = selected.length === 0;
   return (
-    <div role="toolbar" aria-label="批量操作" className="mb-1 flex items-center gap-1 pr-2 pl-3">
+    <div
+      role="toolbar"
+      aria-label="批量操作"
+      className="sticky top-9 z-2 -mx-2 flex items-center gap-1 bg-background-secondary pr-4 pb-1 pl-5"
+    >
       <span className="flex-1 truncate text-xs">已选 {selected.length} 项</span>
       <Button
         size="xs"
@@ -164,8 +169,9 @@ export function SessionGroups({
     <ScrollArea className="min-h-0 flex-1 border-t">
       {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- keys of its buttons */}
       <section
+        ref={keepFocusInRows}
         aria-label="会话"
-        className="px-2 pb-2"
+        className="px-2 pb-2 [&_:is(button,input)]:scroll-mt-18"
         onKeyDown={(event) => moveByArrows(event, ENTRIES)}
       >
         <header className="sticky top-0 z-2 -mx-2 flex h-9 items-center justify-between bg-background-secondary pr-4 pl-5">

@@ -1,5 +1,5 @@
 import { bridge } from '../../tests/window.ts';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startAgentServer, type TestAgentServer } from '../../tests/agentServer.ts';
 import { AgentWindow } from '../../tests/agentWindow.ts';
 import { acpChatController } from '../agent/chatController.ts';
@@ -22,11 +22,12 @@ test('what was said in another window is there when its turn has ended', async (
   await other.prompt(id, '1 + 1');
   const channel = new BroadcastChannel('orvane-sessions');
   channel.postMessage({ continued: id });
-  await vi.waitFor(() => {
+  const shown = () => {
     const { messages = [], chatState } = acpChatSessionStore.getSnapshot(id) ?? {};
     const texts = messages.map((message) => getTextAndImages(message).textContent);
-    expect([chatState, ...texts]).toEqual(['idle', '1 + 1', expect.stringContaining('1 + 1 = 2')]);
-  });
+    return [chatState, ...texts];
+  };
+  await expect.poll(shown).toEqual(['idle', '1 + 1', expect.stringContaining('1 + 1 = 2')]);
   channel.close();
   other.close();
   stopSharing();

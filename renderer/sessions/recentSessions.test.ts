@@ -1,5 +1,5 @@
 import { bridge } from '../../tests/window.ts';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { type ScriptedAgent, startScriptedAgent } from '../../tests/scriptedAgent.ts';
 import { reconnectAcp } from '../agent/acpConnection.ts';
 import { appEvents, sendAppEvent } from '../agent/appEvents.ts';
@@ -29,11 +29,11 @@ test('a session that was deleted does not come back from an earlier answer', asy
   bridge.getAcpConnectionInfo = async () => agent.connectionInfo;
   reconnectAcp();
   stop = followRecentSessions();
-  await vi.waitFor(() => expect(asked).toBe(1));
+  await expect.poll(() => asked).toBe(1);
   sendAppEvent(appEvents.SESSION_DELETED, { sessionId: 'a' });
-  await vi.waitFor(() => expect(asked).toBe(2));
+  await expect.poll(() => asked).toBe(2);
   answers[1]?.resolve({ sessions: [listed('a'), listed('b')] });
-  await vi.waitFor(() => expect(names()).toEqual(['b']));
+  await expect.poll(() => names()).toEqual(['b']);
   answers[0]?.resolve({ sessions: [listed('old')] });
   sendAppEvent(appEvents.SESSION_RENAMED, { sessionId: 'b', newName: 'Trip' });
   expect(names()).toEqual(['Trip']);
@@ -48,7 +48,7 @@ test('the session on the screen and a new one are listed before the agent lists 
   reconnectAcp();
   stop = followRecentSessions();
   showRecentSession('old');
-  await vi.waitFor(() => expect(names()).toEqual(['old', 'b']));
+  await expect.poll(() => names()).toEqual(['old', 'b']);
   sendAppEvent(appEvents.SESSION_CREATED, {
     session: {
       id: 'new',
@@ -62,6 +62,6 @@ test('the session on the screen and a new one are listed before the agent lists 
     },
   });
   const asked = agent.calls.length;
-  await vi.waitFor(() => expect(agent.calls.length).toBeGreaterThan(asked + 3));
+  await expect.poll(() => agent.calls.length).toBeGreaterThan(asked + 3);
   expect(names()).toEqual(['new', 'old', 'b']);
 });

@@ -1,7 +1,10 @@
 import type { KeyboardEvent } from 'react';
+import { isComposing } from './keys.ts';
 
 /** Up and down go from one of the entries that `selector` names to the next. */
 export function moveByArrows(event: KeyboardEvent<HTMLElement>, selector: string): void {
+  // An input method chooses among its words with the same keys.
+  if (isComposing(event)) return;
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
   const { target, currentTarget } = event;
   if (!step || !(target instanceof HTMLElement) || !target.matches(selector)) return;

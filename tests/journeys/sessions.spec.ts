@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, type Page, test } from '@playwright/test';
+import { expect, type Locator, type Page, test } from '@playwright/test';
 import { type Application, send, signIn, startApplication } from './application.ts';
 
 let application: Application;
@@ -48,7 +48,7 @@ async function composeName(page: Page, typed: string, meant: string): Promise<vo
   const input = await page.context().newCDPSession(page);
   const [selectionStart, selectionEnd] = [typed.length, typed.length];
   await input.send('Input.imeSetComposition', { text: typed, selectionStart, selectionEnd });
-  for (const key of ['Enter', 'Escape']) {
+  for (const key of ['ArrowDown', 'Enter', 'Escape']) {
     await input.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key });
   }
   await input.send('Input.insertText', { text: meant });
@@ -73,7 +73,7 @@ test('sessions are arranged the same in every window and after a restart', async
   await chooseInMenu(page, '周报', '置顶');
   await chooseInMenu(page, '旧账', '归档');
   await row(page, '合同').dblclick();
-  await page.keyboard.type('合同 2026');
+  await composeName(page, 'he tong', '合同 2026');
   await page.keyboard.press('Enter');
 
   const expected = ['无项目会话 · 周报 · 合同 2026', '财务 · 预算'];
@@ -123,9 +123,71 @@ test('a deleted session leaves every window, and comes back from its exported fi
   await dialog.keyboard.down('Enter');
   await expect(row(page, '纪要')).toBeVisible();
   await page.getByRole('button', { name: '搜索会话' }).click();
-  await page.keyboard.type('纪');
+  await expect(page.getByRole('dialog').getByRole('listitem')).toHaveCount(1);
+  await composeName(page, 'ji', '纪');
+  await expect(page.getByRole('textbox', { name: '搜索会话' })).toBeFocused();
   await expect(page.getByRole('dialog').getByRole('listitem')).toHaveText(/^纪要/);
   await page.keyboard.press('Enter');
   await expect(said(page, '我是内置演示模型')).toBeVisible();
+  await expect(page.getByRole('textbox', { name: '消息', exact: true })).toBeFocused();
+});
+
+/** Goes there with Tab, as someone without a mouse does, and presses it. */
+async function press(page: Page, control: Locator): Promise<void> {
+  await control.waitFor();
+  const isThere = () => control.evaluate((element) => element === document.activeElement);
+  while (!(await isThere())) await page.keyboard.press('Tab');
+  await expect(control).toBeInViewport({ ratio: 1 });
+  await page.keyboard.press('Enter');
+}
+
+async function pressInMenu(page: Page, name: string, entry: string): Promise<void> {
+  await press(page, sessions(page).getByRole('button', { name: `${name} 更多操作` }));
+  const focused = page.getByRole('menu').locator('[role="menuitem"]:focus');
+  for (let text = await focused.innerText(); text !== entry; text = await focused.innerText()) {
+    await page.keyboard.press('ArrowDown');
+    await expect(focused).not.toHaveText(text);
+  }
+  await expect(focused).toBeInViewport({ ratio: 1 });
+  await page.keyboard.press('Enter');
+}
+
+test('in the smallest window the keyboard does it all, and never loses its place', async () => {
+  const { page } = application;
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await page.setViewportSize({ width: 960, height: 640 });
+  for (const message of ['周报', '预算', '合同', '旧账', '草稿']) await startSession(page, message);
+  await expect(said(page, '我是内置演示模型')).toBeVisible();
+
+  await pressInMenu(page, '旧账', '归档');
+  await expect(row(page, '合同')).toBeFocused();
+  await pressInMenu(page, '合同', '永久删除');
+  await expect(button('取消')).toBeFocused();
+  await press(page, button('永久删除'));
+  await expect(row(page, '预算')).toBeFocused();
+  await pressInMenu(page, '预算', '重命名');
+  await expect(page.getByLabel('任务名称')).toBeFocused();
+  await composeName(page, 'jue suan', '决算');
+  await page.keyboard.press('Enter');
+  await expect(button('决算 更多操作')).toBeFocused();
+
+  await pressInMenu(page, '周报', '批量操作');
+  await expect(page.getByRole('checkbox', { name: '选择 周报' })).toBeFocused();
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.press('Space');
+  await press(page, page.getByRole('toolbar').getByRole('button', { name: '归档' }));
+  await expect(button('分组')).toBeFocused();
+  await press(page, button('归档 (3)'));
+  await press(page, button('恢复 旧账'));
+  await expect.poll(() => listed(page)).toEqual(['无项目会话 · 草稿 · 旧账']);
+
+  await press(page, button('会话历史'));
+  const cards = page.getByRole('main').getByRole('listitem');
+  await expect(cards).toHaveCount(4);
+  await page.keyboard.press('Control+f');
+  await expect(page.getByRole('search').getByRole('textbox')).toBeFocused();
+  await composeName(page, 'jue suan', '决算');
+  await expect(cards).toHaveCount(1);
+  await press(page, cards.getByRole('button', { name: '决算' }));
   await expect(page.getByRole('textbox', { name: '消息', exact: true })).toBeFocused();
 });

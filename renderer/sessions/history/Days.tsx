@@ -1,5 +1,6 @@
-import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { keepFocusInRows } from '../keepFocus.ts';
 import type { DayGroup } from './dayGroups.ts';
 import { columnsIn, daysBetween, GAP_PX, placeDays } from './dayLayout.ts';
 import { SessionItem, type SessionItemActions } from './SessionItem.tsx';
@@ -48,6 +49,8 @@ export function Days({ days, actions }: DaysProps) {
       document.removeEventListener('scroll', follow, { capture: true });
     };
   }, [look]);
+
+  useEffect(() => keepFocusInRows(list.current), []);
 
   const end = start + STEP_PX + window.innerHeight;
   return (

@@ -138,7 +138,7 @@ export const SessionItem = memo(function SessionItem({
         <button
           type="button"
           title={name}
-          className="line-clamp-2 min-w-0 flex-1 text-left text-sm after:absolute after:inset-0 after:rounded-lg focus-visible:shadow-none focus-visible:outline-none focus-visible:after:outline focus-visible:after:outline-ring-primary"
+          className="line-clamp-2 min-w-0 flex-1 scroll-mt-13 text-left text-sm after:absolute after:inset-0 after:rounded-lg focus-visible:shadow-none focus-visible:outline-none focus-visible:after:outline focus-visible:after:outline-ring-primary"
           onFocus={showActions}
           onClick={() => actions.open(session)}
         >
