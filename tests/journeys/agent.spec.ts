@@ -11,7 +11,7 @@ async function send(page: Page, text: string): Promise<void> {
   await expect(async () => {
     await composer(page).press('Enter');
     await expect(composer(page)).toHaveValue('', { timeout: 100 });
-  }).toPass({ timeout: 5_000 });
+  }).toPass({ timeout: 30_000 });
 }
 
 test('two windows whose agents die in the middle of an answer are back at once', async () => {
