@@ -1,7 +1,6 @@
 import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'vite';
-import { buildExecutable } from './buildExecutable.ts';
 
 const root = join(import.meta.dirname, '..');
 
@@ -24,7 +23,7 @@ const quoted = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`;
 /** Bundles the agent server and makes a launcher, by default where the application looks for it. */
 export async function buildAgentServer(
   folder = join(root, 'dist', 'agent-server'),
-  launcher = join(root, 'src', 'bin', process.platform === 'win32' ? 'nimbrel.exe' : 'nimbrel'),
+  launcher = join(root, 'src', 'bin', 'nimbrel'),
 ): Promise<string> {
   await build({
     root,
@@ -49,10 +48,6 @@ export async function buildAgentServer(
   });
   mkdirSync(join(launcher, '..'), { recursive: true });
   const program = join(folder, 'nimbrel.mjs');
-  if (launcher.endsWith('.exe')) {
-    buildExecutable(program, launcher);
-    return launcher;
-  }
   const command = [process.execPath, '--disable-warning=ExperimentalWarning', program];
   writeFileSync(launcher, launcherOf(command.map(quoted).join(' ')));
   chmodSync(launcher, 0o755);
