@@ -1,9 +1,6 @@
-import { Trash2 } from 'lucide-react';
-import { useEffect, useRef } from 'react';
 import type { ProviderConfigKey } from '../agent/providers.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
-import { Button } from '../shell/ui/Button.tsx';
-import { Spinner } from '../shell/ui/Spinner.tsx';
+import { FormButtons, RemovalQuestion } from './ProviderButtons.tsx';
 
 const messages = defineMessages({
   cannotDeleteActive: {
@@ -42,70 +39,30 @@ interface ProviderSetupActionsProps {
 /** The buttons of a provider with settings, and of every question before a removal. */
 export function ProviderSetupActions(props: ProviderSetupActionsProps) {
   const { formatMessage } = useIntl();
-  const { providerName, busy, showDeleteConfirmation } = props;
-  const safeButton = useRef<HTMLButtonElement>(null);
-  // The button that asked is gone, and the focus with it.
-  useEffect(() => {
-    if (showDeleteConfirmation) safeButton.current?.focus();
-  }, [showDeleteConfirmation]);
-
-  if (showDeleteConfirmation && props.isActiveProvider) {
+  const { providerName, busy, isActiveProvider } = props;
+  if (props.showDeleteConfirmation) {
+    const text = isActiveProvider ? messages.cannotDeleteActive : messages.confirmDeleteMessage;
     return (
-      <div className="grid gap-4">
-        <p role="alert" className="text-sm text-text-warning">
-          {formatMessage(messages.cannotDeleteActive, { providerName })}
-        </p>
-        <Button
-          ref={safeButton}
-          variant="outline"
-          className="justify-self-end"
-          onClick={props.onCancelDelete}
-        >
-          {formatMessage(messages.ok)}
-        </Button>
-      </div>
+      <RemovalQuestion
+        text={formatMessage(text, { providerName })}
+        busy={busy}
+        cancelLabel={formatMessage(isActiveProvider ? messages.ok : messages.cancel)}
+        confirmLabel={formatMessage(messages.confirmDelete)}
+        onCancel={props.onCancelDelete}
+        onConfirm={isActiveProvider ? undefined : props.onConfirmDelete}
+      />
     );
   }
-  if (showDeleteConfirmation) {
-    return (
-      <div className="grid gap-4">
-        <p role="alert" className="text-sm text-text-secondary">
-          {formatMessage(messages.confirmDeleteMessage, { providerName })}
-        </p>
-        <div className="flex flex-wrap justify-end gap-2">
-          <Button ref={safeButton} variant="outline" disabled={busy} onClick={props.onCancelDelete}>
-            {formatMessage(messages.cancel)}
-          </Button>
-          <Button variant="destructive" disabled={busy} onClick={props.onConfirmDelete}>
-            {busy && <Spinner />}
-            {formatMessage(messages.confirmDelete)}
-          </Button>
-        </div>
-      </div>
-    );
-  }
+  const submit = props.primaryParameters.length > 0 ? messages.submit : messages.enableProvider;
   return (
-    <div className="flex flex-wrap justify-end gap-2">
-      {props.canDelete && (
-        <Button
-          variant="ghost"
-          className="mr-auto px-2 text-text-danger hover:text-text-danger"
-          disabled={busy}
-          onClick={props.onDelete}
-        >
-          <Trash2 aria-hidden />
-          {formatMessage(messages.deleteProvider)}
-        </Button>
-      )}
-      <Button variant="outline" onClick={props.onCancel}>
-        {formatMessage(messages.cancel)}
-      </Button>
-      <Button type="submit" form={props.formId} disabled={busy}>
-        {busy && <Spinner />}
-        {formatMessage(
-          props.primaryParameters.length > 0 ? messages.submit : messages.enableProvider,
-        )}
-      </Button>
-    </div>
+    <FormButtons
+      formId={props.formId}
+      busy={busy}
+      deleteLabel={formatMessage(messages.deleteProvider)}
+      cancelLabel={formatMessage(messages.cancel)}
+      submitLabel={formatMessage(submit)}
+      onDelete={props.canDelete ? props.onDelete : undefined}
+      onCancel={props.onCancel}
+    />
   );
 }

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { ProviderDetails } from '../agent/providers.ts';
+import { acpListSettingsProviderDetails, type ProviderDetails } from '../agent/providers.ts';
 import {
   fetchProviderModels,
   lookupModelReasoning,
@@ -8,6 +8,28 @@ import {
 
 /** How long a typed model name must stay the same before the agent is asked about it. */
 const TYPING_PAUSE_MS = 400;
+
+/** Nothing while they load, null when they cannot be read. */
+export function useConfiguredProviders(
+  isNeeded: boolean,
+): readonly ProviderDetails[] | null | undefined {
+  const [providers, setProviders] = useState<readonly ProviderDetails[] | null>();
+  useEffect(() => {
+    if (!isNeeded) return undefined;
+    let current = true;
+    acpListSettingsProviderDetails().then(
+      (all) => current && setProviders(all.filter((provider) => provider.is_configured)),
+      (error: unknown) => {
+        console.error('Failed to query providers:', error);
+        if (current) setProviders(null);
+      },
+    );
+    return () => {
+      current = false;
+    };
+  }, [isNeeded]);
+  return providers;
+}
 
 /** One provider's models; undefined while they load. Each provider is asked once. */
 export function useProviderModels(
