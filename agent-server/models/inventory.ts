@@ -26,7 +26,8 @@ export interface Inventory {
 /** Remembers the models of providers; asking them takes time. */
 export class Inventories {
   readonly #folder: string;
-  readonly #refreshes = new Map<string, Promise<void>>();
+  /** The newest question to each provider, while it is open. */
+  readonly #refreshes = new Map<string, symbol>();
 
   constructor(root: string) {
     this.#folder = join(root, 'state', 'models');
@@ -40,27 +41,28 @@ export class Inventories {
     return this.#refreshes.has(provider.id);
   }
 
-  /** Ends when the answer is stored; a failure is stored too. */
+  /**
+   * Ends when the answer is stored; a failure is stored too. An earlier question that is still open
+   * no longer counts: it was asked with the address and the key of its time.
+   */
   async refresh(provider: Provider): Promise<void> {
-    const running = this.#refreshes.get(provider.id);
-    if (running) return running;
-    const refresh = this.#ask(provider).finally(() => this.#refreshes.delete(provider.id));
-    this.#refreshes.set(provider.id, refresh);
-    return refresh;
-  }
-
-  async #ask(provider: Provider): Promise<void> {
+    const question = Symbol();
+    const isNewest = () => this.#refreshes.get(provider.id) === question;
+    this.#refreshes.set(provider.id, question);
     const now = new Date().toISOString();
-    let answer: Partial<Inventory>;
+    const answer: Partial<Inventory> = await fetchModels(provider).then(
+      (models) => ({ models, updatedAt: now }),
+      (error: unknown) => ({ error: messageOf(error) }),
+    );
+    if (!isNewest()) return;
     try {
-      answer = { models: await fetchModels(provider), updatedAt: now };
-    } catch (error) {
-      answer = { error: messageOf(error) };
+      await changeFile(this.#path(provider), 0o600, (text) => {
+        const { models, updatedAt } = parseInventory(text);
+        return JSON.stringify({ models, updatedAt, attemptedAt: now, ...answer });
+      });
+    } finally {
+      if (isNewest()) this.#refreshes.delete(provider.id);
     }
-    await changeFile(this.#path(provider), 0o600, (text) => {
-      const { models, updatedAt } = parseInventory(text);
-      return JSON.stringify({ models, updatedAt, attemptedAt: now, ...answer });
-    });
   }
 
   #path(provider: Provider): string {

@@ -1,5 +1,7 @@
+import { once } from 'node:events';
 import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -171,6 +173,27 @@ test('a provider becomes ready with its key, lists its models and forgets the ke
   await expect.poll(async () => (await openai()).refreshing).toBe(false);
   await client.providersSecretsDelete_unstable({ id: 'secret_store:OPENAI_API_KEY' });
   expect((await openai()).configured).toBe(false);
+});
+
+test('a corrected address counts at once, while the wrong one still keeps a question waiting', async () => {
+  const { client, providers } = open();
+  const silent = createServer().listen(0, '127.0.0.1');
+  await once(silent, 'listening');
+  const openai = (await providers.settings.find('openai'))!;
+  const OPENAI_HOST = `http://127.0.0.1:${(silent.address() as AddressInfo).port}`;
+  const values = { OPENAI_HOST, OPENAI_API_KEY: 'good-key' };
+  const waiting = providers.inventories.refresh({ ...openai, values, configured: true });
+  await once(silent, 'request');
+  const fields = Object.entries({ ...values, OPENAI_HOST: url }).map(([key, value]) => ({
+    key,
+    value,
+  }));
+  await client.providersConfigSave_unstable({ providerId: 'openai', fields });
+  silent.close().closeAllConnections();
+  await waiting;
+  await expect
+    .poll(async () => (await client.providersList_unstable({ providerIds: ['openai'] })).entries)
+    .toMatchObject([{ models: [{ id: 'gpt-9' }], lastRefreshError: null, refreshing: false }]);
 });
 
 test('a local server tells what its models can do', async () => {
