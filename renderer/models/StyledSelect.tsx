@@ -1,7 +1,8 @@
 import { Combobox } from '@base-ui/react/combobox';
 import { Check, ChevronDown, X } from 'lucide-react';
-import { useState } from 'react';
+import { type KeyboardEvent, useState } from 'react';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
+import { isEnter } from '../shell/keys.ts';
 import { IconButton } from '../shell/ui/IconButton.tsx';
 
 const messages = defineMessages({
@@ -14,6 +15,8 @@ interface StyledOption {
   value: string;
   label: string;
 }
+
+type ComboboxKey = KeyboardEvent & { preventBaseUIHandler: () => void };
 
 interface StyledSelectProps<Option extends StyledOption> {
   options: readonly Option[];
@@ -44,6 +47,11 @@ export function StyledSelect<Option extends StyledOption>({
   const { formatMessage } = useIntl();
   const [open, setOpen] = useState(false);
   const [query, setQuery] = useState('');
+  const [highlighted, setHighlighted] = useState<Option>();
+  const wanted = query.trim().toLowerCase();
+  const shown = onSearch
+    ? options
+    : options.filter(({ label }) => label.toLowerCase().includes(wanted));
   const canClear = isClearable && value !== null && !isDisabled;
 
   function search(text: string): void {
@@ -51,18 +59,43 @@ export function StyledSelect<Option extends StyledOption>({
     onSearch?.(text);
   }
 
+  function changeOpen(next: boolean): void {
+    setOpen(next);
+    if (!next) search('');
+  }
+
+  /** Enter behind a search takes what was found, also before the list has marked it. */
+  function takeFound(event: ComboboxKey): void {
+    if (!open || !wanted || !isEnter(event)) return;
+    event.preventBaseUIHandler();
+    event.preventDefault();
+    const found = shown.find((option) => option.value === highlighted?.value) ?? shown[0];
+    if (!found) return;
+    changeOpen(false);
+    onChange(found);
+  }
+
+  /** A key on the closed field starts a search; more may come before the search has the focus. */
+  function typeOnField(event: ComboboxKey): void {
+    const { key, ctrlKey, metaKey, altKey } = event;
+    const isText = key.length === 1 && (key !== ' ' || open) && !ctrlKey && !metaKey && !altKey;
+    if (!isText) return takeFound(event);
+    event.preventBaseUIHandler();
+    event.preventDefault();
+    search(query + key);
+    setOpen(true);
+  }
+
   return (
     <Combobox.Root<Option>
-      items={options}
-      {...(onSearch && { filter: null })}
+      items={shown}
+      filter={null}
+      onItemHighlighted={setHighlighted}
       value={value}
       isItemEqualToValue={(option, other) => option.value === other.value}
       disabled={isDisabled}
       open={open}
-      onOpenChange={(next) => {
-        setOpen(next);
-        if (!next) search('');
-      }}
+      onOpenChange={changeOpen}
       inputValue={query}
       onInputValueChange={search}
       onValueChange={(option) => option && onChange(option)}
@@ -72,17 +105,7 @@ export function StyledSelect<Option extends StyledOption>({
         <Combobox.Trigger
           data-slot="styled-select"
           className="flex h-9 w-full min-w-0 cursor-pointer items-center gap-2 rounded-md border border-border-tertiary bg-background-primary px-3 text-left text-md text-text-primary aria-invalid:border-border-danger data-disabled:cursor-not-allowed data-disabled:opacity-50 data-popup-open:border-ring-primary"
-          onKeyDown={(event) => {
-            const { key, ctrlKey, metaKey, altKey } = event;
-            const isText = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
-            if (!isText) return;
-            // A key pressed on the closed field starts a search; it must not choose at once.
-            event.preventBaseUIHandler();
-            event.preventDefault();
-            // The next one may come before the search has the focus.
-            search(query + key);
-            setOpen(true);
-          }}
+          onKeyDown={typeOnField}
           {...trigger}
         >
           <span className={value ? 'flex-1 truncate' : 'flex-1 truncate text-text-tertiary'}>
@@ -115,6 +138,7 @@ export function StyledSelect<Option extends StyledOption>({
             <Combobox.Input
               className="h-9 shrink-0 border-b bg-transparent px-3 text-sm caret-accent-ink outline-none focus-visible:shadow-none"
               placeholder={formatMessage(messages.search)}
+              onKeyDown={takeFound}
             />
             <Combobox.Empty className="px-3 text-sm text-text-tertiary not-empty:py-3">
               {formatMessage(messages.noOptions)}
