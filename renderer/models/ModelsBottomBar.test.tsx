@@ -61,13 +61,13 @@ test.each([
     await screen.getByRole('button', { name: 'p/m1' }).click();
     await expect.element(screen.getByText('m1-large')).toBeVisible();
     await screen.getByRole('menuitem', { name: 'm2 — q' }).click();
-    await vi.waitFor(() => expect(changeModel).toHaveBeenCalledOnce());
+    await expect.poll(() => changeModel).toHaveBeenCalledOnce();
     // A model that thinks gets an effort even when none was ever chosen.
     expect(changeModel.mock.calls[0]?.slice(0, 2)).toMatchObject([
       's1',
       { name: 'm2', provider: 'q', request_params: { thinking_effort: 'off' } },
     ]);
-    await vi.waitFor(() => expect(recentModels).toEqual(remembered));
+    await expect.poll(() => recentModels).toEqual(remembered);
     expect(onModelChanged.mock.calls).toEqual(works ? [[{ provider: 'q', model: 'm2' }]] : []);
   },
 );
@@ -82,8 +82,24 @@ test('a session whose cloud model is gone goes on with one that the account has'
   expect(changeModel).not.toHaveBeenCalled();
   await screen.rerender(bar(cloud));
   const model = 'gpt-7.2-sol';
-  await vi.waitFor(() => {
-    expect(onModelChanged).toHaveBeenCalledWith({ model, provider: 'custom_orvane_cloud_1' });
-  });
+  await expect
+    .poll(() => onModelChanged)
+    .toHaveBeenCalledWith({ model, provider: 'custom_orvane_cloud_1' });
   expect(recentModels).toHaveLength(1);
+});
+
+test('a replacement that the agent refuses is not tried over and over', async () => {
+  const listModels = vi.fn<() => Promise<string[]>>(async () => ['gpt-7.2-sol']);
+  Object.assign(bridge, {
+    orvaneGetChatModels: listModels,
+    orvaneGetModelHealth: async () => ({}),
+  });
+  changeModel.mockResolvedValue(false);
+  const cloud = { sessionModel: 'gpt-6-astra', sessionProvider: 'custom_orvane_cloud' };
+  const screen = await renderScreen(bar(cloud));
+  await expect.poll(() => changeModel).toHaveBeenCalledOnce();
+  // As the composer does while a switch is on its way.
+  await screen.rerender(bar({ ...cloud, disabled: true }));
+  await screen.rerender(bar(cloud));
+  expect(listModels).toHaveBeenCalledOnce();
 });

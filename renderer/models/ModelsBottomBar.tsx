@@ -154,12 +154,11 @@ export function ModelsBottomBar({
   ): Promise<void> {
     const previous = { model, provider };
     const choice = await toModelChoice(target.provider, target.model);
-    if (!(await changeModel(sessionId, choice))) return;
-    if (byUser) {
-      recordUsageEvent('model');
-      if (previous.model && previous.provider) {
-        recordRecentModel(previous.provider, previous.model).then(setRecentModels, () => undefined);
-      }
+    // A preset that moves on by itself disturbs nobody: the focus stays where the user works.
+    if (!(await changeModel(sessionId, choice)) || !byUser) return;
+    recordUsageEvent('model');
+    if (previous.model && previous.provider) {
+      recordRecentModel(previous.provider, previous.model).then(setRecentModels, () => undefined);
     }
     onModelChanged(target);
   }
@@ -254,7 +253,7 @@ export function ModelsBottomBar({
         <DropdownMenuContent side="top" align="center" className="w-64">
           <DropdownMenuGroup>
             <DropdownMenuLabel>{formatMessage(messages.currentModel)}</DropdownMenuLabel>
-            <p className="px-2 pb-1 text-sm">
+            <p className="px-2 pb-1 text-sm wrap-anywhere">
               {loading ? formatMessage(messages.loadingModel) : displayName}
               {known && ` — ${known.displayName}`}
             </p>
@@ -275,6 +274,7 @@ export function ModelsBottomBar({
                 {others.map((entry) => (
                   <DropdownMenuItem
                     key={`${entry.provider}/${entry.model}`}
+                    title={`${modelDisplayName(entry.model)} — ${entry.provider}`}
                     onClick={() => void switchToModel(entry)}
                   >
                     <span className="truncate">
@@ -317,13 +317,19 @@ function useRetiredModelReplacement(props: RetiredModelReplacement): void {
   const isRetired =
     isWanted && isCloudProvider(provider ?? '') && Boolean(model) && isRetiredCloudModel(model!);
   const replace = useEffectEvent((chosen: string) => props.replace(chosen));
+  // The control is disabled during a switch, so each failure would be the start of the next try.
+  const tried = useRef('');
   useEffect(() => {
+    const attempt = JSON.stringify([sessionId, provider, model]);
+    if (tried.current === attempt) return undefined;
+    tried.current = '';
     if (!isRetired) return undefined;
     let current = true;
     const run = async () => {
       const models = await desktopBridge.orvaneGetChatModels();
       const replacement = chooseDefaultCloudModel(models ?? [], preferred);
       if (!replacement || !current) return;
+      tried.current = attempt;
       const tell = await replace(replacement);
       if (current) tell?.();
     };
