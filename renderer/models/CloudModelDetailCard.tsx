@@ -15,7 +15,7 @@ import {
 import { modelDisplayName } from './predefinedModels.ts';
 
 /** Below this width the list of values would cover the facts, so pointing alone opens none. */
-const HOVER_MIN_WIDTH = 826;
+export const HOVER_MIN_WIDTH = 826;
 const GOOD_RATE = 95;
 
 interface FactProps {
@@ -83,7 +83,7 @@ export function CloudModelDetailCard({ row, health, onSaved }: CloudModelDetailC
   }
 
   function closeChooser(restoreFocus: boolean): void {
-    if (restoreFocus && chooser?.keyboard) chooser.anchor.focus();
+    if (restoreFocus) chooser?.anchor.focus();
     setChooser(null);
   }
 
@@ -184,7 +184,7 @@ export function CloudModelDetailCard({ row, health, onSaved }: CloudModelDetailC
       )}
       {chooser?.setting === 'effort' && pref && (
         <CloudModelOptionChooser
-          key="effort"
+          key={`effort ${chooser.keyboard}`}
           anchor={chooser.anchor}
           label="思考强度"
           options={pref.efforts}
@@ -198,7 +198,7 @@ export function CloudModelDetailCard({ row, health, onSaved }: CloudModelDetailC
       )}
       {chooser?.setting === 'context' && pref && (
         <CloudModelOptionChooser
-          key="context"
+          key={`context ${chooser.keyboard}`}
           anchor={chooser.anchor}
           label="上下文窗口"
           options={pref.contexts}

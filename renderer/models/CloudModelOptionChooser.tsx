@@ -104,9 +104,10 @@ export function CloudModelOptionChooser<Value extends string | number>({
                   key={value}
                   type="button"
                   aria-pressed={value === current}
-                  disabled={busy}
+                  // Not `disabled`: after a failed save the keys go on from here.
+                  aria-disabled={busy}
                   style={{ height: ROW_HEIGHT }}
-                  className="flex w-full items-center gap-2 rounded-sm px-2 text-left hover:bg-background-secondary focus-visible:bg-background-secondary focus-visible:shadow-none focus-visible:outline-none disabled:opacity-50"
+                  className="flex w-full items-center gap-2 rounded-sm px-2 text-left hover:bg-background-secondary focus-visible:bg-background-secondary focus-visible:shadow-none focus-visible:outline-none aria-disabled:opacity-50"
                   onClick={() => onSave(value)}
                 >
                   <span className="min-w-0 flex-1 truncate tabular-nums">

@@ -43,8 +43,9 @@ test('model and effort are chosen by keys alone', async () => {
   await expect.element(trigger).toBeVisible();
   await userEvent.keyboard('{Tab}{Enter}');
   await expect.element(screen.getByRole('button', { name: 'fast-1', exact: true })).toHaveFocus();
-  await userEvent.keyboard('{ArrowDown}{ArrowRight}');
   const effort = screen.getByRole('button', { name: '思考强度' });
+  await expect.element(effort).toHaveAttribute('aria-disabled', 'false');
+  await userEvent.keyboard('{ArrowDown}{ArrowRight}');
   await expect.element(effort).toHaveFocus();
   await userEvent.keyboard('{ArrowRight}');
   await expect.element(screen.getByRole('button', { name: '模型默认', exact: true })).toHaveFocus();
@@ -54,6 +55,26 @@ test('model and effort are chosen by keys alone', async () => {
   await userEvent.keyboard('{ArrowLeft}{Enter}');
   await expect.element(trigger).toHaveFocus();
   expect([efforts, onChange.mock.calls]).toEqual([{ 'slow-1': 'high' }, [['slow-1', true]]]);
+});
+
+test('a save that the cloud ignores is said to have failed, and the keys go on from the list', async () => {
+  bridge.orvaneModelSettings = async () => ({
+    result: { models: [{ id: 'fast-1', efforts: ['low', 'high'] }] },
+  });
+  const screen = await renderScreen(
+    <CloudModelPicker {...shared} sessionId="s1" model="fast-1" onChange={() => undefined} />,
+  );
+  await screen.getByRole('button', { name: '模型：fast-1' }).click();
+  const effort = screen.getByRole('button', { name: '思考强度' });
+  await expect.element(effort).toHaveAttribute('aria-disabled', 'false');
+  await effort.click();
+  const high = screen.getByRole('button', { name: '高', exact: true });
+  await high.click();
+  await expect.element(screen.getByRole('alert')).toHaveTextContent('未能核对保存结果');
+  await expect.element(high).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(effort).toHaveFocus();
+  await expect.element(effort).toHaveTextContent('模型默认');
 });
 
 test('a preset goes on with the model that is now the best, but not in the middle of a turn', async () => {
@@ -71,10 +92,14 @@ test('a preset goes on with the model that is now the best, but not in the middl
   health = { ...health, 'slow-1': ranked(1, 1, 1), 'fast-1': ranked(0, 0, 2) };
   const screen = await renderScreen(picker(true));
   await expect.element(screen.getByRole('button', { name: '均衡 · slow-1' })).toBeVisible();
-  await new Promise((resolve) => setTimeout(resolve, 100));
+  // The ranking is known once the preset's row shows the new best.
+  await screen.getByRole('button', { name: '均衡 · slow-1' }).click();
+  await expect.element(screen.getByRole('button', { name: /^均衡\s*fast-1/ })).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument();
   expect(onChange).not.toHaveBeenCalled();
   await screen.rerender(picker(false));
-  await vi.waitFor(() => expect(onChange.mock.calls).toEqual([['fast-1', false]]));
+  await expect.poll(() => onChange.mock.calls).toEqual([['fast-1', false]]);
 });
 
 test('without a ranking from the cloud a preset leaves the model alone', async () => {
@@ -83,10 +108,10 @@ test('without a ranking from the cloud a preset leaves the model alone', async (
     throw new Error('模型状态数据已过期');
   };
   const onChange = vi.fn<(id: string) => void>();
-  await renderScreen(
-    <CloudModelPicker {...shared} sessionId="s1" model="slow-2" onChange={onChange} />,
-  );
-  await new Promise((resolve) => setTimeout(resolve, 100));
+  const picker = <CloudModelPicker {...shared} sessionId="s1" model="slow-2" onChange={onChange} />;
+  const screen = await renderScreen(picker);
+  // Drawing again waits for what the failed question has set off.
+  await screen.rerender(picker);
   expect(onChange).not.toHaveBeenCalled();
 });
 

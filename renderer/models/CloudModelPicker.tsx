@@ -9,7 +9,7 @@ import {
   refreshCloudModelCatalog,
   setCloudModelSettings,
 } from './cloudModelCatalog.ts';
-import { CloudModelDetailCard } from './CloudModelDetailCard.tsx';
+import { CloudModelDetailCard, HOVER_MIN_WIDTH } from './CloudModelDetailCard.tsx';
 import { CloudModelIcon } from './CloudModelIcon.tsx';
 import {
   buildCloudModelRows,
@@ -24,6 +24,9 @@ import { useCloudModelPreset } from './useCloudModelPreset.ts';
 
 /** Rows that the pointer only crosses on its way to the details stay as they are. */
 const HOVER_DELAY_MS = 70;
+
+/** Room for a setting's values at the right: under the pointer they would catch its click. */
+const ROOM_FOR_VALUES = { top: 8, right: 180, bottom: 8, left: 8 };
 
 interface CloudModelPickerProps {
   /** Null for a chat whose session is still to be made; left out where there is no chat. */
@@ -177,6 +180,7 @@ export function CloudModelPicker({
         ref={popup}
         side="top"
         align="end"
+        collisionPadding={innerWidth >= HOVER_MIN_WIDTH ? ROOM_FOR_VALUES : undefined}
         aria-label="选择模型"
         onKeyDown={handleKey}
         initialFocus={() => findRow(pointed?.key) ?? true}

@@ -7,7 +7,10 @@ export const PopoverTrigger = BasePopover.Trigger;
 export const PopoverClose = BasePopover.Close;
 
 type PopoverContentProps = Omit<ComponentProps<typeof BasePopover.Popup>, 'className'> &
-  Pick<ComponentProps<typeof BasePopover.Positioner>, 'side' | 'align' | 'sideOffset'> & {
+  Pick<
+    ComponentProps<typeof BasePopover.Positioner>,
+    'side' | 'align' | 'sideOffset' | 'collisionPadding'
+  > & {
     className?: string | undefined;
   };
 
@@ -16,6 +19,7 @@ export function PopoverContent({
   side = 'bottom',
   align = 'center',
   sideOffset = 4,
+  collisionPadding = 8,
   ...rest
 }: PopoverContentProps) {
   return (
@@ -25,7 +29,7 @@ export function PopoverContent({
         side={side}
         align={align}
         sideOffset={sideOffset}
-        collisionPadding={8}
+        collisionPadding={collisionPadding}
       >
         <BasePopover.Popup
           data-slot="popover-content"
