@@ -134,6 +134,12 @@ export async function acpRefreshProviderDetails(
   };
 }
 
+/** Has the agent ask the provider for its models; the provider is `is_refreshing` meanwhile. */
+export async function acpRefreshProviderModels(providerId: string): Promise<void> {
+  const { nimbrel } = await getAcpClient();
+  await nimbrel.providersInventoryRefresh_unstable({ providerIds: [providerId] });
+}
+
 export async function acpListProviderModels(providerId: string): Promise<ProviderModel[]> {
   return (await fetchProvider(providerId))?.models ?? [];
 }

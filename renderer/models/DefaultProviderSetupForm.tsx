@@ -71,6 +71,8 @@ interface DefaultProviderSetupFormProps {
   setConfigValues: (change: (values: ProviderConfigValues) => ProviderConfigValues) => void;
   validationErrors?: { readonly [name: string]: string };
   showOptions?: boolean;
+  /** The first field takes the focus when the stored values are there. */
+  takesFocus?: boolean;
 }
 
 /** The settings of one provider; the dialog around it keeps and sends them. */
@@ -80,6 +82,7 @@ export function DefaultProviderSetupForm({
   setConfigValues,
   validationErrors = {},
   showOptions = true,
+  takesFocus = false,
 }: DefaultProviderSetupFormProps) {
   const { formatMessage } = useIntl();
   const [loading, setLoading] = useState(true);
@@ -117,6 +120,7 @@ export function DefaultProviderSetupForm({
       key={key.name}
       providerName={provider.name}
       configKey={key}
+      takesFocus={takesFocus && key === main[0]}
       value={configValues[key.name] ?? {}}
       error={validationErrors[key.name]}
       onChange={(value) =>
@@ -152,6 +156,7 @@ interface ConfigKeyFieldProps {
   configKey: ProviderConfigKey;
   value: ProviderConfigValue;
   error: string | undefined;
+  takesFocus: boolean;
   onChange: (value: string) => void;
 }
 
@@ -199,6 +204,8 @@ function ConfigKeyField(props: ConfigKeyFieldProps) {
     >
       <Input
         type={secret ? 'password' : 'text'}
+        // oxlint-disable-next-line jsx-a11y/no-autofocus -- it comes after its dialog has opened
+        autoFocus={props.takesFocus}
         autoComplete="off"
         spellCheck={false}
         aria-required={required}

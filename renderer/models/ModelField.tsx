@@ -83,6 +83,8 @@ export function ModelField(props: ModelFieldProps) {
   const nameField = (
     <Field label={formatMessage(messages.customModelName)} error={fault}>
       <Input
+        // oxlint-disable-next-line jsx-a11y/no-autofocus -- the list that it replaces had the focus
+        autoFocus={typed}
         value={model}
         placeholder={formatMessage(messages.typeModelName)}
         onChange={(event) => onChange({ model: event.target.value, typed: true })}

@@ -93,7 +93,12 @@ export function ProviderCard(props: ProviderCardProps) {
               </span>
             )}
           </div>
-          <p className="relative z-1 mt-1 max-h-[72px] overflow-y-auto text-xs text-text-secondary">
+          {/* It lies above the button's area so that it can scroll, and passes a click on. */}
+          <p
+            role="presentation"
+            className="relative z-1 mt-1 max-h-[72px] cursor-pointer overflow-y-auto text-xs wrap-anywhere text-text-secondary"
+            onClick={isOnboarding ? undefined : props.onConfigure}
+          >
             {description}
           </p>
         </>

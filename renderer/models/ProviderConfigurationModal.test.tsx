@@ -59,13 +59,13 @@ test('a new key survives a refused save, and is what the next save sends', async
   );
   const field = screen.getByLabelText(/API Key/);
   await expect.element(field).toHaveAttribute('placeholder', '••••');
-  await field.fill('new-key');
-  await userEvent.keyboard('{Enter}');
+  await expect.element(field).toHaveFocus();
+  await userEvent.keyboard('new-key{Enter}');
   await expect.element(screen.getByText('The disk is full')).toBeVisible();
   await screen.getByRole('button', { name: 'Go Back' }).click();
   await expect.element(field).toHaveValue('new-key');
   await screen.getByRole('button', { name: 'Submit' }).click();
-  await vi.waitFor(() => expect(onConfigured).toHaveBeenCalledOnce());
+  await expect.poll(() => onConfigured).toHaveBeenCalledOnce();
   expect(save.mock.calls.at(-1)).toEqual(['p', [{ key: 'P_API_KEY', value: 'new-key' }]]);
 });
 
@@ -102,7 +102,7 @@ test('the code for the provider’s page appears while the sign-in still waits',
   await expect.element(screen.getByText('ABCD-1234')).toBeVisible();
   expect(onClose).not.toHaveBeenCalled();
   signedIn.resolve();
-  await vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce());
+  await expect.poll(() => onClose).toHaveBeenCalledOnce();
 });
 
 test('a missing adapter shows its steps; once it is there, the user goes on', async () => {
@@ -125,5 +125,5 @@ test('a missing adapter shows its steps; once it is there, the user goes on', as
   await expect.element(screen.getByRole('link')).toHaveTextContent('https://p.example/setup');
   await screen.getByRole('button', { name: 'Check again' }).click();
   await screen.getByRole('button', { name: 'Choose model' }).click();
-  await vi.waitFor(() => expect(onConfigured).toHaveBeenCalledWith(ready));
+  await expect.poll(() => onConfigured).toHaveBeenCalledWith(ready);
 });

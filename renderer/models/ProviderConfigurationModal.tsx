@@ -223,6 +223,7 @@ export function ProviderConfigurationModal({
       configValues={values}
       setConfigValues={setValues}
       validationErrors={faults}
+      takesFocus={!signsIn}
     />
   );
 

@@ -127,7 +127,7 @@ export function SwitchModelModal({
     ? (entry?.reasoning ?? null)
     : listedModel && (listedModel.reasoning ?? null);
   const reasoning = useModelReasoning(chosen.provider, chosen.model, listedReasoning);
-  const isReasoning = reasoning ?? (isPredefined && entry?.reasoning === true);
+  const isReasoning = reasoning === true;
   const [chosenEffort, setEffort] = useEffortChoice();
   const ownEffort = isPredefined ? entry?.request_params?.thinking_effort : undefined;
   const effort = chosenEffort ?? findEffort(ownEffort) ?? 'off';

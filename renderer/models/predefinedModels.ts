@@ -1,5 +1,5 @@
-import { z } from 'zod';
 import { appConfig } from '../agent/bridge.ts';
+import { z } from '../agent/records/zod.ts';
 
 const predefinedModel = z.looseObject({
   name: z.string(),
@@ -7,7 +7,7 @@ const predefinedModel = z.looseObject({
   alias: z.string().optional(),
   subtext: z.string().optional(),
   reasoning: z.boolean().optional(),
-  id: z.string().optional(),
+  id: z.union([z.string(), z.number()]).optional(),
   context_limit: z.number().int().optional(),
   request_params: z.looseObject({ thinking_effort: z.string().optional() }).optional(),
 });

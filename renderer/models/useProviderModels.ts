@@ -1,5 +1,9 @@
 import { useEffect, useState } from 'react';
-import { acpListSettingsProviderDetails, type ProviderDetails } from '../agent/providers.ts';
+import {
+  acpListSettingsProviderDetails,
+  acpRefreshProviderModels,
+  type ProviderDetails,
+} from '../agent/providers.ts';
 import {
   fetchProviderModels,
   lookupModelReasoning,
@@ -31,26 +35,37 @@ export function useConfiguredProviders(
   return providers;
 }
 
-/** One provider's models; undefined while they load. Each provider is asked once. */
+/**
+ * One provider's models; undefined while they load. What the agent remembers is shown at once and
+ * replaced by what the provider says now: it may have new models, or be reachable again.
+ */
 export function useProviderModels(
   providerId: string,
   providers: readonly ProviderDetails[],
 ): ProviderModelList | undefined {
-  const [lists, setLists] = useState<readonly ProviderModelList[]>([]);
+  const [lists, setLists] = useState<ReadonlyMap<string, ProviderModelList>>(new Map());
   const details = providers.find(({ name }) => name === providerId);
-  const known = lists.find(({ provider }) => provider.name === providerId);
-  const missing = known ? undefined : details;
   useEffect(() => {
-    if (!missing) return undefined;
+    if (!details) return undefined;
     let current = true;
-    void fetchProviderModels([missing]).then((loaded) => {
-      if (current) setLists((others) => [...others, ...loaded]);
-    });
+    const read = async () => {
+      const [list] = await fetchProviderModels([details]);
+      if (current && list) setLists((known) => new Map(known).set(details.name, list));
+    };
+    const load = async () => {
+      await read();
+      if (!current || !details.supports_refresh) return;
+      await acpRefreshProviderModels(details.name);
+      await read();
+    };
+    load().catch((error: unknown) =>
+      console.error(`Failed to fetch models for ${details.name}:`, error),
+    );
     return () => {
       current = false;
     };
-  }, [missing]);
-  return known;
+  }, [details]);
+  return lists.get(providerId);
 }
 
 /** Whether a model thinks before it answers; null while nobody knows. */
@@ -75,5 +90,5 @@ export function useModelReasoning(
       clearTimeout(timer);
     };
   }, [provider, model, listed, key]);
-  return answer?.of === key ? answer.reasoning : null;
+  return answer?.of === key ? answer.reasoning : (listed ?? null);
 }

@@ -6,6 +6,7 @@ interface Question {
   path: string;
   model: string;
   key: string | undefined;
+  headers: IncomingMessage['headers'];
   /** The whole request, in the words of the interface. */
   body: string;
 }
@@ -120,7 +121,7 @@ export async function startModelServer(key?: string): Promise<ModelServer> {
       const write = interfaces[path];
       if (!write) return send(response, 404, { error: 'not found' });
       const { model } = JSON.parse(body) as { model: string };
-      provider.questions.push({ path, model, key: keyOf(request), body });
+      provider.questions.push({ path, model, key: keyOf(request), headers: request.headers, body });
       const reply = provider.replies.shift() ?? { text: `这里是 ${model}。` };
       if ('status' in reply || 'page' in reply) {
         const { status = 200, page } = reply;

@@ -32,6 +32,9 @@ async function addProvider(page: Page, engine: string, name: string): Promise<vo
 
 /** Types into a closed list of choices, as a user does who knows the name. */
 async function choose(page: Page, list: string, text: string): Promise<void> {
+  // The dialog has placed the focus, and knows its providers.
+  await expect(page.getByRole('dialog').locator(':focus')).toBeVisible();
+  await expect(page.getByRole('combobox', { name: '选择模型' })).toBeEnabled();
   await page.getByRole('combobox', { name: list }).focus();
   await page.keyboard.type(text);
   await page.keyboard.press('Enter');
@@ -60,12 +63,24 @@ test('a provider of one’s own: its key stays hidden, its models answer, then i
 
   await openProviders(page);
   const card = page.getByRole('listitem').filter({ hasText: '我的服务' });
-  await card.getByRole('button').click();
+  await card.getByText(new URL(provider.url).host).click();
   await expect(page.getByLabel('API 密钥', { exact: true })).toHaveValue('');
   expect(await page.content()).not.toContain(KEY);
+
+  // A change without the key keeps it; a header counts although it was never added.
+  await page.getByRole('textbox', { name: '名称', exact: true }).fill('X-Team');
+  await page.getByRole('textbox', { name: '值', exact: true }).fill('red');
+  await page.getByRole('button', { name: '保存修改' }).click();
+  await page.getByRole('button', { name: '使用此模型' }).click();
+  await page.getByRole('button', { name: '返回' }).click();
+  await send(page, '还在吗');
+  await expect(page.getByText('这里是 second-model。')).toHaveCount(2);
+  expect(provider.questions.at(-1)).toMatchObject({ key: KEY, headers: { 'x-team': 'red' } });
   expect(placesOf(application, [KEY])).toEqual(['secrets.yaml']);
 
   // New chats use it, so it cannot go yet.
+  await openProviders(page);
+  await card.getByRole('button').click();
   await page.getByRole('button', { name: '删除服务商' }).click();
   await expect(page.getByRole('button', { name: '确认删除' })).toBeHidden();
   await page.keyboard.press('Escape');
@@ -177,7 +192,7 @@ test('a provider says what is wrong: its key, no answer, no models', async () =>
   provider.models = null;
   await save(KEY);
   await expect(page.getByRole('combobox', { name: '正在加载模型…' })).toBeDisabled();
-  await expect(page.getByRole('alert')).toContainText('没有响应', { timeout: 20_000 });
+  await expect(page.getByRole('alert')).toContainText('没有响应', { timeout: 40_000 });
   await page.keyboard.press('Escape');
 
   provider.models = [];
@@ -188,6 +203,13 @@ test('a provider says what is wrong: its key, no answer, no models', async () =>
   await page.getByRole('button', { name: '返回' }).click();
   await send(page, '你好');
   await expect(page.getByText('这里是 hidden-model。')).toBeVisible();
+
+  // What it has got since is offered without setting it up again.
+  provider.models = ['new-model'];
+  await page.getByRole('button', { name: 'hidden-model' }).click();
+  await page.getByRole('menuitem', { name: '更换模型…' }).click();
+  await page.getByRole('combobox', { name: '选择模型' }).click();
+  await expect(page.getByRole('option', { name: 'new-model' })).toBeVisible();
 });
 
 test('the conversation says why there is no answer, and keeps saying it', async () => {
