@@ -89,6 +89,8 @@ export interface ChosenModel {
 export interface ProviderDirectory {
   /** Reads the provider's stored settings anew. Fails with `ModelError` `sign-in` without a key. */
   choose(provider: string, model: string): Promise<ChosenModel>;
+  /** Whether there is such a provider, with or without a key. */
+  has(provider: string): Promise<boolean>;
   /** The stored default, else the environment's, else the demo model. */
   defaultModel(): Promise<{ provider: string; model: string }>;
 }

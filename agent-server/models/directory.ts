@@ -50,6 +50,7 @@ export function openProviders(root: string, config: WritableConfigStore): Provid
     config,
     firstModel,
     chosenDefault,
+    has: async (id) => (await settings.find(id)) !== undefined,
     defaultModel: async () => (await chosenDefault()) ?? { provider: 'demo', model: DEMO_MODEL },
     async choose(id, model) {
       const provider = await settings.find(id);

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createNimbrelClient } from '../../renderer/agent/agentMethods.ts';
+import { startModelServer } from '../../tests/journeys/modelServer.ts';
 import { configMethods } from '../config/methods.ts';
 import { openConfigStore } from '../config/store.ts';
 import type { JsonObject } from '../seams.ts';
@@ -173,6 +174,37 @@ test('a provider becomes ready with its key, lists its models and forgets the ke
   await expect.poll(async () => (await openai()).refreshing).toBe(false);
   await client.providersSecretsDelete_unstable({ id: 'secret_store:OPENAI_API_KEY' });
   expect((await openai()).configured).toBe(false);
+});
+
+test.each([
+  [
+    'anthropic',
+    'ANTHROPIC_HOST',
+    { ANTHROPIC_API_KEY: 'bad-key' },
+    { ANTHROPIC_API_KEY: 'good-key' },
+  ],
+  ['ollama', 'OLLAMA_HOST', {}, undefined],
+])('%s tells a refusal from a list without models', async (providerId, host, refused, accepted) => {
+  const { client } = open();
+  const [locked, empty] = await Promise.all([
+    startModelServer('good-key'),
+    startModelServer(accepted && 'good-key'),
+  ]);
+  empty.models = [];
+  const save = async (values: Record<string, string>) => {
+    const fields = Object.entries(values).map(([key, value]) => ({ key, value }));
+    await client.providersConfigSave_unstable({ providerId, fields });
+  };
+  const entries = async () =>
+    (await client.providersList_unstable({ providerIds: [providerId] })).entries;
+  await save({ ...refused, [host]: locked.url });
+  await expect
+    .poll(entries)
+    .toMatchObject([{ lastRefreshError: expect.stringContaining('API Key') as string }]);
+  expect(JSON.stringify(await entries())).not.toContain('bad-key');
+  await save({ ...accepted, [host]: empty.url });
+  await expect.poll(entries).toMatchObject([{ models: [], lastRefreshError: null }]);
+  await Promise.all([locked.stop(), empty.stop()]);
 });
 
 test('a corrected address counts at once, while the wrong one still keeps a question waiting', async () => {

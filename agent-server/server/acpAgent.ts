@@ -92,7 +92,7 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
     const session = sessions.stored(id);
     if (option === 'provider') {
       // Windows send the unchanged provider again when its models have new limits.
-      if (value !== session.provider) store.update(id, { provider: value, model: '' });
+      if (value !== session.provider) await sessions.changeProvider(id, value);
     } else if (option === 'model') {
       store.update(id, { model: value });
     } else if (option === 'thinking_effort') {

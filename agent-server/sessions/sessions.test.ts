@@ -7,6 +7,7 @@ test('a conversation opens while an extension still starts, and its failure is t
   const start = Promise.withResolvers<never>();
   const sessions = testSessions(opened, {
     providers: {
+      has: async () => true,
       defaultModel: async () => ({ provider: '', model: '' }),
       choose: async () => Promise.reject(new Error('No model')),
     },
@@ -38,6 +39,7 @@ test('looking through many sessions keeps the programs of only a few', async () 
   const awake = new Set<string>();
   const sessions = testSessions(opened, {
     providers: {
+      has: async () => true,
       defaultModel: async () => ({ provider: '', model: '' }),
       choose: async () => Promise.reject(new Error('No model')),
     },

@@ -279,6 +279,13 @@ export class Sessions {
     this.#live.get(id)?.send(sessionUsage(this.stored(id)));
   }
 
+  /** A window may still offer a provider that was removed; the session then keeps its own. */
+  async changeProvider(id: string, provider: string): Promise<void> {
+    const { providers, store } = this.#services;
+    if (!(await providers.has(provider))) throw new Error(`模型服务“${provider}”已不存在。`);
+    store.update(id, { provider, model: '' });
+  }
+
   async contextReport(id: string): Promise<JsonObject> {
     return contextReport(this.#services, await this.ready(id));
   }

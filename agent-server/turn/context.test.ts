@@ -26,6 +26,7 @@ async function openSession(usedTokens = 10, mostCharacters = Infinity) {
   const notices: string[] = [];
   const sessions = testSessions(opened, {
     providers: {
+      has: async () => true,
       defaultModel: async () => ({ provider: 'scripted', model: 'one' }),
       choose: async () => ({
         provider: 'scripted',

@@ -80,6 +80,7 @@ async function play(
     {
       providers: {
         choose: async () => model,
+        has: async () => true,
         defaultModel: async () => ({ provider: 'scripted', model: 'one' }),
       },
       openExtension: ({ name }) =>

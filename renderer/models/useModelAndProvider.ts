@@ -20,8 +20,8 @@ export function useModelAndProvider() {
     const showFailure = ({ name, provider: providerId }: ModelChoice, error: unknown) => {
       showErrorToast({
         title: formatMessage(messages.modelChangeFailed, { provider: providerId, model: name }),
-        msg: String(error),
-        traceback: getErrorMessage(error),
+        msg: getErrorMessage(error),
+        traceback: String(error),
       });
     };
     return {

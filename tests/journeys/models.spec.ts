@@ -73,5 +73,20 @@ test('a chat changes its own model only, and the one before is at hand after a r
   await page.getByRole('button', { name: 'custom_other/first-model' }).click();
   await page.getByRole('menuitem', { name: 'nemotron-demo' }).click();
   await expect(picker(page)).toHaveText('nemotron-demo');
+
+  // A recent model whose provider is gone is refused, and the chat keeps what it has.
+  await picker(page).click();
+  await page.getByRole('button', { name: '更多模型与服务…' }).click();
+  await page.getByRole('combobox', { name: '服务商' }).click();
+  await page.getByRole('option', { name: '内置演示模型' }).click();
+  await page.getByRole('button', { name: '使用此模型' }).click();
+  const other = await AgentWindow.openBeside(page);
+  await other.nimbrel.providersCustomDelete_unstable({ providerId: 'custom_other' });
+  other.close();
+  const demo = page.getByRole('button', { name: 'demo/orvane-demo' });
+  await demo.click();
+  await page.getByRole('menuitem', { name: 'first-model' }).click();
+  await expect(page.getByText('模型服务“custom_other”已不存在。').first()).toBeVisible();
+  await expect(demo).toBeVisible();
   await provider.stop();
 });
