@@ -163,7 +163,7 @@ export function ProviderGrid({
         <Input
           type="search"
           data-testid="provider-search-input"
-          className="pl-9"
+          className="pl-9 [&::-webkit-search-cancel-button]:grayscale"
           aria-label={formatMessage(messages.searchPlaceholder)}
           placeholder={formatMessage(messages.searchPlaceholder)}
           value={search}

@@ -1,6 +1,6 @@
 import { Combobox } from '@base-ui/react/combobox';
 import { Check, ChevronDown, X } from 'lucide-react';
-import { type KeyboardEvent, useState } from 'react';
+import { type KeyboardEvent, useRef, useState } from 'react';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { isEnter } from '../shell/keys.ts';
 import { IconButton } from '../shell/ui/IconButton.tsx';
@@ -46,6 +46,8 @@ export function StyledSelect<Option extends StyledOption>({
 }: StyledSelectProps<Option>) {
   const { formatMessage } = useIntl();
   const [open, setOpen] = useState(false);
+  const field = useRef<HTMLButtonElement>(null);
+  const popup = useRef<HTMLDivElement>(null);
   const [query, setQuery] = useState('');
   const [highlighted, setHighlighted] = useState<Option>();
   const wanted = query.trim().toLowerCase();
@@ -62,6 +64,13 @@ export function StyledSelect<Option extends StyledOption>({
   function changeOpen(next: boolean): void {
     setOpen(next);
     if (!next) search('');
+  }
+
+  /** Not when the choice has taken the field away, or the user has gone on meanwhile. */
+  function returnsFocus(): boolean {
+    const focused = document.activeElement;
+    const isLeft = focused !== document.body && popup.current?.contains(focused) !== true;
+    return field.current?.isConnected === true && !isLeft;
   }
 
   /** Enter behind a search takes what was found, also before the list has marked it. */
@@ -103,6 +112,7 @@ export function StyledSelect<Option extends StyledOption>({
     >
       <div className="relative">
         <Combobox.Trigger
+          ref={field}
           data-slot="styled-select"
           className="flex h-9 w-full min-w-0 cursor-pointer items-center gap-2 rounded-md border border-border-tertiary bg-background-primary px-3 text-left text-md text-text-primary aria-invalid:border-border-danger data-disabled:cursor-not-allowed data-disabled:opacity-50 data-popup-open:border-ring-primary"
           onKeyDown={typeOnField}
@@ -132,6 +142,8 @@ export function StyledSelect<Option extends StyledOption>({
           collisionPadding={8}
         >
           <Combobox.Popup
+            ref={popup}
+            finalFocus={returnsFocus}
             aria-label={trigger['aria-label'] ?? placeholder}
             className="flex max-h-[min(var(--available-height),320px)] w-(--anchor-width) origin-(--transform-origin) flex-col rounded-[8px] border bg-background-primary text-text-primary shadow-lg outline-none transition-[opacity,scale] duration-150 data-ending-style:opacity-0 data-starting-style:scale-95 data-starting-style:opacity-0"
           >

@@ -198,8 +198,11 @@ test('a provider says what is wrong: its key, no answer, no models', async () =>
   provider.models = [];
   await save(KEY);
   await expect(page.getByRole('alert')).toContainText('没有列出任何模型');
-  await choose(page, '选择模型', 'hidden-model');
-  await page.getByRole('button', { name: '使用此模型' }).click();
+  await page.getByRole('combobox', { name: '选择模型' }).click();
+  await page.getByRole('option').click();
+  await expect(page.getByLabel('自定义模型名称')).toBeFocused();
+  await page.keyboard.type('hidden-model');
+  await page.keyboard.press('Enter');
   await page.getByRole('button', { name: '返回' }).click();
   await send(page, '你好');
   await expect(page.getByText('这里是 hidden-model。')).toBeVisible();
