@@ -6,6 +6,7 @@ import { useSetView } from '../useSetView.ts';
 import { homeDrafts, matrixDrafts } from './drafts.ts';
 import { screens } from './screens.tsx';
 import { setCurrentApp } from './seams.ts';
+import { finishWindowRecipe } from './windowRecipe.ts';
 
 /** The router counts the entries it made; the first one is 0. */
 function isFirstEntry(): boolean {
@@ -19,6 +20,8 @@ function viewStateOf({ state }: Location): ViewState {
 
 export function HomeRoute({ liveVoice }: { liveVoice: LiveVoiceController }) {
   const setView = useSetView();
+  // Signing in leads here, past the recipe that the window was opened for.
+  useEffect(finishWindowRecipe, []);
   return (
     <screens.NewTaskHome
       setView={setView}

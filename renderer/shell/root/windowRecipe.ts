@@ -23,7 +23,7 @@ export function takeWindowRecipe(): WindowRecipe | undefined {
   return { recipeDeeplink, recipeId, scheduledJobId: config?.get('scheduledJobId') };
 }
 
-/** Its start has ended, however; until then a reload of the window begins it anew. */
+/** It was started, declined or passed over; until then a reload of the window begins it anew. */
 export function finishWindowRecipe(): void {
   sessionStorage.setItem(USED_KEY, 'true');
   isStarting = false;
