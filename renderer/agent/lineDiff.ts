@@ -25,6 +25,12 @@ export function lineDiff(change: FileChange, before: string, after: string): Fil
   const next = allNew.slice(start, allNew.length - end);
   if ((old.length + 1) * (next.length + 1) > CELL_LIMIT) return change;
 
+  // A new or emptied file may have far more lines than a table would ever be filled for.
+  if (old.length === 0 || next.length === 0) {
+    const diff = marked('-', old) + marked('+', next);
+    return { ...change, added: next.length, removed: old.length, diff };
+  }
+
   const common = commonLengths(old, next);
   const width = next.length + 1;
   const lines: string[] = [];
@@ -52,11 +58,14 @@ export function lineDiff(change: FileChange, before: string, after: string): Fil
   };
 }
 
+function marked(mark: string, lines: readonly string[]): string {
+  return lines.length > 0 ? mark + lines.join(`\n${mark}`) : '';
+}
+
 /** For each pair of positions, row by row: how many lines the rests of both sides share in order. */
 function commonLengths(old: readonly string[], next: readonly string[]): Uint32Array {
   const width = next.length + 1;
   const table = new Uint32Array((old.length + 1) * width);
-  if (old.length === 0 || next.length === 0) return table;
   // Numbers compare faster than lines, which may be long and alike.
   const numbers = new Map<string, number>();
   const numberOf = (line: string) => {
