@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -19,6 +19,8 @@ export interface TestAgentServer {
   whenRunning(): Promise<AcpConnectionInfo>;
   /** An empty folder for the sessions to work in. */
   readonly workingDir: string;
+  /** A message that makes the demo model start a tool which runs until `end` or `stop`. */
+  heldTool(): { request: string; end: () => void };
   /** Ends the process at once, as a crash would. */
   kill(): Promise<void>;
   /** Starts the process again on the same data and, as the core does, on another port. */
@@ -48,6 +50,13 @@ export async function startAgentServer(): Promise<TestAgentServer> {
     },
     whenRunning: () => restarted.then(connectionInfo),
     workingDir,
+    heldTool: () => {
+      const name = crypto.randomUUID();
+      return {
+        request: `运行 \`while [ -d "$PWD" ] && [ ! -e ${name} ]; do sleep 0.05; done\``,
+        end: () => writeFileSync(join(workingDir, name), ''),
+      };
+    },
     kill,
     restart: () =>
       (restarted = kill().then(async () => {

@@ -1,8 +1,6 @@
 import { bridge } from '../../tests/window.ts';
 import { once } from 'node:events';
-import { writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
-import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startAgentServer, type TestAgentServer } from '../../tests/agentServer.ts';
 import { AgentWindow } from '../../tests/agentWindow.ts';
@@ -141,15 +139,6 @@ const completed = { status: 'completed' };
 const nextSecond = () =>
   new Promise((resolve) => setTimeout(resolve, 1_020 - (Date.now() % 1_000)));
 
-/** A request for a tool that runs until `end` is called, or its folder is gone. */
-function heldTool() {
-  const name = crypto.randomUUID();
-  return {
-    request: `运行 \`while [ -d "$PWD" ] && [ ! -e ${name} ]; do sleep 0.05; done\``,
-    end: () => writeFileSync(join(server.workingDir, name), ''),
-  };
-}
-
 test('an approved tool runs, and the conversation is the same when it is loaded again', async () => {
   const chat = await Chat.open();
   const turn = chat.send('运行 `echo hello`');
@@ -170,7 +159,7 @@ test.each<[string, (chat: Chat) => Promise<unknown>]>([
   'a stop while the turn %s reports nothing, and the next message is answered',
   async (_when, reach) => {
     const chat = await Chat.open();
-    const stopped = chat.send(heldTool().request);
+    const stopped = chat.send(server.heldTool().request);
     await reach(chat);
     acpChatController.stop(chat.id);
     expect(chat.snapshot.chatState).toBe('idle');
@@ -261,7 +250,7 @@ test('a fork holds what was said before, and leaves the chat alone', async () =>
 
 test('a message sent into the running turn stands in the conversation once', async () => {
   const chat = await Chat.open();
-  const tool = heldTool();
+  const tool = server.heldTool();
   const turn = chat.send(tool.request);
   await chat.allow();
   const message = createUserMessage('5 + 5');
@@ -381,7 +370,7 @@ test('a conversation loaded while an answer streams holds each word once', async
 
 test('a question answered in another window lets the turn go on here', async () => {
   const chat = await Chat.open();
-  const tool = heldTool();
+  const tool = server.heldTool();
   const turn = chat.send(tool.request);
   await chat.waitForQuestion();
   const other = new AgentWindow(server.connectionInfo.acpUrl);
@@ -457,7 +446,7 @@ test('a turn that outlived the connection is taken up again and can be stopped',
 test('an agent that dies in mid-turn fails the message once, and the session goes on', async () => {
   const chat = await Chat.open();
   await chat.send('1 + 1');
-  const tool = heldTool();
+  const tool = server.heldTool();
   const turn = chat.send(tool.request);
   await chat.allow();
   const healed = chat.heal();

@@ -1,7 +1,7 @@
 import { bridge } from '../../tests/window.ts';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startAgentServer, type TestAgentServer } from '../../tests/agentServer.ts';
-import { getAcpClient, reconnectAcp, subscribeAcpReconnecting } from '../agent/acpConnection.ts';
+import { reconnectAcp, subscribeAcpReconnecting } from '../agent/acpConnection.ts';
 import { acpChatController } from '../agent/chatController.ts';
 import { acpChatSessionStore } from '../agent/chatSessionStore.ts';
 import { getTextAndImages, getToolConfirmation } from '../agent/message.ts';
@@ -13,7 +13,7 @@ import { steerSession, submitToSession } from './chatActions.ts';
 let server: TestAgentServer;
 beforeAll(async () => {
   server = await startAgentServer();
-  bridge.getAcpConnectionInfo = async () => server.connectionInfo;
+  bridge.getAcpConnectionInfo = () => server.whenRunning();
 });
 afterAll(() => server.stop());
 
@@ -25,7 +25,7 @@ async function openChat() {
   return {
     id,
     snapshot,
-    isIdle: () => vi.waitFor(() => expect(snapshot().activePromptAttemptId).toBeNull(), 5_000),
+    isIdle: () => expect.poll(() => snapshot().activePromptAttemptId).toBeNull(),
     shown: () => snapshot().messages.map((message) => getTextAndImages(message).textContent),
     waiting: () => keptQueue(id).state.get(),
   };
@@ -46,16 +46,15 @@ test('a message that could not be sent waits in the composer as it was', async (
   });
 });
 
-async function openChatWithRunningTool(command: string) {
+async function openChatWithRunningTool() {
   const chat = await openChat();
-  submitToSession(chat.id, { msg: `运行 \`${command}\``, images: [] });
-  const card = await vi.waitFor(() => {
-    const found = chat.snapshot().messages.map(getToolConfirmation).find(Boolean);
-    expect(found).toBeDefined();
-    return found!;
-  }, 5_000);
+  const tool = server.heldTool();
+  submitToSession(chat.id, { msg: tool.request, images: [] });
+  const findCard = () => chat.snapshot().messages.map(getToolConfirmation).find(Boolean);
+  await expect.poll(findCard).toBeDefined();
+  const card = findCard()!;
   answerPermissionRequest(chat.id, card.id, card.generation!, 'allow_once');
-  return chat;
+  return { ...chat, tool };
 }
 
 test('a message that waits for a new model is not lost with the connection', async () => {
@@ -81,13 +80,13 @@ test('a message that waits for a new model is not lost with the connection', asy
 
 test('a message on its way when the connection breaks is there once', async () => {
   const { id, isIdle, shown, waiting } = await openChat();
-  const { connection } = await getAcpClient();
-  const request = vi.spyOn(connection.agent, 'request');
-  submitToSession(id, { msg: '1 + 1', images: [] });
-  await vi.waitFor(() => expect(request.mock.lastCall?.[0]).toBe('session/prompt'), {
-    interval: 1,
+  const send = vi.spyOn(WebSocket.prototype, 'send');
+  send.mockImplementation(function (this: WebSocket, prompt) {
+    send.mockRestore();
+    this.send(prompt);
+    reconnectAcp();
   });
-  reconnectAcp();
+  submitToSession(id, { msg: '1 + 1', images: [] });
   await isIdle();
   expect(waiting().messages).toHaveLength(1);
   await acpChatController.restoreSession(id);
@@ -97,33 +96,34 @@ test('a message on its way when the connection breaks is there once', async () =
 });
 
 test('a message on its way into a turn that is stopped stands in the conversation alone', async () => {
-  const { id, snapshot, shown } = await openChatWithRunningTool('sleep 30');
+  const { id, snapshot, shown } = await openChatWithRunningTool();
   const steered = steerSession(id, { msg: '5 + 5', images: [] });
   await new Promise((resolve) => setTimeout(resolve));
   acpChatController.stop(id);
   const isTaken = await steered;
-  await vi.waitFor(() => expect(snapshot().pendingCancelPromptAttemptId).toBeNull(), 5_000);
+  await expect.poll(() => snapshot().pendingCancelPromptAttemptId).toBeNull();
   // Either the agent has it or the queue keeps it.
   expect(shown().filter((text) => text === '5 + 5')).toHaveLength(isTaken ? 1 : 0);
 });
 
 test('a message sent into a turn that outlives the connection is not sent again', async () => {
-  const { id, isIdle, shown, waiting } = await openChatWithRunningTool('sleep 0.5');
+  const { id, isIdle, shown, waiting, tool } = await openChatWithRunningTool();
   expect(await steerSession(id, { msg: '5 + 5', images: [] })).toBe(true);
   reconnectAcp();
   await isIdle();
   await acpChatController.restoreSession(id);
+  tool.end();
   await isIdle();
   expect(shown().filter((text) => text === '5 + 5')).toHaveLength(1);
   expect(waiting().messages).toEqual([]);
 });
 
 test('a message sent into a turn is not lost with the agent that had taken it', async () => {
-  const { id, isIdle, shown, waiting } = await openChatWithRunningTool('sleep 30');
+  const { id, isIdle, shown, waiting, tool } = await openChatWithRunningTool();
   expect(await steerSession(id, { msg: '5 + 5', images: [] })).toBe(true);
   await server.restart();
   await isIdle();
   expect(waiting().messages.map(({ content }) => content)).toEqual(['5 + 5']);
   await acpChatController.restoreSession(id);
-  expect(shown()[0]).toBe('运行 `sleep 30`');
+  expect(shown()[0]).toBe(tool.request);
 });
