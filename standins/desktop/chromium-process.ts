@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { EventEmitter, once } from 'node:events';
-import { mkdirSync } from 'node:fs';
 import { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { CDPSession } from '@playwright/test';
+import { prepareProfile, quietSwitches } from './quiet-profile.ts';
 
 /** Only the types of the protocol are taken from here; nothing of it exists at run time. */
 declare const typed: CDPSession;
@@ -22,6 +22,9 @@ export type ProtocolEvent<Name extends EventName> = Parameters<
 /** How long a start is repeated while the profile is still held by a browser that is ending. */
 const START_LIMIT_MS = 10_000;
 const CLOSE_LIMIT_MS = 5_000;
+
+/** Its title is an invisible character: without one the window would be called by its address. */
+const EMPTY_PAGE = `data:text/html,${encodeURIComponent('<title>&lrm;</title>')}`;
 
 const program = process.env['CHROMIUM'] ?? 'chromium';
 
@@ -225,7 +228,7 @@ export class Chromium {
       [
         '--test-type',
         `--user-data-dir=${this.#options.dataFolder}`,
-        `--app=data:text/html,${mark}`,
+        `--app=${EMPTY_PAGE}#${mark}`,
         ...rootSwitches(),
       ],
       { stdio: 'ignore' },
@@ -266,6 +269,7 @@ async function tryStart(options: ChromiumOptions): Promise<Chromium> {
       '--password-store=basic',
       '--allow-file-access-from-files',
       '--disable-backgrounding-occluded-windows',
+      ...quietSwitches,
       ...(options.isHeadless ? ['--headless=new'] : []),
       ...rootSwitches(),
       ...options.switches,
@@ -295,7 +299,7 @@ async function tryStart(options: ChromiumOptions): Promise<Chromium> {
 }
 
 export async function startChromium(options: ChromiumOptions): Promise<Chromium> {
-  mkdirSync(options.dataFolder, { recursive: true, mode: 0o700 });
+  prepareProfile(options.dataFolder);
   const limit = Date.now() + START_LIMIT_MS;
   for (;;) {
     try {

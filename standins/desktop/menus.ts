@@ -30,10 +30,12 @@ const edit = (label: string, command: EditCommand, accelerator?: string): Role =
   ...(accelerator && { accelerator: `CommandOrControl+${accelerator}` }),
 });
 
-const zoom = (label: string, accelerator: string, change: (factor: number) => number): Role => ({
+/** The browser zooms by its own keys and by the mouse wheel, so the menu uses the same zoom. */
+const zoom = (label: string, key: string, keyCode: number): Role => ({
   label,
-  accelerator,
-  run: (window) => window?.webContents.setZoomFactor(change(window.webContents.getZoomFactor())),
+  accelerator: `CommandOrControl+${key}`,
+  isNativeKey: true,
+  run: (window) => window?.webContents.pressBrowserKey(key, keyCode),
 });
 
 const roles: Record<string, Role> = {
@@ -61,9 +63,9 @@ const roles: Record<string, Role> = {
     isNativeKey: true,
     run: (window) => window?.webContents.openDevTools(),
   },
-  resetzoom: zoom('Actual Size', 'CommandOrControl+0', () => 1),
-  zoomin: zoom('Zoom In', 'CommandOrControl+Plus', (factor) => Math.min(factor * 1.2, 5)),
-  zoomout: zoom('Zoom Out', 'CommandOrControl+-', (factor) => Math.max(factor / 1.2, 0.25)),
+  resetzoom: zoom('Actual Size', '0', 48),
+  zoomin: zoom('Zoom In', '=', 187),
+  zoomout: zoom('Zoom Out', '-', 189),
   togglefullscreen: {
     label: 'Toggle Full Screen',
     accelerator: 'F11',

@@ -81,6 +81,7 @@ export class WebContents extends EventEmitter implements DocumentOwner {
   /** The page itself asked for the document that is requested next. */
   #isPageNavigating = false;
   #isLoading = false;
+  #hasLoaded = false;
   #hasFailed = false;
   #failedUrl = '';
   /** What the server answered to the latest request for the page. */
@@ -131,6 +132,9 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     // A step within the document is over when the command is answered.
     if (!loaderId || errorText) finished.stop();
     await finished.promise;
+    // The empty page that the window was opened with is nothing to go back to.
+    if (!this.#hasLoaded) this.navigationHistory.clear();
+    this.#hasLoaded = true;
     const failure = errorText?.replace('net::', '') ?? (this.#isDestroyed ? 'ERR_FAILED' : null);
     if (!failure) return;
     if (!this.#isDestroyed) this.#failLoad(failure, url);
@@ -226,6 +230,12 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     this.#tell('Runtime.evaluate', {
       expression: `document.documentElement.style.zoom = ${Number(factor)}`,
     });
+  }
+
+  /** For the layer: presses Ctrl and a key, which the browser answers unless the page does. */
+  pressBrowserKey(key: string, keyCode: number): void {
+    const codes = { windowsVirtualKeyCode: keyCode, nativeVirtualKeyCode: keyCode };
+    this.#tell('Input.dispatchKeyEvent', { type: 'rawKeyDown', modifiers: 2, key, ...codes });
   }
 
   getZoomFactor(): number {

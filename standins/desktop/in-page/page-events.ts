@@ -19,8 +19,9 @@ export function reportPageEvents(
 ): void {
   /** Schemes whose links the browser follows by itself, where the core can refuse them. */
   const LOADED_SCHEMES = ['http:', 'https:', 'file:', 'blob:', 'data:', 'about:', 'javascript:'];
-  /** Shortcuts of the browser that would open or close its own windows. */
-  const BROWSER_KEYS = /^(Ctrl\+(Shift\+)?[tnw]|Ctrl\+[opsu]|F1|F3|F6|F10)$/i;
+  /** Shortcuts of the browser that would open or close its own windows and bars. */
+  const BROWSER_KEYS = /^(Ctrl\+(Shift\+)?[gtnw]|Ctrl\+[fhjopsu]|F1|F3|F6|F7|F10)$/i;
+  const MOVE_CHECK_MS = 1_000;
 
   function describeWindow() {
     return {
@@ -70,21 +71,33 @@ export function reportPageEvents(
     if (!document.hasFocus()) report('blur');
   });
   listen('resize', () => report('resize', describeWindow()));
+  // No event tells of a move.
+  let place = `${window.screenX} ${window.screenY}`;
+  setInterval(() => {
+    const before = place;
+    place = `${window.screenX} ${window.screenY}`;
+    if (place !== before) report('resize', describeWindow());
+  }, MOVE_CHECK_MS);
+
+  /** The application menu's shortcuts come after the page, which may use the keys itself. */
+  function answerShortcut(event: KeyboardEvent) {
+    if (!event.isTrusted || event.defaultPrevented || !mayBeShortcut(event)) return;
+    if (ask('shortcut', describeKey(event)) || isBrowserKey(event)) event.preventDefault();
+  }
 
   listen(
     'keydown',
     (event) => {
-      if (!mayBeShortcut(event) || !ask('key', describeKey(event))) return;
+      if (!mayBeShortcut(event)) return;
+      // Behind the listeners that the page has put on the window meanwhile.
+      window.removeEventListener('keydown', answerShortcut);
+      window.addEventListener('keydown', answerShortcut);
+      if (!ask('key', describeKey(event))) return;
       event.preventDefault();
       event.stopImmediatePropagation();
     },
     true,
   );
-  // The application menu's shortcuts come after the page, which may use the keys itself.
-  listen('keydown', (event) => {
-    if (event.defaultPrevented || !mayBeShortcut(event)) return;
-    if (ask('shortcut', describeKey(event)) || isBrowserKey(event)) event.preventDefault();
-  });
 
   /** A press of Alt alone asks for the application menu. */
   let isAltAlone = false;
