@@ -13,6 +13,7 @@ import { createBridgeWindow } from './bridgeWindow.ts';
 import { attachContextMenu } from './chatContextMenu.ts';
 import {
   announcePageReset,
+  isSamePage,
   registerChatWindow,
   rendererIndexUrl,
   unregisterChatWindow,
@@ -221,8 +222,12 @@ function followPage(window: BrowserWindow): void {
     markWindowLoading(id);
     resetMessageBoxes(page);
   };
-  page.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
-    if (isMainFrame && !isSameDocument) forgetPage();
+  page.on('did-start-navigation', ({ isMainFrame, isSameDocument, url }) => {
+    // The way to any other page is refused after it has begun, and this page stays.
+    if (isMainFrame && !isSameDocument && isSamePage(url)) forgetPage();
+  });
+  page.on('did-navigate', (_event, url) => {
+    if (!isSamePage(url)) forgetPage();
   });
   page.on('render-process-gone', forgetPage);
   page.on('destroyed', () => resetMessageBoxes(page));

@@ -4,9 +4,8 @@ import { existsSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from '@playwright/test';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { messages, operations } from '../../shared/bridge.ts';
 import { buildCore, startCore, type RunningCore } from './testing/runningCore.ts';
 
@@ -16,7 +15,7 @@ let running: RunningCore[] = [];
 
 beforeAll(async () => {
   ({ program, remove } = await buildCore());
-}, 60_000);
+});
 afterAll(() => remove());
 afterEach(async () => {
   await Promise.all(running.map((core) => core.stop()));
@@ -86,87 +85,134 @@ test('the bridge is whole in a chat window, absent in a page inside it and close
     ]);
     expect(await Promise.all(answers)).toEqual(expected);
   }
-}, 30_000);
+});
 
-test('a window refuses outside scripts and connections and stays on its page', async () => {
-  const asked: string[] = [];
-  const outside = createServer((request, response) => {
-    asked.push(request.url ?? '');
-    response.writeHead(200, { 'Access-Control-Allow-Origin': '*' }).end('window.stolen = true');
-  }).listen(0, '0.0.0.0');
-  await once(outside, 'listening');
-  // Another name than those of this computer, which windows may connect to.
-  const origin = `http://127.0.0.2:${(outside.address() as AddressInfo).port}`;
-  const { windows } = await start();
-  const [chat] = await windows(1);
-  const result = await chat!.evaluate(async (from) => {
-    const script = document.createElement('script');
-    script.src = `${from}/script`;
-    const loaded = new Promise((resolve) => {
-      script.addEventListener('load', () => resolve('loaded'));
-      script.addEventListener('error', () => resolve('refused'));
-    });
-    document.head.append(script);
-    const connected = fetch(`${from}/data`).then(
-      () => 'connected',
-      () => 'refused',
-    );
-    return [await loaded, await connected];
-  }, origin);
-  expect(result).toEqual(['refused', 'refused']);
-  const local = origin.replace('127.0.0.2', '127.0.0.1');
-  expect(await chat!.evaluate(async (from) => (await fetch(from)).status, local)).toBe(200);
-  const address = chat!.url();
-  await chat!.evaluate(() => {
-    location.href = 'javascript:void 0';
-    location.href = 'file:///etc/hostname';
+describe('a chat window', () => {
+  let core: RunningCore;
+  let chat: Page;
+
+  beforeAll(async () => {
+    core = await startCore(program);
+    chat = (await core.windows(1))[0]!;
   });
-  await sleep(300);
-  expect([chat!.url(), asked]).toEqual([address, ['/']]);
-  outside.close();
-}, 30_000);
+  beforeEach(async () => void (await chat.reload()));
+  afterAll(() => core.stop());
 
-test('a question of the core is answered once in the window, or counts as cancelled', async () => {
-  const { windows } = await start();
-  const [chat] = await windows(1);
-  const request = { message: 'Save?', buttons: ['保存修改', ' Cancel '] };
-  // Draws boxes by answering each with the next of these.
-  const host = await chat!.evaluateHandle(
-    (replies) => {
-      const { desktopBridge } = globalThis as unknown as TestWindow;
-      return desktopBridge['onOrvaneMessageBox']?.((_shown: unknown, reply: unknown) => {
-        const next = replies.shift();
-        if (next === 'throw') throw new Error('Cannot draw this');
-        if (typeof reply === 'function') reply(next);
+  test('refuses outside scripts and connections', async () => {
+    const asked: string[] = [];
+    const outside = createServer((request, response) => {
+      asked.push(request.url ?? '');
+      response.writeHead(200, { 'Access-Control-Allow-Origin': '*' }).end('window.stolen = true');
+    }).listen(0, '0.0.0.0');
+    await once(outside, 'listening');
+    // Another name than those of this computer, which windows may connect to.
+    const origin = `http://127.0.0.2:${(outside.address() as AddressInfo).port}`;
+    const result = await chat.evaluate(async (from) => {
+      const script = document.createElement('script');
+      script.src = `${from}/script`;
+      const loaded = new Promise((resolve) => {
+        script.addEventListener('load', () => resolve('loaded'));
+        script.addEventListener('error', () => resolve('refused'));
       });
-    },
-    [{ response: 0, checkboxChecked: true }, { response: 5 }, 'throw'],
-  );
-  const answers = [];
-  for (let box = 0; box < 3; box += 1) answers.push(await call(chat!, 'showMessageBox', request));
-  const cancelled = { response: 1, checkboxChecked: false };
-  expect(answers).toEqual([{ response: 0, checkboxChecked: true }, cancelled, cancelled]);
+      document.head.append(script);
+      const connected = fetch(`${from}/data`).then(
+        () => 'connected',
+        () => 'refused',
+      );
+      return [await loaded, await connected];
+    }, origin);
+    expect(result).toEqual(['refused', 'refused']);
+    const local = origin.replace('127.0.0.2', '127.0.0.1');
+    expect(await chat.evaluate(async (from) => (await fetch(from)).status, local)).toBe(200);
+    expect(asked).toEqual(['/']);
+    outside.close();
+  });
 
-  await host.evaluate((stop) => typeof stop === 'function' && stop());
+  test('stays on its page when a link leads away, and still hears the core', async () => {
+    await call(chat, 'reactReady');
+    const address = chat.url();
+    const refused = chat.waitForEvent('requestfailed');
+    await chat.evaluate(() => void (location.href = 'file:///etc/hostname'));
+    await refused;
+    await core.startAgain('orvane://extension?cmd=later');
+    await expect
+      .poll(() => received(chat))
+      .toEqual([['add-extension', 'orvane://extension?cmd=later']]);
+    expect(chat.url()).toBe(address);
+  });
 
-  // The window stops drawing boxes while one is open.
-  const withdrawn = await chat!.evaluate(async (question) => {
-    const { desktopBridge } = globalThis as unknown as TestWindow;
-    const cancelledInPage = Promise.withResolvers<string>();
-    const shown = Promise.withResolvers<void>();
-    const stop = desktopBridge['onOrvaneMessageBox']?.(
-      (_request: unknown, _reply: unknown, onCancel: (callback: () => void) => void) => {
-        onCancel(() => cancelledInPage.resolve('closed'));
-        shown.resolve();
+  test('frees a listener that has stopped listening, and no other', async () => {
+    const listeners = await chat.evaluateHandle(() => {
+      const { desktopBridge } = globalThis as unknown as TestWindow;
+      function listen(operation: string, isStopped: boolean, ...channel: string[]) {
+        // As in a view's effect, the listener can reach the function that ends it.
+        const listener = () => stop;
+        const stop: unknown = desktopBridge[operation]?.(...channel, listener);
+        if (isStopped && typeof stop === 'function') stop();
+        return new WeakRef(listener);
+      }
+      return [
+        listen('on', true, 'new-chat'),
+        listen('onStartRecipe', true),
+        listen('onAccessDefaultChanged', true),
+        listen('on', false, 'new-chat'),
+      ];
+    });
+    const findLiving = async () => {
+      await chat.requestGC();
+      return await listeners.evaluate((all) => all.map((held) => held.deref() !== undefined));
+    };
+    await expect.poll(findLiving).toEqual([false, false, false, true]);
+  });
+
+  test('answers a question of the core once, or it counts as cancelled', async () => {
+    const request = { message: 'Save?', buttons: ['保存修改', ' Cancel '] };
+    // Draws boxes by answering each with the next of these.
+    const host = await chat.evaluateHandle(
+      (replies) => {
+        const { desktopBridge } = globalThis as unknown as TestWindow;
+        return desktopBridge['onOrvaneMessageBox']?.((_shown: unknown, reply: unknown) => {
+          const next = replies.shift();
+          if (next === 'throw') throw new Error('Cannot draw this');
+          if (typeof reply === 'function') reply(next);
+        });
       },
+      [{ response: 0, checkboxChecked: true }, { response: 5 }, 'throw'],
     );
-    const answer = desktopBridge['showMessageBox']?.(question);
-    await shown.promise;
-    if (typeof stop === 'function') stop();
-    return [await cancelledInPage.promise, await answer];
-  }, request);
-  expect(withdrawn).toEqual(['closed', cancelled]);
-}, 30_000);
+    const answers = [];
+    for (let box = 0; box < 3; box += 1) answers.push(await call(chat, 'showMessageBox', request));
+    const cancelled = { response: 1, checkboxChecked: false };
+    expect(answers).toEqual([{ response: 0, checkboxChecked: true }, cancelled, cancelled]);
+
+    await host.evaluate((stop) => typeof stop === 'function' && stop());
+
+    // The window stops drawing boxes while one is open.
+    const withdrawn = await chat.evaluate(async (question) => {
+      const { desktopBridge } = globalThis as unknown as TestWindow;
+      const cancelledInPage = Promise.withResolvers<string>();
+      const shown = Promise.withResolvers<void>();
+      const stop = desktopBridge['onOrvaneMessageBox']?.(
+        (_request: unknown, _reply: unknown, onCancel: (callback: () => void) => void) => {
+          onCancel(() => cancelledInPage.resolve('closed'));
+          shown.resolve();
+        },
+      );
+      const answer = desktopBridge['showMessageBox']?.(question);
+      await shown.promise;
+      if (typeof stop === 'function') stop();
+      return [await cancelledInPage.promise, await answer];
+    }, request);
+    expect(withdrawn).toEqual(['closed', cancelled]);
+  });
+
+  test('has the system open folders only', async () => {
+    const proof = join(dirname(program), 'has-run');
+    const script = join(dirname(program), 'script.sh');
+    writeFileSync(script, `#!/bin/sh\ntouch '${proof}'`, { mode: 0o755 });
+    expect(await call(chat, 'openDirectoryInExplorer', script)).toBe(false);
+    expect(existsSync(proof)).toBe(false);
+  });
+});
 
 test('settings are shared by the windows; those of older versions count until they are written', async () => {
   const { windows, startAgain } = await start();
@@ -197,30 +243,13 @@ test('settings are shared by the windows; those of older versions count until th
   const change = { mode: 'light', useSystemTheme: false, theme: 'light' };
   await call(first!, 'broadcastThemeChange', change);
   await call(first!, 'createChatWindow', { query: 'for the other window' });
-  await vi.waitFor(async () =>
-    expect(await received(second!)).toEqual([['theme-changed', change]]),
-  );
+  await expect.poll(() => received(second!)).toEqual([['theme-changed', change]]);
   await call(second!, 'reactReady');
-  await vi.waitFor(async () =>
-    expect(await received(second!)).toContainEqual([
-      'set-initial-message',
-      'for the other window',
-      {},
-    ]),
-  );
+  await expect
+    .poll(() => received(second!))
+    .toContainEqual(['set-initial-message', 'for the other window', {}]);
   expect(await received(first!)).toEqual([]);
-}, 30_000);
-
-test('only folders are opened by the system', async () => {
-  const { windows } = await start();
-  const [chat] = await windows(1);
-  const proof = join(dirname(program), 'has-run');
-  const script = join(dirname(program), 'script.sh');
-  writeFileSync(script, `#!/bin/sh\ntouch '${proof}'`, { mode: 0o755 });
-  expect(await call(chat!, 'openDirectoryInExplorer', script)).toBe(false);
-  await sleep(200);
-  expect(existsSync(proof)).toBe(false);
-}, 30_000);
+});
 
 test('the program goes on when the terminal it was started from closes', async () => {
   const core = await start();
@@ -232,36 +261,39 @@ test('the program goes on when the terminal it was started from closes', async (
   const ended = once(core.process, 'exit');
   core.process.kill('SIGTERM');
   expect(await ended).toEqual([0, null]);
-}, 30_000);
+});
 
 test('a second start ends and hands its link to the first', async () => {
-  const { windows, startAgain } = await start();
+  const { windows, startAgain, output } = await start();
   const [chat] = await windows(1);
   await startAgain('orvane://extension?cmd=first');
   await startAgain('orvane://recipe?config=a+b&topic=x');
   await startAgain('orvane://extension?cmd=second');
-  await sleep(200);
   expect(await received(chat!)).toEqual([]);
   await call(chat!, 'reactReady');
-  await vi.waitFor(async () =>
-    expect(await received(chat!)).toEqual([
+  await expect
+    .poll(() => received(chat!))
+    .toEqual([
       ['add-extension', 'orvane://extension?cmd=second'],
       ['start-recipe', { recipeDeeplink: 'a+b', recipeParameters: { topic: 'x' } }],
-    ]),
-  );
-  await startAgain();
-  await startAgain('orvane://resume/');
-  expect(await windows(1)).toHaveLength(1);
+    ]);
 
+  await startAgain('orvane://resume/');
   await startAgain('orvane://new-session?prompt=hello');
   const second = (await windows(2)).find((page) => page !== chat);
   await call(second!, 'reactReady');
-  await vi.waitFor(async () =>
-    expect(await received(second!)).toEqual([
-      ['set-initial-message', 'hello', { noAutoSubmit: true }],
-    ]),
-  );
-}, 30_000);
+  await expect
+    .poll(() => received(second!))
+    .toEqual([['set-initial-message', 'hello', { noAutoSubmit: true }]]);
+
+  // Without a link it brings the first window forward.
+  await expect.poll(() => call(second!, 'isAnyWindowFocused')).toBe(true);
+  await call(second!, 'closeWindow').catch(() => undefined);
+  await expect.poll(() => call(chat!, 'isAnyWindowFocused')).toBe(false);
+  await startAgain();
+  await expect.poll(() => call(chat!, 'isAnyWindowFocused')).toBe(true);
+  expect(output().match(/Starting Orvane/g)).toHaveLength(2);
+});
 
 test('a cold start by a link ends with one window, whatever the link', async () => {
   const expected = {
@@ -271,23 +303,24 @@ test('a cold start by a link ends with one window, whatever the link', async () 
     'orvane://new-session?prompt=hello': '#/pair?',
   };
   const opened = Object.keys(expected).map(async (link) => {
-    const { windows } = await start({ args: [link] });
-    await windows(1);
-    await sleep(300);
-    return [link, (await windows(1)).map((page) => new URL(page.url()).hash).join(' and ')];
+    const { windows, output } = await start({ args: [link] });
+    const [chat] = await windows(1);
+    // A further window would have begun with its agent server by now.
+    expect(output().match(/Starting Orvane/g)).toHaveLength(1);
+    return [link, new URL(chat!.url()).hash];
   });
   expect(Object.fromEntries(await Promise.all(opened))).toEqual(expected);
-}, 30_000);
+});
 
 test('an agent server that is still starting ends with the program', async () => {
   const core = await start({ agent: { startsAfterMs: 60_000 } });
-  await vi.waitFor(() => expect(core.output()).toMatch(/Starting Orvane .* on port \d+\b/), 10_000);
+  await expect.poll(core.output, { timeout: 45_000 }).toMatch(/Starting Orvane .* on port \d+\b/);
   const port = /Starting Orvane .* on port (\d+)/.exec(core.output())?.[1];
   const agents = () =>
     execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })
       .split('\n')
       .filter((line) => line.includes('fakeAgent.ts') && line.includes(`--port ${port}`));
-  await vi.waitFor(() => expect(agents()).toHaveLength(1), 10_000);
+  await expect.poll(agents).toHaveLength(1);
   await core.stop();
   expect(agents()).toEqual([]);
-}, 30_000);
+});

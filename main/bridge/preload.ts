@@ -84,12 +84,16 @@ const isPrivate = (channel: string) => channel.startsWith('orvane-message-box:')
 /** `listener` gets the payload alone. */
 function subscribe<Event extends BridgeEvent>(
   event: Event,
-  listener: (...payload: BridgeEvents[Event]) => void,
+  listener: ((...payload: BridgeEvents[Event]) => void) | undefined,
 ): () => void {
   const receive = (_event: unknown, ...payload: unknown[]) =>
-    listener(...(payload as BridgeEvents[Event]));
+    listener?.(...(payload as BridgeEvents[Event]));
   ipcRenderer.on(event, receive);
-  return () => void ipcRenderer.removeListener(event, receive);
+  return () => {
+    ipcRenderer.removeListener(event, receive);
+    // The page's listener may hold this very function; across the bridge neither would be freed.
+    listener = undefined;
+  };
 }
 
 const on: DesktopBridge['on'] = (channel, listener) => {
@@ -103,7 +107,7 @@ const on: DesktopBridge['on'] = (channel, listener) => {
   return () => {
     known.delete(own);
     unsubscribe();
-    // The page's listener may hold this very function; neither would ever be freed.
+    // For the same reason as above.
     heard = undefined;
   };
 };

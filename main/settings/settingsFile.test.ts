@@ -41,7 +41,7 @@ test('the file is whole whenever the program is killed while it writes', async (
     expect([seenAnnouncementIds.length, new Set(seenAnnouncementIds).size]).toEqual([20_000, 1]);
   }
   expect(readdirSync(folder)).toContain('settings.json');
-}, 30_000);
+});
 
 test('a file that is not understood gives the defaults and is kept aside by the next write', () => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined);

@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { type Browser, chromium, type Page } from '@playwright/test';
-import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { WebSocketServer } from 'ws';
 import { createCertificate } from '../../agent-server/server/certificate.ts';
 import { findFreePort } from '../../main/agent-host/agentEnvironment.ts';
@@ -123,6 +123,10 @@ describe('a window', () => {
       unsubscribe: 'function',
       node: 'undefined',
     });
+  });
+
+  test('has no page before its first one to go back to', async () => {
+    await expect.poll(() => page.evaluate(() => history.length)).toBe(1);
   });
 
   test('carries structured clones both ways', async () => {
@@ -264,13 +268,20 @@ describe('a window', () => {
     });
     await page.click('a');
     await page.click('a', { modifiers: ['Control'] });
-    await vi.waitFor(async () => {
-      expect(await page.evaluate('refused')).toEqual([
+    await expect
+      .poll(() => page.evaluate('refused'))
+      .toEqual([
         ['navigation', 'https://example.com/'],
         ['window', 'https://example.com/'],
       ]);
-    });
-    expect([page.url(), page.context().pages().length]).toEqual([pageUrl, 1]);
+    await expect
+      .poll(() =>
+        page
+          .context()
+          .pages()
+          .map((open) => open.url()),
+      )
+      .toEqual([pageUrl]);
   });
 
   test('holds a page of another partition, which the user can click', async () => {
@@ -287,7 +298,7 @@ describe('a window', () => {
       core.run(({ webContents }) =>
         webContents.getAllWebContents().map((contents) => contents.getTitle()),
       );
-    await vi.waitFor(async () => expect(await readTitles()).toContain('30 20'), 5_000);
+    await expect.poll(readTitles).toContain('30 20');
     await core.run(({ webContents }) => webContents.getAllWebContents().at(-1)?.close());
     await picture.waitFor({ state: 'detached' });
   });
@@ -300,7 +311,8 @@ describe('a window', () => {
         if (clicked.push(label) === 2) resolve();
       };
       const item = { label: 'New', accelerator: 'CommandOrControl+T', click };
-      Menu.setApplicationMenu(Menu.buildFromTemplate([{ label: 'File', submenu: [item] }]));
+      const submenu = [item, { label: 'Jump', accelerator: 'CommandOrControl+J', click }];
+      Menu.setApplicationMenu(Menu.buildFromTemplate([{ label: 'File', submenu }]));
       const [window] = BrowserWindow.getAllWindows();
       const popup = Menu.buildFromTemplate([{ label: 'One' }, { label: 'Two', click }]);
       if (window) popup.popup({ window });
@@ -308,6 +320,11 @@ describe('a window', () => {
       return clicked;
     });
     await page.getByRole('menuitem', { name: 'Two' }).click();
+    // A key that the page uses does not reach the menu.
+    await page.evaluate(() => {
+      addEventListener('keydown', (event) => event.key === 'j' && event.preventDefault());
+    });
+    await page.keyboard.press('Control+j');
     await page.keyboard.press('Control+t');
     expect(await chosen).toEqual(['Two', 'New']);
   });
@@ -387,6 +404,6 @@ test.runIf(process.platform === 'linux')('no browser outlives a killed core', as
   await core.run(({ app }) => app.whenReady());
   const before = countBrowsers();
   core.process.kill('SIGKILL');
-  await vi.waitFor(() => expect(countBrowsers()).toBe(0), { timeout: 10_000, interval: 100 });
+  await expect.poll(countBrowsers, { interval: 100 }).toBe(0);
   expect(before).toBeGreaterThan(0);
 });

@@ -10,6 +10,8 @@ import { findFreePort } from '../../agent-host/agentEnvironment.ts';
 import type { FakeAgentBehaviour } from '../../agent-host/testing/fakeAgent.ts';
 import { writeFakeAgent } from '../../agent-host/testing/useFakeAgent.ts';
 
+const WINDOW_LIMIT_MS = 45_000;
+
 /** A page without the application's UI: it only notes what the core sends. */
 const page = `<!doctype html><meta charset="utf-8"><title>Test page</title>
 <iframe srcdoc="<p>inside</p>"></iframe>
@@ -96,10 +98,14 @@ export async function startCore(
     output: () => output,
     windows: async (count) => {
       browser ??= await connect();
-      for (let tries = 0; tries < 200; tries += 1) {
+      const deadline = Date.now() + WINDOW_LIMIT_MS;
+      while (Date.now() < deadline) {
         const pages = browser.contexts().flatMap((context) => context.pages());
-        const loaded = pages.filter((window) => window.url().includes('/renderer/index.html'));
-        if (loaded.length >= count) return loaded;
+        const shown = pages.filter((window) => window.url().includes('/renderer/index.html'));
+        if (shown.length >= count) {
+          await Promise.all(shown.map((window) => window.waitForLoadState()));
+          return shown;
+        }
         await sleep(50);
       }
       throw new Error(`There are not ${count} windows:\n${output}`);
