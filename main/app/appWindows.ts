@@ -2,6 +2,7 @@ import { homedir } from 'node:os';
 import type { BrowserWindow } from 'electron';
 import type { LaunchAppRequest } from '../../shared/bridge.ts';
 import { backendLeases } from '../agent-host/leases.ts';
+import { releaseWithWindow } from '../lib/windowResources.ts';
 import { createBridgeWindow } from './bridgeWindow.ts';
 import { rendererIndexUrl } from './chatWindowRegistry.ts';
 import { rendererConfigBase } from './rendererConfigBase.ts';
@@ -72,7 +73,7 @@ export async function launchApp(
     const { id } = window;
     backendLeases.attachWindow(id, lease);
     appWindows.set(app.name, window);
-    window.once('closed', () => {
+    releaseWithWindow(window, () => {
       void backendLeases.releaseWindow(id);
       if (appWindows.get(app.name) === window) appWindows.delete(app.name);
     });

@@ -6,8 +6,9 @@ import { prepareWindowBackend, type WindowBackend } from '../agent-host/chatWind
 import { backendLeases } from '../agent-host/leases.ts';
 import { sendEvent } from '../bridge/events.ts';
 import { resetMessageBoxes } from '../bridge/messageBoxes.ts';
-import { chosenFolders, workingDirectories } from '../files/workingDirectories.ts';
+import { workingDirectories } from '../files/workingDirectories.ts';
 import { mainLog } from '../lib/log.ts';
+import { releaseWithWindow } from '../lib/windowResources.ts';
 import { onSettingWritten, readSettings } from '../settings/settings.ts';
 import { createBridgeWindow } from './bridgeWindow.ts';
 import { attachContextMenu } from './chatContextMenu.ts';
@@ -141,7 +142,7 @@ function followTheme(window: BrowserWindow): void {
   if (process.platform === 'darwin') return;
   if (themedWindows.size === 0) nativeTheme.on('updated', refreshFrames);
   themedWindows.add(window);
-  window.once('closed', () => {
+  releaseWithWindow(window, () => {
     themedWindows.delete(window);
     if (themedWindows.size === 0) nativeTheme.off('updated', refreshFrames);
   });
@@ -177,7 +178,7 @@ export async function openChatWindow(
   }
   const { id } = window;
   backendLeases.attachWindow(id, backend.lease);
-  window.once('closed', () => void backendLeases.releaseWindow(id));
+  releaseWithWindow(window, () => void backendLeases.releaseWindow(id));
   followTheme(window);
   keepBounds(window);
   if (process.platform !== 'darwin') {
@@ -189,14 +190,12 @@ export async function openChatWindow(
   });
 
   await workingDirectories.bindWindow(id, backend.workingDir);
-  if (window.isDestroyed()) {
-    workingDirectories.unbindWindow(id);
-    return undefined;
-  }
+  releaseWithWindow(window, () => workingDirectories.unbindWindow(id));
+  if (window.isDestroyed()) return undefined;
   registerChatWindow(window);
   followPage(window);
   followKeys(window);
-  window.once('closed', () => forgetChatWindow(id));
+  releaseWithWindow(window, () => forgetChatWindow(id));
 
   const { initialMessage, initialMessageNoAutoSubmit = false } = options;
   if (initialMessage) {
@@ -255,7 +254,5 @@ function followKeys(window: BrowserWindow): void {
 function forgetChatWindow(id: number): void {
   announcePageReset(id);
   unregisterChatWindow(id);
-  workingDirectories.unbindWindow(id);
-  chosenFolders.unbindWindow(id);
   forgetWindowDeliveries(id);
 }

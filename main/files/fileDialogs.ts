@@ -11,6 +11,7 @@ import type {
 } from '../../shared/files.ts';
 import { agentRootFolder } from '../agent-host/localAgentServer.ts';
 import { errorMessage } from '../lib/errorTexts.ts';
+import { releaseWithWindow } from '../lib/windowResources.ts';
 import { expandHome } from './textFiles.ts';
 import { chosenFolders, readRecipeFile } from './workingDirectories.ts';
 
@@ -30,7 +31,7 @@ export async function chooseDirectory(window: BrowserWindow): Promise<FolderDial
   if (!canceled && path && !window.isDestroyed()) {
     const { id } = window;
     await chosenFolders.bindWindow(id, path);
-    if (window.isDestroyed()) chosenFolders.unbindWindow(id);
+    releaseWithWindow(window, () => chosenFolders.unbindWindow(id));
   }
   return { canceled, filePaths };
 }

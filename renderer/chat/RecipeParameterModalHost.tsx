@@ -1,10 +1,13 @@
-import { lazy, Suspense, useSyncExternalStore } from 'react';
+import { lazy, Suspense } from 'react';
 import {
   cancelRecipeParams,
   getRecipeParamRequests,
   submitRecipeParams,
   subscribeRecipeParamRequests,
 } from '../agent/recipeParams.ts';
+import { FirstRequestHost } from '../shell/dialogs/FirstRequestHost.tsx';
+
+const requests = { get: getRecipeParamRequests, subscribe: subscribeRecipeParamRequests };
 
 const RecipeParameterForm = lazy(async () => {
   const { RecipeParameterForm: form } = await import('./RecipeParameterForm.tsx');
@@ -13,18 +16,18 @@ const RecipeParameterForm = lazy(async () => {
 
 /** Shows the oldest open question for recipe parameters, over whatever screen is open. */
 export function RecipeParameterModalHost() {
-  const [request] = useSyncExternalStore(subscribeRecipeParamRequests, getRecipeParamRequests);
-  if (!request) return null;
-  const { id, parameters, initialValues } = request;
   return (
-    <Suspense>
-      <RecipeParameterForm
-        key={id}
-        parameters={parameters}
-        initialValues={initialValues}
-        onSubmit={(values) => submitRecipeParams(id, values)}
-        onClose={() => cancelRecipeParams(id)}
-      />
-    </Suspense>
+    <FirstRequestHost requests={requests}>
+      {({ id, parameters, initialValues }) => (
+        <Suspense>
+          <RecipeParameterForm
+            parameters={parameters}
+            initialValues={initialValues}
+            onSubmit={(values) => submitRecipeParams(id, values)}
+            onClose={() => cancelRecipeParams(id)}
+          />
+        </Suspense>
+      )}
+    </FirstRequestHost>
   );
 }

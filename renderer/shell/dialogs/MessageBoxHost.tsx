@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { messageBoxes, showMainMessageBox } from '../messageBox.ts';
-import { useStore } from '../store.ts';
+import { FirstRequestHost } from './FirstRequestHost.tsx';
 import { MessageBoxDialog } from './MessageBoxDialog.tsx';
 
 /** Asks inside this window what the core wants to know. Returns the function that ends that. */
@@ -17,7 +17,10 @@ function hostMainMessageBoxes(): (() => void) | undefined {
 
 /** Shows the window's questions one after the other. Mounted once, beside the application. */
 export function MessageBoxHost() {
-  const [first] = useStore(messageBoxes);
   useEffect(hostMainMessageBoxes, []);
-  return first && <MessageBoxDialog key={first.id} request={first} />;
+  return (
+    <FirstRequestHost requests={messageBoxes}>
+      {(box) => <MessageBoxDialog request={box} />}
+    </FirstRequestHost>
+  );
 }
