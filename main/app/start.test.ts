@@ -68,7 +68,6 @@ test('the bridge is whole in a chat window, absent in a page inside it and close
     .evaluate(() => ['desktopBridge' in globalThis, 'appConfig' in globalThis]);
   expect(inside).toEqual([false, false]);
 
-  // A second chat window keeps running while the first one shows a foreign page.
   expect(await call(chat!, 'readNimbrelhints')).toMatchObject({ error: null });
   await call(chat!, 'launchApp', { name: 'my-app', uri: 'ui://a', mcpServers: ['apps'] });
   const appWindow = (await windows(2)).find((page) => page !== chat);
@@ -79,11 +78,9 @@ test('the bridge is whole in a chat window, absent in a page inside it and close
   const refusal = { refused: 'This renderer is not authorized for local file access' };
   const expected = guarded.map(([name]) => [name, refusal]);
   for (const page of [appWindow!, chat!]) {
-    const answers = guarded.map(async ([name]) => [
-      name,
-      name === 'revealPicked' || name === 'saveDocument' ? refusal : await call(page, name),
-    ]);
-    expect(await Promise.all(answers)).toEqual(expected);
+    const answers = [];
+    for (const [name] of guarded) answers.push([name, await call(page, name)]);
+    expect(answers).toEqual(expected);
   }
 });
 
@@ -95,7 +92,9 @@ describe('a chat window', () => {
     core = await startCore(program);
     chat = (await core.windows(1))[0]!;
   });
-  beforeEach(async () => void (await chat.reload()));
+  beforeEach(async () => {
+    await chat.reload();
+  });
   afterAll(() => core.stop());
 
   test('refuses outside scripts and connections', async () => {

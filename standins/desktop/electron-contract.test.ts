@@ -249,6 +249,22 @@ describe('a window', () => {
     expect(await path).toBe(preload);
   });
 
+  test('loses no event that arrives while it asks for a path', async () => {
+    await core.run(({ ipcMain }) => {
+      ipcMain.on('count', ({ sender }, number) => sender.send('counted', number));
+    });
+    const events = await page.evaluateHandle(() => {
+      const heard: unknown[] = [];
+      bridge['on']('counted', (number: unknown) => heard.push(number));
+      for (let number = 0; number < 3; number += 1) {
+        bridge['send']('count', number);
+        bridge['getPathForFile'](new File([], 'made in the page'));
+      }
+      return heard;
+    });
+    await expect.poll(() => events.jsonValue()).toEqual([0, 1, 2]);
+  });
+
   test('asks the core before it leaves its page or opens another', async () => {
     await core.run(({ BrowserWindow }) => {
       const contents = BrowserWindow.getAllWindows()[0]?.webContents;

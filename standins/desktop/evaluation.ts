@@ -40,6 +40,8 @@ export async function answerPathRequest(
       callFrameId,
       expression: `path = ${JSON.stringify(path)}`,
     });
+  } catch {
+    // It is no file, or its page has gone: the path stays empty.
   } finally {
     session.tell('Debugger.resume');
   }

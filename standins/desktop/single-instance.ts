@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import {
   type FSWatcher,
+  linkSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -22,8 +23,9 @@ export interface LaterStart {
 function identifyProcess(id: number): string | null {
   try {
     const status = readFileSync(`/proc/${id}/stat`, 'utf8');
-    const startTime = status.slice(status.lastIndexOf(')') + 2).split(' ')[19];
-    return `${id} ${startTime}`;
+    const fields = status.slice(status.lastIndexOf(')') + 2).split(' ');
+    // A killed process stays listed until its parent asks for it.
+    return fields[0] === 'Z' ? null : `${id} ${fields[19]}`;
   } catch {
     return null;
   }
@@ -75,15 +77,18 @@ export class InstanceLock {
     rmSync(this.#lockFile, { force: true });
   }
 
+  /** The lock appears with its owner in it: an empty one would be taken for a dead process's. */
   #take(): boolean {
+    const draft = `${this.#lockFile}.${randomUUID()}`;
+    writeFileSync(draft, identifyProcess(process.pid) ?? '', { mode: 0o600 });
     try {
-      writeFileSync(this.#lockFile, identifyProcess(process.pid) ?? '', {
-        flag: 'wx',
-        mode: 0o600,
-      });
+      linkSync(draft, this.#lockFile);
       return true;
-    } catch {
-      return false;
+    } catch (error) {
+      if (error instanceof Error && 'code' in error && error.code === 'EEXIST') return false;
+      throw error;
+    } finally {
+      rmSync(draft);
     }
   }
 

@@ -47,6 +47,7 @@ export function preloadHost(
   const answers = new Map<number, PromiseWithResolvers<unknown>>();
   let sentCount = 0;
   let invokeCount = 0;
+  let isPaused = false;
 
   function send(message: object): void {
     const packed = format.pack({ ...message, number: sentCount, pageId });
@@ -145,8 +146,10 @@ export function preloadHost(
   /** Only the browser knows the path: the core is called by the pause, and fills it in. */
   function pathOfFile(_file: File): string {
     let path = '';
+    isPaused = true;
     // oxlint-disable-next-line no-debugger
     debugger;
+    isPaused = false;
     return path;
   }
 
@@ -171,7 +174,11 @@ export function preloadHost(
   const ipcRenderer = new IpcRenderer();
   const accept = createInbox(receive);
   const receiver: PreloadReceiver = {
-    receive: (number, text) => accept(number, format.unpack(text)),
+    receive: (number, text) => {
+      // The core gets through during a pause, but nothing gets from here to the page's world.
+      if (isPaused) setTimeout(() => receiver.receive(number, text));
+      else accept(number, format.unpack(text));
+    },
     receiveLong: (number, id) => {
       fetch(`${options.address}long/${id}`)
         .then(async (response) => accept(number, format.unpack(await response.bytes())))
