@@ -10,7 +10,10 @@ export function launcherExecutable(): string | undefined {
   return isLauncherLayout ? join(launcherDirectory, 'Orvane.exe') : undefined;
 }
 
+/** Not `--squirrel-firstrun`: that is the user's first start after the installation. */
+const installerEvents = /^--squirrel-(install|updated|uninstall|obsolete)$/;
+
 /** The installer starts the program to tell it of its own steps; nothing is to be done then. */
 export function isInstallerEvent(argv: readonly string[]): boolean {
-  return process.platform === 'win32' && argv[1]?.startsWith('--squirrel-') === true;
+  return process.platform === 'win32' && installerEvents.test(argv[1] ?? '');
 }
