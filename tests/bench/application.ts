@@ -6,7 +6,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { chromium } from '@playwright/test';
+import { chromium, type Page } from '@playwright/test';
 import { signIn, startApplication } from '../journeys/application.ts';
 import { measure, report } from '../measures.ts';
 
@@ -37,6 +37,10 @@ function memoryOf(pid: number): number {
   });
   return kilobytes.reduce((sum, value) => sum + (value || 0), 0) / 1_024;
 }
+
+/** Looks at every frame; a locator would look only every half second. */
+const waitUntilShown = (page: Page, selector: string) =>
+  page.waitForFunction((wanted) => document.querySelector(wanted), selector);
 
 interface Blank {
   start: number;
@@ -73,7 +77,7 @@ const began = performance.now();
 const application = await startApplication();
 try {
   const { page } = application;
-  await page.getByLabel('账号', { exact: true }).waitFor();
+  await waitUntilShown(page, 'input[type="password"]');
   const start = performance.now() - began;
   report('start to first window usable', start, 'ms', { reference: blank.start });
 
@@ -92,7 +96,7 @@ try {
     const opened = await application.nextWindow(() =>
       page.evaluate(() => window.desktopBridge.createChatWindow({})),
     );
-    await opened.getByRole('main').waitFor();
+    await waitUntilShown(opened, 'textarea');
   });
   report('second window usable', second, 'ms', { reference: blank.second });
   const two = memoryOf(pid);

@@ -16,12 +16,17 @@ import { EmptyState } from '../ui/EmptyState.tsx';
 /**
  * A screen whose code comes when it is first shown, or before that while the window has nothing to
  * do: React leaves an empty place for a third of a second wherever it has to wait for code.
+ * That of a window's first screen is fetched while the account is still checked.
  */
-function screen<Props extends object>(load: () => Promise<ComponentType<Props>>) {
+function screen<Props extends object>(
+  load: () => Promise<ComponentType<Props>>,
+  { isFirst = false } = {},
+) {
   let Loaded: ComponentType<Props> | undefined;
   let loading: Promise<ComponentType<Props>> | undefined;
   const fetchCode = () => (loading ??= load().then((component) => (Loaded = component)));
-  requestIdleCallback(() => void fetchCode());
+  if (isFirst) void fetchCode();
+  else requestIdleCallback(() => void fetchCode());
   return function Screen(props: Props) {
     const Component = Loaded ?? use(fetchCode());
     return <Component {...props} />;
@@ -93,14 +98,16 @@ export const screens = {
   // The frame
   NavigationPanel,
   QuickSessionSearchDialog,
-  PairSessionsHost: screen(() =>
-    import('../../chat/PairSessionsHost.tsx').then((m) => m.PairSessionsHost),
+  PairSessionsHost: screen(
+    () => import('../../chat/PairSessionsHost.tsx').then((m) => m.PairSessionsHost),
+    { isFirst: true },
   ),
   MatrixDock: nothingYet(),
 
   // The routes
-  NewTaskHome: screen<NewTaskHomeProps>(() =>
-    import('../../composer/NewTaskHome.tsx').then((module) => module.NewTaskHome),
+  NewTaskHome: screen<NewTaskHomeProps>(
+    () => import('../../composer/NewTaskHome.tsx').then((module) => module.NewTaskHome),
+    { isFirst: true },
   ),
   MatrixHome: notYet<NewTaskHomeProps>('矩阵运营'),
   QuickLauncher: notYet('快速启动'),
