@@ -1,0 +1,73 @@
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { cpSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { chromium, expect, test } from '@playwright/test';
+import { findFreePort } from '../../main/agent-host/agentEnvironment.ts';
+
+const root = join(import.meta.dirname, '..', '..');
+let folder = '';
+
+test.skip(process.platform !== 'linux', 'Elsewhere the windows are not drawn by Chromium');
+test.beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orvane-start-'));
+});
+test.afterEach(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+
+test('a fresh clone gets its packages, again for a new lock, and names a missing program', () => {
+  const write = (name: string, text: string) => writeFileSync(join(folder, name), text);
+  cpSync(join(root, 'tools', 'run.mjs'), join(folder, 'tools', 'run.mjs'));
+  write('tools/greet.ts', 'console.log("ran", process.argv[2]);');
+  write('npm.cjs', 'require("fs").mkdirSync("node_modules", { recursive: true });');
+  const run = (
+    lock: string,
+    machine: NodeJS.ProcessEnv = { PATH: process.env['PATH'], CHROMIUM: process.env['CHROMIUM'] },
+  ) => {
+    write('package-lock.json', lock);
+    const env = { ...machine, npm_execpath: join(folder, 'npm.cjs') };
+    const args = [join(folder, 'tools', 'run.mjs'), 'greet', 'well'];
+    const { stdout, stderr } = spawnSync(process.execPath, args, { env, encoding: 'utf8' });
+    return stdout + stderr;
+  };
+  const installed = 'Installing packages…\nran well\n';
+  expect([run('one'), run('one'), run('two')]).toEqual([installed, 'ran well\n', installed]);
+  expect(run('two', { PATH: folder })).toMatch(/Chromium is missing: install it .*\n$/);
+});
+
+test('without a display the start says how to see the window; a second one only wakes it', async () => {
+  const env = {
+    PATH: process.env['PATH'],
+    HOME: folder,
+    STANDIN_PORT: String(await findFreePort()),
+    PLAYWRIGHT_DEBUG_PORT: String(await findFreePort()),
+  };
+  function start() {
+    const program = spawn(process.execPath, [join(root, 'tools', 'start.ts')], { cwd: root, env });
+    let output = '';
+    program.stdout.on('data', (text) => (output += String(text)));
+    return { program, output: () => output, ended: once(program, 'close') };
+  }
+
+  const first = start();
+  try {
+    await expect.poll(first.output, { timeout: 60_000 }).toContain('This machine has no keyring');
+    const address = /chrome:\/\/inspect there, with (\S+)/.exec(first.output())?.[1];
+    const browser = await chromium.connectOverCDP(`http://${address}`);
+    const context = browser.contexts()[0]!;
+    const page = context.pages()[0] ?? (await context.waitForEvent('page'));
+    await expect(page.getByAltText('四位图形验证码')).toBeVisible({ timeout: 45_000 });
+
+    const second = start();
+    expect(await second.ended).toEqual([0, null]);
+    expect(second.output()).toContain('Orvane is running already');
+
+    // Closing the only window ends the program and the demonstration cloud with it.
+    await page.close();
+    expect(await first.ended).toEqual([0, null]);
+    await expect(fetch(`http://127.0.0.1:${env.STANDIN_PORT}`)).rejects.toThrow();
+  } finally {
+    first.program.kill();
+    await first.ended;
+  }
+});
