@@ -279,6 +279,6 @@ function accountDetails({ username, wechat }: Account) {
     smsEnabled: false,
     wechatBound: wechat !== null,
     canSetPassword: true,
-    welcome: { available: false, unbound: wechat === null, claimed: false },
+    welcome: wechat === null ? 'unbound' : 'available',
   };
 }

@@ -1,19 +1,25 @@
 import { randomUUID } from 'node:crypto';
 import type { ServerResponse } from 'node:http';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { modelsOf } from './catalogs.ts';
-import { answerOfDemoModel } from './demoAnswers.ts';
 import {
   type Answer,
   type ChatCall,
   type ChatMessage,
   type CloudRequest,
   type Delta,
+  estimateTokens,
   Refusal,
   type Route,
   type Service,
+  streamHeaders,
   type Upstream,
 } from './contract.ts';
+import { answerOfDemoModel } from './demoAnswers.ts';
+import { forward } from './upstream.ts';
+
+/** A hundredth of a point for a hundred tokens. */
+const QUOTA_PER_TOKEN = 0.5;
+const ARGUMENT_PIECE = /[\s\S]{1,64}/gu;
 
 export function chatRoutes(service: Service): Route[] {
   const spent = { day: '', tokens: 0 };
@@ -24,36 +30,6 @@ export function chatRoutes(service: Service): Route[] {
     if (spent.tokens >= dailyTokens) throw new Refusal(429, '今天的演示额度已用完。');
   }
 
-  async function forward(request: CloudRequest, upstream: Upstream, requestId: string) {
-    checkBudget(upstream);
-    const alias = String(request.body['model']);
-    const answer = await fetch(`${upstream.url}/chat/completions`, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${upstream.key}` },
-      body: JSON.stringify({ ...request.body, model: upstream.models[alias] }),
-      redirect: 'error',
-      signal: request.signal,
-    });
-    // Passed on as it is, a refused key would look like a lost account.
-    if (answer.status === 401 || answer.status === 403) {
-      throw new Refusal(502, '上游模型服务拒绝了请求。');
-    }
-    if (!answer.ok || !answer.body) throw new Refusal(answer.status, '上游模型服务没有回答。');
-    const body = answer.body;
-    return {
-      stream: async (response: ServerResponse) => {
-        response.writeHead(200, streamHeaders(requestId, answer.headers.get('content-type')));
-        const decoder = new TextDecoder();
-        for await (const chunk of body as unknown as AsyncIterable<Uint8Array>) {
-          const text = decoder.decode(chunk, { stream: true });
-          spent.tokens += Math.ceil(text.length / 200);
-          response.write(text);
-        }
-        response.end();
-      },
-    };
-  }
-
   async function answerCall(request: CloudRequest): Promise<Answer> {
     const { body, account, token } = request;
     const model = String(body['model']);
@@ -61,8 +37,20 @@ export function chatRoutes(service: Service): Route[] {
       throw new Refusal(400, `没有模型 ${model}。`, 'model_not_found');
     }
     if (account.quota <= 0) throw new Refusal(403, '积分不足', 'insufficient_user_quota');
-    const requestId = randomUUID().replaceAll('-', '');
-    if (service.upstream) return forward(request, service.upstream, requestId);
+    const id = randomUUID().replaceAll('-', '');
+    const charge = (tokens: number) => {
+      spent.tokens += tokens;
+      service.state.charge(account, {
+        token_name: token?.name ?? '',
+        model_name: model,
+        quota: Math.ceil(tokens * QUOTA_PER_TOKEN),
+        request_id: id,
+      });
+    };
+    if (service.upstream) {
+      checkBudget(service.upstream);
+      return forward(service.upstream, request, { id, model }, charge);
+    }
 
     const call: ChatCall = {
       model,
@@ -70,24 +58,10 @@ export function chatRoutes(service: Service): Route[] {
       tools: Array.isArray(body['tools']) ? (body['tools'] as ChatCall['tools']) : [],
       signal: request.signal,
     };
-    const answer = answerOfDemoModel(call);
-    // A refusal must come before the first byte, as its status could not be told afterwards.
-    const first = await answer.next();
-    const promptTokens = Math.ceil(JSON.stringify(call.messages).length / 4);
-    const charge = (tokens: number) =>
-      service.state.charge(account, {
-        token_name: token?.name ?? '',
-        model_name: model,
-        quota: Math.ceil((tokens / 100) * 50),
-        request_id: requestId,
-      });
-    if (body['stream'] === true) {
-      return {
-        stream: (response) =>
-          writeStream(response, { requestId, model, promptTokens, first, answer, charge }),
-      };
-    }
-    return { json: await joinAnswer({ requestId, model, promptTokens, first, answer, charge }) };
+    const deltas = await begun(answerOfDemoModel(call));
+    const reply = { id, model, promptTokens: estimateTokens(call.messages), deltas, charge };
+    if (body['stream'] === true) return { stream: (response) => writeStream(response, reply) };
+    return { json: await joinAnswer(reply), headers: { 'X-Orvane-Request-Id': id } };
   }
 
   return [
@@ -96,79 +70,81 @@ export function chatRoutes(service: Service): Route[] {
 }
 
 interface Reply {
-  requestId: string;
+  id: string;
   model: string;
   promptTokens: number;
-  first: IteratorResult<Delta>;
-  answer: AsyncGenerator<Delta>;
+  deltas: AsyncIterable<Delta>;
   charge: (tokens: number) => void;
 }
 
-function streamHeaders(requestId: string, type: string | null) {
-  return {
-    'Content-Type': type ?? 'text/event-stream; charset=utf-8',
-    'Cache-Control': 'no-store',
-    'X-Orvane-Request-Id': requestId,
+/** A refusal must come before the first byte, as its status could not be told afterwards. */
+async function begun(deltas: AsyncGenerator<Delta>): Promise<AsyncIterable<Delta>> {
+  const first = await deltas.next();
+  return (async function* () {
+    if (!first.done) yield first.value;
+    yield* deltas;
+  })();
+}
+
+/** Charges for what was said; answers how the answer ended and what it used. */
+function settle({ promptTokens, charge }: Reply, said: readonly Delta[]) {
+  const content = said.map((delta) => delta.content ?? '').join('');
+  const reasoning = said.map((delta) => delta.reasoning_content ?? '').join('');
+  const calls = said.flatMap((delta) => delta.tool_calls ?? []);
+  const message = {
+    role: 'assistant',
+    content,
+    ...(reasoning && { reasoning_content: reasoning }),
+    ...(calls.length > 0 && { tool_calls: calls }),
   };
-}
-
-async function* deltasOf({ first, answer }: Reply): AsyncGenerator<Delta> {
-  if (first.done) return;
-  yield first.value;
-  yield* answer;
-}
-
-function usage(promptTokens: number, completionTokens: number) {
-  return {
+  const tokens = estimateTokens(message);
+  charge(promptTokens + tokens);
+  const usage = {
     prompt_tokens: promptTokens,
-    completion_tokens: completionTokens,
-    total_tokens: promptTokens + completionTokens,
+    completion_tokens: tokens,
+    total_tokens: promptTokens + tokens,
   };
+  return { message, finish_reason: calls.length > 0 ? 'tool_calls' : 'stop', usage };
+}
+
+/** The arguments of a call come bit by bit, as those of a real model do. */
+function inPieces(delta: Delta): object[] {
+  if (!delta.tool_calls) return [delta];
+  const pieces = delta.tool_calls.flatMap(({ function: { name, arguments: text }, ...call }) => [
+    { ...call, function: { name, arguments: '' } },
+    ...Array.from(text.matchAll(ARGUMENT_PIECE), ([piece]) => {
+      return { index: call.index, function: { arguments: piece } };
+    }),
+  ]);
+  return pieces.map((piece) => ({ tool_calls: [piece] }));
 }
 
 async function writeStream(response: ServerResponse, reply: Reply): Promise<void> {
-  const { requestId, model, promptTokens } = reply;
+  const { id, model } = reply;
   const send = (event: object) => {
-    const head = { id: requestId, object: 'chat.completion.chunk', model };
-    return response.write(`data: ${JSON.stringify({ ...head, ...event })}\n\n`);
+    const whole = { id, object: 'chat.completion.chunk', model, ...event };
+    response.write(`data: ${JSON.stringify(whole)}\n\n`);
   };
-  response.writeHead(200, streamHeaders(requestId, null));
-  let finish = 'stop';
-  let size = 0;
-  for await (const delta of deltasOf(reply)) {
-    if (delta['tool_calls']) finish = 'tool_calls';
-    size += JSON.stringify(delta).length;
-    const room = send({ choices: [{ index: 0, delta, finish_reason: null }] });
-    if (!room)
-      await Promise.race([new Promise((done) => response.once('drain', done)), sleep(500)]);
+  const say = (delta: object, finish_reason: string | null = null) =>
+    send({ choices: [{ index: 0, delta, finish_reason }] });
+  response.writeHead(200, streamHeaders(id));
+  say({ role: 'assistant' });
+  const said: Delta[] = [];
+  for await (const delta of reply.deltas) {
     if (response.destroyed) return;
+    said.push(delta);
+    for (const piece of inPieces(delta)) say(piece);
   }
-  const tokens = Math.ceil(size / 8);
-  reply.charge(promptTokens + tokens);
-  send({ choices: [{ index: 0, delta: {}, finish_reason: finish }] });
-  send({ choices: [], usage: usage(promptTokens, tokens) });
+  const { finish_reason, usage } = settle(reply, said);
+  say({}, finish_reason);
+  send({ choices: [], usage });
   response.end('data: [DONE]\n\n');
 }
 
 async function joinAnswer(reply: Reply): Promise<unknown> {
-  let content = '';
-  const calls: unknown[] = [];
-  for await (const delta of deltasOf(reply)) {
-    content += typeof delta['content'] === 'string' ? delta['content'] : '';
-    if (Array.isArray(delta['tool_calls'])) calls.push(...(delta['tool_calls'] as unknown[]));
-  }
-  const tokens = Math.ceil(content.length / 2);
-  reply.charge(reply.promptTokens + tokens);
-  const message = {
-    role: 'assistant',
-    content,
-    ...(calls.length > 0 ? { tool_calls: calls } : {}),
-  };
-  return {
-    id: reply.requestId,
-    object: 'chat.completion',
-    model: reply.model,
-    choices: [{ index: 0, message, finish_reason: calls.length > 0 ? 'tool_calls' : 'stop' }],
-    usage: usage(reply.promptTokens, tokens),
-  };
+  const said: Delta[] = [];
+  for await (const delta of reply.deltas) said.push(delta);
+  const { usage, ...choice } = settle(reply, said);
+  const { id, model } = reply;
+  return { id, object: 'chat.completion', model, choices: [{ index: 0, ...choice }], usage };
 }

@@ -13,7 +13,16 @@ export interface Upstream {
 }
 
 /** One piece of an answer, in the form of a streamed `delta`. */
-export type Delta = { [field: string]: unknown };
+export interface Delta {
+  content?: string;
+  reasoning_content?: string;
+  tool_calls?: (ToolCall & { index: number; type: 'function' })[];
+}
+
+interface ToolCall {
+  id: string;
+  function: { name: string; arguments: string };
+}
 
 export interface ChatCall {
   model: string;
@@ -26,7 +35,7 @@ export interface ChatMessage {
   role: string;
   content: string | { type: string; text?: string }[] | null;
   tool_call_id?: string;
-  tool_calls?: { id: string; function: { name: string; arguments: string } }[];
+  tool_calls?: ToolCall[];
 }
 
 /** What a route knows of the service it belongs to. */
@@ -80,3 +89,12 @@ export const ok = (data: unknown): Answer => ({ json: { success: true, data } })
 
 /** A value of a request's body as text; anything else counts as missing. */
 export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+export const estimateTokens = (said: unknown): number =>
+  Math.ceil(JSON.stringify(said ?? '').length / 4);
+
+export const streamHeaders = (requestId: string) => ({
+  'Content-Type': 'text/event-stream; charset=utf-8',
+  'Cache-Control': 'no-store',
+  'X-Orvane-Request-Id': requestId,
+});

@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { demoEngine } from '../../agent-server/demo/engine.ts';
 import type { JsonObject, ModelMessage, ModelPart } from '../../agent-server/seams.ts';
@@ -5,10 +6,27 @@ import { type ChatCall, type ChatMessage, type Delta, Refusal } from './contract
 
 /** A message with this line asks for a certain kind of answer, for demonstrations and tests. */
 const COMMAND = /^演示指令：(\S+)(?: (.*))?$/m;
+const MEMORY_TASK = '你只负责从会话文字提炼';
 
 function textOf({ content }: ChatMessage): string {
   if (!Array.isArray(content)) return content ?? '';
   return content.map((part) => part.text ?? '').join('');
+}
+
+function textBy(speaker: string, { messages }: ChatCall): string {
+  return messages
+    .filter(({ role }) => role === speaker)
+    .map(textOf)
+    .join('\n');
+}
+
+/** Worth remembering is what the user asks to be remembered, in the user's own words. */
+function memoriesIn(conversation: string): string {
+  const lines = conversation.matchAll(/^用户：(.*(?:记住|以后).*)$/gm);
+  const candidates = Array.from(lines, ([, content]) => {
+    return { scope: 'personal', category: '演示', content };
+  });
+  return JSON.stringify({ candidates });
 }
 
 /** Commands count only in what the user typed, never in attached files or tool results. */
@@ -22,9 +40,11 @@ function findCommand(messages: ChatMessage[]): { name: string; rest: string } | 
   return command ? { name: command[1] ?? '', rest: command[2] ?? '' } : null;
 }
 
-function toolCall(name: string, input: string, index = 0): Delta {
-  const call = { index, id: `call_${Date.now().toString(36)}_${index}`, type: 'function' };
-  return { tool_calls: [{ ...call, function: { name, arguments: input || '{}' } }] };
+/** Its id comes from the conversation: the same each time, and another with each turn. */
+function toolCall({ messages }: ChatCall, name: string, input: string, index = 0): Delta {
+  const id = `call_${hash('sha256', JSON.stringify(messages)).slice(0, 12)}_${index}`;
+  const called = { name, arguments: input || '{}' };
+  return { tool_calls: [{ index, id, type: 'function', function: called }] };
 }
 
 async function* pieces(text: string, pauseMs = 0): AsyncGenerator<Delta> {
@@ -48,16 +68,16 @@ const margin = (income - cost) / income;
 \`\`\`
 `;
 
-const commands: { [name: string]: (rest: string) => AsyncGenerator<Delta> } = {
-  工具: async function* (rest) {
+const commands: { [name: string]: (rest: string, call: ChatCall) => AsyncGenerator<Delta> } = {
+  工具: async function* (rest, call) {
     const [name = '', ...input] = rest.split(' ');
-    yield toolCall(name, input.join(' '));
+    yield toolCall(call, name, input.join(' '));
   },
   /** Several calls in one answer: a list of names, each followed by its arguments. */
-  工具组: async function* (rest) {
+  工具组: async function* (rest, call) {
     const calls = JSON.parse(rest) as [name: string, input: object][];
     for (const [index, [name, input]] of calls.entries()) {
-      yield toolCall(name, JSON.stringify(input), index);
+      yield toolCall(call, name, JSON.stringify(input), index);
     }
   },
   思考: async function* () {
@@ -73,7 +93,7 @@ const commands: { [name: string]: (rest: string) => AsyncGenerator<Delta> } = {
   表格: () => pieces(table),
   // eslint-disable-next-line require-yield
   错误: async function* (rest) {
-    throw new Refusal(Number(rest) || 500, '演示用的错误。');
+    throw new Refusal(/^[45]\d\d$/.test(rest.trim()) ? Number(rest) : 500, '演示用的错误。');
   },
   // eslint-disable-next-line require-yield
   积分不足: async function* () {
@@ -112,15 +132,14 @@ function toModelMessages(messages: ChatMessage[]): ModelMessage[] {
 
 /** What the service answers when no real provider is set. The same messages give the same answer. */
 export async function* answerOfDemoModel(call: ChatCall): AsyncGenerator<Delta> {
+  const system = textBy('system', call);
+  if (system.startsWith(MEMORY_TASK)) return yield { content: memoriesIn(textBy('user', call)) };
   const command = findCommand(call.messages);
   const answer = command && commands[command.name];
-  if (answer) return yield* answer(command.rest);
+  if (answer) return yield* answer(command.rest, call);
   const request = {
     model: call.model,
-    system: call.messages
-      .filter(({ role }) => role === 'system')
-      .map(textOf)
-      .join('\n'),
+    system,
     messages: toModelMessages(call.messages),
     tools: call.tools.map(({ function: { name } }) => {
       return { name, description: '', inputSchema: {}, readOnly: false };
@@ -129,6 +148,6 @@ export async function* answerOfDemoModel(call: ChatCall): AsyncGenerator<Delta> 
   for await (const event of demoEngine.stream(request, call.signal)) {
     if (event.type === 'text') yield { content: event.text };
     if (event.type === 'thinking') yield { reasoning_content: event.text };
-    if (event.type === 'tool_call') yield toolCall(event.name, JSON.stringify(event.input));
+    if (event.type === 'tool_call') yield toolCall(call, event.name, JSON.stringify(event.input));
   }
 }

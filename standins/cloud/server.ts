@@ -1,7 +1,6 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { accountRoutes } from './account.ts';
 import { catalogRoutes } from './catalogs.ts';
 import { chatRoutes } from './chat.ts';
@@ -33,7 +32,8 @@ export interface Cloud {
 }
 
 interface Disturbance {
-  afterMs?: number;
+  /** Called when the request has arrived, which then waits for it. */
+  meanwhile?: () => Promise<unknown>;
   answer?: { status: number; text: string };
 }
 
@@ -74,7 +74,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
     if (!route) throw new Refusal(404, '没有这个接口。');
     const disturbance = disturbances.get(url.pathname);
     disturbances.delete(url.pathname);
-    if (disturbance?.afterMs) await sleep(disturbance.afterMs);
+    await disturbance?.meanwhile?.();
     if (disturbance?.answer) {
       response.writeHead(disturbance.answer.status).end(disturbance.answer.text);
       return;
@@ -158,9 +158,10 @@ async function readBody(request: IncomingMessage): Promise<{ [key: string]: unkn
   let size = 0;
   for await (const chunk of request as AsyncIterable<Buffer>) {
     size += chunk.length;
-    if (size > BODY_LIMIT) throw new Refusal(413, '提交内容过长。');
-    chunks.push(chunk);
+    if (size <= BODY_LIMIT) chunks.push(chunk);
   }
+  // Only now: a caller that is still sending would see a broken connection and not the answer.
+  if (size > BODY_LIMIT) throw new Refusal(413, '提交内容过长。');
   // Calls without parameters name JSON as their type and send nothing.
   if (size === 0) return {};
   try {
