@@ -130,11 +130,14 @@ async function requestProfile(
   data: unknown,
 ): Promise<WorkbenchResult> {
   if (!profileOperations.has(operation) || !isRecord(data)) return { error: '操作无效' };
-  return asResult(async (token) => {
-    const result = await workbenchRequest(token, username, 'profile', operation, data);
-    if (isRecord(result) && result['reauth']) await logoutLocally(token);
-    return result;
+  let lastToken = '';
+  const answer = await asResult((token) => {
+    lastToken = token;
+    return workbenchRequest(token, username, 'profile', operation, data);
   }, '连接中断，请重新核对资料');
+  // Only now, or this sign-out would count as a change of account during the request.
+  if (isRecord(answer.result) && answer.result['reauth']) await logoutLocally(lastToken);
+  return answer;
 }
 
 async function requestModelSettings(operation: unknown, data: unknown): Promise<WorkbenchResult> {

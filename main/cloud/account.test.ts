@@ -3,12 +3,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type Cloud, startCloud } from '../../standins/cloud/server.ts';
+import { switchAccount } from './accountSwitch.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'orvane-account-'));
 let now = Date.now();
 let cloud: Cloud;
 let account: typeof import('./accountSession.ts');
 let signIn: typeof import('./signIn.ts');
+let client: typeof import('./serviceClient.ts');
 
 // Only what the client asks of the platform; the service is the real stand-in.
 vi.mock('electron', () => ({
@@ -26,6 +28,7 @@ beforeAll(async () => {
   vi.stubEnv('ORVANE_WECHAT_ORIGIN', cloud.origin);
   account = await import('./accountSession.ts');
   signIn = await import('./signIn.ts');
+  client = await import('./serviceClient.ts');
 });
 afterAll(async () => {
   await cloud.stop();
@@ -72,6 +75,24 @@ test.each([
   await expect(passwordSignIn(password, read)).rejects.toThrow(text);
 });
 
+test.each([
+  ['/orvane/account/login', { data: {} }, '该账号需要额外验证，请在管理后台完成验证后重试'],
+  ['/api/token/search', { success: false }, 'Orvane 服务返回 HTTP 200'],
+  ['/orvane/models/catalog.json', { version: 1, models: [] }, '该账号还没有可用的对话模型'],
+])('a sign-in ends when %s answers %j', async (path, answer, text) => {
+  cloud.disturbNext(path, { answer: { status: 200, text: JSON.stringify(answer) } });
+  await expect(passwordSignIn('orvane-demo')).rejects.toThrow(text);
+});
+
+test('a key that was switched off is replaced; without a catalogue only known families count', async () => {
+  const former = await passwordSignIn('orvane-demo');
+  cloud.state.tokenOfKey(former.apiKey)!.token.status = 2;
+  cloud.disturbNext('/orvane/models/catalog.json', { answer: { status: 503, text: '' } });
+  const { apiKey, models } = await passwordSignIn('orvane-demo');
+  expect(apiKey).not.toBe(former.apiKey);
+  expect(models).toEqual(['nemotron-demo']);
+});
+
 /** Four digits that differ from the given ones in every place. */
 function reverseDigits(digits: string): string {
   return digits.replaceAll(/\d/g, (digit) => String(9 - Number(digit)));
@@ -91,6 +112,62 @@ test('ten requests that meet an expired token share one renewal', async () => {
     names: new Set(['demo']),
     renewals: 1,
   });
+});
+
+const signedInName = async () =>
+  (await account.withAccountSession(account.fetchAccountProfile))?.username;
+
+test('a request that is refused after the renewal goes on with the new token', async () => {
+  await store(await passwordSignIn('orvane-demo'));
+  now += 2 * 3_600_000;
+  cloud.disturbNext('/api/user/self', { meanwhile: signedInName });
+  expect(await signedInName()).toBe('demo');
+});
+
+test('a refused request never goes on as whoever signed in meanwhile', async () => {
+  await store(await passwordSignIn('orvane-demo'));
+  now += 2 * 3_600_000;
+  cloud.disturbNext('/api/user/self', {
+    meanwhile: async () => {
+      await store(await passwordSignIn('orvane-demo'));
+      switchAccount('another');
+    },
+  });
+  await expect(signedInName()).rejects.toMatchObject({ status: 401 });
+});
+
+test('an area answers its own account, refuses too much, and never quotes the token', async () => {
+  const token = (await passwordSignIn('orvane-demo')).session.accessToken;
+  const ask = (name: string, data = {}) =>
+    client.workbenchRequest(token, name, 'workbench', 'models', data);
+  expect(await ask('demo')).toMatchObject({ spaceId: null, durableChat: false });
+  await expect(ask('demo-editor')).rejects.toMatchObject({ status: 403 });
+  await expect(ask('demo', { text: ' '.repeat(200_000) })).rejects.toThrow('提交内容过长');
+  const start = '长'.repeat(160);
+  const text = JSON.stringify({ message: start + token + start });
+  cloud.disturbNext('/orvane/workbench', { answer: { status: 400, text } });
+  await expect(ask('demo')).rejects.toMatchObject({ message: `${start}***${'长'.repeat(7)}` });
+});
+
+test.each([
+  ['https://cloud.example/path', true, 'https://cloud.example'],
+  ['http://127.0.0.1:47320', false, 'http://127.0.0.1:47320'],
+  ['http://127.0.0.1:47320', true, null],
+  ['http://cloud.example', false, null],
+  ['https://lin:secret@cloud.example', false, null],
+])('the service at %s (packaged: %s) is %s', async (text, packaged, origin) => {
+  const { parseServiceOrigin } = await import('./serviceOrigin.ts');
+  expect(parseServiceOrigin(text, packaged)).toBe(origin);
+});
+
+test.each([
+  'https://elsewhere.example/cgi-bin/showqrcode?ticket=a',
+  '/api/status?ticket=a',
+  '/cgi-bin/showqrcode?ticket=%73ecret',
+])('no code is fetched from %s', async (address) => {
+  const { href } = new URL(address, cloud.origin);
+  const picture = signIn.fetchWeChatQrImage(href, 'secret', new AbortController().signal);
+  await expect(picture).rejects.toThrow('微信二维码链接无效');
 });
 
 test('signing out of a replaced session keeps the newer one', async () => {

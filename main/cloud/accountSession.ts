@@ -10,7 +10,7 @@ import { errorMessage } from '../lib/errorTexts.ts';
 import { mainLog } from '../lib/log.ts';
 import { SerialQueue } from '../lib/serialQueue.ts';
 import { SingleFlight } from '../lib/singleFlight.ts';
-import { switchAccount } from './accountSwitch.ts';
+import { accountRevision, switchAccount } from './accountSwitch.ts';
 import { canEncrypt, decrypt, encrypt } from './secureStorage.ts';
 import { bearer, fetchServiceBody, fetchServiceJson, ServiceError } from './serviceClient.ts';
 import { serviceOrigin } from './serviceOrigin.ts';
@@ -104,6 +104,7 @@ export async function withAccountSession<T>(
 ): Promise<T | null> {
   if (!canEncrypt()) return null;
   await sessionWrites.idle();
+  const revision = accountRevision();
   const bytes = await readSessionBytes();
   if (!bytes) return null;
   try {
@@ -113,7 +114,7 @@ export async function withAccountSession<T>(
     } catch (error) {
       const refused = error instanceof ServiceError && error.status === 401;
       if (!refused || !session.refreshCookie) throw error;
-      const renewed = await renewOnce(session.refreshCookie, bytes, error);
+      const renewed = await renewOnce(session.refreshCookie, { bytes, revision }, error);
       return await call(renewed.accessToken);
     }
   } catch (error) {
@@ -123,10 +124,19 @@ export async function withAccountSession<T>(
 }
 
 /** One renewal serves every caller that holds the same cookie. */
-function renewOnce(cookie: string, bytes: Buffer, refusal: ServiceError): Promise<AccountSession> {
+function renewOnce(
+  cookie: string,
+  begunWith: { bytes: Buffer; revision: number },
+  refusal: ServiceError,
+): Promise<AccountSession> {
   const renew = async () => {
-    // Somebody signed in or renewed meanwhile: the cookie must not be used any more.
-    if (!(await readSessionBytes())?.equals(bytes)) throw refusal;
+    const stored = await readSessionBytes();
+    if (!stored?.equals(begunWith.bytes)) {
+      // The cookie must not be used any more. A refusal that comes after the renewal takes its
+      // outcome; a call never goes on as whoever has signed in meanwhile.
+      if (stored && begunWith.revision === accountRevision()) return openSession(stored);
+      throw refusal;
+    }
     const session = await refreshAccountSession(cookie, await readDeviceId());
     await saveSession(session);
     return session;

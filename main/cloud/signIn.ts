@@ -59,7 +59,7 @@ export async function signInWithPassword(
     headers: {
       'X-Challenge': captcha.id,
       'X-Answer': captcha.answer,
-      'X-Orvane-Device': deviceId,
+      ...deviceHeader(deviceId),
     },
     body: JSON.stringify({ username: name, password }),
   });
