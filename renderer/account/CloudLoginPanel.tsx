@@ -26,8 +26,7 @@ interface CloudLoginPanelProps {
 export function CloudLoginPanel({ onConfigured, embedded = false }: CloudLoginPanelProps) {
   const [method, setMethod] = useState<(typeof methods)[number]['id']>('password');
   const [agreed, setAgreed] = useState(true);
-  // Sharing counts is a choice: nothing is ticked for somebody who never chose it.
-  const [stats, setStats] = useState(() => readUsageCountsOptIn() === 'yes');
+  const [stats, setStats] = useState(() => readUsageCountsOptIn() !== 'no');
   const [busy, setBusy] = useState(false);
 
   async function register(account: SignInSummary): Promise<void> {

@@ -3,7 +3,7 @@ import { Checkbox } from '../shell/ui/Checkbox.tsx';
 import { loginAgreementTexts } from './loginAgreementTexts.ts';
 
 // The brackets carry half a blank of their own, which neighbours in one text would share.
-const link = 'not-first:-ml-[0.5em] cursor-pointer text-text-info hover:underline';
+const link = 'not-first-of-type:-ml-[0.5em] cursor-pointer text-text-info hover:underline';
 
 /** A text may open below the edge of a small window. */
 const showWhole = (text: HTMLElement | null) => text?.scrollIntoView({ block: 'nearest' });
@@ -24,19 +24,21 @@ export function LoginConsentPanel({
   change,
 }: LoginConsentPanelProps) {
   const [open, setOpen] = useState<string | null>(null);
+  const boxId = useId();
   const textId = useId();
   const shown = loginAgreementTexts.find(({ title }) => title === open);
   return (
     <div className="grid gap-1.5 border-t pt-3.5">
       <div className="flex gap-2 text-sm">
         <Checkbox
+          id={boxId}
           aria-label="我已阅读并同意注册协议、登录协议和隐私说明"
           checked={agreed}
           disabled={disabled}
           onChange={(event) => agree(event.target.checked)}
         />
         <span>
-          我已阅读并同意
+          <label htmlFor={boxId}>我已阅读并同意</label>
           {loginAgreementTexts.map(({ title }) => (
             <button
               key={title}

@@ -53,7 +53,8 @@ function useNextField(first: FieldName) {
     const field = next.current && form.current?.elements.namedItem(next.current);
     if (!(field instanceof HTMLInputElement) || field.disabled) return;
     next.current = null;
-    if (document.activeElement === document.body) field.focus();
+    // What has just been disabled keeps the focus until the next frame.
+    if (document.activeElement?.matches('body, :disabled')) field.focus();
   });
   const goTo = (name: FieldName) => {
     next.current = name;

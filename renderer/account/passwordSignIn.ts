@@ -21,8 +21,8 @@ export function signIn(login: PasswordLogin & { captcha: Captcha }): Promise<Sig
 export function describeFailure(error: unknown): { text: string; keepsPassword: boolean } {
   const message = error instanceof Error ? error.message : '';
   const text = message.split('Error: ').at(-1)?.trim() ?? '';
-  // An answer that is no JSON came from something between here and the service.
-  const unreachable = text === '' || /fetch failed|timeout|aborted|JSON/i.test(text);
+  // An answer that breaks off or is no JSON is the fault of something on the way.
+  const unreachable = text === '' || /fetch failed|timeout|aborted|terminated|JSON/i.test(text);
   return {
     text: unreachable ? '暂时无法连接 Orvane，请检查网络后重试' : text,
     keepsPassword: text.includes('验证码'),
