@@ -80,11 +80,7 @@ export async function startApplication(
   async function start(args: string[]): Promise<Running> {
     const port = await findFreePort();
     const child = spawnCore(args, port);
-    const browser = await connect(port, child, () => output);
-    const [context] = browser.contexts();
-    if (!context) throw new Error(`The application has no window.\n${output}`);
-    const page = context.pages()[0] ?? (await context.waitForEvent('page'));
-    return { process: child, browser, context, page };
+    return connect(port, child, () => output);
   }
 
   async function end({ process: child, browser }: Running): Promise<void> {
@@ -143,7 +139,24 @@ export async function startApplication(
   };
 }
 
-async function connect(port: number, child: ChildProcess, output: () => string): Promise<Browser> {
+/** Finds the first window of an application that is starting. */
+export async function connect(
+  port: number,
+  child: ChildProcess,
+  output: () => string,
+): Promise<Running> {
+  const browser = await findBrowser(port, child, output);
+  const [context] = browser.contexts();
+  if (!context) throw new Error(`The application has no window.\n${output()}`);
+  const page = context.pages()[0] ?? (await context.waitForEvent('page'));
+  return { process: child, browser, context, page };
+}
+
+async function findBrowser(
+  port: number,
+  child: ChildProcess,
+  output: () => string,
+): Promise<Browser> {
   const deadline = Date.now() + START_LIMIT_MS;
   while (Date.now() < deadline) {
     if (child.exitCode !== null) throw new Error(`The application ended.\n${output()}`);
@@ -166,6 +179,14 @@ export async function send(page: Page, message: string): Promise<void> {
     .filter({ visible: true });
   await textBox.fill(message);
   await textBox.press('Enter');
+}
+
+/** Sends the first message, allows the step it leads to and reads the answer. */
+export async function listFiles(page: Page): Promise<void> {
+  await send(page, '列出文件');
+  const approval = page.getByRole('region', { name: '访问审核' });
+  await approval.getByRole('button', { name: '允许执行' }).click();
+  await expect(page.getByRole('paragraph').filter({ hasText: '文件夹' })).toBeVisible();
 }
 
 /** Signs in by password as a user does. */

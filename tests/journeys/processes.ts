@@ -47,7 +47,10 @@ export function findProcesses(application: Application, name: string): number[] 
  * Where a running application has written any of the texts: into a file of its folder, to its
  * output, or into the arguments or the environment of one of its processes.
  */
-export function placesOf(application: Application, secrets: readonly string[]): string[] {
+export function placesOf(
+  application: Pick<Application, 'folder' | 'process' | 'output'>,
+  secrets: readonly string[],
+): string[] {
   const files = readdirSync(application.folder, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
     .map((entry) => ({ place: entry.name, text: read(join(entry.parentPath, entry.name)) }));

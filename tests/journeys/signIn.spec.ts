@@ -4,8 +4,8 @@ import { expect, type Page, test } from '@playwright/test';
 import type { CloudState } from '../../standins/cloud/state.ts';
 import {
   type Application,
+  listFiles,
   newestCaptcha,
-  send,
   sendSignInForm,
   signIn,
   startApplication,
@@ -26,12 +26,10 @@ test.afterEach(() => application.stop());
 
 const signInScreen = (page: Page) => page.getByRole('heading', { name: '登录 Orvane' });
 
-/** Sends the first message, allows the step it leads to and reads the answer. */
-async function listFiles(page: Page): Promise<void> {
-  await send(page, '列出文件');
-  const approval = page.getByRole('region', { name: '访问审核' });
-  await approval.getByRole('button', { name: '允许执行' }).click();
-  await expect(page.getByRole('paragraph').filter({ hasText: '文件夹' })).toBeVisible();
+/** Nothing asks the area `profile` afterwards but the test itself. */
+async function signInUncounted(page: Page): Promise<void> {
+  await page.getByLabel('分享使用次数').uncheck();
+  await signIn(application, page);
 }
 
 /** Everything the service hands out from now on that nobody else may see. */
@@ -93,8 +91,21 @@ test('a new user signs in, gets an answer, and is still signed in the next day',
   expect(placesOf(application, [lin.password, ...secrets])).toEqual([]);
 });
 
+test('a change of the password signs out, and is no failure', async () => {
+  const { cloud, page } = application;
+  await signInUncounted(page);
+  const text = JSON.stringify({ success: true, data: { reauth: true } });
+  cloud.disturbNext('/orvane/profile', { answer: { status: 200, text } });
+  const seen = await page.evaluate(async () => [
+    await window.desktopBridge.orvaneProfile('demo', 'password', {}),
+    await window.desktopBridge.orvaneHasSession(),
+  ]);
+  expect(seen).toEqual([{ result: { reauth: true } }, false]);
+});
+
 test('whoever was signed out by the service can sign out and in again', async () => {
   await signIn(application, application.page);
+  await application.page.getByRole('button', { name: '退出登录' }).waitFor();
   aheadMs = 31 * 24 * HOUR_MS;
   await application.relaunch(async () => {
     await application.page.getByRole('button', { name: '退出登录' }).click();
@@ -122,19 +133,21 @@ test('a phone signs in whoever has no account yet', async () => {
 test('the key of a former account is never used for the next one', async () => {
   const { cloud, page } = application;
   const former = noteSecrets(cloud.state);
-  await signIn(application, page);
+  await signInUncounted(page);
   const formerKeys = former.filter((secret) => secret.startsWith('sk-'));
 
   // Another account takes over while a call for the former one is under way.
-  cloud.disturbNext('/orvane/model-options', { afterMs: 1_500 });
-  const slow = page.evaluate(() => window.desktopBridge.orvaneModelSettings('list'));
   const { id } = await page.evaluate(() => window.desktopBridge.orvaneCaptcha());
-  await page.evaluate(
-    ([captcha, answer]) =>
-      window.desktopBridge.orvaneSignIn('demo-editor', 'orvane-demo', { id: captcha, answer }),
-    [id, await newestCaptcha(cloud)] as const,
-  );
-  expect(await slow).toEqual({ error: '账号已变化，请重新打开工作台。', status: 403 });
+  const captcha = { id, answer: await newestCaptcha(cloud) };
+  cloud.disturbNext('/orvane/profile', {
+    meanwhile: () =>
+      page.evaluate(
+        (read) => window.desktopBridge.orvaneSignIn('demo-editor', 'orvane-demo', read),
+        captcha,
+      ),
+  });
+  const slow = await page.evaluate(() => window.desktopBridge.orvaneProfile('demo', 'get', {}));
+  expect(slow).toEqual({ error: '账号已变化，请重新打开工作台。', status: 403 });
 
   // The window went away before the agent had the new key: the sign-in does not count.
   await page.reload();
