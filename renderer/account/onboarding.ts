@@ -43,10 +43,11 @@ export async function checkAccount(signal: AbortSignal): Promise<GateState> {
 
 async function isReady(): Promise<boolean> {
   // Asked at the same time, but not waited for when there is no session.
-  const wasBroken = undoBrokenSignIn();
-  wasBroken.catch(() => undefined);
-  if (!(await desktopBridge.orvaneHasSession()) || (await wasBroken)) return false;
-  const { providerId, modelId } = await acpReadDefaults();
+  const ofAgent = Promise.all([undoBrokenSignIn(), acpReadDefaults()]);
+  ofAgent.catch(() => undefined);
+  if (!(await desktopBridge.orvaneHasSession())) return false;
+  const [wasBroken, { providerId, modelId }] = await ofAgent;
+  if (wasBroken) return false;
   if (providerId?.trim()) {
     if (isCloudProvider(providerId) && (!modelId || isRetiredCloudModel(modelId))) {
       await replaceRetiredModel(providerId);
