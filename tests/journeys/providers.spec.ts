@@ -46,7 +46,7 @@ test('a provider of one’s own: its key stays hidden, its models answer, then i
   await addProvider(page, '兼容 OpenAI', '我的服务');
   await expect(page.getByRole('heading', { name: '选择模型' })).toBeVisible();
   await page.getByRole('button', { name: '使用此模型' }).click();
-  await page.getByRole('button', { name: '返回' }).click();
+  await page.getByRole('button', { name: '返回', exact: true }).click();
 
   await send(page, '你好');
   await expect(page.getByText('这里是 first-vision-model。')).toBeVisible();
@@ -72,7 +72,7 @@ test('a provider of one’s own: its key stays hidden, its models answer, then i
   await page.getByRole('textbox', { name: '值', exact: true }).fill('red');
   await page.getByRole('button', { name: '保存修改' }).click();
   await page.getByRole('button', { name: '使用此模型' }).click();
-  await page.getByRole('button', { name: '返回' }).click();
+  await page.getByRole('button', { name: '返回', exact: true }).click();
   await send(page, '还在吗');
   await expect(page.getByText('这里是 second-model。')).toHaveCount(2);
   expect(provider.questions.at(-1)).toMatchObject({ key: KEY, headers: { 'x-team': 'red' } });
@@ -84,7 +84,7 @@ test('a provider of one’s own: its key stays hidden, its models answer, then i
   await page.getByRole('button', { name: '删除服务商' }).click();
   await expect(page.getByRole('button', { name: '确认删除' })).toBeHidden();
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: '返回' }).click();
+  await page.getByRole('button', { name: '返回', exact: true }).click();
   await page.getByRole('button', { name: '新对话' }).click();
   await page.getByRole('button', { name: 'first-vision-model' }).click();
   await page.getByRole('menuitem', { name: '更换模型…' }).click();
@@ -128,7 +128,7 @@ test('the keyboard alone leads from the settings button to an answer by one’s 
   await expect(page.getByRole('button', { name: '使用此模型' })).toBeFocused();
   await press('Enter');
   await expect(page.getByText('已切换模型：我的服务 的 first-model')).toBeVisible();
-  await expect(page.getByRole('button', { name: '返回' })).toBeFocused();
+  await expect(page.getByRole('button', { name: '返回', exact: true })).toBeFocused();
   await press('Enter');
   await expect(page.getByRole('textbox', { name: '消息' })).toBeFocused();
   await type('你好');
@@ -146,7 +146,7 @@ for (const [engine, path, image] of [
     await openProviders(page);
     await addProvider(page, engine, '另一个服务');
     await page.getByRole('button', { name: '使用此模型' }).click();
-    await page.getByRole('button', { name: '返回' }).click();
+    await page.getByRole('button', { name: '返回', exact: true }).click();
 
     const chooser = page.waitForEvent('filechooser');
     await page.getByRole('button', { name: '添加', exact: true }).click();
@@ -203,7 +203,7 @@ test('a provider says what is wrong: its key, no answer, no models', async () =>
   await expect(page.getByLabel('自定义模型名称')).toBeFocused();
   await page.keyboard.type('hidden-model');
   await page.keyboard.press('Enter');
-  await page.getByRole('button', { name: '返回' }).click();
+  await page.getByRole('button', { name: '返回', exact: true }).click();
   await send(page, '你好');
   await expect(page.getByText('这里是 hidden-model。')).toBeVisible();
 
@@ -220,7 +220,7 @@ test('the conversation says why there is no answer, and keeps saying it', async 
   await openProviders(page);
   await addProvider(page, '兼容 OpenAI', '我的服务');
   await page.getByRole('button', { name: '使用此模型' }).click();
-  await page.getByRole('button', { name: '返回' }).click();
+  await page.getByRole('button', { name: '返回', exact: true }).click();
   const reasons: [ModelServer['replies'][number], string][] = [
     [{ breaksAfter: '这是前半句' }, '的连接中断了'],
     [{ page: '<!doctype html><h1>Welcome</h1>' }, '返回的不是模型服务的回答，请检查 API 地址'],
