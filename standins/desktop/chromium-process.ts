@@ -23,9 +23,6 @@ export type ProtocolEvent<Name extends EventName> = Parameters<
 const START_LIMIT_MS = 10_000;
 const CLOSE_LIMIT_MS = 5_000;
 
-/** Its title is an invisible character: without one the window would be called by its address. */
-const EMPTY_PAGE = `data:text/html,${encodeURIComponent('<title>&lrm;</title>')}`;
-
 const program = process.env['CHROMIUM'] ?? 'chromium';
 
 /** Without a display, and for tests that must not show anything, windows are drawn in memory only. */
@@ -228,7 +225,7 @@ export class Chromium {
       [
         '--test-type',
         `--user-data-dir=${this.#options.dataFolder}`,
-        `--app=${EMPTY_PAGE}#${mark}`,
+        `--app=data:text/html,#${mark}`,
         ...rootSwitches(),
       ],
       { stdio: 'ignore' },
