@@ -48,6 +48,11 @@ test('the paragraphs of a Word file, empty ones and those in tables too', async 
   expect(await extractOfficeText(bytes, true)).toBe('第一 段 & 更多\n\n单元格\n末');
 });
 
+test('a character that an old paste has garbled does not make a document unreadable', async () => {
+  const bytes = await pack(wordFile(`<w:p>${run('旧\uFFFD字')}</w:p>`));
+  expect(await extractOfficeText(bytes, true)).toBe('旧\uFFFD字');
+});
+
 test('the visible sheets of a workbook, each cell in its column', async () => {
   const rows = [
     '<row><c r="A1" t="s"><v>0</v></c><c r="C1" t="s"><v>1</v></c><c t="s"><v>9</v></c></row>',

@@ -1,4 +1,4 @@
-import { DOMParser, type Document, type Element, onWarningStopParsing } from '@xmldom/xmldom';
+import { DOMParser, type Document, type Element } from '@xmldom/xmldom';
 import JSZip from 'jszip';
 
 declare module 'jszip' {
@@ -57,12 +57,15 @@ function unpackText(entry: JSZip.JSZipObject, budget: { bytes: number }): Promis
   return promise;
 }
 
+/** The parser also warns of "\uFFFD", which a sound document may hold from an old paste. */
+function stopAtFault(level: string, message: string): void {
+  const isHarmless = level === 'warning' && message.startsWith('Unicode replacement character');
+  if (!isHarmless) throw new Error(message);
+}
+
 function parseXml(text: string): Document {
   try {
-    return new DOMParser({ onError: onWarningStopParsing }).parseFromString(
-      text,
-      'application/xml',
-    );
+    return new DOMParser({ onError: stopAtFault }).parseFromString(text, 'application/xml');
   } catch (error) {
     throw new Error(UNREADABLE, { cause: error });
   }
