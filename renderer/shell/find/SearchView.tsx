@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { classes } from '../classes.ts';
+import { isComposing } from '../keys.ts';
 import { type FindResults, SearchBar, type SearchBarProps } from './SearchBar.tsx';
 import { isStillGrowing, SearchHighlighter } from './searchHighlighter.ts';
 
@@ -120,7 +121,7 @@ export function SearchView({
   });
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
     const isMac = desktopBridge.platform === 'darwin';
-    if (!(isMac ? event.metaKey : event.ctrlKey) || event.altKey) return;
+    if (!(isMac ? event.metaKey : event.ctrlKey) || event.altKey || isComposing(event)) return;
     if (!container.current?.checkVisibility()) return;
     const key = event.key.toLowerCase();
     let command: keyof typeof commands | undefined;

@@ -1,4 +1,5 @@
 import { desktopBridge } from '../../agent/bridge.ts';
+import { isComposing } from '../keys.ts';
 import { getDefaultWorkingDir } from '../workingDir.ts';
 
 function isInDropZone(target: EventTarget | null): boolean {
@@ -16,7 +17,7 @@ function refuseOutsideDropZones(event: DragEvent): void {
 
 function openWindowOnShortcut(event: KeyboardEvent): void {
   const command = desktopBridge.platform === 'darwin' ? event.metaKey : event.ctrlKey;
-  if (event.key !== 'n' || !command || event.shiftKey || event.altKey) return;
+  if (event.key !== 'n' || !command || event.shiftKey || event.altKey || isComposing(event)) return;
   event.preventDefault();
   try {
     desktopBridge.createChatWindow({ dir: getDefaultWorkingDir() });
