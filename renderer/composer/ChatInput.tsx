@@ -30,6 +30,7 @@ import {
   type SubmitMessage,
 } from './messageAssembly.ts';
 import { MessageQueue } from './MessageQueue.tsx';
+import { ProjectFooter } from './ProjectFooter.tsx';
 import { RunControl } from './RunControl.tsx';
 import { SendButton } from './SendButton.tsx';
 import { useAccessMode } from './useAccessMode.tsx';
@@ -307,10 +308,10 @@ export function ChatInput({
         </div>
       </div>
       {projectPicker && (
-        <div className="flex items-center gap-0.5 border-t bg-background-secondary px-1 py-[5px]">
+        <ProjectFooter>
           {projectPicker}
           {access.access}
-        </div>
+        </ProjectFooter>
       )}
     </div>
   );

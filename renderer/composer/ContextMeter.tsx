@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { belongsToCloud } from '../../shared/cloudModels.ts';
-import { acpChatSessionStore, type AcpChatSessionSnapshot } from '../agent/chatSessionStore.ts';
+import type { AcpChatSessionSnapshot } from '../agent/chatSessionStore.ts';
 import type { Message } from '../agent/message.ts';
 import { acpGetProviderDetails } from '../agent/providers.ts';
 import { readPredefinedModels } from '../models/predefinedModels.ts';
@@ -26,13 +26,16 @@ function countMessage(message: Message): number {
   return tokens;
 }
 
-function countMessages(sessionId: string | null): number {
-  const messages = (sessionId && acpChatSessionStore.getSnapshot(sessionId)?.messages) || [];
+function countMessages(messages: readonly Message[] = []): number {
   return messages.reduce((sum, message) => sum + countMessage(message), 0);
 }
 
 /** Counted when the user pauses: it takes the longer, the more there is to read. */
-function useTokenEstimate(sessionId: string | null, draft: Draft, isNeeded: boolean): number {
+function useTokenEstimate(
+  messages: readonly Message[] | undefined,
+  draft: Draft,
+  isNeeded: boolean,
+): number {
   const [tokens, setTokens] = useState(0);
   useEffect(() => {
     if (!isNeeded) return;
@@ -40,7 +43,7 @@ function useTokenEstimate(sessionId: string | null, draft: Draft, isNeeded: bool
     const countSoon = () => {
       clearTimeout(timer);
       timer = setTimeout(
-        () => setTokens(countMessages(sessionId) + estimateTokens(draft.get())),
+        () => setTokens(countMessages(messages) + estimateTokens(draft.get())),
         COUNTING_PAUSE_MS,
       );
     };
@@ -50,7 +53,7 @@ function useTokenEstimate(sessionId: string | null, draft: Draft, isNeeded: bool
       clearTimeout(timer);
       stop();
     };
-  }, [sessionId, draft, isNeeded]);
+  }, [messages, draft, isNeeded]);
   return tokens;
 }
 
@@ -96,7 +99,7 @@ export function ContextMeter(props: ContextMeterProps) {
   const { sessionId, snapshot, provider, model, draft, isIdle, compact } = props;
   const [isOpen, setOpen] = useState(false);
   const total = snapshot?.tokenState.totalTokens ?? 0;
-  const estimate = useTokenEstimate(sessionId, draft, total === 0);
+  const estimate = useTokenEstimate(snapshot?.messages, draft, total === 0);
   const looked = useContextLimit(provider, model, sessionId === null);
   const isCloud = provider !== null && belongsToCloud(provider);
   return (

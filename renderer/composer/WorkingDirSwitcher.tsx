@@ -8,7 +8,7 @@ import { toast } from '../shell/toasts.ts';
 import { Input } from '../shell/ui/Input.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '../shell/ui/Popover.tsx';
 import { PickDivider, PickHeading, PickItem, PickList } from './PickList.tsx';
-import { isTaskWorkspaceDir } from './sidebarState.ts';
+import { isTaskWorkspaceDir, normalizeDirPath } from './sidebarState.ts';
 
 const messages = defineMessages({
   failedToUpdateWorkingDir: {
@@ -100,6 +100,9 @@ export function WorkingDirSwitcher({
     try {
       const { canceled, filePaths } = await desktopBridge.directoryChooser();
       if (!canceled && filePaths[0]) await apply(filePaths[0]);
+    } catch (error) {
+      console.error('Failed to choose a folder:', error);
+      toast.error('无法选择文件夹，请重试');
     } finally {
       setChoosing(false);
     }
@@ -229,7 +232,8 @@ function useDirectories(workingDir: string): Directories {
   const [found, setFound] = useState<Directories>({ worktrees: [], recent: [] });
   useEffect(() => {
     let isCurrent = true;
-    const isOther = (path: string) => path !== '' && path !== workingDir;
+    const isOther = (path: string) =>
+      path !== '' && normalizeDirPath(path) !== normalizeDirPath(workingDir);
     void Promise.all([
       desktopBridge.listGitWorktreeDirs(workingDir).catch(() => []),
       desktopBridge.listRecentDirs().catch(() => []),

@@ -10,7 +10,7 @@ import { InputHistory } from './inputHistory.ts';
 function sessionInputs(sessionId: string | null): string[] {
   const messages = (sessionId && acpChatSessionStore.getSnapshot(sessionId)?.messages) || [];
   return messages
-    .filter(({ role }) => role === 'user')
+    .filter(({ role, metadata }) => role === 'user' && metadata.userVisible)
     .map((message) => visibleMessageText(getTextAndImages(message).textContent).trim())
     .filter(Boolean)
     .toReversed();
