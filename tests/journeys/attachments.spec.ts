@@ -23,6 +23,17 @@ async function wordFile(text: string): Promise<Buffer> {
   return zip.generateAsync({ type: 'nodebuffer', compression: 'DEFLATE' });
 }
 
+async function slidesFile(text: string): Promise<number[]> {
+  const zip = new JSZip();
+  zip.file('ppt/presentation.xml', '<d xmlns:r="urn:r"><sldId id="256" r:id="a"/></d>');
+  zip.file(
+    'ppt/_rels/presentation.xml.rels',
+    '<d><Relationship Id="a" Target="slides/a.xml"/></d>',
+  );
+  zip.file('ppt/slides/a.xml', `<sld><p><t>${text}</t></p></sld>`);
+  return zip.generateAsync({ type: 'array' });
+}
+
 interface StoredPart {
   type: string;
   text?: string;
@@ -56,12 +67,20 @@ test('the agent gets exactly what the attached files say, also after an edit and
   await page.getByRole('button', { name: '本地文件' }).click();
   const buffer = await wordFile('静安店 &lt;b>36.4%\n\n徐汇店');
   await (await chooser).setFiles({ name: '周报.docx', mimeType: '', buffer });
+  await page.getByRole('textbox', { name: '消息' }).evaluate(
+    (textBox, bytes) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.items.add(new File([new Uint8Array(bytes)], '汇报.pptx'));
+      textBox.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
+    },
+    await slidesFile('下周安排'),
+  );
   const dropped = ['利润表.pdf', '素材.zip', '标志.svg'].map((name) => join(folder, name));
   await dropFiles(page, dropped);
   const shelf = page.getByRole('region', { name: '本轮附件' });
-  await expect(shelf.getByRole('button', { name: /^移除/ })).toHaveCount(4);
+  await expect(shelf.getByRole('button', { name: /^移除/ })).toHaveCount(5);
   await page.reload();
-  await expect(shelf.getByRole('button', { name: /^移除/ })).toHaveCount(4);
+  await expect(shelf.getByRole('button', { name: /^移除/ })).toHaveCount(5);
 
   await page.getByRole('textbox', { name: '消息' }).fill('比一比');
   await page.keyboard.press('Enter');
@@ -70,6 +89,7 @@ test('the agent gets exactly what the attached files say, also after an edit and
   await expect(page.getByRole('dialog').locator('pre')).toHaveText(text, { useInnerText: true });
   const sent = [
     { name: '周报.docx', text },
+    { name: '汇报.pptx', text: '第 1 页\n下周安排' },
     { name: '利润表.pdf', text: '利润表' },
     { name: '素材.zip', path: join(folder, '素材.zip') },
     'image/jpeg',

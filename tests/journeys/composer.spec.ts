@@ -161,6 +161,42 @@ test('nothing is lost with a failure, an agent that dies or a window that is loa
   await expect(file('甲.txt')).toBeHidden();
 });
 
+test('a paused turn takes no further step; "stop" goes before what waits', async () => {
+  const { page } = application;
+  await chooseProvider(page);
+  const firstAnswer = Promise.withResolvers<void>();
+  provider.replies.push({ text: '正在想', endsWith: firstAnswer.promise }, endless('继续了'));
+  await write(page, '开始');
+  await expect(page.getByText('正在想')).toBeVisible();
+  await page.getByRole('button', { name: '暂停任务' }).click();
+  await expect(page.getByRole('button', { name: '继续任务' })).toBeVisible();
+  await write(page, '插一句');
+  await page.getByRole('button', { name: '立即发送排队消息' }).click();
+  await expect(page.getByRole('paragraph').filter({ hasText: '插一句' })).toBeVisible();
+  firstAnswer.resolve();
+  await write(page, '以后再说');
+  expect(provider.questions).toHaveLength(1);
+  await page.getByRole('button', { name: '继续任务' }).click();
+  await expect(page.getByText('继续了')).toBeVisible();
+
+  await write(page, 'Stop');
+  await expect(page.getByText('这里是 first-model。')).toBeVisible();
+  await expect(page.getByRole('img', { name: '队列已暂停' })).toBeVisible();
+  expect(heardByModel()).toEqual(['开始', '插一句', 'Stop']);
+});
+
+test('a text that was offered does not come back over what the user made of it', async () => {
+  const page = await application.nextWindow(() =>
+    application.startBeside('orvane://new-session?prompt=hello'),
+  );
+  await expect(textBox(page)).toHaveValue('hello');
+  await textBox(page).fill('我自己写的');
+  for (const agent of findProcesses(application, 'nimbrel.mjs')) process.kill(agent, 'SIGKILL');
+  await expect.poll(() => findProcesses(application, 'nimbrel.mjs')).toHaveLength(2);
+  await page.getByRole('button', { name: '发送', exact: true }).click();
+  await expect(page.getByRole('paragraph').filter({ hasText: '我自己写的' })).toBeVisible();
+});
+
 test('keys of an input method belong to it', async () => {
   const { page } = application;
   const input = await page.context().newCDPSession(page);
@@ -175,9 +211,15 @@ test('keys of an input method belong to it', async () => {
   for (const key of ['Enter', 'Escape']) {
     await input.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key });
   }
+  // With Ctrl these walk among the words that an input method offers.
+  for (const key of ['n', 'f']) {
+    await input.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key, modifiers: 2 });
+  }
   await compose('你好');
   await input.send('Input.insertText', { text: '你好' });
   await expect(textBox(page)).toHaveValue('你好');
   await page.keyboard.press('Enter');
   await expect(page).toHaveURL(/resumeSessionId/);
+  await expect(page.getByRole('paragraph').filter({ hasText: /^你好$/ })).toBeVisible();
+  expect(application.windows()).toHaveLength(1);
 });
