@@ -15,8 +15,8 @@ import { isAcpReconnecting, subscribeAcpReconnecting } from '../agent/acpConnect
 import { appEvents, type InitialMessage, listenAppEvent } from '../agent/appEvents.ts';
 import { getElicitationPart, type Message } from '../agent/message.ts';
 import { ChatCard } from '../composer/ChatCard.tsx';
-import { ChatInput } from '../composer/ChatInput.tsx';
-import { useDropReceiver } from '../composer/dropSurface.ts';
+import { ChatComposer } from '../composer/ChatComposer.tsx';
+import { useDropReceiver } from '../composer/attachments/dropSurface.ts';
 import type { ChatRecord } from '../shell/ChatContext.tsx';
 import { classes } from '../shell/classes.ts';
 import { useConfig } from '../shell/ConfigContext.tsx';
@@ -317,7 +317,7 @@ export const ChatSessionView = memo(function ChatSessionView({
               <ChatCard>
                 <ToolApprovalCard messages={messages} sessionId={sessionId} />
                 <OpenQuestion stream={stream} />
-                <ChatInput
+                <ChatComposer
                   sessionId={sessionId}
                   composerActive={isActiveSession}
                   handleSubmit={stream.handleSubmit}

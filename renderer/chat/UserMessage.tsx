@@ -2,7 +2,7 @@ import { Pencil } from 'lucide-react';
 import { memo, type ReactNode, useMemo, useRef, useState } from 'react';
 import { desktopBridge } from '../agent/bridge.ts';
 import { getMessageImages, type Message, type MessageImage } from '../agent/message.ts';
-import { SentFileChips } from '../composer/SentFileChips.tsx';
+import { SentFileChips } from '../composer/attachments/SentFileChips.tsx';
 import { useIntl } from '../shell/i18n.ts';
 import { formatTimestamp } from '../shell/formats.ts';
 import { expertDisplayName } from '../team/expertTeams.ts';

@@ -7,7 +7,7 @@ import { acpChatSessionStore } from '../agent/chatSessionStore.ts';
 import { getTextAndImages, getToolConfirmation } from '../agent/message.ts';
 import { answerPermissionRequest } from '../agent/permissions.ts';
 import { requestModelSwitch } from '../agent/promptAttempts.ts';
-import { keptQueue } from '../composer/sendQueue.ts';
+import { keptQueue } from '../composer/sending/sendQueue.ts';
 import { steerSession, submitToSession } from './chatActions.ts';
 
 let server: TestAgentServer;

@@ -17,7 +17,7 @@ import {
   type MessageImage,
 } from '../agent/message.ts';
 import { isBusy } from '../agent/promptAttempts.ts';
-import { keptQueue } from '../composer/sendQueue.ts';
+import { keptQueue } from '../composer/sending/sendQueue.ts';
 import { splitContextSection } from '../team/messageSections.ts';
 
 export interface Submission {

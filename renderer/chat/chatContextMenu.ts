@@ -7,7 +7,7 @@ import {
   safeHttpUrl,
   sanitizeOutputPath,
 } from '../agent/paths.ts';
-import { fileWithPath, localPathOf } from '../composer/attachmentFiles.ts';
+import { fileWithPath, localPathOf } from '../composer/attachments/attachmentFiles.ts';
 import { download } from '../shell/download.ts';
 import { toast } from '../shell/toasts.ts';
 import { chatImageToFile } from './chatImages.ts';

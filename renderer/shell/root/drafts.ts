@@ -1,4 +1,4 @@
-import { type Draft, keptDraft } from '../../composer/drafts.ts';
+import { type Draft, keptDraft } from '../../composer/input/drafts.ts';
 
 interface Drafts {
   text: Draft;

@@ -4,7 +4,7 @@ import type { SetView, ViewState } from '../../agent/views.ts';
 import { OnboardingGuard } from '../../account/OnboardingGuard.tsx';
 import { RecipeParameterModalHost } from '../../chat/RecipeParameterModalHost.tsx';
 import { RecipeWarningModalHost } from '../../chat/RecipeWarningModalHost.tsx';
-import type { Draft } from '../../composer/drafts.ts';
+import type { Draft } from '../../composer/input/drafts.ts';
 import { ModelAndProviderProvider } from '../../models/ModelAndProviderProvider.tsx';
 import type { useConfig } from '../ConfigContext.tsx';
 import type { LiveVoiceController } from '../liveVoice.ts';
@@ -106,7 +106,7 @@ export const screens = {
 
   // The routes
   NewTaskHome: screen<NewTaskHomeProps>(
-    () => import('../../composer/NewTaskHome.tsx').then((module) => module.NewTaskHome),
+    () => import('../../composer/home/NewTaskHome.tsx').then((module) => module.NewTaskHome),
     { isFirst: true },
   ),
   MatrixHome: notYet<NewTaskHomeProps>('矩阵运营'),

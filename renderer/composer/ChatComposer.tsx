@@ -1,0 +1,406 @@
+import {
+  type ReactNode,
+  type Ref,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useRef,
+} from 'react';
+import { belongsToCloud, isCloudProvider } from '../../shared/cloudModels.ts';
+import type { ChatState } from '../agent/chatSessionStore.ts';
+import { useModelSwitchState } from '../agent/promptAttempts.ts';
+import { useSettledSession } from '../chat/liveSession.ts';
+import { ModelsBottomBar } from '../models/ModelsBottomBar.tsx';
+import { useModelAndProvider } from '../models/useModelAndProvider.ts';
+import { defineMessages, useIntl } from '../shell/i18n.ts';
+import { recordUsageEvent } from '../shell/usageEvents.ts';
+import { useSetView } from '../shell/useSetView.ts';
+import { getDefaultWorkingDir } from '../shell/workingDir.ts';
+import { AttachmentShelf } from './attachments/AttachmentShelf.tsx';
+import { ComposerAddMenu } from './ComposerAddMenu.tsx';
+import { ContextMeter } from './context/ContextMeter.tsx';
+import { CostTracker } from './context/CostTracker.tsx';
+import { DraftField } from './input/DraftField.tsx';
+import { type Draft, keptDraft } from './input/drafts.ts';
+import { GitBranchSwitcher } from './projects/GitBranchSwitcher.tsx';
+import {
+  attachmentProblem,
+  type ComposerSubmission,
+  type SubmitMessage,
+} from './sending/messageAssembly.ts';
+import { MessageQueue } from './sending/MessageQueue.tsx';
+import { ProjectFooter } from './projects/ProjectFooter.tsx';
+import { RunControl } from './sending/RunControl.tsx';
+import { SendButton } from './sending/SendButton.tsx';
+import { useAccessMode } from './access/useAccessMode.tsx';
+import { useFileDrop } from './attachments/useFileDrop.ts';
+import { useInputBrowsing } from './input/useInputBrowsing.ts';
+import { useSending } from './sending/useSending.ts';
+import { useTypeToFocus } from './input/useTypeToFocus.ts';
+import { WorkingDirSwitcher } from './projects/WorkingDirSwitcher.tsx';
+
+const messages = defineMessages({
+  placeholder: {
+    id: 'chatInput.placeholder',
+    defaultMessage: 'What can I do for you today?',
+  },
+  removeImage: { id: 'chatInput.removeImage', defaultMessage: 'Remove image' },
+  removeFile: { id: 'chatInput.removeFile', defaultMessage: 'Remove file' },
+  processingDroppedFiles: {
+    id: 'chatInput.processingDroppedFiles',
+    defaultMessage: 'Processing dropped files...',
+  },
+  restartingSession: {
+    id: 'chatInput.restartingSession',
+    defaultMessage: 'Restarting session...',
+  },
+  typeMessage: { id: 'chatInput.typeMessage', defaultMessage: 'Type a message to send' },
+  send: { id: 'chatInput.send', defaultMessage: 'Send' },
+  waitingForCancellation: {
+    id: 'chatInput.waitingForCancellation',
+    defaultMessage: 'Waiting for cancellation to finish',
+  },
+});
+
+export interface ChatComposerProps {
+  /** Null for a chat that the first message creates. What a session is, the composer reads itself. */
+  sessionId: string | null;
+  /** Must answer whether the message was taken: only then does the composer let go of it. */
+  handleSubmit: SubmitMessage;
+  /** The user sent a message by hand: it should be in sight. */
+  onSentNow?: () => void;
+  chatState?: ChatState;
+  activeRunId?: string | null;
+  onStop?: () => void;
+  onSteerQueuedMessage?: (submission: ComposerSubmission) => Promise<boolean>;
+  /** A stopped turn still ends, or the connection is being made again. */
+  queueProcessingBlocked?: boolean;
+  /** Put into an empty composer, and taken out again when it changes before the user did. */
+  initialValue?: string;
+  placeholder?: string;
+  /** Only the composer on the screen takes the focus. */
+  composerActive?: boolean;
+  /** The text box. */
+  inputRef?: Ref<HTMLTextAreaElement>;
+  /** Where the text is kept; without it in the session's own draft. */
+  draftRef?: Draft;
+  /** Gets the function by which the composer takes files that are dropped elsewhere on the page. */
+  dropReceiver?: RefObject<((files: File[]) => void) | undefined>;
+  /** A text to add as a quotation, once. */
+  appendQuote?: string;
+  onAppendQuoteConsumed?: () => void;
+  /** The folder of a chat without a session. */
+  workingDir?: string;
+  /** The sidebar's group of a chat without a session. */
+  accessGroupId?: string;
+  onWorkingDirChange: (directory: string) => Promise<void>;
+  /** Stands in a strip under the card. */
+  projectPicker?: ReactNode;
+}
+
+/** Where people write to the agent. */
+export function ChatComposer({
+  sessionId,
+  handleSubmit,
+  onSentNow,
+  chatState = 'idle',
+  activeRunId = null,
+  onStop = () => undefined,
+  onSteerQueuedMessage,
+  queueProcessingBlocked: isBlocked = false,
+  initialValue = '',
+  placeholder,
+  composerActive = true,
+  inputRef,
+  draftRef,
+  dropReceiver: receiverRef,
+  appendQuote = '',
+  onAppendQuoteConsumed,
+  workingDir = '',
+  accessGroupId,
+  onWorkingDirChange,
+  projectPicker,
+}: ChatComposerProps) {
+  const { formatMessage } = useIntl();
+  const input = useRef<HTMLTextAreaElement>(null);
+  useImperativeHandle(inputRef, () => input.current!, []);
+  const focusInput = () => input.current?.focus();
+
+  const place = sessionId ?? 'home';
+  const draft = draftRef ?? keptDraft(place);
+  const browsing = useInputBrowsing(sessionId, draft);
+  const { addDroppedFiles, removeDroppedFile } = useFileDrop(place);
+  const model = useSessionModel(sessionId);
+  const snapshot = useSettledSession(place);
+  const session = snapshot?.session;
+  const directory = session?.working_dir ?? workingDir;
+  const access = useAccessMode(sessionId, directory, accessGroupId);
+  const isBusy = chatState !== 'idle' || activeRunId !== null || model.isSwitching;
+  const { queue, files, hasMessage, areFilesReady, submit, send, noteTyping } = useSending(
+    place,
+    draft,
+    {
+      sessionId,
+      handleSubmit,
+      onSentNow,
+      chatState,
+      onStop,
+      onSteerQueuedMessage,
+      isBusy,
+      isBlocked,
+      access,
+      isCloud: isCloudProvider(model.provider ?? ''),
+    },
+    browsing.reset,
+  );
+
+  usePreset(draft, initialValue, browsing.reset);
+  useQuote(draft, appendQuote, () => {
+    browsing.noteTyping();
+    onAppendQuoteConsumed?.();
+    requestAnimationFrame(focusInput);
+  });
+  useTypeToFocus(input, composerActive);
+  useEffect(() => {
+    if (composerActive) input.current?.focus();
+  }, [composerActive]);
+  useEffect(() => {
+    if (receiverRef) receiverRef.current = (dropped) => void addDroppedFiles(dropped);
+  });
+
+  const problem = attachmentProblem(files);
+  const isRestarting = chatState === 'restartingAgent';
+  const isBeingCreated = sessionId === null && isBusy;
+  const isLoading = chatState === 'loadingConversation';
+  const hint =
+    (isBlocked && formatMessage(messages.waitingForCancellation)) ||
+    problem ||
+    (!areFilesReady && formatMessage(messages.processingDroppedFiles)) ||
+    (isRestarting && formatMessage(messages.restartingSession)) ||
+    formatMessage(hasMessage ? messages.send : messages.typeMessage);
+
+  return (
+    <div data-drop-zone="true" className="@container">
+      <div className="px-3 pt-3 pb-2">
+        {/* However much waits here, the text and the buttons under it stay in the window. */}
+        <div className="-mx-1 -mt-2 max-h-[max(8rem,calc(100vh-27rem))] overflow-x-hidden overflow-y-auto px-1 pt-2">
+          {queue && (
+            <MessageQueue
+              queue={queue}
+              leaving={(act) => () => {
+                focusInput();
+                act();
+              }}
+            />
+          )}
+          {files.length > 0 && (
+            <div className="mb-2">
+              <AttachmentShelf
+                items={files.map(({ id, source, name, isImage, dataUrl, isLoading, error }) => ({
+                  key: id,
+                  source,
+                  name,
+                  url: dataUrl,
+                  loading: isLoading,
+                  error,
+                  onRemove: () => {
+                    removeDroppedFile(id);
+                    focusInput();
+                  },
+                  removeLabel: formatMessage(isImage ? messages.removeImage : messages.removeFile),
+                }))}
+              />
+            </div>
+          )}
+          {problem && (
+            <p role="alert" className="mb-2 text-xs text-text-danger">
+              {problem}
+            </p>
+          )}
+        </div>
+        <DraftField
+          ref={input}
+          draft={draft}
+          placeholder={placeholder ?? formatMessage(messages.placeholder)}
+          className={files.length > 0 ? '' : projectPicker ? 'min-h-[90px]' : 'min-h-[76px]'}
+          onTyping={() => {
+            browsing.noteTyping();
+            noteTyping();
+          }}
+          onFiles={(pasted) => void addDroppedFiles(pasted)}
+          onEnter={send}
+          answerKey={browsing.answerKey}
+        />
+        <div className="-mr-1 -ml-1.5 mt-1 flex items-center gap-0.5">
+          <AddMenu
+            sessionId={sessionId}
+            directory={directory || (sessionId === null ? '' : getDefaultWorkingDir())}
+            mode={access.mode}
+            onWorkingDirChange={onWorkingDirChange}
+            onFiles={(chosen) => {
+              recordUsageEvent('file');
+              void addDroppedFiles(chosen);
+              focusInput();
+            }}
+          />
+          {!projectPicker && access.access}
+          <span className="min-w-0 flex-1" />
+          {model.provider && model.model && !belongsToCloud(model.provider) && (
+            <span className="hidden @[504px]:block">
+              <CostTracker
+                inputTokens={snapshot?.tokenState.accumulatedInputTokens}
+                outputTokens={snapshot?.tokenState.accumulatedOutputTokens}
+                accumulatedCost={snapshot?.tokenState.accumulatedCost}
+                model={model.model}
+                provider={model.provider}
+              />
+            </span>
+          )}
+          <ContextMeter
+            sessionId={sessionId}
+            snapshot={snapshot}
+            provider={model.provider}
+            model={model.model}
+            draft={draft}
+            isIdle={chatState === 'idle'}
+            compact={() => submit({ msg: '/compact', images: [] })}
+          />
+          <ModelsBottomBar
+            sessionId={sessionId}
+            routingPaused={isBusy || model.isWaiting}
+            setView={useSetView()}
+            sessionModel={model.model}
+            sessionProvider={model.provider}
+            latestInference={model.latestInference}
+            onModelChanged={focusInput}
+            sessionLoaded={session !== undefined}
+            disabled={
+              access.busy ||
+              model.isSwitching ||
+              isBlocked ||
+              isBeingCreated ||
+              isLoading ||
+              isRestarting
+            }
+          />
+          <RunControl
+            sessionId={sessionId}
+            runId={activeRunId}
+            chatState={chatState}
+            hasMessage={hasMessage}
+            stop={onStop}
+            sendButton={
+              <SendButton
+                aria-label={formatMessage(messages.send)}
+                title={hint}
+                disabled={
+                  !hasMessage || !areFilesReady || isBlocked || isRestarting || isBeingCreated
+                }
+                onClick={() => {
+                  send();
+                  // The button may give way to another one; the user writes on.
+                  focusInput();
+                }}
+              />
+            }
+          />
+        </div>
+      </div>
+      {projectPicker && (
+        <ProjectFooter>
+          {projectPicker}
+          {access.access}
+        </ProjectFooter>
+      )}
+    </div>
+  );
+}
+
+/** The model that answers next: the one a waiting switch brings, the session's, else the default. */
+function useSessionModel(sessionId: string | null) {
+  const { currentModel, currentProvider } = useModelAndProvider();
+  const snapshot = useSettledSession(sessionId ?? '');
+  const { applying, pending } = useModelSwitchState(sessionId ?? undefined) ?? {};
+  const session = snapshot?.session;
+  const answer = snapshot?.messages.findLast(
+    ({ role, metadata }) => role === 'assistant' && metadata.userVisible && metadata.inference,
+  );
+  return {
+    model: pending?.target.name ?? session?.model_config?.model_name ?? currentModel,
+    provider: pending?.target.provider ?? session?.provider_name ?? currentProvider,
+    latestInference: answer?.metadata.inference ?? null,
+    isSwitching: applying !== undefined,
+    isWaiting: pending !== undefined,
+  };
+}
+
+interface AddMenuProps {
+  sessionId: string | null;
+  directory: string;
+  mode: ReactNode;
+  onWorkingDirChange: (directory: string) => Promise<void>;
+  onFiles: (files: File[]) => void;
+}
+
+function AddMenu({ sessionId, directory, mode, onWorkingDirChange, onFiles }: AddMenuProps) {
+  const chooser = useRef<HTMLInputElement>(null);
+  return (
+    <>
+      <input
+        ref={chooser}
+        type="file"
+        multiple
+        hidden
+        aria-label="本地文件"
+        onChange={({ target }) => {
+          const files = [...(target.files ?? [])];
+          // The same file may be chosen again.
+          target.value = '';
+          if (files.length > 0) onFiles(files);
+        }}
+      />
+      <ComposerAddMenu
+        local={() => chooser.current?.click()}
+        mode={mode}
+        extras={
+          <>
+            <WorkingDirSwitcher
+              sessionId={sessionId}
+              workingDir={directory}
+              onWorkingDirChange={onWorkingDirChange}
+            />
+            {directory && <GitBranchSwitcher dir={directory} />}
+          </>
+        }
+      />
+    </>
+  );
+}
+
+/** Puts a text into an empty draft and takes back the one before, unless the user changed it. */
+function usePreset(draft: Draft, preset: string, reset: () => void): void {
+  const shown = useRef('');
+  const show = useEffectEvent((text: string) => {
+    const current = draft.get();
+    if (current.trim() && current !== shown.current) return;
+    shown.current = text;
+    if (current === text) return;
+    draft.set(text);
+    reset();
+  });
+  useEffect(() => show(preset), [draft, preset]);
+}
+
+function useQuote(draft: Draft, quote: string, onTaken: () => void): void {
+  const append = useEffectEvent(() => {
+    const lines = quote.split('\n').map((line) => `> ${line}`);
+    draft.set(
+      [draft.get(), lines.join('\n'), ''].filter((text, index) => text || index > 0).join('\n\n'),
+    );
+    onTaken();
+  });
+  useEffect(() => {
+    if (quote) append();
+  }, [quote]);
+}

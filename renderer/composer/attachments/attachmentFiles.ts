@@ -1,0 +1,76 @@
+import { desktopBridge } from '../../agent/bridge.ts';
+
+/** Images and videos that one message of the chat composer may carry. */
+export const maxComposerMediaFiles = 10;
+
+/** What the file chooser offers in composers that take a fixed set of kinds. */
+export const attachmentAcceptTypes =
+  '.pdf,.docx,.pptx,.xlsx,.txt,.md,.csv,.json,image/png,image/jpeg,image/webp,video/*,.mp4,.mov,.webm,.m4v';
+
+const IMAGE_NAME = /\.(?:png|jpe?g|webp|gif|bmp|avif)$/i;
+const VIDEO_NAME = /\.(?:mp4|webm|mov|m4v|mkv|avi|wmv|3gp|mpe?g|flv)$/i;
+const OFFICE_NAME = /\.(?:docx|pptx|xlsx|pdf)$/i;
+const TEXT_NAME =
+  /\.(?:txt|md|markdown|csv|tsv|jsonl?|xml|ya?ml|log|srt|vtt|html?|css|jsx?|tsx?|vue|py|sql|java|go|rs|c|cpp|h)$/i;
+
+export function isImageFile({ type, name }: File): boolean {
+  if (type.startsWith('image/')) return true;
+  return (type === '' || type === 'application/octet-stream') && IMAGE_NAME.test(name);
+}
+
+/** Windows and macOS take TypeScript for a video format whose files have the same ending. */
+const isTypeScript = ({ name, size }: File) => /\.[cm]?ts$/i.test(name) && size < 1024 * 1024;
+
+export const isVideoFile = (file: File): boolean =>
+  VIDEO_NAME.test(file.name) || (/^video\//i.test(file.type) && !isTypeScript(file));
+
+/** Files whose text is not simply their bytes. */
+export const isOfficeDocument = (name: string): boolean => OFFICE_NAME.test(name);
+
+/** Whether the file's text can go into a message. */
+export const isExtractableDocument = (name: string): boolean =>
+  isOfficeDocument(name) || TEXT_NAME.test(name);
+
+const knownPaths = new WeakMap<File, string>();
+
+/** A file that the core has read for the window; `path` is where it lies. */
+export function fileWithPath(
+  bytes: Uint8Array<ArrayBuffer>,
+  name: string,
+  type: string,
+  path: string,
+): File {
+  const file = new File([bytes], name, { type });
+  knownPaths.set(file, path);
+  return file;
+}
+
+export const pathOfFile = (file: File): string | undefined => knownPaths.get(file);
+
+/** Where the agent finds the file; empty for one that lies nowhere, such as a pasted picture. */
+export const localPathOf = (file: File): string =>
+  pathOfFile(file) ?? desktopBridge.getPathForFile(file);
+
+export function filesFromDataTransfer({ files, items }: DataTransfer): File[] {
+  if (files.length > 0) return Array.from(files);
+  return Array.from(items).flatMap((item) => {
+    const file = item.kind === 'file' ? item.getAsFile() : null;
+    return file ? [file] : [];
+  });
+}
+
+/**
+ * The files of a paste. Spreadsheets also put a picture of the copied cells on the clipboard: then
+ * it is the text that was meant.
+ */
+export function filesFromClipboard(clipboard: DataTransfer): File[] {
+  const files = filesFromDataTransfer(clipboard);
+  const [first, ...others] = files;
+  const isPictureOfText =
+    first !== undefined &&
+    others.length === 0 &&
+    isImageFile(first) &&
+    !localPathOf(first) &&
+    clipboard.getData('text/plain').trim() !== '';
+  return isPictureOfText ? [] : files;
+}

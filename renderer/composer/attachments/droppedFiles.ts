@@ -1,0 +1,161 @@
+import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
+import { getErrorMessage } from '../../agent/agentErrors.ts';
+import { createStore, type Store } from '../../shell/store.ts';
+import { showErrorToast } from '../../shell/toasts.ts';
+import {
+  isExtractableDocument,
+  isImageFile,
+  isVideoFile,
+  localPathOf,
+  maxComposerMediaFiles,
+} from './attachmentFiles.ts';
+import { decodeTextAttachment } from '../reading/documentText.ts';
+import { downscaleImageDataUrl } from '../reading/imageScaling.ts';
+import type { MessageAttachment } from '../sending/messageAssembly.ts';
+import { keepAcrossReloads } from '../reloadMemory.ts';
+
+/** A file attached to the next message. */
+export interface DroppedFile extends MessageAttachment {
+  readonly id: string;
+  readonly isVideo: boolean;
+  /** Nothing for an entry that could not even be made, or that a reload brought back. */
+  readonly source?: File | undefined;
+}
+
+type Outcome = Pick<DroppedFile, 'dataUrl' | 'documentText' | 'error'>;
+type Reader = (file: File, signal: AbortSignal) => Promise<Outcome>;
+
+const LARGEST_KEPT_FILE = 32 * 1024 * 1024;
+const READING_FAILED = '文件读取失败';
+
+async function readImage(file: File): Promise<Outcome> {
+  try {
+    // Fails for a file that is gone by now.
+    await file.slice(0, 1).arrayBuffer();
+  } catch {
+    return { error: 'Failed to load image' };
+  }
+  try {
+    return { dataUrl: await downscaleImageDataUrl(file) };
+  } catch {
+    return { error: 'Failed to compress image' };
+  }
+}
+
+async function readText(file: File, signal: AbortSignal): Promise<Outcome> {
+  try {
+    return { documentText: await decodeTextAttachment(file, signal) };
+  } catch (error) {
+    return { error: getErrorMessage(error, READING_FAILED) };
+  }
+}
+
+/** Nothing for a file that can neither be read here nor found by the agent. */
+function toDroppedFile(source: File): DroppedFile[] {
+  const { name } = source;
+  const id = crypto.randomUUID();
+  const isImage = isImageFile(source);
+  const isVideo = !isImage && isVideoFile(source);
+  const entry = { id, name, path: '', isImage, isVideo, isLoading: false };
+  try {
+    const isLoading = isImage || (!isVideo && isExtractableDocument(name));
+    const path = isImage ? '' : localPathOf(source);
+    if (isLoading || path) return [{ ...entry, source, path, isLoading }];
+    showErrorToast({ title: '无法读取文件路径，请从本机选择文件', msg: name });
+    return [];
+  } catch (reason) {
+    const error = `Failed to get file path: ${getErrorMessage(reason, 'Unknown error')}`;
+    return [{ ...entry, error }];
+  }
+}
+
+/**
+ * What outlives a reload. Only a file that is still being read is needed again: storing one copies
+ * it, and large ones would fill the disk.
+ */
+function toKept(file: DroppedFile): DroppedFile {
+  if (!file.isLoading) return { ...file, source: undefined };
+  if (file.source && file.source.size <= LARGEST_KEPT_FILE) return file;
+  return { ...file, source: undefined, isLoading: false, error: READING_FAILED };
+}
+
+/** The files attached in one place; they outlive its composer. */
+export class FileIntake {
+  readonly files: Store<readonly DroppedFile[]> = createStore<readonly DroppedFile[]>([]);
+  #wanted = new AbortController();
+
+  /** Resolves when the texts of all documents are there; pictures may still be made smaller. */
+  async add(files: readonly File[]): Promise<void> {
+    if (this.#hasTooManyMedia(files)) {
+      const msg = `每条消息最多附加 ${maxComposerMediaFiles} 个图片或视频文件。`;
+      showErrorToast({ title: '附件数量超限', msg });
+      return;
+    }
+    const { signal } = this.#wanted;
+    const entries = files.flatMap(toDroppedFile);
+    this.files.set([...this.files.get(), ...entries]);
+    const pictures = entries.filter(({ isImage }) => isImage);
+    const documents = entries.filter(({ isImage }) => !isImage);
+    void this.#read(pictures, readImage, signal);
+    await this.#read(documents, readText, signal);
+  }
+
+  /** One after the other: many large files at once would fill the memory. */
+  async #read(entries: readonly DroppedFile[], read: Reader, signal: AbortSignal): Promise<void> {
+    for (const { id, source, isLoading } of entries) {
+      if (!source || !isLoading) continue;
+      const outcome = await read(source, signal);
+      if (signal.aborted) return;
+      this.#finish(id, outcome);
+    }
+  }
+
+  #hasTooManyMedia(files: readonly File[]): boolean {
+    const added = files.filter((file) => isImageFile(file) || isVideoFile(file)).length;
+    const present = this.files.get().filter(({ isImage, isVideo }) => isImage || isVideo).length;
+    return added > 0 && present + added > maxComposerMediaFiles;
+  }
+
+  #finish(id: string, outcome: Outcome): void {
+    const finished = (file: DroppedFile) =>
+      file.id === id ? { ...file, ...outcome, isLoading: false } : file;
+    this.files.set(this.files.get().map(finished));
+  }
+
+  remove(id: string): void {
+    this.files.set(this.files.get().filter((file) => file.id !== id));
+  }
+
+  /** Takes back what the page had before it was loaded again; unfinished reading starts anew. */
+  restore(files: readonly DroppedFile[]): void {
+    this.files.set([...files.filter(({ isLoading }) => !isLoading), ...this.files.get()]);
+    void this.add(files.flatMap(({ isLoading, source }) => (isLoading && source ? [source] : [])));
+  }
+
+  /** Also ends the reading that is still going on. */
+  clear(): void {
+    this.#wanted.abort();
+    this.#wanted = new AbortController();
+    this.files.set([]);
+  }
+}
+
+const intakes = new Map<string, FileIntake>();
+
+/** The files attached in a session, or in another place with a name of its own. */
+export function keptFiles(name: string): FileIntake {
+  const known = intakes.get(name);
+  if (known) return known;
+  const intake = new FileIntake();
+  intakes.set(name, intake);
+  keepAcrossReloads(`files ${name}`, {
+    get: () => intake.files.get().map(toKept),
+    subscribe: intake.files.subscribe,
+    restore: (files: readonly DroppedFile[]) => intake.restore(files),
+  });
+  return intake;
+}
+
+if (typeof window !== 'undefined') {
+  listenAppEvent(appEvents.SESSION_DELETED, ({ sessionId }) => intakes.get(sessionId)?.clear());
+}

@@ -1,0 +1,37 @@
+import { appConfig } from '../../agent/bridge.ts';
+import { defineMessages, useIntl } from '../../shell/i18n.ts';
+import { useStore } from '../../shell/store.ts';
+import { showErrorToast } from '../../shell/toasts.ts';
+import { isImageFile } from './attachmentFiles.ts';
+import { keptFiles } from './droppedFiles.ts';
+
+const messages = defineMessages({
+  remoteAttachmentUnsupported: {
+    id: 'fileDrop.remoteAttachmentUnsupported',
+    defaultMessage: 'Only images can be attached when connected to an external backend',
+  },
+});
+
+/** The files attached in a session, or in another place with a name, and the way to add more. */
+export function useFileDrop(name: string) {
+  const { formatMessage } = useIntl();
+  const intake = keptFiles(name);
+  const droppedFiles = useStore(intake.files);
+
+  /** An agent on another computer gets no file by its path. */
+  function rejectUnsupportedFiles(files: readonly File[]): readonly File[] {
+    if (!appConfig.get('NIMBREL_EXTERNAL_BACKEND')) return files;
+    const refused = files.filter((file) => !isImageFile(file));
+    if (refused.length > 0) {
+      const title = formatMessage(messages.remoteAttachmentUnsupported);
+      showErrorToast({ title, msg: refused.map((file) => file.name).join(', ') });
+    }
+    return files.filter(isImageFile);
+  }
+
+  return {
+    droppedFiles,
+    addDroppedFiles: (files: readonly File[]) => intake.add(rejectUnsupportedFiles(files)),
+    removeDroppedFile: (id: string) => intake.remove(id),
+  };
+}

@@ -1,0 +1,126 @@
+import { useEffect, useState } from 'react';
+import { belongsToCloud } from '../../../shared/cloudModels.ts';
+import type { AcpChatSessionSnapshot } from '../../agent/chatSessionStore.ts';
+import type { Message } from '../../agent/message.ts';
+import { acpGetProviderDetails } from '../../agent/providers.ts';
+import { readPredefinedModels } from '../../models/predefinedModels.ts';
+import { estimateTokens } from '../../shell/usageFormats.ts';
+import { ContextReportDialog } from './ContextReportDialog.tsx';
+import { ContextUsageRing } from './ContextUsageRing.tsx';
+import type { Draft } from '../input/drafts.ts';
+import { getCanonicalModelInfoOrNull } from './modelInfo.ts';
+
+const COUNTING_PAUSE_MS = 300;
+
+/** A message never changes, so each is read once. */
+const counted = new WeakMap<Message, number>();
+
+function countMessage(message: Message): number {
+  const known = counted.get(message);
+  if (known !== undefined) return known;
+  let tokens = 0;
+  for (const part of message.metadata.agentVisible ? message.content : []) {
+    if (part.type === 'text') tokens += estimateTokens(part.text);
+  }
+  counted.set(message, tokens);
+  return tokens;
+}
+
+function countMessages(messages: readonly Message[] = []): number {
+  return messages.reduce((sum, message) => sum + countMessage(message), 0);
+}
+
+/** Counted when the user pauses: it takes the longer, the more there is to read. */
+function useTokenEstimate(
+  messages: readonly Message[] | undefined,
+  draft: Draft,
+  isNeeded: boolean,
+): number {
+  const [tokens, setTokens] = useState(0);
+  useEffect(() => {
+    if (!isNeeded) return;
+    let timer: ReturnType<typeof setTimeout>;
+    const countSoon = () => {
+      clearTimeout(timer);
+      timer = setTimeout(
+        () => setTokens(countMessages(messages) + estimateTokens(draft.get())),
+        COUNTING_PAUSE_MS,
+      );
+    };
+    countSoon();
+    const stop = draft.subscribe(countSoon);
+    return () => {
+      clearTimeout(timer);
+      stop();
+    };
+  }, [messages, draft, isNeeded]);
+  return tokens;
+}
+
+async function findContextLimit(provider: string, model: string): Promise<number> {
+  const predefined = readPredefinedModels().find(({ name }) => name === model)?.context_limit;
+  if (predefined) return predefined;
+  const info = await getCanonicalModelInfoOrNull(provider, model);
+  if (info?.contextLimit) return info.contextLimit;
+  const { metadata } = await acpGetProviderDetails(provider);
+  return metadata.known_models.find(({ name }) => name === model)?.context_limit ?? 0;
+}
+
+/** What is known of a model before a session tells it; 0 for nothing. */
+function useContextLimit(provider: string | null, model: string | null, isNeeded: boolean): number {
+  const [found, setFound] = useState({ key: '', limit: 0 });
+  const key = JSON.stringify([provider, model]);
+  useEffect(() => {
+    if (!isNeeded || !provider || !model) return;
+    let isCurrent = true;
+    findContextLimit(provider, model).then(
+      (limit) => isCurrent && setFound({ key, limit }),
+      (error: unknown) => console.error('Error loading providers or token limit:', error),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [provider, model, key, isNeeded]);
+  return found.key === key ? found.limit : 0;
+}
+
+interface ContextMeterProps {
+  sessionId: string | null;
+  snapshot: AcpChatSessionSnapshot | undefined;
+  provider: string | null;
+  model: string | null;
+  draft: Draft;
+  isIdle: boolean;
+  compact: () => void;
+}
+
+/** How full the model's context is; in a session it opens to what fills it. */
+export function ContextMeter(props: ContextMeterProps) {
+  const { sessionId, snapshot, provider, model, draft, isIdle, compact } = props;
+  const [isOpen, setOpen] = useState(false);
+  const total = snapshot?.tokenState.totalTokens ?? 0;
+  const estimate = useTokenEstimate(snapshot?.messages, draft, total === 0);
+  const looked = useContextLimit(provider, model, sessionId === null);
+  const isCloud = provider !== null && belongsToCloud(provider);
+  return (
+    <>
+      <ContextUsageRing
+        totalTokens={total || estimate}
+        tokenLimit={snapshot?.tokenState.contextLimit || looked}
+        cloudModel={(isCloud && model) || undefined}
+        source={total === 0 && estimate > 0 ? 'estimate' : 'session'}
+        onOpen={sessionId === null ? undefined : () => setOpen(true)}
+      />
+      {sessionId !== null && (
+        <ContextReportDialog
+          open={isOpen}
+          onOpenChange={setOpen}
+          sessionId={sessionId}
+          totalTokens={total}
+          onCompact={compact}
+          compactDisabled={total === 0 || !isIdle}
+        />
+      )}
+    </>
+  );
+}

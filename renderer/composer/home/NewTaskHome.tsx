@@ -1,0 +1,170 @@
+import { type RefObject, useEffect, useRef, useState } from 'react';
+import { useLocation } from 'react-router';
+import { z } from 'zod';
+import type { ComposerAccessPolicy } from '../../agent/accessMode.ts';
+import { getErrorMessage } from '../../agent/agentErrors.ts';
+import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
+import type { SetView } from '../../agent/views.ts';
+import { LoadingIndicator } from '../../chat/LoadingIndicator.tsx';
+import { useConfig } from '../../shell/ConfigContext.tsx';
+import { showErrorToast, toast } from '../../shell/toasts.ts';
+import { Button } from '../../shell/ui/Button.tsx';
+import { recordUsageEvent } from '../../shell/usageEvents.ts';
+import { getDefaultWorkingDir } from '../../shell/workingDir.ts';
+import { ChatCard } from '../ChatCard.tsx';
+import { ChatComposer } from '../ChatComposer.tsx';
+import type { Draft } from '../input/drafts.ts';
+import { keptFiles } from '../attachments/droppedFiles.ts';
+import { useDropReceiver } from '../attachments/dropSurface.ts';
+import { insertText } from '../input/insertText.ts';
+import type { ComposerSubmission } from '../sending/messageAssembly.ts';
+import { createTask, hasTaskWorkspaces } from './newTask.ts';
+import { ProjectPicker } from '../projects/ProjectPicker.tsx';
+import { noProjectGroupId, normalizeDirPath } from '../sidebarState.ts';
+import { TaskStarters } from './TaskStarters.tsx';
+import type { TaskStarter } from './taskStarters.ts';
+
+/** Where a new task belongs; both are empty for one without a project. */
+interface TaskPlace {
+  /** A group of the sidebar. */
+  readonly groupId: string;
+  readonly folder: string;
+}
+
+/** What the sidebar passes along when it opens the screen for one of its groups. */
+const taskPlace = z.object({ sidebarGroupId: z.string(), workingDir: z.string().catch('') });
+
+function toTaskPlace(state: unknown): TaskPlace {
+  const { success, data } = taskPlace.safeParse(state);
+  if (success) return { groupId: data.sidebarGroupId, folder: data.workingDir };
+  return { groupId: '', folder: hasTaskWorkspaces() ? '' : getDefaultWorkingDir() };
+}
+
+interface NewTaskHomeProps {
+  setView: SetView;
+  draftRef: Draft;
+}
+
+/** The screen on which every new chat begins. Nothing exists until its first message is sent. */
+export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
+  const location = useLocation();
+  const { extensionsList, getExtensions } = useConfig();
+  const input = useRef<HTMLTextAreaElement>(null);
+  const shownVisit = useShownVisit(location.key);
+  const [isCreating, setCreating] = useState(false);
+  // Also when the user asks for a new task on this very screen.
+  useEffect(() => input.current?.focus(), [location.key]);
+  const { receiver, surface } = useDropReceiver();
+  const [choice, setChoice] = useState<{ visit: string } & TaskPlace>();
+  // Each visit begins with the place that it came with.
+  const place = choice?.visit === location.key ? choice : toTaskPlace(location.state);
+  const { groupId, folder } = place;
+  const choosePlace = (dir: string, group = normalizeDirPath(dir)) =>
+    setChoice({ visit: location.key, folder: dir, groupId: group });
+
+  async function create(
+    initialMessage: ComposerSubmission,
+    policy: ComposerAccessPolicy,
+  ): Promise<void> {
+    const draft = draftRef.get();
+    const intake = keptFiles('home');
+    const files = intake.files.get();
+    const visit = location.key;
+    setCreating(true);
+    try {
+      const extensions = await getExtensions();
+      const session = await createTask({ folder, policy, extensions });
+      const { id: sessionId } = session;
+      sendAppEvent(appEvents.SESSION_CREATED, {
+        session,
+        sidebarGroupId: groupId || noProjectGroupId,
+      });
+      sendAppEvent(appEvents.ADD_ACTIVE_SESSION, { sessionId, initialMessage });
+      // What was written meanwhile is the beginning of another task.
+      if (draftRef.get() === draft) draftRef.set('');
+      for (const { id } of files) intake.remove(id);
+      // Who has asked for another new task stays here.
+      if (shownVisit.current !== visit) return setCreating(false);
+      setView('pair', { disableAnimation: true, resumeSessionId: sessionId, initialMessage });
+    } catch (error) {
+      console.error('Failed to create session:', error);
+      recordUsageEvent('error');
+      showErrorToast({ title: "Couldn't start chat", msg: getErrorMessage(error) });
+      setCreating(false);
+    }
+  }
+
+  function selectStarter({ label, prompt, extension }: TaskStarter): void {
+    const isMissing =
+      extension && !extensionsList.some(({ name, enabled }) => enabled && name === extension);
+    if (isMissing) {
+      toast(
+        <span className="flex items-center gap-2">
+          请先开启“{label}”所需的技能
+          <Button variant="outline" size="xs" onClick={() => setView('skills')}>
+            去开启
+          </Button>
+        </span>,
+      );
+      return;
+    }
+    if (!input.current) return;
+    // What stood there before can be brought back as after any other change.
+    input.current.select();
+    insertText(input.current, prompt);
+  }
+
+  return (
+    <div className="relative flex min-h-full flex-col pt-12" {...surface}>
+      <div className="m-auto w-full max-w-[760px] px-6 pb-22">
+        <TaskStarters
+          headline="Orvane，我帮你"
+          disabled={isCreating}
+          selectStarter={selectStarter}
+        />
+        <ChatCard className="mt-4">
+          <ChatComposer
+            sessionId={null}
+            inputRef={input}
+            draftRef={draftRef}
+            chatState={isCreating ? 'loadingConversation' : 'idle'}
+            handleSubmit={(submission, policy) => {
+              if (isCreating || !policy) return false;
+              void create(submission, policy);
+              return true;
+            }}
+            dropReceiver={receiver}
+            workingDir={folder}
+            accessGroupId={groupId || noProjectGroupId}
+            onWorkingDirChange={async (dir) => choosePlace(dir)}
+            projectPicker={
+              <ProjectPicker
+                groupId={groupId}
+                workingDir={folder}
+                disabled={isCreating}
+                onChoose={choosePlace}
+              />
+            }
+          />
+        </ChatCard>
+      </div>
+      {isCreating && (
+        <div className="absolute bottom-2 left-4">
+          <LoadingIndicator chatState="loadingConversation" />
+        </div>
+      )}
+    </div>
+  );
+}
+
+/** Holds the visit to the screen that goes on; nothing once the screen has gone. */
+function useShownVisit(visit: string): RefObject<string | undefined> {
+  const shownVisit = useRef<string>(undefined);
+  useEffect(() => {
+    shownVisit.current = visit;
+    return () => {
+      shownVisit.current = undefined;
+    };
+  }, [visit]);
+  return shownVisit;
+}

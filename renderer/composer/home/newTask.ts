@@ -1,0 +1,42 @@
+import { applyComposerAccess, type ComposerAccessPolicy } from '../../agent/accessMode.ts';
+import { appConfig, desktopBridge } from '../../agent/bridge.ts';
+import type { ConfiguredExtension } from '../../agent/extensions.ts';
+import { createSession } from '../../agent/sessionCreation.ts';
+import { acpDeleteSession, type Session } from '../../agent/sessions.ts';
+import { resolveWorkingDir } from '../../shell/workingDir.ts';
+
+/** Whether a task without a project gets a folder of its own. A remote agent could not use it. */
+export const hasTaskWorkspaces = (): boolean => appConfig.get('NIMBREL_EXTERNAL_BACKEND') !== true;
+
+/** A folder made for a task that then could not start; the next one takes it. */
+let unusedWorkspace: string | undefined;
+
+async function chooseFolder(folder: string): Promise<string> {
+  if (folder || !hasTaskWorkspaces()) return resolveWorkingDir(folder);
+  return (unusedWorkspace ??= await desktopBridge.createTaskWorkspace());
+}
+
+interface NewTask {
+  /** Empty for a task without a project. */
+  readonly folder: string;
+  readonly policy: ComposerAccessPolicy;
+  /** The enabled ones come along. */
+  readonly extensions: readonly ConfiguredExtension[];
+}
+
+/** Makes the session of a new task, with its access set before anything is said in it. */
+export async function createTask({ folder, policy, extensions }: NewTask): Promise<Session> {
+  const session = await createSession(
+    await chooseFolder(folder),
+    policy.ask ? { extensionConfigs: [] } : { allExtensions: extensions },
+  );
+  try {
+    const enabled = extensions.filter((extension) => extension.enabled);
+    const ready = await applyComposerAccess(session, policy, enabled);
+    unusedWorkspace = undefined;
+    return ready;
+  } catch (error) {
+    await acpDeleteSession(session.id).catch(() => undefined);
+    throw error;
+  }
+}

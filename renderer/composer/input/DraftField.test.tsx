@@ -1,0 +1,59 @@
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { renderScreen } from '../../../tests/screen.tsx';
+import { DraftField } from './DraftField.tsx';
+import { keptDraft } from './drafts.ts';
+
+const onEnter = vi.fn();
+const box = page.getByRole('textbox', { name: '消息' });
+const field = () => box.element() as HTMLTextAreaElement;
+
+async function open(name: string, text: string) {
+  const draft = keptDraft(name);
+  draft.set(text);
+  const props = { onTyping: vi.fn(), onFiles: vi.fn(), answerKey: () => false };
+  await renderScreen(<DraftField draft={draft} onEnter={onEnter} {...props} />);
+  return draft;
+}
+
+/** Answers whether the text box took it over from the browser. */
+function paste(html: string): boolean {
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/html', html);
+  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+  return !field().dispatchEvent(event);
+}
+
+test('a pasted page keeps its links, goes in at once however long, and can be undone', async () => {
+  const draft = await open('pasted', '前后');
+  field().setSelectionRange(1, 1);
+  expect(paste('<p>No link</p>')).toBe(false);
+  const paragraphs = Array.from(
+    { length: 2_000 },
+    (_, index) => `<p>${index} &lt;b&gt; &amp;amp;</p>`,
+  );
+  const start = performance.now();
+  expect(paste(`<a href="https://example.com/?a&b">two\n lines</a>${paragraphs.join('')}`)).toBe(
+    true,
+  );
+  expect(performance.now() - start).toBeLessThan(1_500);
+  const lines = draft.get().split('\n');
+  expect(lines.slice(0, 3)).toEqual(['前[two lines](https://example.com/?a&b)', '', '0 <b> &amp;']);
+  expect(lines.at(-1)).toBe('1999 <b> &amp;后');
+  document.execCommand('undo');
+  expect(draft.get()).toBe('前后');
+});
+
+test('Enter sends; with Shift it breaks the line, with Alt at the end of the text', async () => {
+  const draft = await open('keys', 'ab');
+  field().focus();
+  field().setSelectionRange(1, 1);
+  await userEvent.keyboard('{Shift>}{Enter}{/Shift}');
+  expect(draft.get()).toBe('a\nb');
+  field().setSelectionRange(0, 0);
+  await userEvent.keyboard('{Alt>}{Enter}{/Alt}c');
+  expect(draft.get()).toBe('a\nb\nc');
+  expect(onEnter).not.toHaveBeenCalled();
+  await userEvent.keyboard('{Enter}');
+  expect(onEnter).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,61 @@
+import type { ClipboardEvent, ComponentProps, KeyboardEvent } from 'react';
+import { isComposing } from '../../shell/keys.ts';
+import { useStore } from '../../shell/store.ts';
+import { filesFromClipboard } from '../attachments/attachmentFiles.ts';
+import { ComposerTextarea } from './ComposerTextarea.tsx';
+import type { Draft } from './drafts.ts';
+import { insertText } from './insertText.ts';
+import { markdownOfLinks } from './pastedHtml.ts';
+
+type DraftFieldProps = Omit<ComponentProps<typeof ComposerTextarea>, 'value' | 'onChange'> & {
+  draft: Draft;
+  onTyping: () => void;
+  onFiles: (files: File[]) => void;
+  onEnter: () => void;
+  /** Answers other keys first; true for one that is done with. */
+  answerKey: (event: KeyboardEvent) => boolean;
+};
+
+/** The draft in its text box. This alone is drawn anew with every key. */
+export function DraftField({
+  draft,
+  onTyping,
+  onFiles,
+  onEnter,
+  answerKey,
+  ...rest
+}: DraftFieldProps) {
+  function answerAnyKey(event: KeyboardEvent<HTMLTextAreaElement>): void {
+    if (isComposing(event) || answerKey(event)) return;
+    if (event.key !== 'Enter' || event.shiftKey) return;
+    event.preventDefault();
+    if (!event.altKey) return onEnter();
+    const field = event.currentTarget;
+    field.setSelectionRange(field.value.length, field.value.length);
+    insertText(field, '\n');
+  }
+
+  function paste(event: ClipboardEvent<HTMLTextAreaElement>): void {
+    const files = filesFromClipboard(event.clipboardData);
+    const html = files.length > 0 ? '' : event.clipboardData.getData('text/html');
+    const markdown = html && markdownOfLinks(html);
+    if (files.length === 0 && !markdown) return;
+    event.preventDefault();
+    if (markdown) insertText(event.currentTarget, markdown);
+    else onFiles(files);
+  }
+
+  return (
+    <ComposerTextarea
+      aria-label="消息"
+      value={useStore(draft)}
+      onChange={({ target }) => {
+        onTyping();
+        draft.set(target.value);
+      }}
+      onKeyDown={answerAnyKey}
+      onPaste={paste}
+      {...rest}
+    />
+  );
+}

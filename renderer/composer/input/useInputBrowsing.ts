@@ -1,0 +1,53 @@
+import { type KeyboardEvent, useRef } from 'react';
+import { acpChatSessionStore } from '../../agent/chatSessionStore.ts';
+import { getTextAndImages } from '../../agent/message.ts';
+import { visibleMessageText } from '../../team/messageSections.ts';
+import type { Draft } from './drafts.ts';
+import { browseInputs, type Browsing } from './inputBrowsing.ts';
+import { InputHistory } from './inputHistory.ts';
+
+/** What the user wrote in a session, the newest first. */
+function sessionInputs(sessionId: string | null): string[] {
+  const messages = (sessionId && acpChatSessionStore.getSnapshot(sessionId)?.messages) || [];
+  return messages
+    .filter(({ role, metadata }) => role === 'user' && metadata.userVisible)
+    .map((message) => visibleMessageText(getTextAndImages(message).textContent).trim())
+    .filter(Boolean)
+    .toReversed();
+}
+
+/** The keys that bring earlier inputs back into the draft, until the user writes something new. */
+export function useInputBrowsing(sessionId: string | null, draft: Draft) {
+  const browsing = useRef<Browsing>(undefined);
+  const hasTyped = useRef(false);
+  return {
+    noteTyping: () => {
+      hasTyped.current = true;
+    },
+
+    reset: () => {
+      browsing.current = undefined;
+      hasTyped.current = false;
+    },
+
+    /** Tells whether the key was one of these. */
+    answerKey: (event: KeyboardEvent): boolean => {
+      const isArrow = event.key === 'ArrowUp' || event.key === 'ArrowDown';
+      const isOurs =
+        isArrow && (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey;
+      if (!isOurs || (hasTyped.current && draft.get().trim())) return false;
+      event.preventDefault();
+      const inputs = {
+        session: sessionInputs(sessionId),
+        everywhere: InputHistory.getRecentMessages().map(visibleMessageText),
+      };
+      const isOlder = event.key === 'ArrowUp';
+      const found = browseInputs(browsing.current, isOlder, draft.get(), inputs);
+      if (!found) return true;
+      browsing.current = found.browsing;
+      hasTyped.current = false;
+      draft.set(found.text);
+      return true;
+    },
+  };
+}

@@ -1,0 +1,110 @@
+import type { ComposerAccessPolicy } from '../../agent/accessMode.ts';
+import type { MessageImage } from '../../agent/message.ts';
+import { appendContextSection, buildFileSection } from '../../team/messageSections.ts';
+import { composeWithSelections, type ComposerSelection } from './selections.ts';
+
+/** A finished message on its way to the agent. */
+export interface ComposerSubmission {
+  readonly msg: string;
+  readonly images: readonly MessageImage[];
+}
+
+/**
+ * Takes a message, or answers false and leaves it with the composer. Without a session it also
+ * gets the access that the new one is to have.
+ */
+export type SubmitMessage = (
+  submission: ComposerSubmission,
+  policy?: ComposerAccessPolicy,
+) => boolean;
+
+/** What a message needs to know of an attached file. */
+export interface MessageAttachment {
+  readonly name: string;
+  /** Where the agent finds the file; empty for one without a place on this computer. */
+  readonly path: string;
+  readonly isImage: boolean;
+  readonly isLoading: boolean;
+  readonly error?: string | undefined;
+  /** An image, made small. */
+  readonly dataUrl?: string | undefined;
+  /** The text of a document. */
+  readonly documentText?: string | undefined;
+}
+
+export interface MessageParts {
+  /** As typed. */
+  readonly draft: string;
+  readonly attachments: readonly MessageAttachment[];
+  readonly selections: readonly ComposerSelection[];
+  /** The maker's cloud answers this message. */
+  readonly isCloud: boolean;
+}
+
+/** A message before its context is joined to it. */
+export interface ComposedMessage {
+  /** The draft and the attachments; empty when neither gives a text. */
+  readonly body: string;
+  /** The body with the instructions of what was chosen. */
+  readonly content: string;
+  readonly images: readonly MessageImage[];
+}
+
+const LONGEST_DOCUMENT_TEXT = 96_000;
+
+const isReady = ({ error, isLoading }: MessageAttachment) => !error && !isLoading;
+
+/** Why the attachments hold the message back; empty when nothing is wrong with them. */
+export function attachmentProblem(attachments: readonly MessageAttachment[]): string {
+  const length = attachments.reduce((sum, file) => sum + (file.documentText?.length ?? 0), 0);
+  if (length > LONGEST_DOCUMENT_TEXT) return '附件正文合计超过 96,000 字符，请分批发送。';
+  return attachments.some(({ error }) => error) ? '有附件读取失败，请移除后重试。' : '';
+}
+
+export function areAttachmentsReady(attachments: readonly MessageAttachment[]): boolean {
+  return !attachmentProblem(attachments) && attachments.every(({ isLoading }) => !isLoading);
+}
+
+/** Whether there is anything to send. */
+export function hasContent(draft: string, attachments: readonly MessageAttachment[]): boolean {
+  return /\S/.test(draft) || attachments.some(isReady);
+}
+
+function toImage({ isImage, dataUrl }: MessageAttachment): MessageImage[] {
+  const match = isImage && /^data:([^;,]+);base64,/.exec(dataUrl ?? '');
+  if (!match || !dataUrl) return [];
+  return [{ data: dataUrl.slice(match[0].length), mimeType: match[1] ?? '' }];
+}
+
+function toSection({ name, path, documentText }: MessageAttachment): string {
+  const line = name.replaceAll(/[\r\n]/g, ' ');
+  return buildFileSection(documentText ? { name: line, text: documentText } : { name: line, path });
+}
+
+export function composeMessage(parts: MessageParts): ComposedMessage {
+  const ready = parts.attachments.filter(isReady);
+  const sections = ready.filter(({ isImage }) => !isImage).map(toSection);
+  const body = [parts.draft.trim(), ...sections].filter(Boolean).join('\n\n');
+  return {
+    body,
+    content: composeWithSelections(body, parts.selections, parts.isCloud),
+    images: ready.flatMap(toImage),
+  };
+}
+
+/** `context` is for the agent alone; the conversation does not show it. */
+export function toSubmission(
+  { content, images }: Pick<ComposedMessage, 'content' | 'images'>,
+  context: string,
+): ComposerSubmission {
+  return { msg: appendContextSection(content, context), images };
+}
+
+/** What the list of earlier inputs keeps of a message; empty for one of images alone. */
+export function historyEntry({ draft, attachments }: MessageParts): string {
+  if (/\S/.test(draft)) return draft;
+  return attachments
+    .filter((file) => isReady(file) && !file.isImage)
+    .map(({ name }) => name)
+    .join(' ');
+}

@@ -1,0 +1,28 @@
+import type { TeamMember } from '../../team/expertTeams.ts';
+import { appendExpertSection } from '../../team/messageSections.ts';
+
+/** An expert or a skill chosen for the next message. */
+export interface ComposerSelection {
+  readonly id: string;
+  readonly title: string;
+  /** What the agent reads. */
+  readonly instruction: string;
+  /** In its place when the maker's cloud answers, which knows the full text. */
+  readonly cloudInstruction?: string | undefined;
+  readonly expert?: TeamMember | undefined;
+}
+
+/** The text with what was chosen behind it; an expert's section holds the skills as well. */
+export function composeWithSelections(
+  text: string,
+  selections: readonly ComposerSelection[],
+  isCloud = false,
+): string {
+  const instructions = selections
+    .map((item) => ((isCloud && item.cloudInstruction) || item.instruction).trim())
+    .filter(Boolean)
+    .join('\n\n');
+  const expert = selections.find((item) => item.expert)?.expert;
+  if (expert) return appendExpertSection(text, expert, instructions);
+  return [text, instructions].filter(Boolean).join('\n\n');
+}

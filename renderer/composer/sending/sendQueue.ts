@@ -1,0 +1,264 @@
+import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
+import { createLocalId, type MessageImage } from '../../agent/message.ts';
+import { createStore } from '../../shell/store.ts';
+import { visibleMessageText } from '../../team/messageSections.ts';
+import { InputHistory } from '../input/inputHistory.ts';
+import { matchInterruption } from './interruptions.ts';
+import { type ComposedMessage, type ComposerSubmission, toSubmission } from './messageAssembly.ts';
+import { keepAcrossReloads } from '../reloadMemory.ts';
+
+/** A message written while the agent worked. */
+export interface QueuedMessage {
+  readonly id: string;
+  /** The text without its context. */
+  readonly content: string;
+  /** The context as it was when the message was written. */
+  readonly context: string;
+  readonly timestamp: number;
+  readonly images: readonly MessageImage[];
+}
+
+export interface QueueState {
+  /** The first is the next. */
+  readonly messages: readonly QueuedMessage[];
+  /** Nothing leaves by itself. */
+  readonly isPaused: boolean;
+  /** The message that goes as soon as the turn has been stopped for it. */
+  readonly designatedId: string | null;
+  /** The phrase by which the user halted the turn; the message with it goes first. */
+  readonly interruption: string | null;
+  /** Messages on their way into the running turn: nobody may touch them. */
+  readonly sendingIds: ReadonlySet<string>;
+  /** The message that the user is changing: until that ends nothing leaves by itself. */
+  readonly editingId: string | null;
+}
+
+/** The chat that the messages go to, as it is now. */
+export interface QueueHost {
+  readonly isBusy: boolean;
+  /** For the moment nothing may be sent, whether the agent works or not. */
+  readonly isBlocked: boolean;
+  /** Answers false for a message that was not taken. */
+  readonly submit: (submission: ComposerSubmission) => boolean;
+  /** Adds a message to the running turn; false when that was not possible. */
+  readonly steer?: ((submission: ComposerSubmission) => Promise<boolean>) | undefined;
+  readonly stop: () => void;
+}
+
+const emptyQueue: QueueState = {
+  messages: [],
+  isPaused: false,
+  designatedId: null,
+  interruption: null,
+  sendingIds: new Set(),
+  editingId: null,
+};
+
+/** The last line of a context that asks for a look into the knowledge bases. */
+const KNOWLEDGE_REQUEST = /检索请求 [\da-f-]{36}$/;
+const STEERED_KNOWLEDGE_REQUEST =
+  '这是追加要求，尚未重新检索。先按本次任务需要和授权检索知识库，再引用实际查到的资料。';
+
+const without = (messages: readonly QueuedMessage[], id: string) =>
+  messages.filter((message) => message.id !== id);
+
+function withFirst(messages: readonly QueuedMessage[], id: string): readonly QueuedMessage[] {
+  const first = messages.find((message) => message.id === id);
+  return first ? [first, ...without(messages, id)] : messages;
+}
+
+/** The messages that wait for the agent. The queue sends each one once, when its time comes. */
+export class SendQueue {
+  readonly state = createStore<QueueState>(emptyQueue);
+  #host: QueueHost | undefined;
+  /** The chat was held since the last message went; a queue that comes back goes on, too. */
+  #isNextDue = true;
+
+  #change(change: Partial<QueueState>): void {
+    this.state.set({ ...this.state.get(), ...change });
+  }
+
+  get #isHeld(): boolean {
+    return !this.#host || this.#host.isBusy || this.#host.isBlocked;
+  }
+
+  /** Tells how the chat is now. When it has become free, the next message goes. */
+  update(host: QueueHost): void {
+    this.#host = host;
+    this.#sendIfDue();
+  }
+
+  #sendIfDue(): void {
+    const { sendingIds, editingId } = this.state.get();
+    if (this.#isHeld) this.#isNextDue = true;
+    else if (this.#isNextDue && sendingIds.size === 0 && editingId === null) {
+      this.#isNextDue = false;
+      this.#sendNext();
+    }
+  }
+
+  #sendNext(): void {
+    const { messages, isPaused, designatedId, interruption } = this.state.get();
+    const candidate = designatedId ? messages.find(({ id }) => id === designatedId) : messages[0];
+    if (!candidate) return this.#change({ designatedId: null });
+    if (isPaused && !interruption && !designatedId) return;
+    if (this.#send(candidate) && (designatedId || interruption)) this.#pauseRest();
+  }
+
+  /** A message that was not taken stays; the next change of the chat tries again. */
+  #send(message: QueuedMessage): boolean {
+    const isTaken = this.#host?.submit(toSubmission(message, message.context)) ?? false;
+    this.#isNextDue = !isTaken;
+    if (isTaken) this.#remember(message);
+    return isTaken;
+  }
+
+  #remember({ id, content }: QueuedMessage): void {
+    InputHistory.addMessage(visibleMessageText(content));
+    this.#drop(id);
+  }
+
+  #drop(id: string): void {
+    const { messages, designatedId, editingId } = this.state.get();
+    const rest = without(messages, id);
+    if (rest.length === 0) return this.state.set(emptyQueue);
+    this.#change({
+      messages: rest,
+      designatedId: designatedId === id ? null : designatedId,
+      editingId: editingId === id ? null : editingId,
+    });
+  }
+
+  #pauseRest(): void {
+    const { messages } = this.state.get();
+    this.#change({ interruption: null, isPaused: messages.length > 0 });
+  }
+
+  /** With an interruption the message halts the running turn and goes first. */
+  add({ content, images }: ComposedMessage, context: string, interruption?: string): void {
+    const message: QueuedMessage = {
+      id: `${Date.now()}${createLocalId()}`,
+      content,
+      context,
+      timestamp: Date.now(),
+      images,
+    };
+    const { messages } = this.state.get();
+    if (interruption) {
+      this.#change({ messages: [message, ...messages], isPaused: true, interruption });
+      this.#host?.stop();
+      return;
+    }
+    const isFirst = messages.length === 0;
+    this.#change({
+      messages: [...messages, message],
+      ...(isFirst && { isPaused: false, interruption: null }),
+    });
+  }
+
+  /** Sends one message ahead of all others: into the running turn, else in place of it. */
+  async sendNow(id: string): Promise<void> {
+    const message = this.state.get().messages.find((queued) => queued.id === id);
+    const host = this.#host;
+    if (!message || !host || this.state.get().sendingIds.has(id)) return;
+    if (!this.#isHeld) {
+      this.#send(message);
+      return;
+    }
+    if (host.isBusy && !host.isBlocked && host.steer) {
+      const { isPaused } = this.state.get();
+      if (await this.#steer(message, host.steer)) return;
+      if (!this.#isHeld) {
+        this.#change({ isPaused });
+        this.#send(message);
+        return;
+      }
+    }
+    const { messages } = this.state.get();
+    this.#change({ messages: withFirst(messages, id), designatedId: id, isPaused: true });
+    if (this.#host?.isBusy && !this.#host.isBlocked) this.#host.stop();
+  }
+
+  async #steer(message: QueuedMessage, steer: NonNullable<QueueHost['steer']>): Promise<boolean> {
+    const { id } = message;
+    this.#change({ isPaused: true, sendingIds: new Set([...this.state.get().sendingIds, id]) });
+    // A message inside a turn starts no search of its own.
+    const context = message.context.replace(KNOWLEDGE_REQUEST, STEERED_KNOWLEDGE_REQUEST);
+    let isTaken = false;
+    try {
+      isTaken = await steer(toSubmission(message, context));
+    } finally {
+      const { sendingIds } = this.state.get();
+      this.#change({ sendingIds: new Set([...sendingIds].filter((other) => other !== id)) });
+    }
+    if (isTaken) this.#remember(message);
+    return isTaken;
+  }
+
+  startEditing(id: string): void {
+    if (!this.state.get().sendingIds.has(id)) this.#change({ editingId: id });
+  }
+
+  /** With a text the message changes to it. Then the queue goes on, paused or not. */
+  finishEditing(content?: string): void {
+    const { messages, editingId, sendingIds } = this.state.get();
+    const isChanged = content !== undefined && editingId && !sendingIds.has(editingId);
+    this.#change({
+      editingId: null,
+      isPaused: false,
+      interruption: null,
+      ...(isChanged && {
+        messages: messages.map((message) =>
+          message.id === editingId ? { ...message, content } : message,
+        ),
+      }),
+    });
+    this.#isNextDue = true;
+    this.#sendIfDue();
+  }
+
+  remove(id: string): void {
+    if (this.state.get().sendingIds.has(id)) return;
+    this.#drop(id);
+    this.#sendIfDue();
+  }
+
+  clear(): void {
+    if (this.state.get().sendingIds.size === 0) this.state.set(emptyQueue);
+  }
+
+  reorder(messages: readonly QueuedMessage[]): void {
+    if (this.state.get().sendingIds.size === 0) this.#change({ messages });
+  }
+
+  /** Takes back what waited before a reload. It goes when the user says so. */
+  restore(messages: readonly QueuedMessage[]): void {
+    this.#change({ messages: [...messages, ...this.state.get().messages], isPaused: true });
+  }
+
+  /** A message that went past the queue lets the waiting ones follow it. */
+  resumeAfter(body: string): void {
+    if (!this.state.get().isPaused || !body || matchInterruption(body)) return;
+    this.#change({ isPaused: false, interruption: null });
+  }
+}
+
+const queues = new Map<string, SendQueue>();
+
+/** The queue of a session; it outlives the composer and a reload of the page. */
+export function keptQueue(sessionId: string): SendQueue {
+  const known = queues.get(sessionId);
+  if (known) return known;
+  const queue = new SendQueue();
+  queues.set(sessionId, queue);
+  keepAcrossReloads(`queue ${sessionId}`, {
+    get: () => queue.state.get().messages,
+    subscribe: queue.state.subscribe,
+    restore: (messages: readonly QueuedMessage[]) => queue.restore(messages),
+  });
+  return queue;
+}
+
+if (typeof window !== 'undefined') {
+  listenAppEvent(appEvents.SESSION_DELETED, ({ sessionId }) => queues.get(sessionId)?.clear());
+}
