@@ -147,7 +147,7 @@ function OpenQuestion({ stream }: { stream: Stream }) {
   const question = findOpenQuestion(stream.messages);
   if (!question) return null;
   return (
-    <div className="max-h-[50vh] overflow-y-auto border-b">
+    <div className="max-h-[38vh] overflow-y-auto border-b">
       <ElicitationRequestCard
         key={question.data.id}
         compact

@@ -1,6 +1,5 @@
 import type { ChatState } from '../agent/chatSessionStore.ts';
 import { redactSecrets } from '../agent/toolActivity.ts';
-import { classes } from '../shell/classes.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
 
 const loadingIndicatorMessages = defineMessages<ChatState>({
@@ -35,10 +34,7 @@ export function LoadingIndicator({ message, chatState = 'idle' }: LoadingIndicat
   return (
     <output
       data-processing={isWorking || undefined}
-      className={classes(
-        'block h-7 truncate text-xs leading-7 text-text-secondary',
-        isWorking && 'ov-processing',
-      )}
+      className="block h-7 truncate text-xs leading-7 text-text-secondary data-processing:animate-[ov-pulse_1.6s_ease-in-out_infinite]"
     >
       {message ? redactSecrets(message) : formatMessage(loadingIndicatorMessages[chatState])}
     </output>

@@ -45,7 +45,8 @@ export const UserMessage = memo(function UserMessage({
   employee,
   onMessageUpdate,
 }: UserMessageProps) {
-  const [isEditing, setIsEditing] = useState(false);
+  /** Unset until the editor was open. */
+  const [isEditing, setIsEditing] = useState<boolean>();
   const content = useRef<HTMLDivElement>(null);
   const isForEmployee = employee !== undefined;
   const text = useMemo(() => readUserMessage(message, isForEmployee), [message, isForEmployee]);
@@ -113,6 +114,7 @@ export const UserMessage = memo(function UserMessage({
           {onMessageUpdate && (
             <EditButton
               text={visible}
+              takesFocus={isEditing === false}
               onClick={() => {
                 log('Edit interface shown');
                 setIsEditing(true);
@@ -126,11 +128,21 @@ export const UserMessage = memo(function UserMessage({
   );
 });
 
-function EditButton({ text, onClick }: { text: string; onClick: () => void }) {
+interface EditButtonProps {
+  text: string;
+  /** It comes back in place of the editor, which had the keyboard. */
+  takesFocus: boolean;
+  onClick: () => void;
+}
+
+const takeFocus = (button: HTMLButtonElement | null) => button?.focus({ preventScroll: true });
+
+function EditButton({ text, takesFocus, onClick }: EditButtonProps) {
   const { formatMessage } = useIntl();
   const preview = text.length > PREVIEW_LENGTH ? `${text.slice(0, PREVIEW_LENGTH)}...` : text;
   return (
     <button
+      ref={takesFocus ? takeFocus : null}
       type="button"
       aria-label={formatMessage(texts.editMessageAriaLabel, { preview })}
       title={formatMessage(texts.editMessageTitle)}
