@@ -89,7 +89,8 @@ const GrowingThinking = memo(function GrowingThinking({
 }: Omit<AssistantTextProps, 'contentRef'>) {
   const isGrowing = isStreaming && message.content.at(-1)?.type === 'thinking';
   const thinking = getThinkingText(useGrowingMessage(sessionId, message, isGrowing)) ?? '';
-  return <ThinkingSection content={useThrottledText(thinking, isGrowing, DRAW_LONG_MS)} />;
+  const content = useThrottledText(thinking, isGrowing, DRAW_LONG_MS);
+  return <ThinkingSection content={content} growing={isGrowing} />;
 });
 
 interface AssistantMessageProps {

@@ -13,28 +13,30 @@ const markdownContentMessages = defineMessages({
   plainText: { id: 'markdownContent.plainText', defaultMessage: 'Plain text' },
 });
 
-const codeLanguageLabels: Readonly<Record<string, string>> = {
-  json: 'JSON',
-  jsonc: 'JSONC',
-  js: 'JavaScript',
-  javascript: 'JavaScript',
-  ts: 'TypeScript',
-  typescript: 'TypeScript',
-  tsx: 'TSX',
-  jsx: 'JSX',
-  html: 'HTML',
-  css: 'CSS',
-  yaml: 'YAML',
-  yml: 'YAML',
-  python: 'Python',
-  sql: 'SQL',
-  cpp: 'C++',
-  csharp: 'C#',
-  bash: 'Bash',
-  shell: 'Shell',
-  powershell: 'PowerShell',
-  markdown: 'Markdown',
-};
+const codeLanguageLabels: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    json: 'JSON',
+    jsonc: 'JSONC',
+    js: 'JavaScript',
+    javascript: 'JavaScript',
+    ts: 'TypeScript',
+    typescript: 'TypeScript',
+    tsx: 'TSX',
+    jsx: 'JSX',
+    html: 'HTML',
+    css: 'CSS',
+    yaml: 'YAML',
+    yml: 'YAML',
+    python: 'Python',
+    sql: 'SQL',
+    cpp: 'C++',
+    csharp: 'C#',
+    bash: 'Bash',
+    shell: 'Shell',
+    powershell: 'PowerShell',
+    markdown: 'Markdown',
+  }),
+);
 const plainLanguages = new Set(['text', 'txt', 'plaintext', 'plain', 'none']);
 
 function useColours(language: string, code: string): CodeColours | undefined {
@@ -101,7 +103,7 @@ export const FencedCode = memo(function FencedCode({ language, children: code }:
         <span className="min-w-0 flex-1 truncate">
           {plainLanguages.has(name)
             ? formatMessage(markdownContentMessages.plainText)
-            : (codeLanguageLabels[name] ?? language)}
+            : (codeLanguageLabels.get(name) ?? language)}
         </span>
         <IconButton
           size="sm"
@@ -122,7 +124,9 @@ export const FencedCode = memo(function FencedCode({ language, children: code }:
       <pre data-wrapped={isWrapped || undefined}>
         <code>
           {splitCode(code).map((text, index) => (
-            <CodeChunk key={index} text={text} colours={colours?.chunks[index]} />
+            <span key={index}>
+              <CodeChunk text={text} colours={colours?.chunks[index]} />
+            </span>
           ))}
         </code>
       </pre>

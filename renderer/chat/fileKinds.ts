@@ -1,22 +1,24 @@
 import { fileExtension, mimeTypeForPath } from '../agent/paths.ts';
 
-const labelsByExtension: Readonly<Record<string, string>> = {
-  doc: 'Word',
-  docx: 'Word',
-  xls: '表格',
-  xlsx: '表格',
-  csv: '表格',
-  tsv: '表格',
-  ppt: '演示文稿',
-  pptx: '演示文稿',
-  pdf: 'PDF',
-  htm: '网页',
-  html: '网页',
-  md: '文本',
-  markdown: '文本',
-  txt: '文本',
-  json: '代码与配置',
-};
+const labelsByExtension: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    doc: 'Word',
+    docx: 'Word',
+    xls: '表格',
+    xlsx: '表格',
+    csv: '表格',
+    tsv: '表格',
+    ppt: '演示文稿',
+    pptx: '演示文稿',
+    pdf: 'PDF',
+    htm: '网页',
+    html: '网页',
+    md: '文本',
+    markdown: '文本',
+    txt: '文本',
+    json: '代码与配置',
+  }),
+);
 
 const labelsByMediaType: Readonly<Record<string, string>> = {
   image: '图片',
@@ -30,6 +32,6 @@ export const mediaTypeOf = (path: string): string => mimeTypeForPath(path)?.spli
 
 export function fileKindLabel(path: string): string {
   return (
-    labelsByExtension[fileExtension(path)] ?? labelsByMediaType[mediaTypeOf(path)] ?? '其他文件'
+    labelsByExtension.get(fileExtension(path)) ?? labelsByMediaType[mediaTypeOf(path)] ?? '其他文件'
   );
 }

@@ -12,6 +12,14 @@ interface Formula {
 const BUDGET_MS = 6;
 const MAX_KEPT = 500;
 
+const options: KatexOptions = {
+  throwOnError: false,
+  strict: false,
+  errorColor: 'var(--color-text-danger)',
+  /** In em: a rule or a gap cannot be as large as it likes. */
+  maxSize: 50,
+};
+
 const kept = new Map<string, DocumentFragment>();
 const waiting = new Set<Formula>();
 let render: Render | undefined;
@@ -43,12 +51,13 @@ function draw(formula: Formula, typeset: Render): void {
   if (!drawn) {
     const start = performance.now();
     const box = document.createElement('span');
-    typeset(tex, box, {
-      displayMode: display,
-      throwOnError: false,
-      strict: false,
-      errorColor: 'var(--color-text-danger)',
-    });
+    try {
+      typeset(tex, box, { ...options, displayMode: display });
+    } catch (error) {
+      // The library answers only for faults of TeX, not for a formula that is too deep for it.
+      console.error('Failed to typeset a formula:', error);
+      box.textContent = tex;
+    }
     drawn = document.createDocumentFragment();
     drawn.append(...box.childNodes);
     kept.set(key, drawn);

@@ -1,4 +1,11 @@
-import { type Links, Marked, type MarkedToken, type Token, type TokensList } from 'marked';
+import {
+  type Links,
+  Marked,
+  type MarkedToken,
+  type Token,
+  Tokenizer,
+  type TokensList,
+} from 'marked';
 import { fenceHtmlLines, replaceHtmlLines } from './htmlLines.ts';
 
 export type { Links };
@@ -16,7 +23,10 @@ export type MathToken = {
 
 export type MarkdownToken = MarkedToken | MathToken;
 
-export const noLinks: Links = {};
+/** Without the members of every object, or `[constructor]` would name a link. Later ones win. */
+const joinLinks = (...links: Links[]): Links => Object.assign(Object.create(null), ...links);
+
+export const noLinks = joinLinks();
 
 const MATH_LINE = /^ {0,3}\$\$/;
 const MATH_ALONE = /^ {0,3}\$\$((?:[^$]|\$(?!\$))+?)\$\$[ \t]*(?:\n+|$)/;
@@ -24,11 +34,33 @@ const MATH_INSIDE = /^\$\$((?:[^$]|\$(?!\$))+?)\$\$(?!\$)/;
 /** A formula that is longer than this before it ends is none. */
 const LONGEST_FORMULA = 10_000;
 
+/** Chinese is written without blanks, on which Markdown relies to tell where a mark ends. */
+const CHINESE_PUNCTUATION = '，。、；：！？（）「」『』【】《》“”‘’';
+const BARE_ADDRESS = new RegExp(`^(?:https?://|www\\.)[^\\s${CHINESE_PUNCTUATION}]*`, 'i');
+const PUNCTUATED = new RegExp(`^[${CHINESE_PUNCTUATION}]|[${CHINESE_PUNCTUATION}]$`);
+const PLAIN_STRONG = /^\*\*([^\s*`](?:[^*`\n]*[^\s*`])?)\*\*(?!\*)/;
+
 function createOptions() {
   const marked = new Marked();
   marked.use({
     gfm: true,
     breaks: true,
+    // Answering false leaves the text to the usual rule.
+    tokenizer: {
+      url(rest) {
+        const address = BARE_ADDRESS.exec(rest)?.[0];
+        return address ? Tokenizer.prototype.url.call(this, address) : false;
+      },
+      emStrong(rest) {
+        const [raw, text] = PLAIN_STRONG.exec(rest) ?? [];
+        if (!raw || !text || !PUNCTUATED.test(text)) return false;
+        return { type: 'strong', raw, text, tokens: this.lexer.inlineTokens(text) };
+      },
+      // Single tildes stand in ranges: 3~5 or 7~9.
+      del: (rest) => (rest.startsWith('~~') ? false : undefined),
+      // A footnote would vanish as the definition of a link.
+      def: (rest) => (/^ {0,3}\[\^/.test(rest) ? undefined : false),
+    },
     extensions: [
       {
         name: 'math',
@@ -138,6 +170,15 @@ const isMarkdownToken = (token: { type: string }): token is MarkdownToken =>
 export const known = (token: { type: string }): MarkdownToken | undefined =>
   isMarkdownToken(token) ? token : undefined;
 
+export const GROUP_SIZE = 100;
+
+/** The rows, entries or lines of a block. Of a long one only the groups in sight are laid out. */
+export function inGroups<Item>(items: readonly Item[]): Item[][] {
+  return Array.from({ length: Math.ceil(items.length / GROUP_SIZE) }, (_, group) =>
+    items.slice(group * GROUP_SIZE, (group + 1) * GROUP_SIZE),
+  );
+}
+
 export interface MarkdownBlock {
   readonly key: number;
   readonly token: Token;
@@ -172,7 +213,10 @@ const textOf = (tokens: readonly Token[]) => tokens.map(({ raw }) => raw).join('
 
 /** A formula that has begun and not ended takes all that follows it. */
 function joinOpenFormula(tokens: Token[]): Token[] {
-  const start = tokens.findIndex(({ type, raw }) => type === 'paragraph' && MATH_LINE.test(raw));
+  const start = tokens.findIndex(
+    ({ type, raw }) =>
+      type === 'paragraph' && MATH_LINE.test(raw) && !MATH_INSIDE.test(raw.trimStart()),
+  );
   if (start < 0) return tokens;
   const raw = textOf(tokens.slice(start));
   if (raw.length > LONGEST_FORMULA) return tokens;
@@ -225,7 +269,7 @@ export class GrowingMarkdown {
 
   #readLast(text: string): Token[] {
     const { blocks, links } = splitBlocks(fenceHtmlLines(text));
-    if (Object.keys(links).length > 0) this.#links = { ...links, ...this.#links };
+    if (Object.keys(links).length > 0) this.#links = joinLinks(links, this.#links);
     return blocks;
   }
 
@@ -250,7 +294,7 @@ export class GrowingMarkdown {
     for (const token of tokens.map(known)) {
       if (token?.type !== 'def') continue;
       const { tag, href, title } = token;
-      this.#links = { [tag]: { href, title }, ...this.#links };
+      this.#links = joinLinks({ [tag]: { href, title } }, this.#links);
     }
     const sections = this.#fillSections(tokens);
     const last = sections.at(-1);
