@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { bridge, notify, renderScreen } from '../../../tests/screen.tsx';
+import { MarkdownContent } from '../../chat/MarkdownContent.tsx';
 import { SearchView } from './SearchView.tsx';
 
 const field = page.getByRole('textbox');
@@ -62,6 +63,17 @@ test('text that arrives is searched too, and one letter searches nothing', async
   await expect.element(page.getByText('1/3')).toBeVisible();
   await userEvent.fill(field, 'n');
   await expect.poll(marked).toEqual([]);
+});
+
+test('a formula is searched as it is seen', async () => {
+  await renderScreen(
+    <SearchView>
+      <MarkdownContent content={'A fraction: $$\\frac{1}{2}$$'} />
+    </SearchView>,
+  );
+  await expect.poll(() => document.querySelector('.katex')).toBeTruthy();
+  await userEvent.keyboard('{Control>}f{/Control}frac');
+  await expect.element(page.getByText('1/1')).toBeVisible();
 });
 
 test('only the view on screen answers the commands of the menu', async () => {

@@ -13,8 +13,12 @@ const SEARCH_AGAIN_MS = 100;
 /** Content that comes into view may turn out higher than it was thought to be. */
 const REVEAL_TRIES = 4;
 
-/** Folded text is not there for the reader; text that has only scrolled away is. */
-const skipped = '.search-bar, .search-results, .sr-only, .hidden, .opacity-0, [hidden]';
+/**
+ * Folded text is not there for the reader, nor the copy of a formula for screen readers; text that
+ * has only scrolled away is.
+ */
+const skipped =
+  '.search-bar, .search-results, .sr-only, .hidden, .opacity-0, [hidden], .katex-mathml';
 
 function sharedHighlight(name: string): Highlight {
   const known = CSS.highlights.get(name);
@@ -50,6 +54,11 @@ function toRange({ startContainer, startOffset, endContainer, endOffset }: Stati
   range.setStart(startContainer, startOffset);
   range.setEnd(endContainer, endOffset);
   return range;
+}
+
+/** The text may have changed since it was searched. */
+function isStillThere({ endContainer, endOffset }: StaticRange): boolean {
+  return endContainer.isConnected && endOffset <= (endContainer.nodeValue?.length ?? 0);
 }
 
 function* scrollersOf(node: Node): Generator<Element> {
@@ -143,7 +152,7 @@ export class SearchHighlighter {
   }
 
   #reveal(match: StaticRange, tries: number): void {
-    if (!match.startContainer.isConnected || centre(match) || tries === 0) return;
+    if (!isStillThere(match) || centre(match) || tries === 0) return;
     this.#frame = requestAnimationFrame(() => this.#reveal(match, tries - 1));
   }
 
