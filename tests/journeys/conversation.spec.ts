@@ -1,3 +1,5 @@
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from '@playwright/test';
 import { AgentWindow } from '../agentWindow.ts';
 import { type Application, send, signIn, startApplication } from './application.ts';
@@ -18,6 +20,8 @@ test.afterEach(async () => {
 
 const chat = () => application.page.locator('[data-session-id]:not([hidden])');
 const approval = () => application.page.getByRole('region', { name: '访问审核' });
+const editor = () => chat().getByRole('textbox', { name: '编辑消息内容' });
+const said = (text: string | RegExp) => chat().getByRole('paragraph').filter({ hasText: text });
 
 /** Opens a chat that is answered by the scripted model. */
 async function openScriptedChat(): Promise<void> {
@@ -52,51 +56,148 @@ $$
 m = \\frac{i - c}{i}
 $$`;
 
-test('a turn folds its steps away, and its answer is copied with its formatting', async () => {
-  const { page } = application;
-  await openScriptedChat();
-  const call = (command: string) => ({ name: 'developer__shell', input: { command } });
-  model.replies = [
-    { thinking: '先看看文件夹里有什么。', call: call('echo one') },
-    { text: '再查一处。', call: call('echo two') },
-    { call: call('echo three') },
-    { text: answer },
-  ];
-  await send(page, '毛利率怎么样？');
-  for (const command of ['one', 'two', 'three']) {
-    await expect(approval()).toContainText(`echo ${command}`);
-    await approval().getByRole('button', { name: '允许执行' }).press('1');
-  }
+const shell = (command: string) => ({ name: 'developer__shell', input: { command } });
 
-  const steps = chat().getByRole('button', { name: '已完成，查看任务步骤' });
-  await expect(steps).toContainText('3 个步骤');
-  await expect(chat().getByRole('cell', { name: '36.4%' })).toBeVisible();
-  await expect(chat().locator('.katex-display')).toBeVisible();
-  await expect(chat().locator('.ov-code .hljs-keyword')).toHaveText('const');
-  const edgeOf = async (selector: string) => {
-    const box = await chat().locator(selector).boundingBox();
-    return box && Math.round(box.x + box.width);
-  };
-  expect(await edgeOf('.ov-code')).toBe(await edgeOf('.user-message-bubble'));
-  await expect(chat().getByText('再查一处。')).toBeHidden();
-  await steps.press('Enter');
-  await expect(chat().getByText('再查一处。')).toBeVisible();
+/** Answers the question about a tool by the number of a choice. */
+async function decide(about: string, key: string): Promise<void> {
+  await expect(approval()).toContainText(about);
+  await approval().getByRole('button', { name: '拒绝' }).press(key);
+}
 
-  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
-  await chat().getByText('徐汇店').hover();
-  await chat().getByRole('button', { name: '复制', exact: true }).last().click();
-  const copied = await page.evaluate(async () => {
+async function editMessage(text: string, edited: string): Promise<void> {
+  await chat()
+    .getByRole('button', { name: `编辑消息：${text}` })
+    .press('Enter');
+  await expect(editor()).toBeFocused();
+  await editor().fill(edited);
+}
+
+/** What another program gets from the clipboard. */
+function readClipboard(selectors: string[]) {
+  return application.page.evaluate(async (wanted) => {
     const [item] = await navigator.clipboard.read();
     const read = async (type: string) => (await item!.getType(type)).text();
     const html = new DOMParser().parseFromString(await read('text/html'), 'text/html');
-    const textOf = (selector: string) => html.querySelector(selector)?.textContent;
     return {
       plain: await read('text/plain'),
-      parts: ['strong', 'th', 'td:last-child', 'pre > code', 'math mfrac', 'button'].map(textOf),
+      parts: wanted.map((selector) => html.querySelector(selector)?.textContent),
     };
+  }, selectors);
+}
+
+test('a turn is watched, decided on and read; then it is edited, forked, searched and copied', async () => {
+  const { page, folder } = application;
+  await openScriptedChat();
+
+  await test.step('three steps, of which one is refused', async () => {
+    const notes = { path: 'notes.md', content: '一\n二\n三\n' };
+    model.replies = [
+      { thinking: '先看看文件夹里有什么。', call: shell('echo one') },
+      { text: '再查一处。', call: shell('echo two > refused.txt') },
+      { call: { name: 'developer__write', input: notes } },
+      { text: answer },
+    ];
+    await send(page, '毛利率怎么样？');
+    await decide('echo one', '1');
+    await decide('refused.txt', '3');
+    await decide('notes.md', '1');
+    const changes = chat().getByRole('region', { name: '本轮文件变更' });
+    await expect(changes).toContainText(/已变更 1 个文件.*notes\.md.*\+3 −0/);
+    const isThere = (name: string) => existsSync(join(folder, name));
+    expect(['notes.md', 'refused.txt'].map(isThere)).toEqual([true, false]);
   });
-  expect(copied).toEqual({
-    plain: answer,
-    parts: ['下降了', '门店', '36.4%', 'const margin = 1 - cost / income;', 'i−ci', undefined],
+
+  await test.step('the answer reads like a document, the steps fold out', async () => {
+    await expect(chat().getByRole('cell', { name: '36.4%' })).toBeVisible();
+    await expect(chat().locator('.katex-display')).toBeVisible();
+    await expect(chat().locator('.ov-code .hljs-keyword')).toHaveText('const');
+    const edgeOf = async (selector: string) => {
+      const box = await chat().locator(selector).boundingBox();
+      return box && Math.round(box.x + box.width);
+    };
+    expect(await edgeOf('.ov-code')).toBe(await edgeOf('.user-message-bubble'));
+
+    const steps = chat().getByRole('button', { name: '查看任务步骤' });
+    await expect(steps).toContainText('3 个步骤 · 有步骤失败');
+    await expect(said('再查一处。')).toBeHidden();
+    await steps.press('Enter');
+    await expect(said('再查一处。')).toBeVisible();
+    await chat().getByRole('button', { name: '深度思考' }).press('Enter');
+    await expect(said('先看看文件夹里有什么。')).toBeVisible();
+    await chat().getByRole('button', { name: '运行命令和代码 2 项 1 项失败' }).press('Enter');
+    await chat().getByRole('button', { name: '已运行 echo one' }).press('Enter');
+    await expect(chat().getByText('one', { exact: true })).toBeVisible();
   });
+
+  await test.step('a message is edited', async () => {
+    // An edit drops everything from the message's second on.
+    await page.waitForTimeout(1_000);
+    await send(page, '梨的毛利率呢');
+    await expect(said('这里是 first-model。')).toBeVisible();
+    await editMessage('梨的毛利率呢', '不要了');
+    await page.keyboard.press('Escape');
+    await expect(chat().getByRole('button', { name: '编辑消息：梨的毛利率呢' })).toBeFocused();
+
+    model.replies = [{ text: '香蕉持平。' }];
+    await editMessage('梨的毛利率呢', '香蕉的毛利率呢');
+    await page.getByRole('button', { name: '原地编辑消息' }).click();
+    await expect(said('香蕉持平。')).toBeVisible();
+    await expect(said(/梨的毛利率呢|这里是 first-model/)).toHaveCount(0);
+  });
+
+  await test.step('the session is forked', async () => {
+    model.replies = [{ text: '草莓涨了。' }];
+    await editMessage('香蕉的毛利率呢', '草莓的毛利率呢');
+    await page.keyboard.press('Control+Enter');
+    await expect(said('草莓涨了。')).toBeVisible();
+    await expect(said('香蕉')).toHaveCount(0);
+  });
+
+  await test.step('a word is found, in this chat alone', async () => {
+    await page.keyboard.press('Control+f');
+    await expect(page.getByRole('textbox', { name: '在对话中查找…' })).toBeFocused();
+    await page.keyboard.type('毛利率');
+    await expect(page.getByText('1/4', { exact: true })).toBeVisible();
+    await page.keyboard.press('ArrowUp');
+    await expect(page.getByText('4/4', { exact: true })).toBeVisible();
+    await page.keyboard.press('Escape');
+    await expect(page.getByRole('search')).toBeHidden();
+  });
+
+  await test.step('the answer is copied with its formatting', async () => {
+    await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+    const turn = chat().getByRole('article').first();
+    await turn.getByText('徐汇店').hover();
+    await expect(turn.locator('.katex-display')).toBeAttached();
+    await turn.getByRole('button', { name: '复制', exact: true }).click();
+    const parts = ['strong', 'th', 'td:last-child', 'pre > code', 'math mfrac', 'button'];
+    await expect
+      .poll(() => readClipboard(parts).catch(() => undefined))
+      .toEqual({
+        plain: answer,
+        parts: ['下降了', '门店', '36.4%', 'const margin = 1 - cost / income;', 'i−ci', undefined],
+      });
+  });
+
+  await page.goBack();
+  await expect(said('香蕉持平。')).toBeVisible();
+});
+
+test('a command shows what it prints while it runs, without its secrets', async () => {
+  const { page, folder } = application;
+  await openScriptedChat();
+  const command = 'printf "to%s=4711\\n" ken; until test -e go; do sleep 0.1; done; echo over';
+  model.replies = [{ call: shell(command) }];
+  await send(page, '跑一下');
+  await decide('printf', '1');
+  await expect(chat().getByText('正在运行命令')).toBeVisible();
+  for (const name of ['查看任务步骤', '运行命令和代码', '正在运行 printf']) {
+    await chat().getByRole('button', { name }).click();
+  }
+  const output = (caption: string) => chat().getByText(caption).locator('+ div');
+  await expect(output('实时输出')).toHaveText('token=•••');
+
+  writeFileSync(join(folder, 'go'), '');
+  await expect(output('执行结果')).toHaveText('token=••• over');
+  await expect(output('实时输出')).toBeHidden();
 });

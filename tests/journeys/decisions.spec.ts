@@ -17,7 +17,6 @@ test.afterEach(() => application.stop());
 /** Paragraphs on screen: the window also keeps the chats that are not. */
 const said = (text: string) => page.getByRole('paragraph').filter({ hasText: text, visible: true });
 const approval = () => page.getByRole('region', { name: '访问审核' });
-const editor = () => page.getByRole('textbox', { name: '编辑消息内容' });
 
 /** Makes the demo model call a tool. */
 const callTool = (name: string, args: object = {}) =>
@@ -54,42 +53,6 @@ test('a tool runs only with consent, and the files it changed are told', async (
   await expect(said('「nothing」')).toBeVisible();
 });
 
-test('a sent message is edited, a session is forked, a word is found', async () => {
-  await send(page, '苹果多少钱');
-  await expect(said('我是内置演示模型')).toBeVisible();
-  // An edit drops everything from the message's second on.
-  await page.waitForTimeout(1_000);
-  await send(page, '梨多少钱');
-  await expect(said('我是内置演示模型')).toHaveCount(2);
-
-  await page.getByRole('button', { name: '编辑消息：梨多少钱' }).click();
-  await expect(editor()).toBeFocused();
-  await editor().fill('香蕉多少钱');
-  await page.getByRole('button', { name: '原地编辑消息' }).click();
-  await expect(said('香蕉多少钱')).toBeVisible();
-  await expect(said('梨多少钱')).toHaveCount(0);
-  await expect(said('我是内置演示模型')).toHaveCount(2);
-
-  const address = page.url();
-  await page.getByRole('button', { name: '编辑消息：香蕉多少钱' }).click();
-  await editor().fill('草莓多少钱');
-  await page.keyboard.press('Control+Enter');
-  await expect(page).not.toHaveURL(address);
-  await expect(said('草莓多少钱')).toBeVisible();
-  await expect(said('苹果多少钱')).toBeVisible();
-
-  await page.keyboard.press('Control+f');
-  await expect(page.getByRole('textbox', { name: '在对话中查找…' })).toBeFocused();
-  await page.keyboard.type('多少钱', { delay: 50 });
-  await expect(page.getByText('1/2', { exact: true })).toBeVisible();
-  await page.keyboard.press('Enter');
-  await expect(page.getByText('2/2', { exact: true })).toBeVisible();
-  await page.keyboard.press('Escape');
-
-  await page.goBack();
-  await expect(said('香蕉多少钱')).toBeVisible();
-});
-
 /** Puts an extension into the agent's configuration, as the settings screen would. */
 function installExtension(name: string, program: string): void {
   const file = join(application.folder, 'config/Orvane/agent/config/config.yaml');
@@ -101,10 +64,20 @@ function installExtension(name: string, program: string): void {
 }
 
 async function tabTo(target: Locator): Promise<void> {
-  await expect(async () => {
+  const tab = async () => {
     await page.keyboard.press('Tab');
-    await expect(target).toBeFocused({ timeout: 100 });
-  }).toPass({ intervals: [0], timeout: 10_000 });
+    return target.evaluate((element) => element === document.activeElement);
+  };
+  await expect.poll(tab, { intervals: [0] }).toBe(true);
+}
+
+/** Opens the list that has the focus, and goes down to an entry. */
+async function chooseByKeys(entry: string): Promise<void> {
+  await page.keyboard.press('Enter');
+  const focused = page.getByRole('option').and(page.locator(':focus'));
+  while ((await focused.textContent()) !== entry) await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('listbox')).toBeHidden();
 }
 
 test('an extension asks by a form that is filled in by keyboard alone', async () => {
@@ -133,7 +106,7 @@ test('an extension asks by a form that is filled in by keyboard alone', async ()
   await page.keyboard.press('Control+a');
   await page.keyboard.type('3');
   await tabTo(form.getByLabel('size'));
-  for (const key of ['Enter', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+  await chooseByKeys('中');
   await expect(form.getByLabel('size')).toContainText('中');
   await tabTo(form.getByLabel('需要礼品包装'));
   await page.keyboard.press('Space');
@@ -188,7 +161,7 @@ test('a recipe link asks for trust and for its parameters, by keyboard alone', a
   await expect(form.getByLabel('第几周')).toBeFocused();
   await page.keyboard.type('12');
   await tabTo(form.getByLabel('格式'));
-  for (const key of ['Enter', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+  await chooseByKeys('文字');
   await expect(form.getByLabel('格式')).toContainText('文字');
   await tabTo(form.getByRole('button', { name: '启动工作流' }));
   await page.keyboard.press('Enter');
