@@ -16,6 +16,8 @@ import { median, report } from '../measures.ts';
 const SECTIONS = 100;
 const CHUNK_LENGTH = 20;
 const CHUNKS_PER_SECOND = 200;
+/** No multiple of the times after which a growing text is drawn: keys meet each part of that. */
+const KEY_PAUSE_MS = 430;
 const QUESTION = 'Say the long answer';
 const LAST_LINE = 'The answer ends here.';
 
@@ -52,6 +54,10 @@ $$
 const answer = `${Array.from({ length: SECTIONS }, (_, index) => section(index + 1)).join('\n')}
 ${LAST_LINE}`;
 
+const codeLines = Array.from({ length: 3_000 }, (_, line) => `const m${line} = margin(${line});`);
+/** As long, but its only block stays open to the end. */
+const program = `\`\`\`ts\n${codeLines.join('\n')}\n\`\`\`\n\n${LAST_LINE}`;
+
 function conversation(length: number): { role: string; text: string }[] {
   return Array.from({ length }, (_, index) =>
     index % 2
@@ -64,7 +70,7 @@ function conversation(length: number): { role: string; text: string }[] {
 async function startModel() {
   const event = (delta: object, finish: string | null = null) =>
     `data: ${JSON.stringify({ choices: [{ index: 0, delta, finish_reason: finish }] })}\n\n`;
-  const model = { chunkLength: CHUNK_LENGTH };
+  const model = { answer, chunkLength: CHUNK_LENGTH };
   const server = createServer((request, response) => {
     let question = '';
     request.on('data', (data) => (question += String(data)));
@@ -79,11 +85,11 @@ async function startModel() {
       let sent = 0;
       const timer = setInterval(() => {
         const due = Math.ceil(((performance.now() - start) * CHUNKS_PER_SECOND) / 1_000);
-        for (; sent < due && sent * model.chunkLength < answer.length; sent += 1) {
+        for (; sent < due && sent * model.chunkLength < model.answer.length; sent += 1) {
           const at = sent * model.chunkLength;
-          response.write(event({ content: answer.slice(at, at + model.chunkLength) }));
+          response.write(event({ content: model.answer.slice(at, at + model.chunkLength) }));
         }
-        if (sent * model.chunkLength < answer.length) return;
+        if (sent * model.chunkLength < model.answer.length) return;
         clearInterval(timer);
         response.end(`${event({}, 'stop')}data: [DONE]\n\n`);
       }, 5);
@@ -101,7 +107,7 @@ async function startModel() {
 interface Course {
   /** Milliseconds between the frames. */
   frames: number[];
-  /** How many frames a pressed key waited for its letter. */
+  /** For each pressed key, in how many frames from the press its letter was painted. */
   keys: number[];
 }
 
@@ -116,14 +122,18 @@ function watchFrames(): void {
     if (state.on) requestAnimationFrame(look);
   };
   requestAnimationFrame(look);
-  addEventListener(
-    'keydown',
-    ({ timeStamp }) =>
-      requestAnimationFrame((now) =>
-        course.keys.push(Math.max(1, Math.ceil((now - timeStamp) / 16.7))),
-      ),
-    { capture: true },
-  );
+  let pressed = 0;
+  addEventListener('keydown', ({ timeStamp }) => (pressed = timeStamp), { capture: true });
+  // Only a key that became a letter counts, from the press until the end of the frame that has it.
+  addEventListener('input', () => {
+    const start = pressed;
+    const painted = new MessageChannel();
+    painted.port1.addEventListener('message', () =>
+      course.keys.push(Math.ceil((performance.now() - start) / (1_000 / 60))),
+    );
+    painted.port1.start();
+    requestAnimationFrame(() => painted.port2.postMessage(null));
+  });
 }
 
 function endWatch(): Course {
@@ -158,17 +168,19 @@ async function measureCourse(page: Page, work: () => Promise<unknown>): Promise<
   await page.evaluate(watchFrames);
   const before = await read('TaskDuration');
   let isOver = false;
-  const typing = (async () => {
+  let presses = 0;
+  const typing = async () => {
     while (!isOver) {
+      await page.waitForTimeout(KEY_PAUSE_MS);
       await page.keyboard.press('a');
-      await page.waitForTimeout(500);
+      presses += 1;
     }
-  })();
-  await work();
-  isOver = true;
-  await typing;
+    await page.waitForTimeout(KEY_PAUSE_MS);
+  };
+  await Promise.all([typing(), work().finally(() => (isOver = true))]);
   const mainThread = (await read('TaskDuration')) - before;
   const course = await page.evaluate(endWatch);
+  if (course.keys.length < presses) throw new Error('Some keys did not reach the text box.');
   const memory = (await readMemory()) - memoryBefore;
   await session.detach();
   return { ...course, mainThread, memory };
@@ -308,6 +320,9 @@ async function measureAnswer(page: Page, sessionId: string, lastText: string): P
 const slowShare = ({ frames }: Course): number =>
   (frames.filter((time) => time > 50).length / frames.length) * 100;
 
+const duration = ({ frames }: Course): number =>
+  frames.reduce((sum, time) => sum + time, 0) / 1_000;
+
 const bare = await measureBarePage();
 const model = await startModel();
 const application = await startApplication();
@@ -329,6 +344,9 @@ try {
     reference: bare.opening,
     goal: 'under 300 ms',
   });
+  report('the first of them, with nothing loaded yet', openings[0] ?? NaN, 'ms', {
+    reference: bare.opening,
+  });
 
   // First in a quarter of the pieces, which must not take less memory than the many.
   model.chunkLength = CHUNK_LENGTH * 4;
@@ -341,6 +359,10 @@ try {
   const [longest, bareLongest] = [Math.max(...course.frames), Math.max(...bare.frames)];
   report('longest frame', longest, 'ms', { reference: bareLongest, goal: 50 });
   report('frames over 50 ms', slowShare(course), '%', { reference: slowShare(bare), goal: 0 });
+  // A view that fell behind, or an answer that came slowly, would spread its work over more time.
+  report('from the question to the end of the answer', duration(course), 's', {
+    reference: duration(bare),
+  });
   report('main thread', course.mainThread, 's', {
     reference: bare.mainThread,
     goal: 'at most 1.5 times the bare page',
@@ -352,6 +374,14 @@ try {
   report('memory, beside a quarter of the chunks', course.memory, 'MB', {
     reference: fewer.memory,
     goal: 'no more',
+  });
+
+  model.answer = program;
+  const third = await importSession(agent, providerId, 1_000);
+  const { frames } = await measureAnswer(page, third, lastAnswer);
+  report('longest frame, all 3000 lines in one code block', Math.max(...frames), 'ms', {
+    reference: bareLongest,
+    goal: 50,
   });
   agent.close();
 } finally {
