@@ -100,9 +100,11 @@ export function buildConversation({
     let end = last.index + 1;
     while (end < messages.length && !isPrompt(messages[end]!)) end += 1;
     const isLatest = end === messages.length && first.index > lastPrompt;
+    // The fold moves on with each message; a turn that it cuts stays the same, open or closed.
+    const isCut = pieces.at(-1)?.kind === 'fold' && first.index > start;
     pieces.push({
       kind: 'turn',
-      key: `task-${start}-${first.index}`,
+      key: `task-${start}-${isCut ? 'rest' : first.index}`,
       turn: {
         rows: open,
         messages: messages.slice(start, end),
