@@ -57,6 +57,15 @@ async function openChatWithRunningTool() {
   return { ...chat, tool };
 }
 
+test('a chat that waits for a decision takes no message, and shows none as sent', async () => {
+  const { id, snapshot, shown } = await openChat();
+  submitToSession(id, { msg: '运行 `ls`', images: [] });
+  await expect.poll(() => snapshot().chatState).toBe('waitingForUserInput');
+  expect(submitToSession(id, { msg: '1 + 1', images: [] })).toBe(false);
+  expect(shown()).not.toContain('1 + 1');
+  acpChatController.stop(id);
+});
+
 test('a message that waits for a new model is not lost with the connection', async () => {
   const { id, snapshot, isIdle, shown, waiting } = await openChat();
   const reconnected = new Promise<void>((resolve) => {

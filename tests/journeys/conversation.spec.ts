@@ -201,3 +201,31 @@ test('a command shows what it prints while it runs, without its secrets', async 
   await expect(output('执行结果')).toHaveText('token=••• over');
   await expect(output('实时输出')).toBeHidden();
 });
+
+test('the title renames a session, shows what is kept of it and copies it', async () => {
+  const { page } = application;
+  await openScriptedChat();
+  await send(page, '你好');
+  await expect(said('这里是 first-model。')).toBeVisible();
+  const title = chat().getByRole('button', { name: '会话操作' });
+  const choose = async (name: string) => {
+    await title.click();
+    await page.getByRole('menuitem', { name }).click();
+  };
+
+  await choose('重命名会话');
+  await page.getByRole('textbox', { name: '输入会话名称' }).fill('月报');
+  await page.keyboard.press('Enter');
+  await expect(title).toHaveText('月报');
+
+  await choose('查看会话 JSON');
+  const json = page.getByRole('dialog', { name: '会话 JSON' });
+  await expect(json).toContainText('"name": "月报"');
+  await page.keyboard.press('Escape');
+  await expect(json).toBeHidden();
+
+  const address = page.url();
+  await choose('复制会话');
+  await expect(page).not.toHaveURL(address);
+  await expect(said('这里是 first-model。')).toBeVisible();
+});

@@ -72,7 +72,7 @@ test('a formula is searched as it is seen', async () => {
     </SearchView>,
   );
   await expect.poll(() => document.querySelector('.katex')).toBeTruthy();
-  await userEvent.keyboard('{Control>}f{/Control}frac');
+  await find('frac');
   await expect.element(page.getByText('1/1')).toBeVisible();
 });
 

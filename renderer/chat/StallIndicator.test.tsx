@@ -1,0 +1,48 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { assistant, call, step, user } from '../../tests/messages.ts';
+import { renderScreen } from '../../tests/screen.tsx';
+import type { ChatState } from '../agent/chatSessionStore.ts';
+import { classifyStall } from './stall.ts';
+import { StallIndicator } from './StallIndicator.tsx';
+
+afterEach(() => void vi.useRealTimers());
+
+test('half a minute without a sign of life is told, until the next sign', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  const onStop = vi.fn();
+  const line = (chatState: ChatState) => (
+    <StallIndicator
+      chatState={chatState}
+      messages={[]}
+      lastActivityAt={Date.now()}
+      onStop={onStop}
+    />
+  );
+  const { container, rerender } = await renderScreen(line('thinking'));
+  const after = async (seconds: number) => {
+    await vi.advanceTimersByTimeAsync(seconds * 1_000);
+    await new Promise((drawn) => requestIdleCallback(drawn));
+    return container.textContent;
+  };
+  expect(await after(29)).toBe('Orvane is thinking…');
+  expect(await after(1)).toContain('等待模型返回内容 已 30 秒 无新进展');
+  expect(await after(95)).toContain('已 2 分 5 秒 无新进展');
+  await page.getByRole('button', { name: '停止本轮' }).click();
+  expect(onStop).toHaveBeenCalledOnce();
+
+  await rerender(line('streaming'));
+  expect(await after(29)).toBe('Orvane is working on it…');
+  await rerender(line('waitingForUserInput'));
+  expect(await after(300)).toBe('Orvane is waiting…');
+});
+
+test('a stall is laid to what the present turn waits for', () => {
+  const open = assistant(call('open', 'shell'));
+  const turns = [
+    [user('Go'), open, ...step('read')],
+    [user('Go'), ...step('read')],
+    [open, ...step('read'), user('Go')],
+  ];
+  expect(turns.map(classifyStall)).toEqual(['tool', 'afterTool', 'model']);
+});
