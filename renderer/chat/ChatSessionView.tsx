@@ -28,17 +28,17 @@ import {
   ConversationScrollArea,
   type ConversationScrollHandle,
 } from './ConversationScrollArea.tsx';
-import { ElicitationRequestCard } from './ElicitationRequestCard.tsx';
+import { ElicitationRequestCard } from './decisions/ElicitationRequestCard.tsx';
 import { useLastActivity } from './liveSession.ts';
 import { extractMemories } from './memoryExtraction.ts';
-import { MessageList } from './MessageList.tsx';
+import { MessageList } from './messages/MessageList.tsx';
 import { QuoteButton } from './QuoteButton.tsx';
-import { RecipeActivities } from './RecipeActivities.tsx';
-import { RecipeHeader } from './RecipeHeader.tsx';
-import { SessionActionsHeader } from './SessionActionsHeader.tsx';
+import { RecipeActivities } from './recipes/RecipeActivities.tsx';
+import { RecipeHeader } from './recipes/RecipeHeader.tsx';
+import { SessionActionsHeader } from './header/SessionActionsHeader.tsx';
 import { StallIndicator } from './StallIndicator.tsx';
 import { SubagentSessionNotice } from './SubagentSessionNotice.tsx';
-import { ToolApprovalCard } from './ToolApprovalCard.tsx';
+import { ToolApprovalCard } from './decisions/ToolApprovalCard.tsx';
 import { useChatStream } from './useChatStream.ts';
 import { useInitialMessage } from './useInitialMessage.ts';
 import { useSessionSignals } from './useSessionSignals.ts';

@@ -9,7 +9,7 @@ import { extractMemories } from './memoryExtraction.ts';
 const CLOUD = 'custom_orvane_cloud';
 
 async function extract(provider: string, model: string) {
-  const send = vi.fn(async (..._args: unknown[]) => ({ attempted: false }));
+  const send = vi.fn(async (..._args: unknown[]) => ({ attempted: false, saved: 0 }));
   bridge.orvaneAutoExtractMemory = send;
   const session = {
     provider_name: provider,

@@ -1,7 +1,7 @@
 import { CircleAlert, X } from 'lucide-react';
 import { type MouseEvent, useEffect, useRef, useState } from 'react';
-import { openChatContextMenu } from '../../chat/chatContextMenu.ts';
-import { useChatFiles } from '../../chat/chatFiles.ts';
+import { openChatContextMenu } from '../../chat/files/chatContextMenu.ts';
+import { useChatFiles } from '../../chat/files/chatFiles.ts';
 import { classes } from '../../shell/classes.ts';
 import { Dialog, DialogContent, DialogTitle } from '../../shell/ui/Dialog.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { bridge, notify, renderScreen } from '../../../tests/screen.tsx';
-import { MarkdownContent } from '../../chat/MarkdownContent.tsx';
+import { MarkdownContent } from '../../chat/markdown/MarkdownContent.tsx';
 import { SearchView } from './SearchView.tsx';
 
 const field = page.getByRole('textbox');

@@ -1,0 +1,85 @@
+import { ChevronDown } from 'lucide-react';
+import { useState } from 'react';
+import { redactPlainSecrets, redactToolValue } from '../../agent/toolActivity.ts';
+import { classes } from '../../shell/classes.ts';
+
+const COMMAND = '当前命令';
+const SHORT_VALUE = 40;
+
+const argumentLabels: ReadonlyMap<string, string> = new Map([
+  ['path', '文件'],
+  ['file_path', '文件'],
+  ['filePath', '文件'],
+  ['filename', '文件'],
+  ['file', '文件'],
+  ['command', COMMAND],
+  ['cmd', COMMAND],
+  ['script', '脚本'],
+  ['cwd', '工作目录'],
+  ['url', '网址'],
+  ['pattern', '查找内容'],
+  ['content', '内容'],
+  ['before', '原内容'],
+  ['after', '新内容'],
+  ['items', '事项'],
+  ['category', '分类'],
+]);
+
+interface ApprovalArgumentFieldProps {
+  /** The name of the argument. */
+  field: string;
+  value: unknown;
+  /** The call looks through a folder: its path names no file. */
+  isFolder?: boolean;
+}
+
+/** One argument of the call that waits for an approval. */
+export function ApprovalArgumentField({
+  field,
+  value,
+  isFolder = false,
+}: ApprovalArgumentFieldProps) {
+  const [isExpanded, setIsExpanded] = useState(false);
+  const label = isFolder && field === 'path' ? '文件夹' : (argumentLabels.get(field) ?? field);
+  const text =
+    isFolder && value === '.' ? '当前工作目录' : redactToolValue(field, value, redactPlainSecrets);
+  const isPlain = label !== COMMAND && text.length < SHORT_VALUE && !text.includes('\n');
+  const valueClass = 'min-w-0 font-mono text-xs leading-5 [text-autospace:no-autospace]';
+  return (
+    <>
+      <dt className="max-w-40 truncate text-text-secondary" title={label}>
+        {label}：
+      </dt>
+      <dd dir="ltr" className="flex min-w-0">
+        {isPlain ? (
+          <span className={valueClass}>{text}</span>
+        ) : (
+          <button
+            type="button"
+            aria-expanded={isExpanded}
+            aria-label={`${label}：${text}`}
+            className="flex min-w-0 flex-1 items-start gap-1.5 rounded-sm pr-1 text-left"
+            onClick={() => setIsExpanded(!isExpanded)}
+          >
+            <span
+              className={classes(
+                valueClass,
+                'flex-1',
+                isExpanded ? 'whitespace-pre-wrap' : 'truncate',
+              )}
+            >
+              {text}
+            </span>
+            <ChevronDown
+              aria-hidden
+              className={classes(
+                'mt-[3px] size-3.5 shrink-0 text-text-tertiary transition-transform duration-[120ms]',
+                isExpanded && 'rotate-180',
+              )}
+            />
+          </button>
+        )}
+      </dd>
+    </>
+  );
+}

@@ -1,0 +1,86 @@
+import { Info } from 'lucide-react';
+import type { KeyboardEvent } from 'react';
+import { classes } from '../../shell/classes.ts';
+import { isComposing } from '../../shell/keys.ts';
+
+interface NumberedChoice {
+  readonly label: string;
+  readonly hint?: string | undefined;
+}
+
+interface NumberedChoicesProps {
+  label: string;
+  choices: readonly NumberedChoice[];
+  onChoose: (index: number, isByKey: boolean) => void;
+  /** Draws the first choice as the filled button of the group. */
+  isFirstFilled?: boolean;
+  disabled?: boolean;
+  /** They follow others that had the focus, and take it unless it has gone elsewhere. */
+  takesFocus?: boolean;
+}
+
+/** None of the buttons: a key that is still held down must not press one. */
+const takeFocus = (choices: HTMLFieldSetElement | null) => {
+  if (document.activeElement === document.body) choices?.focus();
+};
+
+/** Buttons that also answer to their numbers on the keyboard while the focus is among them. */
+export function NumberedChoices({
+  label,
+  choices,
+  onChoose,
+  isFirstFilled = false,
+  disabled = false,
+  takesFocus = false,
+}: NumberedChoicesProps) {
+  const handleKey = (event: KeyboardEvent) => {
+    if (event.repeat || event.ctrlKey || event.altKey || event.metaKey) return;
+    if (disabled || isComposing(event) || !/^[1-9]$/.test(event.key)) return;
+    const index = Number(event.key) - 1;
+    if (index >= choices.length) return;
+    event.preventDefault();
+    event.stopPropagation();
+    onChoose(index, true);
+  };
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- for its buttons
+    <fieldset
+      ref={takesFocus ? takeFocus : null}
+      tabIndex={-1}
+      aria-label={label}
+      disabled={disabled}
+      className="flex w-fit max-w-full min-w-0 flex-wrap gap-1.5 rounded-md"
+      onKeyDown={handleKey}
+    >
+      {choices.map((choice, index) => {
+        const isFilled = isFirstFilled && index === 0;
+        return (
+          <button
+            key={`${index}:${choice.label}`}
+            type="button"
+            title={choice.hint}
+            className={classes(
+              'inline-flex min-h-8 max-w-full items-center gap-2 rounded-md border pr-2.5 pl-1.5 text-left text-sm transition-colors duration-[120ms] disabled:opacity-50',
+              isFilled
+                ? 'border-background-inverse bg-background-inverse text-text-inverse'
+                : 'border-border-secondary bg-background-primary text-text-primary hover:border-border-tertiary',
+            )}
+            // The second click of a double click means no other question.
+            onClick={({ detail }) => detail < 2 && onChoose(index, detail === 0)}
+          >
+            <kbd
+              className={classes(
+                'grid size-5 shrink-0 place-items-center rounded-sm font-sans text-xs leading-none font-semibold',
+                isFilled ? 'bg-text-inverse/18' : 'bg-background-tertiary text-text-secondary',
+              )}
+            >
+              {index + 1}
+            </kbd>
+            <span className="min-w-0">{choice.label}</span>
+            {choice.hint && <Info aria-hidden className="size-3.5 shrink-0 opacity-70" />}
+          </button>
+        );
+      })}
+    </fieldset>
+  );
+}

@@ -1,0 +1,93 @@
+import { ChevronDown, Files } from 'lucide-react';
+import { memo, useMemo, useState } from 'react';
+import { classes } from '../../shell/classes.ts';
+import { Button } from '../../shell/ui/Button.tsx';
+import { useChatFiles } from './chatFiles.ts';
+import { fileChangeKinds } from './FileChangeList.tsx';
+import { fileKindLabel } from './fileKinds.ts';
+import { FilePath } from './FilePath.tsx';
+import { LineCountBadge } from './LineCountBadge.tsx';
+import type { ChangedFileEntry } from './turnFileChanges.ts';
+
+const SHOWN_FILES = 3;
+
+/** What a finished turn changed on disk. */
+export const TurnFileChanges = memo(function TurnFileChanges({
+  files,
+}: {
+  files: readonly ChangedFileEntry[];
+}) {
+  const review = useChatFiles()?.review;
+  const [isExpanded, setIsExpanded] = useState(false);
+  const groups = useMemo(() => [...Map.groupBy(files, ({ path }) => fileKindLabel(path))], [files]);
+  const [first] = files;
+  if (!first) return null;
+
+  const ordered = groups.flatMap(([, members]) => members);
+  const hiddenCount = files.length - SHOWN_FILES;
+  const firstRequest = first.requests[0];
+  return (
+    <section
+      aria-label="本轮文件变更"
+      className="mt-4 min-w-0 rounded-lg border bg-background-primary text-sm"
+    >
+      <header className="flex items-center gap-2.5 py-2 pr-2 pl-3">
+        <Files aria-hidden className="size-4 shrink-0" strokeWidth={1.75} />
+        <div className="min-w-0 flex-1">
+          <b>已变更 {files.length} 个文件</b>
+          <div className="text-xs text-text-tertiary">
+            {groups.map(([kind, members]) => `${kind} ${members.length}`).join(' · ')}
+          </div>
+        </div>
+        <LineCountBadge files={files} />
+        {review && firstRequest !== undefined && (
+          <Button size="xs" variant="outline" onClick={() => review(firstRequest)}>
+            查看变更
+          </Button>
+        )}
+      </header>
+      <ul>
+        {(isExpanded ? ordered : ordered.slice(0, SHOWN_FILES)).map((file) => (
+          <FileRow key={file.path} file={file} />
+        ))}
+      </ul>
+      {hiddenCount > 0 && (
+        <button
+          type="button"
+          aria-expanded={isExpanded}
+          className="flex min-h-8 w-full items-center gap-1 border-t px-3 text-xs text-text-secondary hover:text-text-primary"
+          onClick={() => setIsExpanded(!isExpanded)}
+        >
+          {isExpanded ? '收起文件' : `再显示 ${hiddenCount} 个文件`}
+          <ChevronDown aria-hidden className={classes('size-3', isExpanded && 'rotate-180')} />
+        </button>
+      )}
+    </section>
+  );
+});
+
+function FileRow({ file }: { file: ChangedFileEntry }) {
+  const review = useChatFiles()?.review;
+  const kind = file.changes.at(-1)?.kind ?? 'edit';
+  const request = file.requests.at(-1);
+  return (
+    <li className="flex h-8 min-w-0 items-center gap-2.5 border-t px-3">
+      <span className="shrink-0 text-text-secondary">{fileChangeKinds[kind].label}</span>
+      <span className="flex min-w-0 flex-1">
+        {review && request !== undefined ? (
+          <button
+            type="button"
+            className="min-w-0 underline-offset-3 hover:underline"
+            onClick={() => review(request, file.path)}
+          >
+            <FilePath path={file.path} />
+          </button>
+        ) : (
+          <FilePath path={file.path} />
+        )}
+      </span>
+      <span className="shrink-0 text-xs text-text-tertiary">{fileKindLabel(file.path)}</span>
+      <LineCountBadge files={[file]} />
+    </li>
+  );
+}

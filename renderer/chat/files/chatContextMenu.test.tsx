@@ -1,0 +1,87 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import type { ChatMenuKey } from '../../../shared/bridge.ts';
+import { bridge, renderScreen } from '../../../tests/screen.tsx';
+import { type ChatMenuOptions, openChatContextMenu } from './chatContextMenu.ts';
+
+const PIXEL =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+
+let offered: ChatMenuKey[] | undefined;
+let choice: ChatMenuKey | null = null;
+beforeEach(() => {
+  offered = undefined;
+  choice = null;
+  bridge.getPathForFile = () => '';
+  bridge.chatMenu = async (keys) => {
+    offered = keys;
+    return choice;
+  };
+});
+
+async function showChat(options: Partial<ChatMenuOptions> = {}) {
+  const handle = (event: { nativeEvent: MouseEvent }) =>
+    void openChatContextMenu(event.nativeEvent, { root: '/shop', ...options });
+  await renderScreen(
+    <div onContextMenu={handle}>
+      <div className="agent-message-bubble">
+        <p>Margins fell</p>
+        <a href="https://example.com/report">report</a>
+        <a href="https://ann:pw@example.com/">private</a>
+        <button className="ov-inline-file" data-chat-file="docs/plan.md">
+          plan.md
+        </button>
+        <img src={PIXEL} alt="chart" width={40} height={40} />
+      </div>
+      <textarea aria-label="draft" />
+    </div>,
+  );
+}
+
+const rightClick = (name: string) => page.getByText(name).click({ button: 'right' });
+
+const everything = {
+  quote: vi.fn(),
+  attach: vi.fn(),
+  open: vi.fn(),
+  preview: vi.fn(),
+  browse: vi.fn(),
+};
+
+test.each<[string, ChatMenuKey[] | undefined]>([
+  ['Margins fell', ['copy', 'quote']],
+  ['report', ['copyLink', 'openLink']],
+  ['plan.md', ['attach', 'preview', 'save', 'reveal', 'path']],
+  // A login in the address is not handed on; the text around it can still be copied.
+  ['private', ['copy', 'quote']],
+])('the menu of "%s"', async (name, keys) => {
+  await showChat(everything);
+  await rightClick(name);
+  await expect.poll(() => offered).toEqual(keys);
+});
+
+test('a selection has the menu of a text, a text field that of the platform', async () => {
+  await showChat(everything);
+  await page.getByLabelText('draft').click({ button: 'right' });
+  getSelection()?.selectAllChildren(document.querySelector('.agent-message-bubble')!);
+  await page.getByRole('img').click({ button: 'right' });
+  await expect.poll(() => offered).toEqual(['copy', 'quote']);
+});
+
+test('an image is attached, and once it is saved it can be found again', async () => {
+  const attach = vi.fn();
+  bridge.orvaneSaveImage = async () => ({ canceled: false, filePath: '/home/ann/chart.png' });
+  await showChat({ attach });
+  const image = page.getByRole('img');
+
+  choice = 'attach';
+  await image.click({ button: 'right' });
+  await expect.poll(() => attach.mock.lastCall?.[0].name).toBe('聊天图片.png');
+  expect(offered).toEqual(['copyImage', 'attach', 'saveImage']);
+  choice = 'saveImage';
+  await image.click({ button: 'right' });
+  await expect.element(image).toHaveAttribute('data-saved-path', '/home/ann/chart.png');
+  choice = null;
+  await image.click({ button: 'right' });
+  await expect.poll(() => offered).toContain('reveal');
+});

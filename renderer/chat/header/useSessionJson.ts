@@ -1,0 +1,77 @@
+import { useRef, useState } from 'react';
+import { z } from 'zod';
+import { getAcpClient } from '../../agent/acpConnection.ts';
+import { getErrorMessage } from '../../agent/agentErrors.ts';
+import { acpExportSession } from '../../agent/sessions.ts';
+import { useIntl } from '../../shell/i18n.ts';
+import { toastService } from '../../shell/toasts.ts';
+import { parseJsonLoose, parseJsonPretty } from './jsonTree.ts';
+import { sessionActionsHeaderMessages as texts } from './sessionActionsMessages.ts';
+
+/** The session as the agent keeps it, or what was last said between agent and model. */
+export type SessionJsonKind = 'session' | 'modelInteractions';
+
+interface SessionJson {
+  readonly value: unknown;
+  readonly text: string;
+}
+
+const diagnosticsReport = z.object({
+  logs: z.object({
+    llm: z.array(z.object({ path: z.string(), truncated: z.boolean(), content: z.string() })),
+  }),
+});
+
+/** Each log with its lines as JSON, as far as they are. */
+async function loadModelInteractions(sessionId: string): Promise<SessionJson> {
+  const { nimbrel } = await getAcpClient();
+  const { report } = await nimbrel.diagnosticsGet_unstable({ sessionId, level: 'full' });
+  const value = diagnosticsReport.parse(report).logs.llm.map(({ path, truncated, content }) => ({
+    path,
+    truncated,
+    entries: content
+      .split('\n')
+      .filter((line) => line.trim())
+      .map(parseJsonLoose),
+  }));
+  return { value, text: JSON.stringify(value, null, 2) };
+}
+
+async function loadSession(sessionId: string): Promise<SessionJson> {
+  const { value, pretty } = parseJsonPretty(await acpExportSession(sessionId));
+  return { value, text: pretty };
+}
+
+const loaders = { session: loadSession, modelInteractions: loadModelInteractions };
+
+/** What the JSON dialog of a session shows. An answer that comes too late is dropped. */
+export function useSessionJson(sessionId: string) {
+  const { formatMessage } = useIntl();
+  const [kind, setKind] = useState<SessionJsonKind>();
+  const [json, setJson] = useState<SessionJson>();
+  const latest = useRef(0);
+
+  function close(): void {
+    latest.current += 1;
+    setKind(undefined);
+  }
+
+  async function open(wanted: SessionJsonKind): Promise<void> {
+    latest.current += 1;
+    const request = latest.current;
+    setKind(wanted);
+    setJson(undefined);
+    try {
+      const loaded = await loaders[wanted](sessionId);
+      if (request === latest.current) setJson(loaded);
+    } catch (error) {
+      if (request !== latest.current) return;
+      close();
+      const failed = wanted === 'session' ? texts.jsonFailed : texts.modelInteractionsFailed;
+      const text = getErrorMessage(error, 'Unknown error');
+      toastService.error({ msg: formatMessage(failed, { error: text }) });
+    }
+  }
+
+  return { kind, json, loading: json ? undefined : kind, open, close };
+}

@@ -1,0 +1,73 @@
+import { memo, useMemo, useState } from 'react';
+import { classes } from '../../shell/classes.ts';
+import './markdown.css';
+import { Block } from './markdownBlocks.tsx';
+import { LocalDocument } from './markdownInline.tsx';
+import { GrowingMarkdown, type Links, type MarkdownSection, noLinks } from './markdownText.ts';
+import { PlainOnFailure } from './PlainOnFailure.tsx';
+import { useGradual } from '../useGradual.ts';
+
+interface SectionProps {
+  section: MarkdownSection;
+  links: Links;
+  isLong: boolean;
+}
+
+const Section = memo(function Section({ section, links, isLong }: SectionProps) {
+  return (
+    <div data-long={isLong || undefined}>
+      {section.blocks.map(({ key, token }) => (
+        <Block key={key} token={token} links={token.raw.includes('[') ? links : noLinks} />
+      ))}
+    </div>
+  );
+});
+
+const FIRST_SECTIONS = 4;
+const MORE_SECTIONS = 2;
+
+interface MarkdownContentProps {
+  /** The Markdown text. */
+  content: string;
+  className?: string | undefined;
+  /** A file of the workspace: it loads no images and opens nothing outside. */
+  localDocument?: boolean;
+  /** More of the text is on its way. */
+  growing?: boolean;
+}
+
+function Sections({ content, localDocument, growing = false }: MarkdownContentProps) {
+  const [markdown] = useState(() => new GrowingMarkdown());
+  const { sections, links } = useMemo(
+    () => markdown.read(content, growing),
+    [markdown, content, growing],
+  );
+  const left = useGradual(sections.length, FIRST_SECTIONS, MORE_SECTIONS);
+  // A chat is read from its end, a document from its beginning.
+  const shown = localDocument ? sections.slice(0, sections.length - left) : sections.slice(left);
+  return shown.map((section) => (
+    <Section
+      key={section.key}
+      section={section}
+      links={links}
+      isLong={sections.length > FIRST_SECTIONS}
+    />
+  ));
+}
+
+/**
+ * Formatted text. Nothing in it becomes markup: every element is built here. While the text grows,
+ * only its last block is read and drawn again.
+ */
+export const MarkdownContent = memo(function MarkdownContent(props: MarkdownContentProps) {
+  const { content, className, localDocument = false } = props;
+  return (
+    <LocalDocument value={localDocument}>
+      <div className={classes('ov-markdown', className)}>
+        <PlainOnFailure text={content}>
+          <Sections {...props} />
+        </PlainOnFailure>
+      </div>
+    </LocalDocument>
+  );
+});

@@ -1,0 +1,131 @@
+import { dequal } from 'dequal';
+import { createContext, memo, type ReactNode, use } from 'react';
+import type { ToolNotification } from '../../agent/chatSessionStore.ts';
+import {
+  getElicitationPart,
+  getTextAndImages,
+  getThinkingText,
+  getToolConfirmationPart,
+  getToolRequests,
+  type SystemNotificationPart,
+} from '../../agent/message.ts';
+import { modelDisplayName } from '../../models/predefinedModels.ts';
+import { defineMessages, useIntl } from '../../shell/i18n.ts';
+import { AssistantMessage } from './AssistantMessage.tsx';
+import type { ElicitationAnswer } from '../chatActions.ts';
+import type { ConversationRow } from './conversation.ts';
+import { CreditsNotice } from './CreditsNotice.tsx';
+import { InlineNotice } from './InlineNotice.tsx';
+import type { RowModelInfo } from './messageRows.ts';
+import { isGroupableToolStep } from '../steps/toolStepGroups.ts';
+import { type UpdateMessage, UserMessage } from './UserMessage.tsx';
+
+const messageListMessages = defineMessages({
+  modelChanged: {
+    id: 'messageList.modelChanged',
+    defaultMessage: 'Model changed: {previousModel} → {currentModel}',
+  },
+  requestedModel: { id: 'messageList.requestedModel', defaultMessage: '{model} (requested)' },
+});
+
+/** What all rows of a conversation share. It stays the same object as long as the session. */
+export interface ConversationScope {
+  readonly sessionId: string;
+  readonly onMessageUpdate: UpdateMessage | undefined;
+  readonly submitElicitationResponse:
+    | ((id: string, content: ElicitationAnswer) => Promise<boolean>)
+    | undefined;
+  /** Open questions are shown elsewhere. */
+  readonly hidePendingElicitation: boolean;
+}
+
+export const ConversationScopeContext = createContext<ConversationScope>({
+  sessionId: '',
+  onMessageUpdate: undefined,
+  submitElicitationResponse: undefined,
+  hidePendingElicitation: false,
+});
+
+function findNotice({ message }: ConversationRow): SystemNotificationPart | undefined {
+  const notices = message.content.filter((part) => part.type === 'systemNotification');
+  return notices.find((part) => part.notificationType === 'creditsExhausted') ?? notices[0];
+}
+
+/** An answer that only calls tools stands in the lists of its turn. */
+function isOnlySteps({ message, context, changedModels }: ConversationRow): boolean {
+  const { textContent, imagePaths } = getTextAndImages(message);
+  return (
+    message.role === 'assistant' &&
+    !changedModels &&
+    !message.metadata.outputTokenLimitReached &&
+    textContent.trim() === '' &&
+    imagePaths.length === 0 &&
+    !getThinkingText(message) &&
+    !getToolConfirmationPart(message) &&
+    !getElicitationPart(message) &&
+    getToolRequests(message).every((request, index) => {
+      const state = context.toolStates[index];
+      return state !== undefined && isGroupableToolStep(request, state);
+    })
+  );
+}
+
+function ModelChange({ from, to }: { from: RowModelInfo; to: RowModelInfo }) {
+  const { formatMessage } = useIntl();
+  const nameOf = ({ id, confirmed }: RowModelInfo) => {
+    const model = modelDisplayName(id);
+    return confirmed ? model : formatMessage(messageListMessages.requestedModel, { model });
+  };
+  const models = { previousModel: nameOf(from), currentModel: nameOf(to) };
+  return <InlineNotice>{formatMessage(messageListMessages.modelChanged, models)}</InlineNotice>;
+}
+
+interface MessageRowProps {
+  row: ConversationRow;
+  /** By tool call id. */
+  notifications: ReadonlyMap<string, readonly ToolNotification[]>;
+}
+
+/** One message of a conversation. It is drawn again only when something in it changed. */
+export const MessageRow = memo(function MessageRow({
+  row,
+  notifications,
+}: MessageRowProps): ReactNode {
+  const scope = use(ConversationScopeContext);
+  const notice = findNotice(row);
+  if (notice?.notificationType === 'creditsExhausted')
+    return <CreditsNotice notification={notice} />;
+  if (notice) return <InlineNotice>{notice.msg}</InlineNotice>;
+  if (isOnlySteps(row)) return null;
+
+  const { message, context, changedModels } = row;
+  return (
+    <>
+      {changedModels && <ModelChange {...changedModels} />}
+      <div data-role={message.role} data-chained={context.isInToolCallChain || undefined}>
+        {message.role === 'user' ? (
+          <UserMessage
+            message={message}
+            sessionId={scope.sessionId}
+            onMessageUpdate={scope.onMessageUpdate}
+          />
+        ) : (
+          <AssistantMessage
+            sessionId={scope.sessionId}
+            message={message}
+            hideTimestamp={context.hideTimestamp}
+            toolStates={context.toolStates}
+            toolNotifications={notifications}
+            toolConfirmationShownInline={context.toolConfirmationShownInline}
+            isStreaming={row.isStreaming}
+            toolsRunning={row.toolsRunning}
+            groupExecutions
+            showOrvaneFooter={false}
+            hidePendingElicitation={scope.hidePendingElicitation}
+            submitElicitationResponse={scope.submitElicitationResponse}
+          />
+        )}
+      </div>
+    </>
+  );
+}, dequal);

@@ -1,0 +1,175 @@
+import { dequal } from 'dequal';
+import { ChevronRight } from 'lucide-react';
+import { memo, use, useEffect, useId, useMemo, useRef, useState } from 'react';
+import { acpChatSessionStore, type ToolNotification } from '../../agent/chatSessionStore.ts';
+import { getTextAndImages } from '../../agent/message.ts';
+import { classes } from '../../shell/classes.ts';
+import { appIconUrl } from '../../shell/ui/images.tsx';
+import { expertDisplayName } from '../../team/expertTeams.ts';
+import { useChatFiles } from '../files/chatFiles.ts';
+import type { ConversationRow, Turn } from './conversation.ts';
+import { CopyMessageButton } from './CopyMessageButton.tsx';
+import { GeneratedImageCard } from './GeneratedImageCard.tsx';
+import { collectGeneratedImages } from './generatedImages.ts';
+import { GroupedToolSteps } from '../steps/GroupedToolSteps.tsx';
+import { ConversationScopeContext, MessageRow } from './MessageRow.tsx';
+import { elapsedSeconds, formatElapsed, summarizeTurn, turnCost } from './taskTurn.ts';
+import { TurnFileChanges } from '../files/TurnFileChanges.tsx';
+import { collectTurnFileChanges } from '../files/turnFileChanges.ts';
+
+type Notifications = ReadonlyMap<string, readonly ToolNotification[]>;
+
+/** Older records carry times that are none. */
+const FIRST_TIME = 1_600_000_000;
+
+/** Milliseconds since the turn began, counted on while it runs. */
+function useRunningTime({ rows, isRunning }: Turn): number | undefined {
+  const [now, setNow] = useState(() => Date.now());
+  const [start] = useState(() => {
+    const created = rows[0]?.message.created ?? 0;
+    return created > FIRST_TIME ? created * 1_000 : now;
+  });
+  useEffect(() => {
+    if (!isRunning) return;
+    const timer = setInterval(() => setNow(Date.now()), 1_000);
+    return () => clearInterval(timer);
+  }, [isRunning]);
+  return isRunning ? now - start : undefined;
+}
+
+interface RowsProps {
+  rows: readonly ConversationRow[];
+  notifications: Notifications;
+}
+
+function Rows({ rows, notifications }: RowsProps) {
+  return rows.map((row) => (
+    <MessageRow key={row.message.id || row.index} row={row} notifications={notifications} />
+  ));
+}
+
+interface TaskTurnProps {
+  turn: Turn;
+  /** By tool call id. */
+  notifications: Notifications;
+}
+
+/** Everything the agent did in answer to one message: the steps folded away, the answer below. */
+export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurnProps) {
+  const { rows, messages, isRunning, isComplete, expert } = turn;
+  const { sessionId } = use(ConversationScopeContext);
+  // One tool names a file from the folder on, another by its whole path.
+  const folder = acpChatSessionStore.getSnapshot(sessionId)?.session?.working_dir;
+  const root = useChatFiles()?.root ?? folder ?? '';
+  const stepsId = useId();
+  const answerBox = useRef<HTMLDivElement>(null);
+  const [isOpened, setOpened] = useState(false);
+  const [wasOpened, setWasOpened] = useState(false);
+  const runningTime = useRunningTime(turn);
+
+  const summary = useMemo(() => summarizeTurn(turn), [turn]);
+  const images = useMemo(() => collectGeneratedImages(messages), [messages]);
+  const changedFiles = useMemo(
+    () => (isRunning || !isComplete ? undefined : collectTurnFileChanges(messages, root)[0]?.files),
+    [isRunning, isComplete, messages, root],
+  );
+
+  const { steps, answer, hasSteps, isWaiting, statusWord, liveLine, counts } = summary;
+  const isOpen = hasSteps && (isOpened || isWaiting);
+  const work = isWaiting ? '等待确认' : isRunning ? '正在处理' : '已处理';
+  const headline = [`${work} ${formatElapsed(elapsedSeconds(turn, runningTime))}`, ...counts];
+  const latestOutput = steps.findLast(({ message }) =>
+    message.content.some(({ type }) => type === 'text' || type === 'image'),
+  );
+  const answerText = answer[0] ? getTextAndImages(answer[0].message).textContent : '';
+  const cost = turnCost(
+    turn,
+    images.some(({ screenshot }) => !screenshot),
+  );
+
+  function toggle() {
+    setOpened(!isOpened);
+    setWasOpened(true);
+  }
+
+  return (
+    <article className="min-w-0">
+      <header className="flex min-h-7 items-center gap-2 text-sm text-text-secondary">
+        <img src={appIconUrl} alt="" className="size-5 shrink-0" />
+        <b className="shrink-0 text-text-primary">
+          {expert ? expertDisplayName(expert) : 'Orvane'}
+        </b>
+        {hasSteps ? (
+          <button
+            type="button"
+            aria-label={`${statusWord}，查看任务步骤`}
+            aria-expanded={isOpen}
+            aria-controls={stepsId}
+            aria-disabled={isWaiting}
+            className="flex min-h-7 min-w-0 items-center gap-2 rounded-md text-left hover:text-text-primary aria-disabled:cursor-default"
+            onClick={isWaiting ? undefined : toggle}
+          >
+            <span className="min-w-0 tabular-nums">{headline.join(' · ')}</span>
+            {isRunning && !isWaiting && <span className="ov-pulse" />}
+            <ChevronRight
+              aria-hidden
+              className={classes(
+                'size-3.5 shrink-0 transition-transform duration-[120ms] ease-out',
+                isOpen && 'rotate-90',
+              )}
+            />
+          </button>
+        ) : (
+          <span
+            className="flex min-w-0 items-center gap-2 tabular-nums"
+            {...(isRunning && { role: 'status', 'aria-label': '正在处理' })}
+          >
+            {headline.join(' · ')}
+            {isRunning && !isWaiting && <span className="ov-pulse" />}
+          </span>
+        )}
+      </header>
+      {liveLine && (
+        <p className="truncate pl-7 text-sm text-text-secondary" title={liveLine}>
+          {liveLine}
+        </p>
+      )}
+      {hasSteps && (isOpen || wasOpened) && (
+        <div id={stepsId} hidden={!isOpen} className="mt-0.5 mb-3.5 pl-7 text-sm">
+          <Rows rows={steps} notifications={notifications} />
+          <GroupedToolSteps
+            entries={steps.map(({ message, context }) => ({ message, tools: context.toolStates }))}
+            sessionId={sessionId}
+            notifications={notifications}
+            running={isRunning}
+          />
+        </div>
+      )}
+      {hasSteps && !isOpen && answer.length === 0 && latestOutput && (
+        <MessageRow row={latestOutput} notifications={notifications} />
+      )}
+      <div ref={answerBox} className="mt-1 grid min-w-0 grid-cols-1 gap-3">
+        <Rows rows={hasSteps ? answer : rows} notifications={notifications} />
+      </div>
+      {changedFiles && changedFiles.length > 0 && <TurnFileChanges files={changedFiles} />}
+      {images.map(({ data, mimeType, filePath, screenshot }, index) => (
+        <GeneratedImageCard
+          key={index}
+          data={data}
+          mimeType={mimeType}
+          filePath={filePath}
+          {...(screenshot && { alt: '网页或屏幕截图' })}
+        />
+      ))}
+      {cost && (
+        <footer className="mt-2 flex h-7 items-center gap-2 text-xs text-text-tertiary has-[button]:-ml-1.5">
+          {!isRunning && answerText && (
+            <CopyMessageButton compact text={answerText} contentRef={answerBox} />
+          )}
+          <span className="tabular-nums">{cost.points}</span>
+          <span>{cost.model}</span>
+        </footer>
+      )}
+    </article>
+  );
+}, dequal);

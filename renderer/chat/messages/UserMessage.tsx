@@ -1,0 +1,156 @@
+import { Pencil } from 'lucide-react';
+import { memo, type ReactNode, useMemo, useRef, useState } from 'react';
+import { desktopBridge } from '../../agent/bridge.ts';
+import { getMessageImages, type Message, type MessageImage } from '../../agent/message.ts';
+import { SentFileChips } from '../../composer/attachments/SentFileChips.tsx';
+import { useIntl } from '../../shell/i18n.ts';
+import { formatTimestamp } from '../../shell/formats.ts';
+import { expertDisplayName } from '../../team/expertTeams.ts';
+import { restoreHiddenSections } from '../../team/messageSections.ts';
+import { CopyMessageButton } from './CopyMessageButton.tsx';
+import { Disclosure } from '../Disclosure.tsx';
+import { ImagePreview } from './ImagePreview.tsx';
+import { MarkdownContent } from '../markdown/MarkdownContent.tsx';
+import { detectTextDirection } from '../textDirection.ts';
+import { type EditMode, readUserMessage } from './userMessage.ts';
+import { UserMessageEditor } from './UserMessageEditor.tsx';
+import { userMessageMessages as texts } from './userMessageMessages.ts';
+
+const PREVIEW_LENGTH = 50;
+
+export type UpdateMessage = (
+  messageId: string,
+  text: string,
+  mode: EditMode,
+  images: readonly MessageImage[],
+) => void;
+
+interface UserMessageProps {
+  message: Message;
+  /** The session whose state says whether the message can be edited now. */
+  sessionId?: string | undefined;
+  /** Shown above the text. */
+  attachments?: ReactNode;
+  /** The session, when it belongs to a digital employee. */
+  employee?: string | undefined;
+  /** Without it the message cannot be edited. */
+  onMessageUpdate?: UpdateMessage | undefined;
+}
+
+/** What the user said, without the sections that only the agent reads. */
+export const UserMessage = memo(function UserMessage({
+  message,
+  sessionId = '',
+  attachments,
+  employee,
+  onMessageUpdate,
+}: UserMessageProps) {
+  /** Unset until the editor was open. */
+  const [isEditing, setIsEditing] = useState<boolean>();
+  const content = useRef<HTMLDivElement>(null);
+  const isForEmployee = employee !== undefined;
+  const text = useMemo(() => readUserMessage(message, isForEmployee), [message, isForEmployee]);
+  const images = useMemo(() => getMessageImages(message), [message]);
+  const { body, visible, files, material } = text;
+
+  const log = (event: string) => desktopBridge.logInfo(`${event} for message: ${message.id ?? ''}`);
+  const save = (edited: string, mode: EditMode, kept: readonly MessageImage[]) => {
+    setIsEditing(false);
+    const isChanged = edited.trim() !== visible.trim() || kept.length < images.length;
+    if (!onMessageUpdate || !message.id || !(mode === 'fork' || isChanged)) return;
+    onMessageUpdate(message.id, restoreHiddenSections(text.stored, edited), mode, kept);
+  };
+
+  if (isEditing) {
+    return (
+      <UserMessageEditor
+        sessionId={sessionId}
+        initialText={visible}
+        images={images}
+        onSave={save}
+        onCancel={() => {
+          log('Edit cancelled');
+          setIsEditing(false);
+        }}
+      />
+    );
+  }
+  return (
+    <div className="group/message ml-auto grid max-w-[85%] min-w-0 justify-items-end gap-1">
+      {attachments}
+      {material && (
+        <div className="w-full min-w-0 rounded-lg border px-3">
+          <Disclosure summary={<span className="min-w-0 truncate">{material.summary}</span>}>
+            <pre className="max-h-60 overflow-y-auto pb-2 font-sans text-xs whitespace-pre-wrap text-text-secondary">
+              {material.text}
+            </pre>
+          </Disclosure>
+        </div>
+      )}
+      {(body.trim() || files.length > 0) && (
+        <div
+          dir={detectTextDirection(visible)}
+          className="user-message-bubble min-w-0 max-w-full rounded-xl bg-background-tertiary px-3.5 py-2"
+        >
+          {files.length > 0 && (
+            <div className="mt-0.5 mb-1.5">
+              <SentFileChips files={files} />
+            </div>
+          )}
+          <div ref={content}>
+            <MarkdownContent content={body} className="leading-6" />
+          </div>
+        </div>
+      )}
+      {images.map((image, index) => (
+        <ImagePreview key={index} src={`data:${image.mimeType};base64,${image.data}`} />
+      ))}
+      <footer className="grid min-h-6 items-center justify-items-end text-xs text-text-tertiary *:col-start-1 *:row-start-1">
+        <span className="pointer-events-none flex gap-1.5 tabular-nums group-hover/message:opacity-0 group-has-focus-visible/message:opacity-0">
+          {text.expert && <span>{expertDisplayName(text.expert)}</span>}
+          {formatTimestamp(message.created)}
+        </span>
+        <span className="flex items-center gap-3 opacity-0 group-hover/message:opacity-100 group-has-focus-visible/message:opacity-100">
+          {onMessageUpdate && (
+            <EditButton
+              text={visible}
+              takesFocus={isEditing === false}
+              onClick={() => {
+                log('Edit interface shown');
+                setIsEditing(true);
+              }}
+            />
+          )}
+          <CopyMessageButton text={visible} contentRef={content} />
+        </span>
+      </footer>
+    </div>
+  );
+});
+
+interface EditButtonProps {
+  text: string;
+  /** It comes back in place of the editor, which had the keyboard. */
+  takesFocus: boolean;
+  onClick: () => void;
+}
+
+const takeFocus = (button: HTMLButtonElement | null) => button?.focus({ preventScroll: true });
+
+function EditButton({ text, takesFocus, onClick }: EditButtonProps) {
+  const { formatMessage } = useIntl();
+  const preview = text.length > PREVIEW_LENGTH ? `${text.slice(0, PREVIEW_LENGTH)}...` : text;
+  return (
+    <button
+      ref={takesFocus ? takeFocus : null}
+      type="button"
+      aria-label={formatMessage(texts.editMessageAriaLabel, { preview })}
+      title={formatMessage(texts.editMessageTitle)}
+      className="inline-flex min-h-6 items-center gap-1 rounded-sm hover:text-text-primary"
+      onClick={onClick}
+    >
+      <Pencil aria-hidden className="size-3" />
+      {formatMessage(texts.editButton)}
+    </button>
+  );
+}
