@@ -32,11 +32,12 @@ test('a pasted page keeps its links, goes in at once however long, and can be un
     { length: 2_000 },
     (_, index) => `<p>${index} &lt;b&gt; &amp;amp;</p>`,
   );
-  const start = performance.now();
+  const onInput = vi.fn();
+  field().addEventListener('input', onInput);
   expect(paste(`<a href="https://example.com/?a&b">two\n lines</a>${paragraphs.join('')}`)).toBe(
     true,
   );
-  expect(performance.now() - start).toBeLessThan(1_500);
+  expect(onInput).toHaveBeenCalledOnce();
   const lines = draft.get().split('\n');
   expect(lines.slice(0, 3)).toEqual(['前[two lines](https://example.com/?a&b)', '', '0 <b> &amp;']);
   expect(lines.at(-1)).toBe('1999 <b> &amp;后');
