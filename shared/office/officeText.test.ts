@@ -48,6 +48,13 @@ test('the paragraphs of a Word file, empty ones and those in tables too', async 
   expect(await extractOfficeText(bytes, true)).toBe('第一 段 & 更多\n\n单元格\n末');
 });
 
+test('figures that a tab or a line break parts do not run together', async () => {
+  const stops = '<w:pPr><w:tabs><w:tab w:val="left" w:pos="720"/></w:tabs></w:pPr>';
+  const figures = `${run('36')}<w:r><w:tab/><w:t>4</w:t><w:br/></w:r>${run('7')}`;
+  const bytes = await pack(wordFile(`<w:p>${stops}${figures}</w:p>`));
+  expect(await extractOfficeText(bytes, true)).toBe('36\t4\n7');
+});
+
 test('a character that an old paste has garbled does not make a document unreadable', async () => {
   const bytes = await pack(wordFile(`<w:p>${run('旧\uFFFD字')}</w:p>`));
   expect(await extractOfficeText(bytes, true)).toBe('旧\uFFFD字');

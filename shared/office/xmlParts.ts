@@ -110,11 +110,17 @@ export function xmlElements(node: Document | Element, localName: string): Elemen
   return Array.from(node.getElementsByTagNameNS('*', localName));
 }
 
-/** The text that the elements named `t` hold, as a reader of the document sees it. */
+function textOfElement(element: Element): string {
+  const { localName, parentNode } = element;
+  if (localName === 'br' || localName === 'cr') return '\n';
+  // Outside a run, `tab` only says where a tab stop lies.
+  if (localName === 'tab' && parentNode?.localName === 'r') return '\t';
+  return localName === 't' ? (element.textContent ?? '') : '';
+}
+
+/** The text inside `node` as a reader sees it: tabs and line breaks keep words and figures apart. */
 export function xmlText(node: Element): string {
-  return xmlElements(node, 't')
-    .map((element) => element.textContent ?? '')
-    .join('');
+  return xmlElements(node, '*').map(textOfElement).join('');
 }
 
 /** Where each relationship leads inside the file, by its id. */
