@@ -147,6 +147,20 @@ test('a server starts only with a secret, and does not outlive the application',
   await expect.poll(() => isRunning(Number(/^\d+$/m.exec(output)?.[0]))).toBe(false);
 });
 
+// macOS runs no program that was changed after it was signed.
+test.skipIf(process.platform === 'darwin')(
+  'the server also works as a real program, which Windows needs',
+  { timeout: 180_000 },
+  async () => {
+    const executable = join(folder, 'bin', 'nimbrel.exe');
+    vi.stubEnv('NIMBREL_BINARY', await buildAgentServer(join(folder, 'other'), executable));
+    onTestFinished(() => void vi.stubEnv('NIMBREL_BINARY', program));
+    const window = await openWindow(await start('executable'));
+    await window.prompt(await window.newSession(work), '运行 `cat note.txt`');
+    expect(textOf(window.messages.at(-1))).toBe('结果是：「Buy milk」。');
+  },
+);
+
 test('models are reached through the proxy of the environment, those on this computer directly', async () => {
   const seen: unknown[] = [];
   const proxy = createServer((request, response) => {

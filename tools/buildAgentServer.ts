@@ -1,6 +1,7 @@
 import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'vite';
+import { buildExecutable } from './buildExecutable.ts';
 
 const root = join(import.meta.dirname, '..');
 
@@ -23,7 +24,7 @@ const quoted = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`;
 /** Bundles the agent server and makes a launcher, by default where the application looks for it. */
 export async function buildAgentServer(
   folder = join(root, 'dist', 'agent-server'),
-  launcher = join(root, 'src', 'bin', 'nimbrel'),
+  launcher = join(root, 'src', 'bin', process.platform === 'win32' ? 'nimbrel.exe' : 'nimbrel'),
 ): Promise<string> {
   await build({
     root,
@@ -48,6 +49,10 @@ export async function buildAgentServer(
   });
   mkdirSync(join(launcher, '..'), { recursive: true });
   const program = join(folder, 'nimbrel.mjs');
+  if (launcher.endsWith('.exe')) {
+    buildExecutable(program, launcher);
+    return launcher;
+  }
   const command = [process.execPath, '--disable-warning=ExperimentalWarning', program];
   writeFileSync(launcher, launcherOf(command.map(quoted).join(' ')));
   chmodSync(launcher, 0o755);
