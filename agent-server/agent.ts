@@ -7,6 +7,7 @@ import { extensionOpener } from './extensions/openExtension.ts';
 import { DEMO_MODEL, openProviders } from './models/directory.ts';
 import { providerMethods } from './models/methods.ts';
 import { recipeMethods } from './recipes/methods.ts';
+import { competeForScheduler } from './schedulerRole.ts';
 import type { MethodTable } from './seams.ts';
 import { serveClient } from './server/acpAgent.ts';
 import { databasePath, openDatabase } from './sessions/database.ts';
@@ -43,7 +44,7 @@ function tellDamage(store: SessionStore, damaged: string): void {
 }
 
 /** Puts the parts together over the data folder `root`. */
-export async function openAgent(root: string): Promise<Agent> {
+export async function openAgent(root: string, { maySchedule = false } = {}): Promise<Agent> {
   const { database, damaged } = await openDatabase(databasePath(root));
   const store = new SessionStore(database);
   const config = openConfigStore(root);
@@ -52,6 +53,7 @@ export async function openAgent(root: string): Promise<Agent> {
   const locks = new Locks(database);
   const sessions = new Sessions({ store, locks, config, providers, openExtension });
   if (damaged) tellDamage(store, damaged);
+  const stopScheduling = maySchedule ? competeForScheduler(locks) : undefined;
   const methods: MethodTable = {
     ...sessionMethods(sessions, store),
     ...configMethods(config),
@@ -62,6 +64,7 @@ export async function openAgent(root: string): Promise<Agent> {
   return {
     connect: (socket) => serveClient({ sessions, store, methods }, socket),
     async close() {
+      stopScheduling?.();
       await sessions.closeAll();
       database.close();
     },

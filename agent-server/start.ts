@@ -55,6 +55,7 @@ function serve(args: string[]): void {
     strict: false,
     options: {
       tls: { type: 'boolean' },
+      'enable-scheduler': { type: 'boolean' },
       platform: { type: 'string' },
       host: { type: 'string', default: '127.0.0.1' },
       port: { type: 'string', default: '3000' },
@@ -67,7 +68,8 @@ function serve(args: string[]): void {
   logCrashes(root, secret);
   followProxyVariables();
   const certificate = values.tls ? createCertificate() : undefined;
-  const loading = import('./agent.ts').then(({ openAgent }) => openAgent(root));
+  const maySchedule = values['enable-scheduler'] === true;
+  const loading = import('./agent.ts').then(({ openAgent }) => openAgent(root, { maySchedule }));
   let agent: Agent | undefined;
   const server = createHttpServer({
     secret,
