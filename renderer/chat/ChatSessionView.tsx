@@ -121,7 +121,8 @@ function Conversation({ sessionId, stream, scroll, onScrolledChange, quote }: Co
           />
         )}
         {(messages.length > 0 || recipe) && (
-          <SearchView>
+          // The bar for finding stays below the recipe's name.
+          <SearchView className={recipe?.title ? '[&>search]:top-9' : ''}>
             <div ref={column}>
               <MessageList
                 sessionId={sessionId}

@@ -76,6 +76,16 @@ test('a formula is searched as it is seen', async () => {
   await expect.element(page.getByText('1/1')).toBeVisible();
 });
 
+test('a match at the end of a long line of code comes into sight', async () => {
+  await renderScreen(
+    <SearchView>
+      <MarkdownContent content={`~~~\n${'long '.repeat(200)}end\n~~~`} />
+    </SearchView>,
+  );
+  await find('end');
+  await expect.poll(() => document.querySelector('pre')?.scrollLeft).toBeGreaterThan(1_000);
+});
+
 test('only the view on screen answers the commands of the menu', async () => {
   bridge.platform = 'darwin';
   await renderScreen(

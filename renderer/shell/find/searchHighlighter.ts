@@ -63,7 +63,8 @@ function isStillThere({ endContainer, endOffset }: StaticRange): boolean {
 
 function* scrollersOf(node: Node): Generator<Element> {
   for (let element = node.parentElement; element; element = element.parentElement) {
-    if (element.scrollHeight <= element.clientHeight) continue;
+    const { scrollHeight, clientHeight, scrollWidth, clientWidth } = element;
+    if (scrollHeight <= clientHeight && scrollWidth <= clientWidth) continue;
     if (/auto|scroll/.test(getComputedStyle(element).overflowY)) yield element;
   }
 }
@@ -76,6 +77,10 @@ function centre(match: StaticRange): boolean {
     const line = range.getClientRects()[0];
     if (!line) return true;
     const view = scroller.getBoundingClientRect();
+    // Long lines of code and wide tables run out at the side.
+    if (line.left < view.left || line.right > view.right) {
+      scroller.scrollLeft += line.left + line.width / 2 - (view.left + view.width / 2);
+    }
     const before = scroller.scrollTop;
     scroller.scrollTop += line.top + line.height / 2 - (view.top + view.height / 2);
     if (Math.abs(scroller.scrollTop - before) > 1) wasCentred = false;
