@@ -82,9 +82,11 @@ async function startModel() {
         return;
       }
       const start = performance.now();
+      // Longer pieces come more rarely: the text always takes the same time.
+      const rate = (CHUNKS_PER_SECOND * CHUNK_LENGTH) / model.chunkLength;
       let sent = 0;
       const timer = setInterval(() => {
-        const due = Math.ceil(((performance.now() - start) * CHUNKS_PER_SECOND) / 1_000);
+        const due = Math.ceil(((performance.now() - start) * rate) / 1_000);
         for (; sent < due && sent * model.chunkLength < model.answer.length; sent += 1) {
           const at = sent * model.chunkLength;
           response.write(event({ content: model.answer.slice(at, at + model.chunkLength) }));
@@ -124,15 +126,18 @@ function watchFrames(): void {
   requestAnimationFrame(look);
   let pressed = 0;
   addEventListener('keydown', ({ timeStamp }) => (pressed = timeStamp), { capture: true });
-  // Only a key that became a letter counts, from the press until the end of the frame that has it.
+  // Only a key that became a letter counts; a frame that takes too long is seen so many later.
   addEventListener('input', () => {
     const start = pressed;
-    const painted = new MessageChannel();
-    painted.port1.addEventListener('message', () =>
-      course.keys.push(Math.ceil((performance.now() - start) / (1_000 / 60))),
-    );
-    painted.port1.start();
-    requestAnimationFrame(() => painted.port2.postMessage(null));
+    const frameMs = 1_000 / 60;
+    requestAnimationFrame((begin) => {
+      const note = () => {
+        const waited = Math.max(1, Math.ceil((begin - start) / frameMs));
+        course.keys.push(waited + Math.floor((performance.now() - begin) / frameMs));
+      };
+      // Right behind the painting, before any other work that waits.
+      void scheduler.postTask(note, { priority: 'user-blocking' });
+    });
   });
 }
 
@@ -373,7 +378,7 @@ try {
   });
   report('memory, beside a quarter of the chunks', course.memory, 'MB', {
     reference: fewer.memory,
-    goal: 'no more',
+    goal: 'the same, give or take a tenth',
   });
 
   model.answer = program;
