@@ -47,6 +47,8 @@ export function providerMethods(providers: Providers): MethodTable {
   }
 
   async function entry(provider: Provider): Promise<JsonObject> {
+    // Asked first: a refresh that ends during the reading must not pass the old list for the new.
+    const refreshing = inventories.isRefreshing(provider);
     const inventory = await inventories.read(provider);
     const known = provider.custom
       ? provider.models.map((model) => ({ id: model.name, contextLimit: model.context_limit }))
@@ -74,7 +76,7 @@ export function providerMethods(providers: Providers): MethodTable {
       })),
       setupSteps: [],
       supportsRefresh,
-      refreshing: inventories.isRefreshing(provider),
+      refreshing,
       models: listed.map((model) => ({
         name: model.id,
         ...model,
