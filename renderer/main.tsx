@@ -3,6 +3,7 @@ import './shell/theme.css';
 import { type ComponentType, lazy, Suspense } from 'react';
 import { createRoot } from 'react-dom/client';
 import { IntlProvider } from 'react-intl';
+import { getAcpClient } from './agent/acpConnection.ts';
 import { ConfigProvider } from './shell/ConfigContext.tsx';
 import { MessageBoxHost } from './shell/dialogs/MessageBoxHost.tsx';
 import { ErrorBoundary } from './shell/ErrorBoundary.tsx';
@@ -16,6 +17,8 @@ import { resolveInitialTheme } from './shell/themeTokens.ts';
 installErrorHooks();
 applyTheme(resolveInitialTheme());
 document.documentElement.lang = locale;
+// Connects while the rest of the code loads; whoever needs the agent tells of a failure.
+getAcpClient().catch(() => undefined);
 
 /** Once it shows, a placeholder stays for a while: code that is nearly there should come first. */
 const PLACEHOLDER_AFTER_MS = 200;

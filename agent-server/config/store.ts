@@ -53,12 +53,19 @@ const ownExtensions: ExtensionRecord[] = [
 export function openConfigStore(root: string): WritableConfigStore {
   const configPath = join(root, 'config', 'config.yaml');
   const secretsPath = join(root, 'config', 'secrets.yaml');
+  let parsed: { text: string; entries: JsonObject } | undefined;
+
+  /** Parsing takes far longer than reading, and a window that opens asks a dozen times. */
+  function entriesOfConfig(text: string): JsonObject {
+    if (parsed?.text !== text) parsed = { text, entries: entriesOf(parse(text, configPath)) };
+    return structuredClone(parsed.entries);
+  }
 
   async function readConfig(): Promise<JsonObject> {
     const text = await readTextFile(configPath);
-    if (text !== undefined) return entriesOf(parse(text, configPath));
+    if (text !== undefined) return entriesOfConfig(text);
     await changeFile(configPath, 0o600, (now) => (now === undefined ? FRESH_CONFIG : undefined));
-    return entriesOf(parse((await readTextFile(configPath)) ?? '', configPath));
+    return entriesOfConfig((await readTextFile(configPath)) ?? '');
   }
 
   async function readSecrets(): Promise<JsonObject> {
