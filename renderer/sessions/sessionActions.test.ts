@@ -5,7 +5,7 @@ import type { SessionListItem } from '../agent/sessions.ts';
 import { defaultSidebarState, readSidebarState } from '../composer/sidebarState.ts';
 import { archiveSessions, restoreSession } from './sessionActions.ts';
 
-const session = (id: string) => ({ id, workingDir: '/work/shop/' }) as SessionListItem;
+const session = (id: string) => ({ id, workingDir: '/projects/shop/' }) as SessionListItem;
 
 test('the sidebar puts away and takes back only what the agent has', async () => {
   const agent = await startScriptedAgent({
@@ -24,6 +24,6 @@ test('the sidebar puts away and takes back only what the agent has', async () =>
   expect(readSidebarState()).toEqual({
     ...defaultSidebarState,
     archivedSessions: ['b'],
-    groupNames: { '/work/shop': 'shop' },
+    groupNames: { '/projects/shop': 'shop' },
   });
 });
