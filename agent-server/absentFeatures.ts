@@ -1,4 +1,4 @@
-import type { MethodTable } from './seams.ts';
+import type { MethodTable } from './contracts.ts';
 
 const NO_LIVE_VOICE = '本机智能体暂不支持实时语音。';
 

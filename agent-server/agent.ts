@@ -8,7 +8,7 @@ import { DEMO_MODEL, openProviders } from './models/directory.ts';
 import { providerMethods } from './models/methods.ts';
 import { recipeMethods } from './recipes/methods.ts';
 import { competeForScheduler } from './schedulerRole.ts';
-import type { MethodTable } from './seams.ts';
+import type { MethodTable } from './contracts.ts';
 import { serveClient } from './server/acpAgent.ts';
 import { databasePath, openDatabase } from './sessions/database.ts';
 import { Locks } from './sessions/locks.ts';

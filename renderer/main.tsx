@@ -1,18 +1,18 @@
 import './agent/records/zod.ts';
-import './shell/theme.css';
+import './shell/theme/theme.css';
 import { type ComponentType, lazy, Suspense } from 'react';
 import { createRoot } from 'react-dom/client';
 import { IntlProvider } from 'react-intl';
-import { getAcpClient } from './agent/acpConnection.ts';
-import { ConfigProvider } from './shell/ConfigContext.tsx';
+import { getAcpClient } from './agent/connection/acpConnection.ts';
+import { ConfigProvider } from './shell/config/ConfigContext.tsx';
 import { MessageBoxHost } from './shell/dialogs/MessageBoxHost.tsx';
-import { ErrorBoundary } from './shell/ErrorBoundary.tsx';
-import { installErrorHooks } from './shell/errorHooks.ts';
+import { ErrorBoundary } from './shell/failures/ErrorBoundary.tsx';
+import { installErrorHooks } from './shell/failures/errorHooks.ts';
 import { loadMessages, locale, messageLocale } from './shell/i18n.ts';
-import { LoadingScreen } from './shell/LoadingScreen.tsx';
-import { reportMessageError } from './shell/messageErrors.ts';
-import { applyTheme, showStoredTheme } from './shell/themePreference.ts';
-import { resolveInitialTheme } from './shell/themeTokens.ts';
+import { LoadingScreen } from './shell/ui/LoadingScreen.tsx';
+import { reportMessageError } from './shell/texts/messageErrors.ts';
+import { applyTheme, showStoredTheme } from './shell/theme/themePreference.ts';
+import { resolveInitialTheme } from './shell/theme/themeTokens.ts';
 
 installErrorHooks();
 applyTheme(resolveInitialTheme());

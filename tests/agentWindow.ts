@@ -1,9 +1,12 @@
 import type { RequestPermissionRequest, Stream } from '@agentclientprotocol/sdk';
 import type { Page } from '@playwright/test';
 import { WebSocket } from 'ws';
-import { type AcpClient, buildAcpConnection } from '../renderer/agent/acpClient.ts';
+import { type AcpClient, buildAcpConnection } from '../renderer/agent/connection/acpClient.ts';
 import type { Message } from '../renderer/agent/message.ts';
-import { type AdapterResult, createMessageAdapter } from '../renderer/agent/sessionUpdates.ts';
+import {
+  type AdapterResult,
+  createMessageAdapter,
+} from '../renderer/agent/conversation/sessionUpdates.ts';
 
 function socketStream(url: string): Stream {
   // The test has no core process that would check the fingerprint for the page.

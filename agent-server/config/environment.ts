@@ -1,4 +1,4 @@
-import type { ConfigStore } from '../seams.ts';
+import type { ConfigStore } from '../contracts.ts';
 
 type Environment = Record<string, string | undefined>;
 

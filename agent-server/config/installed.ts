@@ -1,6 +1,6 @@
 import { access, constants } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
-import type { ExtensionRecord } from '../seams.ts';
+import type { ExtensionRecord } from '../contracts.ts';
 import { isObject } from './records.ts';
 
 /**

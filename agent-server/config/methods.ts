@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { ExtensionRecord, MethodTable } from '../seams.ts';
+import type { ExtensionRecord, MethodTable } from '../contracts.ts';
 import { isExtensionRecord, SECRET_MASK } from './records.ts';
 import type { WritableConfigStore } from './store.ts';
 import { settingValue } from './settingValue.ts';

@@ -1,4 +1,4 @@
-import type { ExtensionRecord, JsonObject } from '../seams.ts';
+import type { ExtensionRecord, JsonObject } from '../contracts.ts';
 
 export function isObject(value: unknown): value is JsonObject {
   return typeof value === 'object' && value !== null && !Array.isArray(value);

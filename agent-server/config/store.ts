@@ -1,6 +1,6 @@
 import { basename, join } from 'node:path';
 import { isMap, parseDocument, type Document } from 'yaml';
-import type { ConfigStore, ExtensionRecord, JsonObject } from '../seams.ts';
+import type { ConfigStore, ExtensionRecord, JsonObject } from '../contracts.ts';
 import { changeFile, readTextFile } from './changeFile.ts';
 import { withoutOwnSecrets } from './environment.ts';
 import { isInstalled } from './installed.ts';

@@ -1,4 +1,4 @@
-import type { JsonObject } from '../seams.ts';
+import type { JsonObject } from '../contracts.ts';
 import type { AttachedFile } from '../sessions/visibleText.ts';
 import { calculate } from './arithmetic.ts';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ModelMessage } from '../seams.ts';
+import type { ModelMessage } from '../contracts.ts';
 import { abilities } from './abilities.ts';
 import { demoEngine } from './engine.ts';
 

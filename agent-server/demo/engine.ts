@@ -1,6 +1,12 @@
 import { isAbsolute } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { ModelEngine, ModelEvent, ModelMessage, ModelPart, ModelRequest } from '../seams.ts';
+import type {
+  ModelEngine,
+  ModelEvent,
+  ModelMessage,
+  ModelPart,
+  ModelRequest,
+} from '../contracts.ts';
 import { readUserText } from '../sessions/visibleText.ts';
 import { SUMMARY_TASK } from '../turn/compaction.ts';
 import { conversationTokens, estimateTokens } from '../turn/modelMessages.ts';

@@ -1,5 +1,5 @@
 import { extensionName, extensionTimeout } from '../config/records.ts';
-import type { ConfigStore, ExtensionRecord, OpenExtension, ToolSource } from '../seams.ts';
+import type { ConfigStore, ExtensionRecord, OpenExtension, ToolSource } from '../contracts.ts';
 import { openDeveloper } from './developer/developer.ts';
 import { openMemory } from './memory/memory.ts';
 import { ownToolSource } from './ownTools.ts';

@@ -5,7 +5,7 @@ import {
   type ToolContent,
   type ToolOutcome,
   type ToolSource,
-} from '../seams.ts';
+} from '../contracts.ts';
 
 /** A tool that this program runs itself. What it throws becomes the text of a failed result. */
 export interface OwnTool {

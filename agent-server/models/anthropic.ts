@@ -7,7 +7,7 @@ import {
   type ModelMessage,
   type ModelPart,
   type ModelRequest,
-} from '../seams.ts';
+} from '../contracts.ts';
 import {
   callModel,
   cutOff,

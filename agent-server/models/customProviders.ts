@@ -2,7 +2,7 @@ import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { changeFile, isMissing, readTextFile } from '../config/changeFile.ts';
 import { isObject } from '../config/records.ts';
-import type { JsonObject } from '../seams.ts';
+import type { JsonObject } from '../contracts.ts';
 
 /** What a provider file holds; fields nobody here knows stay in it. */
 export interface CustomProvider {

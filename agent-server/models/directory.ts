@@ -1,5 +1,5 @@
 import type { WritableConfigStore } from '../config/store.ts';
-import { ModelError, type ChosenModel, type ProviderDirectory } from '../seams.ts';
+import { ModelError, type ChosenModel, type ProviderDirectory } from '../contracts.ts';
 import { endpointOf, engineOf } from './endpoints.ts';
 import { Inventories } from './inventory.ts';
 import { isCloud, ProviderSettings, type Provider } from './providers.ts';

@@ -1,4 +1,4 @@
-import { ModelError, type ModelEngine } from '../seams.ts';
+import { ModelError, type ModelEngine } from '../contracts.ts';
 import { anthropicEngine, ANTHROPIC_VERSION } from './anthropic.ts';
 import type { Endpoint } from './modelCall.ts';
 import { ollamaEngine } from './ollama.ts';

@@ -7,7 +7,7 @@ import {
   type ModelEngine,
   type ModelEvent,
   type ModelRequest,
-} from '../seams.ts';
+} from '../contracts.ts';
 import { anthropicEngine } from './anthropic.ts';
 import { ollamaEngine } from './ollama.ts';
 import { openAiEngine } from './openai.ts';

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { changeFile, readTextFile } from '../config/changeFile.ts';
 import { isObject } from '../config/records.ts';
-import { messageOf, ModelError, type JsonObject } from '../seams.ts';
+import { messageOf, ModelError, type JsonObject } from '../contracts.ts';
 import { apiUrl, endpointOf, signInHeaders } from './endpoints.ts';
 import { connectionError, notAnInterface, readFailure, toModelError } from './modelCall.ts';
 import type { Provider } from './providers.ts';

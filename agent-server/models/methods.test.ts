@@ -5,11 +5,11 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { createNimbrelClient } from '../../renderer/agent/agentMethods.ts';
+import { createNimbrelClient } from '../../renderer/agent/connection/agentMethods.ts';
 import { startModelServer } from '../../tests/journeys/modelServer.ts';
 import { configMethods } from '../config/methods.ts';
 import { openConfigStore } from '../config/store.ts';
-import type { JsonObject } from '../seams.ts';
+import type { JsonObject } from '../contracts.ts';
 import { openProviders } from './directory.ts';
 import { providerMethods } from './methods.ts';
 

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { z } from 'zod';
 import { SECRET_MASK } from '../config/records.ts';
-import { messageOf, type JsonObject, type MethodTable } from '../seams.ts';
+import { messageOf, type JsonObject, type MethodTable } from '../contracts.ts';
 import type { CustomProvider } from './customProviders.ts';
 import { DEMO_MODEL, type ModelChoice, type Providers } from './directory.ts';
 import { fetchModels, isStale } from './inventory.ts';

@@ -1,6 +1,6 @@
 import { createParser } from 'eventsource-parser';
 import { isObject } from '../config/records.ts';
-import { ModelError, type JsonObject } from '../seams.ts';
+import { ModelError, type JsonObject } from '../contracts.ts';
 
 /** A provider's address and what every request to it carries. */
 export interface Endpoint {

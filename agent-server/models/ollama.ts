@@ -7,7 +7,7 @@ import type {
   ModelMessage,
   ModelPart,
   ModelRequest,
-} from '../seams.ts';
+} from '../contracts.ts';
 import {
   callModel,
   cutOff,

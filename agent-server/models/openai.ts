@@ -9,7 +9,7 @@ import {
   type ModelPart,
   type ModelRequest,
   type ModelUsage,
-} from '../seams.ts';
+} from '../contracts.ts';
 import {
   callModel,
   cutOff,

@@ -1,4 +1,4 @@
-import type { ModelUsage } from '../seams.ts';
+import type { ModelUsage } from '../contracts.ts';
 
 /** Dollars for a million tokens. */
 export interface ModelPrice {

@@ -1,5 +1,5 @@
 import type { WritableConfigStore } from '../config/store.ts';
-import type { JsonObject } from '../seams.ts';
+import type { JsonObject } from '../contracts.ts';
 import { CustomProviders, type CustomModel, type CustomProvider } from './customProviders.ts';
 
 type ProviderKind = 'demo' | 'openai' | 'anthropic' | 'ollama';

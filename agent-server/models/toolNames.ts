@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import type { ToolDefinition } from '../seams.ts';
+import type { ToolDefinition } from '../contracts.ts';
 
 /** Providers refuse tool names with other characters or more of them; extensions may have any. */
 export function providerToolName(name: string): string {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ModelEngine, ModelEvent, ModelRequest } from '../seams.ts';
+import type { ModelEngine, ModelEvent, ModelRequest } from '../contracts.ts';
 import { withToolsAsText } from './toolsAsText.ts';
 
 const call = '<tool_call>{"name":"files__read","input":{"path":"a"}}</tool_call>';

@@ -7,7 +7,7 @@ import type {
   ModelPart,
   ModelRequest,
   ToolDefinition,
-} from '../seams.ts';
+} from '../contracts.ts';
 
 const OPEN = '<tool_call>';
 const CLOSE = '</tool_call>';

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { MethodTable } from '../seams.ts';
+import type { MethodTable } from '../contracts.ts';
 import { decodeRecipe, encodeRecipe, hasHiddenCharacters } from './recipe.ts';
 
 /** Recipes as links carry them. */

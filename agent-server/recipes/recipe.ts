@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { isExtensionRecord } from '../config/records.ts';
-import type { ExtensionRecord } from '../seams.ts';
+import type { ExtensionRecord } from '../contracts.ts';
 
 const optionalText = z.string().nullish();
 

@@ -4,7 +4,7 @@ import type { WebSocket } from 'ws';
 import { z } from 'zod';
 import { isExtensionRecord, isObject } from '../config/records.ts';
 import { startRecipe } from '../recipes/startRecipe.ts';
-import type { ExtensionRecord, MethodTable } from '../seams.ts';
+import type { ExtensionRecord, MethodTable } from '../contracts.ts';
 import type { Client } from '../sessions/client.ts';
 import { promptParts } from '../sessions/prompt.ts';
 import { toSessionInfo } from '../sessions/sessionInfo.ts';

@@ -1,6 +1,6 @@
 import { RequestError } from '@agentclientprotocol/sdk/unstable';
 import { ZodError, prettifyError } from 'zod';
-import { ModelError, messageOf } from '../seams.ts';
+import { ModelError, messageOf } from '../contracts.ts';
 import { RecipeCancelledError } from '../recipes/startRecipe.ts';
 import { BrokenTurnError } from '../turn/turn.ts';
 

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { JsonObject, ToolContent } from '../seams.ts';
+import type { JsonObject, ToolContent } from '../contracts.ts';
 import {
   type Message,
   type MessageMetadata,

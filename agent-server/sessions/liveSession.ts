@@ -1,4 +1,4 @@
-import type { OpenExtension } from '../seams.ts';
+import type { OpenExtension } from '../contracts.ts';
 import type { Run } from '../turn/run.ts';
 import { type Client, sendUpdate } from './client.ts';
 import { SessionExtensions } from './sessionExtensions.ts';

@@ -1,5 +1,5 @@
 import { isObject } from '../config/records.ts';
-import type { JsonObject, ModelUsage, ToolContent } from '../seams.ts';
+import type { JsonObject, ModelUsage, ToolContent } from '../contracts.ts';
 
 /** A tool call and its result carry what a window needs to draw the step without asking again. */
 export interface ToolStep {

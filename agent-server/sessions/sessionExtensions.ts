@@ -7,7 +7,7 @@ import {
   type OpenExtension,
   type ToolDefinition,
   type ToolSource,
-} from '../seams.ts';
+} from '../contracts.ts';
 import type { StoredExtension } from './sessionStore.ts';
 
 /** Programs that are fetched at their first start take this long. */

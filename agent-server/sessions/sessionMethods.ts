@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { isExtensionRecord } from '../config/records.ts';
-import type { ExtensionRecord, MethodTable } from '../seams.ts';
+import type { ExtensionRecord, MethodTable } from '../contracts.ts';
 import { modelLogs } from '../turn/modelLog.ts';
 import { type ToolLevel, askPermission, decide } from '../turn/permissions.ts';
 import { FORBIDDEN, REFUSED } from '../turn/toolCalls.ts';

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Recipe, RecipeValues } from '../recipes/recipe.ts';
-import type { ExtensionRecord, JsonObject } from '../seams.ts';
+import type { ExtensionRecord, JsonObject } from '../contracts.ts';
 import { type Database, type Row, textIn } from './database.ts';
 import type { Message } from './messages.ts';
 import { keysToFind } from './searchKeys.ts';

@@ -10,10 +10,11 @@ import type {
   JsonObject,
   OpenExtension,
   ProviderDirectory,
-} from '../seams.ts';
+} from '../contracts.ts';
 import { contextReport } from '../turn/contextReport.ts';
 import { Run } from '../turn/run.ts';
-import { type StopReason, type TurnServices, runTurn, userMessage } from '../turn/turn.ts';
+import { type StopReason, runTurn, userMessage } from '../turn/turn.ts';
+import type { TurnServices } from '../turn/services.ts';
 import { type Client, sendUpdate } from './client.ts';
 import { LiveSession } from './liveSession.ts';
 import type { Locks } from './locks.ts';

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll } from 'vitest';
-import type { JsonObject } from '../seams.ts';
+import type { JsonObject } from '../contracts.ts';
 import type { Client } from './client.ts';
 import { Database, databasePath } from './database.ts';
 import { Locks } from './locks.ts';

@@ -1,4 +1,4 @@
-import type { JsonObject, ToolNotification } from '../seams.ts';
+import type { JsonObject, ToolNotification } from '../contracts.ts';
 import { isMeantFor, type Message, type MessagePart, type MessageUsage } from './messages.ts';
 import type { Session } from './sessionStore.ts';
 

@@ -8,7 +8,7 @@ import {
   type ModelRequest,
   type ModelUsage,
   type ToolDefinition,
-} from '../seams.ts';
+} from '../contracts.ts';
 import {
   type Message,
   type MessagePart,

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { ChosenModel, ModelMessage, ModelPart, ModelRequest } from '../seams.ts';
+import type { ChosenModel, ModelMessage, ModelPart, ModelRequest } from '../contracts.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { type Message, nowInSeconds, textOf } from '../sessions/messages.ts';
 import { mustGet } from '../sessions/sessionStore.ts';
@@ -9,7 +9,7 @@ import { requestTokens, toModelMessages } from './modelMessages.ts';
 import { buildNextRequest } from './nextRequest.ts';
 import type { Run } from './run.ts';
 import type { SignOfLife } from './signOfLife.ts';
-import type { TurnServices } from './turn.ts';
+import type { TurnServices } from './services.ts';
 import { countUsage } from './usage.ts';
 
 const DEFAULT_THRESHOLD = 0.8;

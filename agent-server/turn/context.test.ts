@@ -3,7 +3,7 @@ import { mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { costOf } from '../models/prices.ts';
-import { ModelError, type ModelMessage, type ModelRequest, type ToolSource } from '../seams.ts';
+import { ModelError, type ModelMessage, type ModelRequest, type ToolSource } from '../contracts.ts';
 import { openTestStore, testClient, testSessions } from '../sessions/testSessions.ts';
 import { SUMMARY_TASK } from './compaction.ts';
 import { systemPrompt } from './systemPrompt.ts';

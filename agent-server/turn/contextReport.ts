@@ -1,11 +1,11 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import type { JsonObject, ModelMessage, ModelPart, ToolDefinition } from '../seams.ts';
+import type { JsonObject, ModelMessage, ModelPart, ToolDefinition } from '../contracts.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { splitToolName } from '../sessions/sessionExtensions.ts';
 import { isSummary, isPastCompactionLimit } from './compaction.ts';
 import { IMAGE_TOKENS } from './modelMessages.ts';
 import { buildNextRequest } from './nextRequest.ts';
-import type { TurnServices } from './turn.ts';
+import type { TurnServices } from './services.ts';
 
 const PREVIEW_LENGTH = 2_000;
 const LABEL_LENGTH = 60;

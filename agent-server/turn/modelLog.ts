@@ -1,4 +1,4 @@
-import type { ModelRequest } from '../seams.ts';
+import type { ModelRequest } from '../contracts.ts';
 
 /** Of all sessions together: the requests of a long conversation are large. */
 const MOST_KEPT = 20;

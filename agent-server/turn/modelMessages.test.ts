@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ModelMessage, ModelPart } from '../seams.ts';
+import type { ModelMessage, ModelPart } from '../contracts.ts';
 import { type Message, type MessagePart, VISIBLE } from '../sessions/messages.ts';
 import { latestWithin, toModelMessages } from './modelMessages.ts';
 

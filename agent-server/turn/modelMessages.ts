@@ -1,4 +1,4 @@
-import type { JsonObject, ModelMessage, ModelPart, ModelRequest } from '../seams.ts';
+import type { JsonObject, ModelMessage, ModelPart, ModelRequest } from '../contracts.ts';
 import { contentsOf, isMeantFor, type Message, type MessagePart } from '../sessions/messages.ts';
 
 const LOST_RESULT = '没有收到结果：任务在这一步中断了。';

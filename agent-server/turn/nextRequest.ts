@@ -1,9 +1,9 @@
-import type { ChosenModel, ModelRequest } from '../seams.ts';
+import type { ChosenModel, ModelRequest } from '../contracts.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { mustGet } from '../sessions/sessionStore.ts';
 import { latestWithin, toModelMessages } from './modelMessages.ts';
 import { type ExtensionInstructions, type PromptSection, systemPrompt } from './systemPrompt.ts';
-import type { TurnServices } from './turn.ts';
+import type { TurnServices } from './services.ts';
 
 /** The part of the context window for the conversation; the rest is for tools and the answer. */
 const CONVERSATION_SHARE = 0.8;

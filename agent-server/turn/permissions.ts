@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { JsonObject, ToolDefinition } from '../seams.ts';
+import type { JsonObject, ToolDefinition } from '../contracts.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import type { SessionMode, SessionStore } from '../sessions/sessionStore.ts';
 

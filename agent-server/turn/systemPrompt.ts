@@ -1,7 +1,7 @@
 import { lstat, readFile } from 'node:fs/promises';
 import { platform } from 'node:os';
 import { join } from 'node:path';
-import type { ToolDefinition } from '../seams.ts';
+import type { ToolDefinition } from '../contracts.ts';
 import type { Session } from '../sessions/sessionStore.ts';
 
 const HINTS_FILE = '.nimbrelhints';

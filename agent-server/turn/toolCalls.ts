@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { messageOf, type ToolDefinition, type ToolOutcome } from '../seams.ts';
+import { messageOf, type ToolDefinition, type ToolOutcome } from '../contracts.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { type Message, VISIBLE, nowInSeconds } from '../sessions/messages.ts';
 import type { SessionStore } from '../sessions/sessionStore.ts';

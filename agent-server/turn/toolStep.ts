@@ -1,4 +1,4 @@
-import type { JsonObject, ToolDefinition } from '../seams.ts';
+import type { JsonObject, ToolDefinition } from '../contracts.ts';
 import type { ToolStep } from '../sessions/messages.ts';
 import { splitToolName } from '../sessions/sessionExtensions.ts';
 

@@ -5,7 +5,7 @@ import {
   type ModelEvent,
   type ModelRequest,
   type ToolSource,
-} from '../seams.ts';
+} from '../contracts.ts';
 import { textOf } from '../sessions/messages.ts';
 import { mustGet, type SessionMode } from '../sessions/sessionStore.ts';
 import { openTestStore, testClient, testSessions } from '../sessions/testSessions.ts';

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { type ConfigStore, ModelError, type ProviderDirectory, messageOf } from '../seams.ts';
+import { type ConfigStore, ModelError, messageOf } from '../contracts.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import {
   type Message,
@@ -25,6 +25,7 @@ import { logRequest } from './modelLog.ts';
 import { conversationTokens } from './modelMessages.ts';
 import { buildNextRequest } from './nextRequest.ts';
 import type { Run } from './run.ts';
+import type { TurnServices } from './services.ts';
 import { SignOfLife } from './signOfLife.ts';
 import type { ExtensionInstructions } from './systemPrompt.ts';
 import { countUsage } from './usage.ts';
@@ -41,12 +42,6 @@ const REFUSED = '模型拒绝了这个请求。';
 const COMPACTED = '较早的对话已整理成摘要，模型从摘要继续，原文仍可查看。';
 
 export type StopReason = 'end_turn' | 'max_tokens' | 'max_turn_requests' | 'refusal' | 'cancelled';
-
-export interface TurnServices {
-  store: SessionStore;
-  config: ConfigStore;
-  providers: ProviderDirectory;
-}
 
 /** The turn broke; the conversation tells the user why. */
 export class BrokenTurnError extends Error {}

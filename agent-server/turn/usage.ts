@@ -1,4 +1,4 @@
-import type { ModelUsage } from '../seams.ts';
+import type { ModelUsage } from '../contracts.ts';
 import { type SessionStore, mustGet } from '../sessions/sessionStore.ts';
 
 /** Adds what a request took to the session; `usedTokens` is how full the context is now. */

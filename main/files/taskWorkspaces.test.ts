@@ -10,7 +10,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { isTaskWorkspaceDir } from '../../renderer/composer/sidebarState.ts';
+import { isTaskWorkspaceDir } from '../../renderer/sessions/sidebarState.ts';
 import { createTaskWorkspace } from './taskWorkspaces.ts';
 
 let folder: string;

@@ -6,7 +6,7 @@ import {
   acpCreateCustomProviderFromRequest,
   acpReadDefaults,
   acpSaveDefaults,
-} from '../agent/providers.ts';
+} from '../agent/providers/providers.ts';
 import { checkAccount } from './onboarding.ts';
 
 let agent: TestAgentServer;

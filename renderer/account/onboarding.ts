@@ -4,9 +4,13 @@ import {
   isCloudProvider,
   isRetiredCloudModel,
 } from '../../shared/cloudModels.ts';
-import { getAgentAnswer, getErrorMessage } from '../agent/agentErrors.ts';
+import { getAgentAnswer, getErrorMessage } from '../agent/connection/agentErrors.ts';
 import { desktopBridge } from '../agent/bridge.ts';
-import { acpListProviderDetails, acpReadDefaults, acpSaveDefaults } from '../agent/providers.ts';
+import {
+  acpListProviderDetails,
+  acpReadDefaults,
+  acpSaveDefaults,
+} from '../agent/providers/providers.ts';
 import {
   getFallbackModelAndProvider,
   refreshCurrentModelAndProvider,

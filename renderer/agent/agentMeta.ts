@@ -1,5 +1,5 @@
 import type { ToolCallUpdate } from '@agentclientprotocol/sdk';
-import type { ToolNotification } from './chatSessionStore.ts';
+import type { ToolNotification } from './conversation/snapshot.ts';
 import type {
   JsonObject,
   MessageInference,

@@ -1,6 +1,7 @@
 import type { MessageImage } from './message.ts';
+import type { ExtensionLoadResult } from './records/extensions.ts';
 import type { ProviderDeviceCodeNotification } from './records/notifications.ts';
-import type { Session } from './sessions.ts';
+import type { Session } from './session/sessions.ts';
 
 /** The window events by which the screens tell each other about sessions. */
 export const appEvents = {
@@ -33,7 +34,11 @@ export interface InitialMessage {
 
 export interface AppEventDetails {
   'session-created': { session?: Session; sidebarGroupId?: string } | undefined;
-  'session-extensions-loaded': { sessionId: string };
+  /** `results` only when the agent has just started them. */
+  'session-extensions-loaded': {
+    sessionId: string;
+    results?: readonly ExtensionLoadResult[] | null | undefined;
+  };
   'session-deleted': { sessionId: string };
   'session-renamed': { sessionId: string; newName: string; userInitiated?: boolean };
   'session-forked': {

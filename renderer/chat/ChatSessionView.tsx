@@ -11,15 +11,15 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { useLocation, useNavigate } from 'react-router';
-import { isAcpReconnecting, subscribeAcpReconnecting } from '../agent/acpConnection.ts';
+import { isAcpReconnecting, subscribeAcpReconnecting } from '../agent/connection/acpConnection.ts';
 import { appEvents, type InitialMessage, listenAppEvent } from '../agent/appEvents.ts';
 import { getElicitationPart, type Message } from '../agent/message.ts';
 import { ChatCard } from '../composer/ChatCard.tsx';
 import { ChatComposer } from '../composer/ChatComposer.tsx';
 import { useDropReceiver } from '../composer/attachments/dropSurface.ts';
-import type { ChatRecord } from '../shell/ChatContext.tsx';
+import type { ChatRecord } from '../shell/navigation/ChatContext.tsx';
 import { classes } from '../shell/classes.ts';
-import { useConfig } from '../shell/ConfigContext.tsx';
+import { useConfig } from '../shell/config/ConfigContext.tsx';
 import { SearchView } from '../shell/find/SearchView.tsx';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { Button } from '../shell/ui/Button.tsx';
@@ -29,7 +29,7 @@ import {
   type ConversationScrollHandle,
 } from './ConversationScrollArea.tsx';
 import { ElicitationRequestCard } from './decisions/ElicitationRequestCard.tsx';
-import { useLastActivity } from './liveSession.ts';
+import { useLastActivity } from '../agent/conversation/liveSession.ts';
 import { extractMemories } from './memoryExtraction.ts';
 import { MessageList } from './messages/MessageList.tsx';
 import { QuoteButton } from './QuoteButton.tsx';

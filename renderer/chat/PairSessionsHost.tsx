@@ -1,9 +1,9 @@
 import { useEffect, useEffectEvent } from 'react';
 import { useSearchParams } from 'react-router';
-import { subscribeAcpReconnecting } from '../agent/acpConnection.ts';
-import { acpChatController } from '../agent/chatController.ts';
-import type { ActiveSession } from '../shell/activeSessions.ts';
-import type { ChatRecord } from '../shell/ChatContext.tsx';
+import { subscribeAcpReconnecting } from '../agent/connection/acpConnection.ts';
+import { acpChatController } from '../agent/conversation/chatController.ts';
+import type { ActiveSession } from '../shell/navigation/activeSessions.ts';
+import type { ChatRecord } from '../shell/navigation/ChatContext.tsx';
 import type { LiveVoiceController } from '../shell/liveVoice.ts';
 import { ChatSessionView } from './ChatSessionView.tsx';
 

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { assistant, call, step, user } from '../../tests/messages.ts';
 import { renderScreen } from '../../tests/screen.tsx';
-import type { ChatState } from '../agent/chatSessionStore.ts';
+import type { ChatState } from '../agent/conversation/snapshot.ts';
 import { classifyStall } from './stall.ts';
 import { StallIndicator } from './StallIndicator.tsx';
 

@@ -1,9 +1,9 @@
 import { Hourglass } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import type { ChatState } from '../agent/chatSessionStore.ts';
+import type { ChatState } from '../agent/conversation/snapshot.ts';
 import type { Message } from '../agent/message.ts';
 import { Button } from '../shell/ui/Button.tsx';
-import { LoadingIndicator } from './LoadingIndicator.tsx';
+import { LoadingIndicator } from '../shell/LoadingIndicator.tsx';
 import { classifyStall, formatIdleTime, type StallKind } from './stall.ts';
 
 const STALL_MS = 30_000;

@@ -1,12 +1,12 @@
 import { bridge } from '../../tests/window.ts';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startAgentServer, type TestAgentServer } from '../../tests/agentServer.ts';
-import { reconnectAcp, subscribeAcpReconnecting } from '../agent/acpConnection.ts';
-import { acpChatController } from '../agent/chatController.ts';
-import { acpChatSessionStore } from '../agent/chatSessionStore.ts';
+import { reconnectAcp, subscribeAcpReconnecting } from '../agent/connection/acpConnection.ts';
+import { acpChatController } from '../agent/conversation/chatController.ts';
+import { acpChatSessionStore } from '../agent/conversation/chatSessionStore.ts';
 import { getTextAndImages, getToolConfirmation } from '../agent/message.ts';
-import { answerPermissionRequest } from '../agent/permissions.ts';
-import { requestModelSwitch } from '../agent/promptAttempts.ts';
+import { answerPermissionRequest } from '../agent/decisions/permissions.ts';
+import { requestModelSwitch } from '../agent/conversation/promptAttempts.ts';
 import { keptQueue } from '../composer/sending/sendQueue.ts';
 import { steerSession, submitToSession } from './chatActions.ts';
 

@@ -1,14 +1,17 @@
-import { isAcpReconnecting } from '../agent/acpConnection.ts';
-import { getErrorMessage } from '../agent/agentErrors.ts';
+import { isAcpReconnecting } from '../agent/connection/acpConnection.ts';
+import { getErrorMessage } from '../agent/connection/agentErrors.ts';
 import { appEvents, sendAppEvent } from '../agent/appEvents.ts';
 import {
   acpChatController,
   sendSteer,
   type SubmitCallbacks,
   type SubmitOutcome,
-} from '../agent/chatController.ts';
-import { acpChatSessionActions, acpChatSessionStore } from '../agent/chatSessionStore.ts';
-import { submitElicitation } from '../agent/elicitations.ts';
+} from '../agent/conversation/chatController.ts';
+import {
+  acpChatSessionActions,
+  acpChatSessionStore,
+} from '../agent/conversation/chatSessionStore.ts';
+import { submitElicitation } from '../agent/decisions/elicitations.ts';
 import {
   createUserMessage,
   getMessageImages,
@@ -16,7 +19,7 @@ import {
   type Message,
   type MessageImage,
 } from '../agent/message.ts';
-import { isBusy } from '../agent/promptAttempts.ts';
+import { isBusy } from '../agent/conversation/promptAttempts.ts';
 import { keptQueue } from '../composer/sending/sendQueue.ts';
 import { splitContextSection } from '../team/messageSections.ts';
 

@@ -1,8 +1,8 @@
 import { bridge } from '../../tests/window.ts';
 import { expect, test, vi } from 'vitest';
 import { assistant, user } from '../../tests/messages.ts';
-import { acpChatSessionActions } from '../agent/chatSessionStore.ts';
-import type { Session } from '../agent/sessions.ts';
+import { acpChatSessionActions } from '../agent/conversation/chatSessionStore.ts';
+import type { Session } from '../agent/session/sessions.ts';
 import { appendContextSection } from '../team/messageSections.ts';
 import { extractMemories } from './memoryExtraction.ts';
 

@@ -1,7 +1,7 @@
 import { belongsToCloud } from '../../shared/cloudModels.ts';
-import { getErrorMessage } from '../agent/agentErrors.ts';
+import { getErrorMessage } from '../agent/connection/agentErrors.ts';
 import { desktopBridge } from '../agent/bridge.ts';
-import { acpChatSessionStore } from '../agent/chatSessionStore.ts';
+import { acpChatSessionStore } from '../agent/conversation/chatSessionStore.ts';
 import { getTextAndImages, type Message } from '../agent/message.ts';
 import { visibleMessageText } from '../team/messageSections.ts';
 

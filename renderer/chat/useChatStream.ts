@@ -1,16 +1,16 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo } from 'react';
 import { appEvents, listenAppEvent } from '../agent/appEvents.ts';
 import { desktopBridge } from '../agent/bridge.ts';
-import { acpChatController, type SubmitOutcome } from '../agent/chatController.ts';
+import { acpChatController, type SubmitOutcome } from '../agent/conversation/chatController.ts';
 import {
   acpChatSessionActions,
   acpChatSessionStore,
-  type ToolNotification,
-} from '../agent/chatSessionStore.ts';
+} from '../agent/conversation/chatSessionStore.ts';
+import type { ToolNotification } from '../agent/conversation/snapshot.ts';
 import type { MessageImage } from '../agent/message.ts';
-import { acpUpdateSessionWorkingDir, type Session } from '../agent/sessions.ts';
+import { acpUpdateSessionWorkingDir, type Session } from '../agent/session/sessions.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
-import { showErrorToast } from '../shell/toasts.ts';
+import { showErrorToast } from '../shell/toasts/toasts.ts';
 import {
   answerElicitation,
   followOutcomes,
@@ -20,7 +20,7 @@ import {
   submitToSession,
   updateSentMessage,
 } from './chatActions.ts';
-import { useSettledSession } from './liveSession.ts';
+import { useSettledSession } from '../agent/conversation/liveSession.ts';
 
 const chatNotificationMessages = defineMessages({
   title: {

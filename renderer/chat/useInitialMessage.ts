@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { useSearchParams } from 'react-router';
 import { appEvents, type InitialMessage, sendAppEvent } from '../agent/appEvents.ts';
-import type { ChatState } from '../agent/chatSessionStore.ts';
-import type { Session } from '../agent/sessions.ts';
+import type { ChatState } from '../agent/conversation/snapshot.ts';
+import type { Session } from '../agent/session/sessions.ts';
 import type { Submission } from './chatActions.ts';
 
 interface InitialMessageOptions {

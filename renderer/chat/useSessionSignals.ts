@@ -6,7 +6,7 @@ import {
   listenAppEvent,
   sendAppEvent,
 } from '../agent/appEvents.ts';
-import type { ChatState } from '../agent/chatSessionStore.ts';
+import type { ChatState } from '../agent/conversation/snapshot.ts';
 
 const streamStates: Partial<Record<ChatState, 'loading' | 'streaming'>> = {
   loadingConversation: 'loading',

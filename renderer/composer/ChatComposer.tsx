@@ -8,15 +8,15 @@ import {
   useRef,
 } from 'react';
 import { belongsToCloud, isCloudProvider } from '../../shared/cloudModels.ts';
-import type { ChatState } from '../agent/chatSessionStore.ts';
-import { useModelSwitchState } from '../agent/promptAttempts.ts';
-import { useSettledSession } from '../chat/liveSession.ts';
-import { ModelsBottomBar } from '../models/ModelsBottomBar.tsx';
+import type { ChatState } from '../agent/conversation/snapshot.ts';
+import { useModelSwitchState } from '../agent/conversation/promptAttempts.ts';
+import { useSettledSession } from '../agent/conversation/liveSession.ts';
+import { ModelsBottomBar } from '../models/switching/ModelsBottomBar.tsx';
 import { useModelAndProvider } from '../models/useModelAndProvider.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { recordUsageEvent } from '../shell/usageEvents.ts';
-import { useSetView } from '../shell/useSetView.ts';
-import { getDefaultWorkingDir } from '../shell/workingDir.ts';
+import { useSetView } from '../shell/navigation/useSetView.ts';
+import { getDefaultWorkingDir } from '../shell/config/workingDir.ts';
 import { AttachmentShelf } from './attachments/AttachmentShelf.tsx';
 import { ComposerAddMenu } from './ComposerAddMenu.tsx';
 import { ContextMeter } from './context/ContextMeter.tsx';

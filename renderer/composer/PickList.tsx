@@ -1,7 +1,7 @@
 import { Check } from 'lucide-react';
 import type { ComponentProps, KeyboardEvent, ReactNode } from 'react';
 import { classes } from '../shell/classes.ts';
-import { isComposing } from '../shell/keys.ts';
+import { isComposing } from '../shell/ui/keys.ts';
 
 const ENTRY = '[data-pick-item]:enabled, input';
 

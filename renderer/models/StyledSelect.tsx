@@ -2,7 +2,7 @@ import { Combobox } from '@base-ui/react/combobox';
 import { Check, ChevronDown, X } from 'lucide-react';
 import { type KeyboardEvent, useRef, useState } from 'react';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
-import { isEnter } from '../shell/keys.ts';
+import { isEnter } from '../shell/ui/keys.ts';
 import { IconButton } from '../shell/ui/IconButton.tsx';
 
 const messages = defineMessages({

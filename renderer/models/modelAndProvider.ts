@@ -1,7 +1,10 @@
 import { appConfig } from '../agent/bridge.ts';
-import { getErrorMessage } from '../agent/agentErrors.ts';
-import { acpChatSessionActions, acpChatSessionStore } from '../agent/chatSessionStore.ts';
-import { requestModelSwitch } from '../agent/promptAttempts.ts';
+import { getErrorMessage } from '../agent/connection/agentErrors.ts';
+import {
+  acpChatSessionActions,
+  acpChatSessionStore,
+} from '../agent/conversation/chatSessionStore.ts';
+import { requestModelSwitch } from '../agent/conversation/promptAttempts.ts';
 import {
   acpGetProviderDetails,
   acpListProviderModels,
@@ -10,8 +13,8 @@ import {
   acpSetSessionProviderModel,
   type KnownModel,
   type ProviderDetails,
-} from '../agent/providers.ts';
-import { createStore } from '../shell/store.ts';
+} from '../agent/providers/providers.ts';
+import { createStore } from '../lib/store.ts';
 import { modelDisplayName, modelSubtext } from './predefinedModels.ts';
 
 /** A provider has 15 s to answer the agent. */

@@ -1,8 +1,8 @@
 import { useMemo } from 'react';
-import { getErrorMessage } from '../agent/agentErrors.ts';
+import { getErrorMessage } from '../agent/connection/agentErrors.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
-import { useStore } from '../shell/store.ts';
-import { showErrorToast } from '../shell/toasts.ts';
+import { useStore } from '../lib/store.ts';
+import { showErrorToast } from '../shell/toasts/toasts.ts';
 import { changeModel, defaultModel, type ModelChoice } from './modelAndProvider.ts';
 
 const messages = defineMessages({

@@ -1,10 +1,10 @@
 import { Archive, ChevronDown, ChevronRight } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import { appEvents, listenAppEvent } from '../agent/appEvents.ts';
-import { acpListArchivedSessions, type SessionListItem } from '../agent/sessions.ts';
-import { useSidebarState } from '../composer/sidebarState.ts';
-import { latestOnly } from '../shell/latestOnly.ts';
-import { toast } from '../shell/toasts.ts';
+import { acpListArchivedSessions, type SessionListItem } from '../agent/session/sessions.ts';
+import { useSidebarState } from './sidebarState.ts';
+import { latestOnly } from '../lib/latestOnly.ts';
+import { toast } from '../shell/toasts/toasts.ts';
 import { restoreSession } from './sessionActions.ts';
 import { isArchived } from './sidebarGroups.ts';
 

@@ -10,11 +10,11 @@ import {
   SquarePen,
 } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { noProjectGroupId } from '../composer/sidebarState.ts';
+import { noProjectGroupId } from './sidebarState.ts';
 import { classes } from '../shell/classes.ts';
-import { showConfirmDialog } from '../shell/messageBox.ts';
-import { createStore, useStore } from '../shell/store.ts';
-import { toast } from '../shell/toasts.ts';
+import { showConfirmDialog } from '../shell/dialogs/messageBox.ts';
+import { createStore, useStore } from '../lib/store.ts';
+import { toast } from '../shell/toasts/toasts.ts';
 import { DropdownMenuItem, DropdownMenuSeparator } from '../shell/ui/DropdownMenu.tsx';
 import { IconButton } from '../shell/ui/IconButton.tsx';
 import { pinGroup, removeGroup } from './arrangement.ts';

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { renderScreen } from '../../tests/screen.tsx';
-import { ToastContainer } from '../shell/ToastContainer.tsx';
+import { ToastContainer } from '../shell/toasts/ToastContainer.tsx';
 import { InlineEditText } from './InlineEditText.tsx';
 
 test('only a new name is saved; one that is refused gives way to the old', async () => {

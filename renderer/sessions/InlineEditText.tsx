@@ -1,9 +1,9 @@
 import { type KeyboardEvent, type MouseEvent, useRef, useState } from 'react';
-import { getErrorMessage } from '../agent/agentErrors.ts';
+import { getErrorMessage } from '../agent/connection/agentErrors.ts';
 import { classes } from '../shell/classes.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
-import { isEnter, isEscape } from '../shell/keys.ts';
-import { showErrorToast } from '../shell/toasts.ts';
+import { isEnter, isEscape } from '../shell/ui/keys.ts';
+import { showErrorToast } from '../shell/toasts/toasts.ts';
 
 const messages = defineMessages({
   enterText: { id: 'inlineEditText.enterText', defaultMessage: 'Enter text' },

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { renderScreen } from '../../tests/screen.tsx';
 import { MessageBoxHost } from '../shell/dialogs/MessageBoxHost.tsx';
-import { showConfirmDialog } from '../shell/messageBox.ts';
+import { showConfirmDialog } from '../shell/dialogs/messageBox.ts';
 import { DropdownMenuItem } from '../shell/ui/DropdownMenu.tsx';
 import { MenuButton } from './MenuButton.tsx';
 

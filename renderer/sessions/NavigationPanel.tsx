@@ -1,9 +1,9 @@
 import { useCallback, useEffect, useRef } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { pairSessionPath } from '../agent/views.ts';
-import type { navigationItems, SessionFilter } from '../shell/navigation.ts';
-import { useNavigationContext } from '../shell/NavigationContext.tsx';
-import { NavigationItemButton } from '../shell/NavigationItemButton.tsx';
+import type { navigationItems, SessionFilter } from '../shell/navigation/navigation.ts';
+import { useNavigationContext } from '../shell/navigation/NavigationContext.tsx';
+import { NavigationItemButton } from '../shell/navigation/NavigationItemButton.tsx';
 import { fetchRecentSessions, showRecentSession } from './recentSessions.ts';
 import { SessionGroups } from './SessionGroups.tsx';
 import { markSessionRead } from './sessionStatuses.ts';
@@ -87,7 +87,7 @@ export function NavigationPanel({
         onOpenHistory={() => open('/sessions')}
         onNewSession={(start) => void navigate('/', { state: start })}
       />
-      <SidebarFooter onSettings={settingsPath ? () => open(settingsPath) : undefined} />
+      <SidebarFooter settingsPath={settingsPath} open={open} />
     </div>
   );
 }

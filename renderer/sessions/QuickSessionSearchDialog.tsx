@@ -1,11 +1,11 @@
 import { Search } from 'lucide-react';
 import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
-import type { SessionListItem } from '../agent/sessions.ts';
+import type { SessionListItem } from '../agent/session/sessions.ts';
 import { pairSessionPath } from '../agent/views.ts';
-import { moveByArrows } from '../shell/arrowKeys.ts';
-import { isComposing, isEnter } from '../shell/keys.ts';
-import { useStore } from '../shell/store.ts';
+import { moveByArrows } from '../shell/ui/arrowKeys.ts';
+import { isComposing, isEnter } from '../shell/ui/keys.ts';
+import { useStore } from '../lib/store.ts';
 import { Button } from '../shell/ui/Button.tsx';
 import { Dialog, DialogContent, DialogTitle } from '../shell/ui/Dialog.tsx';
 import { Input } from '../shell/ui/Input.tsx';

@@ -1,11 +1,11 @@
 import { ChevronDown, ChevronRight, Plus, X } from 'lucide-react';
 import { type ReactNode, useCallback, useMemo, useRef, useState } from 'react';
-import type { SessionListItem } from '../agent/sessions.ts';
-import { noProjectGroupId, useSidebarState } from '../composer/sidebarState.ts';
-import { moveByArrows } from '../shell/arrowKeys.ts';
+import type { SessionListItem } from '../agent/session/sessions.ts';
+import { noProjectGroupId, useSidebarState } from './sidebarState.ts';
+import { moveByArrows } from '../shell/ui/arrowKeys.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
-import { type SessionFilter, sessionFilterLabels } from '../shell/navigation.ts';
-import { useStore } from '../shell/store.ts';
+import { type SessionFilter, sessionFilterLabels } from '../shell/navigation/navigation.ts';
+import { useStore } from '../lib/store.ts';
 import { Button } from '../shell/ui/Button.tsx';
 import { IconButton } from '../shell/ui/IconButton.tsx';
 import { ScrollArea } from '../shell/ui/ScrollArea.tsx';

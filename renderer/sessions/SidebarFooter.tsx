@@ -1,11 +1,12 @@
 import { LogOut, Settings } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { getErrorMessage } from '../agent/agentErrors.ts';
+import { getErrorMessage } from '../agent/connection/agentErrors.ts';
 import { desktopBridge } from '../agent/bridge.ts';
 import { signOut } from '../account/signOut.ts';
 import { useIntl } from '../shell/i18n.ts';
-import { navigationItemLabel, settingsNavItem } from '../shell/navigation.ts';
-import { showErrorToast } from '../shell/toasts.ts';
+import { navigationItemLabel, settingsNavItem } from '../shell/navigation/navigation.ts';
+import { prefetchScreen } from '../shell/navigation/prefetch.ts';
+import { showErrorToast } from '../shell/toasts/toasts.ts';
 import { ConfirmationModal } from '../shell/ui/ConfirmationModal.tsx';
 import { IconButton } from '../shell/ui/IconButton.tsx';
 
@@ -60,7 +61,13 @@ function SignOutButton({ username }: { username: string }) {
 }
 
 /** Who is signed in, and the way to the settings when there is one. */
-export function SidebarFooter({ onSettings }: { onSettings?: (() => void) | undefined }) {
+export function SidebarFooter({
+  settingsPath,
+  open,
+}: {
+  settingsPath: string | undefined;
+  open: (path: string) => void;
+}) {
   const intl = useIntl();
   const username = useUsername();
   return (
@@ -79,8 +86,12 @@ export function SidebarFooter({ onSettings }: { onSettings?: (() => void) | unde
         </>
       )}
       <span className="flex-1" />
-      {onSettings && (
-        <IconButton label={navigationItemLabel(settingsNavItem, intl)} onClick={onSettings}>
+      {settingsPath && (
+        <IconButton
+          label={navigationItemLabel(settingsNavItem, intl)}
+          onClick={() => open(settingsPath)}
+          {...prefetchScreen(settingsPath)}
+        >
           <Settings aria-hidden />
         </IconButton>
       )}

@@ -1,4 +1,4 @@
-import { NameDialog } from './NameDialog.tsx';
+import { NameDialog } from '../shell/ui/NameDialog.tsx';
 
 interface SidebarGroupDialogProps {
   /** Empty for a new group. */

@@ -12,14 +12,14 @@ import {
   Trash2,
 } from 'lucide-react';
 import { memo } from 'react';
-import { acpRenameSession, type SessionListItem } from '../agent/sessions.ts';
+import { acpRenameSession, type SessionListItem } from '../agent/session/sessions.ts';
 import { appEvents, sendAppEvent } from '../agent/appEvents.ts';
-import { getErrorMessage } from '../agent/agentErrors.ts';
+import { getErrorMessage } from '../agent/connection/agentErrors.ts';
 import { classes } from '../shell/classes.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
-import { showInputDialog } from '../shell/messageBox.ts';
-import { SessionIndicators } from '../shell/SessionIndicators.tsx';
-import { showErrorToast } from '../shell/toasts.ts';
+import { showInputDialog } from '../shell/dialogs/messageBox.ts';
+import { SessionIndicators } from '../shell/navigation/SessionIndicators.tsx';
+import { showErrorToast } from '../shell/toasts/toasts.ts';
 import { Checkbox } from '../shell/ui/Checkbox.tsx';
 import { DropdownMenuItem, DropdownMenuSeparator } from '../shell/ui/DropdownMenu.tsx';
 import { pinSession, moveSession } from './arrangement.ts';

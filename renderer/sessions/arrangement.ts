@@ -1,10 +1,10 @@
-import type { SessionListItem } from '../agent/sessions.ts';
+import type { SessionListItem } from '../agent/session/sessions.ts';
 import {
   changeSidebarState,
   dirDisplayName,
   sessionGroupId,
   type SidebarState,
-} from '../composer/sidebarState.ts';
+} from './sidebarState.ts';
 import { isFolderGroup } from './sidebarGroups.ts';
 
 /** What the user can change about the sidebar's arrangement of sessions. */

@@ -1,7 +1,7 @@
 import { appEvents, listenAppEvent } from '../agent/appEvents.ts';
-import { acpChatSessionActions } from '../agent/chatSessionStore.ts';
-import { cancelSessionElicitations } from '../agent/elicitations.ts';
-import { cancelSessionPermissions } from '../agent/permissions.ts';
+import { acpChatSessionActions } from '../agent/conversation/chatSessionStore.ts';
+import { cancelSessionElicitations } from '../agent/decisions/elicitations.ts';
+import { cancelSessionPermissions } from '../agent/decisions/permissions.ts';
 import { moveSession } from './arrangement.ts';
 import { shareSessionEvents } from './otherWindows.ts';
 import { followRecentSessions } from './recentSessions.ts';

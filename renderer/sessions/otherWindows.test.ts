@@ -2,8 +2,8 @@ import { bridge } from '../../tests/window.ts';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startAgentServer, type TestAgentServer } from '../../tests/agentServer.ts';
 import { AgentWindow } from '../../tests/agentWindow.ts';
-import { acpChatController } from '../agent/chatController.ts';
-import { acpChatSessionStore } from '../agent/chatSessionStore.ts';
+import { acpChatController } from '../agent/conversation/chatController.ts';
+import { acpChatSessionStore } from '../agent/conversation/chatSessionStore.ts';
 import { getTextAndImages } from '../agent/message.ts';
 import { shareSessionEvents } from './otherWindows.ts';
 

@@ -4,7 +4,7 @@ import {
   listenAppEvent,
   sendAppEvent,
 } from '../agent/appEvents.ts';
-import { acpChatController } from '../agent/chatController.ts';
+import { acpChatController } from '../agent/conversation/chatController.ts';
 
 const { SESSION_CONTINUED, SESSION_CREATED, SESSION_DELETED, SESSION_RENAMED, SESSIONS_CHANGED } =
   appEvents;

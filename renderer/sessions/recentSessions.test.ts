@@ -1,7 +1,7 @@
 import { bridge } from '../../tests/window.ts';
 import { afterEach, expect, test } from 'vitest';
 import { type ScriptedAgent, startScriptedAgent } from '../../tests/scriptedAgent.ts';
-import { reconnectAcp } from '../agent/acpConnection.ts';
+import { reconnectAcp } from '../agent/connection/acpConnection.ts';
 import { appEvents, sendAppEvent } from '../agent/appEvents.ts';
 import { followRecentSessions, recentSessions, showRecentSession } from './recentSessions.ts';
 

@@ -1,5 +1,5 @@
 import { dequal } from 'dequal';
-import { subscribeAcpReconnecting } from '../agent/acpConnection.ts';
+import { subscribeAcpReconnecting } from '../agent/connection/acpConnection.ts';
 import { appEvents, listenAppEvent } from '../agent/appEvents.ts';
 import {
   acpGetSessionInfo,
@@ -7,9 +7,9 @@ import {
   getSessionDisplayName,
   type Session,
   type SessionListItem,
-} from '../agent/sessions.ts';
-import { latestOnly } from '../shell/latestOnly.ts';
-import { createStore } from '../shell/store.ts';
+} from '../agent/session/sessions.ts';
+import { latestOnly } from '../lib/latestOnly.ts';
+import { createStore } from '../lib/store.ts';
 
 export const maxRecentSessions = 50;
 

@@ -1,8 +1,8 @@
 import { bridge } from '../../tests/window.ts';
 import { expect, onTestFinished, test } from 'vitest';
 import { startScriptedAgent } from '../../tests/scriptedAgent.ts';
-import type { SessionListItem } from '../agent/sessions.ts';
-import { defaultSidebarState, readSidebarState } from '../composer/sidebarState.ts';
+import type { SessionListItem } from '../agent/session/sessions.ts';
+import { defaultSidebarState, readSidebarState } from './sidebarState.ts';
 import { archiveSessions, restoreSession } from './sessionActions.ts';
 
 const session = (id: string) => ({ id, workingDir: '/projects/shop/' }) as SessionListItem;

@@ -1,4 +1,4 @@
-import { getErrorMessage } from '../agent/agentErrors.ts';
+import { getErrorMessage } from '../agent/connection/agentErrors.ts';
 import { appEvents, sendAppEvent } from '../agent/appEvents.ts';
 import { desktopBridge } from '../agent/bridge.ts';
 import {
@@ -8,9 +8,9 @@ import {
   acpRenameSession,
   acpUnarchiveSession,
   type SessionListItem,
-} from '../agent/sessions.ts';
-import { showConfirmDialog } from '../shell/messageBox.ts';
-import { showErrorToast, toast } from '../shell/toasts.ts';
+} from '../agent/session/sessions.ts';
+import { showConfirmDialog } from '../shell/dialogs/messageBox.ts';
+import { showErrorToast, toast } from '../shell/toasts/toasts.ts';
 import { markArchived, unmarkArchived } from './arrangement.ts';
 
 const LINK_COPIED_MS = 1250;

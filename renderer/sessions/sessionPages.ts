@@ -1,4 +1,4 @@
-import { acpListSessions, type SessionListItem } from '../agent/sessions.ts';
+import { acpListSessions, type SessionListItem } from '../agent/session/sessions.ts';
 
 interface Page {
   readonly sessions: readonly SessionListItem[];

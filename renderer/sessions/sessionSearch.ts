@@ -1,5 +1,5 @@
-import type { SessionListItem } from '../agent/sessions.ts';
-import { createStore } from '../shell/store.ts';
+import type { SessionListItem } from '../agent/session/sessions.ts';
+import { createStore } from '../lib/store.ts';
 import { sessionPages } from './sessionPages.ts';
 
 const TYPING_PAUSE_MS = 180;

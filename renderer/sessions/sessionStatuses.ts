@@ -4,7 +4,7 @@ import {
   listenAppEvent,
   sendAppEvent,
 } from '../agent/appEvents.ts';
-import { createStore } from '../shell/store.ts';
+import { createStore } from '../lib/store.ts';
 
 export interface SessionStatus {
   readonly streamState: AppEventDetails['session-status-update']['streamState'];

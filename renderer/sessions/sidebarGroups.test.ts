@@ -1,7 +1,7 @@
 import '../../tests/window.ts';
 import { expect, test } from 'vitest';
-import type { SessionListItem } from '../agent/sessions.ts';
-import { defaultSidebarState, type SidebarState } from '../composer/sidebarState.ts';
+import type { SessionListItem } from '../agent/session/sessions.ts';
+import { defaultSidebarState, type SidebarState } from './sidebarState.ts';
 import { buildSidebarGroups, filterSidebarGroups } from './sidebarGroups.ts';
 
 const now = new Date(2026, 2, 10, 0, 30);

@@ -1,4 +1,4 @@
-import type { SessionListItem } from '../agent/sessions.ts';
+import type { SessionListItem } from '../agent/session/sessions.ts';
 import {
   dirDisplayName,
   folderGroupId,
@@ -8,8 +8,8 @@ import {
   sessionActivityTime,
   sessionGroupId,
   type SidebarState,
-} from '../composer/sidebarState.ts';
-import type { SessionFilter } from '../shell/navigation.ts';
+} from './sidebarState.ts';
+import type { SessionFilter } from '../shell/navigation/navigation.ts';
 
 export interface SidebarGroup {
   /** `:no-project`, `custom:<uuid>` for a group of the user's own making, else a folder. */

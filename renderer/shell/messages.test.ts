@@ -9,7 +9,7 @@ const folder = join(import.meta.dirname, '..');
 
 /** The object literals handed to `defineMessages` in a source text. */
 function findTables(source: string): string[] {
-  return [...source.matchAll(/\bdefineMessages\(\s*(?=\{)/g)].map((call) => {
+  return [...source.matchAll(/\bdefineMessages(?:<[^(]*>)?\(\s*(?=\{)/g)].map((call) => {
     const start = call.index + call[0].length;
     const end = source.indexOf('\n})', start);
     const closing = source.indexOf('})', start);

@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { demoEngine } from '../../agent-server/demo/engine.ts';
-import type { JsonObject, ModelMessage, ModelPart } from '../../agent-server/seams.ts';
+import type { JsonObject, ModelMessage, ModelPart } from '../../agent-server/contracts.ts';
 import { type ChatCall, type ChatMessage, type Delta, Refusal } from './contract.ts';
 
 /** A message with this line asks for a certain kind of answer, for demonstrations and tests. */

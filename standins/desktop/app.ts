@@ -3,13 +3,13 @@ import { EventEmitter } from 'node:events';
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
-import { closeBrowsers, startWindowProcess } from './browsers.ts';
+import { closeBrowsers, startWindowProcess } from './chromium/browsers.ts';
 import { appEvents, createEvent } from './events.ts';
-import { startLoopbackServer } from './loopback-server.ts';
-import { focusedWindow, openWindows } from './open-windows.ts';
-import { readScreens } from './screens.ts';
-import { InstanceLock, type LaterStart } from './single-instance.ts';
-import { configurationFolder, isUserFolder, userFolder } from './user-folders.ts';
+import { startLoopbackServer } from './chromium/loopback-server.ts';
+import { focusedWindow, openWindows } from './windows/open-windows.ts';
+import { readScreens } from './system/screens.ts';
+import { InstanceLock, type LaterStart } from './system/single-instance.ts';
+import { configurationFolder, isUserFolder, userFolder } from './system/user-folders.ts';
 
 /** Raised by windows and partitions, passed on as they are. */
 const forwardedEvents = [

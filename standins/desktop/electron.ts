@@ -3,15 +3,15 @@
  * Chromium for the windows. What it does not serve is absent, so that a new use fails at once.
  */
 export { app } from './app.ts';
-export { dialog } from './dialogs.ts';
-export { nativeImage } from './images.ts';
-export { Menu, MenuItem } from './menus.ts';
-export { ipcMain } from './messages.ts';
-export { net } from './net.ts';
-export { Notification } from './notifications.ts';
-export { protocol, session } from './partitions.ts';
-export { safeStorage } from './safe-storage.ts';
-export { screen } from './screens.ts';
+export { dialog } from './windows/dialogs.ts';
+export { nativeImage } from './system/images.ts';
+export { Menu, MenuItem } from './windows/menus.ts';
+export { ipcMain } from './windows/messages.ts';
+export { net } from './network/net.ts';
+export { Notification } from './system/notifications.ts';
+export { protocol, session } from './network/partitions.ts';
+export { safeStorage } from './system/safe-storage.ts';
+export { screen } from './system/screens.ts';
 export {
   desktopCapturer,
   globalShortcut,
@@ -20,7 +20,7 @@ export {
   powerSaveBlocker,
   shell,
   Tray,
-} from './system-services.ts';
-export { WebContentsView } from './views.ts';
-export { webContents } from './web-contents.ts';
-export { BrowserWindow } from './windows.ts';
+} from './system/system-services.ts';
+export { WebContentsView } from './windows/views.ts';
+export { webContents } from './windows/web-contents.ts';
+export { BrowserWindow } from './windows/windows.ts';

@@ -3,8 +3,8 @@
  * to load. Prints one JSON line for each figure.
  */
 import type { SessionNotification } from '@agentclientprotocol/sdk';
-import { createChatSessionStore } from '../../renderer/agent/chatSessionStore.ts';
-import type { Session } from '../../renderer/agent/sessions.ts';
+import { createChatSessionStore } from '../../renderer/agent/conversation/chatSessionStore.ts';
+import type { Session } from '../../renderer/agent/session/sessions.ts';
 import { median, report } from '../measures.ts';
 
 const LENGTHS = [10, 1_000, 5_000];

@@ -1,5 +1,5 @@
 import { StringDecoder } from 'node:string_decoder';
-import type { ToolCallContext } from '../../seams.ts';
+import type { ToolCallContext } from '../../contracts.ts';
 
 type Stream = 'stdout' | 'stderr';
 

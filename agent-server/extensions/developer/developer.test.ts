@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { isRunning } from '../../../tests/isRunning.ts';
-import type { JsonObject, ToolNotification, ToolOutcome } from '../../seams.ts';
+import type { JsonObject, ToolNotification, ToolOutcome } from '../../contracts.ts';
 import { openDeveloper } from './developer.ts';
 
 const developer = openDeveloper(300);

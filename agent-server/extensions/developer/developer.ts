@@ -1,4 +1,4 @@
-import type { ToolSource } from '../../seams.ts';
+import type { ToolSource } from '../../contracts.ts';
 import { ownToolSource } from '../ownTools.ts';
 import { fileTools } from './files.ts';
 import { searchTools } from './search.ts';

@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { dirname, extname, join, resolve } from 'node:path';
 import { z } from 'zod';
 import { isMissing } from '../../config/changeFile.ts';
-import type { ToolContent } from '../../seams.ts';
+import type { ToolContent } from '../../contracts.ts';
 import { ownTool, success, text, type OwnTool } from '../ownTools.ts';
 
 const READ_LIMIT_BYTES = 20_000_000;

@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { z } from 'zod';
 import { commandEnvironment } from '../../config/environment.ts';
 import { LONGEST_WAIT_SECONDS } from '../../config/records.ts';
-import type { ToolCallContext, ToolOutcome } from '../../seams.ts';
+import type { ToolCallContext, ToolOutcome } from '../../contracts.ts';
 import { ownTool, text, type OwnTool } from '../ownTools.ts';
 import { CommandOutput } from './commandOutput.ts';
 import { resolvePath } from './files.ts';

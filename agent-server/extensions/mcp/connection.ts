@@ -1,4 +1,4 @@
-import type { ConfigStore, ExtensionRecord, JsonObject } from '../../seams.ts';
+import type { ConfigStore, ExtensionRecord, JsonObject } from '../../contracts.ts';
 import { extensionEnvironment } from '../../config/environment.ts';
 import { extensionName, extensionTimeout, isObject } from '../../config/records.ts';
 import type { Program } from './programTransport.ts';

@@ -9,7 +9,7 @@ import type {
   ToolCallContext,
   ToolNotification,
   ToolSource,
-} from '../../seams.ts';
+} from '../../contracts.ts';
 import { extensionOpener } from '../openExtension.ts';
 
 const program = fileURLToPath(new URL('testProgram.ts', import.meta.url));

@@ -7,7 +7,7 @@ import {
   type ToolDefinition,
   type ToolOutcome,
   type ToolSource,
-} from '../../seams.ts';
+} from '../../contracts.ts';
 import { failure } from '../ownTools.ts';
 import type { McpServer } from './connection.ts';
 import { ProgramTransport } from './programTransport.ts';

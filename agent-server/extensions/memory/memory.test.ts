@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { JsonObject } from '../../seams.ts';
+import type { JsonObject } from '../../contracts.ts';
 import { openMemory } from './memory.ts';
 import { personalMemoryFolder } from './memoryFiles.ts';
 

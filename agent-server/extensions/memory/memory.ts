@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { ToolSource } from '../../seams.ts';
+import type { ToolSource } from '../../contracts.ts';
 import { ownTool, ownToolSource, success, text } from '../ownTools.ts';
 import {
   addMemory,

@@ -5,9 +5,9 @@ import {
   getPermissionRequestsVersion,
   type PermissionDecision,
   subscribePermissionRequests,
-} from '../../agent/permissions.ts';
+} from '../../agent/decisions/permissions.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
-import { createStore, useStore } from '../../shell/store.ts';
+import { createStore, useStore } from '../../lib/store.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 
 const toolApprovalButtonsMessages = defineMessages({

@@ -2,7 +2,7 @@ import type { ElicitationContentValue } from '@agentclientprotocol/sdk';
 import { type FormEvent, useId, useState } from 'react';
 import type { JsonObject } from '../../agent/message.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
-import { isComposing } from '../../shell/keys.ts';
+import { isComposing } from '../../shell/ui/keys.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Checkbox } from '../../shell/ui/Checkbox.tsx';
 import { Field } from '../../shell/ui/Field.tsx';

@@ -1,7 +1,7 @@
 import { Info } from 'lucide-react';
 import type { KeyboardEvent } from 'react';
 import { classes } from '../../shell/classes.ts';
-import { isComposing } from '../../shell/keys.ts';
+import { isComposing } from '../../shell/ui/keys.ts';
 
 interface NumberedChoice {
   readonly label: string;

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { renderScreen } from '../../../tests/screen.tsx';
-import { useAcpChatSessionSnapshot } from '../../agent/chatSessionStore.ts';
-import { handlePermissionRequest } from '../../agent/permissions.ts';
+import { useAcpChatSessionSnapshot } from '../../agent/conversation/chatSessionStore.ts';
+import { handlePermissionRequest } from '../../agent/decisions/permissions.ts';
 import { ToolApprovalCard } from './ToolApprovalCard.tsx';
 
 function Card() {

@@ -5,8 +5,8 @@ import {
   answerPermissionRequest,
   getPermissionRequestsVersion,
   subscribePermissionRequests,
-} from '../../agent/permissions.ts';
-import { redactSecrets } from '../../agent/toolActivity.ts';
+} from '../../agent/decisions/permissions.ts';
+import { redactSecrets } from '../../agent/activity/toolActivity.ts';
 import { ApprovalArgumentField } from './ApprovalArgumentField.tsx';
 import { Disclosure } from '../Disclosure.tsx';
 import { NumberedChoices } from './NumberedChoices.tsx';

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { JsonObject } from '../../agent/message.ts';
-import { redactToolValue } from '../../agent/toolActivity.ts';
+import { redactToolValue } from '../../agent/activity/toolActivity.ts';
 import { ExpandChevron } from './ExpandChevron.tsx';
 
 const SHORT_VALUE = 60;

@@ -1,5 +1,5 @@
 import type { ActionRequiredPart, ToolConfirmationData } from '../../agent/message.ts';
-import { redactSecrets, titleCase, toolShortName } from '../../agent/toolActivity.ts';
+import { redactSecrets, titleCase, toolShortName } from '../../agent/activity/toolActivity.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { ApprovalButtons } from './ApprovalButtons.tsx';
 import { ToolArgumentsView } from './ToolArgumentsView.tsx';

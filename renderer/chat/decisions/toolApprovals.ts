@@ -3,14 +3,14 @@ import {
   getPermissionRequestOptions,
   type PermissionDecision,
   type PermissionRequestOptions,
-} from '../../agent/permissions.ts';
+} from '../../agent/decisions/permissions.ts';
 import {
   describeToolActivity,
   redactSecrets,
   type ToolActivity,
   toolLabel,
   toolShortName,
-} from '../../agent/toolActivity.ts';
+} from '../../agent/activity/toolActivity.ts';
 
 export interface PendingApproval extends PermissionRequestOptions {
   readonly confirmation: ToolConfirmation & { readonly generation: string };

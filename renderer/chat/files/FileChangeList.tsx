@@ -1,10 +1,10 @@
 import { FilePen, FilePlus, FileX, type LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
-import type { FileChange } from '../../agent/fileChanges.ts';
-import { redactSecrets } from '../../agent/toolActivity.ts';
+import type { FileChange } from '../../agent/activity/lineDiff.ts';
+import { redactSecrets } from '../../agent/activity/toolActivity.ts';
 import { classes } from '../../shell/classes.ts';
 import { Button } from '../../shell/ui/Button.tsx';
-import { useChatFiles } from './chatFiles.ts';
+import { useChatFiles } from '../../shell/files/chatFiles.ts';
 import { Disclosure, disclosureLine } from '../Disclosure.tsx';
 import { FilePath } from './FilePath.tsx';
 import { splitDiffRuns } from '../steps/textBlocks.ts';

@@ -2,7 +2,7 @@ import { ChevronDown, Files } from 'lucide-react';
 import { memo, useMemo, useState } from 'react';
 import { classes } from '../../shell/classes.ts';
 import { Button } from '../../shell/ui/Button.tsx';
-import { useChatFiles } from './chatFiles.ts';
+import { useChatFiles } from '../../shell/files/chatFiles.ts';
 import { fileChangeKinds } from './FileChangeList.tsx';
 import { fileKindLabel } from './fileKinds.ts';
 import { FilePath } from './FilePath.tsx';

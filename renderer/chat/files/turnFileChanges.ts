@@ -1,7 +1,8 @@
-import { fileChangesFromToolCall, type FileChange } from '../../agent/fileChanges.ts';
+import { fileChangesFromToolCall } from '../../agent/activity/fileChanges.ts';
+import type { FileChange } from '../../agent/activity/lineDiff.ts';
 import { getToolRequests, getToolResponses, type Message } from '../../agent/message.ts';
 import { pathKey, splitUnderRoot } from '../../agent/paths.ts';
-import { redactSecrets } from '../../agent/toolActivity.ts';
+import { redactSecrets } from '../../agent/activity/toolActivity.ts';
 
 /** One file that a turn changed, however often. */
 export interface ChangedFileEntry {

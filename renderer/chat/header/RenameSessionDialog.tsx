@@ -1,9 +1,9 @@
-import { getErrorMessage } from '../../agent/agentErrors.ts';
-import { getSessionDisplayName, type Session } from '../../agent/sessions.ts';
-import { NameDialog } from '../../sessions/NameDialog.tsx';
+import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
+import { getSessionDisplayName, type Session } from '../../agent/session/sessions.ts';
+import { NameDialog } from '../../shell/ui/NameDialog.tsx';
 import { renameSession } from '../../sessions/sessionActions.ts';
 import { useIntl } from '../../shell/i18n.ts';
-import { toastService } from '../../shell/toasts.ts';
+import { toastService } from '../../shell/toasts/toasts.ts';
 import { sessionActionsHeaderMessages as texts } from './sessionActionsMessages.ts';
 
 const LONGEST_NAME = 200;

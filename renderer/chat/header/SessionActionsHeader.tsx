@@ -1,14 +1,18 @@
 import { Braces, ChevronDown, Copy, MessagesSquare, PencilLine } from 'lucide-react';
 import { useState } from 'react';
 import { useNavigate } from 'react-router';
-import { getErrorMessage } from '../../agent/agentErrors.ts';
+import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
-import { acpForkSession, getSessionDisplayName, type Session } from '../../agent/sessions.ts';
+import {
+  acpForkSession,
+  getSessionDisplayName,
+  type Session,
+} from '../../agent/session/sessions.ts';
 import { pairSessionPath } from '../../agent/views.ts';
 import { classes } from '../../shell/classes.ts';
 import { useIntl } from '../../shell/i18n.ts';
-import { useNavigationContext } from '../../shell/NavigationContext.tsx';
-import { toastService } from '../../shell/toasts.ts';
+import { useNavigationContext } from '../../shell/navigation/NavigationContext.tsx';
+import { toastService } from '../../shell/toasts/toasts.ts';
 import {
   DropdownMenu,
   DropdownMenuContent,

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useIntl } from '../../shell/i18n.ts';
-import { toast } from '../../shell/toasts.ts';
+import { toast } from '../../shell/toasts/toasts.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Dialog, DialogContent, DialogFooter, DialogTitle } from '../../shell/ui/Dialog.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';

@@ -1,10 +1,10 @@
 import { useRef, useState } from 'react';
 import { z } from 'zod';
-import { getAcpClient } from '../../agent/acpConnection.ts';
-import { getErrorMessage } from '../../agent/agentErrors.ts';
-import { acpExportSession } from '../../agent/sessions.ts';
+import { getAcpClient } from '../../agent/connection/acpConnection.ts';
+import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
+import { acpExportSession } from '../../agent/session/sessions.ts';
 import { useIntl } from '../../shell/i18n.ts';
-import { toastService } from '../../shell/toasts.ts';
+import { toastService } from '../../shell/toasts/toasts.ts';
 import { parseJsonLoose, parseJsonPretty } from './jsonTree.ts';
 import { sessionActionsHeaderMessages as texts } from './sessionActionsMessages.ts';
 

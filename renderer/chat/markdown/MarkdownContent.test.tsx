@@ -2,7 +2,7 @@ import { bridge, renderScreen } from '../../../tests/screen.tsx';
 import type { ReactNode } from 'react';
 import { IntlProvider } from 'react-intl';
 import { expect, test } from 'vitest';
-import { ChatFileContext } from '../files/chatFiles.ts';
+import { ChatFileContext } from '../../shell/files/chatFiles.ts';
 import { MarkdownContent } from './MarkdownContent.tsx';
 import { PlainOnFailure } from './PlainOnFailure.tsx';
 

@@ -5,7 +5,7 @@ import { Formula } from './Formula.tsx';
 import { drawInline, drawPart, drawText, readableText } from './markdownInline.tsx';
 import { MarkdownTable } from './MarkdownTable.tsx';
 import { GROUP_SIZE, inGroups, known, type Links, splitInline } from './markdownText.ts';
-import { detectTextDirection, type TextDirection } from '../textDirection.ts';
+import { detectTextDirection, type TextDirection } from '../../shell/texts/textDirection.ts';
 
 /** The direction of a list entry or a quotation: that of its own paragraphs. */
 function directionOf(blocks: readonly Token[], links: Links): TextDirection | undefined {

@@ -12,14 +12,14 @@ import type { Token } from 'marked';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { baseName, safeHttpUrl, sanitizeOutputPath } from '../../agent/paths.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
-import { showMainMessageBox } from '../../shell/messageBox.ts';
-import { ChatFileContext, useChatFiles } from '../files/chatFiles.ts';
+import { showMainMessageBox } from '../../shell/dialogs/messageBox.ts';
+import { ChatFileContext, useChatFiles } from '../../shell/files/chatFiles.ts';
 import { decodeEntities } from './entities.ts';
 import { FileTypeIcon } from '../files/FileTypeIcon.tsx';
 import { Formula } from './Formula.tsx';
 import { isAbsoluteUrl, refuseUnsafeUrl } from './links.ts';
 import { known, type Links, splitInline } from './markdownText.ts';
-import { detectTextDirection } from '../textDirection.ts';
+import { detectTextDirection } from '../../shell/texts/textDirection.ts';
 
 const markdownContentMessages = defineMessages({
   failedToOpenLink: {

@@ -1,7 +1,7 @@
 import { TriangleAlert } from 'lucide-react';
 import { memo, type RefObject, useMemo, useRef } from 'react';
 import { belongsToCloud } from '../../../shared/cloudModels.ts';
-import type { ToolNotification } from '../../agent/chatSessionStore.ts';
+import type { ToolNotification } from '../../agent/conversation/snapshot.ts';
 import {
   getElicitationPart,
   getTextAndImages,
@@ -10,15 +10,15 @@ import {
   getToolRequests,
   type Message,
 } from '../../agent/message.ts';
-import { formatTimestamp } from '../../shell/formats.ts';
+import { formatTimestamp } from '../../shell/texts/formats.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import type { ElicitationAnswer } from '../chatActions.ts';
 import { CopyMessageButton } from './CopyMessageButton.tsx';
 import { ElicitationRequestCard } from '../decisions/ElicitationRequestCard.tsx';
 import { ImagePreview } from './ImagePreview.tsx';
-import { useGrowingMessage } from '../liveSession.ts';
+import { useGrowingMessage } from '../../agent/conversation/liveSession.ts';
 import { MarkdownContent } from '../markdown/MarkdownContent.tsx';
-import { detectTextDirection } from '../textDirection.ts';
+import { detectTextDirection } from '../../shell/texts/textDirection.ts';
 import { ThinkingSection } from './ThinkingSection.tsx';
 import { ToolConfirmationCard } from '../decisions/ToolConfirmationCard.tsx';
 import { ToolStepCard } from '../steps/ToolStepCard.tsx';

@@ -1,9 +1,9 @@
 import { Download, FolderOpen } from 'lucide-react';
 import { memo, useRef, useState } from 'react';
-import { getErrorMessage } from '../../agent/agentErrors.ts';
+import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { sanitizeOutputPath } from '../../agent/paths.ts';
-import { toast } from '../../shell/toasts.ts';
+import { toast } from '../../shell/toasts/toasts.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Dialog, DialogContent, DialogTitle } from '../../shell/ui/Dialog.tsx';
 import { recordUsageEvent } from '../../shell/usageEvents.ts';

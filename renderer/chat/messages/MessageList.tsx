@@ -10,14 +10,14 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
-import type { ToolNotification } from '../../agent/chatSessionStore.ts';
+import type { ToolNotification } from '../../agent/conversation/snapshot.ts';
 import type { Message } from '../../agent/message.ts';
 import {
   getPermissionRequestOptions,
   getPermissionRequestsVersion,
   subscribePermissionRequests,
-} from '../../agent/permissions.ts';
-import { useModelSwitchState } from '../../agent/promptAttempts.ts';
+} from '../../agent/decisions/permissions.ts';
+import { useModelSwitchState } from '../../agent/conversation/promptAttempts.ts';
 import { modelDisplayName } from '../../models/predefinedModels.ts';
 import { stillGrowing } from '../../shell/find/searchHighlighter.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';

@@ -1,6 +1,6 @@
 import { dequal } from 'dequal';
 import { createContext, memo, type ReactNode, use } from 'react';
-import type { ToolNotification } from '../../agent/chatSessionStore.ts';
+import type { ToolNotification } from '../../agent/conversation/snapshot.ts';
 import {
   getElicitationPart,
   getTextAndImages,

@@ -1,12 +1,13 @@
 import { dequal } from 'dequal';
 import { ChevronRight } from 'lucide-react';
 import { memo, use, useEffect, useId, useMemo, useRef, useState } from 'react';
-import { acpChatSessionStore, type ToolNotification } from '../../agent/chatSessionStore.ts';
+import { acpChatSessionStore } from '../../agent/conversation/chatSessionStore.ts';
+import type { ToolNotification } from '../../agent/conversation/snapshot.ts';
 import { getTextAndImages } from '../../agent/message.ts';
 import { classes } from '../../shell/classes.ts';
 import { appIconUrl } from '../../shell/ui/images.tsx';
 import { expertDisplayName } from '../../team/expertTeams.ts';
-import { useChatFiles } from '../files/chatFiles.ts';
+import { useChatFiles } from '../../shell/files/chatFiles.ts';
 import type { ConversationRow, Turn } from './conversation.ts';
 import { CopyMessageButton } from './CopyMessageButton.tsx';
 import { GeneratedImageCard } from './GeneratedImageCard.tsx';

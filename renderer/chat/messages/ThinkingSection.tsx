@@ -1,7 +1,7 @@
 import { memo } from 'react';
-import { useStore } from '../../shell/store.ts';
+import { useStore } from '../../lib/store.ts';
 import { Disclosure, DisclosureBody } from '../Disclosure.tsx';
-import { showThinking } from '../displaySettings.ts';
+import { showThinking } from '../../shell/config/displaySettings.ts';
 import { MarkdownContent } from '../markdown/MarkdownContent.tsx';
 
 interface ThinkingSectionProps {

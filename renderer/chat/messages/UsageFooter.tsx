@@ -11,7 +11,7 @@ import {
   formatTokenCount,
   formatUsd,
   tokensPerSecond,
-} from '../../shell/usageFormats.ts';
+} from '../../shell/texts/usageFormats.ts';
 import { belongsToCloud } from '../../../shared/cloudModels.ts';
 
 const messageUsageStatsMessages = defineMessages({

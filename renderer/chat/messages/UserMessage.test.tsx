@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { user } from '../../../tests/messages.ts';
 import { bridge, renderScreen } from '../../../tests/screen.tsx';
-import { acpChatSessionActions } from '../../agent/chatSessionStore.ts';
+import { acpChatSessionActions } from '../../agent/conversation/chatSessionStore.ts';
 import { buildExpertSelection, expertTeams } from '../../team/expertTeams.ts';
 import { appendExpertSection, buildFileSection } from '../../team/messageSections.ts';
 import { UserMessage } from './UserMessage.tsx';

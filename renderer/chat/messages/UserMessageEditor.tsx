@@ -1,13 +1,13 @@
 import { X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
-import { useAcpChatSessionSnapshot } from '../../agent/chatSessionStore.ts';
+import { useAcpChatSessionSnapshot } from '../../agent/conversation/chatSessionStore.ts';
 import type { MessageImage } from '../../agent/message.ts';
 import { useIntl } from '../../shell/i18n.ts';
-import { isEnter, isEscape } from '../../shell/keys.ts';
+import { isEnter, isEscape } from '../../shell/ui/keys.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Textarea } from '../../shell/ui/Input.tsx';
 import { ImagePreview } from './ImagePreview.tsx';
-import { detectTextDirection } from '../textDirection.ts';
+import { detectTextDirection } from '../../shell/texts/textDirection.ts';
 import { allowedEditModes, type EditMode } from './userMessage.ts';
 import { userMessageMessages as texts } from './userMessageMessages.ts';
 

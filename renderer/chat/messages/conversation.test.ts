@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { assistant, call, step, user, withMetadata } from '../../../tests/messages.ts';
 import type { Message } from '../../agent/message.ts';
-import type { ModelChange } from '../../agent/promptAttempts.ts';
+import type { ModelChange } from '../../agent/conversation/promptAttempts.ts';
 import { buildConversation } from './conversation.ts';
 import { buildMessageRowContexts } from './messageRows.ts';
 import { elapsedSeconds, formatElapsed, summarizeTurn, turnCost } from './taskTurn.ts';

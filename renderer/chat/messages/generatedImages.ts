@@ -1,11 +1,11 @@
-import { isUserAudience, screenshotPathFromToolCall } from '../../agent/fileChanges.ts';
+import { isUserAudience, screenshotPathFromToolCall } from '../../agent/activity/fileChanges.ts';
 import {
   getToolRequests,
   getToolResponses,
   type Message,
   type ToolResultContent,
 } from '../../agent/message.ts';
-import { getToolCallStatus } from '../../agent/toolActivity.ts';
+import { getToolCallStatus } from '../../agent/activity/toolActivity.ts';
 import { calledTool } from '../steps/toolStepGroups.ts';
 
 type ImageContent = Extract<ToolResultContent, { type: 'image' }>;

@@ -11,7 +11,7 @@ import {
   describeToolActivity,
   getToolCallStatus,
   type ToolCallStatus,
-} from '../../agent/toolActivity.ts';
+} from '../../agent/activity/toolActivity.ts';
 import type { ConversationRow, Turn } from './conversation.ts';
 import { calledTool } from '../steps/toolStepGroups.ts';
 import { summarizeWebTool, webToolKind } from '../steps/webTools.ts';

@@ -1,4 +1,4 @@
-import type { AcpChatSessionSnapshot } from '../../agent/chatSessionStore.ts';
+import type { AcpChatSessionSnapshot } from '../../agent/conversation/snapshot.ts';
 import { getPendingConfirmationIds, getTextAndImages, type Message } from '../../agent/message.ts';
 import type { TeamMember } from '../../team/expertTeams.ts';
 import {

@@ -1,7 +1,7 @@
 import { type FormEvent, useId, useState } from 'react';
 import type { RecipeParameter } from '../../agent/records/recipes.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
-import { isComposing } from '../../shell/keys.ts';
+import { isComposing } from '../../shell/ui/keys.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Dialog, DialogContent, DialogTitle } from '../../shell/ui/Dialog.tsx';
 import { Field } from '../../shell/ui/Field.tsx';

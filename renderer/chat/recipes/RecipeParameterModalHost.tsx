@@ -4,7 +4,7 @@ import {
   getRecipeParamRequests,
   submitRecipeParams,
   subscribeRecipeParamRequests,
-} from '../../agent/recipeParams.ts';
+} from '../../agent/recipes/recipeParams.ts';
 import { FirstRequestHost } from '../../shell/dialogs/FirstRequestHost.tsx';
 
 const requests = { get: getRecipeParamRequests, subscribe: subscribeRecipeParamRequests };

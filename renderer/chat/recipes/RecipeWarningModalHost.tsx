@@ -2,7 +2,7 @@ import {
   answerRecipeConsent,
   getRecipeConsentRequests,
   subscribeRecipeConsentRequests,
-} from '../../agent/recipeConsent.ts';
+} from '../../agent/recipes/recipeConsent.ts';
 import { FirstRequestHost } from '../../shell/dialogs/FirstRequestHost.tsx';
 import { RecipeWarningModal } from './RecipeWarningModal.tsx';
 

@@ -1,4 +1,4 @@
-import { redactSecrets } from '../../agent/toolActivity.ts';
+import { redactSecrets } from '../../agent/activity/toolActivity.ts';
 import { useIntl } from '../../shell/i18n.ts';
 import { CollapsibleSection } from './CollapsibleSection.tsx';
 import { FencedCode } from '../markdown/FencedCode.tsx';

@@ -1,5 +1,5 @@
 import { memo, useMemo } from 'react';
-import type { ToolNotification } from '../../agent/chatSessionStore.ts';
+import type { ToolNotification } from '../../agent/conversation/snapshot.ts';
 import { Disclosure, DisclosureBody } from '../Disclosure.tsx';
 import { ToolStepCard } from './ToolStepCard.tsx';
 import { groupToolSteps, type ToolStepEntry } from './toolStepGroups.ts';

@@ -1,6 +1,6 @@
 import type { LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
-import type { ToolCallStatus } from '../../agent/toolActivity.ts';
+import type { ToolCallStatus } from '../../agent/activity/toolActivity.ts';
 import { classes } from '../../shell/classes.ts';
 import { Disclosure, DisclosureBody, disclosureLine } from '../Disclosure.tsx';
 import { stepStatusIcons } from './stepStatus.ts';

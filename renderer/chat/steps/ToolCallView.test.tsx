@@ -3,7 +3,7 @@ import { page } from 'vitest/browser';
 import { assistant, call, result } from '../../../tests/messages.ts';
 import { bridge, renderScreen } from '../../../tests/screen.tsx';
 import { appSettingsDefaults } from '../../../shared/settings.ts';
-import type { ToolNotification } from '../../agent/chatSessionStore.ts';
+import type { ToolNotification } from '../../agent/conversation/snapshot.ts';
 import type { JsonObject, ToolResultContent } from '../../agent/message.ts';
 import { GroupedToolSteps } from './GroupedToolSteps.tsx';
 import { ToolCallView, type ToolCallViewProps } from './ToolCallView.tsx';

@@ -11,8 +11,8 @@ import {
 } from 'lucide-react';
 import { useMemo } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
-import type { ToolNotification } from '../../agent/chatSessionStore.ts';
-import { fileChangesFromToolCall } from '../../agent/fileChanges.ts';
+import type { ToolNotification } from '../../agent/conversation/snapshot.ts';
+import { fileChangesFromToolCall } from '../../agent/activity/fileChanges.ts';
 import type { JsonObject, ToolResponsePart } from '../../agent/message.ts';
 import {
   describeToolActivity,
@@ -20,12 +20,12 @@ import {
   redactSecrets,
   redactToolValue,
   type ToolCallStatus,
-} from '../../agent/toolActivity.ts';
+} from '../../agent/activity/toolActivity.ts';
 import { useIntl } from '../../shell/i18n.ts';
-import { useStore } from '../../shell/store.ts';
+import { useStore } from '../../lib/store.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { CodeExecutionView } from './CodeExecutionView.tsx';
-import { responseStyle } from '../displaySettings.ts';
+import { responseStyle } from '../../shell/config/displaySettings.ts';
 import { FileChangeList } from '../files/FileChangeList.tsx';
 import { LiveOutputPanel } from './LiveOutputPanel.tsx';
 import { StepRow } from './StepRow.tsx';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { redactSecrets, redactToolValue } from '../../agent/toolActivity.ts';
+import { redactSecrets, redactToolValue } from '../../agent/activity/toolActivity.ts';
 import { useIntl } from '../../shell/i18n.ts';
 import { printedText } from './printedText.ts';
 import { toolCallWithResponseMessages } from './toolCallMessages.ts';

@@ -1,5 +1,5 @@
 import { desktopBridge } from '../../agent/bridge.ts';
-import { useChatFiles } from '../files/chatFiles.ts';
+import { useChatFiles } from '../../shell/files/chatFiles.ts';
 import type { WebSource } from './webTools.ts';
 
 /** White text reads well on each. */

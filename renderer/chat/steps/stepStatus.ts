@@ -7,7 +7,7 @@ import {
   type LucideIcon,
   X,
 } from 'lucide-react';
-import type { ToolCallStatus } from '../../agent/toolActivity.ts';
+import type { ToolCallStatus } from '../../agent/activity/toolActivity.ts';
 
 interface StepStatusLook {
   readonly label: string;

@@ -1,6 +1,7 @@
 import { isObject } from '../../agent/agentMeta.ts';
-import type { ToolNotification } from '../../agent/chatSessionStore.ts';
-import { isUserAudience, type FileChange } from '../../agent/fileChanges.ts';
+import type { ToolNotification } from '../../agent/conversation/snapshot.ts';
+import { isUserAudience } from '../../agent/activity/fileChanges.ts';
+import type { FileChange } from '../../agent/activity/lineDiff.ts';
 import type { JsonObject, ToolResponsePart, ToolResultContent } from '../../agent/message.ts';
 import { baseName } from '../../agent/paths.ts';
 import {
@@ -8,7 +9,7 @@ import {
   toolShortName,
   type ToolActivity,
   type ToolCallStatus,
-} from '../../agent/toolActivity.ts';
+} from '../../agent/activity/toolActivity.ts';
 import { printedText } from './printedText.ts';
 
 /** What is shown of a running command's output: its end. */

@@ -5,7 +5,7 @@ import {
   describeToolActivity,
   getToolCallStatus,
   toolShortName,
-} from '../../agent/toolActivity.ts';
+} from '../../agent/activity/toolActivity.ts';
 import { webToolKind } from './webTools.ts';
 
 /** A tool call as the conversation knows it. */

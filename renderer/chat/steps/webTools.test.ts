@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { JsonObject } from '../../agent/message.ts';
-import type { ToolCallStatus } from '../../agent/toolActivity.ts';
+import type { ToolCallStatus } from '../../agent/activity/toolActivity.ts';
 import { summarizeWebTool } from './webTools.ts';
 
 const summarize = (name: string, args: JsonObject, status: ToolCallStatus, text = '') =>

@@ -1,7 +1,11 @@
 import { isObject } from '../../agent/agentMeta.ts';
-import { isUserAudience } from '../../agent/fileChanges.ts';
+import { isUserAudience } from '../../agent/activity/fileChanges.ts';
 import type { JsonObject } from '../../agent/message.ts';
-import { redactSecrets, toolShortName, type ToolCallStatus } from '../../agent/toolActivity.ts';
+import {
+  redactSecrets,
+  toolShortName,
+  type ToolCallStatus,
+} from '../../agent/activity/toolActivity.ts';
 
 export type WebToolKind = '搜索网页' | '打开网页' | '读取网页';
 

@@ -1,6 +1,6 @@
 import { ChevronDown } from 'lucide-react';
-import type { ComposerAccessPolicy } from '../../agent/accessMode.ts';
-import type { SessionMode } from '../../agent/sessions.ts';
+import type { ComposerAccessPolicy } from '../../agent/decisions/accessMode.ts';
+import type { SessionMode } from '../../agent/session/sessions.ts';
 import { classes } from '../../shell/classes.ts';
 import {
   DropdownMenu,

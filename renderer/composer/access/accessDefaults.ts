@@ -1,8 +1,12 @@
 import { useMemo, useSyncExternalStore } from 'react';
 import type { AccessDefault as StoredDefault, AccessMode } from '../../../shared/account.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
-import { createStore } from '../../shell/store.ts';
-import { isTaskWorkspaceDir, noProjectGroupId, readSidebarState } from '../sidebarState.ts';
+import { createStore } from '../../lib/store.ts';
+import {
+  isTaskWorkspaceDir,
+  noProjectGroupId,
+  readSidebarState,
+} from '../../sessions/sidebarState.ts';
 
 /** How new sessions of the account, or of one of its projects, ask before tools run. */
 export interface AccessDefault extends StoredDefault {

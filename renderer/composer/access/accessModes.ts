@@ -1,5 +1,5 @@
 import { LockOpen, type LucideIcon, ShieldCheck } from 'lucide-react';
-import type { SessionMode } from '../../agent/sessions.ts';
+import type { SessionMode } from '../../agent/session/sessions.ts';
 
 interface AccessModeRow {
   readonly id: SessionMode;

@@ -4,12 +4,12 @@ import {
   type ComposerAccessPolicy,
   currentPolicy,
   REVIEW,
-} from '../../agent/accessMode.ts';
-import type { Session, SessionMode } from '../../agent/sessions.ts';
-import { useSettledSession } from '../../chat/liveSession.ts';
-import { useConfig } from '../../shell/ConfigContext.tsx';
-import { showConfirmDialog } from '../../shell/messageBox.ts';
-import { showErrorToast } from '../../shell/toasts.ts';
+} from '../../agent/decisions/accessMode.ts';
+import type { Session, SessionMode } from '../../agent/session/sessions.ts';
+import { useSettledSession } from '../../agent/conversation/liveSession.ts';
+import { useConfig } from '../../shell/config/ConfigContext.tsx';
+import { showConfirmDialog } from '../../shell/dialogs/messageBox.ts';
+import { showErrorToast } from '../../shell/toasts/toasts.ts';
 import {
   type AccessDefault,
   projectAccessKey,

@@ -1,11 +1,11 @@
 import { CircleAlert, X } from 'lucide-react';
 import { type MouseEvent, useEffect, useRef, useState } from 'react';
-import { openChatContextMenu } from '../../chat/files/chatContextMenu.ts';
-import { useChatFiles } from '../../chat/files/chatFiles.ts';
+import { openChatContextMenu } from '../../shell/files/chatContextMenu.ts';
+import { useChatFiles } from '../../shell/files/chatFiles.ts';
 import { classes } from '../../shell/classes.ts';
 import { Dialog, DialogContent, DialogTitle } from '../../shell/ui/Dialog.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
-import { isImageFile, pathOfFile } from './attachmentFiles.ts';
+import { isImageFile, pathOfFile } from '../../shell/files/attachmentFiles.ts';
 import { FileName } from './FileName.tsx';
 import { FileTypeGlyph } from './FileTypeGlyph.tsx';
 

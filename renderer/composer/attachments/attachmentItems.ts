@@ -1,4 +1,4 @@
-import { isOfficeDocument, isVideoFile } from './attachmentFiles.ts';
+import { isOfficeDocument, isVideoFile } from '../../shell/files/attachmentFiles.ts';
 import { extractDocumentText } from '../reading/documentText.ts';
 import { ImageScalingError, scaleImage, type ScalingStep } from '../reading/imageScaling.ts';
 

@@ -1,5 +1,5 @@
 import { type DragEvent, useRef, useState } from 'react';
-import { filesFromDataTransfer } from './attachmentFiles.ts';
+import { filesFromDataTransfer } from '../../shell/files/attachmentFiles.ts';
 
 type FileReceiver = (files: File[]) => void;
 

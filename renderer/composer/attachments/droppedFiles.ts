@@ -1,14 +1,14 @@
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
-import { getErrorMessage } from '../../agent/agentErrors.ts';
-import { createStore, type Store } from '../../shell/store.ts';
-import { showErrorToast } from '../../shell/toasts.ts';
+import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
+import { createStore, type Store } from '../../lib/store.ts';
+import { showErrorToast } from '../../shell/toasts/toasts.ts';
 import {
   isExtractableDocument,
   isImageFile,
   isVideoFile,
   localPathOf,
   maxComposerMediaFiles,
-} from './attachmentFiles.ts';
+} from '../../shell/files/attachmentFiles.ts';
 import { decodeTextAttachment } from '../reading/documentText.ts';
 import { downscaleImageDataUrl } from '../reading/imageScaling.ts';
 import type { MessageAttachment } from '../sending/messageAssembly.ts';

@@ -1,8 +1,8 @@
 import { appConfig } from '../../agent/bridge.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
-import { useStore } from '../../shell/store.ts';
-import { showErrorToast } from '../../shell/toasts.ts';
-import { isImageFile } from './attachmentFiles.ts';
+import { useStore } from '../../lib/store.ts';
+import { showErrorToast } from '../../shell/toasts/toasts.ts';
+import { isImageFile } from '../../shell/files/attachmentFiles.ts';
 import { keptFiles } from './droppedFiles.ts';
 
 const messages = defineMessages({

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
 import { belongsToCloud } from '../../../shared/cloudModels.ts';
-import type { AcpChatSessionSnapshot } from '../../agent/chatSessionStore.ts';
+import type { AcpChatSessionSnapshot } from '../../agent/conversation/snapshot.ts';
 import type { Message } from '../../agent/message.ts';
-import { acpGetProviderDetails } from '../../agent/providers.ts';
+import { acpGetProviderDetails } from '../../agent/providers/providers.ts';
 import { readPredefinedModels } from '../../models/predefinedModels.ts';
-import { estimateTokens } from '../../shell/usageFormats.ts';
+import { estimateTokens } from '../../shell/texts/usageFormats.ts';
 import { ContextReportDialog } from './ContextReportDialog.tsx';
 import { ContextUsageRing } from './ContextUsageRing.tsx';
 import type { Draft } from '../input/drafts.ts';

@@ -4,7 +4,7 @@ import type { ContextReport, ContextSegment } from '../../agent/records/sessions
 import { classes } from '../../shell/classes.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../shell/ui/Tooltip.tsx';
-import { formatPercentOf, formatTokenCount } from '../../shell/usageFormats.ts';
+import { formatPercentOf, formatTokenCount } from '../../shell/texts/usageFormats.ts';
 
 const contextXrayMessages = defineMessages({
   usage: {

@@ -13,7 +13,7 @@ import {
 } from '../../shell/ui/Dialog.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
 import { Skeleton } from '../../shell/ui/Skeleton.tsx';
-import { formatTokenCount } from '../../shell/usageFormats.ts';
+import { formatTokenCount } from '../../shell/texts/usageFormats.ts';
 import { getContextReport } from './contextReport.ts';
 import { ContextReportBody } from './ContextReportBody.tsx';
 

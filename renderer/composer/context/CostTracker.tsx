@@ -1,6 +1,6 @@
-import { showPricing } from '../../chat/displaySettings.ts';
+import { showPricing } from '../../shell/config/displaySettings.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
-import { useStore } from '../../shell/store.ts';
+import { useStore } from '../../lib/store.ts';
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../shell/ui/Tooltip.tsx';
 import { useModelInfo } from './modelInfo.ts';
 

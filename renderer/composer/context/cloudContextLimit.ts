@@ -1,8 +1,11 @@
 import { useEffect } from 'react';
-import { contextRevisionKey } from '../../agent/cloudModelContext.ts';
-import { cloudModelCatalog, refreshCloudModelCatalog } from '../../models/cloudModelCatalog.ts';
-import { modelSettingsUpdatedEvent } from '../../models/cloudModelSettings.ts';
-import { useStore } from '../../shell/store.ts';
+import { contextRevisionKey } from '../../agent/providers/cloudModelContext.ts';
+import {
+  cloudModelCatalog,
+  refreshCloudModelCatalog,
+} from '../../models/cloud/cloudModelCatalog.ts';
+import { modelSettingsUpdatedEvent } from '../../models/cloud/cloudModelSettings.ts';
+import { useStore } from '../../lib/store.ts';
 
 let isFollowing = false;
 

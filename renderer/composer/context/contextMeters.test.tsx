@@ -2,14 +2,14 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { bridge, renderScreen } from '../../../tests/screen.tsx';
 import { sendAppEvent } from '../../agent/appEvents.ts';
-import * as agent from '../../agent/providers.ts';
+import * as agent from '../../agent/providers/providers.ts';
 import type { ContextReport } from '../../agent/records/sessions.ts';
 import * as reports from './contextReport.ts';
 import { ContextReportDialog } from './ContextReportDialog.tsx';
 import { ContextUsageRing } from './ContextUsageRing.tsx';
 import { CostTracker } from './CostTracker.tsx';
 
-vi.mock(import('../../agent/providers.ts'), { spy: true });
+vi.mock(import('../../agent/providers/providers.ts'), { spy: true });
 vi.mock(import('./contextReport.ts'), { spy: true });
 const getContextReport = vi.mocked(reports.getContextReport);
 const getModelInfo = vi.mocked(agent.acpGetCanonicalModelInfo);

@@ -1,4 +1,4 @@
-import { getAcpClient } from '../../agent/acpConnection.ts';
+import { getAcpClient } from '../../agent/connection/acpConnection.ts';
 import type { ContextReport } from '../../agent/records/sessions.ts';
 
 export async function getContextReport(sessionId: string): Promise<ContextReport> {

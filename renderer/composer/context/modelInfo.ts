@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { acpGetCanonicalModelInfo } from '../../agent/providers.ts';
+import { acpGetCanonicalModelInfo } from '../../agent/providers/providers.ts';
 import type { CanonicalModelInfo } from '../../agent/records/providers.ts';
 
 /** What the agent knows of a model; null when it knows nothing or does not answer. */

@@ -1,9 +1,12 @@
-import { applyComposerAccess, type ComposerAccessPolicy } from '../../agent/accessMode.ts';
+import {
+  applyComposerAccess,
+  type ComposerAccessPolicy,
+} from '../../agent/decisions/accessMode.ts';
 import { appConfig, desktopBridge } from '../../agent/bridge.ts';
-import type { ConfiguredExtension } from '../../agent/extensions.ts';
-import { createSession } from '../../agent/sessionCreation.ts';
-import { acpDeleteSession, type Session } from '../../agent/sessions.ts';
-import { resolveWorkingDir } from '../../shell/workingDir.ts';
+import type { ConfiguredExtension } from '../../agent/extensions/extensions.ts';
+import { createSession } from '../../agent/session/sessionCreation.ts';
+import { acpDeleteSession, type Session } from '../../agent/session/sessions.ts';
+import { resolveWorkingDir } from '../../shell/config/workingDir.ts';
 
 /** Whether a task without a project gets a folder of its own. A remote agent could not use it. */
 export const hasTaskWorkspaces = (): boolean => appConfig.get('NIMBREL_EXTERNAL_BACKEND') !== true;

@@ -1,5 +1,5 @@
 import { type ComponentProps, type Ref, useImperativeHandle, useLayoutEffect, useRef } from 'react';
-import { detectTextDirection } from '../../chat/textDirection.ts';
+import { detectTextDirection } from '../../shell/texts/textDirection.ts';
 import { classes } from '../../shell/classes.ts';
 
 /** As much of a long text as its direction is read from. */

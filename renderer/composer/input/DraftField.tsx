@@ -1,7 +1,7 @@
 import type { ClipboardEvent, ComponentProps, KeyboardEvent } from 'react';
-import { isComposing } from '../../shell/keys.ts';
-import { useStore } from '../../shell/store.ts';
-import { filesFromClipboard } from '../attachments/attachmentFiles.ts';
+import { isComposing } from '../../shell/ui/keys.ts';
+import { useStore } from '../../lib/store.ts';
+import { filesFromClipboard } from '../../shell/files/attachmentFiles.ts';
 import { ComposerTextarea } from './ComposerTextarea.tsx';
 import type { Draft } from './drafts.ts';
 import { insertText } from './insertText.ts';

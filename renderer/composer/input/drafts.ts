@@ -1,5 +1,5 @@
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
-import { createStore, type Store } from '../../shell/store.ts';
+import { createStore, type Store } from '../../lib/store.ts';
 
 /** A text in the making. It outlives its composer and a reload of the window. */
 export interface Draft extends Store<string> {

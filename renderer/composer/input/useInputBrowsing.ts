@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useRef } from 'react';
-import { acpChatSessionStore } from '../../agent/chatSessionStore.ts';
+import { acpChatSessionStore } from '../../agent/conversation/chatSessionStore.ts';
 import { getTextAndImages } from '../../agent/message.ts';
 import { visibleMessageText } from '../../team/messageSections.ts';
 import type { Draft } from './drafts.ts';

@@ -1,10 +1,10 @@
 import { GitBranch, Search } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { getErrorMessage } from '../../agent/agentErrors.ts';
+import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
-import { isEnter } from '../../shell/keys.ts';
-import { showErrorToast } from '../../shell/toasts.ts';
+import { isEnter } from '../../shell/ui/keys.ts';
+import { showErrorToast } from '../../shell/toasts/toasts.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../../shell/ui/Popover.tsx';
 import { PickItem, PickList } from '../PickList.tsx';
 

@@ -1,9 +1,9 @@
 import { Check, ChevronDown, Folder, FolderSearch } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
-import { acpListRecentSessions, type SessionListItem } from '../../agent/sessions.ts';
+import { acpListRecentSessions, type SessionListItem } from '../../agent/session/sessions.ts';
 import { buildSidebarGroups, startingFolder } from '../../sessions/sidebarGroups.ts';
-import { toast } from '../../shell/toasts.ts';
+import { toast } from '../../shell/toasts/toasts.ts';
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -20,7 +20,7 @@ import {
   readSidebarState,
   type SidebarState,
   useSidebarState,
-} from '../sidebarState.ts';
+} from '../../sessions/sidebarState.ts';
 
 const RECENT_SESSIONS = 50;
 

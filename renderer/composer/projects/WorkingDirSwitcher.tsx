@@ -3,12 +3,12 @@ import { type KeyboardEvent, type MouseEvent, useEffect, useState } from 'react'
 import { desktopBridge } from '../../agent/bridge.ts';
 import { classes } from '../../shell/classes.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
-import { isEnter } from '../../shell/keys.ts';
-import { toast } from '../../shell/toasts.ts';
+import { isEnter } from '../../shell/ui/keys.ts';
+import { toast } from '../../shell/toasts/toasts.ts';
 import { Input } from '../../shell/ui/Input.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '../../shell/ui/Popover.tsx';
 import { PickDivider, PickHeading, PickItem, PickList } from '../PickList.tsx';
-import { isTaskWorkspaceDir, normalizeDirPath } from '../sidebarState.ts';
+import { isTaskWorkspaceDir, normalizeDirPath } from '../../sessions/sidebarState.ts';
 
 const messages = defineMessages({
   failedToUpdateWorkingDir: {

@@ -1,5 +1,5 @@
 import { fileExtension } from '../../agent/paths.ts';
-import { isOfficeDocument } from '../attachments/attachmentFiles.ts';
+import { isOfficeDocument } from '../../shell/files/attachmentFiles.ts';
 import { withWorker } from './workerLife.ts';
 
 const LARGEST_DOCUMENT = 8 * 1024 * 1024;

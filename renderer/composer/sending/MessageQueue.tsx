@@ -9,11 +9,11 @@ import {
   X,
 } from 'lucide-react';
 import { type DragEvent, type KeyboardEvent, useState } from 'react';
-import { detectTextDirection } from '../../chat/textDirection.ts';
+import { detectTextDirection } from '../../shell/texts/textDirection.ts';
 import { classes } from '../../shell/classes.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
-import { isEnter, isEscape } from '../../shell/keys.ts';
-import { useStore } from '../../shell/store.ts';
+import { isEnter, isEscape } from '../../shell/ui/keys.ts';
+import { useStore } from '../../lib/store.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
 import { restoreHiddenSections, visibleMessageText } from '../../team/messageSections.ts';

@@ -1,6 +1,6 @@
 import { Square } from 'lucide-react';
 import type { ReactNode } from 'react';
-import type { ChatState } from '../../agent/chatSessionStore.ts';
+import type { ChatState } from '../../agent/conversation/snapshot.ts';
 import { RunPauseButton } from './RunPauseButton.tsx';
 
 interface RunControlProps {

@@ -1,6 +1,6 @@
 import { Pause, Play } from 'lucide-react';
 import { type MouseEvent, type ReactNode, useEffect, useState } from 'react';
-import { getAcpClient } from '../../agent/acpConnection.ts';
+import { getAcpClient } from '../../agent/connection/acpConnection.ts';
 import { classes } from '../../shell/classes.ts';
 
 /** Pauses a run or lets it go on; without `paused` it only asks. Answers whether it is paused. */

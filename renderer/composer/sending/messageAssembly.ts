@@ -1,4 +1,4 @@
-import type { ComposerAccessPolicy } from '../../agent/accessMode.ts';
+import type { ComposerAccessPolicy } from '../../agent/decisions/accessMode.ts';
 import type { MessageImage } from '../../agent/message.ts';
 import { appendContextSection, buildFileSection } from '../../team/messageSections.ts';
 import { composeWithSelections, type ComposerSelection } from './selections.ts';

@@ -1,6 +1,6 @@
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { createLocalId, type MessageImage } from '../../agent/message.ts';
-import { createStore } from '../../shell/store.ts';
+import { createStore } from '../../lib/store.ts';
 import { visibleMessageText } from '../../team/messageSections.ts';
 import { InputHistory } from '../input/inputHistory.ts';
 import { matchInterruption } from './interruptions.ts';

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import type { ComposerAccessPolicy } from '../../agent/accessMode.ts';
-import type { ChatState } from '../../agent/chatSessionStore.ts';
-import { useStore } from '../../shell/store.ts';
+import type { ComposerAccessPolicy } from '../../agent/decisions/accessMode.ts';
+import type { ChatState } from '../../agent/conversation/snapshot.ts';
+import { useStore } from '../../lib/store.ts';
 import type { Draft } from '../input/drafts.ts';
 import { keptFiles } from '../attachments/droppedFiles.ts';
 import { InputHistory } from '../input/inputHistory.ts';

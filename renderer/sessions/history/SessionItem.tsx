@@ -10,9 +10,9 @@ import {
 } from 'lucide-react';
 import { memo, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
-import type { SessionListItem } from '../../agent/sessions.ts';
-import { sessionActivityTime } from '../../composer/sidebarState.ts';
-import { formatTimestamp } from '../../shell/formats.ts';
+import type { SessionListItem } from '../../agent/session/sessions.ts';
+import { sessionActivityTime } from '../sidebarState.ts';
+import { formatTimestamp } from '../../shell/texts/formats.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import {
   DropdownMenu,

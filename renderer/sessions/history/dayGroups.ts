@@ -1,5 +1,5 @@
-import type { SessionListItem } from '../../agent/sessions.ts';
-import { sessionActivityTime } from '../../composer/sidebarState.ts';
+import type { SessionListItem } from '../../agent/session/sessions.ts';
+import { sessionActivityTime } from '../sidebarState.ts';
 
 export interface DayGroup {
   readonly label: string;

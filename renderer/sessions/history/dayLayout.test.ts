@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { SessionListItem } from '../../agent/sessions.ts';
+import type { SessionListItem } from '../../agent/session/sessions.ts';
 import { CARD_PX, columnsIn, daysBetween, GAP_PX, placeDays } from './dayLayout.ts';
 
 const day = (date: number, count: number) => ({

@@ -1,4 +1,4 @@
-import type { SessionListItem } from '../../agent/sessions.ts';
+import type { SessionListItem } from '../../agent/session/sessions.ts';
 import type { DayGroup } from './dayGroups.ts';
 
 /** Where the cards of the history stand. Their sizes are fixed, so only those in sight are drawn. */

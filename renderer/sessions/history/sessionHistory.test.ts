@@ -1,9 +1,9 @@
 import { bridge } from '../../../tests/window.ts';
 import { afterEach, expect, test } from 'vitest';
 import { type ScriptedAgent, startScriptedAgent } from '../../../tests/scriptedAgent.ts';
-import { reconnectAcp } from '../../agent/acpConnection.ts';
+import { reconnectAcp } from '../../agent/connection/acpConnection.ts';
 import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
-import { acpListSessions } from '../../agent/sessions.ts';
+import { acpListSessions } from '../../agent/session/sessions.ts';
 import { SessionHistory } from './sessionHistory.ts';
 
 interface ListCall {

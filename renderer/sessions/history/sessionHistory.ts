@@ -1,7 +1,7 @@
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
-import type { SessionListItem } from '../../agent/sessions.ts';
-import { latestOnly } from '../../shell/latestOnly.ts';
-import { createStore } from '../../shell/store.ts';
+import type { SessionListItem } from '../../agent/session/sessions.ts';
+import { latestOnly } from '../../lib/latestOnly.ts';
+import { createStore } from '../../lib/store.ts';
 import { sessionPages } from '../sessionPages.ts';
 
 interface HistoryQuery {

@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { getErrorMessage } from '../../agent/agentErrors.ts';
+import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import {
@@ -7,11 +7,11 @@ import {
   acpForkSession,
   acpImportSession,
   type SessionListItem,
-} from '../../agent/sessions.ts';
-import { download } from '../../shell/download.ts';
+} from '../../agent/session/sessions.ts';
+import { download } from '../../shell/files/download.ts';
 import { defineMessages, type MessageDescriptor, useIntl } from '../../shell/i18n.ts';
-import { showConfirmDialog } from '../../shell/messageBox.ts';
-import { toast } from '../../shell/toasts.ts';
+import { showConfirmDialog } from '../../shell/dialogs/messageBox.ts';
+import { toast } from '../../shell/toasts/toasts.ts';
 import { deleteSession, renameSession } from '../sessionActions.ts';
 
 const messages = defineMessages({

@@ -1,5 +1,5 @@
 import { Fragment, type ReactNode, useSyncExternalStore } from 'react';
-import type { Store } from '../store.ts';
+import type { Store } from '../../lib/store.ts';
 
 interface FirstRequestHostProps<Request> {
   /** The open requests, the oldest first. */

@@ -1,7 +1,7 @@
 import { Info, Pencil, ShieldAlert, Smartphone, Trash2, TriangleAlert } from 'lucide-react';
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
-import { isComposing } from '../keys.ts';
-import { messageBoxes, type QueuedMessageBox } from '../messageBox.ts';
+import { isComposing } from '../ui/keys.ts';
+import { messageBoxes, type QueuedMessageBox } from './messageBox.ts';
 import { Button } from '../ui/Button.tsx';
 import { Checkbox } from '../ui/Checkbox.tsx';
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../ui/Dialog.tsx';

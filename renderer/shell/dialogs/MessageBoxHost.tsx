@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { messageBoxes, showMainMessageBox } from '../messageBox.ts';
+import { messageBoxes, showMainMessageBox } from './messageBox.ts';
 import { FirstRequestHost } from './FirstRequestHost.tsx';
 import { MessageBoxDialog } from './MessageBoxDialog.tsx';
 

@@ -2,7 +2,7 @@ import { afterEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { bridge, renderScreen } from '../../../tests/screen.tsx';
 import type { MessageBoxHandler } from '../../../shared/messageBox.ts';
-import { messageBoxes, showConfirmDialog, showInputDialog } from '../messageBox.ts';
+import { messageBoxes, showConfirmDialog, showInputDialog } from './messageBox.ts';
 import {
   DropdownMenu,
   DropdownMenuContent,

@@ -9,7 +9,7 @@ import {
 } from 'react';
 import { classes } from '../classes.ts';
 import { defineMessages, useIntl } from '../i18n.ts';
-import { isComposing } from '../keys.ts';
+import { isComposing } from '../ui/keys.ts';
 import './find.css';
 
 const searchBarMessages = defineMessages({

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { classes } from '../classes.ts';
-import { isComposing } from '../keys.ts';
+import { isComposing } from '../ui/keys.ts';
 import { type FindResults, SearchBar, type SearchBarProps } from './SearchBar.tsx';
 import { isStillGrowing, SearchHighlighter } from './searchHighlighter.ts';
 

@@ -1,19 +1,24 @@
 import { Suspense, useEffect, useEffectEvent, useState } from 'react';
 import { HashRouter, Navigate, Route, Routes, useLocation, useNavigate } from 'react-router';
-import { listenPlatformEvents } from '../../agent/agentRequests.ts';
+import { listenPlatformEvents } from '../../agent/connection/agentRequests.ts';
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
-import { acpDeleteSession, acpListSessions } from '../../agent/sessions.ts';
-import { startNewSession } from '../../agent/sessionCreation.ts';
+import { acpDeleteSession, acpListSessions } from '../../agent/session/sessions.ts';
+import { startNewSession } from '../../agent/session/sessionCreation.ts';
 import { followSessions } from '../../sessions/followSessions.ts';
-import { activeSessions, followActiveSessions, isAbandonedSession } from '../activeSessions.ts';
-import { ChatProvider, emptyChat } from '../ChatContext.tsx';
-import { useConfig } from '../ConfigContext.tsx';
-import { FatalErrorScreen } from '../FatalErrorScreen.tsx';
-import { NavigationProvider } from '../NavigationContext.tsx';
-import { ThemeProvider } from '../ThemeProvider.tsx';
-import { ToastContainer } from '../ToastContainer.tsx';
-import { getDefaultWorkingDir } from '../workingDir.ts';
-import { useSetView } from '../useSetView.ts';
+import {
+  activeSessions,
+  followActiveSessions,
+  isAbandonedSession,
+} from '../navigation/activeSessions.ts';
+import { ChatProvider, emptyChat } from '../navigation/ChatContext.tsx';
+import { useConfig } from '../config/ConfigContext.tsx';
+import { FatalErrorScreen } from '../failures/FatalErrorScreen.tsx';
+import { NavigationProvider } from '../navigation/NavigationContext.tsx';
+import { ThemeProvider } from '../theme/ThemeProvider.tsx';
+import { ToastContainer } from '../toasts/ToastContainer.tsx';
+import { showExtensionLoadResults } from '../toasts/toasts.ts';
+import { getDefaultWorkingDir } from '../config/workingDir.ts';
+import { useSetView } from '../navigation/useSetView.ts';
 import { AppLayoutContent } from './AppLayout.tsx';
 import { followCore, sendReady, type WindowActions } from './coreNotifications.ts';
 import { guardPage } from './pageGuards.ts';
@@ -73,6 +78,9 @@ function useWindow(): string {
       followActiveSessions(),
       followSessions(),
       listenAppEvent(appEvents.SESSION_DELETED, ({ sessionId }) => leaveDeletedSession(sessionId)),
+      listenAppEvent(appEvents.SESSION_EXTENSIONS_LOADED, ({ results }) =>
+        showExtensionLoadResults(results),
+      ),
       listenPlatformEvents(),
       guardPage(),
     ];

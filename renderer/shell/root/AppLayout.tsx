@@ -1,11 +1,11 @@
 import { Suspense, useState } from 'react';
 import { Outlet, useLocation, useSearchParams } from 'react-router';
-import { activeSessions } from '../activeSessions.ts';
-import { useChatContext } from '../ChatContext.tsx';
+import { activeSessions } from '../navigation/activeSessions.ts';
+import { useChatContext } from '../navigation/ChatContext.tsx';
 import { classes } from '../classes.ts';
 import type { LiveVoiceController } from '../liveVoice.ts';
-import type { SessionFilter } from '../navigation.ts';
-import { useStore } from '../store.ts';
+import type { SessionFilter } from '../navigation/navigation.ts';
+import { useStore } from '../../lib/store.ts';
 import { HeaderStrip } from './HeaderStrip.tsx';
 import { finishedItems, screens, settingsPath } from './screens.tsx';
 import { isMatrixSession, isSorvelSession, useCurrentApp } from './seams.ts';

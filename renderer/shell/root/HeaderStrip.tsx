@@ -3,9 +3,9 @@ import { useEffect, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { classes } from '../classes.ts';
 import { defineMessages, useIntl } from '../i18n.ts';
-import { zIndexLayers } from '../layers.ts';
-import { type SessionFilter, sessionFilterLabels } from '../navigation.ts';
-import { useNavigationContext } from '../NavigationContext.tsx';
+import { zIndexLayers } from '../ui/layers.ts';
+import { type SessionFilter, sessionFilterLabels } from '../navigation/navigation.ts';
+import { useNavigationContext } from '../navigation/NavigationContext.tsx';
 import {
   DropdownMenu,
   DropdownMenuContent,

@@ -1,17 +1,19 @@
 import { bridge, renderScreen } from '../../../tests/screen.tsx';
 import { createMemoryRouter, RouterProvider } from 'react-router';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { RecipeDeclinedError } from '../../agent/agentErrors.ts';
+import { RecipeDeclinedError } from '../../agent/connection/agentErrors.ts';
 import type { InitialMessage } from '../../agent/appEvents.ts';
-import { createSession } from '../../agent/sessionCreation.ts';
-import { toSessionRecord } from '../../agent/sessions.ts';
-import { activeSessions, followActiveSessions } from '../activeSessions.ts';
-import { toastService } from '../toasts.ts';
+import { createSession } from '../../agent/session/sessionCreation.ts';
+import { toSessionRecord } from '../../agent/session/sessions.ts';
+import { activeSessions, followActiveSessions } from '../navigation/activeSessions.ts';
+import { toastService } from '../toasts/toasts.ts';
 import { homeDrafts } from './drafts.ts';
 import { PairRouteWrapper } from './PairRouteWrapper.tsx';
 
-vi.mock('../../agent/sessionCreation.ts', () => ({ createSession: vi.fn() }));
-vi.mock('../ConfigContext.tsx', () => ({ useConfig: () => ({ getExtensions: async () => [] }) }));
+vi.mock('../../agent/session/sessionCreation.ts', () => ({ createSession: vi.fn() }));
+vi.mock('../config/ConfigContext.tsx', () => ({
+  useConfig: () => ({ getExtensions: async () => [] }),
+}));
 
 const session = toSessionRecord({ sessionId: 'new', cwd: '/work' });
 const receipt = vi.fn();

@@ -5,16 +5,16 @@ import {
   isRecipeDeclinedError,
   isRecipeParameterScopesUnsupportedError,
   isRecipeParamsCancelledError,
-} from '../../agent/agentErrors.ts';
+} from '../../agent/connection/agentErrors.ts';
 import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
-import { createSession } from '../../agent/sessionCreation.ts';
+import { createSession } from '../../agent/session/sessionCreation.ts';
 import { pairSessionPath } from '../../agent/views.ts';
-import { activeSessions, resolveSessionInitialMessage } from '../activeSessions.ts';
-import { useConfig } from '../ConfigContext.tsx';
-import { useStore } from '../store.ts';
-import { toastService } from '../toasts.ts';
+import { activeSessions, resolveSessionInitialMessage } from '../navigation/activeSessions.ts';
+import { useConfig } from '../config/ConfigContext.tsx';
+import { useStore } from '../../lib/store.ts';
+import { toastService } from '../toasts/toasts.ts';
 import { recordUsageEvent } from '../usageEvents.ts';
-import { resolveWorkingDir } from '../workingDir.ts';
+import { resolveWorkingDir } from '../config/workingDir.ts';
 import type { PairState } from './coreNotifications.ts';
 import { homeDrafts } from './drafts.ts';
 import { finishWindowRecipe, takeWindowRecipe } from './windowRecipe.ts';

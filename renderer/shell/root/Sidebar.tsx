@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { classes } from '../classes.ts';
-import { useNavigationContext } from '../NavigationContext.tsx';
+import { useNavigationContext } from '../navigation/NavigationContext.tsx';
 import { springTransition } from './spring.ts';
 
 const spring = springTransition(20);

@@ -3,19 +3,19 @@ import {
   isRecipeDeclinedError,
   isRecipeParameterScopesUnsupportedError,
   isRecipeParamsCancelledError,
-} from '../../agent/agentErrors.ts';
+} from '../../agent/connection/agentErrors.ts';
 import { appEvents, type InitialMessage, sendAppEvent } from '../../agent/appEvents.ts';
-import { reconnectAcp } from '../../agent/acpConnection.ts';
+import { reconnectAcp } from '../../agent/connection/acpConnection.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
-import { acpChatSessionStore } from '../../agent/chatSessionStore.ts';
-import type { ConfiguredExtension } from '../../agent/extensions.ts';
-import { createSession } from '../../agent/sessionCreation.ts';
-import { acpGetSessionInfo } from '../../agent/sessions.ts';
+import { acpChatSessionStore } from '../../agent/conversation/chatSessionStore.ts';
+import type { ConfiguredExtension } from '../../agent/extensions/extensions.ts';
+import { createSession } from '../../agent/session/sessionCreation.ts';
+import { acpGetSessionInfo } from '../../agent/session/sessions.ts';
 import { pairSessionPath } from '../../agent/views.ts';
 import type { InitialMessageOptions, StartRecipePayload } from '../../../shared/bridge.ts';
-import { resolveSessionInitialMessage } from '../activeSessions.ts';
-import { toastService } from '../toasts.ts';
-import { resolveWorkingDir } from '../workingDir.ts';
+import { resolveSessionInitialMessage } from '../navigation/activeSessions.ts';
+import { toastService } from '../toasts/toasts.ts';
+import { resolveWorkingDir } from '../config/workingDir.ts';
 
 const HAND_OVER_PAUSE_MS = 1000;
 

@@ -1,6 +1,6 @@
 import { desktopBridge } from '../../agent/bridge.ts';
-import { isComposing } from '../keys.ts';
-import { getDefaultWorkingDir } from '../workingDir.ts';
+import { isComposing } from '../ui/keys.ts';
+import { getDefaultWorkingDir } from '../config/workingDir.ts';
 
 function isInDropZone(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest('[data-drop-zone="true"]') !== null;

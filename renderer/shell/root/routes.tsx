@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react';
 import { type Location, useLocation, useNavigate, useSearchParams } from 'react-router';
 import type { SetView, ViewState } from '../../agent/views.ts';
 import type { LiveVoiceController } from '../liveVoice.ts';
-import { useSetView } from '../useSetView.ts';
+import { useSetView } from '../navigation/useSetView.ts';
 import { homeDrafts, matrixDrafts } from './drafts.ts';
 import { screens } from './screens.tsx';
 import { setCurrentApp } from './seams.ts';

@@ -6,27 +6,35 @@ import { RecipeParameterModalHost } from '../../chat/recipes/RecipeParameterModa
 import { RecipeWarningModalHost } from '../../chat/recipes/RecipeWarningModalHost.tsx';
 import type { Draft } from '../../composer/input/drafts.ts';
 import { ModelAndProviderProvider } from '../../models/ModelAndProviderProvider.tsx';
-import type { useConfig } from '../ConfigContext.tsx';
+import type { useConfig } from '../config/ConfigContext.tsx';
 import type { LiveVoiceController } from '../liveVoice.ts';
-import { navigationItems } from '../navigation.ts';
+import { navigationItems } from '../navigation/navigation.ts';
+import { offerScreenCode } from '../navigation/prefetch.ts';
 import { NavigationPanel } from '../../sessions/NavigationPanel.tsx';
 import { QuickSessionSearchDialog } from '../../sessions/QuickSessionSearchDialog.tsx';
 import { EmptyState } from '../ui/EmptyState.tsx';
 
+interface Fetching {
+  /** `first`: while the account is still checked. `idle`: once the window has nothing to do. */
+  ahead?: 'first' | 'idle';
+  /** The route that shows it, whose entries call `prefetchScreen`. */
+  path?: string;
+}
+
 /**
- * A screen whose code comes when it is first shown, or before that while the window has nothing to
- * do: React leaves an empty place for a third of a second wherever it has to wait for code.
- * That of a window's first screen is fetched while the account is still checked.
+ * A screen whose code comes when it is first shown, at the latest. React leaves an empty place for a
+ * third of a second wherever it has to wait for code, so it also comes when its entry is reached.
  */
 function screen<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
-  { isFirst = false } = {},
+  { ahead, path }: Fetching = {},
 ) {
   let Loaded: ComponentType<Props> | undefined;
   let loading: Promise<ComponentType<Props>> | undefined;
   const fetchCode = () => (loading ??= load().then((component) => (Loaded = component)));
-  if (isFirst) void fetchCode();
-  else requestIdleCallback(() => void fetchCode());
+  if (ahead === 'first') void fetchCode();
+  if (ahead === 'idle') requestIdleCallback(() => void fetchCode());
+  if (path) offerScreenCode(path, fetchCode);
   return function Screen(props: Props) {
     const Component = Loaded ?? use(fetchCode());
     return <Component {...props} />;
@@ -100,27 +108,29 @@ export const screens = {
   QuickSessionSearchDialog,
   PairSessionsHost: screen(
     () => import('../../chat/PairSessionsHost.tsx').then((m) => m.PairSessionsHost),
-    { isFirst: true },
+    { ahead: 'first' },
   ),
   MatrixDock: nothingYet(),
 
   // The routes
   NewTaskHome: screen<NewTaskHomeProps>(
     () => import('../../composer/home/NewTaskHome.tsx').then((module) => module.NewTaskHome),
-    { isFirst: true },
+    { ahead: 'first' },
   ),
   MatrixHome: notYet<NewTaskHomeProps>('矩阵运营'),
   QuickLauncher: notYet('快速启动'),
-  ProviderSettings: screen(() =>
-    import('../../models/ProviderSettings.tsx').then((m) => m.ProviderSettings),
+  ProviderSettings: screen(
+    () => import('../../models/providers/ProviderSettings.tsx').then((m) => m.ProviderSettings),
+    { path: '/configure-providers' },
   ),
   StandaloneAppView: notYet('应用'),
   SettingsView: notYet<WithViewOptions>('设置'),
   ExtensionsView: notYet<WithViewOptions>('扩展'),
   AppsView: notYet('应用'),
   PhoneConversationRoute: notYet('手机对话'),
-  SessionsRoute: screen(() =>
-    import('../../sessions/history/SessionsRoute.tsx').then((module) => module.SessionsRoute),
+  SessionsRoute: screen(
+    () => import('../../sessions/history/SessionsRoute.tsx').then((module) => module.SessionsRoute),
+    { ahead: 'idle' },
   ),
   SchedulesView: notYet('定时计划'),
   LibraryRoute: notYet('资料库'),

@@ -1,7 +1,7 @@
 import { CircleHelp, TriangleAlert } from 'lucide-react';
 import { type ReactNode, useRef } from 'react';
 import { defineMessages, useIntl } from '../i18n.ts';
-import { isComposing } from '../keys.ts';
+import { isComposing } from './keys.ts';
 import { Button } from './Button.tsx';
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from './Dialog.tsx';
 

@@ -1,7 +1,7 @@
 import type {
   createInbox as CreateInbox,
   createMessageFormat as CreateMessageFormat,
-} from '../message-format.ts';
+} from '../windows/message-format.ts';
 import type { createEmbeddedViews as CreateEmbeddedViews } from './embedded-views.ts';
 import type { reportPageEvents as ReportPageEvents } from './page-events.ts';
 import type { linkWorlds as LinkWorlds } from './world-link.ts';

@@ -1,0 +1,268 @@
+import type { JsonObject, ToolResponsePart } from '../message.ts';
+
+export type ToolCallStatus = 'running' | 'pending' | 'success' | 'error' | 'cancelled' | 'unknown';
+
+/** One line that tells what a tool call does. At most one of the flags is true. */
+export interface ToolActivity {
+  readonly label: string;
+  readonly command: boolean;
+  readonly delegated: boolean;
+  readonly read: boolean;
+  readonly edit: boolean;
+}
+
+type ToolCategory = 'command' | 'edit' | 'read' | 'delegated' | 'other';
+
+const MASK = '•••';
+const DETAIL_LIMIT = 110;
+
+const CATEGORIES: ReadonlyMap<string, ToolCategory> = new Map(
+  Object.entries({
+    command: [
+      'shell_command',
+      'shell',
+      'run_command',
+      'execute_command',
+      'exec_command',
+      'terminal',
+    ],
+    edit: ['write', 'edit', 'create_file', 'update_file', 'write_file', 'edit_file', 'apply_patch'],
+    read: ['read', 'read_file', 'search_files'],
+    delegated: ['delegate', 'spawn_agent', 'subagent', 'run_subagent'],
+  } satisfies Partial<Record<ToolCategory, string[]>>).flatMap(([category, names]) =>
+    names.map((name) => [name, category as ToolCategory] as const),
+  ),
+);
+
+/** The texts of a category for: not known, running, done, failed. */
+const ACTIONS = {
+  command: ['运行命令', '正在运行', '已运行', '命令执行失败'],
+  edit: ['编辑文件', '正在编辑', '已编辑', '编辑失败'],
+  read: ['读取文件', '正在读取', '已读取', '读取失败'],
+} as const;
+
+const STATUS_INDEX = {
+  unknown: 0,
+  cancelled: 0,
+  pending: 0,
+  running: 1,
+  success: 2,
+  error: 3,
+} as const;
+
+const LABELS: ReadonlyMap<string, string> = new Map([
+  ['load_skill', '加载技能'],
+  ['navigate', '打开网页'],
+  ['browser_navigate', '打开网页'],
+  ['evaluate', '浏览器操作'],
+  ['browser_evaluate', '浏览器操作'],
+  ['run_code_unsafe', '浏览器执行代码'],
+  ['browser_run_code_unsafe', '浏览器执行代码'],
+  ['execute_javascript', '运行代码'],
+  ['execute_typescript', '运行代码'],
+  ['office_list_tools', '查询文档工具'],
+  ['app_accounts', '查看应用连接'],
+  ['app_search', '查找应用能力'],
+  ['app_help', '查看操作参数'],
+  ['app_read', '读取应用数据'],
+  ['app_write', '执行应用操作'],
+  ['office_tool_help', '查看文档操作参数'],
+  ['office_write', '写入云文档'],
+  ['office_read', '读取云文档'],
+  ['wechat_list_articles', '查询公众号图文'],
+  ['wechat_read_article', '读取公众号正文'],
+  ['wechat_mass_history', '核对公众号群发统计'],
+  ['wechat_receipts', '查询公众号提交回执'],
+  ['wechat_read_draft', '读取公众号草稿'],
+  ['wechat_create_draft', '保存公众号草稿'],
+  ['wechat_preview_draft', '发送公众号预览'],
+  ['office_open_link', '在右侧打开链接'],
+  ['web_search', '联网搜索'],
+  ['browser_click', '点击网页元素'],
+  ['browser_snapshot', '读取网页'],
+  ['fetch', '读取网页'],
+  ['browser_type', '填写网页表单'],
+  ['list_directory', '查看目录'],
+  ['tree', '查看目录'],
+  ['search', '搜索'],
+  ['delete_file', '删除文件'],
+  ['delete', '删除文件'],
+  ['remove_file', '删除文件'],
+  ['move_file', '移动文件'],
+  ['screenshot', '截取屏幕'],
+  ['browser_take_screenshot', '截取网页'],
+  ['search_files', '搜索文件'],
+  ['update_list', '更新待办'],
+  ['remember', '记住信息'],
+  ['recall', '查找记忆'],
+  ['forget', '删除记忆'],
+]);
+
+/** The name without its extension prefix. */
+export function toolShortName(name: string): string {
+  const separator = name.lastIndexOf('__');
+  return separator < 0 ? name : name.slice(separator + 2);
+}
+
+/** What people call the tool; nothing for one that only its extension knows. */
+export function toolLabel(name: string): string | undefined {
+  return LABELS.get(toolShortName(name));
+}
+
+export function getToolCallStatus(
+  response: ToolResponsePart | undefined,
+  running: boolean,
+  pending = false,
+  cancelled = false,
+): ToolCallStatus {
+  const result = response?.toolResult;
+  const reported = response?.metadata?.status;
+  if (cancelled || result?.status === 'cancelled' || reported === 'cancelled') return 'cancelled';
+  if (result?.status === 'error' || result?.value?.isError || reported === 'failed') return 'error';
+  // Records from elsewhere may lack the content.
+  if (Array.isArray(result?.value?.content)) return 'success';
+  if (response) return 'unknown';
+  if (pending) return 'pending';
+  return running ? 'running' : 'unknown';
+}
+
+export function describeToolActivity(
+  name: string,
+  args: JsonObject,
+  status: ToolCallStatus,
+): ToolActivity {
+  const shortName = toolShortName(name);
+  const category = categoryOf(shortName, args);
+  const detail = detailText(detailValue(shortName, category, args));
+  return {
+    label: redactSecrets(labelOf(shortName, category, status, detail)),
+    command: category === 'command',
+    delegated: category === 'delegated',
+    read: category === 'read',
+    edit: category === 'edit',
+  };
+}
+
+function categoryOf(shortName: string, args: JsonObject): ToolCategory {
+  if (shortName === 'text_editor') return args['command'] === 'view' ? 'read' : 'edit';
+  return CATEGORIES.get(shortName) ?? 'other';
+}
+
+function detailValue(shortName: string, category: ToolCategory, args: JsonObject): unknown {
+  switch (category) {
+    case 'command':
+      return args['command'] ?? args['cmd'] ?? args['script'] ?? args['input'];
+    case 'read':
+    case 'edit':
+      return (
+        args['path'] ?? args['file_path'] ?? args['filePath'] ?? args['pattern'] ?? args['query']
+      );
+    case 'delegated':
+      return args['name'] ?? args['role'] ?? args['task_name'];
+    case 'other':
+      return (
+        args['query'] ??
+        args['url'] ??
+        args['path'] ??
+        args['skill_name'] ??
+        (shortName === 'load_skill' ? args['name'] : undefined)
+      );
+  }
+}
+
+function detailText(value: unknown): string {
+  const isTextList = Array.isArray(value) && value.every((entry) => typeof entry === 'string');
+  const text = isTextList ? value.join(' ') : value;
+  if (typeof text !== 'string') return '';
+  // Mask before cutting: half a secret would no longer look like one.
+  const line = redactSecrets(text).replace(/\s+/g, ' ').trim();
+  return line.length > DETAIL_LIMIT ? `${line.slice(0, DETAIL_LIMIT)}…` : line;
+}
+
+function labelOf(
+  shortName: string,
+  category: ToolCategory,
+  status: ToolCallStatus,
+  detail: string,
+): string {
+  if (category === 'delegated' && status === 'running') return `${detail || '子代理'} 开始工作`;
+  if (category === 'delegated' && status === 'success') return `${detail || '子代理'} 已返回结果`;
+  const action =
+    category === 'delegated' || category === 'other'
+      ? baseName(shortName, category) + (status === 'error' ? '失败' : '')
+      : ACTIONS[category][STATUS_INDEX[status]];
+  return detail ? `${action} ${detail}` : action;
+}
+
+function baseName(shortName: string, category: ToolCategory): string {
+  if (category === 'delegated') return '子代理';
+  return LABELS.get(shortName) ?? titleCase(shortName);
+}
+
+/** "show_forecast" is "Show Forecast". */
+export function titleCase(name: string): string {
+  return name
+    .split('_')
+    .map((word) => word.slice(0, 1).toUpperCase() + word.slice(1).toLowerCase())
+    .join(' ');
+}
+
+const SECRET_KEY =
+  /(?:password|passwd|secret|token|authorization|cookie|credential|(?:api|private)[_-]?key)$/i;
+
+/** In this order: each pattern keeps what its first group holds and masks the rest. */
+const SECRETS: readonly [pattern: RegExp, replacement: string][] = [
+  [
+    /(-----BEGIN [A-Z0-9 ]{0,40}PRIVATE KEY-----)[^]*?(?:-----END [A-Z0-9 ]{0,40}PRIVATE KEY-----|$)/gi,
+    '$1 …',
+  ],
+  [/\b((?:set-)?cookie[ \t]*:[ \t]*)[^\s][^\r\n]*/gi, `$1${MASK}`],
+  [/\b((?:bearer|basic)\s+)[^\s"';,]+/gi, `$1${MASK}`],
+  [
+    // A quoted value may hold escaped quotes, and its end may be missing.
+    /((?:password|passwd|secret|token|authorization|cookie|credential|api[_-]?key)["']?(?:\s*[:=]\s*|\s+))(?:"(?:\\.|[^"\\\r\n])*"?|'(?:\\.|[^'\\\r\n])*'?|[^\s"'&;,]+)/gi,
+    `$1${MASK}`,
+  ],
+  [/(\b\w+:\/\/[^/\s:@]*:)[^/\s]+@/g, `$1${MASK}@`],
+  [/\b(?:sk-|ghp_|github_pat_|AKIA)[\w-]{10,}/g, MASK],
+];
+
+export function redactSecrets(text: string): string {
+  return SECRETS.reduce((masked, [pattern, mask]) => masked.replace(pattern, mask), text);
+}
+
+/** A single word of which no shell would run a part. */
+const PLAIN_WORD = /^["']?[^\s"'`$;&|<>(){}\\]*["']?$/;
+
+/**
+ * The same for what the user is asked to allow. There a mask stands for one plain word at most, or
+ * commands could be written so that it covers what they really do.
+ */
+export function redactPlainSecrets(text: string): string {
+  return SECRETS.reduce((shown, [pattern, mask]) => {
+    return shown.replace(pattern, (found: string, kept: unknown) => {
+      const hidden = typeof kept === 'string' ? found.slice(kept.length) : found;
+      const isPlain = PLAIN_WORD.test(hidden) && !/[\r\n]/.test(found);
+      return isPlain ? found.replace(pattern, mask) : found;
+    });
+  }, text);
+}
+
+export function redactToolValue(key: string, value: unknown, redact = redactSecrets): string {
+  if (SECRET_KEY.test(key)) return MASK;
+  if (typeof value === 'string') return redact(value);
+  const json = toJson(value, (entryKey, entry) => {
+    if (SECRET_KEY.test(entryKey)) return MASK;
+    // Inside the JSON text their quotes are escaped, which would hide a secret from the patterns.
+    return typeof entry === 'string' ? redact(entry) : entry;
+  });
+  return redact(json);
+}
+
+function toJson(value: unknown, replacer: (key: string, value: unknown) => unknown): string {
+  try {
+    return JSON.stringify(value, replacer, 2) ?? '';
+  } catch {
+    return '';
+  }
+}

@@ -1,0 +1,406 @@
+import type { ContentBlock } from '@agentclientprotocol/sdk';
+import { verifyComposerAccess } from '../decisions/accessMode.ts';
+import { getAcpClient } from '../connection/acpConnection.ts';
+import {
+  getCreditsExhaustedInfo,
+  getProviderErrorMessage,
+  isTurnFailedError,
+  type CreditsExhaustedInfo,
+} from '../connection/agentErrors.ts';
+import { appEvents, sendAppEvent } from '../appEvents.ts';
+import { acpChatSessionActions, acpChatSessionStore } from './chatSessionStore.ts';
+import type { AcpChatSessionSnapshot } from './snapshot.ts';
+import { refreshCloudModelContext } from '../providers/cloudModelContext.ts';
+import { cancelSessionElicitations } from '../decisions/elicitations.ts';
+import {
+  createUserMessage,
+  getPendingConfirmationIds,
+  nowInSeconds,
+  type Message,
+  type MessageImage,
+} from '../message.ts';
+import { cancelSessionPermissions } from '../decisions/permissions.ts';
+import { getPendingModelSwitch, isBusy } from './promptAttempts.ts';
+import type { NimbrelExtension } from '../records/extensions.ts';
+import {
+  acpForkSession,
+  acpLoadSession,
+  acpNewSession,
+  acpTruncateConversation,
+  isSessionLoading,
+  toSessionRecord,
+  type NewSessionOptions,
+  type Session,
+} from '../session/sessions.ts';
+
+const CANCELLATION_PENDING = 'Cannot submit while prompt cancellation is pending';
+
+export type SubmitOutcome =
+  | { readonly status: 'completed' }
+  | {
+      readonly status: 'failed';
+      readonly message?: string | undefined;
+      /** The agent has the message; it was the answer that broke off. */
+      readonly hasArrived?: boolean;
+    };
+
+export interface SubmitCallbacks {
+  /** Asked only for a session the store does not know. */
+  readonly getCurrentSnapshot: () => AcpChatSessionSnapshot | undefined;
+  /** At most once for each message; never for one that was stopped. */
+  readonly onFinish: (outcome: SubmitOutcome) => void;
+  /** Gets the messages that the conversation shows and the agent never got, whatever the reason. */
+  readonly onUnsent?: (messages: readonly Message[]) => void;
+}
+
+export interface KnowledgeMatch {
+  /** The text to send, with what was found in place of the request. */
+  readonly lookUp: (isCurrent: () => boolean) => Promise<string>;
+}
+
+type MatchKnowledgeRequest = (text: string, sessionId: string) => KnowledgeMatch | undefined;
+
+let matchKnowledgeRequest: MatchKnowledgeRequest = () => undefined;
+
+/** Says who completes the messages that ask for a knowledge lookup; others go out as they are. */
+export function serveKnowledgeRequests(match: MatchKnowledgeRequest): void {
+  matchKnowledgeRequest = match;
+}
+
+function toPromptContent(message: Message): ContentBlock[] {
+  return message.content.flatMap((part): ContentBlock[] => {
+    if (part.type === 'text') return part.text.trim() ? [{ type: 'text', text: part.text }] : [];
+    if (part.type !== 'image') return [];
+    const { type, data, mimeType, _meta, annotations } = part;
+    return [{ type, data, mimeType, ...(_meta && { _meta }), ...(annotations && { annotations }) }];
+  });
+}
+
+async function cancelPrompt(sessionId: string): Promise<void> {
+  const { connection } = await getAcpClient();
+  await connection.agent.notify('session/cancel', { sessionId });
+}
+
+/** Adds a message to the running turn; the agent refuses when another one runs by now. */
+export async function sendSteer(
+  sessionId: string,
+  message: Message,
+  expectedRunId: string,
+): Promise<{ runId: string; messageId: string }> {
+  await verifyComposerAccess(sessionId);
+  const { nimbrel } = await getAcpClient();
+  const prompt = toPromptContent(message);
+  return nimbrel.sessionSteer_unstable({ sessionId, expectedRunId, prompt });
+}
+
+function createCreditsExhaustedMessage({ message, url }: CreditsExhaustedInfo): Message {
+  return {
+    id: crypto.randomUUID(),
+    role: 'assistant',
+    created: nowInSeconds(),
+    content: [
+      {
+        type: 'systemNotification',
+        notificationType: 'creditsExhausted',
+        msg: message,
+        ...(url !== undefined && { data: { top_up_url: url } }),
+      },
+    ],
+    metadata: { userVisible: true, agentVisible: false },
+  };
+}
+
+/**
+ * The store's own snapshot comes first: a screen shows a streamed answer some milliseconds late,
+ * and writing back what it shows would lose the newest words.
+ */
+function latestSnapshot(sessionId: string, { getCurrentSnapshot }: SubmitCallbacks) {
+  return acpChatSessionStore.getSnapshot(sessionId) ?? getCurrentSnapshot();
+}
+
+function assertNoCancellation(sessionId: string): void {
+  if (acpChatSessionStore.getSnapshot(sessionId)?.pendingCancelPromptAttemptId) {
+    throw new Error(CANCELLATION_PENDING);
+  }
+}
+
+/** Sends a message that the conversation shows already. */
+async function submitMessage(
+  sessionId: string,
+  message: Message,
+  callbacks: SubmitCallbacks,
+): Promise<void> {
+  assertNoCancellation(sessionId);
+  if (acpChatSessionStore.getSnapshot(sessionId)?.activePromptAttemptId) {
+    callbacks.onUnsent?.([message]);
+    return;
+  }
+  const attemptId = crypto.randomUUID();
+  // Before any wait, a model switch included: a second message must find the session busy.
+  acpChatSessionActions.startPromptAttempt(sessionId, attemptId);
+  const endWatch = watchForRun(sessionId);
+  const outcome = await runAttempt(sessionId, attemptId, message, callbacks);
+  const hasArrived = endWatch() || outcome.status === 'completed';
+  const unsent = [
+    ...(hasArrived ? [] : [message]),
+    // Nobody will confirm these any more.
+    ...acpChatSessionActions.getPendingSteers(sessionId),
+  ];
+  // A cancelled attempt ends here; its owner is the one who knows that the agent has stopped.
+  const wasCancelled = acpChatSessionActions.clearPromptCancellation(sessionId, attemptId);
+  const isOver =
+    !wasCancelled && acpChatSessionActions.finishPromptAttemptIfCurrent(sessionId, attemptId);
+  if (unsent.length > 0) callbacks.onUnsent?.(unsent);
+  if (isOver)
+    callbacks.onFinish(outcome.status === 'failed' ? { ...outcome, hasArrived } : outcome);
+}
+
+/** The agent keeps a message before it begins to run; the returned function tells whether it did. */
+function watchForRun(sessionId: string): () => boolean {
+  let hasBegun = false;
+  const stop = acpChatSessionStore.subscribe(sessionId, ({ activeRunId }) => {
+    hasBegun ||= activeRunId !== null;
+  });
+  return () => {
+    stop();
+    return hasBegun;
+  };
+}
+
+/** Resolves when the agent has ended the turn, or when nothing is to be sent. */
+async function runAttempt(
+  sessionId: string,
+  attemptId: string,
+  message: Message,
+  callbacks: SubmitCallbacks,
+): Promise<SubmitOutcome> {
+  const isCurrent = () => acpChatSessionActions.isCurrentPromptAttempt(sessionId, attemptId);
+  // To be asked after every wait: what is sent after a stop would run unseen.
+  const assertCurrent = () => {
+    if (!isCurrent()) throw new Error('The message was stopped before it was sent');
+  };
+  try {
+    const modelSwitch = getPendingModelSwitch(sessionId);
+    // Over a later connection the conversation is loaded anew, without this message.
+    const { connection } = await getAcpClient();
+    if ((await modelSwitch) === false)
+      return { status: 'failed', message: '模型切换失败，本条消息未发送。' };
+    assertCurrent();
+    const provider = latestSnapshot(sessionId, callbacks)?.session?.provider_name;
+    await refreshCloudModelContext(sessionId, provider);
+    assertCurrent();
+    const _meta = { messageId: message.id };
+    const prompt = toPromptContent(await addKnowledge(sessionId, message, isCurrent));
+    assertCurrent();
+    await verifyComposerAccess(sessionId);
+    assertCurrent();
+    await connection.agent.request('session/prompt', { sessionId, prompt, _meta });
+    return { status: 'completed' };
+  } catch (error) {
+    const credits = getCreditsExhaustedInfo(error);
+    if (credits && isCurrent()) {
+      const messages = latestSnapshot(sessionId, callbacks)?.messages ?? [];
+      const notice = createCreditsExhaustedMessage(credits);
+      acpChatSessionActions.setMessages(sessionId, [...messages, notice]);
+    }
+    // The conversation tells the reason already.
+    if (credits || isTurnFailedError(error)) return { status: 'failed' };
+    return { status: 'failed', message: getProviderErrorMessage(error) };
+  }
+}
+
+async function addKnowledge(
+  sessionId: string,
+  message: Message,
+  isCurrent: () => boolean,
+): Promise<Message> {
+  const index = message.content.findIndex((part) => part.type === 'text');
+  const part = message.content[index];
+  const match = part?.type === 'text' && matchKnowledgeRequest(part.text, sessionId);
+  if (!match) return message;
+  const text = await match.lookUp(isCurrent);
+  if (!isCurrent()) return message;
+  const completed = { ...message, content: message.content.with(index, { ...part, text }) };
+  const shown = acpChatSessionStore.getSnapshot(sessionId)?.messages;
+  if (message.id && shown) {
+    const messages = shown.map((known) => (known.id === message.id ? completed : known));
+    acpChatSessionActions.setMessages(sessionId, messages);
+  }
+  return completed;
+}
+
+function cancelQuestions(sessionId: string): void {
+  cancelSessionPermissions(sessionId);
+  cancelSessionElicitations(sessionId);
+}
+
+/** The session is idle at once; it takes a new message when the agent has ended the turn. */
+function stop(sessionId: string): void {
+  const snapshot = acpChatSessionStore.getSnapshot(sessionId);
+  if (!snapshot?.activePromptAttemptId) {
+    if (snapshot?.chatState !== 'loadingConversation') {
+      acpChatSessionActions.setChatState(sessionId, 'idle');
+    }
+    return;
+  }
+  acpChatSessionActions.startPromptCancellation(sessionId, snapshot.activePromptAttemptId);
+  cancelQuestions(sessionId);
+  cancelPrompt(sessionId).catch((error: unknown) => {
+    console.warn('Failed to cancel ACP prompt:', error);
+  });
+}
+
+/** A changed text that does not reach the agent goes back to the user, whatever the reason. */
+async function updateMessage(
+  sessionId: string,
+  messageId: string,
+  text: string,
+  mode: 'fork' | 'edit',
+  images: readonly MessageImage[],
+  callbacks: SubmitCallbacks,
+): Promise<void> {
+  const edited = createUserMessage(text, images);
+  try {
+    assertNoCancellation(sessionId);
+    const snapshot = latestSnapshot(sessionId, callbacks);
+    const message = snapshot?.messages.find(({ id }) => id === messageId);
+    if (!snapshot || !message) {
+      throw new Error(`Message with id ${messageId} not found in current messages`);
+    }
+    if (mode === 'fork') {
+      const newSessionId = await acpForkSession(sessionId, message.created);
+      sendAppEvent(appEvents.SESSION_FORKED, {
+        newSessionId,
+        shouldStartAgent: true,
+        editedMessage: text,
+        editedImages: images,
+      });
+    } else if (await cutForEdit(sessionId, snapshot, message.created)) {
+      const kept = latestSnapshot(sessionId, callbacks)?.messages ?? [];
+      acpChatSessionActions.setMessages(sessionId, [...kept, edited]);
+      await submitMessage(sessionId, edited, callbacks);
+    } else {
+      callbacks.onUnsent?.([edited]);
+    }
+  } catch (error) {
+    callbacks.onUnsent?.([edited]);
+    throw error;
+  }
+}
+
+/**
+ * Takes back what was said in the second `from` and later. False when the session is at work, or
+ * when the user stopped the edit meanwhile.
+ */
+async function cutForEdit(
+  sessionId: string,
+  { chatState, activePromptAttemptId: attemptId, messages }: AcpChatSessionSnapshot,
+  from: number,
+): Promise<boolean> {
+  // A turn that waits for an approval can be given up; one that works cannot be edited.
+  const isWaiting = chatState === 'waitingForUserInput' && getPendingConfirmationIds(messages).size;
+  const givenUp = isWaiting ? attemptId : null;
+  if (chatState !== 'idle' && !givenUp) return false;
+  const isWanted = () => acpChatSessionStore.getSnapshot(sessionId)?.chatState === 'thinking';
+  try {
+    if (givenUp) await cancelForEdit(sessionId, givenUp);
+    else acpChatSessionActions.setChatState(sessionId, 'thinking');
+    if (!isWanted()) return false;
+    await acpTruncateConversation(sessionId, from);
+    const shown = acpChatSessionStore.getSnapshot(sessionId)?.messages ?? [];
+    acpChatSessionActions.setMessages(sessionId, messagesBefore(shown, from));
+    return isWanted();
+  } catch (error) {
+    if (isWanted()) acpChatSessionActions.setChatState(sessionId, 'idle');
+    throw error;
+  }
+}
+
+/**
+ * By whole seconds, as the agent cuts its own copy. A notice goes by its place instead: it carries
+ * the time at which this window heard of it, which may be that of the last load.
+ */
+function messagesBefore(messages: readonly Message[], second: number): Message[] {
+  const isNotice = ({ metadata }: Message) => !metadata.agentVisible;
+  const cut = messages.findIndex((message) => !isNotice(message) && message.created >= second);
+  return messages.filter((message, index) => index < cut || message.created < second);
+}
+
+/** Unlike a stop, this must know that the agent was told: the edit cuts its conversation. */
+async function cancelForEdit(sessionId: string, attemptId: string): Promise<void> {
+  if (!acpChatSessionActions.startPromptCancellation(sessionId, attemptId)) {
+    throw new Error('Cannot update message while prompt is active');
+  }
+  // A message that waits for an idle session must not come before the edited one.
+  acpChatSessionActions.setChatState(sessionId, 'thinking');
+  const hasStopped = acpChatSessionActions.waitForPromptCancellation(sessionId, attemptId);
+  try {
+    await cancelPrompt(sessionId);
+  } catch (error) {
+    acpChatSessionActions.restorePromptCancellation(sessionId, attemptId);
+    throw new Error('Cannot update message because the active prompt could not be cancelled', {
+      cause: error,
+    });
+  }
+  cancelQuestions(sessionId);
+  await hasStopped;
+}
+
+interface LoadOptions {
+  readonly onSessionLoaded?: (() => void) | undefined;
+}
+
+async function loadSession(sessionId: string, options: LoadOptions = {}): Promise<void> {
+  const snapshot = acpChatSessionStore.getSnapshot(sessionId);
+  if (!snapshot?.session || snapshot.sessionLoadError) return load(sessionId, options);
+  sendAppEvent(appEvents.SESSION_EXTENSIONS_LOADED, { sessionId });
+  options.onSessionLoaded?.();
+}
+
+/** The agent sends the conversation as session updates while the load runs. */
+async function load(sessionId: string, { onSessionLoaded }: LoadOptions = {}): Promise<void> {
+  if (!isSessionLoading(sessionId)) acpChatSessionActions.startSessionLoad(sessionId);
+  try {
+    const { sessionInfo, meta } = await acpLoadSession(sessionId);
+    sendAppEvent(appEvents.SESSION_EXTENSIONS_LOADED, {
+      sessionId,
+      results: meta.extensionResults,
+    });
+    acpChatSessionActions.finishSessionLoad(sessionId, toSessionRecord(sessionInfo, meta));
+  } catch (error) {
+    console.error('Failed to load ACP session:', error);
+    acpChatSessionActions.failSessionLoad(sessionId, getProviderErrorMessage(error));
+    return;
+  }
+  onSessionLoaded?.();
+}
+
+/** Loads what was said in another window; a session at work here has nothing to catch up with. */
+function catchUp(sessionId: string): void {
+  const snapshot = acpChatSessionStore.getSnapshot(sessionId);
+  if (snapshot?.session && !isBusy(snapshot)) void load(sessionId);
+}
+
+async function createSession(
+  workingDir: string,
+  extensions?: readonly NimbrelExtension[],
+  options?: NewSessionOptions,
+): Promise<Session> {
+  const { sessionId, sessionInfo, meta } = await acpNewSession(workingDir, extensions, options);
+  const session = toSessionRecord(sessionInfo, meta);
+  sendAppEvent(appEvents.SESSION_EXTENSIONS_LOADED, { sessionId, results: meta.extensionResults });
+  acpChatSessionActions.finishSessionLoad(sessionId, session);
+  return session;
+}
+
+/** The one way by which screens act on an agent session. */
+export const acpChatController = {
+  createSession,
+  loadSession,
+  /** Loads again, as after the connection was lost. */
+  restoreSession: (sessionId: string) => load(sessionId),
+  catchUp,
+  submitMessage,
+  stop,
+  updateMessage,
+};

@@ -1,0 +1,137 @@
+import { useMemo, useSyncExternalStore } from 'react';
+import { acpChatSessionStore } from './chatSessionStore.ts';
+import type { AcpChatSessionSnapshot } from './snapshot.ts';
+import type { Message, MessageContent } from '../message.ts';
+import { createScreenFeeds } from './screenFeed.ts';
+
+/** At most one new snapshot a frame while an answer streams. */
+const feeds = createScreenFeeds(acpChatSessionStore);
+
+const ACTIVITY_STEP_MS = 1_000;
+
+function growingText(part: MessageContent | undefined): string | undefined {
+  if (part?.type === 'text') return part.text;
+  return part?.type === 'thinking' ? part.thinking : undefined;
+}
+
+const hasWords = (text: string): boolean => text.trim() !== '';
+
+/** The newer message only says more at its end. The first visible word counts as a change. */
+function hasOnlyGrown(before: Message, after: Message): boolean {
+  const last = before.content.length - 1;
+  const text = growingText(before.content[last]);
+  const newText = growingText(after.content[last]);
+  return (
+    before.role === 'assistant' &&
+    before.id === after.id &&
+    before.metadata === after.metadata &&
+    before.content.length === after.content.length &&
+    before.content[last]?.type === after.content[last]?.type &&
+    text !== undefined &&
+    newText !== undefined &&
+    // Looking into the newer text would join all its pieces, each time.
+    newText.length >= text.length &&
+    (hasWords(text) || !hasWords(newText)) &&
+    before.content.every((part, index) => index === last || part === after.content[index])
+  );
+}
+
+function isSettled(before: AcpChatSessionSnapshot, after: AcpChatSessionSnapshot): boolean {
+  if (
+    before.chatState !== after.chatState ||
+    before.session !== after.session ||
+    before.sessionLoadError !== after.sessionLoadError ||
+    before.activePromptAttemptId !== after.activePromptAttemptId ||
+    before.activeRunId !== after.activeRunId ||
+    before.pendingCancelPromptAttemptId !== after.pendingCancelPromptAttemptId ||
+    before.progressMessage !== after.progressMessage ||
+    before.tokenState !== after.tokenState ||
+    before.notifications !== after.notifications
+  ) {
+    return false;
+  }
+  const messages = after.messages;
+  if (before.messages === messages) return true;
+  const last = messages.length - 1;
+  return (
+    before.messages.length === messages.length &&
+    before.messages.every((message, index) => {
+      const newer = messages[index];
+      return message === newer || (index === last && !!newer && hasOnlyGrown(message, newer));
+    })
+  );
+}
+
+/** Follows a value worked out of the session; `select` gets the value given before. */
+function useFollowed<Value>(
+  sessionId: string,
+  select: (
+    snapshot: AcpChatSessionSnapshot | undefined,
+    before: Value | undefined,
+  ) => Value | undefined,
+  isFollowing = true,
+): Value | undefined {
+  const { subscribe, read } = useMemo(() => {
+    if (!isFollowing) return { subscribe: () => () => undefined, read: () => undefined };
+    const feed = feeds.open(sessionId);
+    let seen: AcpChatSessionSnapshot | undefined;
+    let value: Value | undefined;
+    return {
+      subscribe: feed.subscribe,
+      read: () => {
+        const snapshot = feed.getSnapshot();
+        if (snapshot === seen) return value;
+        seen = snapshot;
+        value = select(snapshot, value);
+        return value;
+      },
+    };
+  }, [sessionId, select, isFollowing]);
+  return useSyncExternalStore(subscribe, read);
+}
+
+/** The load has begun and brought nothing yet: screens show that without a snapshot. */
+const isBlank = ({ session, messages, chatState }: AcpChatSessionSnapshot): boolean =>
+  chatState === 'loadingConversation' && !session && messages.length === 0;
+
+function selectSettled(
+  snapshot: AcpChatSessionSnapshot | undefined,
+  before: AcpChatSessionSnapshot | undefined,
+): AcpChatSessionSnapshot | undefined {
+  if (!snapshot || isBlank(snapshot)) return undefined;
+  return before && isSettled(before, snapshot) ? before : snapshot;
+}
+
+/**
+ * The session as it is, but for the text that grows at its end: that text alone never draws the
+ * conversation again. Its view reads it with `useGrowingMessage`.
+ */
+export function useSettledSession(sessionId: string): AcpChatSessionSnapshot | undefined {
+  return useFollowed(sessionId, selectSettled);
+}
+
+/** The last message with all that has arrived of it, as long as it grows. */
+export function useGrowingMessage(sessionId: string, shown: Message, isGrowing: boolean): Message {
+  const select = useMemo(
+    () => (snapshot: AcpChatSessionSnapshot | undefined, before: Message | undefined) => {
+      const newest = snapshot?.messages.at(-1);
+      return newest && hasOnlyGrown(shown, newest) ? newest : before;
+    },
+    [shown],
+  );
+  const newest = useFollowed(sessionId, select, isGrowing);
+  return (isGrowing && newest) || shown;
+}
+
+/** When the running turn last gave a sign of life; a new time is told at most once a second. */
+const selectActivity = (
+  snapshot: AcpChatSessionSnapshot | undefined,
+  before: number | undefined,
+) => {
+  const time = snapshot?.lastRunActivityAt;
+  return time && before && time - before < ACTIVITY_STEP_MS ? before : time;
+};
+
+export function useLastActivity(sessionId: string): number | undefined {
+  return useFollowed(sessionId, selectActivity);
+}

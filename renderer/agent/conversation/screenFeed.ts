@@ -1,0 +1,89 @@
+import type { AcpChatSessionSnapshot } from './snapshot.ts';
+
+interface ChatSessionReader {
+  getSnapshot(sessionId: string): AcpChatSessionSnapshot | undefined;
+  subscribe(sessionId: string, listener: (snapshot: AcpChatSessionSnapshot) => void): () => void;
+}
+
+/** A hidden window draws no frames, but what it shows is read by others too. */
+const LONGEST_WAIT_MS = 100;
+
+function onNextFrame(callback: () => void): void {
+  let isDone = false;
+  const run = () => {
+    if (isDone) return;
+    isDone = true;
+    clearTimeout(timer);
+    callback();
+  };
+  const timer = setTimeout(run, LONGEST_WAIT_MS);
+  if (typeof requestAnimationFrame === 'function') requestAnimationFrame(run);
+}
+
+/** Only more of the same answer: everything a screen acts upon is as before. */
+function isMoreOfTheAnswer(before: AcpChatSessionSnapshot, after: AcpChatSessionSnapshot): boolean {
+  return (
+    after.chatState === 'streaming' &&
+    before.chatState === 'streaming' &&
+    before.session === after.session &&
+    before.sessionLoadError === after.sessionLoadError &&
+    before.activePromptAttemptId === after.activePromptAttemptId &&
+    before.activeRunId === after.activeRunId &&
+    before.pendingCancelPromptAttemptId === after.pendingCancelPromptAttemptId
+  );
+}
+
+interface Feed {
+  shown: AcpChatSessionSnapshot | undefined;
+  readonly listeners: Set<() => void>;
+  readonly close: () => void;
+}
+
+/**
+ * Hands the snapshots of a session on to screens. All screens of a session see the same one; while
+ * an answer streams, it changes at most once a frame, however many chunks arrive.
+ */
+export function createScreenFeeds(store: ChatSessionReader, waitForFrame = onNextFrame) {
+  const feeds = new Map<string, Feed>();
+
+  function openFeed(sessionId: string): Feed {
+    let isWaiting = false;
+    const feed: Feed = {
+      shown: store.getSnapshot(sessionId),
+      listeners: new Set(),
+      close: store.subscribe(sessionId, (snapshot) => {
+        if (!feed.shown || !isMoreOfTheAnswer(feed.shown, snapshot)) return show();
+        if (isWaiting) return;
+        isWaiting = true;
+        waitForFrame(() => {
+          isWaiting = false;
+          show();
+        });
+      }),
+    };
+    const show = () => {
+      const snapshot = store.getSnapshot(sessionId);
+      if (snapshot === feed.shown) return;
+      feed.shown = snapshot;
+      for (const listener of feed.listeners) listener();
+    };
+    feeds.set(sessionId, feed);
+    return feed;
+  }
+
+  return {
+    open: (sessionId: string) => ({
+      getSnapshot: () => (feeds.get(sessionId) ?? { shown: store.getSnapshot(sessionId) }).shown,
+      subscribe: (listener: () => void) => {
+        const feed = feeds.get(sessionId) ?? openFeed(sessionId);
+        feed.listeners.add(listener);
+        return () => {
+          feed.listeners.delete(listener);
+          if (feed.listeners.size > 0 || feeds.get(sessionId) !== feed) return;
+          feed.close();
+          feeds.delete(sessionId);
+        };
+      },
+    }),
+  };
+}

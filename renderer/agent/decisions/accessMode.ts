@@ -1,0 +1,194 @@
+import { getAcpClient } from '../connection/acpConnection.ts';
+import { appEvents, sendAppEvent } from '../appEvents.ts';
+import { acpChatSessionActions, acpChatSessionStore } from '../conversation/chatSessionStore.ts';
+import type { ExtensionConfig } from '../extensions/extensions.ts';
+import {
+  addSessionExtension,
+  extensionConfigToNimbrelExtension,
+  getConfiguredExtensions,
+  getSessionExtensions,
+  removeSessionExtension,
+} from '../extensions/extensions.ts';
+import { isBusy } from '../conversation/promptAttempts.ts';
+import type { Session, SessionMode } from '../session/sessions.ts';
+import { listTools } from '../extensions/tools.ts';
+
+export interface ComposerAccessPolicy {
+  /** Questions only: the session has no extension and no tool. */
+  readonly ask: boolean;
+  readonly approval: SessionMode;
+}
+
+/** The default: the agent asks before it acts. */
+export const REVIEW: ComposerAccessPolicy = { ask: false, approval: 'approve' };
+
+const switching = new Set<string>();
+/** Sessions whose tools all run without a question, as checked in this window. */
+const fullAccess = new Set<string>();
+/** Sessions whose last switch failed so badly that nobody knows their mode. */
+const unverified = new Set<string>();
+/** Fingerprints of the extensions that ask-only sessions gave up, to bring them back. */
+const removedExtensions = new Map<string, Set<string>>();
+
+const askMarker = (sessionId: string) => `orvane.ask.${sessionId}`;
+
+export function isAsk(sessionId: string): boolean {
+  return removedExtensions.has(sessionId) || localStorage.getItem(askMarker(sessionId)) === '1';
+}
+
+export function currentPolicy(sessionId?: string, mode?: string | null): ComposerAccessPolicy {
+  if (sessionId && isAsk(sessionId)) return { ask: true, approval: 'approve' };
+  if (mode === 'auto' && sessionId && fullAccess.has(sessionId)) {
+    return { ask: false, approval: 'auto' };
+  }
+  return mode === 'smart_approve' ? { ask: false, approval: 'smart_approve' } : REVIEW;
+}
+
+async function setSessionMode(sessionId: string, modeId: SessionMode): Promise<void> {
+  const { connection } = await getAcpClient();
+  await connection.agent.request('session/set_mode', { sessionId, modeId });
+}
+
+/**
+ * Switches a session to another access. When a step fails the session asks before every action
+ * again, and the failure is passed on.
+ */
+export async function applyComposerAccess(
+  session: Session,
+  policy: ComposerAccessPolicy,
+  extraExtensions: readonly ExtensionConfig[] = [],
+): Promise<Session> {
+  const { id } = session;
+  const cancelling = acpChatSessionStore.getSnapshot(id)?.pendingCancelPromptAttemptId;
+  if (cancelling) {
+    await acpChatSessionActions.waitForPromptCancellation(id, cancelling);
+    if (!acpChatSessionStore.getSnapshot(id)?.session) {
+      throw new Error('会话已关闭，请重新打开。');
+    }
+  }
+  const snapshot = acpChatSessionStore.getSnapshot(id);
+  if (switching.has(id) || (snapshot && isBusy(snapshot)))
+    throw new Error('请等当前任务完成再切换模式。');
+
+  const changesExtensions = policy.ask || isAsk(id);
+  switching.add(id);
+  fullAccess.delete(id);
+  unverified.add(id);
+  try {
+    const mode = await switchAccess(id, policy, extraExtensions);
+    const updated = setSessionModeMetadata(session, mode);
+    unverified.delete(id);
+    return updated;
+  } catch (error) {
+    fullAccess.delete(id);
+    await setSessionMode(id, 'approve');
+    setSessionModeMetadata(session, 'approve');
+    unverified.delete(id);
+    throw error;
+  } finally {
+    switching.delete(id);
+    if (changesExtensions) sendAppEvent(appEvents.SESSION_EXTENSIONS_LOADED, { sessionId: id });
+  }
+}
+
+async function switchAccess(
+  sessionId: string,
+  { ask, approval }: ComposerAccessPolicy,
+  extraExtensions: readonly ExtensionConfig[],
+): Promise<SessionMode> {
+  const target = ask ? 'approve' : approval;
+  const wasAsk = isAsk(sessionId);
+  if (ask || wasAsk) {
+    // Extensions come and go only while every action is asked about.
+    await setSessionMode(sessionId, 'approve');
+    await (ask ? enterAskOnly(sessionId, extraExtensions) : leaveAskOnly(sessionId));
+  }
+  if (!(ask || wasAsk) || target !== 'approve') await setSessionMode(sessionId, target);
+  if (target === 'auto') {
+    await assertFullAccessAllowed(sessionId);
+    fullAccess.add(sessionId);
+  }
+  return target;
+}
+
+/** Checks before each message that the session still has the access its screen shows. */
+export async function verifyComposerAccess(sessionId: string): Promise<void> {
+  if (switching.has(sessionId)) throw new Error('正在切换访问权限，请稍后发送。');
+  if (unverified.has(sessionId)) throw new Error('访问状态未核实，请重新选择访问权限。');
+  if (isAsk(sessionId)) {
+    await setSessionMode(sessionId, 'approve');
+    await verifyNoExtensions(sessionId);
+    return;
+  }
+  const session = acpChatSessionStore.getSnapshot(sessionId)?.session;
+  if (session?.nimbrel_mode !== 'auto') return;
+  if (fullAccess.has(sessionId)) {
+    try {
+      await assertFullAccessAllowed(sessionId);
+      return;
+    } catch {
+      fullAccess.delete(sessionId);
+    }
+  }
+  await setSessionMode(sessionId, 'approve');
+  setSessionModeMetadata(session, 'approve');
+}
+
+function setSessionModeMetadata(session: Session, mode: SessionMode): Session {
+  const known = acpChatSessionStore.getSnapshot(session.id)?.session;
+  const updated = { ...session, ...known, nimbrel_mode: mode };
+  acpChatSessionActions.setSessionMetadata(session.id, updated);
+  return updated;
+}
+
+async function enterAskOnly(
+  sessionId: string,
+  extraExtensions: readonly ExtensionConfig[],
+): Promise<void> {
+  const extensions = await getSessionExtensions(sessionId);
+  const fingerprints = await Promise.all(
+    [...extensions, ...extraExtensions].map(extensionFingerprint),
+  );
+  const known = removedExtensions.get(sessionId) ?? [];
+  removedExtensions.set(sessionId, new Set([...known, ...fingerprints]));
+  localStorage.setItem(askMarker(sessionId), '1');
+  for (const { extensionKey } of extensions) await removeSessionExtension(sessionId, extensionKey);
+  await verifyNoExtensions(sessionId);
+}
+
+/** Brings back the extensions that are still configured as they were. */
+async function leaveAskOnly(sessionId: string): Promise<void> {
+  const fingerprints = removedExtensions.get(sessionId);
+  if (fingerprints) {
+    const names = new Set((await getSessionExtensions(sessionId)).map(({ name }) => name));
+    for (const extension of (await getConfiguredExtensions()).extensions) {
+      if (names.has(extension.name)) continue;
+      if (!fingerprints.has(await extensionFingerprint(extension))) continue;
+      await addSessionExtension(sessionId, extension);
+      names.add(extension.name);
+    }
+  }
+  localStorage.removeItem(askMarker(sessionId));
+  removedExtensions.delete(sessionId);
+}
+
+async function extensionFingerprint(extension: ExtensionConfig): Promise<string> {
+  const record = new TextEncoder().encode(
+    JSON.stringify(extensionConfigToNimbrelExtension(extension)),
+  );
+  return new Uint8Array(await crypto.subtle.digest('SHA-256', record)).join('.');
+}
+
+async function verifyNoExtensions(sessionId: string): Promise<void> {
+  const extensions = await getSessionExtensions(sessionId);
+  if (extensions.length > 0 || (await listTools(sessionId)).length > 0) {
+    throw new Error('仅问答仍有扩展，请检查扩展后重试。');
+  }
+}
+
+async function assertFullAccessAllowed(sessionId: string): Promise<void> {
+  const tools = await listTools(sessionId);
+  if (tools.some(({ permission }) => permission && permission !== 'always_allow')) {
+    throw new Error('当前扩展含必须审核或已禁用的工具，无法启用完全访问。');
+  }
+}

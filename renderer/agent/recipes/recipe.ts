@@ -1,0 +1,87 @@
+import { askAgent } from '../connection/acpConnection.ts';
+import type { Recipe } from '../records/recipes.ts';
+
+const LINK_PREFIX = 'orvane://recipe?config=';
+const ACCEPTED_PREFIXES = [LINK_PREFIX, 'nimbrel://recipe?config='];
+
+/** The text of a recipe link behind its prefix; only the agent can read it. */
+export async function encodeRecipe(recipe: Recipe): Promise<string> {
+  const failure = 'Failed to encode recipe';
+  return logged(`${failure}:`, async () => {
+    return (await askAgent(failure, (nimbrel) => nimbrel.recipesEncode_unstable({ recipe })))
+      .deeplink;
+  });
+}
+
+/** The recipe exactly as the link holds it. */
+export async function acpDecodeRecipe(deeplink: string): Promise<Recipe> {
+  const failure = 'Failed to decode recipe';
+  return (await askAgent(failure, (nimbrel) => nimbrel.recipesDecode_unstable({ deeplink })))
+    .recipe;
+}
+
+export async function decodeRecipe(deeplink: string): Promise<Recipe> {
+  return logged('Failed to decode deeplink:', async () =>
+    stripEmptyExtensions(await acpDecodeRecipe(deeplink)),
+  );
+}
+
+export async function scanRecipe(recipe: Recipe): Promise<{ has_security_warnings: boolean }> {
+  const failure = 'Failed to scan recipe';
+  return logged(`${failure}:`, () =>
+    askAgent(failure, (nimbrel) => nimbrel.recipesScan_unstable({ recipe })),
+  );
+}
+
+/** Reads a recipe file, YAML or JSON. */
+export async function parseRecipeFromFile(content: string): Promise<Recipe> {
+  const failure = 'Failed to parse recipe';
+  return (await askAgent(failure, (nimbrel) => nimbrel.recipesParse_unstable({ content }))).recipe;
+}
+
+export async function generateDeepLink(recipe: Recipe): Promise<string> {
+  return LINK_PREFIX + (await encodeRecipe(recipe));
+}
+
+/** An empty list would start the session without any extension, which nobody chose. */
+export function stripEmptyExtensions(recipe: Recipe): Recipe {
+  if (recipe.extensions?.length !== 0) return recipe;
+  const { extensions: _none, ...rest } = recipe;
+  return rest;
+}
+
+/** The recipe of a pasted or received link; null, with the reason in the log, when it has none. */
+export async function parseDeeplink(link: string): Promise<Recipe | null> {
+  try {
+    return await readLink(link.trim());
+  } catch (error) {
+    console.error('Failed to parse deeplink:', error);
+    return null;
+  }
+}
+
+async function readLink(link: string): Promise<Recipe> {
+  const prefix = ACCEPTED_PREFIXES.find((accepted) => link.startsWith(accepted));
+  if (!prefix) {
+    throw new Error('Invalid deeplink format. Expected: orvane://recipe?config=...');
+  }
+  const config = link.slice(prefix.length);
+  if (!config) throw new Error('No recipe configuration found in deeplink');
+  const recipe = await decodeRecipe(config);
+  if (!recipe.title || !recipe.description) {
+    throw new Error('Recipe is missing required fields (title, description)');
+  }
+  if (!recipe.instructions && !recipe.prompt) {
+    throw new Error('Recipe must have either instructions or prompt');
+  }
+  return recipe;
+}
+
+async function logged<Answer>(text: string, work: () => Promise<Answer>): Promise<Answer> {
+  try {
+    return await work();
+  } catch (error) {
+    console.error(text, error);
+    throw error;
+  }
+}

@@ -1,0 +1,52 @@
+import '../../../tests/window.ts';
+import { expect, test } from 'vitest';
+import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
+import type { SessionListItem } from '../../agent/session/sessions.ts';
+import { activeSessions, followActiveSessions, isAbandonedSession } from './activeSessions.ts';
+
+const add = (sessionId: string, msg?: string) =>
+  sendAppEvent(appEvents.ADD_ACTIVE_SESSION, {
+    sessionId,
+    initialMessage: msg ? { msg, images: [] } : undefined,
+  });
+const ids = () => activeSessions.get().map(({ sessionId }) => sessionId);
+
+test('a window keeps its ten latest chats; a deleted one never comes back', () => {
+  const stop = followActiveSessions();
+  add('0', 'first words');
+  for (let index = 1; index < 10; index++) add(String(index));
+  add('0', 'other words');
+  expect(ids().join('')).toBe('1234567890');
+  expect(activeSessions.get().at(-1)?.initialMessage?.msg).toBe('first words');
+
+  add('new');
+  expect(ids()).toHaveLength(10);
+  expect(ids()).not.toContain('1');
+
+  sendAppEvent(appEvents.SESSION_DELETED, { sessionId: 'new' });
+  add('new');
+  expect(ids()).not.toContain('new');
+  stop();
+});
+
+test('only sessions that nobody ever used are thrown away, and only after a day', () => {
+  const now = Date.parse('2026-03-10T12:00:00Z');
+  const old: SessionListItem = {
+    id: 's',
+    name: '',
+    workingDir: '/',
+    createdAt: '2026-03-09T11:00:00Z',
+    updatedAt: '',
+    messageCount: 0,
+  };
+  const isAbandoned = (changes: Partial<SessionListItem>) =>
+    isAbandonedSession({ ...old, ...changes }, now);
+  expect([
+    isAbandoned({}),
+    isAbandoned({ createdAt: '2026-03-09T13:00:00Z' }),
+    isAbandoned({ createdAt: '' }),
+    isAbandoned({ messageCount: 1 }),
+    isAbandoned({ userSetName: true }),
+    isAbandoned({ hasRecipe: true }),
+  ]).toEqual([true, false, false, false, false, false]);
+});

@@ -1,0 +1,71 @@
+import { appEvents, type InitialMessage, listenAppEvent } from '../../agent/appEvents.ts';
+import type { Session, SessionListItem } from '../../agent/session/sessions.ts';
+import { createStore } from '../../lib/store.ts';
+
+/** A chat that this window keeps loaded. */
+export interface ActiveSession {
+  sessionId: string;
+  initialMessage?: InitialMessage | undefined;
+  /** The first message waits in the composer instead of being sent. */
+  noAutoSubmit?: boolean | undefined;
+}
+
+const MAX_ACTIVE_SESSIONS = 10;
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+/** Oldest first. */
+export const activeSessions = createStore<readonly ActiveSession[]>([]);
+
+/** A session that is loaded already only moves to the end; its own first message stays. */
+function withActiveSession(
+  list: readonly ActiveSession[],
+  added: ActiveSession,
+): readonly ActiveSession[] {
+  const known = list.find((entry) => entry.sessionId === added.sessionId);
+  const others = list.filter((entry) => entry !== known);
+  return [...others, known ?? added].slice(-MAX_ACTIVE_SESSIONS);
+}
+
+/** Keeps the list in step with what the screens tell. Returns the function that ends that. */
+export function followActiveSessions(): () => void {
+  // The address may name a deleted session a moment longer; that must not bring it back.
+  const deleted = new Set<string>();
+  const stops = [
+    listenAppEvent(appEvents.ADD_ACTIVE_SESSION, (session) => {
+      if (deleted.has(session.sessionId)) return;
+      activeSessions.set(withActiveSession(activeSessions.get(), session));
+    }),
+    listenAppEvent(appEvents.CLEAR_INITIAL_MESSAGE, ({ sessionId }) =>
+      activeSessions.set(
+        activeSessions
+          .get()
+          .map((entry) =>
+            entry.sessionId === sessionId ? { ...entry, initialMessage: undefined } : entry,
+          ),
+      ),
+    ),
+    listenAppEvent(appEvents.SESSION_DELETED, ({ sessionId }) => {
+      deleted.add(sessionId);
+      activeSessions.set(activeSessions.get().filter((entry) => entry.sessionId !== sessionId));
+    }),
+  ];
+  return () => stops.forEach((stop) => stop());
+}
+
+/** What a new session starts with: the message handed over, else its recipe's prompt. */
+export function resolveSessionInitialMessage(
+  session: Pick<Session, 'recipe'>,
+  message?: InitialMessage,
+): InitialMessage | undefined {
+  const prompt = session.recipe?.prompt;
+  return message ?? (prompt ? { msg: prompt, images: [] } : undefined);
+}
+
+/**
+ * True for a session that was opened and never used. A young one may be open in another window, or
+ * belong to an app or a spoken conversation, which write no messages at first.
+ */
+export function isAbandonedSession(item: SessionListItem, now: number): boolean {
+  if (item.messageCount > 0 || item.userSetName || item.hasRecipe) return false;
+  return now - Date.parse(item.createdAt) > DAY_MS;
+}

@@ -1,0 +1,65 @@
+import {
+  CalendarClock,
+  Blocks,
+  History,
+  LayoutGrid,
+  LibraryBig,
+  type LucideIcon,
+  Settings,
+  SquarePen,
+} from 'lucide-react';
+import type { IntlShape } from 'react-intl';
+import { defineMessages } from '../i18n.ts';
+
+interface NavigationItem {
+  id: string;
+  /** The route it opens. */
+  path: string;
+  /** Shown where the messages have none for the id. */
+  label: string;
+  icon: LucideIcon;
+}
+
+export const navigationItems: readonly NavigationItem[] = [
+  { id: 'home', path: '/', label: 'New Chat', icon: SquarePen },
+  { id: 'skills', path: '/skills', label: 'Skills', icon: Blocks },
+  { id: 'apps', path: '/apps', label: 'Apps', icon: LayoutGrid },
+  { id: 'scheduler', path: '/schedules', label: '定时计划', icon: CalendarClock },
+  { id: 'library', path: '/library', label: '资料库', icon: LibraryBig },
+  { id: 'sessions', path: '/sessions', label: 'Session History', icon: History },
+];
+
+export const settingsNavItem: NavigationItem = {
+  id: 'settings',
+  path: '/settings',
+  label: 'Settings',
+  icon: Settings,
+};
+
+const labels = defineMessages({
+  home: { id: 'navigation.itemHome', defaultMessage: 'New Chat' },
+  skills: { id: 'navigation.itemSkills', defaultMessage: 'Skills' },
+  apps: { id: 'navigation.itemApps', defaultMessage: 'Apps' },
+  scheduler: { id: 'navigation.itemScheduler', defaultMessage: 'Scheduler' },
+  sessions: { id: 'navigation.itemSessions', defaultMessage: 'Session History' },
+  settings: { id: 'navigation.itemSettings', defaultMessage: 'Settings' },
+  recipes: { id: 'navigation.itemRecipes', defaultMessage: 'Workflows' },
+  extensions: { id: 'navigation.itemExtensions', defaultMessage: 'Extensions' },
+});
+
+export function navigationItemLabel(
+  item: Pick<NavigationItem, 'id' | 'label'>,
+  { formatMessage }: Pick<IntlShape, 'formatMessage'>,
+): string {
+  const message = new Map(Object.entries(labels)).get(item.id);
+  return message ? formatMessage(message) : item.label;
+}
+
+/** Which sessions the sidebar lists. */
+export const sessionFilterLabels = {
+  all: '全部会话',
+  pinned: '已置顶',
+  today: '今天',
+  week: '近 7 天',
+} as const;
+export type SessionFilter = keyof typeof sessionFilterLabels;

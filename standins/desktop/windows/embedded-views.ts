@@ -1,0 +1,100 @@
+import { randomUUID } from 'node:crypto';
+import type { Rectangle } from 'electron';
+import type { Page } from '../chromium/chromium-process.ts';
+import type { EmbeddedViews, ViewInput } from '../in-page/embedded-views.ts';
+import type { WebContents } from './web-contents.ts';
+
+const embeddedPages = new Map<string, EmbeddedPage>();
+
+/** Called with what the user did in a picture. */
+export function passViewInput({ id, input }: { id: string; input: ViewInput }): void {
+  embeddedPages.get(id)?.passInput(input);
+}
+
+/** A page without a window of its own, shown as a live picture inside another one. */
+export class EmbeddedPage {
+  readonly #id = randomUUID();
+  readonly #shown: WebContents;
+  readonly #host: WebContents;
+  #area: Rectangle | null = null;
+  #stop: () => void = () => {};
+
+  constructor(shown: WebContents, host: WebContents) {
+    this.#shown = shown;
+    this.#host = host;
+    embeddedPages.set(this.#id, this);
+    shown.page.then((page) => this.#follow(page)).catch(() => {});
+    shown.on('zoom-set', () => this.place(this.#area));
+    host.on('dom-ready', () => this.#showAgain());
+    shown.on('did-stop-loading', () => this.#showAgain());
+    shown.once('destroyed', () => this.remove());
+  }
+
+  /** Null hides the picture. */
+  place(area: Rectangle | null): void {
+    this.#area = area;
+    void this.#callHost('place', this.#id, area);
+    void this.#shown.page.then(({ session }) => {
+      if (!area) return session.tell('Page.stopScreencast');
+      const zoom = this.#shown.getZoomFactor();
+      session.tell('Emulation.setDeviceMetricsOverride', {
+        width: Math.round(area.width / zoom),
+        height: Math.round(area.height / zoom),
+        deviceScaleFactor: zoom,
+        mobile: false,
+      });
+      session.tell('Page.startScreencast', { format: 'jpeg', quality: 85 });
+    });
+  }
+
+  remove(): void {
+    embeddedPages.delete(this.#id);
+    this.#stop();
+    void this.#callHost('remove', this.#id);
+  }
+
+  passInput(input: ViewInput): void {
+    if (input.kind === 'copy') return void this.#copy(input.isCut);
+    void this.#shown.page.then(({ session }) => {
+      const { kind, ...event } = input;
+      if (kind === 'text') return session.tell('Input.insertText', input);
+      if (input.kind === 'key') return session.tell('Input.dispatchKeyEvent', event);
+      if (input.kind !== 'mouse') return;
+      const zoom = this.#shown.getZoomFactor();
+      const place = { x: input.x / zoom, y: input.y / zoom };
+      session.tell('Input.dispatchMouseEvent', { ...event, ...place });
+    });
+  }
+
+  /**
+   * A new document around it has nothing of the picture, and a page at rest sends none by itself.
+   * Nor does a page always send one that was loaded while its pictures began.
+   */
+  #showAgain(): void {
+    void this.#shown.page.then(({ session }) => session.tell('Page.stopScreencast'));
+    this.place(this.#area);
+  }
+
+  #follow({ session }: Page): void {
+    session.tell('Emulation.setFocusEmulationEnabled', { enabled: true });
+    this.#stop = session.on('Page.screencastFrame', async ({ data, sessionId }) => {
+      await this.#callHost('draw', this.#id, data);
+      session.tell('Page.screencastFrameAck', { sessionId });
+    });
+  }
+
+  /** The shown page's process has a clipboard of its own. */
+  async #copy(isCut: boolean): Promise<void> {
+    const text = await this.#shown.callInPage(() => String(getSelection()));
+    if (!text) return;
+    await this.#callHost('copy', text);
+    if (isCut) this.#shown.delete();
+  }
+
+  async #callHost<Method extends keyof EmbeddedViews>(
+    method: Method,
+    ...args: Parameters<EmbeddedViews[Method]>
+  ): Promise<void> {
+    await this.#host.callPreloadWorld('desktopViews', method, ...args).catch(() => {});
+  }
+}
