@@ -26,6 +26,7 @@ import {
   switchAccount,
 } from '../cloud/accountSwitch.ts';
 import { fetchModelHealth, fetchModelPrices } from '../cloud/modelCatalogs.ts';
+import { readProfile } from '../cloud/owner.ts';
 import { ServiceError, workbenchRequest } from '../cloud/serviceClient.ts';
 import {
   fetchCaptcha,
@@ -174,7 +175,7 @@ export const accountHandlers = {
   orvaneWeChatStart: async ({ window }) => weChatLogins.start(window.id, await readDeviceId()),
   orvaneWeChatPoll: ({ window }, register) => weChatLogins.poll(window.id, register === true),
   orvaneWeChatCancel: ({ window }) => weChatLogins.cancel(window.id),
-  orvaneGetProfile: () => withAccountSession(fetchAccountProfile),
+  orvaneGetProfile: readProfile,
   orvaneLogout: (_caller, username) => logout(username),
   orvaneProfile: (_caller, username, operation, data) => requestProfile(username, operation, data),
   orvaneGetChatModels: async () => {

@@ -65,7 +65,6 @@ export const missingOperations = {
   // Each finished answer asks for this by itself, so it is no failure that nothing comes of it.
   orvaneAutoExtractMemory: () => ({ attempted: false, saved: 0 }),
 
-  getOrvaneNotices: cloudCatalogs,
   orvaneGetAppCatalog: cloudCatalogs,
   orvaneGetSkillCatalog: cloudCatalogs,
   orvaneMediaSkill: cloudCatalogs,
