@@ -2,7 +2,7 @@ import { LogOut, Settings } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { getErrorMessage } from '../agent/connection/agentErrors.ts';
 import { desktopBridge } from '../agent/bridge.ts';
-import { signOut } from '../account/signOut.ts';
+import { signOut } from '../account/sign-in/signOut.ts';
 import { useIntl } from '../shell/i18n.ts';
 import { navigationItemLabel, settingsNavItem } from '../shell/navigation/navigation.ts';
 import { prefetchScreen } from '../shell/navigation/prefetch.ts';

@@ -1,7 +1,7 @@
 import { Hammer } from 'lucide-react';
 import { type ComponentType, type ReactNode, type RefObject, use } from 'react';
 import type { SetView, ViewState } from '../../agent/views.ts';
-import { OnboardingGuard } from '../../account/OnboardingGuard.tsx';
+import { OnboardingGuard } from '../../account/sign-in/OnboardingGuard.tsx';
 import { RecipeParameterModalHost } from '../../chat/recipes/RecipeParameterModalHost.tsx';
 import { RecipeWarningModalHost } from '../../chat/recipes/RecipeWarningModalHost.tsx';
 import type { Draft } from '../../composer/input/drafts.ts';

@@ -1,8 +1,8 @@
 import { CircleCheck } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import type { SignInSummary } from '../../shared/account.ts';
-import { Button } from '../shell/ui/Button.tsx';
-import { Spinner } from '../shell/ui/Spinner.tsx';
+import type { SignInSummary } from '../../../shared/account.ts';
+import { Button } from '../../shell/ui/Button.tsx';
+import { Spinner } from '../../shell/ui/Spinner.tsx';
 import { followWeChatSignIn, type QrState } from './weChatSignIn.ts';
 
 interface WeChatQrLoginProps {

@@ -2,10 +2,10 @@ import {
   chooseDefaultCloudModel,
   CLOUD_PROVIDER_NAME,
   isCloudProvider,
-} from '../../shared/cloudModels.ts';
-import type { AccountProfile, SignInSummary } from '../../shared/account.ts';
-import { desktopBridge } from '../agent/bridge.ts';
-import { setConfigExtensionEnabled } from '../agent/extensions/extensions.ts';
+} from '../../../shared/cloudModels.ts';
+import type { AccountProfile, SignInSummary } from '../../../shared/account.ts';
+import { desktopBridge } from '../../agent/bridge.ts';
+import { setConfigExtensionEnabled } from '../../agent/extensions/extensions.ts';
 import {
   acpClearDefaults,
   acpCreateCustomProviderFromRequest,
@@ -13,8 +13,8 @@ import {
   acpListProviderDetails,
   acpReadDefaults,
   acpUpdateCustomProviderFromRequest,
-} from '../agent/providers/providers.ts';
-import { readConfig, removeConfig, upsertConfig } from '../shell/config/config.ts';
+} from '../../agent/providers/providers.ts';
+import { readConfig, removeConfig, upsertConfig } from '../../shell/config/config.ts';
 
 const IMAGE_KEY = 'ORVANE_IMAGE_API_KEY';
 const IMAGE_EXTENSION = 'orvane-image';

@@ -1,6 +1,6 @@
-import { bridge } from '../../tests/window.ts';
+import { bridge } from '../../../tests/window.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import type { WeChatAttemptState } from '../../shared/account.ts';
+import type { WeChatAttemptState } from '../../../shared/account.ts';
 import { followWeChatSignIn, type QrState } from './weChatSignIn.ts';
 
 const account = { username: 'lin', apiKey: '', apiUrl: '', models: [] };

@@ -1,4 +1,4 @@
-import { desktopBridge } from '../agent/bridge.ts';
+import { desktopBridge } from '../../agent/bridge.ts';
 import { forgetCloudAccount } from './cloudAccount.ts';
 
 const FAILURE = '退出登录失败，请重试。';

@@ -1,20 +1,20 @@
-import { backendLostMessage } from '../../shared/backendLost.ts';
+import { backendLostMessage } from '../../../shared/backendLost.ts';
 import {
   chooseDefaultCloudModel,
   isCloudProvider,
   isRetiredCloudModel,
-} from '../../shared/cloudModels.ts';
-import { getAgentAnswer, getErrorMessage } from '../agent/connection/agentErrors.ts';
-import { desktopBridge } from '../agent/bridge.ts';
+} from '../../../shared/cloudModels.ts';
+import { getAgentAnswer, getErrorMessage } from '../../agent/connection/agentErrors.ts';
+import { desktopBridge } from '../../agent/bridge.ts';
 import {
   acpListProviderDetails,
   acpReadDefaults,
   acpSaveDefaults,
-} from '../agent/providers/providers.ts';
+} from '../../agent/providers/providers.ts';
 import {
   getFallbackModelAndProvider,
   refreshCurrentModelAndProvider,
-} from '../models/modelAndProvider.ts';
+} from '../../models/modelAndProvider.ts';
 import { type ConfiguredModel, undoBrokenSignIn } from './cloudAccount.ts';
 
 const ATTEMPTS = 4;

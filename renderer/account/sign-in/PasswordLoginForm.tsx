@@ -1,13 +1,13 @@
 import { Eye, EyeOff } from 'lucide-react';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
-import type { Captcha, SignInSummary } from '../../shared/account.ts';
-import { desktopBridge } from '../agent/bridge.ts';
-import { Button } from '../shell/ui/Button.tsx';
-import { Checkbox } from '../shell/ui/Checkbox.tsx';
-import { Field } from '../shell/ui/Field.tsx';
-import { IconButton } from '../shell/ui/IconButton.tsx';
-import { Input } from '../shell/ui/Input.tsx';
-import { Spinner } from '../shell/ui/Spinner.tsx';
+import type { Captcha, SignInSummary } from '../../../shared/account.ts';
+import { desktopBridge } from '../../agent/bridge.ts';
+import { Button } from '../../shell/ui/Button.tsx';
+import { Checkbox } from '../../shell/ui/Checkbox.tsx';
+import { Field } from '../../shell/ui/Field.tsx';
+import { IconButton } from '../../shell/ui/IconButton.tsx';
+import { Input } from '../../shell/ui/Input.tsx';
+import { Spinner } from '../../shell/ui/Spinner.tsx';
 import { canSubmit, describeFailure, signIn } from './passwordSignIn.ts';
 import { readRememberedUsername, writeRememberedUsername } from './rememberedUsername.ts';
 

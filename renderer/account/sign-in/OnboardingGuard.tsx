@@ -1,10 +1,10 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { useNavigate } from 'react-router';
-import { desktopBridge } from '../agent/bridge.ts';
-import { defineMessages, useIntl } from '../shell/i18n.ts';
-import { Button } from '../shell/ui/Button.tsx';
-import { AppIcon } from '../shell/ui/images.tsx';
-import { Spinner } from '../shell/ui/Spinner.tsx';
+import { desktopBridge } from '../../agent/bridge.ts';
+import { defineMessages, useIntl } from '../../shell/i18n.ts';
+import { Button } from '../../shell/ui/Button.tsx';
+import { AppIcon } from '../../shell/ui/images.tsx';
+import { Spinner } from '../../shell/ui/Spinner.tsx';
 import { CloudLoginPanel } from './CloudLoginPanel.tsx';
 import { checkAccount, type GateState, saveConfiguredModel } from './onboarding.ts';
 

@@ -1,5 +1,5 @@
-import type { SignInSummary } from '../../shared/account.ts';
-import { desktopBridge } from '../agent/bridge.ts';
+import type { SignInSummary } from '../../../shared/account.ts';
+import { desktopBridge } from '../../agent/bridge.ts';
 
 const POLL_STEP_MS = 2_500;
 

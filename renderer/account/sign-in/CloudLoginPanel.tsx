@@ -1,11 +1,11 @@
 import { useState } from 'react';
-import type { SignInSummary } from '../../shared/account.ts';
-import { classes } from '../shell/classes.ts';
+import type { SignInSummary } from '../../../shared/account.ts';
+import { classes } from '../../shell/classes.ts';
 import {
   readUsageCountsOptIn,
   recordUsageEvent,
   setUsageCountsOptIn,
-} from '../shell/usageEvents.ts';
+} from '../../shell/usageEvents.ts';
 import { type ConfiguredModel, registerCloudAccount } from './cloudAccount.ts';
 import { LoginConsentPanel } from './LoginConsentPanel.tsx';
 import { PasswordLoginForm } from './PasswordLoginForm.tsx';

@@ -1,5 +1,5 @@
-import type { Captcha, SignInSummary } from '../../shared/account.ts';
-import { desktopBridge } from '../agent/bridge.ts';
+import type { Captcha, SignInSummary } from '../../../shared/account.ts';
+import { desktopBridge } from '../../agent/bridge.ts';
 
 export interface PasswordLogin {
   username: string;

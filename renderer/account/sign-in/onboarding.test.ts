@@ -1,12 +1,12 @@
-import { bridge } from '../../tests/window.ts';
+import { bridge } from '../../../tests/window.ts';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startAgentServer, type TestAgentServer } from '../../tests/agentServer.ts';
-import { backendLostMessage } from '../../shared/backendLost.ts';
+import { startAgentServer, type TestAgentServer } from '../../../tests/agentServer.ts';
+import { backendLostMessage } from '../../../shared/backendLost.ts';
 import {
   acpCreateCustomProviderFromRequest,
   acpReadDefaults,
   acpSaveDefaults,
-} from '../agent/providers/providers.ts';
+} from '../../agent/providers/providers.ts';
 import { checkAccount } from './onboarding.ts';
 
 let agent: TestAgentServer;

@@ -1,5 +1,5 @@
 import { useId, useState } from 'react';
-import { Checkbox } from '../shell/ui/Checkbox.tsx';
+import { Checkbox } from '../../shell/ui/Checkbox.tsx';
 import { loginAgreementTexts } from './loginAgreementTexts.ts';
 
 // The brackets carry half a blank of their own, which neighbours in one text would share.
