@@ -15,7 +15,6 @@ import {
   type ProviderDetails,
 } from '../agent/providers/providers.ts';
 import { createStore } from '../lib/store.ts';
-import { modelDisplayName, modelSubtext } from './predefinedModels.ts';
 
 /** A provider has 15 s to answer the agent. */
 const REFRESH_STEP_MS = 300;
@@ -130,28 +129,6 @@ export async function changeModel(
   const snapshot = sessionId ? acpChatSessionStore.getSnapshot(sessionId) : undefined;
   if (!sessionId || !snapshot) return apply();
   return requestModelSwitch(sessionId, snapshot, { target: choice, apply });
-}
-
-export async function getCurrentModelAndProviderForDisplay(): Promise<ModelAndProvider> {
-  const { model, provider } = await getCurrentModelAndProvider();
-  const details = await acpGetProviderDetails(provider).catch(() => null);
-  return { model, provider: details?.metadata.display_name ?? provider };
-}
-
-/** Null when it cannot be read. */
-export async function getCurrentModelDisplayName(): Promise<string | null> {
-  const defaults = await acpReadDefaults().catch(() => null);
-  return defaults && modelDisplayName(defaults.modelId ?? '');
-}
-
-export async function getCurrentProviderDisplayName(): Promise<string> {
-  try {
-    const { modelId } = await acpReadDefaults();
-    const subtext = modelSubtext(modelId ?? '');
-    return subtext || (await getCurrentModelAndProviderForDisplay()).provider;
-  } catch {
-    return '';
-  }
 }
 
 /** What the agent knows of a provider; fails for one that it does not list. */

@@ -15,7 +15,6 @@ interface NavigationPanelProps {
   activeLiveVoiceSessionId: string | null;
   /** The screens that can be opened. */
   items: typeof navigationItems;
-  settingsPath: string | undefined;
 }
 
 function isTyping(): boolean {
@@ -28,7 +27,6 @@ export function NavigationPanel({
   clearFilter,
   activeLiveVoiceSessionId,
   items,
-  settingsPath,
 }: NavigationPanelProps) {
   const { isNavExpanded } = useNavigationContext();
   const { pathname, search } = useLocation();
@@ -87,7 +85,7 @@ export function NavigationPanel({
         onOpenHistory={() => open('/sessions')}
         onNewSession={(start) => void navigate('/', { state: start })}
       />
-      <SidebarFooter settingsPath={settingsPath} open={open} />
+      <SidebarFooter open={open} />
     </div>
   );
 }

@@ -60,14 +60,8 @@ function SignOutButton({ username }: { username: string }) {
   );
 }
 
-/** Who is signed in, and the way to the settings when there is one. */
-export function SidebarFooter({
-  settingsPath,
-  open,
-}: {
-  settingsPath: string | undefined;
-  open: (path: string) => void;
-}) {
+/** Who is signed in, and the way to the settings. */
+export function SidebarFooter({ open }: { open: (path: string) => void }) {
   const intl = useIntl();
   const username = useUsername();
   return (
@@ -86,15 +80,14 @@ export function SidebarFooter({
         </>
       )}
       <span className="flex-1" />
-      {settingsPath && (
-        <IconButton
-          label={navigationItemLabel(settingsNavItem, intl)}
-          onClick={() => open(settingsPath)}
-          {...prefetchScreen(settingsPath)}
-        >
-          <Settings aria-hidden />
-        </IconButton>
-      )}
+
+      <IconButton
+        label={navigationItemLabel(settingsNavItem, intl)}
+        onClick={() => open(settingsNavItem.path)}
+        {...prefetchScreen(settingsNavItem.path)}
+      >
+        <Settings aria-hidden />
+      </IconButton>
       {username && <SignOutButton username={username} />}
     </footer>
   );

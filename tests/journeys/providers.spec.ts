@@ -15,7 +15,15 @@ test.afterEach(() => Promise.all([application.stop(), provider.stop()]));
 
 async function openProviders(page: Page): Promise<void> {
   await page.getByRole('button', { name: '设置', exact: true }).click();
+  await page.getByRole('button', { name: '配置服务商' }).click();
   await expect(page.getByRole('heading', { name: '模型服务商' })).toBeVisible();
+}
+
+async function leaveProviders(page: Page): Promise<void> {
+  const back = page.getByRole('button', { name: '返回', exact: true });
+  await back.click();
+  await expect(page.getByRole('tab', { name: '模型' })).toBeVisible();
+  await back.click();
 }
 
 async function addProvider(page: Page, engine: string, name: string): Promise<void> {
@@ -46,7 +54,7 @@ test('a provider of one’s own: its key stays hidden, its models answer, then i
   await addProvider(page, '兼容 OpenAI', '我的服务');
   await expect(page.getByRole('heading', { name: '选择模型' })).toBeVisible();
   await page.getByRole('button', { name: '使用此模型' }).click();
-  await page.getByRole('button', { name: '返回', exact: true }).click();
+  await leaveProviders(page);
 
   await send(page, '你好');
   await expect(page.getByText('这里是 first-vision-model。')).toBeVisible();
@@ -72,7 +80,7 @@ test('a provider of one’s own: its key stays hidden, its models answer, then i
   await page.getByRole('textbox', { name: '值', exact: true }).fill('red');
   await page.getByRole('button', { name: '保存修改' }).click();
   await page.getByRole('button', { name: '使用此模型' }).click();
-  await page.getByRole('button', { name: '返回', exact: true }).click();
+  await leaveProviders(page);
   await send(page, '还在吗');
   await expect(page.getByText('这里是 second-model。')).toHaveCount(2);
   expect(provider.questions.at(-1)).toMatchObject({ key: KEY, headers: { 'x-team': 'red' } });
@@ -84,7 +92,7 @@ test('a provider of one’s own: its key stays hidden, its models answer, then i
   await page.getByRole('button', { name: '删除服务商' }).click();
   await expect(page.getByRole('button', { name: '确认删除' })).toBeHidden();
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: '返回', exact: true }).click();
+  await leaveProviders(page);
   await page.getByRole('button', { name: '新对话' }).click();
   await page.getByRole('button', { name: 'first-vision-model' }).click();
   await page.getByRole('menuitem', { name: '更换模型…' }).click();
@@ -112,6 +120,8 @@ test('the keyboard alone leads from the settings button to an answer by one’s 
   const type = (text: string) => page.keyboard.type(text);
   await tabTo(page.getByRole('button', { name: '设置', exact: true }));
   await press('Enter');
+  await tabTo(page.getByRole('button', { name: '配置服务商' }));
+  await press('Enter');
   await tabTo(page.getByRole('button', { name: '添加服务商' }));
   await press('Enter');
   await tabTo(page.getByLabel('显示名称'));
@@ -130,6 +140,8 @@ test('the keyboard alone leads from the settings button to an answer by one’s 
   await expect(page.getByText('已切换模型：我的服务 的 first-model')).toBeVisible();
   await expect(page.getByRole('button', { name: '返回', exact: true })).toBeFocused();
   await press('Enter');
+  await expect(page.getByRole('tab', { name: '模型' })).toBeFocused();
+  await press('Escape');
   await expect(page.getByRole('textbox', { name: '消息' })).toBeFocused();
   await type('你好');
   await press('Enter');
@@ -146,7 +158,7 @@ for (const [engine, path, image] of [
     await openProviders(page);
     await addProvider(page, engine, '另一个服务');
     await page.getByRole('button', { name: '使用此模型' }).click();
-    await page.getByRole('button', { name: '返回', exact: true }).click();
+    await leaveProviders(page);
 
     const chooser = page.waitForEvent('filechooser');
     await page.getByRole('button', { name: '添加', exact: true }).click();
@@ -203,7 +215,7 @@ test('a provider says what is wrong: its key, no answer, no models', async () =>
   await expect(page.getByLabel('自定义模型名称')).toBeFocused();
   await page.keyboard.type('hidden-model');
   await page.keyboard.press('Enter');
-  await page.getByRole('button', { name: '返回', exact: true }).click();
+  await leaveProviders(page);
   await send(page, '你好');
   await expect(page.getByText('这里是 hidden-model。')).toBeVisible();
 
@@ -220,7 +232,7 @@ test('the conversation says why there is no answer, and keeps saying it', async 
   await openProviders(page);
   await addProvider(page, '兼容 OpenAI', '我的服务');
   await page.getByRole('button', { name: '使用此模型' }).click();
-  await page.getByRole('button', { name: '返回', exact: true }).click();
+  await leaveProviders(page);
   const reasons: [ModelServer['replies'][number], string][] = [
     [{ breaksAfter: '这是前半句' }, '的连接中断了'],
     [{ page: '<!doctype html><h1>Welcome</h1>' }, '返回的不是模型服务的回答，请检查 API 地址'],

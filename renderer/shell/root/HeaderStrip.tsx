@@ -1,11 +1,12 @@
 import { Check, ListFilter, PanelLeft, Search } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { classes } from '../classes.ts';
 import { defineMessages, useIntl } from '../i18n.ts';
 import { zIndexLayers } from '../ui/layers.ts';
 import { type SessionFilter, sessionFilterLabels } from '../navigation/navigation.ts';
 import { useNavigationContext } from '../navigation/NavigationContext.tsx';
+import { useWindowButtons } from '../navigation/useWindowButtons.ts';
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -24,18 +25,6 @@ const appLayoutMessages = defineMessages({
 
 const BRAND_TEXT_WIDTH = 175;
 const filters: readonly SessionFilter[] = ['all', 'pinned', 'today', 'week'];
-
-/** True while macOS draws the window's buttons over the page. */
-function useWindowButtons(): boolean {
-  const isMac = (desktopBridge.platform || 'darwin') === 'darwin';
-  const [isFullScreen, setFullScreen] = useState(false);
-  useEffect(() => {
-    if (!isMac) return;
-    void desktopBridge.getIsFullScreen().then(setFullScreen, () => undefined);
-    return desktopBridge.on('fullscreen-change', (_event, shown) => setFullScreen(shown));
-  }, [isMac]);
-  return isMac && !isFullScreen;
-}
 
 interface FilterProps {
   filter: SessionFilter;

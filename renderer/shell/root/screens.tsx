@@ -124,7 +124,10 @@ export const screens = {
     { path: '/configure-providers' },
   ),
   StandaloneAppView: notYet('应用'),
-  SettingsView: notYet<WithViewOptions>('设置'),
+  SettingsView: screen(
+    () => import('../../settings/SettingsView.tsx').then((m) => m.SettingsView),
+    { path: '/settings' },
+  ),
   ExtensionsView: notYet<WithViewOptions>('扩展'),
   AppsView: notYet('应用'),
   PhoneConversationRoute: notYet('手机对话'),
@@ -149,10 +152,3 @@ const screensByItem: Readonly<Record<string, unknown>> = {
 
 /** The sidebar leads to what there is. */
 export const finishedItems = navigationItems.filter(({ id }) => !unfinished.has(screensByItem[id]));
-
-/** Until there are settings, to the one page of them that there is. */
-export const settingsPath = !unfinished.has(screens.SettingsView)
-  ? '/settings'
-  : !unfinished.has(screens.ProviderSettings)
-    ? '/configure-providers'
-    : undefined;
