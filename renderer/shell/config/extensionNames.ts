@@ -93,6 +93,7 @@ interface NamedExtension {
   type: string;
   name: string;
   display_name?: string | null | undefined;
+  bundled?: boolean | null | undefined;
 }
 
 export function getExtensionDisplayName(extension: NamedExtension): string {
@@ -109,4 +110,13 @@ export function normalizeSearchText(text: string): string {
 /** The key under which the agent's configuration holds an extension that came without one. */
 export function normalizeExtensionKey(name: string): string {
   return normalizeSearchText(name);
+}
+
+/** Built-in extensions first, then the bundled ones; each of them by name. */
+export function compareExtensions(first: NamedExtension, second: NamedExtension): number {
+  return (
+    Number(second.type === 'builtin') - Number(first.type === 'builtin') ||
+    Number(second.bundled === true) - Number(first.bundled === true) ||
+    first.name.localeCompare(second.name)
+  );
 }

@@ -139,7 +139,11 @@ export const screens = {
   LibraryRoute: notYet('资料库'),
   RecipesView: notYet('工作流'),
   SkillsView: notYet('技能'),
-  PermissionSettingsView: notYet<WithClose>('工具权限'),
+  PermissionSettingsView: screen(() =>
+    import('../../settings/permissions/PermissionSettingsView.tsx').then(
+      (m) => m.PermissionSettingsView,
+    ),
+  ),
 };
 
 const screensByItem: Readonly<Record<string, unknown>> = {
