@@ -75,6 +75,39 @@ test.each([
 });
 
 test.each([
+  ['使用**`npm`**安装', ['npm']],
+  ['这是**"引号"**和**50%**的增长', ['"引号"', '50%']],
+  ['**步骤(1)**说明', ['步骤(1)']],
+  ['**运行 `npm i`：**然后', ['运行 npm i：']],
+  ['先**甲**再**`a*b`**后**乙**', ['甲', 'a*b', '乙']],
+  ['2**(n)和3**(m)', []],
+  ['在**/a和**/b', []],
+])('what is bold in %s', async (content, bold) => {
+  const container = await draw(content);
+  expect([...container.querySelectorAll('strong')].map((one) => one.textContent)).toEqual(bold);
+});
+
+test('a link that one message leaves open does not reach into the next', async () => {
+  await draw('| a |\n|---|\n| <a href="x"> |');
+  const container = await draw('see https://example.com');
+  expect(container.querySelector('a')?.href).toBe('https://example.com/');
+});
+
+test.each(['* a\n* **b**\n* c', '- a\n- --force\n- c', '1. a\n   * **b**\n   * *c*\n2. d'])(
+  'a list that streams in letter by letter stays one: %j',
+  async (text) => {
+    const whole = await draw(text);
+    const { container, rerender } = await renderScreen(<MarkdownContent content="" growing />);
+    for (let end = 1; end <= text.length; end += 1) {
+      await rerender(inEnglish(<MarkdownContent content={text.slice(0, end)} growing />));
+      expect(container.querySelector('hr')).toBeNull();
+    }
+    await rerender(inEnglish(<MarkdownContent content={text} />));
+    expect(container.innerHTML).toBe(whole.innerHTML);
+  },
+);
+
+test.each([
   ['>', ''],
   ['1. ', ''],
   ['* > ', ''],

@@ -38,7 +38,18 @@ const LONGEST_FORMULA = 10_000;
 const CHINESE_PUNCTUATION = '，。、；：！？（）「」『』【】《》“”‘’';
 const BARE_ADDRESS = new RegExp(`^(?:https?://|www\\.)[^\\s${CHINESE_PUNCTUATION}]*`, 'i');
 const PUNCTUATED = new RegExp(`^[${CHINESE_PUNCTUATION}]|[${CHINESE_PUNCTUATION}]$`);
-const PLAIN_STRONG = /^\*\*([^\s*`](?:[^*`\n]*[^\s*`])?)\*\*(?!\*)/;
+/** Bold on one line with nothing in it but text and code. */
+const PLAIN_STRONG = /^\*\*(?!\s)((?:[^*`\n]|`[^`\n]+`)+)(?<!\s)\*\*(?!\*)/;
+const WITHOUT_BLANKS = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}]/u;
+/** Without the slash: two stars beside one belong to a pattern of file names. */
+const MARK = /(?![/\\])[\p{P}\p{S}]/u;
+
+/** Bold that the usual rule misses for want of a blank between its punctuation and the word beside. */
+function isBoldWithoutBlanks(text: string, before: string, after: string): boolean {
+  const letters = Array.from(text);
+  const meets = (edge = '', beside: string) => MARK.test(edge) && WITHOUT_BLANKS.test(beside);
+  return PUNCTUATED.test(text) || meets(letters[0], before) || meets(letters.at(-1), after);
+}
 
 function createOptions() {
   const marked = new Marked();
@@ -51,9 +62,10 @@ function createOptions() {
         const address = BARE_ADDRESS.exec(rest)?.[0];
         return address ? Tokenizer.prototype.url.call(this, address) : false;
       },
-      emStrong(rest) {
+      emStrong(rest, _masked, before = '') {
         const [raw, text] = PLAIN_STRONG.exec(rest) ?? [];
-        if (!raw || !text || !PUNCTUATED.test(text)) return false;
+        if (!raw || !text || !isBoldWithoutBlanks(text, before, rest.charAt(raw.length)))
+          return false;
         return { type: 'strong', raw, text, tokens: this.lexer.inlineTokens(text) };
       },
       // Single tildes stand in ranges: 3~5 or 7~9.
@@ -120,15 +132,15 @@ class NestingLexer extends marked.Lexer {
   }
 }
 
-const inlineLexer = new NestingLexer(options);
-
 /** Models that lose their way write blanks without end, over which the lexer takes minutes. */
 const LONG_GAP = / {100,}/g;
 
 /** The parts of a paragraph, a heading or a table cell. */
 export function splitInline(text: string, links: Links): Token[] {
-  inlineLexer.tokens.links = links;
-  return inlineLexer.inlineTokens(text.replace(LONG_GAP, ' '));
+  // A lexer remembers that it is inside a link, also one that is never closed.
+  const lexer = new NestingLexer(options);
+  lexer.tokens.links = links;
+  return lexer.inlineTokens(text.replace(LONG_GAP, ' '));
 }
 
 /** Blocks whose own text is still to be split with `splitInline`. */
@@ -199,7 +211,7 @@ export interface ParsedMarkdown {
 const SECTION_BLOCKS = 12;
 
 /** A last line that may turn out to be something else with the next characters. */
-const UNDECIDED_LINE = /^[ \t>]*(?:\|.*|[-=*_+#`~$:]*|\d{1,9}[.)]?)[ \t]*$/;
+const UNDECIDED_LINE = /^[ \t>]*(?:\|.*|(?:[-=*_+#`~$:][ \t]*)*|\d{1,9}[.)]?[ \t]*)$/;
 
 function withoutUndecidedLine(text: string): string {
   const start = text.lastIndexOf('\n') + 1;
