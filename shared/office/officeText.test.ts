@@ -55,6 +55,24 @@ test('figures that a tab or a line break parts do not run together', async () =>
   expect(await extractOfficeText(bytes, true)).toBe('36\t4\n7');
 });
 
+const box = `<w:txbxContent><w:p>${run('框内')}</w:p></w:txbxContent>`;
+const twoForms = (newer: string, older: string) =>
+  `<w:r><mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"><mc:Choice>${newer}</mc:Choice><mc:Fallback>${older}</mc:Fallback></mc:AlternateContent></w:r>`;
+const long = 'a'.repeat(200_000);
+
+test.each([
+  [
+    'a hyphen that must not break',
+    `${run('10')}<w:r><w:noBreakHyphen/></w:r>${run('12')}`,
+    '10-12',
+  ],
+  ['a text box', `${run('前')}${twoForms(box, box)}${run('后')}`, '前后\n框内'],
+  ['an emoji', twoForms('<w:symEx w:char="1F600"/>', '<w:t>😀</w:t>'), '😀'],
+  ['a paragraph deep in others', `<w:p><w:p>${run(long)}</w:p></w:p>`, `\n\n${long}`],
+])('%s is read, and once', async (_what, content, text) => {
+  expect(await extractOfficeText(await pack(wordFile(`<w:p>${content}</w:p>`)), true)).toBe(text);
+});
+
 test('a character that an old paste has garbled does not make a document unreadable', async () => {
   const bytes = await pack(wordFile(`<w:p>${run('旧\uFFFD字')}</w:p>`));
   expect(await extractOfficeText(bytes, true)).toBe('旧\uFFFD字');
@@ -126,12 +144,6 @@ test.each([
     '解压后的文档内容过大，请拆分后再导入。',
   ],
   ['thousands of nested paragraphs', pack(wordFile(nested(20_000))), true, '文档内容无法读取。'],
-  [
-    'paragraphs that repeat a long text',
-    pack(wordFile(nested(50).replace('></', `>${run('a'.repeat(200_000))}</`))),
-    true,
-    '提取文本过长，请拆分后再导入。',
-  ],
   ['31 sheets', pack(workbook(manySheets)), false, '工作表数量超过 30 张，请拆分后再导入。'],
   [
     'a long workbook',

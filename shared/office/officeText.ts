@@ -7,6 +7,7 @@ import {
   readZipXmlPart,
   relationshipTargets,
   xmlElements,
+  xmlParagraphs,
   xmlText,
 } from './xmlParts.ts';
 
@@ -26,16 +27,7 @@ export async function extractOfficeText(bytes: Uint8Array, isWord: boolean): Pro
 async function readWord(zip: JSZip, budget: Budget): Promise<string> {
   const document = await readZipXmlPart(zip.file('word/document.xml'), budget);
   if (!document) throw new Error('无法读取 Word 正文。');
-  let length = 0;
-  return xmlElements(document, 'p')
-    .map((paragraph) => {
-      const text = xmlText(paragraph);
-      length += text.length;
-      // More than the whole file holds: paragraphs inside paragraphs repeat their text.
-      if (length > officeTextBudget) throw new Error(TOO_LONG);
-      return text;
-    })
-    .join('\n');
+  return xmlParagraphs(document).map(xmlText).join('\n');
 }
 
 async function readWorkbook(zip: JSZip, budget: Budget): Promise<string> {

@@ -5,6 +5,7 @@ import {
   readZipXmlPart,
   relationshipTargets,
   xmlElements,
+  xmlParagraphs,
   xmlText,
 } from './xmlParts.ts';
 
@@ -26,7 +27,7 @@ export async function extractPptxText(bytes: Uint8Array): Promise<string> {
     const content = await readZipXmlPart(zip.file(slidePath(slide, targets)), budget);
     if (!content) throw new Error('缺少幻灯片内容。');
     if (/^(?:0|false)$/.test(content.documentElement?.getAttribute('show') ?? '')) continue;
-    const text = xmlElements(content, 'p').map(xmlText).filter(Boolean).join('\n').trim();
+    const text = xmlParagraphs(content).map(xmlText).filter(Boolean).join('\n').trim();
     if (text) texts.push(`第 ${index + 1} 页\n${text}`);
   }
   return texts.join('\n\n');

@@ -1,4 +1,4 @@
-import { DOMParser, type Document, type Element } from '@xmldom/xmldom';
+import { DOMParser, type Document, Element, type Node } from '@xmldom/xmldom';
 import JSZip from 'jszip';
 
 declare module 'jszip' {
@@ -113,14 +113,44 @@ export function xmlElements(node: Document | Element, localName: string): Elemen
 function textOfElement(element: Element): string {
   const { localName, parentNode } = element;
   if (localName === 'br' || localName === 'cr') return '\n';
+  if (localName === 'noBreakHyphen') return '-';
   // Outside a run, `tab` only says where a tab stop lies.
   if (localName === 'tab' && parentNode?.localName === 'r') return '\t';
   return localName === 't' ? (element.textContent ?? '') : '';
 }
 
-/** The text inside `node` as a reader sees it: tabs and line breaks keep words and figures apart. */
+/**
+ * What is stored a second time for older programs, as a text box is. Where the newer form has no
+ * text, as with an emoji, this one is the only one to read.
+ */
+function isSecondCopy({ localName, parentNode }: Element): boolean {
+  if (localName !== 'Fallback' || !parentNode) return false;
+  return childElements(parentNode).some(
+    (form) => form.localName === 'Choice' && xmlElements(form, 't').length > 0,
+  );
+}
+
+function childElements(node: Node): Element[] {
+  return Array.from(node.childNodes).filter((child) => child instanceof Element);
+}
+
+const shownChildren = (node: Node) => childElements(node).filter((child) => !isSecondCopy(child));
+
+/** Each paragraph inside `node` once; those of a text box follow the one that holds it. */
+export function xmlParagraphs(node: Node): Element[] {
+  return shownChildren(node).flatMap((child) =>
+    child.localName === 'p' ? [child, ...xmlParagraphs(child)] : xmlParagraphs(child),
+  );
+}
+
+/**
+ * The text inside `node` as a reader sees it, without that of paragraphs within: tabs and line breaks
+ * keep words and figures apart.
+ */
 export function xmlText(node: Element): string {
-  return xmlElements(node, '*').map(textOfElement).join('');
+  return shownChildren(node)
+    .map((child) => (child.localName === 'p' ? '' : textOfElement(child) + xmlText(child)))
+    .join('');
 }
 
 /** Where each relationship leads inside the file, by its id. */
