@@ -127,6 +127,21 @@ test('a turn took the longer of the time of its models and that on the clock', (
   expect([took(3), took(70)]).toEqual(['10s', '1m10s']);
 });
 
+const notice = () =>
+  assistant({ type: 'systemNotification', notificationType: 'inlineMessage', msg: 'Note' });
+
+test('a turn keeps its time when the notice behind it is an hour younger', () => {
+  const steps = step('shell');
+  const turn = turnOf([...steps, { ...notice(), created: steps[0]!.created + 3_600 }]);
+  expect(elapsedSeconds(turn, undefined)).toBe(0);
+});
+
+test('of a turn that a notice cuts only the last half runs', () => {
+  const running = (...later: Message[]) =>
+    turnsOf([user('Go'), ...step('shell'), notice(), ...later], true).map((turn) => turn.isRunning);
+  expect([running(), running(assistant('On'))]).toEqual([[true], [false, true]]);
+});
+
 test('only answers of the cloud speak of points, and name no sum that is not settled', () => {
   const costOf = (provider: string, isBusy: boolean) => {
     const answer = withMetadata(by('a', 'a1', provider), {

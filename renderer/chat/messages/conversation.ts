@@ -28,7 +28,7 @@ export interface Turn {
   readonly messages: readonly Message[];
   /** The expert or the lead of the team who answers. */
   readonly expert: TeamMember | undefined;
-  /** The last turn of the session. */
+  /** The last turn of the session; of one that a notice or the fold cuts, its last piece. */
   readonly isLatest: boolean;
   readonly isRunning: boolean;
   /** Holds the last message of its turn, so it also sums up what changed. */
@@ -49,7 +49,7 @@ const SHOWN_AT_END = 200;
 const isPrompt = ({ role, content }: Message): boolean =>
   role === 'user' && content.some(({ type }) => type !== 'toolResponse');
 
-const isNotice = ({ content }: Message): boolean =>
+export const isNotice = ({ content }: Message): boolean =>
   content.some(({ type }) => type === 'systemNotification');
 
 interface ConversationOptions {
@@ -99,7 +99,8 @@ export function buildConversation({
     const start = starts[first.index] ?? 0;
     let end = last.index + 1;
     while (end < messages.length && !isPrompt(messages[end]!)) end += 1;
-    const isLatest = end === messages.length && first.index > lastPrompt;
+    const isComplete = lastAnswers.get(start) === last.index;
+    const isLatest = isComplete && end === messages.length && first.index > lastPrompt;
     // The fold moves on with each message; a turn that it cuts stays the same, open or closed.
     const isCut = pieces.at(-1)?.kind === 'fold' && first.index > start;
     pieces.push({
@@ -111,7 +112,7 @@ export function buildConversation({
         expert: expertOf(messages[start - 1]),
         isLatest,
         isRunning: isBusy && isLatest,
-        isComplete: lastAnswers.get(start) === last.index,
+        isComplete,
       },
     });
     open = [];

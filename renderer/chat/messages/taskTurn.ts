@@ -12,7 +12,7 @@ import {
   getToolCallStatus,
   type ToolCallStatus,
 } from '../../agent/activity/toolActivity.ts';
-import type { ConversationRow, Turn } from './conversation.ts';
+import { type ConversationRow, isNotice, type Turn } from './conversation.ts';
 import { calledTool } from '../steps/toolStepGroups.ts';
 import { summarizeWebTool, webToolKind } from '../steps/webTools.ts';
 
@@ -139,8 +139,11 @@ export function formatElapsed(seconds: number): string {
 export function elapsedSeconds(turn: Turn, runningMs: number | undefined): number {
   const { rows, messages, isComplete } = turn;
   const worked = rows.map(({ message }) => message.metadata.usage?.elapsedMs ?? 0);
-  // A turn that was stopped ends with the result of its last tool, which has no row.
-  const last = isComplete ? messages.at(-1) : rows.at(-1)?.message;
+  // A turn that was stopped ends with the result of its last tool, which has no row. A notice
+  // may bear the time at which the session was loaded.
+  const last = isComplete
+    ? messages.findLast((message) => !isNotice(message))
+    : rows.at(-1)?.message;
   const passed = runningMs ?? ((last?.created ?? 0) - (rows[0]?.message.created ?? 0)) * 1_000;
   const longest = Math.max(
     worked.reduce((sum, time) => sum + time, 0),
