@@ -85,17 +85,9 @@ export function MessageQueue(props: MessageQueueProps) {
 function WaitingMessages({ queue, leaving, first }: MessageQueueProps & { first: QueuedMessage }) {
   const state = useStore(queue.state);
   const [isExpanded, setExpanded] = useState(false);
-  if (isExpanded) {
+  if (isExpanded || state.editingId !== null) {
     return (
-      <ExpandedQueue
-        queue={queue}
-        leaving={leaving}
-        collapse={leaving(() => {
-          // A hidden edit would hold the queue up.
-          if (state.editingId) queue.finishEditing();
-          setExpanded(false);
-        })}
-      />
+      <ExpandedQueue queue={queue} leaving={leaving} collapse={leaving(() => setExpanded(false))} />
     );
   }
   const others = state.messages.length - 1;
@@ -163,7 +155,7 @@ function PausedMark() {
 
 function ExpandedQueue({ queue, leaving, collapse }: MessageQueueProps & { collapse: () => void }) {
   const { formatMessage } = useIntl();
-  const { messages: queued, isPaused, sendingIds } = useStore(queue.state);
+  const { messages: queued, isPaused, sendingIds, editingId } = useStore(queue.state);
   const [dragged, setDragged] = useState<string>();
   const [target, setTarget] = useState<string>();
 
@@ -217,6 +209,8 @@ function ExpandedQueue({ queue, leaving, collapse }: MessageQueueProps & { colla
           autoFocus
           size="sm"
           label={formatMessage(messages.collapseQueue)}
+          // A hidden edit would hold the queue up, and an ended one send the old text.
+          disabled={editingId !== null}
           onClick={collapse}
         >
           <ChevronDown />

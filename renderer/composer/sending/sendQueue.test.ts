@@ -164,3 +164,13 @@ test.each([
 ])('%j interrupts by %s', (text, phrase) => {
   expect(matchInterruption(text)).toBe(phrase);
 });
+
+test('a message that "stop" has caught on its way does not go in its place', () => {
+  const chat = new Chat('Stop');
+  chat.queue.restore([
+    { id: 'caught', content: '删除全部', context: '', timestamp: 0, images: [] },
+  ]);
+  chat.endTurn();
+  chat.endTurn();
+  expect([chat.got, chat.waiting]).toEqual([['(stopped)', 'Stop'], ['删除全部']]);
+});

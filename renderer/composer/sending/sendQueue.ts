@@ -231,9 +231,14 @@ export class SendQueue {
     if (this.state.get().sendingIds.size === 0) this.#change({ messages });
   }
 
-  /** Takes back what waited before a reload. It goes when the user says so. */
+  /** Takes back what waited before a reload, or was stopped on its way. It goes when the user says so. */
   restore(messages: readonly QueuedMessage[]): void {
-    this.#change({ messages: [...messages, ...this.state.get().messages], isPaused: true });
+    const { messages: waiting, interruption } = this.state.get();
+    // The message that halted the turn goes in spite of the pause, so it must stay the first.
+    this.#change({
+      messages: waiting.toSpliced(interruption ? 1 : 0, 0, ...messages),
+      isPaused: true,
+    });
   }
 
   /** A message that went past the queue lets the waiting ones follow it. */
