@@ -9,7 +9,7 @@ import {
   Plus,
   SquarePen,
 } from 'lucide-react';
-import type { ReactNode } from 'react';
+import type { ReactNode, Ref } from 'react';
 import { noProjectGroupId } from './sidebarState.ts';
 import { classes } from '../shell/classes.ts';
 import { showConfirmDialog } from '../shell/dialogs/messageBox.ts';
@@ -51,10 +51,6 @@ async function askAndRemove({ id, label }: SidebarGroup): Promise<void> {
   if (confirmed) removeGroup(id);
 }
 
-function scrollTo(section: HTMLElement | null): void {
-  section?.scrollIntoView({ block: 'nearest' });
-}
-
 interface GroupActions {
   group: SidebarGroup;
   /** All of its sessions are listed, not only those of a filter. */
@@ -64,8 +60,7 @@ interface GroupActions {
 }
 
 interface GroupSectionProps extends GroupActions {
-  /** The user has just made it. */
-  isNew: boolean;
+  ref?: Ref<HTMLElement> | undefined;
   row: (session: SidebarGroup['sessions'][number], indented: boolean) => ReactNode;
 }
 
@@ -143,7 +138,7 @@ function GroupHeader({ isOpen, ...actions }: GroupActions & { isOpen: boolean })
 }
 
 /** A group of the sidebar with its first sessions. */
-export function GroupSection({ row, isNew, ...actions }: GroupSectionProps) {
+export function GroupSection({ row, ref, ...actions }: GroupSectionProps) {
   const { id, label, sessions } = actions.group;
   const hasHeader = id !== noProjectGroupId;
   const isOpen = !useStore(collapsedGroups, (collapsed) => collapsed.has(id)) || !hasHeader;
@@ -151,7 +146,7 @@ export function GroupSection({ row, isNew, ...actions }: GroupSectionProps) {
   const hidden = sessions.length - limit;
   return (
     <section
-      ref={isNew ? scrollTo : undefined}
+      ref={ref}
       aria-label={hasHeader ? label : '无项目会话'}
       className={hasHeader ? 'mt-1.5' : undefined}
     >

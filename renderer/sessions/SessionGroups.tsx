@@ -163,6 +163,11 @@ export function SessionGroups({
     setOpen(true);
     if (filter !== 'all') clearFilter();
   };
+  const showNewGroup = (section: HTMLElement | null) => {
+    if (!section) return;
+    section.scrollIntoView({ block: 'nearest' });
+    setNewGroupId(undefined);
+  };
 
   const Chevron = isOpen ? ChevronDown : ChevronRight;
   return (
@@ -205,7 +210,7 @@ export function SessionGroups({
                 key={group.id}
                 group={group}
                 isWhole={filter === 'all'}
-                isNew={group.id === newGroupId}
+                ref={group.id === newGroupId ? showNewGroup : undefined}
                 onEdit={({ id, label }) => setEdited({ id, name: label })}
                 onNewSession={() =>
                   onNewSession({ workingDir: startingFolder(group), sidebarGroupId: group.id })
