@@ -21,12 +21,48 @@ const KEY_PAUSE_MS = 430;
 const QUESTION = 'Say the long answer';
 const LAST_LINE = 'The answer ends here.';
 
-/** Thirty lines with everything that an answer may hold. */
-function section(index: number): string {
+const repeat = (count: number, lines: (index: number) => string) =>
+  Array.from({ length: count }, (_, index) => lines(index)).join('\n');
+
+/** Code as models write it: each language has colours of its own to load, and some blocks are long. */
+const listings: [language: string, code: (index: number) => string][] = [
+  [
+    'ts',
+    (index) => `export function margin${index}(income: number, cost: number): number {
+  // Costs without income have no margin.
+  if (income === 0) return 0;
+  const value = (income - cost) / income;
+  return Math.round(value * 1_000) / 1_000;
+}`,
+  ],
+  ['bash', (index) => `grep -c "shop-${index}" ledger/*.csv | sort -t: -k2 -n`],
+  [
+    'python',
+    () =>
+      repeat(
+        10,
+        (shop) => `def margin_${shop}(rows):
+    """门店 ${shop} 的毛利率"""
+    return sum(r.income - r.cost for r in rows) / max(1, len(rows))
+`,
+      ),
+  ],
+  [
+    'sql',
+    (index) => `SELECT shop, SUM(income - cost) / SUM(income) AS margin
+FROM ledger WHERE week = ${index} GROUP BY shop;`,
+  ],
+  ['json', () => `[\n${repeat(12, (shop) => `  { "shop": "门店 ${shop}", "open": true },`)}\n]`],
+];
+
+/** Some forty lines with everything that an answer may hold. */
+function section(index: number, [language, code] = listings[index % listings.length]!): string {
   const rows = [1, 2, 3, 4, 5].map((row) => `| Shop ${index}.${row} | ${row * 7.5}% | −${row} |`);
   return `## Part ${index}
 
 The margin of part ${index} fell by **4.1 points**, mostly in \`shop-${index}\`, see [the report][${index}].
+
+第 ${index} 周的毛利率下降了 **4.1 个百分点**，主要原因是华东三家门店的采购成本被重复入账。剔除这部分之后，实际降幅约为 0.8 个百分点，与往年同期的促销影响相当；建议先核对发票，再决定是否调整售价。
 
 - first the costs were booked twice
 - then *nobody* looked at them
@@ -36,13 +72,8 @@ The margin of part ${index} fell by **4.1 points**, mostly in \`shop-${index}\`,
 |---|---:|---:|
 ${rows.join('\n')}
 
-\`\`\`ts
-export function margin${index}(income: number, cost: number): number {
-  // Costs without income have no margin.
-  if (income === 0) return 0;
-  const value = (income - cost) / income;
-  return Math.round(value * 1_000) / 1_000;
-}
+\`\`\`${language}
+${code(index)}
 \`\`\`
 
 $$
@@ -61,7 +92,7 @@ const program = `\`\`\`ts\n${codeLines.join('\n')}\n\`\`\`\n\n${LAST_LINE}`;
 function conversation(length: number): { role: string; text: string }[] {
   return Array.from({ length }, (_, index) =>
     index % 2
-      ? { role: 'assistant', text: `${section(index).slice(0, 900)}\n\`\`\`\n` }
+      ? { role: 'assistant', text: section(index, listings[0]) }
       : { role: 'user', text: `Question ${index}: why did the margin fall in week ${index % 52}?` },
   );
 }
@@ -191,7 +222,7 @@ async function measureCourse(page: Page, work: () => Promise<unknown>): Promise<
   return { ...course, mainThread, memory };
 }
 
-/** The same text without anything around it. */
+/** The same text without anything around it, on a page that follows its end once a frame. */
 async function measureBarePage() {
   const browser = await chromium.launch({
     executablePath: process.env['CHROMIUM'] ?? '/usr/bin/chromium',
@@ -227,12 +258,16 @@ async function measureBarePage() {
         main.append(message);
         const start = performance.now();
         let sent = 0;
+        const follow = () => {
+          main.scrollTop = main.scrollHeight;
+          if (sent * length < text.length) requestAnimationFrame(follow);
+        };
+        follow();
         await new Promise<void>((done) => {
           const timer = setInterval(() => {
             const due = Math.ceil(((performance.now() - start) * rate) / 1_000);
             for (; sent < due; sent += 1)
               message.append(text.slice(sent * length, (sent + 1) * length));
-            main.scrollTop = main.scrollHeight;
             if (sent * length < text.length) return;
             clearInterval(timer);
             done();
