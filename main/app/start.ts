@@ -14,6 +14,7 @@ import { configureSessionProxy } from '../agent-host/proxy.ts';
 import { prepareWindowsPath } from '../agent-host/shellPath.ts';
 import { closeBridgeServers } from '../agent-host/toolBridges.ts';
 import { accountHandlers } from '../bridge/accountHandlers.ts';
+import { commerceHandlers } from '../bridge/commerceHandlers.ts';
 import { catalogHandlers } from '../bridge/catalogHandlers.ts';
 import { broadcastEvent } from '../bridge/events.ts';
 import { fileHandlers } from '../bridge/fileHandlers.ts';
@@ -86,6 +87,7 @@ function serveWindows(): void {
   serve(operations, {
     ...missingOperations,
     ...accountHandlers,
+    ...commerceHandlers,
     ...catalogHandlers,
     ...windowHandlers,
     ...settingHandlers,

@@ -94,7 +94,7 @@ async function logout(username: string): Promise<{ error?: string }> {
 }
 
 /** Answers a cloud request as data: a window never gets an exception for a refusal. */
-async function asResult(
+export async function asResult(
   request: (token: string) => Promise<unknown>,
   failure: string,
 ): Promise<WorkbenchResult> {

@@ -10,7 +10,6 @@ function notBuiltYet(what: string): () => never {
 const tray = notBuiltYet('The tray icon');
 const releaseFeed = notBuiltYet('Updating from the release feed');
 const projectFiles = notBuiltYet('Access to project files');
-const account = notBuiltYet('The Orvane account');
 const cloudCatalogs = notBuiltYet('The Orvane catalogue');
 const workbench = notBuiltYet('The Orvane workbench');
 const memories = notBuiltYet('Editing memories');
@@ -45,11 +44,6 @@ export const missingOperations = {
   previewInCode: projectFiles,
   copyProjectFile: projectFiles,
   saveDocument: projectFiles,
-
-  orvaneCommerce: account,
-  orvaneGetRewards: account,
-  orvaneCheckIn: account,
-  orvaneGetUsageLogs: account,
 
   orvaneWorkbenchRequest: workbench,
   orvaneMigrateWorkbench: workbench,

@@ -15,7 +15,7 @@ import { canEncrypt, decrypt, encrypt } from './secureStorage.ts';
 import { bearer, fetchServiceBody, fetchServiceJson, ServiceError } from './serviceClient.ts';
 import { serviceOrigin } from './serviceOrigin.ts';
 
-const QUOTA_PER_POINT = 5_000;
+export const QUOTA_PER_POINT = 5_000;
 
 export interface AccountSession {
   accessToken: string;

@@ -6,7 +6,7 @@ import { bearer, fetchServiceBody, fetchServiceJson } from './serviceClient.ts';
 import { serviceOrigin, weChatOrigin } from './serviceOrigin.ts';
 
 /** The API token that this product keeps for itself in the account. */
-const DEDICATED_TOKEN = 'Orvane Desktop';
+export const DEDICATED_TOKEN = 'Orvane Desktop';
 const CATALOG_TIMEOUT_MS = 5_000;
 const CAPTCHA_TIMEOUT_MS = 10_000;
 const QR_TIMEOUT_MS = 10_000;

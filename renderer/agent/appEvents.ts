@@ -25,6 +25,8 @@ export const appEvents = {
   PLATFORM_EVENT: 'platform-event',
   /** A provider waits for the user to type a code in the browser. */
   DEVICE_CODE: 'nimbrel:device-code',
+  /** The balance, or the account that pays, is no longer what was last read. */
+  BILLING_CHANGED: 'orvane-billing-changed',
 } as const;
 
 export interface InitialMessage {
@@ -70,6 +72,7 @@ export interface AppEventDetails {
   showPricingChanged: undefined;
   'platform-event': { readonly [key: string]: unknown; readonly sessionId: string };
   'nimbrel:device-code': ProviderDeviceCodeNotification;
+  'orvane-billing-changed': undefined;
 }
 
 type DetailArgument<Name extends keyof AppEventDetails> = undefined extends AppEventDetails[Name]

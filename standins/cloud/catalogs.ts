@@ -1,5 +1,4 @@
-import { type CloudRequest, ok, Refusal, type Route, type Service, textOf } from './contract.ts';
-import type { Account } from './state.ts';
+import { ok, type Route, type Service } from './contract.ts';
 
 interface Model {
   id: string;
@@ -102,6 +101,9 @@ export function modelsOf({ upstream }: Service): Model[] {
   return Object.keys(upstream.models).map((id) => ({ ...plain, id }));
 }
 
+export const chatModelsOf = (service: Service): Model[] =>
+  modelsOf(service).filter(({ kind }) => kind === 'chat');
+
 function healthDocument(models: readonly Model[], seconds: number) {
   const measured = models.flatMap(({ id, health }) => (health ? [{ id, ...health }] : []));
   const known = (order: string[]) => order.filter((id) => measured.some((one) => one.id === id));
@@ -130,48 +132,7 @@ function healthDocument(models: readonly Model[], seconds: number) {
 
 export function catalogRoutes(service: Service): Route[] {
   const models = modelsOf(service);
-  const chatModels = models.filter(({ kind }) => kind === 'chat');
-
-  function modelOptions(account: Account) {
-    return chatModels.map(({ health, multiplier, kind: _kind, ...model }) => ({
-      ...model,
-      effort: account.modelOptions[model.id]?.effort ?? '',
-      context: account.modelOptions[model.id]?.context ?? 0,
-      activeRequests: health?.activeRequests ?? 0,
-      pricing: { multiplier },
-    }));
-  }
-
-  function saveModelOption(account: Account, data: { [key: string]: unknown }): void {
-    const model = chatModels.find(({ id }) => id === data['model']);
-    const effort = textOf(data['effort']);
-    const context = Number(data['context'] ?? 0);
-    if (!model) throw new Refusal(404, '没有这个模型。');
-    if (effort && !model.efforts.includes(effort)) throw new Refusal(400, '该思考强度不可用。');
-    if (context && !model.contexts.includes(context)) throw new Refusal(400, '该上下文不可用。');
-    account.modelOptions[model.id] = { effort, context };
-    service.state.save();
-  }
-
-  /** The areas that the application asks through one address: `<area>/<action>`. */
-  const areas: { [name: string]: (request: CloudRequest, data: Data) => unknown } = {
-    'model-options/list': ({ account }) => ({ models: modelOptions(account) }),
-    'model-options/save': ({ account }, data) => {
-      saveModelOption(account, data);
-      return { models: modelOptions(account) };
-    },
-    'profile/usage-count': () => ({}),
-    'profile/get': ({ account }) => accountDetails(account),
-    'workbench/models': () => ({
-      spaceId: null,
-      blocked: false,
-      durableChat: false,
-      durableHistory: false,
-      transientMaterial: false,
-      billingName: '个人空间',
-      models: chatModels.map(({ id }) => ({ id })),
-    }),
-  };
+  const chatModels = chatModelsOf(service);
 
   return [
     {
@@ -216,69 +177,5 @@ export function catalogRoutes(service: Service): Route[] {
       credential: 'none',
       answer: () => ({ json: [] }),
     },
-    {
-      method: 'GET',
-      path: /^\/api\/status$/,
-      credential: 'none',
-      answer: () => ok({ checkin_enabled: false, register_enabled: false }),
-    },
-    {
-      method: 'GET',
-      path: /^\/api\/user\/checkin$/,
-      credential: 'access',
-      answer: () => ok({ stats: { checked_in_today: false }, min_quota: 0, max_quota: 0 }),
-    },
-    {
-      method: 'GET',
-      path: /^\/api\/user\/aff$/,
-      credential: 'access',
-      answer: ({ account }) => ok(`DEMO${account.id}`),
-    },
-    {
-      method: 'GET',
-      path: /^\/api\/log\/self$/,
-      credential: 'access',
-      answer: ({ account, query }) => {
-        const ids = query.get('request_ids')?.split(',');
-        const found = service.state
-          .usageOf(account)
-          .filter((entry) => !ids || ids.includes(entry.request_id));
-        const size = Number(query.get('size')) || 100;
-        const page = Number(query.get('p')) || 1;
-        return ok({ items: found.slice((page - 1) * size, page * size), total: found.length });
-      },
-    },
-    {
-      method: 'POST',
-      path: /^\/orvane\/[a-z-]+$/,
-      credential: 'access',
-      answer: (request) => {
-        const { path, body, account } = request;
-        if (body['account'] !== account.username) throw new Refusal(403, '账号与登录不一致。');
-        const area = areas[`${path.split('/').at(-1)}/${String(body['action'])}`];
-        if (!area) throw new Refusal(400, '演示服务未提供此操作。');
-        const data = body['data'];
-        return ok(area(request, typeof data === 'object' && data !== null ? (data as Data) : {}));
-      },
-    },
   ];
-}
-
-type Data = { [key: string]: unknown };
-
-function accountDetails({ username, wechat }: Account) {
-  return {
-    username,
-    nickname: '',
-    email: '',
-    avatar: '',
-    phone: '',
-    phoneVerified: false,
-    phonePending: false,
-    phonePendingNumber: '',
-    smsEnabled: false,
-    wechatBound: wechat !== null,
-    canSetPassword: true,
-    welcome: wechat === null ? 'unbound' : 'available',
-  };
 }

@@ -44,6 +44,8 @@ export interface Service {
   origin: () => string;
   now: () => number;
   playPhone: boolean;
+  /** Without it, orders are paid offline and checked by hand. */
+  wechatPay: boolean;
   upstream: Upstream | null;
 }
 
@@ -73,6 +75,11 @@ export interface Route {
   credential: 'none' | 'access' | 'key' | 'control';
   answer: (request: CloudRequest) => Answer | Promise<Answer>;
 }
+
+export type Data = { [key: string]: unknown };
+
+/** The actions behind `POST /orvane/<area>`; what one returns is the `data` of the answer. */
+export type Area = { [action: string]: (request: CloudRequest, data: Data) => unknown };
 
 /** A refusal whose text the user reads. */
 export class Refusal extends Error {

@@ -2,12 +2,26 @@ import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { accountRoutes } from './account.ts';
+import { areaRoutes } from './areas/areas.ts';
 import { catalogRoutes } from './catalogs.ts';
 import { chatRoutes } from './chat.ts';
-import { Refusal, type Route, type Service, type Upstream } from './contract.ts';
+import { orderRoutes, settleOrders } from './commerce/orders.ts';
+import { rewardRoutes } from './commerce/rewards.ts';
+import { usageLogRoutes } from './commerce/usageLog.ts';
+import { Refusal, type Route, type Service, textOf, type Upstream } from './contract.ts';
 import { type Account, CloudState } from './state.ts';
 
 const BODY_LIMIT = 16 * 1024 * 1024;
+
+const routeTables: ((service: Service) => Route[])[] = [
+  accountRoutes,
+  areaRoutes,
+  catalogRoutes,
+  chatRoutes,
+  orderRoutes,
+  rewardRoutes,
+  usageLogRoutes,
+];
 
 export interface CloudOptions {
   /** 0 takes any free port. */
@@ -16,8 +30,10 @@ export interface CloudOptions {
   dataFile?: string;
   /** Milliseconds, as `Date.now`. */
   now?: () => number;
-  /** Whether a shown WeChat code is scanned and confirmed by itself. */
+  /** Whether a shown WeChat code is scanned and confirmed, or paid, by itself. */
   playPhone?: boolean;
+  /** False: orders are paid offline and checked by hand. */
+  wechatPay?: boolean;
   upstream?: Upstream;
 }
 
@@ -26,15 +42,20 @@ export interface Cloud {
   state: CloudState;
   /** The value of the `X-Control-Key` header that the control routes ask for. */
   controlKey: string;
-  /** For tests: makes the next request to a path wait, or gives it another answer than its own. */
-  disturbNext(path: string, disturbance: Disturbance): void;
+  /** For tests: disturbs the next request to a path, or for one action of an area. */
+  disturbNext(target: string | { area: string; action: string }, disturbance: Disturbance): void;
   stop(): Promise<void>;
 }
 
 interface Disturbance {
   /** Called when the request has arrived, which then waits for it. */
   meanwhile?: () => Promise<unknown>;
+  /** Given instead of doing the work. */
   answer?: { status: number; text: string };
+  /** Called when the work is done; its answer waits for it. */
+  beforeAnswer?: () => Promise<unknown>;
+  /** The work is done, and the connection breaks instead of bringing the answer. */
+  loseAnswer?: boolean;
 }
 
 /** A small stand-in for the cloud service: sign-in, catalogues and a chat model on this machine. */
@@ -47,10 +68,11 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
     origin: () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     now,
     playPhone: options.playPhone ?? true,
+    wechatPay: options.wechatPay ?? true,
     upstream: options.upstream ?? null,
   };
   const disturbances = new Map<string, Disturbance>();
-  const routes = [...accountRoutes(service), ...catalogRoutes(service), ...chatRoutes(service)];
+  const routes = routeTables.flatMap((routesOf) => routesOf(service));
   const server = createServer((request, response) => {
     void handle(request, response).catch((error: unknown) => {
       if (response.headersSent) return response.destroy();
@@ -72,8 +94,9 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
       ({ method, path }) => method === request.method && path.test(url.pathname),
     );
     if (!route) throw new Refusal(404, '没有这个接口。');
-    const disturbance = disturbances.get(url.pathname);
-    disturbances.delete(url.pathname);
+    const body = await readBody(request);
+    const disturbance =
+      takeDisturbance(`${url.pathname} ${textOf(body['action'])}`) ?? takeDisturbance(url.pathname);
     await disturbance?.meanwhile?.();
     if (disturbance?.answer) {
       response.writeHead(disturbance.answer.status).end(disturbance.answer.text);
@@ -83,21 +106,30 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
     const caller = identify(route, bearer, request);
     const gone = new AbortController();
     response.on('close', () => gone.abort());
+    settleOrders(service);
     const answer = await route.answer({
       path: url.pathname,
       query: url.searchParams,
       headers: request.headers,
-      body: await readBody(request),
+      body,
       bearer,
       ...caller,
       signal: gone.signal,
     });
+    await disturbance?.beforeAnswer?.();
+    if (disturbance?.loseAnswer) return void response.destroy();
     if ('stream' in answer) return answer.stream(response);
     if ('bytes' in answer) {
       response.writeHead(200, { 'Content-Type': answer.type }).end(answer.bytes);
       return;
     }
     send(response, answer.status ?? 200, answer.json, answer.headers);
+  }
+
+  function takeDisturbance(key: string): Disturbance | undefined {
+    const disturbance = disturbances.get(key);
+    disturbances.delete(key);
+    return disturbance;
   }
 
   function identify(route: Route, bearer: string, request: IncomingMessage) {
@@ -127,7 +159,10 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
     origin: service.origin(),
     state,
     controlKey,
-    disturbNext: (path, disturbance) => void disturbances.set(path, disturbance),
+    disturbNext: (target, disturbance) => {
+      const key = typeof target === 'string' ? target : `/orvane/${target.area} ${target.action}`;
+      disturbances.set(key, disturbance);
+    },
     stop: () =>
       new Promise((resolve) => {
         server.close(() => resolve());

@@ -1,7 +1,10 @@
 import { createHash, createHmac, randomBytes, scryptSync, timingSafeEqual } from 'node:crypto';
 import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 
-const QUOTA_PER_POINT = 5_000;
+export const QUOTA_PER_POINT = 5_000;
+/** The seeded accounts, whatever they are called by now. */
+export const DEMO_ID = 1;
+export const DEMO_EDITOR_ID = 2;
 const ACCESS_TOKEN_S = 3_600;
 const REFRESH_COOKIE_S = 30 * 86_400;
 /** A lost answer must not sign anybody out: the replaced cookie works this much longer. */
@@ -20,9 +23,23 @@ export interface Account {
   passwordSalt: string;
   passwordHash: string;
   wechat: string | null;
+  /** The balance. Only `credit`, `debit` and `charge` change it. */
   quota: number;
   modelOptions: { [model: string]: ModelOption };
+  /** Why points were credited or taken back, and how many quota units. */
+  ledger: { [reason: string]: number };
+  sections: Sections;
 }
+
+type Sections = { [name: string]: object };
+
+/** What a new account starts with, and what one from an older file gets where it has nothing. */
+const accountDefaults = () => ({
+  quota: 2_000 * QUOTA_PER_POINT,
+  modelOptions: {},
+  ledger: {},
+  sections: {},
+});
 
 interface Login {
   accountId: number;
@@ -60,6 +77,7 @@ interface Stored {
   logins: Login[];
   tokens: ApiToken[];
   usage: UsageEntry[];
+  sections: Sections;
 }
 
 export interface Credentials {
@@ -79,17 +97,29 @@ export class CloudState {
   constructor(file: string | null, seconds: () => number) {
     this.#file = file;
     this.#seconds = seconds;
-    this.#stored = readStored(file) ?? {
+    this.#stored = {
       keySecret: secret(),
       nextId: 1,
       accounts: [],
       logins: [],
       tokens: [],
       usage: [],
+      sections: {},
+      ...readStored(file),
     };
+    for (const account of this.#stored.accounts) fillMissing(account, accountDefaults());
     if (this.#stored.accounts.length > 0) return;
     this.createAccount('demo', 'orvane-demo');
     this.createAccount('demo-editor', 'orvane-demo');
+  }
+
+  /**
+   * What one part of the service keeps for itself, for one account or for all. It starts as `fresh`,
+   * which also gives an older file the fields it lacks. Change it in place, then `save`.
+   */
+  section<Section extends object>(name: string, fresh: Section, account?: Account): Section {
+    const { sections } = account ?? this.#stored;
+    return fillMissing((sections[name] ??= {}), fresh);
   }
 
   createAccount(username: string, password: string, wechat: string | null = null): Account {
@@ -101,8 +131,7 @@ export class CloudState {
       passwordSalt,
       passwordHash: scryptSync(password, passwordSalt, 32).toString('hex'),
       wechat,
-      quota: 2_000 * QUOTA_PER_POINT,
-      modelOptions: {},
+      ...accountDefaults(),
     };
     this.#stored.accounts.push(account);
     this.save();
@@ -111,6 +140,10 @@ export class CloudState {
 
   findAccount(username: string): Account | undefined {
     return this.#stored.accounts.find((account) => account.username === username);
+  }
+
+  accountOfId(id: number): Account | undefined {
+    return this.#stored.accounts.find((account) => account.id === id);
   }
 
   accountOfWechat(identity: string): Account | undefined {
@@ -203,6 +236,29 @@ export class CloudState {
     return { token, account };
   }
 
+  /** Credits once for each `reason`, such as `order:<id>`; answers whether it did now. */
+  credit(account: Account, points: number, reason: string): boolean {
+    return this.#book(account, Math.round(points * QUOTA_PER_POINT), reason);
+  }
+
+  /** Like `credit`, but takes points away, at most those that are there. */
+  debit(account: Account, points: number, reason: string): boolean {
+    const quota = Math.min(account.quota, Math.round(points * QUOTA_PER_POINT));
+    return this.#book(account, -quota, reason);
+  }
+
+  isBooked(account: Account, reason: string): boolean {
+    return Object.hasOwn(account.ledger, reason);
+  }
+
+  #book(account: Account, quota: number, reason: string): boolean {
+    if (this.isBooked(account, reason)) return false;
+    account.ledger[reason] = quota;
+    account.quota += quota;
+    this.save();
+    return true;
+  }
+
   charge(account: Account, entry: Omit<UsageEntry, 'id' | 'accountId' | 'created_at'>): void {
     account.quota = Math.max(0, account.quota - entry.quota);
     this.#stored.usage.push({
@@ -226,7 +282,14 @@ export class CloudState {
   }
 }
 
-function readStored(file: string | null): Stored | null {
+function fillMissing<Fields extends object>(record: object, defaults: Fields): Fields {
+  for (const [name, value] of Object.entries(defaults)) {
+    if (!(name in record)) Object.assign(record, { [name]: structuredClone(value) });
+  }
+  return record as Fields;
+}
+
+function readStored(file: string | null): Partial<Stored> | null {
   if (!file) return null;
   try {
     return JSON.parse(readFileSync(file, 'utf8')) as Stored;
