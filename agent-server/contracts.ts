@@ -122,11 +122,21 @@ export interface ToolCallContext {
   askForm?(message: string, schema: JsonObject, requester: string): Promise<JsonObject | null>;
 }
 
+/** What a call would do that its arguments do not show. */
+export interface CallInspection {
+  /** For the user who is asked about the call. */
+  warning?: string;
+  /** `smart_approve` asks although the tool changes nothing. */
+  isSensitive?: boolean;
+}
+
 /** A connected extension of one session. */
 export interface ToolSource {
   tools(): ToolDefinition[];
   /** What the extension tells the model besides its tools; ask for it at the start of a turn. */
   instructions?(): Promise<string>;
+  /** Changes nothing. Fails when the call cannot run, so that nobody is asked about it. */
+  inspect?(name: string, input: JsonObject, workingDir: string): Promise<CallInspection>;
   /** `name` is the full listed name. */
   call(name: string, input: JsonObject, context: ToolCallContext): Promise<ToolOutcome>;
   readResource?(uri: string): Promise<JsonObject>;

@@ -1,8 +1,7 @@
 import { readFileSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import type { Agent } from './agent.ts';
+import { dataRoot } from './config/dataRoot.ts';
 import { createCertificate } from './server/certificate.ts';
 import { logCrashes } from './server/crashLog.ts';
 import { createHttpServer } from './server/httpServer.ts';
@@ -63,7 +62,7 @@ function serve(args: string[]): void {
   });
   const secret = takeSecret();
   if (!secret) fail(`${SECRET} must be set.`);
-  const root = process.env['NIMBREL_PATH_ROOT'] || join(homedir(), '.nimbrel');
+  const root = dataRoot();
 
   logCrashes(root, secret);
   followProxyVariables();

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import {
+  type CallInspection,
   messageOf,
   type ToolCallContext,
   type ToolContent,
@@ -13,16 +14,34 @@ export interface OwnTool {
   description: string;
   input: z.ZodType;
   readOnly: boolean;
+  inspect(input: object, workingDir: string): Promise<CallInspection>;
   run(input: unknown, context: ToolCallContext): Promise<ToolOutcome>;
 }
 
 export function ownTool<T>(
-  tool: Omit<OwnTool, 'input' | 'run'> & {
+  tool: Omit<OwnTool, 'input' | 'inspect' | 'run'> & {
     input: z.ZodType<T>;
+    inspect?(input: NoInfer<T>, workingDir: string): Promise<CallInspection>;
     run(input: T, context: ToolCallContext): Promise<ToolOutcome>;
   },
 ): OwnTool {
-  return { ...tool, run: (input, context) => tool.run(tool.input.parse(input), context) };
+  return {
+    ...tool,
+    async inspect(input, workingDir) {
+      const known = readInput(tool.input, input);
+      return (await tool.inspect?.(known, workingDir)) ?? {};
+    },
+    run: (input, context) => tool.run(readInput(tool.input, input), context),
+  };
+}
+
+/** An argument that the tool would pass over could make the user believe in another call. */
+function readInput<T>(record: z.ZodType<T>, input: unknown): T {
+  const exact =
+    record instanceof z.ZodObject ? (record.strict() as z.ZodType as z.ZodType<T>) : record;
+  const { success: fits, data, error } = exact.safeParse(input);
+  if (!fits) throw new Error(z.prettifyError(error));
+  return data;
 }
 
 export function ownToolSource(
@@ -37,13 +56,15 @@ export function ownToolSource(
   });
   return {
     tools: () => definitions,
+    inspect: async (name, input, workingDir) =>
+      (await byName.get(name)?.inspect(input, workingDir)) ?? {},
     async call(name, input, context) {
       const tool = byName.get(name);
       if (!tool) return failure(`There is no tool ${name}.`);
       try {
         return await tool.run(input, context);
       } catch (error) {
-        return failure(error instanceof z.ZodError ? z.prettifyError(error) : messageOf(error));
+        return failure(messageOf(error));
       }
     },
     close: () => Promise.resolve(),

@@ -181,7 +181,8 @@ export function sessionMethods(sessions: Sessions, store: SessionStore): MethodT
       const found = live.extensions.findTool(name);
       if (!found) throw new Error(`没有名为 ${name} 的工具。`);
       const { mode, workingDir } = sessions.stored(id);
-      const decision = decide(found.tool, mode, store.toolPermissions().get(name));
+      const inspection = (await found.source.inspect?.(name, input, workingDir)) ?? {};
+      const decision = decide(found.tool, mode, store.toolPermissions().get(name), inspection);
       if (decision === 'refuse') throw new Error(FORBIDDEN);
       const { signal } = new AbortController();
       if (decision === 'ask') {
@@ -194,7 +195,7 @@ export function sessionMethods(sessions: Sessions, store: SessionStore): MethodT
           rawInput: input,
           _meta: { nimbrel: { toolCall: { toolName: name, extensionName: extension } } },
         };
-        const allowed = await askPermission(live, store, name, toolCall, signal);
+        const allowed = await askPermission(live, store, name, toolCall, inspection, signal);
         if (!allowed) throw new Error(REFUSED);
       }
       const outcome = await found.source.call(name, input, {

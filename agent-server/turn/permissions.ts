@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { JsonObject, ToolDefinition } from '../contracts.ts';
+import type { CallInspection, JsonObject, ToolDefinition } from '../contracts.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import type { SessionMode, SessionStore } from '../sessions/sessionStore.ts';
 
@@ -29,25 +29,29 @@ export function decide(
   tool: Pick<ToolDefinition, 'readOnly'>,
   mode: SessionMode,
   level: string | undefined,
+  { isSensitive }: CallInspection,
 ): 'run' | 'ask' | 'refuse' {
   if (level === 'never_allow') return 'refuse';
   if (level === 'always_allow') return 'run';
   if (level === 'ask_before') return 'ask';
   if (mode === 'auto') return 'run';
-  return mode === 'smart_approve' && tool.readOnly ? 'run' : 'ask';
+  return mode === 'smart_approve' && tool.readOnly && !isSensitive ? 'run' : 'ask';
 }
 
 /** Time for a window to send the stop that follows when it gives up all its questions. */
 const STOP_FOLLOWS_MS = 100;
 
-/** Asks the user whether `toolCall` may run, and remembers an answer meant for always. */
+/** Asks the user whether `call` may run, and remembers an answer meant for always. */
 export async function askPermission(
   session: LiveSession,
   store: SessionStore,
   toolName: string,
-  toolCall: object,
+  call: object,
+  { warning }: CallInspection,
   signal: AbortSignal,
 ): Promise<boolean> {
+  const content = warning && [{ type: 'content', content: { type: 'text', text: warning } }];
+  const toolCall = { ...call, ...(content && { content }) };
   const reply = await session.ask('session/request_permission', { toolCall, options }, signal);
   const answer = answerRecord.safeParse(reply);
   if (!answer.success || answer.data.outcome.outcome === 'cancelled') {

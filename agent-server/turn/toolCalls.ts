@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { messageOf, type ToolDefinition, type ToolOutcome } from '../contracts.ts';
+import { type CallInspection, messageOf, type ToolOutcome } from '../contracts.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { type Message, VISIBLE, nowInSeconds } from '../sessions/messages.ts';
 import type { SessionStore } from '../sessions/sessionStore.ts';
@@ -52,32 +52,33 @@ export async function runToolCalls(
   const tools = new Map(calls.map(({ name }) => [name, session.extensions.findTool(name)?.tool]));
   const readsOnly = ({ name }: ToolCall) => tools.get(name)?.readOnly === true;
   const running: Promise<void>[] = [];
-  for (const [index, call] of calls.entries()) {
+  const inspections = calls.map((call) => ({ call, inspection: inspectCall(turn, call) }));
+  // However long each takes, the questions come in the order of the calls.
+  await Promise.allSettled(inspections.map(({ inspection }) => inspection));
+  for (const [index, { call, inspection }] of inspections.entries()) {
     const before = running.filter((_, at) => {
       const earlier = calls[at];
       return at < index && earlier !== undefined && mustWait(call, earlier, readsOnly);
     });
     running.push(
-      runToolCall(turn, answer, call, tools.get(call.name), Promise.allSettled(before)).then(
-        (outcome) => {
-          if (results.parts.length === 0) results.created = nowInSeconds();
-          const { id: callId, input: _input, ...step } = call;
-          const appResource = tools.get(call.name)?.appResource;
-          const result = {
-            ...step,
-            type: 'tool_result' as const,
-            callId,
-            content: outcome.content,
-            failed: outcome.failed,
-            ...(outcome.structured && { structured: outcome.structured }),
-            ...(outcome.meta && { meta: outcome.meta }),
-            ...(appResource && { appResource }),
-          };
-          results.parts.push(result);
-          life.send(toolEnd(results, result));
-          store.saveMessage(session.id, results);
-        },
-      ),
+      runToolCall(turn, answer, call, inspection, Promise.allSettled(before)).then((outcome) => {
+        if (results.parts.length === 0) results.created = nowInSeconds();
+        const { id: callId, input: _input, ...step } = call;
+        const appResource = tools.get(call.name)?.appResource;
+        const result = {
+          ...step,
+          type: 'tool_result' as const,
+          callId,
+          content: outcome.content,
+          failed: outcome.failed,
+          ...(outcome.structured && { structured: outcome.structured }),
+          ...(outcome.meta && { meta: outcome.meta }),
+          ...(appResource && { appResource }),
+        };
+        results.parts.push(result);
+        life.send(toolEnd(results, result));
+        store.saveMessage(session.id, results);
+      }),
     );
   }
   await Promise.all(running);
@@ -87,29 +88,48 @@ async function runToolCall(
   turn: ToolTurn,
   answer: Message,
   call: ToolCall,
-  tool: ToolDefinition | undefined,
+  inspected: Promise<CallInspection>,
   before: Promise<unknown>,
 ): Promise<ToolOutcome> {
   const { session, store, run, life } = turn;
   try {
+    let inspection = await inspected;
+    const tool = session.extensions.findTool(call.name)?.tool;
     if (!tool) return failure(`没有名为 ${call.name} 的工具。`);
-    const stored = store.get(session.id);
-    if (!stored) return failure(STOPPED);
-    const decision = decide(tool, stored.mode, store.toolPermissions().get(call.name));
-    if (decision === 'refuse') return failure(FORBIDDEN);
-    if (decision === 'ask') life.waitFor('');
-    const allowed =
-      decision === 'run' ||
-      (await askPermission(session, store, call.name, toolCallRecord(answer, call), run.signal));
-    if (!allowed) return failure(run.signal.aborted ? STOPPED : REFUSED);
-    await before;
-    if (run.paused) life.waitFor('任务已暂停');
-    await run.untilResumed();
-    return await callTool(turn, call, stored.workingDir);
+    for (;;) {
+      const stored = store.get(session.id);
+      if (!stored) return failure(STOPPED);
+      const { mode, workingDir } = stored;
+      const decision = decide(tool, mode, store.toolPermissions().get(call.name), inspection);
+      if (decision === 'refuse') return failure(FORBIDDEN);
+      if (decision === 'ask') life.waitFor('');
+      const record = toolCallRecord(answer, call);
+      const allowed =
+        decision === 'run' ||
+        (await askPermission(session, store, call.name, record, inspection, run.signal));
+      if (!allowed) return failure(run.signal.aborted ? STOPPED : REFUSED);
+      await before;
+      if (run.paused) life.waitFor('任务已暂停');
+      await run.untilResumed();
+      // Meanwhile an earlier call may have put a link where this one goes: that is a new question.
+      const { warning } = inspection;
+      inspection = await inspectCall(turn, call, workingDir);
+      if (inspection.warning && inspection.warning !== warning) continue;
+      return await callTool(turn, call, workingDir);
+    }
   } catch (error) {
     if (run.signal.aborted) return failure(STOPPED);
     return failure(messageOf(error));
   }
+}
+
+async function inspectCall(
+  { session, store }: ToolTurn,
+  { name, input }: ToolCall,
+  workingDir = store.get(session.id)?.workingDir ?? '',
+): Promise<CallInspection> {
+  const source = session.extensions.findTool(name)?.source;
+  return (await source?.inspect?.(name, input, workingDir)) ?? {};
 }
 
 /** Ends soon after `signal` in any case, whatever the tool does. */

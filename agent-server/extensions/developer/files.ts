@@ -1,10 +1,10 @@
 import { mkdir, readFile, stat, unlink, writeFile } from 'node:fs/promises';
-import { homedir } from 'node:os';
-import { dirname, extname, join, resolve } from 'node:path';
+import { dirname, extname } from 'node:path';
 import { z } from 'zod';
 import { isMissing } from '../../config/changeFile.ts';
 import type { ToolContent } from '../../contracts.ts';
 import { ownTool, success, text, type OwnTool } from '../ownTools.ts';
+import { inspectPath, resolvePath } from './places.ts';
 
 const READ_LIMIT_BYTES = 20_000_000;
 const READ_LIMIT_LINES = 2_000;
@@ -23,6 +23,9 @@ const imageTypes: Record<string, string> = {
 
 const path = z.string().min(1).describe('Absolute, or relative to the working folder');
 
+const inspect = (input: { path: string }, workingDir: string) =>
+  inspectPath(input.path, workingDir);
+
 export const fileTools: readonly OwnTool[] = [
   ownTool({
     name: 'read_file',
@@ -33,6 +36,7 @@ export const fileTools: readonly OwnTool[] = [
       limit: z.int().min(1).optional().describe('Number of lines to read'),
     }),
     readOnly: true,
+    inspect,
     async run({ path, offset, limit }, { workingDir }) {
       const file = resolvePath(path, workingDir);
       const bytes = await readBytes(file);
@@ -51,6 +55,7 @@ export const fileTools: readonly OwnTool[] = [
     description: 'Create a file, or replace all of its content. Missing folders are created.',
     input: z.object({ path, content: z.string() }),
     readOnly: false,
+    inspect,
     run: ({ path, content }, { workingDir }) =>
       oneAtATime(resolvePath(path, workingDir), async (file) => {
         const oldText = await previousText(file);
@@ -75,6 +80,7 @@ export const fileTools: readonly OwnTool[] = [
       replace_all: z.boolean().optional(),
     }),
     readOnly: false,
+    inspect,
     run: ({ path, before, after, replace_all }, { workingDir }) =>
       oneAtATime(resolvePath(path, workingDir), async (file) => {
         const content = exactText(await readBytes(file));
@@ -99,6 +105,7 @@ export const fileTools: readonly OwnTool[] = [
     description: 'Delete one file.',
     input: z.object({ path }),
     readOnly: false,
+    inspect: ({ path }, workingDir) => inspectPath(path, workingDir, { followsLink: false }),
     run: ({ path }, { workingDir }) =>
       oneAtATime(resolvePath(path, workingDir), async (file) => {
         await unlink(file);
@@ -106,11 +113,6 @@ export const fileTools: readonly OwnTool[] = [
       }),
   }),
 ];
-
-export function resolvePath(path: string, workingDir: string): string {
-  if (path === '~' || path.startsWith('~/')) return join(homedir(), path.slice(1));
-  return resolve(workingDir, path);
-}
 
 const busy = new Map<string, Promise<unknown>>();
 

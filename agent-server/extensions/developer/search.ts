@@ -3,7 +3,8 @@ import { readdir, readFile, stat } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { z } from 'zod';
 import { ownTool, success, text, type OwnTool } from '../ownTools.ts';
-import { decodeText, resolvePath } from './files.ts';
+import { decodeText } from './files.ts';
+import { inspectPath, privatePlaces, realPath, resolvePath } from './places.ts';
 
 const TREE_LIMIT = 500;
 const MATCH_LIMIT = 200;
@@ -14,12 +15,16 @@ const SEARCHED_FILE_BYTES = 2_000_000;
 /** Folders with more files than anybody wants to see. */
 const skipped = new Set(['.git', '.hg', '.svn', '.venv', '__pycache__', 'node_modules']);
 
+const inspect = ({ path }: { path?: string | undefined }, workingDir: string) =>
+  inspectPath(path || '.', workingDir);
+
 export const searchTools: readonly OwnTool[] = [
   ownTool({
     name: 'tree',
     description: 'List the files and folders below a folder.',
     input: z.object({ path: z.string().optional().describe('The working folder when left out') }),
     readOnly: true,
+    inspect,
     async run({ path }, { workingDir, signal }) {
       const folder = resolvePath(path || '.', workingDir);
       return success(text([folder, ...(await listTree(folder, signal))].join('\n')));
@@ -29,15 +34,20 @@ export const searchTools: readonly OwnTool[] = [
     name: 'search_files',
     description:
       'Find a text in the names and in the content of files, ignoring case. A pattern with * or ? ' +
-      'is compared with file names only.',
+      'is compared with file names only. The settings in the home folder (~/.*) are searched only ' +
+      'when `path` names them.',
     input: z.object({
       pattern: z.string().min(1),
       path: z.string().optional().describe('Folder to search; the working folder when left out'),
     }),
     readOnly: true,
+    inspect,
     async run({ pattern, path }, { workingDir, signal }) {
-      const folder = resolvePath(path || '.', workingDir);
-      return success(text(await search(folder, pattern, signal)));
+      const folder = await realPath(resolvePath(path || '.', workingDir));
+      const isPrivate = await privatePlaces(workingDir);
+      // Where keys lie is searched only when the call names it, and the user has seen that.
+      const files = filesBelow(folder, isPrivate(folder) ? () => false : isPrivate);
+      return success(text(await search(folder, files, pattern, signal)));
     },
   }),
 ];
@@ -84,12 +94,17 @@ function drawTree(entries: readonly Entry[], indent: string): string[] {
   return more > 0 ? [...lines, `${indent}… ${more} more`] : lines;
 }
 
-async function search(folder: string, pattern: string, signal: AbortSignal): Promise<string> {
+async function search(
+  folder: string,
+  files: AsyncIterable<string>,
+  pattern: string,
+  signal: AbortSignal,
+): Promise<string> {
   const matches: string[] = [];
   const named = nameTest(pattern);
   const inside = /[*?]/.test(pattern) ? null : pattern.toLowerCase();
   const deadline = performance.now() + SEARCH_LIMIT_MS;
-  for await (const path of filesBelow(folder)) {
+  for await (const path of files) {
     signal.throwIfAborted();
     const shown = relative(folder, path);
     if (named(shown)) matches.push(shown);
@@ -103,11 +118,15 @@ async function search(folder: string, pattern: string, signal: AbortSignal): Pro
   return matches.join('\n') || 'Nothing found.';
 }
 
-async function* filesBelow(folder: string): AsyncGenerator<string> {
+async function* filesBelow(
+  folder: string,
+  isLeftOut: (path: string) => boolean,
+): AsyncGenerator<string> {
   const folders = [folder];
   for (let next = folders.shift(); next !== undefined; next = folders.shift()) {
     for (const entry of await readFolder(next, next === folder)) {
       const path = join(next, entry.name);
+      if (isLeftOut(path)) continue;
       if (entry.isFile()) yield path;
       else if (entry.isDirectory() && !skipped.has(entry.name)) folders.push(path);
     }

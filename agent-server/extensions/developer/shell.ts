@@ -7,7 +7,7 @@ import { LONGEST_WAIT_SECONDS } from '../../config/records.ts';
 import type { ToolCallContext, ToolOutcome } from '../../contracts.ts';
 import { ownTool, text, type OwnTool } from '../ownTools.ts';
 import { CommandOutput } from './commandOutput.ts';
-import { resolvePath } from './files.ts';
+import { inspectPath, resolvePath } from './places.ts';
 import { endGroup, groupLives, spawnGroup } from '../processGroup.ts';
 
 /** How long the output of an ended command is waited for; less when others hold it open. */
@@ -33,6 +33,7 @@ export function createShell(idleSeconds: number): { tool: OwnTool; close(): Prom
         'running until the session is closed.',
       input,
       readOnly: false,
+      inspect: async ({ cwd }, workingDir) => (cwd ? inspectPath(cwd, workingDir) : {}),
       async run({ command, cwd, timeout }, context) {
         for (const child of left) if (!groupLives(child.pid ?? 0)) left.delete(child);
         const folder =

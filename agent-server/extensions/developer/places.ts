@@ -1,0 +1,76 @@
+import { readlink, realpath } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { dataRoot } from '../../config/dataRoot.ts';
+import type { CallInspection } from '../../contracts.ts';
+
+const LINK_LIMIT = 40;
+/** What programs keep in the home folder for themselves: settings, keys and sign-ins. */
+const SETTINGS_NAME = /^(?:\..+|AppData|Library)$/i;
+
+export function resolvePath(path: string, workingDir: string): string {
+  if (path === '~' || path.startsWith('~/')) return join(homedir(), path.slice(1));
+  return resolve(workingDir, path);
+}
+
+/** Where a path leads through all links, also when nothing is there yet. */
+export async function realPath(path: string, links = 0): Promise<string> {
+  const found = await realpath(path).catch(() => undefined);
+  if (found !== undefined || dirname(path) === path) return found ?? path;
+  const folder = await realPath(dirname(path), links);
+  const entry = join(folder, basename(path));
+  const target = await readlink(entry).catch(() => undefined);
+  if (target === undefined) return entry;
+  if (links >= LINK_LIMIT) throw new Error(`${path} leads through too many links.`);
+  // Not joined: behind a link ".." is the folder above its target.
+  return realPath(isAbsolute(target) ? target : `${folder}${sep}${target}`, links + 1);
+}
+
+function isInside(folder: string, path: string): boolean {
+  const way = relative(folder, path);
+  return way.split(sep, 1)[0] !== '..' && !isAbsolute(way);
+}
+
+/**
+ * Tells the real paths where keys lie. To choose the home folder for work does not hand them over;
+ * to choose a project among the settings hands over that project.
+ */
+export async function privatePlaces(workingDir: string): Promise<(path: string) => boolean> {
+  const [data, home, working] = await Promise.all([
+    realPath(dataRoot()),
+    realPath(homedir()),
+    realPath(workingDir),
+  ]);
+  return (path) => {
+    if (isInside(data, path)) return true;
+    const [name = ''] = relative(home, path).split(sep, 1);
+    const isSetting = isInside(home, path) && SETTINGS_NAME.test(name);
+    return isSetting && !(isInside(join(home, name), working) && isInside(working, path));
+  };
+}
+
+/** What a path does not say by itself. With `followsLink` off, a link at its end is what is meant. */
+export async function inspectPath(
+  path: string,
+  workingDir: string,
+  { followsLink = true } = {},
+): Promise<CallInspection> {
+  const named = resolvePath(path, workingDir);
+  // Only to look at another computer's share would send it the user's Windows sign-in.
+  if (named.startsWith('\\\\') && !isInside(workingDir, named)) return outside(named);
+  const real = followsLink
+    ? await realPath(named)
+    : join(await realPath(dirname(named)), basename(named));
+  const working = await realPath(workingDir);
+  if (!isInside(working, real)) return outside(real);
+  if ((await privatePlaces(workingDir))(real)) {
+    return { warning: `此位置可能存有密钥或登录信息：${real}`, isSensitive: true };
+  }
+  const expected = [named, join(working, relative(workingDir, named))];
+  const isAsNamed = expected.some((place) => place.toLowerCase() === real.toLowerCase());
+  return isAsNamed ? {} : { warning: `此路径经过链接，实际位置：${real}` };
+}
+
+function outside(path: string): CallInspection {
+  return { warning: `实际位置在工作目录之外：${path}`, isSensitive: true };
+}

@@ -1,0 +1,140 @@
+import { mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ChosenModel, JsonObject } from '../contracts.ts';
+import { openDeveloper } from '../extensions/developer/developer.ts';
+import type { SessionMode } from '../sessions/sessionStore.ts';
+import { openTestStore, testClient, testSessions } from '../sessions/testSessions.ts';
+
+const opened = openTestStore();
+const KEY = 'key-of-the-user';
+let home: string;
+
+beforeEach(() => {
+  home = realpathSync(mkdtempSync(join(opened.root, 'home-')));
+  vi.stubEnv('HOME', home);
+  vi.stubEnv('NIMBREL_PATH_ROOT', join(home, 'data'));
+  const files = {
+    '.ssh/id': KEY,
+    'data/secrets.yaml': KEY,
+    'work/plan.md': 'a key',
+    'work-old/plan.md': '',
+    '.tool/project/a.md': '',
+  };
+  for (const [path, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(home, path)), { recursive: true });
+    writeFileSync(join(home, path), content);
+  }
+  const links = {
+    'work/notes.md': '../.ssh/id',
+    'work/docs': '../.ssh',
+    'work/new.md': 'docs/../.bashrc',
+    'work/alias.md': 'plan.md',
+    shortcut: 'work',
+  };
+  for (const [path, target] of Object.entries(links)) symlinkSync(target, join(home, path));
+});
+afterEach(() => vi.unstubAllEnvs());
+
+type Call = [tool: string, input: JsonObject];
+
+/** Allows everything. Answers the warning of each question, and what the model got to read. */
+async function play(mode: SessionMode, folder: string, ...calls: Call[]) {
+  const warnings: string[] = [];
+  let results = '';
+  const model: ChosenModel = {
+    provider: 'scripted',
+    model: 'one',
+    contextLimit: 100_000,
+    seesImages: false,
+    engine: {
+      async *stream({ messages }) {
+        const parts = messages.flatMap((message) => message.parts);
+        const answered = parts.filter((part) => part.type === 'tool_result');
+        results ||= answered.map((part) => JSON.stringify(part.parts)).join();
+        if (results) yield { type: 'text', text: 'Done' };
+        for (const [tool, input] of calls.splice(0)) {
+          yield { type: 'tool_call', id: tool, name: `developer__${tool}`, input };
+        }
+        yield { type: 'end', reason: 'stop' };
+      },
+    },
+  };
+  const sessions = testSessions(opened, {
+    providers: {
+      choose: async () => model,
+      has: async () => true,
+      defaultModel: async () => model,
+    },
+    openExtension: async () => openDeveloper(300),
+  });
+  const client = testClient({
+    notify: () => {},
+    async request(_method, params) {
+      const { content } = JSON.parse(JSON.stringify(params)).toolCall;
+      warnings.push(content?.[0].content.text.replace(home, '~') ?? '');
+      return { outcome: { outcome: 'selected', optionId: 'allow_once' } };
+    },
+  });
+  const extensions = [{ type: 'builtin', name: 'developer' }];
+  const { session } = await sessions.create(client, join(home, folder), 'user', extensions);
+  opened.store.update(session.id, { mode });
+  await sessions.prompt(client, session.id, [{ type: 'text', text: 'Do it' }]);
+  return { warnings, results };
+}
+
+const outside = (path: string) => `实际位置在工作目录之外：${path}`;
+const keys = (path: string) => `此位置可能存有密钥或登录信息：${path}`;
+
+test.each<[...Call, string]>([
+  ['write', { path: 'new/folder/a.md', content: '' }, ''],
+  ['write', { path: 'notes.md', content: '' }, outside('~/.ssh/id')],
+  ['write', { path: 'docs/new/a.md', content: '' }, outside('~/.ssh/new/a.md')],
+  ['write', { path: 'new.md', content: '' }, outside('~/.bashrc')],
+  ['write', { path: 'config/token=/../../../.bashrc', content: '' }, outside('~/.bashrc')],
+  [
+    'edit',
+    { path: 'alias.md', before: 'a', after: '' },
+    '此路径经过链接，实际位置：~/work/plan.md',
+  ],
+  ['delete_file', { path: 'notes.md' }, ''],
+  ['delete_file', { path: 'docs/id' }, outside('~/.ssh/id')],
+  ['shell', { command: 'ls', cwd: 'docs' }, outside('~/.ssh')],
+])('the question about %s %j says where it leads', async (tool, input, warning) => {
+  expect((await play('approve', 'shortcut', [tool, input])).warnings).toEqual([warning]);
+});
+
+test.each<[string, ...Call, string[]]>([
+  ['work', 'read_file', { path: 'alias.md' }, []],
+  ['work', 'search_files', { pattern: 'key' }, []],
+  ['work', 'read_file', { path: '../work-old/plan.md' }, [outside('~/work-old/plan.md')]],
+  ['work', 'read_file', { path: '~/data/secrets.yaml' }, [outside('~/data/secrets.yaml')]],
+  ['work', 'read_file', { path: 'notes.md' }, [outside('~/.ssh/id')]],
+  ['work', 'tree', { path: '..' }, [outside('~')]],
+  ['work', 'search_files', { pattern: 'key', path: 'docs' }, [outside('~/.ssh')]],
+  ['.', 'read_file', { path: 'data/secrets.yaml' }, [keys('~/data/secrets.yaml')]],
+  ['.', 'read_file', { path: '.ssh/id' }, [keys('~/.ssh/id')]],
+  ['.', 'search_files', { pattern: 'key' }, []],
+  ['.tool/project', 'read_file', { path: 'a.md' }, []],
+])('smart review in %s gives no key away unasked by %s %j', async (folder, tool, input, asked) => {
+  const { warnings, results } = await play('smart_approve', folder, [tool, input]);
+  expect(warnings).toEqual(asked);
+  if (asked.length === 0) expect(results).not.toContain(KEY);
+});
+
+test('a link that an earlier call of the same answer makes is asked about', async () => {
+  const link: Call = ['shell', { command: 'ln -s ../.ssh/id late.md' }];
+  const { warnings } = await play('smart_approve', 'work', link, [
+    'read_file',
+    { path: 'late.md' },
+  ]);
+  expect(warnings).toEqual(['', outside('~/.ssh/id')]);
+});
+
+test.each<SessionMode>(['approve', 'auto'])(
+  'in mode %s a call with an unknown argument fails before anybody is asked',
+  async (mode) => {
+    const played = await play(mode, 'work', ['shell', { cmd: 'ls', command: 'echo ran' }]);
+    expect(played).toEqual({ warnings: [], results: expect.stringMatching(/Unrecognized.*cmd/) });
+  },
+);
