@@ -16,11 +16,35 @@ export interface ToolDefinition {
   appResource?: string;
 }
 
+/**
+ * What a provider sent along and wants back. Only its engine reads it. Like all thinking it is
+ * stored with the message and goes to no other provider.
+ */
+export interface ProviderExtras {
+  extras?: JsonObject;
+}
+
+/** Without a text it only carries what the provider wants back. */
+export interface Thinking extends ProviderExtras {
+  type: 'thinking';
+  text: string;
+  signature?: string;
+}
+
+export interface ModelToolCall extends ProviderExtras {
+  type: 'tool_call';
+  id: string;
+  name: string;
+  input: JsonObject;
+  /** What the model wrote as arguments, when that is no JSON record. Such a call is not run. */
+  brokenInput?: string;
+}
+
 export type ModelPart =
   | { type: 'text'; text: string }
   | { type: 'image'; data: string; mimeType: string }
-  | { type: 'thinking'; text: string; signature?: string }
-  | { type: 'tool_call'; id: string; name: string; input: JsonObject }
+  | Thinking
+  | ModelToolCall
   | { type: 'tool_result'; callId: string; parts: ModelPart[]; failed: boolean };
 
 export interface ModelMessage {
@@ -48,9 +72,9 @@ export type ModelEvent =
   /** Once, before anything else, when the provider tells them. */
   | { type: 'response'; requestId?: string; resolvedModel?: string }
   | { type: 'text'; text: string }
-  | { type: 'thinking'; text: string; signature?: string }
+  | Thinking
   /** Complete: the engine joins pieces before it reports a call. */
-  | { type: 'tool_call'; id: string; name: string; input: JsonObject }
+  | ModelToolCall
   | { type: 'usage'; usage: ModelUsage }
   | { type: 'end'; reason: 'stop' | 'tool_calls' | 'length' | 'refusal' };
 
@@ -59,11 +83,18 @@ export class ModelError extends Error {
   readonly kind: 'sign-in' | 'credits' | 'temporary' | 'context' | 'other';
   /** Where the user can buy credits, when the provider names it. */
   readonly url: string | undefined;
-  constructor(message: string, kind: ModelError['kind'], url?: string) {
+  /** How many tokens the model takes, when it names that on refusing more. */
+  readonly contextLimit: number | undefined;
+  constructor(
+    message: string,
+    kind: ModelError['kind'],
+    { url, contextLimit }: Partial<Pick<ModelError, 'url' | 'contextLimit'>> = {},
+  ) {
     super(message);
     this.name = 'ModelError';
     this.kind = kind;
     this.url = url;
+    this.contextLimit = contextLimit;
   }
 }
 

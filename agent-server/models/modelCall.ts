@@ -220,7 +220,7 @@ export function toModelError(failure: Failure): ModelError {
   if (status === 402 || noCredits.test(all)) {
     const reason = message.replace(/[。.]$/, '') || '模型服务的额度已用完';
     const wayOut = '充值后可以继续，也可以在“设置 → 模型”中换用其他模型服务。';
-    return new ModelError(`${reason}。${wayOut}`, 'credits', url);
+    return new ModelError(`${reason}。${wayOut}`, 'credits', { url });
   }
   if (status === 401) {
     return new ModelError(keyRefusal, 'sign-in');

@@ -117,6 +117,7 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
       agentInfo: { name: 'nimbrel', version: '1.0.0' },
       agentCapabilities: {
         loadSession: true,
+        mcpCapabilities: { http: true },
         promptCapabilities: { image: true, embeddedContext: true },
         sessionCapabilities: { list: {}, fork: {}, close: {}, delete: {} },
         // Windows take each key that is present for a thing that works, whatever its value.
@@ -153,6 +154,7 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
       'session/load',
       told(async ({ params }) => {
         const { batches } = loadMeta.parse(params._meta ?? {});
+        await sessions.adoptExtensions(params.sessionId, broughtExtensions(params.mcpServers));
         return openedReply(await sessions.load(client, params.sessionId, batches));
       }),
     )

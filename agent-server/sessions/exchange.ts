@@ -17,8 +17,10 @@ import { titleFrom, visibleText } from './visibleText.ts';
 
 function exportedPart(part: MessagePart): JsonObject {
   switch (part.type) {
-    case 'thinking':
-      return { type: 'thinking', thinking: part.text, signature: part.signature ?? '' };
+    case 'thinking': {
+      const { text: thinking, signature = '', extras } = part;
+      return { type: 'thinking', thinking, signature, extras };
+    }
     case 'notice':
       return { type: 'systemNotification', notificationType: 'inlineMessage', msg: part.text };
     case 'tool_call':
@@ -27,6 +29,7 @@ function exportedPart(part: MessagePart): JsonObject {
         id: part.id,
         toolCall: { status: 'success', value: { name: part.name, arguments: part.input } },
         metadata: { title: part.title, kind: part.kind, extensionName: part.extension },
+        extras: part.extras,
       };
     case 'tool_result': {
       const { structured, meta, appResource } = part;
@@ -122,7 +125,12 @@ const image = z.object({ type: z.literal('image'), data: z.string(), mimeType: z
 const partRecord = z.discriminatedUnion('type', [
   text,
   image,
-  z.object({ type: z.literal('thinking'), thinking: z.string(), signature: z.string().optional() }),
+  z.object({
+    type: z.literal('thinking'),
+    thinking: z.string(),
+    signature: z.string().optional(),
+    extras: looseRecord.optional(),
+  }),
   z.object({ type: z.literal('systemNotification'), msg: z.string() }),
   z.object({
     type: z.literal('toolRequest'),
@@ -131,6 +139,7 @@ const partRecord = z.discriminatedUnion('type', [
       value: z.object({ name: z.string(), arguments: looseRecord.default({}) }),
     }),
     metadata: z.object({ title: z.string(), kind: z.string() }).partial().optional(),
+    extras: looseRecord.optional(),
   }),
   z.object({
     type: z.literal('toolResponse'),
@@ -158,7 +167,16 @@ const messageRecord = z.object({
   created: z.number().int().nonnegative().max(LATEST_TIME).default(nowInSeconds),
   content: z.array(z.unknown()),
   metadata: z
-    .object({ userVisible: z.boolean().default(true), agentVisible: z.boolean().default(true) })
+    .object({
+      userVisible: z.boolean().default(true),
+      agentVisible: z.boolean().default(true),
+      summaryUpTo: z.string().optional().catch(undefined),
+      // Who answered: its thinking and extras go back to that provider alone.
+      inference: z
+        .object({ provider: z.string(), requestedModel: z.string() })
+        .optional()
+        .catch(undefined),
+    })
     .default({ userVisible: true, agentVisible: true }),
 });
 
@@ -182,8 +200,15 @@ function importedPart(value: unknown): MessagePart[] {
   const part = parsed.data;
   switch (part.type) {
     case 'thinking': {
-      const { thinking, signature } = part;
-      return [{ type: 'thinking', text: thinking, ...(signature && { signature }) }];
+      const { thinking, signature, extras } = part;
+      return [
+        {
+          type: 'thinking',
+          text: thinking,
+          ...(signature && { signature }),
+          ...(extras && { extras }),
+        },
+      ];
     }
     case 'systemNotification':
       return [{ type: 'notice', text: part.msg }];
@@ -191,7 +216,10 @@ function importedPart(value: unknown): MessagePart[] {
       const { name, arguments: input } = part.toolCall.value;
       const { title = name, kind = 'other' } = part.metadata ?? {};
       const { extension } = splitToolName(name);
-      return [{ type: 'tool_call', id: part.id, input, name, extension, title, kind }];
+      const { id, extras } = part;
+      return [
+        { type: 'tool_call', id, input, name, extension, title, kind, ...(extras && { extras }) },
+      ];
     }
     case 'toolResponse': {
       const { content, isError, structuredContent } = part.toolResult.value;
@@ -241,7 +269,12 @@ export function readImport(input: string): ImportedSession {
   const messages = record.conversation.map(({ id, role, created, content, metadata }, index) => {
     const fresh = id !== undefined && !seen.has(id) ? id : `msg_imported_${index}`;
     seen.add(fresh);
-    const kept: MessageMetadata = metadata;
+    const { summaryUpTo, inference, ...visibility } = metadata;
+    const kept: MessageMetadata = {
+      ...visibility,
+      ...(summaryUpTo && { summaryUpTo }),
+      ...(inference && { inference }),
+    };
     return { id: fresh, role, created, parts: content.flatMap(importedPart), metadata: kept };
   });
   const first = messages.find(({ role }) => role === 'user');

@@ -1,4 +1,4 @@
-import type { OpenExtension } from '../contracts.ts';
+import type { ChosenModel, OpenExtension } from '../contracts.ts';
 import type { Run } from '../turn/run.ts';
 import { type Client, sendUpdate } from './client.ts';
 import { SessionExtensions } from './sessionExtensions.ts';
@@ -20,6 +20,8 @@ export class LiveSession {
   readonly #clients = new Set<Client>();
   readonly #questions = new Set<Question>();
   run: Run | undefined;
+  /** What the model takes at most, judged by the requests that it found too long. */
+  foundLimit: Pick<ChosenModel, 'provider' | 'model' | 'contextLimit'> | undefined;
 
   constructor(id: string, openExtension: OpenExtension) {
     this.id = id;

@@ -1,5 +1,5 @@
 import { isObject } from '../config/records.ts';
-import type { JsonObject, ModelUsage, ToolContent } from '../contracts.ts';
+import type { JsonObject, ModelToolCall, ModelUsage, Thinking, ToolContent } from '../contracts.ts';
 
 /** A tool call and its result carry what a window needs to draw the step without asking again. */
 export interface ToolStep {
@@ -13,8 +13,8 @@ export interface ToolStep {
 export type MessagePart =
   | { type: 'text'; text: string }
   | { type: 'image'; data: string; mimeType: string }
-  | { type: 'thinking'; text: string; signature?: string }
-  | ({ type: 'tool_call'; id: string; input: JsonObject } & ToolStep)
+  | Thinking
+  | (ModelToolCall & ToolStep)
   | ({
       type: 'tool_result';
       callId: string;
@@ -77,6 +77,11 @@ export function contentsOf(result: readonly ToolContent[]): JsonObject[] {
 export function isMeantFor(reader: Message['role'], { annotations }: JsonObject): boolean {
   const audience = isObject(annotations) ? annotations['audience'] : undefined;
   return !Array.isArray(audience) || audience.includes(reader);
+}
+
+/** False for what only carries something for the provider. */
+export function isShown(part: MessagePart): boolean {
+  return part.type !== 'thinking' || part.text !== '';
 }
 
 export function textOf(message: Message): string {

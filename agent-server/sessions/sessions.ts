@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
 import { isInstalled } from '../config/installed.ts';
 import { extensionKey, extensionName } from '../config/records.ts';
 import type { Recipe } from '../recipes/recipe.ts';
@@ -277,7 +278,9 @@ export class Sessions {
       .catch(() => undefined);
     if (!chosen) return;
     this.#services.store.update(id, { model: chosen.model, contextLimit: chosen.contextLimit });
-    this.#live.get(id)?.send(sessionUsage(this.stored(id)));
+    const live = this.#live.get(id);
+    if (live) live.foundLimit = undefined;
+    live?.send(sessionUsage(this.stored(id)));
   }
 
   /** A window may still offer a provider that was removed; the session then keeps its own. */
@@ -319,6 +322,16 @@ export class Sessions {
     await extensions.disconnect(key);
     await extensions.connect(key, record, workingDir);
     this.#changeExtensions(id, key, [{ key, record }]);
+  }
+
+  /** Gives a session these extensions from its next loading on, in the place of their namesakes. */
+  async adoptExtensions(id: string, records: readonly ExtensionRecord[]): Promise<void> {
+    for (const extension of keyed(records)) {
+      const { extensions } = this.stored(id);
+      if (extensions.some((known) => isDeepStrictEqual(known, extension))) continue;
+      this.#changeExtensions(id, extension.key, [extension]);
+      await this.#live.get(id)?.extensions.disconnect(extension.key);
+    }
   }
 
   async removeExtension(id: string, key: string): Promise<void> {

@@ -1,5 +1,11 @@
 import type { JsonObject, ToolNotification } from '../contracts.ts';
-import { isMeantFor, type Message, type MessagePart, type MessageUsage } from './messages.ts';
+import {
+  isMeantFor,
+  isShown,
+  type Message,
+  type MessagePart,
+  type MessageUsage,
+} from './messages.ts';
 import type { Session } from './sessionStore.ts';
 
 /** What a window is told about a session: an update of the protocol, or one of the agent's own. */
@@ -166,7 +172,7 @@ function partUpdate(message: Message, part: MessagePart): Update {
 /** A stored message as a window that loads the session gets it; nothing for a hidden one. */
 export function replayUpdates(message: Message): Update[] {
   if (!message.metadata.userVisible) return [];
-  const updates = message.parts.map((part) => partUpdate(message, part));
+  const updates = message.parts.filter(isShown).map((part) => partUpdate(message, part));
   const { usage } = message.metadata;
   return usage ? [...updates, messageUsage(message.id, usage)] : updates;
 }

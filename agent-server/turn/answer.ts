@@ -1,5 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
 import { costOf } from '../models/prices.ts';
 import {
   type ChosenModel,
@@ -7,6 +8,7 @@ import {
   type ModelEvent,
   type ModelRequest,
   type ModelUsage,
+  type Thinking,
   type ToolDefinition,
 } from '../contracts.ts';
 import {
@@ -14,6 +16,7 @@ import {
   type MessagePart,
   type MessageUsage,
   VISIBLE,
+  isShown,
   nowInSeconds,
   textOf,
 } from '../sessions/messages.ts';
@@ -80,7 +83,7 @@ class AnswerWriter {
   }
 
   get started(): boolean {
-    return this.message.parts.length > 0;
+    return this.message.parts.some(isShown);
   }
 
   /** True for the first piece. */
@@ -113,14 +116,14 @@ class AnswerWriter {
         this.#addText(event.text);
         break;
       case 'thinking':
-        this.#addThinking(event.text, event.signature);
+        this.#addThinking(event);
         break;
       case 'tool_call': {
         const tool = this.#tools.find(({ name }) => name === event.name);
         // Some providers count their calls anew in each answer.
         const id = `call_${randomBytes(12).toString('hex')}`;
         const step = toolStep(event.name, event.input, tool);
-        this.#calls.push({ type: 'tool_call', id, input: event.input, ...step });
+        this.#calls.push({ ...event, id, ...step });
       }
     }
     if (performance.now() - this.#savedAt > SAVE_EVERY_MS) this.save();
@@ -134,15 +137,17 @@ class AnswerWriter {
     this.#output.send(messageChunk(this.#head(), { type: 'text', text }));
   }
 
-  #addThinking(text: string, signature: string | undefined): void {
+  /** A signature ends a block of thinking; one with other extras, or with nothing else, is new. */
+  #addThinking(piece: Thinking): void {
+    const { text, signature, extras } = piece;
     const last = this.message.parts.at(-1);
-    const part =
-      last?.type === 'thinking' && last.signature === undefined
-        ? last
-        : ({ type: 'thinking', text: '' } as Extract<MessagePart, { type: 'thinking' }>);
-    if (part !== last) this.message.parts.push(part);
-    part.text += text;
-    if (signature !== undefined) part.signature = signature;
+    const isOpen = last?.type === 'thinking' && last.signature === undefined;
+    if (isOpen && (text || signature !== undefined) && isDeepStrictEqual(last.extras, extras)) {
+      last.text += text;
+      if (signature !== undefined) last.signature = signature;
+    } else {
+      this.message.parts.push({ ...piece });
+    }
     if (text) this.#output.send(thoughtChunk(this.#head(), text));
   }
 
@@ -157,7 +162,7 @@ class AnswerWriter {
     metadata.outputTokenLimitReached = true;
     const hasAnswer = textOf(this.message).trim() !== '';
     if (hasAnswer) metadata.outputTokenLimitKind = 'partial';
-    else metadata.outputTokenLimitKind = parts.length > 0 ? 'reasoning' : 'empty';
+    else metadata.outputTokenLimitKind = this.started ? 'reasoning' : 'empty';
     const text = hasAnswer ? '' : EMPTY_ANSWER;
     if (!hasAnswer) {
       metadata.fallbackContent = true;
@@ -215,6 +220,10 @@ export async function requestAnswer(
       return writer.finish(request);
     } catch (error) {
       writer.save();
+      // A shorter request would begin a second answer behind what was shown.
+      if (writer.started && error instanceof ModelError && error.kind === 'context') {
+        throw new ModelError(error.message, 'other');
+      }
       const pause = RETRY_PAUSES_MS[attempt];
       const temporary = error instanceof ModelError && error.kind === 'temporary';
       if (signal.aborted || writer.started || !temporary || pause === undefined) throw error;

@@ -1,20 +1,25 @@
 import { randomUUID } from 'node:crypto';
-import type { ChosenModel, ModelMessage, ModelPart, ModelRequest } from '../contracts.ts';
+import type { ModelMessage, ModelPart, ModelRequest } from '../contracts.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { type Message, nowInSeconds, textOf } from '../sessions/messages.ts';
 import { mustGet } from '../sessions/sessionStore.ts';
 import { sessionUsage } from '../sessions/updates.ts';
 import { type Answer, requestAnswer } from './answer.ts';
-import { requestTokens, toModelMessages } from './modelMessages.ts';
-import { buildNextRequest } from './nextRequest.ts';
+import { askWithinContext, chooseModel } from './contextLimit.ts';
+import { conversationTokens, requestTokens, toModelMessages } from './modelMessages.ts';
+import { type NextRequest, buildNextRequest } from './nextRequest.ts';
 import type { Run } from './run.ts';
 import type { SignOfLife } from './signOfLife.ts';
 import type { TurnServices } from './services.ts';
+import { writeTranscript } from './transcript.ts';
 import { countUsage } from './usage.ts';
 
 const DEFAULT_THRESHOLD = 0.8;
 const DEFAULT_TOKEN_LIMIT = 225_000;
-const LONGEST_RESULT = 2_000;
+/** The part of the context window for what is to be summarised; the rest is for the summary. */
+const TRANSCRIPT_SHARE = 0.7;
+/** A conversation that was cut to its room is a little longer by the marks of the cuts. */
+const OVERFULL = 1.05;
 
 const SUMMARY_START = 'Summary of the conversation up to here:\n\n';
 
@@ -40,45 +45,71 @@ export async function isPastCompactionLimit(
   return usedTokens > (contextLimit > 0 ? Math.min(most, contextLimit * share) : most);
 }
 
-function writePart(part: ModelPart): string {
-  switch (part.type) {
-    case 'text':
-      return part.text;
-    case 'tool_call':
-      return `[${part.name} ${JSON.stringify(part.input).slice(0, LONGEST_RESULT)}]`;
-    case 'tool_result':
-      return `[${part.parts.map(writePart).join('\n').slice(0, LONGEST_RESULT)}]`;
-    default:
-      return '';
-  }
+/**
+ * The message from which on the conversation stays as it is when the rest has to be summarised to
+ * let the next request fit. Nothing when it fits, or when the prompt alone is too long.
+ */
+export function findCompactionEnd(
+  { store }: TurnServices,
+  sessionId: string,
+  { request, room, isShortened }: NextRequest,
+  prompt: Message,
+): Message | undefined {
+  const isOverfull = conversationTokens(request.messages) > room * OVERFULL;
+  if (!isShortened && !isOverfull) return undefined;
+  if (conversationTokens(toModelMessages([prompt], false)) > room) return undefined;
+  const messages = store.messages(sessionId);
+  const start = messages.findIndex(({ id }) => id === prompt.id);
+  const isSummedUp = toSummarise(messages, prompt).length === 0;
+  if (!isOverfull && !isSummedUp) return prompt;
+  // The running turn is too long by itself, even without its old results.
+  return messages
+    .slice(start)
+    .findLast(({ role, metadata }) => role === 'assistant' && metadata.agentVisible);
+}
+
+/** What the model knows of the conversation before `end`; nothing when it has no answer. */
+function toSummarise(messages: readonly Message[], end: Message): ModelMessage[] {
+  const at = messages.findIndex(({ id }) => id === end.id);
+  const summary = messages.findLast(({ metadata }) => metadata.summaryUpTo);
+  if (messages.findIndex(({ id }) => id === summary?.metadata.summaryUpTo) >= at) return [];
+  // A summary is stored when it is made, which may be behind `end`.
+  const earlier = messages.filter((message, index) => index < at || message === summary);
+  const known = toModelMessages(earlier, false);
+  return known.some(({ role }) => role === 'assistant') ? known : [];
 }
 
 /** Asks for the summary beside the conversation: no window shows the answer. */
 function summarise(
-  model: ChosenModel,
+  services: TurnServices,
+  session: LiveSession,
   messages: readonly ModelMessage[],
   run: Run,
   life: SignOfLife,
 ): Promise<Answer> {
-  const text = messages
-    .map(({ role, parts }) => `${role}: ${parts.map(writePart).filter(Boolean).join('\n')}`)
-    .join('\n\n');
-  const request: ModelRequest = {
-    model: model.model,
-    system: SUMMARY_TASK,
-    messages: [{ role: 'user', parts: [{ type: 'text', text }] }],
-    tools: [],
+  const prepare = async () => {
+    const model = await chooseModel(services, session);
+    const text = writeTranscript(messages, model.contextLimit * TRANSCRIPT_SHARE || Infinity);
+    const request: ModelRequest = {
+      model: model.model,
+      system: SUMMARY_TASK,
+      messages: [{ role: 'user', parts: [{ type: 'text', text }] }],
+      tools: [],
+    };
+    return { model, request };
   };
-  return requestAnswer(
-    model,
-    request,
-    { send: (update) => update.own && life.send(update), save: () => {}, writing: () => {} },
-    run.signal,
+  return askWithinContext(session, prepare, ({ model, request }) =>
+    requestAnswer(
+      model,
+      request,
+      { send: (update) => update.own && life.send(update), save: () => {}, writing: () => {} },
+      run.signal,
+    ),
   );
 }
 
 /**
- * Puts a summary in the place of what was said before `prompt`. The user keeps seeing all of it,
+ * Puts a summary in the place of what was said before `end`. The user keeps seeing all of it,
  * the model no longer does. False when there is nothing to summarise.
  */
 export async function compact(
@@ -86,17 +117,15 @@ export async function compact(
   session: LiveSession,
   run: Run,
   life: SignOfLife,
-  prompt: Message,
+  end: Message,
 ): Promise<boolean> {
-  const { store, providers } = services;
-  const earlier = store.messages(session.id).filter(({ id }) => id !== prompt.id);
-  const messages = toModelMessages(earlier, false);
-  const last = earlier.at(-1);
-  if (!last || !messages.some(({ role }) => role === 'assistant')) return false;
-  const stored = mustGet(store, session.id);
+  const { store } = services;
+  const stored = store.messages(session.id);
+  const messages = toSummarise(stored, end);
+  const last = stored[stored.findIndex(({ id }) => id === end.id) - 1];
+  if (!last || messages.length === 0) return false;
   life.waitFor('正在整理较早的对话');
-  const model = await providers.choose(stored.provider, stored.model);
-  const { message, usage } = await summarise(model, messages, run, life);
+  const { message, usage } = await summarise(services, session, messages, run, life);
   const summary = textOf(message).trim();
   if (!summary) throw new Error('没有得到摘要，对话保持原样。');
 

@@ -1,41 +1,32 @@
-import type { JsonObject, ModelMessage, ModelPart, ModelRequest } from '../contracts.ts';
+import type { ModelMessage, ModelPart, ModelRequest } from '../contracts.ts';
 import { contentsOf, isMeantFor, type Message, type MessagePart } from '../sessions/messages.ts';
+import { contentPart, picturePart, structuredPart, textPart } from './toolContent.ts';
 
 const LOST_RESULT = '没有收到结果：任务在这一步中断了。';
 const LEFT_OUT_IMAGE = '[这里有一张图片，当前模型不支持图片，未发送。]';
 
-/** Providers refuse a text that was cut in the middle of a character. */
-const textPart = (text: string): ModelPart => ({ type: 'text', text: text.toWellFormed() });
-
-function resultPart(content: JsonObject): ModelPart | undefined {
-  const { type, text, data, mimeType, uri, resource } = content;
-  if (type === 'text' && typeof text === 'string') return textPart(text);
-  if (type === 'image' && typeof data === 'string' && typeof mimeType === 'string') {
-    return { type: 'image', data, mimeType };
-  }
-  if (type === 'resource_link') return { type: 'text', text: String(uri) };
-  if (type === 'resource') return { type: 'text', text: JSON.stringify(resource) };
-}
-
-function toModelPart(part: MessagePart): ModelPart | undefined {
+/** `isOwn`: the provider that is asked now wrote this part. */
+function toModelPart(part: MessagePart, isOwn: boolean): ModelPart | undefined {
   switch (part.type) {
     case 'notice':
       return undefined;
     case 'text':
       return textPart(part.text);
-    case 'tool_call':
-      return { type: 'tool_call', id: part.id, name: part.name, input: part.input };
+    case 'image':
+      return picturePart(part.data, part.mimeType);
+    case 'thinking':
+      return isOwn ? part : undefined;
+    case 'tool_call': {
+      const { id, name, input, extras } = part;
+      return { type: 'tool_call', id, name, input, ...(isOwn && extras && { extras }) };
+    }
     case 'tool_result': {
       const parts = contentsOf(part.content)
         .filter((content) => isMeantFor('assistant', content))
-        .flatMap((content) => resultPart(content) ?? []);
-      if (parts.length === 0 && part.structured) {
-        parts.push({ type: 'text', text: JSON.stringify(part.structured) });
-      }
+        .flatMap((content) => contentPart(content) ?? []);
+      if (parts.length === 0 && part.structured) parts.push(structuredPart(part.structured));
       return { type: 'tool_result', callId: part.callId, parts, failed: part.failed };
     }
-    default:
-      return part;
   }
 }
 
@@ -50,19 +41,27 @@ function fromSummaryOn(messages: readonly Message[]): readonly Message[] {
   const summary = messages.findLast(({ metadata }) => metadata.summaryUpTo);
   if (!summary) return messages;
   const last = messages.findIndex(({ id }) => id === summary.metadata.summaryUpTo);
-  return [summary, ...messages.slice(last + 1).filter((message) => message !== summary)];
+  return [summary, ...messages.slice(last + 1).filter(({ metadata }) => !metadata.summaryUpTo)];
 }
 
 /**
  * The conversation as a model gets it: hidden messages left out, neighbours of one speaker joined,
- * and a result for each tool call, even one that a crash has cut off.
+ * and a result for each tool call, even one that a crash has cut off. Thinking and extras are
+ * there only as far as they came from `provider`.
  */
-export function toModelMessages(messages: readonly Message[], seesImages: boolean): ModelMessage[] {
+export function toModelMessages(
+  messages: readonly Message[],
+  seesImages: boolean,
+  provider?: string,
+): ModelMessage[] {
   const joined: ModelMessage[] = [];
   for (const message of fromSummaryOn(messages)) {
     if (!message.metadata.agentVisible || message.metadata.fallbackContent) continue;
+    // An answer that was stopped while the model still thought is none, and providers refuse it.
+    if (message.parts.every(({ type }) => type === 'thinking')) continue;
+    const isOwn = provider !== undefined && message.metadata.inference?.provider === provider;
     const parts = message.parts
-      .flatMap((part) => toModelPart(part) ?? [])
+      .flatMap((part) => toModelPart(part, isOwn) ?? [])
       .map((part) => (seesImages ? part : withoutImages(part)));
     const last = joined.at(-1);
     if (last?.role === message.role) last.parts.push(...parts);
@@ -142,11 +141,11 @@ const LEFT_OUT_RESULT: ModelPart[] = [{ type: 'text', text: '[An old result, lef
 const LEFT_OUT_TEXT: ModelPart = { type: 'text', text: '[An earlier message, left out.]' };
 
 /** The start and the end of a text that is longer than `tokens`. */
-function cutMiddle(part: ModelPart, tokens: number): ModelPart {
-  if (part.type !== 'text' || partTokens(part) <= tokens) return part;
-  const half = Math.floor((part.text.length * tokens) / partTokens(part) / 2);
-  const cut = `${part.text.slice(0, half)}\n[… left out …]\n${part.text.slice(-half)}`;
-  return textPart(cut);
+export function cutMiddle(text: string, tokens: number): string {
+  const whole = estimateTokens(text);
+  if (whole <= tokens) return text;
+  const half = Math.floor((text.length * tokens) / whole / 2);
+  return `${text.slice(0, half)}\n[… left out …]\n${text.slice(text.length - half)}`.toWellFormed();
 }
 
 /** Without requests that got no answer, then with the start and the end of long results. */
@@ -156,7 +155,8 @@ function shortenLatest(message: ModelMessage, tokens: number): ModelMessage {
   const parts = message.parts.map((part, index) => {
     const isLastText = part.type !== 'tool_result' && index === message.parts.length - 1;
     if (over <= 0 || isLastText) return part;
-    const cut = (inner: ModelPart) => cutMiddle(inner, tokens / 2 / results);
+    const cut = (inner: ModelPart) =>
+      inner.type === 'text' ? textPart(cutMiddle(inner.text, tokens / 2 / results)) : inner;
     const shorter =
       part.type === 'tool_result' ? { ...part, parts: part.parts.map(cut) } : LEFT_OUT_TEXT;
     over -= partTokens(part) - partTokens(shorter);

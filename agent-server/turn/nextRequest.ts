@@ -1,47 +1,53 @@
-import type { ChosenModel, ModelRequest } from '../contracts.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { mustGet } from '../sessions/sessionStore.ts';
-import { latestWithin, toModelMessages } from './modelMessages.ts';
+import { chooseModel, type PreparedRequest } from './contextLimit.ts';
+import { latestWithin, requestTokens, toModelMessages } from './modelMessages.ts';
 import { type ExtensionInstructions, type PromptSection, systemPrompt } from './systemPrompt.ts';
 import type { TurnServices } from './services.ts';
 
 /** The part of the context window for the conversation; the rest is for tools and the answer. */
 const CONVERSATION_SHARE = 0.8;
+/** In a small window the tools take more than that rest; this much is left for the answer then. */
+const ANSWER_SHARE = 0.1;
+const LEAST_SHARE = 0.2;
 
-export interface NextRequest {
-  model: ChosenModel;
-  request: ModelRequest;
+export interface NextRequest extends PreparedRequest {
+  /** The tokens that the conversation may take. */
+  room: number;
   /** What `request.system` is joined of. */
   system: readonly PromptSection[];
   /** The oldest messages did not fit. */
   isShortened: boolean;
 }
 
-/** What the model is asked next in a session, as things stand. `room` is for the conversation. */
+function conversationRoom(contextLimit: number, otherTokens: number): number {
+  if (contextLimit <= 0) return Infinity;
+  const left = 1 - ANSWER_SHARE - otherTokens / contextLimit;
+  return contextLimit * Math.max(LEAST_SHARE, Math.min(CONVERSATION_SHARE, left));
+}
+
+/** What the model is asked next in a session, as things stand. */
 export async function buildNextRequest(
-  { store, config, providers }: TurnServices,
+  services: TurnServices,
   session: LiveSession,
   instructions: readonly ExtensionInstructions[],
-  room?: number,
 ): Promise<NextRequest> {
+  const { store, config } = services;
   const stored = mustGet(store, session.id);
-  const model = await providers.choose(stored.provider, stored.model);
+  const model = await chooseModel(services, session);
   const tools = session.extensions.tools();
   const system = await systemPrompt(stored, tools, instructions);
   const effort = stored.thinkingEffort ?? (await config.read('NIMBREL_THINKING_EFFORT'));
-  const all = toModelMessages(store.messages(session.id), model.seesImages);
-  const most = room ?? model.contextLimit * CONVERSATION_SHARE;
-  const messages = most > 0 ? latestWithin(all, most) : all;
-  return {
-    model,
-    system,
-    isShortened: messages.length < all.length,
-    request: {
-      model: model.model,
-      system: system.map(({ text }) => text).join('\n\n'),
-      messages,
-      tools,
-      ...(typeof effort === 'string' && { thinkingEffort: effort }),
-    },
+  const request = {
+    model: model.model,
+    system: system.map(({ text }) => text).join('\n\n'),
+    messages: [],
+    tools,
+    ...(typeof effort === 'string' && { thinkingEffort: effort }),
   };
+  const room = conversationRoom(model.contextLimit, requestTokens(request));
+  const all = toModelMessages(store.messages(session.id), model.seesImages, model.provider);
+  const messages = latestWithin(all, room);
+  const isShortened = messages.length < all.length;
+  return { model, system, room, isShortened, request: { ...request, messages } };
 }

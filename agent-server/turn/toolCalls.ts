@@ -11,6 +11,7 @@ import type { SignOfLife } from './signOfLife.ts';
 
 export const REFUSED = '用户未允许这次操作。';
 export const FORBIDDEN = '这个工具已设为禁止使用，没有执行。';
+const BROKEN_INPUT = '参数不是有效的 JSON 对象，没有执行。请改正后重新调用。收到的参数：';
 const STOPPED = '已停止，没有执行完。';
 /** How long a stopped tool may take to clean up before the turn ends without it. */
 const STOP_GRACE_MS = 500;
@@ -63,10 +64,13 @@ export async function runToolCalls(
     running.push(
       runToolCall(turn, answer, call, inspection, Promise.allSettled(before)).then((outcome) => {
         if (results.parts.length === 0) results.created = nowInSeconds();
-        const { id: callId, input: _input, ...step } = call;
+        const { id: callId, name, extension, title, kind } = call;
         const appResource = tools.get(call.name)?.appResource;
         const result = {
-          ...step,
+          name,
+          extension,
+          title,
+          kind,
           type: 'tool_result' as const,
           callId,
           content: outcome.content,
@@ -93,6 +97,7 @@ async function runToolCall(
 ): Promise<ToolOutcome> {
   const { session, store, run, life } = turn;
   try {
+    if (call.brokenInput !== undefined) return failure(`${BROKEN_INPUT}\n${call.brokenInput}`);
     let inspection = await inspected;
     const tool = session.extensions.findTool(call.name)?.tool;
     if (!tool) return failure(`没有名为 ${call.name} 的工具。`);

@@ -20,14 +20,13 @@ import {
 } from '../sessions/updates.ts';
 import { titleFrom } from '../sessions/visibleText.ts';
 import { type Answer, requestAnswer } from './answer.ts';
-import { compact, isPastCompactionLimit } from './compaction.ts';
+import { compact, findCompactionEnd, isPastCompactionLimit } from './compaction.ts';
+import { askWithinContext } from './contextLimit.ts';
 import { logRequest } from './modelLog.ts';
-import { conversationTokens } from './modelMessages.ts';
-import { buildNextRequest } from './nextRequest.ts';
+import { type NextRequest, buildNextRequest } from './nextRequest.ts';
 import type { Run } from './run.ts';
 import type { TurnServices } from './services.ts';
 import { SignOfLife } from './signOfLife.ts';
-import type { ExtensionInstructions } from './systemPrompt.ts';
 import { countUsage } from './usage.ts';
 import { runToolCalls } from './toolCalls.ts';
 
@@ -95,10 +94,8 @@ export async function runTurn(
       showNotice(store, session, isDone ? COMPACTED : '对话还很短，不需要整理。');
       // Messages may have come in meanwhile.
       if (run.finish()) return 'end_turn';
-    } else {
-      await compactLongConversation(services, session, run, life, prompt);
     }
-    const reason = await runRequests(services, session, run, life, () => (answered = true));
+    const reason = await runRequests(services, session, run, life, prompt, () => (answered = true));
     const refused = reason === 'refusal';
     if (!answered) showNotice(store, session, refused ? REFUSED : NO_ANSWER);
     return reason;
@@ -128,22 +125,47 @@ function keepSteers(store: SessionStore, session: LiveSession, run: Run): void {
   }
 }
 
-async function compactLongConversation(
+/** False when no summary came: the request then goes out without the oldest messages. */
+async function tryCompaction(
+  services: TurnServices,
+  session: LiveSession,
+  run: Run,
+  life: SignOfLife,
+  end: Message,
+): Promise<boolean> {
+  try {
+    if (await compact(services, session, run, life, end)) {
+      showNotice(services.store, session, COMPACTED);
+    }
+    return true;
+  } catch {
+    run.signal.throwIfAborted();
+    return false;
+  } finally {
+    life.waitFor('');
+  }
+}
+
+/** Gives the requests of one turn. What does not fit into one is summarised first, not dropped. */
+async function requestMaker(
   services: TurnServices,
   session: LiveSession,
   run: Run,
   life: SignOfLife,
   prompt: Message,
-): Promise<void> {
-  if (!(await isPastCompactionLimit(services, session.id))) return;
-  try {
-    if (await compact(services, session, run, life, prompt)) {
-      showNotice(services.store, session, COMPACTED);
-    }
-  } catch {
-    // The request goes out without the oldest messages, or fails for the same reason.
-    run.signal.throwIfAborted();
-  }
+): Promise<() => Promise<NextRequest>> {
+  const compactBefore = (end: Message) => tryCompaction(services, session, run, life, end);
+  const isLong = await isPastCompactionLimit(services, session.id);
+  let mayCompact = !isLong || (await compactBefore(prompt));
+  const instructions = await run.unlessStopped(session.extensions.instructions());
+  const build = () => run.unlessStopped(buildNextRequest(services, session, instructions));
+  return async () => {
+    const next = await build();
+    const end = mayCompact && findCompactionEnd(services, session.id, next, prompt);
+    if (!end) return next;
+    mayCompact = await compactBefore(end);
+    return build();
+  };
 }
 
 async function runRequests(
@@ -151,18 +173,21 @@ async function runRequests(
   session: LiveSession,
   run: Run,
   life: SignOfLife,
+  prompt: Message,
   answered: () => void,
 ): Promise<StopReason> {
   const { store, config } = services;
   const configured = await config.read('NIMBREL_MAX_TURNS');
   const maxTurns = typeof configured === 'number' ? configured : DEFAULT_MAX_TURNS;
-  const instructions = await run.unlessStopped(session.extensions.instructions());
+  const nextRequest = await requestMaker(services, session, run, life, prompt);
   for (let count = 0; count < maxTurns; count++) {
     life.waitFor(run.paused ? '任务已暂停' : '');
     await run.untilResumed();
     keepSteers(store, session, run);
     life.waitFor('');
-    const answer = await askModel(services, session, run, life, instructions, answered);
+    const answer = await askWithinContext(session, nextRequest, (next) =>
+      askModel(store, session, run, life, next, answered),
+    );
     addUsage(store, session, answer, life);
     if (answer.calls.length > 0) {
       await runToolCalls({ session, store, run, life }, answer.message, answer.calls);
@@ -177,51 +202,35 @@ async function runRequests(
   return 'max_turn_requests';
 }
 
-/** A model that finds the conversation too long gets a shorter one: lengths are only estimated. */
 async function askModel(
-  services: TurnServices,
+  store: SessionStore,
   session: LiveSession,
   run: Run,
   life: SignOfLife,
-  instructions: readonly ExtensionInstructions[],
+  { model, request, isShortened }: NextRequest,
   answered: () => void,
 ): Promise<Answer> {
-  const { store } = services;
-  let room: number | undefined;
-  let hasBegun = false;
-  for (let sent = Infinity; ;) {
-    const next = await run.unlessStopped(buildNextRequest(services, session, instructions, room));
-    const { model, request, isShortened } = next;
-    const isFirstRequest = request.messages.at(-1)?.parts[0]?.type !== 'tool_result';
-    if (isFirstRequest && isShortened) {
-      life.send(statusMessage('progress', '对话很长，最早的内容这次没有发给模型。'));
-    }
-    store.update(session.id, { contextLimit: model.contextLimit });
-    const output = {
-      send: (update: Update) => {
-        if (!update.own) {
-          hasBegun = true;
-          answered();
-        }
-        life.send(update);
-      },
-      save: (message: Message) => store.saveMessage(session.id, message),
-      writing: (save: () => void) => (run.saveAnswer = save),
-    };
-    const logAnswer = logRequest(session.id, request);
-    try {
-      const answer = await requestAnswer(model, request, output, run.signal);
-      logAnswer(answer.message);
-      return answer;
-    } catch (error) {
-      logAnswer({ error: String(error) });
-      const tokens = conversationTokens(request.messages);
-      const isTooLong = error instanceof ModelError && error.kind === 'context';
-      // What cannot be made shorter is what the user has just said.
-      if (!isTooLong || hasBegun || tokens >= sent) throw error;
-      sent = tokens;
-      room = tokens / 2;
-    }
+  const isFirstRequest = request.messages.at(-1)?.parts[0]?.type !== 'tool_result';
+  if (isFirstRequest && isShortened) {
+    life.send(statusMessage('progress', '对话很长，最早的内容这次没有发给模型。'));
+  }
+  store.update(session.id, { contextLimit: model.contextLimit });
+  const output = {
+    send: (update: Update) => {
+      if (!update.own) answered();
+      life.send(update);
+    },
+    save: (message: Message) => store.saveMessage(session.id, message),
+    writing: (save: () => void) => (run.saveAnswer = save),
+  };
+  const logAnswer = logRequest(session.id, request);
+  try {
+    const answer = await requestAnswer(model, request, output, run.signal);
+    logAnswer(answer.message);
+    return answer;
+  } catch (error) {
+    logAnswer({ error: String(error) });
+    throw error;
   }
 }
 

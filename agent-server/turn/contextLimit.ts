@@ -1,0 +1,55 @@
+import { type ChosenModel, ModelError, type ModelRequest } from '../contracts.ts';
+import type { LiveSession } from '../sessions/liveSession.ts';
+import { mustGet } from '../sessions/sessionStore.ts';
+import { requestTokens } from './modelMessages.ts';
+import type { TurnServices } from './services.ts';
+
+/** What a model is believed to take of a request that it found too long without saying more. */
+const SHARE_OF_REFUSED = 0.75;
+
+export interface PreparedRequest {
+  model: ChosenModel;
+  request: ModelRequest;
+}
+
+/** The session's model, with the smaller context that it has shown to have. */
+export async function chooseModel(
+  { store, providers }: TurnServices,
+  session: LiveSession,
+): Promise<ChosenModel> {
+  const stored = mustGet(store, session.id);
+  const chosen = await providers.choose(stored.provider, stored.model);
+  const found = session.foundLimit;
+  if (found?.provider !== chosen.provider || found.model !== chosen.model) return chosen;
+  const contextLimit = Math.min(found.contextLimit, chosen.contextLimit || Infinity);
+  return { ...chosen, contextLimit };
+}
+
+/**
+ * Sends what `prepare` gives. Limits are often assumed and lengths only estimated, so a model that
+ * finds it too long gets one prepared for a smaller limit, which the session keeps.
+ */
+export async function askWithinContext<Prepared extends PreparedRequest, Result>(
+  session: LiveSession,
+  prepare: () => Promise<Prepared>,
+  ask: (prepared: Prepared) => Promise<Result>,
+): Promise<Result> {
+  const limitBefore = session.foundLimit;
+  for (let prepared = await prepare(); ;) {
+    try {
+      return await ask(prepared);
+    } catch (error) {
+      if (!(error instanceof ModelError) || error.kind !== 'context') throw error;
+      const refused = requestTokens(prepared.request);
+      const named = error.contextLimit ?? Infinity;
+      const contextLimit = named < refused ? named : Math.ceil(refused * SHARE_OF_REFUSED);
+      const { provider, model } = prepared.model;
+      session.foundLimit = { provider, model, contextLimit };
+      prepared = await prepare();
+      if (requestTokens(prepared.request) < refused) continue;
+      // What cannot be made shorter is what the user has just said; it tells nothing of the limit.
+      session.foundLimit = limitBefore;
+      throw error;
+    }
+  }
+}
