@@ -1,15 +1,18 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { type AddressInfo, createServer } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { proofOf } from '../standins/cloud/proof.ts';
 import { buildWhatIsStale, hasElectron } from './build.ts';
 
 const CLOUD_PORT = 47_320;
 const CLOUD_START_LIMIT_MS = 15_000;
+const PROOF_LIMIT_MS = 3_000;
 /** Where Chromium's own list of inspectable pages looks first. */
 const DEBUGGING_PORT = 9_222;
 
@@ -27,25 +30,51 @@ function cloudFolder(): string {
   return join(configuration, 'orvane-demo-cloud');
 }
 
-const answers = async (origin: string) =>
-  (await fetch(`${origin}/api/status`).catch(() => null))?.ok ?? false;
+/** Made at the first start; only this user can read it. */
+function cloudSecret(folder: string): string {
+  const file = join(folder, 'secret');
+  const known = existsSync(file) ? readFileSync(file, 'utf8') : '';
+  if (known) return known;
+  const secret = randomUUID();
+  writeFileSync(file, secret, { mode: 0o600 });
+  return secret;
+}
+
+/** Whoever else holds the port would get every message and choose the tool calls. */
+async function isOwnCloud(origin: string, secret: string): Promise<boolean> {
+  const challenge = randomUUID();
+  try {
+    const signal = AbortSignal.timeout(PROOF_LIMIT_MS);
+    const reply = await fetch(`${origin}/__control/proof?challenge=${challenge}`, { signal });
+    const { data } = (await reply.json()) as { data: unknown };
+    return data === proofOf(secret, origin, challenge);
+  } catch {
+    return false;
+  }
+}
 
 async function startCloud(): Promise<string> {
   const port = process.env['STANDIN_PORT'] ?? String(CLOUD_PORT);
   const origin = `http://127.0.0.1:${port}`;
-  // A second start only wakes the first one, whose cloud serves both.
-  if (await answers(origin)) return origin;
   const folder = cloudFolder();
   mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const secret = cloudSecret(folder);
+  // A second start only wakes the first one, whose cloud serves both.
+  if (await isOwnCloud(origin, secret)) return origin;
   const cloud = spawn(process.execPath, [join(root, 'standins', 'cloud', 'start.ts')], {
-    env: { STANDIN_DATA: join(folder, 'state.json'), ...process.env, STANDIN_PORT: port },
+    env: {
+      STANDIN_DATA: join(folder, 'state.json'),
+      ...process.env,
+      STANDIN_PORT: port,
+      STANDIN_SECRET: secret,
+    },
     stdio: ['ignore', 'inherit', 'inherit'],
   });
   children.add(cloud);
   const deadline = Date.now() + CLOUD_START_LIMIT_MS;
   while (Date.now() < deadline) {
     if (cloud.exitCode !== null) process.exit(cloud.exitCode || 1);
-    if (await answers(origin)) return origin;
+    if (await isOwnCloud(origin, secret)) return origin;
     await sleep(50);
   }
   throw new Error('The demonstration cloud did not start.');

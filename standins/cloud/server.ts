@@ -9,6 +9,7 @@ import { orderRoutes, settleOrders } from './commerce/orders.ts';
 import { rewardRoutes } from './commerce/rewards.ts';
 import { usageLogRoutes } from './commerce/usageLog.ts';
 import { Refusal, type Route, type Service, textOf, type Upstream } from './contract.ts';
+import { proofRoute } from './proof.ts';
 import { type Account, CloudState } from './state.ts';
 
 const BODY_LIMIT = 16 * 1024 * 1024;
@@ -35,6 +36,8 @@ export interface CloudOptions {
   /** False: orders are paid offline and checked by hand. */
   wechatPay?: boolean;
   upstream?: Upstream;
+  /** With it the cloud proves to later starts that it is the user's own. */
+  secret?: string | undefined;
 }
 
 export interface Cloud {
@@ -73,6 +76,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
   };
   const disturbances = new Map<string, Disturbance>();
   const routes = routeTables.flatMap((routesOf) => routesOf(service));
+  if (options.secret) routes.push(proofRoute(service, options.secret));
   const server = createServer((request, response) => {
     void handle(request, response).catch((error: unknown) => {
       if (response.headersSent) return response.destroy();

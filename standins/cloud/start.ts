@@ -30,10 +30,16 @@ const port = Number(process.env['STANDIN_PORT'] ?? DEFAULT_PORT);
 try {
   const { origin } = await startCloud({
     port,
+    secret: process.env['STANDIN_SECRET'],
     ...(dataFile ? { dataFile } : {}),
     ...(upstream ? { upstream } : {}),
   });
   console.log(`Demonstration cloud at ${origin}: account "demo", password "orvane-demo".`);
+  if (upstream) {
+    console.log(
+      'Whoever else has an account on this machine can sign in there too, and spend STANDIN_UPSTREAM_KEY.',
+    );
+  }
 } catch (error) {
   if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
   console.error(`Port ${port} is taken: end the program that uses it, or set STANDIN_PORT.`);

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
 import { findFreePort } from '../../main/agent-host/agentEnvironment.ts';
+import { startCloud } from '../../standins/cloud/server.ts';
 import { type Application, connect, listFiles, send } from './application.ts';
 import { startModelServer } from './modelServer.ts';
 import { placesOf } from './processes.ts';
@@ -66,11 +67,25 @@ test('one command starts it all; the next needs no sign-in and keeps a real key 
     await whileStarted(folder, forwarding, async (page, started) => {
       await send(page, '你是谁');
       await expect(page.getByRole('paragraph').getByText('这里是 first-model。')).toBeVisible();
+      expect(started.output()).toContain('spend STANDIN_UPSTREAM_KEY');
       // The command and the cloud; the core is `start.js`.
       expect(placesOf(started, [key])).toEqual(['environment of start.ts']);
     });
   } finally {
     await provider.stop();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
+  }
+});
+
+test("the start does not take another user's cloud for its own", async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-start-'));
+  const foreign = await startCloud({ secret: 'of another user' });
+  try {
+    const settings = { STANDIN_PORT: new URL(foreign.origin).port };
+    const started = whileStarted(folder, settings, async () => {});
+    await expect(started).rejects.toThrow(/Port \d+ is taken/);
+  } finally {
+    await foreign.stop();
     rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
   }
 });
