@@ -17,6 +17,10 @@ export interface RendererConfig {
   /** The folder that was asked for when the window was opened. */
   REQUEST_DIR?: string;
   NIMBREL_VERSION?: string;
+  /** Where the cloud service is; its web pages lie there too. */
+  serviceOrigin?: string;
+  /** The WeChat account of the service's staff. */
+  customerServiceId?: string;
   recipeDeeplink?: string;
   recipeId?: string;
   recipeParameters?: Record<string, string>;

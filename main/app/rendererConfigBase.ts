@@ -1,5 +1,6 @@
 import type { RendererConfig } from '../../shared/rendererConfig.ts';
 import { agentRootFolder } from '../agent-host/localAgentServer.ts';
+import { customerServiceId, serviceOrigin } from '../cloud/serviceOrigin.ts';
 import { effectiveLocale } from '../settings/settings.ts';
 
 type TextKey = {
@@ -28,6 +29,8 @@ export function rendererConfigBase(): RendererConfig {
     ),
     NIMBREL_PATH_ROOT: agentRootFolder(),
     NIMBREL_ALLOWLIST_WARNING: process.env['NIMBREL_ALLOWLIST_WARNING'] === 'true',
+    serviceOrigin,
+    customerServiceId,
     ...(locale !== undefined && { NIMBREL_LOCALE: locale }),
   };
 }

@@ -16,7 +16,6 @@ const memories = notBuiltYet('Editing memories');
 const sorvel = notBuiltYet('The Sorvel connector');
 const browsers = notBuiltYet('Installing a browser');
 const storage = notBuiltYet('Storage maintenance');
-const launcherUpdate = notBuiltYet('Checking for updates');
 const historyImport = notBuiltYet('Importing the history of other programs');
 
 /** Whoever builds one of these takes its row out and joins handlers of their own in `start.ts`. */
@@ -71,8 +70,9 @@ export const missingOperations = {
 
   inspectOrvaneStorage: storage,
   clearOrvaneStorage: storage,
-  checkOrvaneUpdate: launcherUpdate,
-  getReadyOrvaneVersion: launcherUpdate,
+  // Without the launcher no installation can update itself, and the update card says just that.
+  checkOrvaneUpdate: () => ({ state: 'unavailable', version: '' }),
+  getReadyOrvaneVersion: () => null,
   checkForUpdates: releaseFeed,
   downloadUpdate: releaseFeed,
   installUpdate: releaseFeed,

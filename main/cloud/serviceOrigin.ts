@@ -24,3 +24,6 @@ export const serviceOrigin = originFromSetting('ORVANE_SERVICE_ORIGIN', DEFAULT_
 
 /** Where the pictures of WeChat's QR codes come from. */
 export const weChatOrigin = originFromSetting('ORVANE_WECHAT_ORIGIN', 'https://mp.weixin.qq.com');
+
+/** The WeChat account at which the staff of that service answer. Like its origin, set for a release. */
+export const customerServiceId = 'orvane-demo-kefu';

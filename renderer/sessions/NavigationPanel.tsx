@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef } from 'react';
 import { useLocation, useNavigate } from 'react-router';
+import { SidebarAccountPanel } from '../account/panel/SidebarAccountPanel.tsx';
 import { pairSessionPath } from '../agent/views.ts';
 import type { navigationItems, SessionFilter } from '../shell/navigation/navigation.ts';
 import { useNavigationContext } from '../shell/navigation/NavigationContext.tsx';
@@ -7,7 +8,6 @@ import { NavigationItemButton } from '../shell/navigation/NavigationItemButton.t
 import { fetchRecentSessions, showRecentSession } from './recentSessions.ts';
 import { SessionGroups } from './SessionGroups.tsx';
 import { markSessionRead } from './sessionStatuses.ts';
-import { SidebarFooter } from './SidebarFooter.tsx';
 
 interface NavigationPanelProps {
   filter: SessionFilter;
@@ -85,7 +85,9 @@ export function NavigationPanel({
         onOpenHistory={() => open('/sessions')}
         onNewSession={(start) => void navigate('/', { state: start })}
       />
-      <SidebarFooter open={open} />
+      <SidebarAccountPanel
+        onSettings={(section) => open(section ? `/settings?section=${section}` : '/settings')}
+      />
     </div>
   );
 }

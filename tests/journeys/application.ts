@@ -189,6 +189,14 @@ export async function listFiles(page: Page): Promise<void> {
   await expect(page.getByRole('paragraph').filter({ hasText: '文件夹' })).toBeVisible();
 }
 
+export const accountButton = (page: Page) => page.getByRole('button', { name: /^账号菜单/ });
+
+/** Opens the menu at the foot of the sidebar and chooses the entry whose text begins with `name`. */
+export async function chooseInAccountMenu(page: Page, name: string): Promise<void> {
+  await accountButton(page).click();
+  await page.getByRole('menuitem', { name: new RegExp(`^${name}`) }).click();
+}
+
 /** Signs in by password as a user does. */
 export async function signIn(
   application: Application,

@@ -1,5 +1,12 @@
 import { expect, type Locator, type Page, test } from '@playwright/test';
-import { type Application, send, signIn, startApplication } from './application.ts';
+import {
+  accountButton,
+  type Application,
+  chooseInAccountMenu,
+  send,
+  signIn,
+  startApplication,
+} from './application.ts';
 import { type ModelServer, startModelServer } from './modelServer.ts';
 import { placesOf } from './processes.ts';
 
@@ -14,7 +21,7 @@ test.beforeEach(async () => {
 test.afterEach(() => Promise.all([application.stop(), provider.stop()]));
 
 async function openProviders(page: Page): Promise<void> {
-  await page.getByRole('button', { name: '设置', exact: true }).click();
+  await chooseInAccountMenu(page, '设置');
   await page.getByRole('button', { name: '配置服务商' }).click();
   await expect(page.getByRole('heading', { name: '模型服务商' })).toBeVisible();
 }
@@ -118,7 +125,17 @@ test('the keyboard alone leads from the settings button to an answer by one’s 
   };
   const press = (key: string) => page.keyboard.press(key);
   const type = (text: string) => page.keyboard.type(text);
-  await tabTo(page.getByRole('button', { name: '设置', exact: true }));
+  await tabTo(accountButton(page));
+  await press('Enter');
+  const settings = page.getByRole('menuitem', { name: /^设置/ });
+  await expect(page.getByRole('menuitem').first()).toBeFocused();
+  // From below: the entries above it come with the answers of the service.
+  await press('End');
+  await expect(page.getByRole('menuitem').last()).toBeFocused();
+  await expect(async () => {
+    await press('ArrowUp');
+    await expect(settings).toBeFocused({ timeout: 200 });
+  }).toPass({ intervals: [0] });
   await press('Enter');
   await tabTo(page.getByRole('button', { name: '配置服务商' }));
   await press('Enter');

@@ -3,7 +3,9 @@ import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
 import type { CloudState } from '../../standins/cloud/state.ts';
 import {
+  accountButton,
   type Application,
+  chooseInAccountMenu,
   listFiles,
   newestCaptcha,
   sendSignInForm,
@@ -26,7 +28,7 @@ test.afterEach(() => application.stop());
 
 const signInScreen = (page: Page) => page.getByRole('heading', { name: '登录 Orvane' });
 
-/** Nothing asks the area `profile` afterwards but the test itself. */
+/** Nothing sends a usage count afterwards but the test itself. */
 async function signInUncounted(page: Page): Promise<void> {
   await page.getByLabel('分享使用次数').uncheck();
   await signIn(application, page);
@@ -84,7 +86,7 @@ test('a new user signs in, gets an answer, and is still signed in the next day',
   expect(placesOf(application, [lin.password, ...secrets])).toEqual(['secrets.yaml']);
 
   await application.relaunch(async () => {
-    await application.page.getByRole('button', { name: '退出登录' }).click();
+    await chooseInAccountMenu(application.page, '退出登录');
     await application.page.getByRole('button', { name: '已保存，退出登录' }).click();
   });
   await expect(signInScreen(application.page)).toBeVisible();
@@ -95,7 +97,7 @@ test('a change of the password signs out, and is no failure', async () => {
   const { cloud, page } = application;
   await signInUncounted(page);
   const text = JSON.stringify({ success: true, data: { reauth: true } });
-  cloud.disturbNext('/orvane/profile', { answer: { status: 200, text } });
+  cloud.disturbNext({ area: 'profile', action: 'password' }, { answer: { status: 200, text } });
   const seen = await page.evaluate(async () => [
     await window.desktopBridge.orvaneProfile('demo', 'password', {}),
     await window.desktopBridge.orvaneHasSession(),
@@ -105,10 +107,10 @@ test('a change of the password signs out, and is no failure', async () => {
 
 test('whoever was signed out by the service can sign out and in again', async () => {
   await signIn(application, application.page);
-  await application.page.getByRole('button', { name: '退出登录' }).waitFor();
+  await expect(accountButton(application.page)).toContainText('demo');
   aheadMs = 31 * 24 * HOUR_MS;
   await application.relaunch(async () => {
-    await application.page.getByRole('button', { name: '退出登录' }).click();
+    await chooseInAccountMenu(application.page, '退出登录');
     await application.page.getByRole('button', { name: '已保存，退出登录' }).click();
   });
   await signIn(application, application.page);
@@ -139,14 +141,19 @@ test('the key of a former account is never used for the next one', async () => {
   // Another account takes over while a call for the former one is under way.
   const { id } = await page.evaluate(() => window.desktopBridge.orvaneCaptcha());
   const captcha = { id, answer: await newestCaptcha(cloud) };
-  cloud.disturbNext('/orvane/profile', {
-    meanwhile: () =>
-      page.evaluate(
-        (read) => window.desktopBridge.orvaneSignIn('demo-editor', 'orvane-demo', read),
-        captcha,
-      ),
-  });
-  const slow = await page.evaluate(() => window.desktopBridge.orvaneProfile('demo', 'get', {}));
+  cloud.disturbNext(
+    { area: 'profile', action: 'usage-count' },
+    {
+      meanwhile: () =>
+        page.evaluate(
+          (read) => window.desktopBridge.orvaneSignIn('demo-editor', 'orvane-demo', read),
+          captcha,
+        ),
+    },
+  );
+  const slow = await page.evaluate(() =>
+    window.desktopBridge.orvaneProfile('demo', 'usage-count', {}),
+  );
   expect(slow).toEqual({ error: '账号已变化，请重新打开工作台。', status: 403 });
 
   // The window went away before the agent had the new key: the sign-in does not count.

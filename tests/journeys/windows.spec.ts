@@ -47,7 +47,14 @@ test('the keyboard reaches everything in the frame, and shows where it is', asyn
   } while (road.at(-1)?.name !== '消息' && road.length < 100);
   expect(road.filter(({ visible }) => !visible)).toEqual([]);
   expect(road.map(({ name }) => name)).toEqual(
-    expect.arrayContaining(['收起导航', '搜索会话', '筛选', '新对话', '退出登录', '消息']),
+    expect.arrayContaining([
+      '收起导航',
+      '搜索会话',
+      '筛选',
+      '新对话',
+      expect.stringMatching(/^账号菜单/),
+      '消息',
+    ]),
   );
 });
 
@@ -56,7 +63,7 @@ test('menus, dialogs and questions open, answer and close by keyboard', async ()
   const opened = [
     { opener: '筛选', first: page.getByRole('menuitemradio').first() },
     { opener: '搜索会话', first: page.getByRole('dialog').getByRole('textbox') },
-    { opener: '退出登录', first: button(page, '取消') },
+    { opener: '账号菜单 demo', first: page.getByRole('menuitem').first() },
   ];
   for (const { opener, first } of opened) {
     await button(page, opener).focus();
@@ -75,7 +82,7 @@ test('menus, dialogs and questions open, answer and close by keyboard', async ()
   expect(await focused(page)).toMatchObject({ visible: true });
   await page.keyboard.press('Escape');
   expect(await answer).toMatchObject({ response: 1 });
-  await expect(button(page, '退出登录')).toBeFocused();
+  await expect(button(page, '账号菜单 demo')).toBeFocused();
 });
 
 test('a link opens a window with its text; a change of theme reaches both', async () => {

@@ -2,6 +2,7 @@ import { Hammer } from 'lucide-react';
 import { type ComponentType, type ReactNode, type RefObject, use } from 'react';
 import type { SetView, ViewState } from '../../agent/views.ts';
 import { OnboardingGuard } from '../../account/sign-in/OnboardingGuard.tsx';
+import { UpdateReadyPrompt } from '../../account/updates/UpdateReadyPrompt.tsx';
 import { RecipeParameterModalHost } from '../../chat/recipes/RecipeParameterModalHost.tsx';
 import { RecipeWarningModalHost } from '../../chat/recipes/RecipeWarningModalHost.tsx';
 import type { Draft } from '../../composer/input/drafts.ts';
@@ -92,7 +93,7 @@ export const screens = {
   OnboardingGuard,
 
   // Beside the routes
-  UpdateReadyPrompt: nothingYet(),
+  UpdateReadyPrompt,
   AnnouncementModal: nothingYet(),
   ConnectorDialogHost: nothingYet(),
   // Import it directly, not by `screen`: it must hear the core from the first moment.

@@ -1,8 +1,8 @@
 import type { ComponentProps } from 'react';
 import { classes } from '../classes.ts';
 
-type IconButtonProps = Omit<ComponentProps<'button'>, 'aria-label' | 'title'> & {
-  /** The accessible name, also shown on hover. */
+type IconButtonProps = Omit<ComponentProps<'button'>, 'title'> & {
+  /** Shown on hover, and the accessible name unless `aria-label` says more. */
   label: string;
   /** 28 px in bars, 24 px (`sm`) in cards. */
   size?: 'default' | 'sm';

@@ -1,0 +1,11 @@
+import { showErrorToast, showSuccessToast } from '../shell/toasts/toasts.ts';
+
+/** Puts a text on the clipboard and tells how that went. */
+export async function copyText(text: string, copied: string, failed: string): Promise<void> {
+  try {
+    await navigator.clipboard.writeText(text);
+    showSuccessToast({ msg: copied });
+  } catch {
+    showErrorToast({ msg: failed });
+  }
+}

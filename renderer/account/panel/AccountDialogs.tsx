@@ -1,0 +1,71 @@
+import { useState } from 'react';
+import { atFirstUse } from '../../lib/atFirstUse.tsx';
+import { useStore } from '../../lib/store.ts';
+import { showErrorToast } from '../../shell/toasts/toasts.ts';
+import { ConfirmationModal } from '../../shell/ui/ConfirmationModal.tsx';
+import { AccountDialogFrame } from '../AccountDialogFrame.tsx';
+import { failureText } from '../requests.ts';
+import { CloudLoginPanel } from '../sign-in/CloudLoginPanel.tsx';
+import { signOut } from '../sign-in/signOut.ts';
+import { finishSignIn } from './accountActions.ts';
+import { accountState, closeAccountDialog, currentUser } from './accountState.ts';
+
+const InvitationDialog = atFirstUse(() =>
+  import('./InvitationDialog.tsx').then((module) => module.InvitationDialog),
+);
+
+/** The one dialog that the account panel has open. */
+export function AccountDialogs() {
+  const state = useStore(accountState);
+  const { dialog, profile } = state;
+  switch (dialog?.kind) {
+    case 'sign-in':
+      return <SignInDialog />;
+    case 'sign-out':
+      return profile && <SignOutDialog username={profile.username} />;
+    case 'invitation':
+      return <InvitationDialog username={currentUser(state)} onClose={closeAccountDialog} />;
+    default:
+      return null;
+  }
+}
+
+function SignInDialog() {
+  return (
+    <AccountDialogFrame
+      title="登录 Orvane"
+      description="重新登录后会刷新积分和可用模型。"
+      className="sm:max-w-[400px]"
+      holdsInput
+      onClose={closeAccountDialog}
+    >
+      <CloudLoginPanel embedded onConfigured={finishSignIn} />
+    </AccountDialogFrame>
+  );
+}
+
+function SignOutDialog({ username }: { username: string }) {
+  const [isEnding, setEnding] = useState(false);
+  const confirm = async () => {
+    setEnding(true);
+    try {
+      await signOut(username);
+    } catch (error) {
+      showErrorToast({ msg: failureText(error, '退出登录失败，请重试。') });
+      setEnding(false);
+    }
+  };
+  return (
+    <ConfirmationModal
+      isOpen
+      title="退出登录？"
+      message="请先保存正在编辑的工作。退出将重启应用并回到登录页。"
+      cancelLabel="取消"
+      confirmLabel="已保存，退出登录"
+      submittingLabel="正在退出…"
+      isSubmitting={isEnding}
+      onConfirm={() => void confirm()}
+      onCancel={closeAccountDialog}
+    />
+  );
+}

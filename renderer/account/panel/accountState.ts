@@ -1,0 +1,135 @@
+import type { AccountProfile, RewardsStatus } from '../../../shared/account.ts';
+import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
+import { desktopBridge } from '../../agent/bridge.ts';
+import { createStore } from '../../lib/store.ts';
+import type { AccountDetails } from '../profile/accountDetails.ts';
+import { requestProfile } from '../requests.ts';
+
+const REFRESH_STEP_MS = 60_000;
+export const DETAILS_UNAVAILABLE = '账号资料暂不可用。';
+
+export type ShopView = 'plans' | 'points' | 'orders';
+
+export type AccountDialog =
+  | { kind: 'settings' | 'sign-in' | 'sign-out' | 'invitation' | 'feedback' | 'memory' }
+  | { kind: 'shop'; view: ShopView };
+
+export interface AccountState {
+  /** Undefined before the first answer, null when nobody is signed in. It stays while `expired`. */
+  profile: AccountProfile | null | undefined;
+  /** The last reading of the profile failed. */
+  expired: boolean;
+  /** Always those of `profile`, as are the rewards. */
+  details: AccountDetails | null;
+  rewards: RewardsStatus | null;
+  dialog: AccountDialog | null;
+}
+
+export const accountState = createStore<AccountState>({
+  profile: undefined,
+  expired: false,
+  details: null,
+  rewards: null,
+  dialog: null,
+});
+
+/** The signed-in user name, or "". */
+export const currentUser = ({ profile, expired }: AccountState): string =>
+  (!expired && profile?.username) || '';
+
+export const displayName = (state: AccountState): string =>
+  state.details?.nickname || currentUser(state) || '个人中心';
+
+export const currentBilling = ({ profile, expired }: AccountState) =>
+  expired ? undefined : profile?.billing;
+
+export function billingName(state: AccountState): string {
+  const billing = currentBilling(state);
+  return billing?.teamId ? billing.name || '企业共享积分' : '个人积分';
+}
+
+function change(part: Partial<AccountState>): void {
+  accountState.set({ ...accountState.get(), ...part });
+}
+
+export const openAccountDialog = (dialog: AccountDialog): void => change({ dialog });
+export const closeAccountDialog = (): void => change({ dialog: null });
+
+/** Answers count only while this is what it was when they were asked for. */
+let generation = 0;
+
+function takeProfile(profile: AccountProfile | null): void {
+  const { profile: former, dialog } = accountState.get();
+  if (former === undefined || former?.username === profile?.username) {
+    return change({ profile, expired: false });
+  }
+  // Nothing that was shown or begun for the former account goes on under the next one.
+  const stays = dialog?.kind === 'sign-in' || dialog?.kind === 'memory';
+  change({ profile, expired: false, details: null, rewards: null, dialog: stays ? dialog : null });
+}
+
+function expire(): void {
+  const { dialog } = accountState.get();
+  const ends = dialog?.kind === 'settings' || dialog?.kind === 'invitation';
+  change({ expired: true, details: null, dialog: ends ? null : dialog });
+}
+
+/** Reads the details of the account; answers false when something newer has come between. */
+export async function loadDetails(username: string): Promise<boolean> {
+  const asked = generation;
+  try {
+    const details = await requestProfile<AccountDetails>(username, 'get', {}, DETAILS_UNAVAILABLE);
+    if (details.username !== username) throw new Error(DETAILS_UNAVAILABLE);
+    if (asked === generation) change({ details });
+  } catch (error) {
+    if (asked === generation) throw error;
+  }
+  return asked === generation;
+}
+
+export async function refreshAccount(): Promise<void> {
+  const asked = ++generation;
+  const rewardsAnswer = desktopBridge.orvaneGetRewards().catch(() => null);
+  const profile = await desktopBridge.orvaneGetProfile().catch(() => undefined);
+  if (asked !== generation) return;
+  if (profile === undefined) expire();
+  else takeProfile(profile);
+  await Promise.all([
+    profile && loadDetails(profile.username).catch(() => undefined),
+    rewardsAnswer.then((rewards) => asked === generation && change({ rewards })),
+  ]);
+}
+
+/** Takes what the account settings have saved; no refresh under way may overwrite it. */
+export function storeDetails(details: AccountDetails): void {
+  const former = accountState.get();
+  if (details.username !== currentUser(former)) return;
+  generation += 1;
+  change({ details });
+  if (details.welcome === 'claimed' && former.details?.welcome !== 'claimed') void refreshAccount();
+}
+
+export function dropAccount(): void {
+  generation += 1;
+  change({ profile: null, expired: false, details: null, rewards: null, dialog: null });
+}
+
+/** Keeps the state fresh until the returned function is called. */
+export function followAccount(): () => void {
+  const refresh = () => void refreshAccount();
+  const timer = setInterval(refresh, REFRESH_STEP_MS);
+  window.addEventListener('focus', refresh);
+  const stops = [
+    listenAppEvent(appEvents.BILLING_CHANGED, refresh),
+    // Also told when any window signs in or out.
+    desktopBridge.onAccessDefaultChanged(refresh),
+  ];
+  refresh();
+  return () => {
+    generation += 1;
+    clearInterval(timer);
+    window.removeEventListener('focus', refresh);
+    stops.forEach((stop) => stop());
+    closeAccountDialog();
+  };
+}
