@@ -7,11 +7,14 @@ import { AccountDialogFrame } from '../AccountDialogFrame.tsx';
 import { failureText } from '../requests.ts';
 import { CloudLoginPanel } from '../sign-in/CloudLoginPanel.tsx';
 import { signOut } from '../sign-in/signOut.ts';
-import { finishSignIn } from './accountActions.ts';
+import { finishSignIn, takeShopChange } from './accountActions.ts';
 import { accountState, closeAccountDialog, currentUser } from './accountState.ts';
 
 const InvitationDialog = atFirstUse(() =>
   import('./InvitationDialog.tsx').then((module) => module.InvitationDialog),
+);
+const PointsShopDialog = atFirstUse(() =>
+  import('../shop/PointsShopDialog.tsx').then((module) => module.PointsShopDialog),
 );
 
 /** The one dialog that the account panel has open. */
@@ -25,6 +28,17 @@ export function AccountDialogs() {
       return profile && <SignOutDialog username={profile.username} />;
     case 'invitation':
       return <InvitationDialog username={currentUser(state)} onClose={closeAccountDialog} />;
+    case 'shop':
+      return (
+        profile && (
+          <PointsShopDialog
+            username={profile.username}
+            initialView={dialog.view}
+            onChanged={takeShopChange}
+            onClose={closeAccountDialog}
+          />
+        )
+      );
     default:
       return null;
   }

@@ -22,6 +22,8 @@ import { prefetchScreen } from '../../shell/navigation/prefetch.ts';
 import { DropdownMenuItem, DropdownMenuSeparator } from '../../shell/ui/DropdownMenu.tsx';
 import { AccountAvatar } from '../profile/AccountAvatar.tsx';
 import { openUpdateCard } from '../updates/updates.ts';
+import { formatPoints } from '../shop/formats.ts';
+import type { ShopView } from '../shop/offers.ts';
 import { checkIn, openAccountSettings, openWhenSignedIn } from './accountActions.ts';
 import {
   type AccountState,
@@ -31,10 +33,9 @@ import {
   currentUser,
   displayName,
   openAccountDialog,
-  type ShopView,
 } from './accountState.ts';
 import { loadPlanName, planName } from './planName.ts';
-import { formatPoints, useReferrals } from './referrals.ts';
+import { useReferrals } from './referrals.ts';
 
 const openShop = (view: ShopView) => openWhenSignedIn({ kind: 'shop', view });
 

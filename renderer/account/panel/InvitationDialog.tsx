@@ -1,11 +1,13 @@
 import { Copy } from 'lucide-react';
+import type { ReferralSummary } from '../../../shared/commerce.ts';
 import { useState } from 'react';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Input } from '../../shell/ui/Input.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
 import { AccountDialogFrame } from '../AccountDialogFrame.tsx';
 import { copyText } from '../copyText.ts';
-import { formatPoints, inviteLink, type ReferralSummary, useReferrals } from './referrals.ts';
+import { formatPoints } from '../shop/formats.ts';
+import { inviteLink, useReferrals } from './referrals.ts';
 
 const yuan = new Intl.NumberFormat('zh-CN', { style: 'currency', currency: 'CNY' });
 const formatFen = (fen: number) => yuan.format(fen / 100);

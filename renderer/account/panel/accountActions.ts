@@ -17,6 +17,7 @@ import {
   openAccountDialog,
   refreshAccount,
 } from './accountState.ts';
+import { planName } from './planName.ts';
 
 /** The agent's built-in model, which answers where nothing else is set up. */
 const DEMO_PROVIDER = 'demo';
@@ -46,6 +47,11 @@ export async function checkIn(): Promise<void> {
   }
   // Also after a failure: the points may have come although the answer did not.
   await refreshAccount();
+}
+
+export function takeShopChange(): void {
+  planName.set(null);
+  void refreshAccount();
 }
 
 /** A new password or user name has ended the session, and the core has signed out. */

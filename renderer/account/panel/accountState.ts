@@ -4,11 +4,10 @@ import { desktopBridge } from '../../agent/bridge.ts';
 import { createStore } from '../../lib/store.ts';
 import type { AccountDetails } from '../profile/accountDetails.ts';
 import { requestProfile } from '../requests.ts';
+import type { ShopView } from '../shop/offers.ts';
 
 const REFRESH_STEP_MS = 60_000;
 export const DETAILS_UNAVAILABLE = '账号资料暂不可用。';
-
-export type ShopView = 'plans' | 'points' | 'orders';
 
 export type AccountDialog =
   | { kind: 'settings' | 'sign-in' | 'sign-out' | 'invitation' | 'feedback' | 'memory' }

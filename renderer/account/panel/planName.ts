@@ -1,13 +1,7 @@
+import { type BillingSummary, planDisplayName } from '../../../shared/commerce.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { latestOnly } from '../../lib/latestOnly.ts';
 import { createStore } from '../../lib/store.ts';
-
-interface BillingSummary {
-  entitlements: { planName?: string; active: boolean };
-}
-
-const planDisplayName = ({ entitlements }: BillingSummary): string =>
-  entitlements.planName || (entitlements.active ? '会员版' : '体验版');
 
 /** The plan that was read last, and whose it is. */
 export const planName = createStore<{ username: string; name: string } | null>(null);

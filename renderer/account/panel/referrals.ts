@@ -1,26 +1,8 @@
 import { useEffect, useState } from 'react';
+import type { ReferralSummary } from '../../../shared/commerce.ts';
 import { appConfig, desktopBridge } from '../../agent/bridge.ts';
 
 const UNAVAILABLE = '暂时无法读取邀请信息';
-
-export interface ReferralSummary {
-  code: string;
-  /** For each friend who registers. */
-  points: number;
-  /** What the friend gets. */
-  inviteePoints: number;
-  invited: number;
-  rewarded: number;
-  /** Only for resellers. Money is in fen. */
-  agent?: {
-    enabled: boolean;
-    code: string;
-    invited: number;
-    earned: number;
-    paid: number;
-    balance: number;
-  };
-}
 
 interface Referrals {
   summary?: ReferralSummary;
@@ -29,8 +11,6 @@ interface Referrals {
 
 export const inviteLink = (code: string): string =>
   `${appConfig.get('serviceOrigin') ?? ''}/orvane/invite/?code=${encodeURIComponent(code)}`;
-
-export const formatPoints = (points: number): string => points.toLocaleString('zh-CN');
 
 async function fetchReferrals(username: string): Promise<Referrals> {
   const answer = await desktopBridge.orvaneCommerce(username, 'referrals', {}).catch(() => null);

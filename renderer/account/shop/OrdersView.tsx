@@ -20,7 +20,7 @@ export function OrdersView({ shop, summary }: { shop: Shop; summary: BillingSumm
       <div className="flex items-center gap-3 rounded-lg bg-background-secondary p-4 text-sm">
         <div className="tabular-nums">
           <p>
-            <b className="text-xl">{formatPoints(points)}</b> 积分
+            <b className="text-heading-lg">{formatPoints(points)}</b> 积分
           </p>
           {paidUntil ? (
             <p className="text-xs text-text-secondary">

@@ -24,7 +24,7 @@ export function PointPackCards({ summary, offers, selected, onSelect }: OfferCar
             onClick={() => onSelect(offer.id)}
           >
             <span>
-              <b className="text-xl">{formatPoints(offer.points)}</b> 积分
+              <b className="text-heading-lg">{formatPoints(offer.points)}</b> 积分
             </span>
             <span className="text-md">{formatYuan(offer.priceFen)}</span>
             <span className="text-xs text-text-tertiary">{packLabel(offer)}</span>

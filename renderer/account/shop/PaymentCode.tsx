@@ -33,7 +33,9 @@ export function PaymentCode({ payment }: { payment: ShownPayment }) {
         <p>{order.name}</p>
         <p className="text-text-secondary">
           应付金额{' '}
-          <b className="text-xl text-text-primary tabular-nums">{formatPriceFen(order.priceFen)}</b>
+          <b className="text-heading-lg text-text-primary tabular-nums">
+            {formatPriceFen(order.priceFen)}
+          </b>
         </p>
         <p>
           {channel === 'jsapi'

@@ -60,7 +60,7 @@ function TierFacts({ summary, offer }: { summary: BillingSummary; offer: PlanOff
         )}
       </span>
       <span className="flex flex-wrap items-baseline gap-x-2 text-xs">
-        <b className="text-xl">{formatYuan(offer.priceFen)}</b>
+        <b className="text-heading-lg">{formatYuan(offer.priceFen)}</b>
         {discount && (
           <>
             <s className="text-text-tertiary" title="按积分包单价折算">

@@ -48,7 +48,7 @@ export function PointsCheckout({ shop, purchase, wechatEnabled }: CheckoutProps)
               wechatEnabled ? '使用微信扫码支付' : `人工核款 · 客服微信 ${customerServiceWeChat()}`
             }
           >
-            <b className="text-xl">{formatYuan(priceFen)}</b>
+            <b className="text-heading-lg">{formatYuan(priceFen)}</b>
           </Row>
         </dl>
         <div className="flex items-center justify-between gap-3">

@@ -5,10 +5,10 @@ import type {
   WeChatNativePayment,
 } from '../../../shared/commerce.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
-import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { latestOnly } from '../../lib/latestOnly.ts';
 import { createStore, type Store } from '../../lib/store.ts';
 import { showConfirmDialog } from '../../shell/dialogs/messageBox.ts';
+import { failureText } from '../requests.ts';
 import { findPurchase, type OrderQuote, quoteOf, type ShopView } from './offers.ts';
 import {
   isOrderAsQuoted,
@@ -162,8 +162,7 @@ export class Shop {
     try {
       await action();
     } catch (error) {
-      const text = getErrorMessage(error, fallback) || fallback;
-      if (!visit.aborted) this.#set({ message: failure(text) });
+      if (!visit.aborted) this.#set({ message: failure(failureText(error, fallback)) });
     }
     if (!visit.aborted) this.#set({ isBusy: false });
   }
@@ -174,7 +173,6 @@ export class Shop {
     const { result, error } = await desktopBridge.orvaneCommerce(this.#username, operation, data);
     visit.throwIfAborted();
     if (error !== undefined) throw new Error(error);
-    // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- the cloud's own records
     return (result ?? undefined) as Answer<Operation> | undefined;
   }
 
