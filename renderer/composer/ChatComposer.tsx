@@ -21,6 +21,7 @@ import { AttachmentShelf } from './attachments/AttachmentShelf.tsx';
 import { ComposerAddMenu } from './ComposerAddMenu.tsx';
 import { ContextMeter } from './context/ContextMeter.tsx';
 import { CostTracker } from './context/CostTracker.tsx';
+import { useProblemReport } from './diagnostics/useProblemReport.tsx';
 import { DraftField } from './input/DraftField.tsx';
 import { type Draft, keptDraft } from './input/drafts.ts';
 import { GitBranchSwitcher } from './projects/GitBranchSwitcher.tsx';
@@ -345,6 +346,7 @@ interface AddMenuProps {
 
 function AddMenu({ sessionId, directory, mode, onWorkingDirChange, onFiles }: AddMenuProps) {
   const chooser = useRef<HTMLInputElement>(null);
+  const problemReport = useProblemReport(sessionId);
   return (
     <>
       <input
@@ -371,9 +373,11 @@ function AddMenu({ sessionId, directory, mode, onWorkingDirChange, onFiles }: Ad
               onWorkingDirChange={onWorkingDirChange}
             />
             {directory && <GitBranchSwitcher dir={directory} />}
+            {problemReport.entry}
           </>
         }
       />
+      {problemReport.dialog}
     </>
   );
 }

@@ -183,7 +183,7 @@ export const providerSecretEntry = z.object({
   provider: z.string(),
   providerDisplayName: z.string(),
   name: z.string(),
-  storage: z.enum(['secret_store', 'provider_cache']),
+  storage: z.enum(['secret_store', 'provider_cache']).catch('secret_store'),
   expiresAt: optionalText,
   status: z.enum(['valid', 'expired', 'unknown']),
   configured: z.boolean(),

@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react';
 import { z } from 'zod';
-import { getAcpClient } from '../../agent/connection/acpConnection.ts';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
+import { getDiagnostics } from '../../agent/session/diagnostics.ts';
 import { acpExportSession } from '../../agent/session/sessions.ts';
 import { useIntl } from '../../shell/i18n.ts';
 import { toastService } from '../../shell/toasts/toasts.ts';
@@ -24,8 +24,7 @@ const diagnosticsReport = z.object({
 
 /** Each log with its lines as JSON, as far as they are. */
 async function loadModelInteractions(sessionId: string): Promise<SessionJson> {
-  const { nimbrel } = await getAcpClient();
-  const { report } = await nimbrel.diagnosticsGet_unstable({ sessionId, level: 'full' });
+  const report = await getDiagnostics(sessionId, 'full');
   const value = diagnosticsReport.parse(report).logs.llm.map(({ path, truncated, content }) => ({
     path,
     truncated,

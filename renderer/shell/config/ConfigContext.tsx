@@ -28,6 +28,8 @@ interface ConfigContextValue {
   extensionsList: readonly ConfiguredExtension[];
   /** What the agent found odd in its list of extensions. */
   extensionWarnings: readonly string[];
+  /** Reads `config` again; another window may have changed it. */
+  loadConfig: () => Promise<void>;
   upsert: (key: string, value: unknown, isSecret?: boolean) => Promise<void>;
   /** Null also when reading fails, unless `throwOnError` is set. */
   read: (key: string, isSecret?: boolean, options?: { throwOnError?: boolean }) => Promise<unknown>;
