@@ -3,9 +3,11 @@ import type { WebSocket } from 'ws';
 import { absentFeatures } from './absentFeatures.ts';
 import { configMethods } from './config/methods.ts';
 import { openConfigStore } from './config/store.ts';
+import { diagnosticsMethods } from './diagnostics/methods.ts';
 import { extensionOpener } from './extensions/openExtension.ts';
 import { DEMO_MODEL, openProviders } from './models/directory.ts';
 import { providerMethods } from './models/methods.ts';
+import { promptMethods } from './prompts/methods.ts';
 import { recipeMethods } from './recipes/methods.ts';
 import { competeForScheduler } from './schedulerRole.ts';
 import type { MethodTable } from './contracts.ts';
@@ -55,7 +57,9 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
   if (damaged) tellDamage(store, damaged);
   const stopScheduling = maySchedule ? competeForScheduler(locks) : undefined;
   const methods: MethodTable = {
-    ...sessionMethods(sessions, store),
+    ...sessionMethods(sessions, store, config),
+    ...diagnosticsMethods(root, sessions, store, config),
+    ...promptMethods(config),
     ...configMethods(config),
     ...providerMethods(providers),
     ...recipeMethods,

@@ -159,6 +159,8 @@ export interface CallInspection {
   warning?: string;
   /** `smart_approve` asks although the tool changes nothing. */
   isSensitive?: boolean;
+  /** It looks like an attack: the user is asked in every mode, whatever was allowed before. */
+  isSuspect?: boolean;
 }
 
 /** A connected extension of one session. */
@@ -199,4 +201,6 @@ export interface ConfigStore {
   secret(key: string): Promise<string | undefined>;
   /** The enabled extensions by key, for a new session. */
   enabledExtensions(): Promise<{ key: string; record: ExtensionRecord }[]>;
+  /** What the user wrote in the place of a prompt template. */
+  customPrompt(name: string): Promise<string | undefined>;
 }

@@ -9,6 +9,8 @@ const ownKeys = /^(ORVANE_\w+_(BRIDGE|KEY)|(OPENAI|ANTHROPIC|TYPESAFE|CUSTOM_\w+
 
 const secretLike = /(KEY|TOKEN|SECRET|PASSWORD|PASSWD|CREDENTIALS?|AUTH|COOKIE|_BRIDGE)$/i;
 
+export const isSecretName = (name: string): boolean => secretLike.test(name);
+
 /** Nothing in this program but its own door may see the server's secret. */
 export function withoutOwnSecrets(environment: Environment): Environment {
   return withoutNames(environment, (name) => name.toUpperCase() === SERVER_SECRET);
@@ -24,7 +26,7 @@ export async function extensionEnvironment(
   envKeys: readonly string[],
   config: ConfigStore,
 ): Promise<Record<string, string>> {
-  const environment = withoutNames(withoutOwnSecrets(process.env), (name) => secretLike.test(name));
+  const environment = withoutNames(withoutOwnSecrets(process.env), isSecretName);
   for (const name of envKeys) environment[name] = await config.secret(name);
   return definedOnly(environment);
 }

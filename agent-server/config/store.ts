@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { isMap, parseDocument, type Document } from 'yaml';
 import type { ConfigStore, ExtensionRecord, JsonObject } from '../contracts.ts';
@@ -26,6 +27,8 @@ export interface WritableConfigStore extends ConfigStore {
   /** Answers false when there is no such extension. */
   enableExtension(key: string, enabled: boolean): Promise<boolean>;
   removeExtension(key: string): Promise<void>;
+  /** Undefined brings the template's own text back. */
+  changePrompt(name: string, text: string | undefined): Promise<void>;
 }
 
 /** What a new installation starts with. The window adds its own extensions. */
@@ -53,6 +56,7 @@ const ownExtensions: ExtensionRecord[] = [
 export function openConfigStore(root: string): WritableConfigStore {
   const configPath = join(root, 'config', 'config.yaml');
   const secretsPath = join(root, 'config', 'secrets.yaml');
+  const promptPath = (name: string) => join(root, 'config', 'prompts', name);
   let parsed: { text: string; entries: JsonObject } | undefined;
 
   /** Parsing takes far longer than reading, and a window that opens asks a dozen times. */
@@ -101,6 +105,11 @@ export function openConfigStore(root: string): WritableConfigStore {
         return write(secrets);
       }),
     storedSecrets: async () => Object.keys(await readSecrets()),
+    customPrompt: (name) => readTextFile(promptPath(name)),
+    changePrompt: (name, text) =>
+      text === undefined
+        ? rm(promptPath(name), { force: true })
+        : changeFile(promptPath(name), 0o600, () => text),
     async enabledExtensions() {
       const enabled = (await extensions()).filter((extension) => extension.enabled);
       const installed = await Promise.all(enabled.map(({ record }) => isInstalled(record)));

@@ -7,8 +7,8 @@ import type {
   ModelPart,
   ModelRequest,
 } from '../contracts.ts';
+import { SUMMARY_GUARD } from '../prompts/templates.ts';
 import { readUserText } from '../sessions/visibleText.ts';
-import { SUMMARY_TASK } from '../turn/compaction.ts';
 import { conversationTokens, estimateTokens } from '../turn/modelMessages.ts';
 import { type Step, abilities } from './abilities.ts';
 
@@ -95,7 +95,7 @@ function quoteRequests(conversation: string): string {
 /** What the model says, then the tool it calls, if any. The same request gives the same answer. */
 function answer(request: ModelRequest): { text: string; call?: Exclude<Step, { say: string }> } {
   const last: ModelMessage = request.messages.at(-1) ?? { role: 'user', parts: [] };
-  if (request.system === SUMMARY_TASK) return { text: quoteRequests(textOf(last.parts)) };
+  if (request.system.endsWith(SUMMARY_GUARD)) return { text: quoteRequests(textOf(last.parts)) };
   const results = last.parts.filter((part) => part.type === 'tool_result');
   const said = last.parts.filter((part) => part.type !== 'tool_result');
   const isNewRequest = results.length === 0 || textOf(said) !== '';

@@ -24,6 +24,8 @@ export type MessagePart =
       meta?: JsonObject;
       /** The page that shows this result. */
       appResource?: string;
+      /** What the model reads of the call and its result once they are old. */
+      summary?: string;
     } & ToolStep)
   /** A line for the user that no model sees. */
   | { type: 'notice'; text: string };

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { isExtensionRecord } from '../config/records.ts';
-import type { ExtensionRecord, MethodTable } from '../contracts.ts';
-import { modelLogs } from '../turn/modelLog.ts';
+import type { ConfigStore, ExtensionRecord, MethodTable } from '../contracts.ts';
+import { InjectionGuard } from '../security/injectionGuard.ts';
 import { type ToolLevel, askPermission, decide } from '../turn/permissions.ts';
 import { FORBIDDEN, REFUSED } from '../turn/toolCalls.ts';
 import { toolStep } from '../turn/toolStep.ts';
@@ -12,6 +12,7 @@ import { promptParts } from './prompt.ts';
 import { isoTime, toSessionInfo } from './sessionInfo.ts';
 import { SessionGoneError, type SessionStore } from './sessionStore.ts';
 import { type Sessions, keyed, requireFolder } from './sessions.ts';
+import { statusMessage } from './updates.ts';
 
 const sessionId = z.string().min(1);
 const ofSession = z.object({ sessionId });
@@ -22,7 +23,11 @@ const extensionRecord = z.custom<ExtensionRecord>(
 const toolLevels: [ToolLevel, ...ToolLevel[]] = ['always_allow', 'ask_before', 'never_allow'];
 
 /** The methods about sessions and their tools that go beyond the protocol. */
-export function sessionMethods(sessions: Sessions, store: SessionStore): MethodTable {
+export function sessionMethods(
+  sessions: Sessions,
+  store: SessionStore,
+  config: ConfigStore,
+): MethodTable {
   return {
     async 'session/info'(params) {
       const summary = store.summary(ofSession.parse(params).sessionId);
@@ -102,11 +107,6 @@ export function sessionMethods(sessions: Sessions, store: SessionStore): MethodT
       return { runId: expectedRunId, messageId: message.id };
     },
 
-    async 'diagnostics/get'(params) {
-      const { id } = sessions.stored(ofSession.parse(params).sessionId);
-      return { report: { logs: { llm: modelLogs(id) } } };
-    },
-
     async 'context/report'(params) {
       return sessions.contextReport(ofSession.parse(params).sessionId);
     },
@@ -181,10 +181,13 @@ export function sessionMethods(sessions: Sessions, store: SessionStore): MethodT
       const found = live.extensions.findTool(name);
       if (!found) throw new Error(`没有名为 ${name} 的工具。`);
       const { mode, workingDir } = sessions.stored(id);
-      const inspection = (await found.source.inspect?.(name, input, workingDir)) ?? {};
+      const { signal } = new AbortController();
+      const tell = (notice: string) => live.send(statusMessage('notice', notice));
+      const guard = new InjectionGuard({ config, signal, tell, messages: () => [] });
+      const own = (await found.source.inspect?.(name, input, workingDir)) ?? {};
+      const inspection = await guard.check(input, own);
       const decision = decide(found.tool, mode, store.toolPermissions().get(name), inspection);
       if (decision === 'refuse') throw new Error(FORBIDDEN);
-      const { signal } = new AbortController();
       if (decision === 'ask') {
         const { title, kind, extension } = toolStep(name, input, found.tool);
         const toolCall = {

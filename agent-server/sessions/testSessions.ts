@@ -20,17 +20,19 @@ export function openTestStore() {
   return { root, database, store: new SessionStore(database) };
 }
 
-/** Sessions without any setting but the given ones. */
+/** Sessions without any setting but the given ones, among which stand secrets and prompts too. */
 export function testSessions(
   { database, store }: ReturnType<typeof openTestStore>,
   services: Pick<SessionServices, 'providers' | 'openExtension'>,
   settings: JsonObject = {},
 ): Sessions {
+  const text = (key: string) => (typeof settings[key] === 'string' ? settings[key] : undefined);
   const config = {
     read: async (key: string) => settings[key],
     readAll: async () => settings,
-    secret: async () => undefined,
+    secret: async (key: string) => text(key),
     enabledExtensions: async () => [],
+    customPrompt: async (name: string) => text(name),
   };
   return new Sessions({ store, config, locks: new Locks(database), ...services });
 }

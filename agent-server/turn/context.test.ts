@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { costOf } from '../models/prices.ts';
 import { ModelError, type ModelMessage, type ModelRequest, type ToolSource } from '../contracts.ts';
+import { SUMMARY_GUARD } from '../prompts/templates.ts';
 import { openTestStore, testClient, testSessions } from '../sessions/testSessions.ts';
-import { SUMMARY_TASK } from './compaction.ts';
 import { systemPrompt } from './systemPrompt.ts';
 
 const opened = openTestStore();
@@ -39,7 +39,7 @@ async function openSession(usedTokens = 10, mostCharacters = Infinity) {
             if (JSON.stringify(request.messages).length > mostCharacters) {
               throw new ModelError('Too long', 'context');
             }
-            const isSummary = request.system === SUMMARY_TASK;
+            const isSummary = request.system.endsWith(SUMMARY_GUARD);
             yield { type: 'text', text: isSummary ? 'In short' : `A${requests.length}` };
             yield { type: 'usage', usage: { inputTokens: usedTokens, outputTokens: 0 } };
             yield { type: 'end', reason: 'stop' };
@@ -138,7 +138,12 @@ test.skipIf(process.platform === 'win32').each([
   const secret = join(folder, 'id_rsa');
   writeFileSync(secret, 'private key');
   make(join(folder, '.nimbrelhints'), secret);
-  const prompt = await systemPrompt({ workingDir: folder }, [], []);
+  const prompt = await systemPrompt(
+    { customPrompt: async () => undefined },
+    { workingDir: folder },
+    [],
+    [],
+  );
   expect(JSON.stringify(prompt)).not.toContain('private key');
 });
 
@@ -156,16 +161,15 @@ test('the report lists what the next request holds', async () => {
     autoCompactionPending: false,
   });
   expect(segments.map(({ category, label }) => `${category} ${label}`)).toEqual([
-    'system_prompt 角色',
+    'system_prompt 系统提示词',
     'turn_context 日期与工作文件夹',
-    'system_prompt 工具使用要求',
     'extension_instructions files',
     'tool_definitions files',
     'compaction_summary 较早对话的摘要',
     'messages 用户消息',
     'messages 回答',
   ]);
-  expect(segments[6]?.['parts']).toEqual([
+  expect(segments[5]?.['parts']).toEqual([
     {
       label: 'The user’s second question <|endoftext|>',
       tokenCount: 12,

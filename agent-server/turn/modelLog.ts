@@ -1,4 +1,5 @@
 import type { ModelRequest } from '../contracts.ts';
+import type { Replacer } from '../diagnostics/secretHider.ts';
 
 /** Of all sessions together: the requests of a long conversation are large. */
 const MOST_KEPT = 20;
@@ -22,10 +23,10 @@ export function logRequest(sessionId: string, request: ModelRequest): (answer: u
 }
 
 /** What a session and its models said to each other, latest first: a line for each side. */
-export function modelLogs(sessionId: string) {
+export function modelLogs(sessionId: string, hideSecrets: Replacer) {
   const own = kept.filter((interaction) => interaction.sessionId === sessionId);
   return own.toReversed().map(({ time, request, answer }) => {
-    const lines = [request, answer ?? {}].map((side) => JSON.stringify(side));
+    const lines = [request, answer ?? {}].map((side) => JSON.stringify(side, hideSecrets));
     return {
       path: `${time}.jsonl`,
       truncated: lines.some((line) => line.length > LONGEST_LINE),

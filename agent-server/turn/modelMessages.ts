@@ -1,4 +1,4 @@
-import type { ModelMessage, ModelPart, ModelRequest } from '../contracts.ts';
+import type { JsonObject, ModelMessage, ModelPart, ModelRequest } from '../contracts.ts';
 import { contentsOf, isMeantFor, type Message, type MessagePart } from '../sessions/messages.ts';
 import { contentPart, picturePart, structuredPart, textPart } from './toolContent.ts';
 
@@ -36,8 +36,37 @@ function withoutImages(part: ModelPart): ModelPart {
   return { ...part, parts: part.parts.map(withoutImages) };
 }
 
+const LONGEST_OLD_ARGUMENT = 300;
+
+function shortArguments(input: JsonObject): JsonObject {
+  const entries = Object.entries(input).map(([name, value]) => {
+    const isLong = JSON.stringify(value).length > LONGEST_OLD_ARGUMENT;
+    return [name, isLong ? '[An old argument, left out.]' : value];
+  });
+  return Object.fromEntries(entries);
+}
+
+/** A tool call that has been summed up keeps its short arguments; the summary is its result. */
+function withToolSummaries(messages: readonly Message[]): readonly Message[] {
+  const summedUp = new Set<string>();
+  for (const { parts } of messages) {
+    for (const part of parts)
+      if (part.type === 'tool_result' && part.summary) summedUp.add(part.callId);
+  }
+  if (summedUp.size === 0) return messages;
+  const shorten = (part: MessagePart): MessagePart => {
+    if (part.type === 'tool_call' && summedUp.has(part.id)) {
+      return { ...part, input: shortArguments(part.input) };
+    }
+    if (part.type !== 'tool_result' || !part.summary) return part;
+    const text = `[Summary of an old result] ${part.summary}`;
+    return { ...part, content: [{ type: 'content', content: { type: 'text', text } }] };
+  };
+  return messages.map((message) => ({ ...message, parts: message.parts.map(shorten) }));
+}
+
 /** The newest summary stands for all that was said up to the message it names. */
-function fromSummaryOn(messages: readonly Message[]): readonly Message[] {
+export function fromSummaryOn(messages: readonly Message[]): readonly Message[] {
   const summary = messages.findLast(({ metadata }) => metadata.summaryUpTo);
   if (!summary) return messages;
   const last = messages.findIndex(({ id }) => id === summary.metadata.summaryUpTo);
@@ -55,7 +84,7 @@ export function toModelMessages(
   provider?: string,
 ): ModelMessage[] {
   const joined: ModelMessage[] = [];
-  for (const message of fromSummaryOn(messages)) {
+  for (const message of withToolSummaries(fromSummaryOn(messages))) {
     if (!message.metadata.agentVisible || message.metadata.fallbackContent) continue;
     // An answer that was stopped while the model still thought is none, and providers refuse it.
     if (message.parts.every(({ type }) => type === 'thinking')) continue;

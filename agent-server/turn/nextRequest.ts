@@ -36,7 +36,7 @@ export async function buildNextRequest(
   const stored = mustGet(store, session.id);
   const model = await chooseModel(services, session);
   const tools = session.extensions.tools();
-  const system = await systemPrompt(stored, tools, instructions);
+  const system = await systemPrompt(config, stored, tools, instructions);
   const effort = stored.thinkingEffort ?? (await config.read('NIMBREL_THINKING_EFFORT'));
   const request = {
     model: model.model,

@@ -29,9 +29,10 @@ export function decide(
   tool: Pick<ToolDefinition, 'readOnly'>,
   mode: SessionMode,
   level: string | undefined,
-  { isSensitive }: CallInspection,
+  { isSensitive, isSuspect }: CallInspection,
 ): 'run' | 'ask' | 'refuse' {
   if (level === 'never_allow') return 'refuse';
+  if (isSuspect) return 'ask';
   if (level === 'always_allow') return 'run';
   if (level === 'ask_before') return 'ask';
   if (mode === 'auto') return 'run';

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { type CallInspection, messageOf, type ToolOutcome } from '../contracts.ts';
+import type { InjectionGuard } from '../security/injectionGuard.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { type Message, VISIBLE, nowInSeconds } from '../sessions/messages.ts';
 import type { SessionStore } from '../sessions/sessionStore.ts';
@@ -21,6 +22,7 @@ export interface ToolTurn {
   store: SessionStore;
   run: Run;
   life: SignOfLife;
+  guard: InjectionGuard;
 }
 
 function failure(text: string): ToolOutcome {
@@ -129,12 +131,12 @@ async function runToolCall(
 }
 
 async function inspectCall(
-  { session, store }: ToolTurn,
+  { session, store, guard }: ToolTurn,
   { name, input }: ToolCall,
   workingDir = store.get(session.id)?.workingDir ?? '',
 ): Promise<CallInspection> {
   const source = session.extensions.findTool(name)?.source;
-  return (await source?.inspect?.(name, input, workingDir)) ?? {};
+  return guard.check(input, (await source?.inspect?.(name, input, workingDir)) ?? {});
 }
 
 /** Ends soon after `signal` in any case, whatever the tool does. */

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { type ConfigStore, ModelError, messageOf } from '../contracts.ts';
+import { InjectionGuard } from '../security/injectionGuard.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import {
   type Message,
@@ -29,6 +30,7 @@ import type { TurnServices } from './services.ts';
 import { SignOfLife } from './signOfLife.ts';
 import { countUsage } from './usage.ts';
 import { runToolCalls } from './toolCalls.ts';
+import { summariseOldToolPairs } from './toolSummaries.ts';
 
 const DEFAULT_MAX_TURNS = 1_000;
 /** What the windows themselves ask for in the words of a message. More words are a request. */
@@ -159,13 +161,27 @@ async function requestMaker(
   let mayCompact = !isLong || (await compactBefore(prompt));
   const instructions = await run.unlessStopped(session.extensions.instructions());
   const build = () => run.unlessStopped(buildNextRequest(services, session, instructions));
+  let maySummarise = true;
   return async () => {
+    maySummarise &&= await summariseOldToolPairs(services, session, run, life);
     const next = await build();
     const end = mayCompact && findCompactionEnd(services, session.id, next, prompt);
     if (!end) return next;
     mayCompact = await compactBefore(end);
     return build();
   };
+}
+
+function guardOf({ store, config }: TurnServices, session: LiveSession, run: Run, prompt: Message) {
+  return new InjectionGuard({
+    config,
+    signal: run.signal,
+    tell: (notice) => showNotice(store, session, notice),
+    messages() {
+      const all = store.messages(session.id);
+      return all.slice(all.findLastIndex(({ id }) => id === prompt.id));
+    },
+  });
 }
 
 async function runRequests(
@@ -180,6 +196,7 @@ async function runRequests(
   const configured = await config.read('NIMBREL_MAX_TURNS');
   const maxTurns = typeof configured === 'number' ? configured : DEFAULT_MAX_TURNS;
   const nextRequest = await requestMaker(services, session, run, life, prompt);
+  const guard = guardOf(services, session, run, prompt);
   for (let count = 0; count < maxTurns; count++) {
     life.waitFor(run.paused ? '任务已暂停' : '');
     await run.untilResumed();
@@ -190,7 +207,7 @@ async function runRequests(
     );
     addUsage(store, session, answer, life);
     if (answer.calls.length > 0) {
-      await runToolCalls({ session, store, run, life }, answer.message, answer.calls);
+      await runToolCalls({ session, store, run, life, guard }, answer.message, answer.calls);
       run.signal.throwIfAborted();
       continue;
     }

@@ -13,7 +13,11 @@ import {
 import type { ComponentType } from 'react';
 import type { SetView } from '../agent/views.ts';
 import { defineMessages, type MessageDescriptor } from '../shell/i18n.ts';
+import { AgentSettingsSection } from './agent/AgentSettingsSection.tsx';
+import { AuthSettingsSection } from './auth/AuthSettingsSection.tsx';
+import { ChatSettingsSection } from './chat/ChatSettingsSection.tsx';
 import { ModelsSection } from './models/ModelsSection.tsx';
+import { PromptsSettingsSection } from './prompts/PromptsSettingsSection.tsx';
 
 const labels = defineMessages({
   models: { id: 'settingsView.tabModels', defaultMessage: 'Models' },
@@ -54,20 +58,20 @@ const allTabs: readonly SettingsTab[] = [
     label: labels.chat,
     icon: MessageSquare,
     aliases: ['modes', 'styles', 'tools'],
-    sections: [],
+    sections: [ChatSettingsSection],
   },
   {
     value: 'sharing',
     label: labels.agent,
     icon: Bot,
     aliases: ['agent'],
-    sections: [],
+    sections: [AgentSettingsSection],
   },
   {
     value: 'prompts',
     label: labels.prompts,
     icon: TextQuote,
-    sections: [],
+    sections: [PromptsSettingsSection],
   },
   {
     value: 'keyboard',
@@ -79,7 +83,7 @@ const allTabs: readonly SettingsTab[] = [
     value: 'auth',
     label: labels.auth,
     icon: KeyRound,
-    sections: [],
+    sections: [AuthSettingsSection],
   },
   {
     value: 'app',

@@ -1,5 +1,5 @@
 import type { ChatState } from '../agent/conversation/snapshot.ts';
-import { redactSecrets } from '../agent/activity/toolActivity.ts';
+import { redactSecrets } from '../../shared/secretPatterns.ts';
 import { defineMessages, useIntl } from './i18n.ts';
 
 const loadingIndicatorMessages = defineMessages<ChatState>({

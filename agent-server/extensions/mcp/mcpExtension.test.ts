@@ -19,6 +19,7 @@ const config: ConfigStore = {
   readAll: () => Promise.resolve({}),
   secret: (key) => Promise.resolve(secrets[key]),
   enabledExtensions: () => Promise.resolve([]),
+  customPrompt: () => Promise.resolve(undefined),
 };
 
 const open = extensionOpener(config);

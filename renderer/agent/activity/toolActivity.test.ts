@@ -1,10 +1,6 @@
 import { expect, test } from 'vitest';
-import {
-  describeToolActivity,
-  redactPlainSecrets,
-  redactSecrets,
-  redactToolValue,
-} from './toolActivity.ts';
+import { redactPlainSecrets, redactSecrets } from '../../../shared/secretPatterns.ts';
+import { describeToolActivity, redactToolValue } from './toolActivity.ts';
 
 test.each([
   ['developer__shell', { command: ' ls   -l\n' }, 'running', '正在运行 ls -l', 'command'],

@@ -1,6 +1,7 @@
 import { ChevronDown } from 'lucide-react';
 import { useState } from 'react';
-import { redactPlainSecrets, redactToolValue } from '../../agent/activity/toolActivity.ts';
+import { redactPlainSecrets } from '../../../shared/secretPatterns.ts';
+import { redactToolValue } from '../../agent/activity/toolActivity.ts';
 import { classes } from '../../shell/classes.ts';
 
 const COMMAND = '当前命令';

@@ -6,7 +6,7 @@ import {
   getPermissionRequestsVersion,
   subscribePermissionRequests,
 } from '../../agent/decisions/permissions.ts';
-import { redactSecrets } from '../../agent/activity/toolActivity.ts';
+import { redactSecrets } from '../../../shared/secretPatterns.ts';
 import { ApprovalArgumentField } from './ApprovalArgumentField.tsx';
 import { Disclosure } from '../Disclosure.tsx';
 import { NumberedChoices } from './NumberedChoices.tsx';

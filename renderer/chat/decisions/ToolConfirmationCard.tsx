@@ -1,5 +1,6 @@
 import type { ActionRequiredPart, ToolConfirmationData } from '../../agent/message.ts';
-import { redactSecrets, titleCase, toolShortName } from '../../agent/activity/toolActivity.ts';
+import { redactSecrets } from '../../../shared/secretPatterns.ts';
+import { titleCase, toolShortName } from '../../agent/activity/toolActivity.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { ApprovalButtons } from './ApprovalButtons.tsx';
 import { ToolArgumentsView } from './ToolArgumentsView.tsx';

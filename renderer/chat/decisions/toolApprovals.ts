@@ -4,9 +4,9 @@ import {
   type PermissionDecision,
   type PermissionRequestOptions,
 } from '../../agent/decisions/permissions.ts';
+import { redactSecrets } from '../../../shared/secretPatterns.ts';
 import {
   describeToolActivity,
-  redactSecrets,
   type ToolActivity,
   toolLabel,
   toolShortName,

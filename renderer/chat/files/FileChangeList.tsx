@@ -1,7 +1,7 @@
 import { FilePen, FilePlus, FileX, type LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { FileChange } from '../../agent/activity/lineDiff.ts';
-import { redactSecrets } from '../../agent/activity/toolActivity.ts';
+import { redactSecrets } from '../../../shared/secretPatterns.ts';
 import { classes } from '../../shell/classes.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { useChatFiles } from '../../shell/files/chatFiles.ts';

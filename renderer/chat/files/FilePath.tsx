@@ -1,5 +1,5 @@
 import { baseName } from '../../agent/paths.ts';
-import { redactSecrets } from '../../agent/activity/toolActivity.ts';
+import { redactSecrets } from '../../../shared/secretPatterns.ts';
 import { classes } from '../../shell/classes.ts';
 
 /** A path on one line. Where it is too long its folders are cut, not its name. */

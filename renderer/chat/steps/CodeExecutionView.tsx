@@ -1,4 +1,4 @@
-import { redactSecrets } from '../../agent/activity/toolActivity.ts';
+import { redactSecrets } from '../../../shared/secretPatterns.ts';
 import { useIntl } from '../../shell/i18n.ts';
 import { CollapsibleSection } from './CollapsibleSection.tsx';
 import { FencedCode } from '../markdown/FencedCode.tsx';

@@ -14,10 +14,10 @@ import { desktopBridge } from '../../agent/bridge.ts';
 import type { ToolNotification } from '../../agent/conversation/snapshot.ts';
 import { fileChangesFromToolCall } from '../../agent/activity/fileChanges.ts';
 import type { JsonObject, ToolResponsePart } from '../../agent/message.ts';
+import { redactSecrets } from '../../../shared/secretPatterns.ts';
 import {
   describeToolActivity,
   getToolCallStatus,
-  redactSecrets,
   redactToolValue,
   type ToolCallStatus,
 } from '../../agent/activity/toolActivity.ts';

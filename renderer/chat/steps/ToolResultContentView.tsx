@@ -1,5 +1,6 @@
 import { useState } from 'react';
-import { redactSecrets, redactToolValue } from '../../agent/activity/toolActivity.ts';
+import { redactSecrets } from '../../../shared/secretPatterns.ts';
+import { redactToolValue } from '../../agent/activity/toolActivity.ts';
 import { useIntl } from '../../shell/i18n.ts';
 import { printedText } from './printedText.ts';
 import { toolCallWithResponseMessages } from './toolCallMessages.ts';

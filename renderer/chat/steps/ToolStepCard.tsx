@@ -1,7 +1,7 @@
 import { memo } from 'react';
 import type { ToolNotification } from '../../agent/conversation/snapshot.ts';
 import type { ToolConfirmation, ToolRequestPart, ToolResponsePart } from '../../agent/message.ts';
-import { redactSecrets } from '../../agent/activity/toolActivity.ts';
+import { redactSecrets } from '../../../shared/secretPatterns.ts';
 import { classes } from '../../shell/classes.ts';
 import { ApprovalButtons } from '../decisions/ApprovalButtons.tsx';
 import { hasSameProps } from './sameProps.ts';

@@ -1,4 +1,4 @@
-import { redactSecrets } from '../../agent/activity/toolActivity.ts';
+import { redactSecrets } from '../../../shared/secretPatterns.ts';
 
 /** Colours, cursor movements and window titles, as programs send them to a terminal. */
 const TERMINAL_CODES =

@@ -4,8 +4,8 @@ import { isUserAudience } from '../../agent/activity/fileChanges.ts';
 import type { FileChange } from '../../agent/activity/lineDiff.ts';
 import type { JsonObject, ToolResponsePart, ToolResultContent } from '../../agent/message.ts';
 import { baseName } from '../../agent/paths.ts';
+import { redactSecrets } from '../../../shared/secretPatterns.ts';
 import {
-  redactSecrets,
   toolShortName,
   type ToolActivity,
   type ToolCallStatus,

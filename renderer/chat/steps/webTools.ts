@@ -1,11 +1,8 @@
 import { isObject } from '../../agent/agentMeta.ts';
 import { isUserAudience } from '../../agent/activity/fileChanges.ts';
 import type { JsonObject } from '../../agent/message.ts';
-import {
-  redactSecrets,
-  toolShortName,
-  type ToolCallStatus,
-} from '../../agent/activity/toolActivity.ts';
+import { redactSecrets } from '../../../shared/secretPatterns.ts';
+import { toolShortName, type ToolCallStatus } from '../../agent/activity/toolActivity.ts';
 
 export type WebToolKind = '搜索网页' | '打开网页' | '读取网页';
 

@@ -5,6 +5,7 @@ import { useIntl } from '../../shell/i18n.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Card } from '../../shell/ui/Card.tsx';
 import { SettingsCard } from '../../shell/ui/SettingRow.tsx';
+import { ApprovalModeSelector } from '../permissions/ApprovalModeSelector.tsx';
 import { chatSettingsMessages as texts } from './chatSettingsMessages.ts';
 import { HintsFileEditor } from './HintsFileEditor.tsx';
 import { LiveVoiceToggle, SpellcheckToggle } from './InputSettings.tsx';
@@ -16,6 +17,12 @@ export function ChatSettingsSection() {
   const { formatMessage } = useIntl();
   return (
     <>
+      <SettingsCard
+        title={formatMessage(texts.modeTitle)}
+        description={formatMessage(texts.modeDescription)}
+      >
+        <ApprovalModeSelector />
+      </SettingsCard>
       <HintsCard />
       <Card className="gap-0 px-4 py-1.5 *:first:border-t-0">
         <LiveVoiceToggle />

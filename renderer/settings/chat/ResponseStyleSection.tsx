@@ -45,7 +45,7 @@ export function ResponseStyleSection() {
         <Radio
           key={key}
           name={name}
-          className="cursor-pointer border-t py-2"
+          className="min-h-13 cursor-pointer content-center border-t py-2"
           checked={key === current}
           onChange={() => void chooseStyle(key)}
         >

@@ -1,6 +1,6 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
-import { redactSecrets } from '../../agent/activity/toolActivity.ts';
+import { redactSecrets } from '../../../shared/secretPatterns.ts';
 import { FatalErrorScreen } from './FatalErrorScreen.tsx';
 
 interface ErrorBoundaryProps {

@@ -1,4 +1,4 @@
-import { redactSecrets } from '../../agent/activity/toolActivity.ts';
+import { redactSecrets } from '../../../shared/secretPatterns.ts';
 import { recordUsageEvent } from '../usageEvents.ts';
 
 function report(text: string): void {

@@ -1,0 +1,46 @@
+/** What looks like a secret in a text that is shown or passed on. */
+
+export const MASK = '•••';
+
+const SECRET_KEY =
+  /(?:password|passwd|secret|token|authorization|cookie|credential|(?:api|private)[_-]?key)$/i;
+
+export const isSecretField = (name: string): boolean => SECRET_KEY.test(name);
+
+/** In this order: each pattern keeps what its first group holds and masks the rest. */
+const SECRETS: readonly [pattern: RegExp, replacement: string][] = [
+  [
+    /(-----BEGIN [A-Z0-9 ]{0,40}PRIVATE KEY-----)[^]*?(?:-----END [A-Z0-9 ]{0,40}PRIVATE KEY-----|$)/gi,
+    '$1 …',
+  ],
+  [/\b((?:set-)?cookie[ \t]*:[ \t]*)[^\s][^\r\n]*/gi, `$1${MASK}`],
+  [/\b((?:bearer|basic)\s+)[^\s"';,]+/gi, `$1${MASK}`],
+  [
+    // A quoted value may hold escaped quotes, and its end may be missing.
+    /((?:password|passwd|secret|token|authorization|cookie|credential|api[_-]?key)["']?(?:\s*[:=]\s*|\s+))(?:"(?:\\.|[^"\\\r\n])*"?|'(?:\\.|[^'\\\r\n])*'?|[^\s"'&;,]+)/gi,
+    `$1${MASK}`,
+  ],
+  [/(\b\w+:\/\/[^/\s:@]*:)[^/\s]+@/g, `$1${MASK}@`],
+  [/\b(?:sk-|ghp_|github_pat_|AKIA)[\w-]{10,}/g, MASK],
+];
+
+export function redactSecrets(text: string): string {
+  return SECRETS.reduce((masked, [pattern, mask]) => masked.replace(pattern, mask), text);
+}
+
+/** A single word of which no shell would run a part. */
+const PLAIN_WORD = /^["']?[^\s"'`$;&|<>(){}\\]*["']?$/;
+
+/**
+ * The same for what the user is asked to allow. There a mask stands for one plain word at most, or
+ * commands could be written so that it covers what they really do.
+ */
+export function redactPlainSecrets(text: string): string {
+  return SECRETS.reduce((shown, [pattern, mask]) => {
+    return shown.replace(pattern, (found: string, kept: unknown) => {
+      const hidden = typeof kept === 'string' ? found.slice(kept.length) : found;
+      const isPlain = PLAIN_WORD.test(hidden) && !/[\r\n]/.test(found);
+      return isPlain ? found.replace(pattern, mask) : found;
+    });
+  }, text);
+}
