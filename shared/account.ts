@@ -38,6 +38,14 @@ export type WeChatAttemptState =
   | { status: 'pending' | 'scanned' | 'unlinked' | 'expired' | 'failed' }
   | { status: 'authorized'; account: SignInSummary };
 
+export interface WeChatBindingState {
+  /** `pending`, `scanned`, `confirm`, then `bound`; or `conflict` or `expired`. */
+  status: string;
+  /** WeChat gave an avatar or a nickname. */
+  updated?: boolean;
+  nickname?: string;
+}
+
 /** The answer of the cloud operations that never reject: a result, or a text for the user. */
 export interface WorkbenchResult<Result = unknown> {
   result?: Result;

@@ -34,6 +34,7 @@ import {
   type SignInResult,
   signInWithPassword,
 } from '../cloud/signIn.ts';
+import { weChatBinding } from '../cloud/weChatBinding.ts';
 import { WeChatLoginAttempts } from '../cloud/weChatLogins.ts';
 import { isRecord } from '../lib/checks.ts';
 import { broadcastEvent } from './events.ts';
@@ -41,6 +42,8 @@ import type { SomeOperations } from './serve.ts';
 
 const weChatLogins = new WeChatLoginAttempts(commitAccountSession);
 onPageReset((windowId) => weChatLogins.cancel(windowId));
+onPageReset(weChatBinding.cancel);
+onAccountSwitch(weChatBinding.cancelAll);
 
 /** Whose default access mode is asked for: known after the first question or a sign-in. */
 let accessOwner: string | undefined;
@@ -77,6 +80,7 @@ async function hasSession(): Promise<boolean> {
 
 async function logout(username: string): Promise<{ error?: string }> {
   weChatLogins.cancelAll();
+  weChatBinding.cancelAll();
   let lastToken = '';
   try {
     await withAccountSession(async (token) => {
@@ -110,7 +114,7 @@ export async function asResult(
   }
 }
 
-/** What the area `profile` accepts from a window; binding a WeChat account is not among it yet. */
+/** What the area `profile` accepts from a window. */
 const profileOperations = new Set([
   'get',
   'usage-count',
@@ -125,17 +129,30 @@ const profileOperations = new Set([
   'phone/verify',
 ]);
 
+const PROFILE_FAILURE = '连接中断，请重新核对资料';
+
 async function requestProfile(
+  windowId: number,
   username: string,
   operation: string,
   data: unknown,
 ): Promise<WorkbenchResult> {
+  if (operation === 'bind-cancel') {
+    weChatBinding.cancel(windowId);
+    return { result: {} };
+  }
+  if (weChatBinding.operations.has(operation)) {
+    return asResult(async (accessToken) => {
+      const deviceId = await readDeviceId();
+      return weChatBinding.run(windowId, username, operation, { accessToken, deviceId });
+    }, PROFILE_FAILURE);
+  }
   if (!profileOperations.has(operation) || !isRecord(data)) return { error: '操作无效' };
   let lastToken = '';
   const answer = await asResult((token) => {
     lastToken = token;
     return workbenchRequest(token, username, 'profile', operation, data);
-  }, '连接中断，请重新核对资料');
+  }, PROFILE_FAILURE);
   // Only now, or this sign-out would count as a change of account during the request.
   if (isRecord(answer.result) && answer.result['reauth']) await logoutLocally(lastToken);
   return answer;
@@ -177,7 +194,8 @@ export const accountHandlers = {
   orvaneWeChatCancel: ({ window }) => weChatLogins.cancel(window.id),
   orvaneGetProfile: readProfile,
   orvaneLogout: (_caller, username) => logout(username),
-  orvaneProfile: (_caller, username, operation, data) => requestProfile(username, operation, data),
+  orvaneProfile: ({ window }, username, operation, data) =>
+    requestProfile(window.id, username, operation, data),
   orvaneGetChatModels: async () => {
     const revision = accountRevision();
     const models = await withAccountSession(listAccountChatModels);

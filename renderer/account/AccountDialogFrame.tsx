@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactNode } from 'react';
+import { type ComponentProps, type ReactNode, useLayoutEffect, useRef } from 'react';
 import { classes } from '../shell/classes.ts';
 import {
   Dialog,
@@ -23,6 +23,15 @@ interface AccountDialogFrameProps extends Pick<
   children: ReactNode;
 }
 
+/** Controls lose the focus while they are disabled; the one that had it gets it back. */
+function useFocusKept(busy: boolean): void {
+  const focused = useRef<Element | null>(null);
+  useLayoutEffect(() => {
+    if (busy) focused.current = document.activeElement;
+    else if (focused.current instanceof HTMLElement) focused.current.focus();
+  }, [busy]);
+}
+
 /** A dialog that is open for as long as it is drawn. */
 export function AccountDialogFrame({
   title,
@@ -34,6 +43,7 @@ export function AccountDialogFrame({
   children,
   ...rest
 }: AccountDialogFrameProps) {
+  useFocusKept(busy);
   return (
     <Dialog
       open

@@ -1,6 +1,7 @@
 import { randomBytes, randomInt } from 'node:crypto';
 import { captchaPicture, qrPicture } from './pictures.ts';
 import { type CloudRequest, ok, Refusal, type Route, type Service, textOf } from './contract.ts';
+import { DEMO_WECHAT, DEMO_WECHAT_USER } from './profile/details.ts';
 import type { Account, ApiToken } from './state.ts';
 
 const CAPTCHA_S = 300;
@@ -8,7 +9,6 @@ const QR_TICKET_S = 300;
 /** How long after the code is shown the phone played here scans it, and confirms. */
 const SCANNED_AFTER_MS = 4_000;
 const CONFIRMED_AFTER_MS = 7_000;
-const DEMO_WECHAT = 'demo-wechat';
 
 interface QrAttempt {
   shownAt: number;
@@ -36,14 +36,6 @@ export function accountRoutes(service: Service): Route[] {
     captchas.delete(id);
     if (!captcha || captcha.until < now()) throw new Refusal(400, '验证码已过期，请重新输入。');
     if (captcha.answer !== headers['x-answer']) throw new Refusal(400, '验证码不正确。');
-  }
-
-  /** The phone of the demonstration scans and confirms by itself; tests move it by hand. */
-  function statusOf(attempt: QrAttempt): QrAttempt['status'] {
-    if (!service.playPhone) return attempt.status;
-    const shownFor = now() - attempt.shownAt;
-    if (shownFor >= CONFIRMED_AFTER_MS) return 'confirmed';
-    return shownFor >= SCANNED_AFTER_MS ? 'scanned' : attempt.status;
   }
 
   function ownToken({ path, account }: CloudRequest): ApiToken {
@@ -83,10 +75,8 @@ export function accountRoutes(service: Service): Route[] {
       path: /^\/orvane\/account\/wechat\/start$/,
       credential: 'none',
       answer: ({ headers }) => {
-        const ticket = randomBytes(32).toString('base64url');
+        const { ticket, qrUrl } = newQrCode(service);
         attempts.set(ticket, { shownAt: now(), device: deviceOf(headers), status: 'pending' });
-        const code = randomBytes(16).toString('base64url');
-        const qrUrl = `${service.origin()}/cgi-bin/showqrcode?ticket=${code}`;
         return ok({ ticket, qrUrl, expiresIn: QR_TICKET_S });
       },
     },
@@ -100,14 +90,14 @@ export function accountRoutes(service: Service): Route[] {
         if (!attempt || attempt.device !== deviceOf(headers))
           throw new Refusal(400, '扫码已失效。');
         if (now() > attempt.shownAt + QR_TICKET_S * 1_000) return ok({ status: 'expired' });
-        const status = statusOf(attempt);
+        const status = playedScan(service, attempt.shownAt) ?? attempt.status;
         if (status !== 'confirmed') return ok({ status });
         const known = state.accountOfWechat(DEMO_WECHAT);
         if (!known && body['register'] !== true) return ok({ status: 'unlinked' });
         attempts.delete(ticket);
         const password = randomBytes(24).toString('base64url');
         return loginAnswer(
-          known ?? state.createAccount('wx_demo', password, DEMO_WECHAT),
+          known ?? state.createAccount(DEMO_WECHAT_USER, password, DEMO_WECHAT),
           attempt.device,
         );
       },
@@ -207,7 +197,21 @@ export function accountRoutes(service: Service): Route[] {
   ];
 }
 
-function deviceOf(headers: CloudRequest['headers']): string {
+/** The ticket stays with the caller; the picture's address has a code of its own. */
+export function newQrCode(service: Service) {
+  const code = randomBytes(16).toString('base64url');
+  const qrUrl = `${service.origin()}/cgi-bin/showqrcode?ticket=${code}`;
+  return { ticket: randomBytes(32).toString('base64url'), qrUrl };
+}
+
+/** The phone of the demonstration scans and confirms by itself; tests move it by hand. */
+export function playedScan({ playPhone, now }: Service, shownAt: number) {
+  const shownFor = playPhone ? now() - shownAt : 0;
+  if (shownFor >= CONFIRMED_AFTER_MS) return 'confirmed';
+  return shownFor >= SCANNED_AFTER_MS ? 'scanned' : undefined;
+}
+
+export function deviceOf(headers: CloudRequest['headers']): string {
   const device = String(headers['x-orvane-device'] ?? '');
   if (!/^[0-9a-f]{64}$/.test(device)) throw new Refusal(400, '设备标识无效。');
   return device;

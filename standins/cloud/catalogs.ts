@@ -171,11 +171,5 @@ export function catalogRoutes(service: Service): Route[] {
           })),
         ),
     },
-    {
-      method: 'GET',
-      path: /^\/orvane\/notices\.json$/,
-      credential: 'none',
-      answer: () => ({ json: [] }),
-    },
   ];
 }

@@ -46,6 +46,7 @@ export interface Service {
   playPhone: boolean;
   /** Without it, orders are paid offline and checked by hand. */
   wechatPay: boolean;
+  automaticNotice: boolean;
   upstream: Upstream | null;
 }
 

@@ -10,6 +10,8 @@ import { rewardRoutes } from './commerce/rewards.ts';
 import { usageLogRoutes } from './commerce/usageLog.ts';
 import { Refusal, type Route, type Service, textOf, type Upstream } from './contract.ts';
 import { proofRoute } from './proof.ts';
+import { noticeRoutes } from './notices.ts';
+import { bindingRoutes } from './profile/binding.ts';
 import { type Account, CloudState } from './state.ts';
 
 const BODY_LIMIT = 16 * 1024 * 1024;
@@ -17,8 +19,10 @@ const BODY_LIMIT = 16 * 1024 * 1024;
 const routeTables: ((service: Service) => Route[])[] = [
   accountRoutes,
   areaRoutes,
+  bindingRoutes,
   catalogRoutes,
   chatRoutes,
+  noticeRoutes,
   orderRoutes,
   rewardRoutes,
   usageLogRoutes,
@@ -35,6 +39,8 @@ export interface CloudOptions {
   playPhone?: boolean;
   /** False: orders are paid offline and checked by hand. */
   wechatPay?: boolean;
+  /** False: no notice pops up by itself over the sidebar. */
+  automaticNotice?: boolean;
   upstream?: Upstream;
   /** With it the cloud proves to later starts that it is the user's own. */
   secret?: string | undefined;
@@ -72,6 +78,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
     now,
     playPhone: options.playPhone ?? true,
     wechatPay: options.wechatPay ?? true,
+    automaticNotice: options.automaticNotice ?? true,
     upstream: options.upstream ?? null,
   };
   const disturbances = new Map<string, Disturbance>();

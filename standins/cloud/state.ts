@@ -123,13 +123,11 @@ export class CloudState {
   }
 
   createAccount(username: string, password: string, wechat: string | null = null): Account {
-    const passwordSalt = secret();
     const account: Account = {
       id: this.#stored.nextId++,
       username,
       storageId: `u_${randomBytes(8).toString('hex')}`,
-      passwordSalt,
-      passwordHash: scryptSync(password, passwordSalt, 32).toString('hex'),
+      ...sealPassword(password),
       wechat,
       ...accountDefaults(),
     };
@@ -209,6 +207,13 @@ export class CloudState {
     this.save();
   }
 
+  /** Ends the account's logins on every device. */
+  changeLogin(account: Account, change: { username: string } | { password: string }): void {
+    Object.assign(account, 'password' in change ? sealPassword(change.password) : change);
+    this.#stored.logins = this.#stored.logins.filter((login) => login.accountId !== account.id);
+    this.save();
+  }
+
   /** Newest first. */
   tokensOf(account: Account, name: string): ApiToken[] {
     return this.#stored.tokens
@@ -280,6 +285,11 @@ export class CloudState {
     writeFileSync(`${this.#file}.new`, JSON.stringify(this.#stored), { mode: 0o600 });
     renameSync(`${this.#file}.new`, this.#file);
   }
+}
+
+function sealPassword(password: string) {
+  const passwordSalt = secret();
+  return { passwordSalt, passwordHash: scryptSync(password, passwordSalt, 32).toString('hex') };
 }
 
 function fillMissing<Fields extends object>(record: object, defaults: Fields): Fields {

@@ -45,7 +45,7 @@ export async function startApplication(
   options: { args?: string[]; env?: NodeJS.ProcessEnv; cloud?: CloudOptions } = {},
 ): Promise<Application> {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-journey-'));
-  const cloud = await startCloud({ playPhone: false, ...options.cloud });
+  const cloud = await startCloud({ playPhone: false, automaticNotice: false, ...options.cloud });
   let output = '';
 
   function spawnCore(args: string[], port: number): ChildProcess {
@@ -221,6 +221,18 @@ export async function sendSignInForm(
   const digits = readDigits(await newestCaptcha(cloud));
   await page.getByLabel('验证码', { exact: true }).fill(digits);
   await page.getByRole('button', { name: '登录', exact: true }).click();
+}
+
+/** Plays the phone for every binding code that is shown. */
+export async function scanBindingCode(
+  { origin, controlKey }: Cloud,
+  status: string,
+): Promise<void> {
+  await fetch(`${origin}/__control/wechat-binding`, {
+    method: 'POST',
+    headers: { 'X-Control-Key': controlKey },
+    body: JSON.stringify({ status }),
+  });
 }
 
 export async function newestCaptcha({ origin, controlKey }: Cloud): Promise<string> {

@@ -7,9 +7,15 @@ import { AccountDialogFrame } from '../AccountDialogFrame.tsx';
 import { failureText } from '../requests.ts';
 import { CloudLoginPanel } from '../sign-in/CloudLoginPanel.tsx';
 import { signOut } from '../sign-in/signOut.ts';
-import { finishSignIn, takeShopChange } from './accountActions.ts';
-import { accountState, closeAccountDialog, currentUser } from './accountState.ts';
+import { finishSignIn, signInAgain, takeShopChange } from './accountActions.ts';
+import { accountState, closeAccountDialog, currentUser, storeDetails } from './accountState.ts';
 
+const AccountSettingsDialog = atFirstUse(() =>
+  import('../profile/AccountSettingsDialog.tsx').then((module) => module.AccountSettingsDialog),
+);
+const FeedbackDialog = atFirstUse(() =>
+  import('../feedback/FeedbackDialog.tsx').then((module) => module.FeedbackDialog),
+);
 const InvitationDialog = atFirstUse(() =>
   import('./InvitationDialog.tsx').then((module) => module.InvitationDialog),
 );
@@ -22,6 +28,19 @@ export function AccountDialogs() {
   const state = useStore(accountState);
   const { dialog, profile } = state;
   switch (dialog?.kind) {
+    case 'settings':
+      return (
+        state.details && (
+          <AccountSettingsDialog
+            details={state.details}
+            onChanged={storeDetails}
+            onReauth={signInAgain}
+            onClose={closeAccountDialog}
+          />
+        )
+      );
+    case 'feedback':
+      return <FeedbackDialog account={currentUser(state)} onClose={closeAccountDialog} />;
     case 'sign-in':
       return <SignInDialog />;
     case 'sign-out':

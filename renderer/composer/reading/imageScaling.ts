@@ -1,3 +1,4 @@
+import { readAsDataUrl } from '../../lib/dataUrl.ts';
 import { drawVectorImage } from './vectorImages.ts';
 import { withWorker } from './workerLife.ts';
 
@@ -40,15 +41,6 @@ async function countPixels(picture: Blob): Promise<number> {
   }
 }
 
-function toDataUrl(blob: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(reader.result as string);
-    reader.onerror = () => reject(new ImageScalingError('unreadable'));
-    reader.readAsDataURL(blob);
-  });
-}
-
 /** The picture as a JPEG data URL. Decoding happens beside the window, which it would hold up. */
 export async function scaleImage(
   picture: Blob,
@@ -66,7 +58,9 @@ export async function scaleImage(
     });
   const answer = await withWorker(worker, ask);
   if ('problem' in answer) throw new ImageScalingError(answer.problem);
-  return toDataUrl(answer.jpeg);
+  return readAsDataUrl(answer.jpeg).catch(() => {
+    throw new ImageScalingError('unreadable');
+  });
 }
 
 /** As the agent gets it: no side longer than 1024 pixels. */
