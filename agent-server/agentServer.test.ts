@@ -201,6 +201,15 @@ test('a window that lost its connection finds the running turn and its open ques
   expect(textOf(second.messages.at(-1))).toBe('结果是：「Buy milk」。');
 });
 
+test('a client that names a server when it loads a session gets its tools', async () => {
+  const window = await openWindow(await start('brought'));
+  const sessionId = await window.newSession(work);
+  const args = [join(import.meta.dirname, 'extensions', 'mcp', 'testProgram.ts')];
+  await window.load(sessionId, work, [{ name: 'mine', command: process.execPath, args, env: [] }]);
+  const { tools } = await window.nimbrel.toolsList_unstable({ sessionId });
+  expect(tools?.map(({ name }) => name)).toContain('mine__work');
+});
+
 test('two servers share their data, and only one runs a turn of a session', async () => {
   const [one, other] = await Promise.all([start('shared'), start('shared')]);
   const [window, elsewhere] = await Promise.all([openWindow(one), openWindow(other)]);

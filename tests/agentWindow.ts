@@ -1,4 +1,4 @@
-import type { RequestPermissionRequest, Stream } from '@agentclientprotocol/sdk';
+import type { McpServer, RequestPermissionRequest, Stream } from '@agentclientprotocol/sdk';
 import type { Page } from '@playwright/test';
 import { WebSocket } from 'ws';
 import { type AcpClient, buildAcpConnection } from '../renderer/agent/connection/acpClient.ts';
@@ -110,8 +110,8 @@ export class AgentWindow {
     return sessionId;
   }
 
-  async load(sessionId: string, cwd: string): Promise<void> {
-    const params = { sessionId, cwd, mcpServers: [] };
+  async load(sessionId: string, cwd: string, mcpServers: McpServer[] = []): Promise<void> {
+    const params = { sessionId, cwd, mcpServers };
     await this.#client.connection.agent.request('session/load', params);
   }
 

@@ -1,38 +1,31 @@
 import { isObject } from '../config/records.ts';
+import { ModelError, type JsonObject, type ModelEngine, type ModelEvent } from '../contracts.ts';
+import { AdaptingRequest } from './adaptingRequest.ts';
 import {
-  ModelError,
-  type JsonObject,
-  type ModelEngine,
-  type ModelEvent,
-  type ModelMessage,
-  type ModelPart,
-  type ModelRequest,
-} from '../contracts.ts';
+  anthropicBody,
+  anthropicRules,
+  FRESH_START,
+  type AnthropicHabits,
+} from './anthropicRequest.ts';
 import {
   callModel,
   cutOff,
   describeFailure,
-  parseArguments,
   parseRecord,
+  readArguments,
   readEvents,
   readWhole,
   toModelError,
   type Endpoint,
+  type ModelEndpoint,
 } from './modelCall.ts';
 import { count, responseEvent } from './openai.ts';
-import { providerToolName, toolNameReader, toolParameters } from './toolNames.ts';
+import { toolNameReader } from './toolNames.ts';
 
-export interface AnthropicEndpoint extends Endpoint {
+export interface AnthropicEndpoint extends ModelEndpoint {
   /** The whole address of messages. */
   messagesUrl: string;
-  streams: boolean;
 }
-
-/** This provider insists on a limit. Models with a lower one name it in their refusal. */
-const MAX_TOKENS = 32_000;
-
-/** How much of the limit the model may spend on thinking. */
-const budgets: Record<string, number> = { low: 4_000, medium: 10_000, high: 20_000, max: 28_000 };
 
 export const ANTHROPIC_VERSION = '2023-06-01';
 
@@ -41,10 +34,10 @@ export function anthropicEngine(endpoint: AnthropicEndpoint): ModelEngine {
     async *stream(request, signal) {
       const headers: Record<string, string> = { 'anthropic-version': ANTHROPIC_VERSION };
       if (endpoint.key) headers['x-api-key'] = endpoint.key;
-      const relax = (body: JsonObject, message: string) => askForLess(body, message, request);
-      const body = requestBody(request, endpoint.streams);
-      const call = { url: endpoint.messagesUrl, headers, body, relax };
-      const reply = await callModel(call, endpoint, signal);
+      const write = (habits: AnthropicHabits) => anthropicBody(request, endpoint.streams, habits);
+      const body = new AdaptingRequest(write, anthropicRules, endpoint.lessons, {});
+      const reply = await callModel({ url: endpoint.messagesUrl, headers, body }, endpoint, signal);
+      if (body.habits.withoutOldThinking) yield FRESH_START;
       const answer = new Answer(toolNameReader(request.tools), reply.headers, endpoint);
       if (reply.whole) {
         const message = parseRecord(await readWhole(reply.text));
@@ -141,6 +134,8 @@ class Answer {
   *#open(block: JsonObject): Generator<ModelEvent> {
     const { type, text, id, name } = block;
     if (type === 'text' && typeof text === 'string' && text) yield { type: 'text', text };
+    if (type === 'redacted_thinking')
+      yield { type: 'thinking', text: '', extras: { redacted: block['data'] } };
     this.#endsInCall = type === 'tool_use';
     if (this.#endsInCall) this.#calls.push({ id: String(id), name: String(name), input: '' });
   }
@@ -168,7 +163,7 @@ class Answer {
     if (this.#reason === 'max_tokens' && this.#endsInCall) this.#calls.pop();
     for (const { id, name, input } of this.#calls) {
       const tool = this.#toolName(name);
-      yield { type: 'tool_call', id, name: tool, input: parseArguments(input) };
+      yield { type: 'tool_call', id, name: tool, ...readArguments(input) };
     }
     const cacheReadTokens = count(this.#usage['cache_read_input_tokens']);
     const cacheWriteTokens = count(this.#usage['cache_creation_input_tokens']);
@@ -186,90 +181,5 @@ class Answer {
     if (this.#reason === 'max_tokens') return 'length';
     if (this.#reason === 'refusal') return 'refusal';
     return this.#calls.length > 0 ? 'tool_calls' : 'stop';
-  }
-}
-
-/** What stays the same from request to request is read from the provider's memory up to here. */
-const remembered = { cache_control: { type: 'ephemeral' } };
-
-function requestBody(request: ModelRequest, stream: boolean): JsonObject {
-  const budget = budgets[request.thinkingEffort ?? ''];
-  const messages = request.messages.flatMap(toMessage);
-  const last = messages.at(-1)?.content;
-  const end = last?.at(-1);
-  if (last && end) last[last.length - 1] = { ...end, ...remembered };
-  return {
-    model: request.model,
-    max_tokens: request.maxTokens ?? MAX_TOKENS,
-    stream,
-    messages,
-    ...(request.system && { system: [{ type: 'text', text: request.system, ...remembered }] }),
-    ...(request.tools.length > 0 && {
-      tools: request.tools.map((tool) => ({
-        name: providerToolName(tool.name),
-        description: tool.description,
-        input_schema: toolParameters(tool),
-      })),
-    }),
-    ...(budget &&
-      budget < (request.maxTokens ?? MAX_TOKENS) && {
-        thinking: { type: 'enabled', budget_tokens: budget },
-      }),
-  };
-}
-
-/** Models differ in their limit and in how they are asked to think. */
-function askForLess(
-  body: JsonObject,
-  message: string,
-  request: ModelRequest,
-): JsonObject | undefined {
-  const limit = Number(message.match(/max_tokens: \d+ > (\d+)/)?.[1]);
-  const { thinking, output_config: _, ...rest } = body;
-  if (limit > 0 && limit < Number(body['max_tokens'])) {
-    const fits = isObject(thinking) && Number(thinking['budget_tokens'] ?? 0) < limit;
-    return { ...rest, max_tokens: limit, ...(fits && { thinking }) };
-  }
-  if (!isObject(thinking) || !/thinking|effort|output_config/.test(message)) return undefined;
-  if (thinking['type'] !== 'enabled') return rest;
-  const output_config = { effort: request.thinkingEffort };
-  return { ...rest, thinking: { type: 'adaptive' }, output_config };
-}
-
-function toMessage({ role, parts }: ModelMessage): { role: string; content: JsonObject[] }[] {
-  // Results stand first: they must follow the calls directly.
-  const results = parts.filter((part) => part.type === 'tool_result');
-  const others = parts.filter((part) => part.type !== 'tool_result');
-  const content = [...results, ...others].flatMap(toBlock);
-  return content.length > 0 ? [{ role, content }] : [];
-}
-
-function toBlock(part: ModelPart): JsonObject[] {
-  switch (part.type) {
-    case 'text':
-      return part.text.trim() ? [{ type: 'text', text: part.text }] : [];
-    case 'image': {
-      const source = { type: 'base64', media_type: part.mimeType, data: part.data };
-      return [{ type: 'image', source }];
-    }
-    case 'thinking':
-      // Only what this provider has signed comes back to it.
-      if (!part.signature) return [];
-      return [{ type: 'thinking', thinking: part.text, signature: part.signature }];
-    case 'tool_call': {
-      const { id, name, input } = part;
-      return [{ type: 'tool_use', id, name: providerToolName(name), input }];
-    }
-    case 'tool_result': {
-      const content = part.parts.flatMap(toBlock);
-      return [
-        {
-          type: 'tool_result',
-          tool_use_id: part.callId,
-          ...(content.length > 0 && { content }),
-          ...(part.failed && { is_error: true }),
-        },
-      ];
-    }
   }
 }

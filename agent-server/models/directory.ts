@@ -2,6 +2,7 @@ import type { WritableConfigStore } from '../config/store.ts';
 import { ModelError, type ChosenModel, type ProviderDirectory } from '../contracts.ts';
 import { endpointOf, engineOf } from './endpoints.ts';
 import { Inventories } from './inventory.ts';
+import { loadLessons } from './lessons.ts';
 import { isCloud, ProviderSettings, type Provider } from './providers.ts';
 import { isObject } from '../config/records.ts';
 
@@ -62,9 +63,11 @@ export function openProviders(root: string, config: WritableConfigStore): Provid
       if (!name) throw new ModelError(`请先为 ${provider.name} 选择一个模型。`, 'other');
       endpointOf(provider);
       const facts = await factsOf(provider, name, inventories);
-      const { contextLimit, seesImages } = facts;
-      const engine = engineOf(provider, facts);
-      return { engine, provider: id, model: name, contextLimit, seesImages };
+      const lessons = await loadLessons(root, provider, name);
+      const named = Number(lessons.known['contextLimit']) || Infinity;
+      const contextLimit = Math.min(facts.contextLimit, named);
+      const engine = engineOf(provider, facts, lessons);
+      return { engine, provider: id, model: name, contextLimit, seesImages: facts.seesImages };
     },
   };
 }

@@ -1,23 +1,41 @@
 import { ModelError, type ModelEngine } from '../contracts.ts';
 import { anthropicEngine, ANTHROPIC_VERSION } from './anthropic.ts';
+import type { Lessons } from './lessons.ts';
 import type { Endpoint } from './modelCall.ts';
 import { ollamaEngine } from './ollama.ts';
 import { openAiEngine } from './openai.ts';
 import { isCloud, type Provider } from './providers.ts';
+import { withThinkTags } from './thinkTags.ts';
 import { withToolsAsText } from './toolsAsText.ts';
 
 /** The engine that talks to a provider with its stored settings. */
 export function engineOf(
   provider: Provider,
   { contextLimit, knowsTools }: { contextLimit: number; knowsTools: boolean },
+  lessons: Lessons,
 ): ModelEngine {
-  const engine = plainEngine(provider, contextLimit);
+  const plain = plainEngine(provider, contextLimit, lessons);
+  const engine = withThinkTags(learningItsLimit(plain, lessons));
   return knowsTools && !provider.custom?.toolshim ? engine : withToolsAsText(engine);
 }
 
-function plainEngine(provider: Provider, contextLimit: number): ModelEngine {
+function learningItsLimit(engine: ModelEngine, lessons: Lessons): ModelEngine {
+  return {
+    async *stream(request, signal) {
+      try {
+        yield* engine.stream(request, signal);
+      } catch (error) {
+        const contextLimit = error instanceof ModelError && error.contextLimit;
+        if (contextLimit) await lessons.keep({ contextLimit });
+        throw error;
+      }
+    },
+  };
+}
+
+function plainEngine(provider: Provider, contextLimit: number, lessons: Lessons): ModelEngine {
   const streams = provider.custom?.supports_streaming !== false;
-  const endpoint = { ...endpointOf(provider), streams };
+  const endpoint = { ...endpointOf(provider), streams, lessons };
   switch (provider.kind) {
     case 'anthropic':
       return anthropicEngine({ ...endpoint, messagesUrl: apiUrl(provider, 'messages') });
@@ -27,7 +45,7 @@ function plainEngine(provider: Provider, contextLimit: number): ModelEngine {
       return openAiEngine({
         ...endpoint,
         chatUrl: apiUrl(provider, 'chat/completions'),
-        preservesThinking: provider.custom?.preserves_thinking ?? false,
+        preservesThinking: provider.custom?.preserves_thinking ?? true,
       });
   }
 }

@@ -9,8 +9,10 @@ import {
   type ModelRequest,
 } from '../contracts.ts';
 import { anthropicEngine } from './anthropic.ts';
+import { describeFailure, toModelError } from './modelCall.ts';
 import { ollamaEngine } from './ollama.ts';
 import { openAiEngine } from './openai.ts';
+import { withThinkTags } from './thinkTags.ts';
 
 /** What the provider does: sends bytes, falls silent, or breaks the connection. */
 type Step = string | Buffer | { silent: true } | { broken: true };
@@ -73,7 +75,13 @@ const engines: Record<string, () => ModelEngine> = {
 
 function endpoint() {
   const headers = { 'X-Extra': 'yes' };
-  return { url, key: 'key-123456', headers, streams: true };
+  return {
+    url,
+    key: 'key-123456',
+    headers,
+    streams: true,
+    lessons: { known: {}, keep: async () => {} },
+  };
 }
 
 const lookTool = {
@@ -422,6 +430,56 @@ test('a fault reported inside the stream is told apart like any other', async ()
   });
 });
 
+test.for<[string | object, number | undefined]>([
+  ["This model's maximum context length is 65536 tokens. However, you requested 70000", 65_536],
+  ['prompt is too long: 210000 tokens > 200000 maximum', 200_000],
+  ['Prompt contains 40000 tokens, too large for model with 32768 maximum context length', 32_768],
+  ['Range of input length should be [1, 30720]', 30_720],
+  ['Invalid request: Your request exceeded model token limit: 8192 (requested: 9000)', 8_192],
+  ['Prompt exceeds max length', undefined],
+  [
+    'The input token count (1200000) exceeds the maximum number of tokens allowed (1048576).',
+    1_048_576,
+  ],
+  ["This model's maximum prompt length is 131072 but the request contains 140000 tokens.", 131_072],
+  [{ message: 'the request exceeds the available context size', n_ctx: 4_096 }, 4_096],
+  [{ message: 'Provider returned error', metadata: { raw: 'prompt is too long' } }, undefined],
+])('%j means too long', ([error, contextLimit]) => {
+  const failure = describeFailure({ error }, 400, endpoint());
+  expect(toModelError(failure)).toMatchObject({ kind: 'context', contextLimit });
+});
+
+test('a refusal that lists fields names them to the user, without what was sent', () => {
+  const detail = [{ loc: ['body', 'seed'], msg: 'Not permitted', input: 'context length' }];
+  const failure = describeFailure({ object: 'error', message: { detail } }, 422, endpoint());
+  expect(toModelError(failure).message).toBe('模型服务返回错误（422）：body.seed: Not permitted');
+});
+
+test.for([
+  ['\n<think>Hm, a < b</think>\n\nSo <think>', 'Hm, a < b', 'So <think>'],
+  ['<think>\n\n</think>\n\nHi', '', 'Hi'],
+  ['<think>Cut off </thi', 'Cut off </thi', ''],
+  ['The tag <think>x</think>', '', 'The tag <think>x</think>'],
+  [' <thin', '', ' <thin'],
+] as const)(
+  '%j is thinking %j and text %j, whole or by letters',
+  async ([said, thinking, text]) => {
+    for (const pieces of [[said], said.split('')]) {
+      const engine = withThinkTags({
+        async *stream() {
+          for (const piece of pieces) yield { type: 'text', text: piece };
+          yield { type: 'end', reason: 'stop' };
+        },
+      });
+      const read = { thinking: '', text: '' };
+      for await (const event of engine.stream(question, new AbortController().signal)) {
+        if (event.type === 'text' || event.type === 'thinking') read[event.type] += event.text;
+      }
+      expect(read).toEqual({ thinking, text });
+    }
+  },
+);
+
 test('what a model does not know is left out of a second request', async () => {
   const refusal = (message: string) => ({
     status: 400,
@@ -490,10 +548,14 @@ test('a conversation with tools, images and thinking takes each provider’s for
       content: null,
       reasoning_content: 'Hm',
       tool_calls: [
-        { id: 'c1', type: 'function', function: { name: wireName, arguments: '{"path":"a"}' } },
+        {
+          id: '0PYxyh3bq',
+          type: 'function',
+          function: { name: wireName, arguments: '{"path":"a"}' },
+        },
       ],
     },
-    { role: 'tool', tool_call_id: 'c1', content: 'no' },
+    { role: 'tool', tool_call_id: '0PYxyh3bq', content: 'no' },
     { role: 'user', content: [imageUrl, text('And?')] },
   ]);
   const source = { type: 'base64', media_type: 'image/png', data: 'AAAA' };
@@ -527,6 +589,7 @@ test('a conversation with tools, images and thinking takes each provider’s for
     {
       role: 'assistant',
       content: '',
+      thinking: 'Hm',
       tool_calls: [{ function: { name: lookTool.name, arguments: { path: 'a' } } }],
     },
     { role: 'tool', tool_name: lookTool.name, content: 'no', images: ['AAAA'] },

@@ -347,6 +347,6 @@ function toRecord(custom: CustomProvider, apiKeySet: boolean): JsonObject {
     toolshim: custom.toolshim,
     apiKeyEnv: custom.requires_auth ? customKeyName(custom.name) : null,
     apiKeySet,
-    preservesThinking: custom.preserves_thinking ?? false,
+    preservesThinking: custom.preserves_thinking ?? true,
   };
 }

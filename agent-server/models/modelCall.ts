@@ -1,6 +1,8 @@
 import { createParser } from 'eventsource-parser';
 import { isObject } from '../config/records.ts';
-import { ModelError, type JsonObject } from '../contracts.ts';
+import { ModelError, type JsonObject, type ModelToolCall } from '../contracts.ts';
+import type { AdaptingRequest } from './adaptingRequest.ts';
+import type { Lessons } from './lessons.ts';
 
 /** A provider's address and what every request to it carries. */
 export interface Endpoint {
@@ -12,18 +14,24 @@ export interface Endpoint {
   keyRefusal?: string | undefined;
 }
 
+/** An endpoint as it is asked for the answers of one model. */
+export interface ModelEndpoint extends Endpoint {
+  streams: boolean;
+  lessons: Lessons;
+}
+
 export interface ModelCall {
   url: string;
   headers: Record<string, string>;
-  body: JsonObject;
-  /** A request that asks for less, when the provider refused one with this message. */
-  relax?(body: JsonObject, message: string): JsonObject | undefined;
+  body: Pick<AdaptingRequest<object>, 'text' | 'adapt' | 'accepted'>;
 }
 
 /** Holds before the first word too: local models read a long conversation for minutes. */
 const SILENCE_LIMIT_MS = 290_000;
 /** How long a connection may stay open behind a whole answer. */
 const LAST_WORDS_MS = 1_500;
+/** How much of broken arguments the model is shown again. */
+const QUOTED_LENGTH = 2_000;
 
 export interface ModelReply {
   headers: Headers;
@@ -58,20 +66,23 @@ export async function callModel(
 }
 
 async function send(call: ModelCall, endpoint: Endpoint, signal: AbortSignal): Promise<Response> {
-  for (let { body } = call; ;) {
+  for (;;) {
     const response = await fetch(call.url, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json', ...call.headers, ...endpoint.headers },
-      body: JSON.stringify(body),
+      body: call.body.text,
       // A redirect could carry the key to another server.
       redirect: 'manual',
       signal,
     });
-    if (response.ok) return response;
+    if (response.ok) {
+      await call.body.accepted();
+      return response;
+    }
     const failure = await readFailure(response, endpoint);
-    const relaxed = failure.status < 500 && call.relax?.(body, failure.message);
-    if (!relaxed) throw toModelError(failure);
-    body = relaxed;
+    const error = toModelError(failure);
+    const isAboutForm = failure.status < 500 && failure.status !== 429 && error.kind !== 'context';
+    if (!isAboutForm || !call.body.adapt(failure.message)) throw error;
   }
 }
 
@@ -155,8 +166,12 @@ export function parseRecord(text: string): JsonObject {
 }
 
 /** What a model wrote as a tool's arguments; it may leave out the empty record. */
-export function parseArguments(text: string): JsonObject {
-  return text.trim() === '' ? {} : parseRecord(text);
+export function readArguments(text: string): Pick<ModelToolCall, 'input' | 'brokenInput'> {
+  try {
+    return { input: text.trim() === '' ? {} : parseRecord(text) };
+  } catch {
+    return { input: {}, brokenInput: text.slice(0, QUOTED_LENGTH) };
+  }
 }
 
 export const cutOff = () => new ModelError('模型的回答中断了。', 'temporary');
@@ -165,6 +180,8 @@ interface Failure {
   status: number;
   message: string;
   code: string;
+  /** The size of the context, where it stands beside the message. */
+  contextSize?: unknown;
   url?: string | undefined;
   keyRefusal?: string | undefined;
 }
@@ -190,11 +207,23 @@ export function describeFailure(body: unknown, status: number, endpoint: Endpoin
   const code = details['code'];
   return {
     status: typeof code === 'number' && code >= 400 ? code : status,
-    message: withoutKeys(text(details['message']), endpoint).slice(0, 600),
+    message: withoutKeys(reasonIn(details), endpoint).slice(0, 600),
+    contextSize: details['n_ctx'],
     code: `${text(code)} ${text(details['type'])}`,
     url: text(details['url']).startsWith('https://') ? text(details['url']) : undefined,
     keyRefusal: endpoint.keyRefusal,
   };
+}
+
+/** The reason may be a text, a record, a list of refused fields, or that of the provider behind. */
+function reasonIn(value: unknown): string {
+  if (typeof value === 'string') return value;
+  if (Array.isArray(value)) return [...new Set(value.map(reasonIn))].filter(Boolean).join('; ');
+  if (!isObject(value)) return '';
+  const { message, detail, msg, loc, metadata } = value;
+  const field = Array.isArray(loc) ? loc.join('.') : '';
+  const passedOn = isObject(metadata) ? metadata['raw'] : '';
+  return [field, message ?? detail ?? msg, passedOn].map(reasonIn).filter(Boolean).join(': ');
 }
 
 /** Providers quote the refused key in their answers. */
@@ -208,8 +237,20 @@ function withoutKeys(message: string, endpoint: Endpoint): string {
 
 const noCredits =
   /insufficient_?(user_)?(quota|balance|credits)|积分不足|额度不足|余额不足|not enough quota|credit balance is too low/i;
-const tooLong =
-  /context.?length|context window|prompt is too long|input is too long|maximum context/i;
+/** How providers say that a request is too long; the group is the limit, where they name it. */
+const tooLong: readonly RegExp[] = [
+  /maximum (?:context|prompt) length(?: is (\d+))?/i,
+  /(\d+) maximum context length/i,
+  /(?:prompt|input) is too long(?:: \d+ tokens > (\d+))?/i,
+  /range of input length should be(?: \[\d+, ?(\d+))?/i,
+  /exceeded model token limit(?:: (\d+))?/i,
+  /input token count.*exceeds the maximum(?: number of tokens allowed \(?(\d+))?/i,
+  /exceeds the available context size(?: \((\d+))?/i,
+  /prompt exceeds max length|prompt ?超长/i,
+  /context.?length|context (?:window|limit)|maximum context|exceed.context.size/i,
+];
+/** A smaller number in such a sentence is something else. */
+const SMALLEST_CONTEXT = 1_000;
 const passing = /overloaded|rate_limit|server_error|api_error|timeout/i;
 
 const KEY_REFUSED = '模型服务没有接受 API Key，它可能填错了或已失效。';
@@ -225,8 +266,10 @@ export function toModelError(failure: Failure): ModelError {
   if (status === 401) {
     return new ModelError(keyRefusal, 'sign-in');
   }
-  if (tooLong.test(all)) {
-    return new ModelError('对话太长，超出了模型的上下文。', 'context');
+  if (tooLong.some((words) => words.test(all))) {
+    const named = [...tooLong.map((words) => words.exec(all)?.[1]), failure.contextSize];
+    const contextLimit = named.map(Number).find((tokens) => tokens >= SMALLEST_CONTEXT);
+    return new ModelError('对话太长，超出了模型的上下文。', 'context', { contextLimit });
   }
   if (status >= 300 && status < 400) {
     return new ModelError('模型服务的地址会跳转到别处，请填写最终地址。', 'other');

@@ -8,6 +8,7 @@ import type {
   ModelPart,
   ModelRequest,
 } from '../contracts.ts';
+import { AdaptingRequest, type RefusalRule } from './adaptingRequest.ts';
 import {
   callModel,
   cutOff,
@@ -15,24 +16,33 @@ import {
   parseRecord,
   readLines,
   toModelError,
-  type Endpoint,
+  type ModelEndpoint,
 } from './modelCall.ts';
-import { count, joinText, responseEvent } from './openai.ts';
+import { count, responseEvent } from './openai.ts';
+import { joinText } from './openAiRequest.ts';
 import { toolParameters } from './toolNames.ts';
 
-export interface OllamaEndpoint extends Endpoint {
+export interface OllamaEndpoint extends ModelEndpoint {
   /** Without it the server cuts a conversation after a few thousand tokens, unseen. */
   contextLimit: number;
-  streams: boolean;
 }
+
+interface OllamaHabits {
+  cannotThink?: boolean;
+}
+
+const rules: readonly RefusalRule<OllamaHabits>[] = [
+  { refusal: /think/, learn: () => ({ cannotThink: true }) },
+];
 
 export function ollamaEngine(endpoint: OllamaEndpoint): ModelEngine {
   return {
     async *stream(request, signal) {
       const headers: Record<string, string> = {};
       if (endpoint.key) headers['Authorization'] = `Bearer ${endpoint.key}`;
-      const body = requestBody(request, endpoint);
-      const call = { url: `${endpoint.url}/api/chat`, headers, body, relax };
+      const write = (habits: OllamaHabits) => requestBody(request, endpoint, habits);
+      const body = new AdaptingRequest(write, rules, endpoint.lessons, {});
+      const call = { url: `${endpoint.url}/api/chat`, headers, body };
       const reply = await callModel(call, endpoint, signal);
       let introduced = false;
       let called = false;
@@ -77,7 +87,11 @@ function* readEnd(record: JsonObject, called: boolean): Generator<ModelEvent> {
   else yield { type: 'end', reason: called ? 'tool_calls' : 'stop' };
 }
 
-function requestBody(request: ModelRequest, { contextLimit, streams }: OllamaEndpoint): JsonObject {
+function requestBody(
+  request: ModelRequest,
+  { contextLimit, streams }: OllamaEndpoint,
+  { cannotThink }: OllamaHabits,
+): JsonObject {
   const names = new Map(
     request.messages.flatMap(({ parts }) =>
       parts.flatMap((part) => (part.type === 'tool_call' ? [[part.id, part.name] as const] : [])),
@@ -101,13 +115,9 @@ function requestBody(request: ModelRequest, { contextLimit, streams }: OllamaEnd
         },
       })),
     }),
-    ...(thinkingEffort && { think: thinkingEffort !== 'off' }),
+    ...(thinkingEffort && !cannotThink && { think: thinkingEffort !== 'off' }),
     options: { num_ctx: contextLimit, ...(maxTokens && { num_predict: maxTokens }) },
   };
-}
-
-function relax({ think, ...rest }: JsonObject, message: string): JsonObject | undefined {
-  return think !== undefined && /think/.test(message) ? rest : undefined;
 }
 
 function toMessages(
@@ -127,7 +137,17 @@ function toMessages(
   const content = joinText(parts, 'text');
   const shown = images(parts);
   if (content === '' && calls.length === 0 && !shown.images) return results;
-  return [...results, { role, content, ...shown, ...(calls.length > 0 && { tool_calls: calls }) }];
+  const thinking = joinText(parts, 'thinking');
+  return [
+    ...results,
+    {
+      role,
+      content,
+      ...(thinking && { thinking }),
+      ...shown,
+      ...(calls.length > 0 && { tool_calls: calls }),
+    },
+  ];
 }
 
 function images(parts: readonly ModelPart[]): { images?: string[] } {

@@ -5,50 +5,49 @@ import {
   type JsonObject,
   type ModelEngine,
   type ModelEvent,
-  type ModelMessage,
-  type ModelPart,
-  type ModelRequest,
   type ModelUsage,
 } from '../contracts.ts';
+import { AdaptingRequest } from './adaptingRequest.ts';
 import {
   callModel,
   cutOff,
   describeFailure,
-  parseArguments,
   parseRecord,
+  readArguments,
   readEvents,
   readWhole,
   toModelError,
   type Endpoint,
+  type ModelEndpoint,
   type ModelReply,
 } from './modelCall.ts';
-import { providerToolName, toolNameReader, toolParameters } from './toolNames.ts';
+import { addCallPiece, type OpenCall } from './openAiCalls.ts';
+import { openAiBody, openAiRules, type OpenAiHabits } from './openAiRequest.ts';
+import { toolNameReader } from './toolNames.ts';
 
-export interface OpenAiEndpoint extends Endpoint {
+export interface OpenAiEndpoint extends ModelEndpoint {
   /** The whole address of chat completions. */
   chatUrl: string;
-  streams: boolean;
-  /** The provider wants its reasoning back with the conversation. */
+  /** The provider gets its own reasoning back with the conversation. */
   preservesThinking: boolean;
 }
 
-const efforts: Record<string, string> = {
-  low: 'low',
-  medium: 'medium',
-  high: 'high',
-  max: 'xhigh',
-};
-
 /** The chat completions form that most providers offer. */
 export function openAiEngine(endpoint: OpenAiEndpoint): ModelEngine {
+  const official = new URL(endpoint.chatUrl).hostname === 'api.openai.com';
+  const usual: OpenAiHabits = {
+    withoutReasoning: !endpoint.preservesThinking,
+    ...(official && { limitField: 'max_completion_tokens' }),
+  };
   return {
     async *stream(request, signal) {
       const headers: Record<string, string> = {};
       if (endpoint.key) headers['Authorization'] = `Bearer ${endpoint.key}`;
-      const call = { url: endpoint.chatUrl, headers, body: requestBody(request, endpoint), relax };
-      const reply = await callModel(call, endpoint, signal);
+      const write = (habits: OpenAiHabits) => openAiBody(request, endpoint.streams, habits);
+      const body = new AdaptingRequest(write, openAiRules, endpoint.lessons, usual);
+      const reply = await callModel({ url: endpoint.chatUrl, headers, body }, endpoint, signal);
       const answer = new Answer(toolNameReader(request.tools), reply.headers, endpoint);
-      if (reply.whole) yield* answer.read(parseRecord(await readWhole(reply.text)));
+      if (reply.whole) yield* answer.readWhole(parseRecord(await readWhole(reply.text)));
       else yield* readStream(reply, answer);
       yield* answer.finish();
     },
@@ -71,19 +70,17 @@ async function* readStream(reply: ModelReply, answer: Answer): AsyncGenerator<Mo
   }
 }
 
-interface OpenCall {
-  id: string;
-  name: string;
-  input: string;
-}
-
 /** Joins the pieces of one answer. */
 class Answer {
   complete = false;
   readonly #toolName: (name: string) => string;
   readonly #headers: Headers;
   readonly #endpoint: Endpoint;
-  readonly #calls = new Map<unknown, OpenCall>();
+  readonly #calls: OpenCall[] = [];
+  /** Signed or encrypted reasoning, which gateways want back. */
+  readonly #details: JsonObject[] = [];
+  #extraContent: unknown;
+  #reasoning: 'absent' | 'empty' | 'said' = 'absent';
   #introduced = false;
   #usage: ModelUsage | undefined;
   #reason = 'stop';
@@ -92,6 +89,12 @@ class Answer {
     this.#toolName = toolName;
     this.#headers = headers;
     this.#endpoint = endpoint;
+  }
+
+  /** Nothing of it can be missing, whatever it gives as the reason for its end. */
+  *readWhole(record: JsonObject): Generator<ModelEvent> {
+    yield* this.read(record);
+    this.complete ||= Array.isArray(record['choices']) && isObject(record['choices'][0]);
   }
 
   *read(record: JsonObject): Generator<ModelEvent> {
@@ -104,45 +107,92 @@ class Answer {
     const choice: unknown = Array.isArray(record['choices']) ? record['choices'][0] : undefined;
     if (!isObject(choice)) return;
     const delta = choice['delta'] ?? choice['message'];
-    if (isObject(delta)) {
-      const thinking = delta['reasoning_content'] ?? delta['reasoning'];
-      if (typeof thinking === 'string' && thinking) yield { type: 'thinking', text: thinking };
-      const text = delta['content'] || delta['refusal'];
-      if (typeof text === 'string' && text) yield { type: 'text', text };
-      if (Array.isArray(delta['tool_calls'])) this.#join(delta['tool_calls']);
-    }
+    if (isObject(delta)) yield* this.#readDelta(delta);
     if (typeof choice['finish_reason'] === 'string' && choice['finish_reason']) {
       this.#reason = choice['finish_reason'];
       this.complete = true;
     }
   }
 
-  #join(pieces: readonly unknown[]): void {
-    for (const piece of pieces) {
-      if (!isObject(piece) || !isObject(piece['function'])) continue;
-      const { name, arguments: input } = piece['function'];
-      // Without an index each piece is a call of its own.
-      const key = piece['index'] ?? piece['id'] ?? this.#calls.size;
-      const call = this.#calls.get(key) ?? { id: '', name: '', input: '' };
-      this.#calls.set(key, call);
-      if (typeof piece['id'] === 'string' && piece['id']) call.id = piece['id'];
-      if (typeof name === 'string') call.name ||= name;
-      if (typeof input === 'string') call.input += input;
-      else if (isObject(input)) call.input = JSON.stringify(input);
+  *#readDelta(delta: JsonObject): Generator<ModelEvent> {
+    const { reasoning_content: usual, reasoning: other } = delta;
+    if (usual === '' && this.#reasoning === 'absent') this.#reasoning = 'empty';
+    for (const event of [...readReasoning(usual, other), ...readContent(delta)]) {
+      if (event.type === 'thinking') this.#reasoning = 'said';
+      yield event;
     }
+    for (const piece of records(delta['tool_calls'])) addCallPiece(this.#calls, piece);
+    for (const piece of records(delta['reasoning_details'])) addDetail(this.#details, piece);
+    this.#extraContent = delta['extra_content'] ?? this.#extraContent;
+  }
+
+  /** What nobody reads but the provider, when it comes back. */
+  *#unseen(): Generator<ModelEvent> {
+    if (this.#reasoning === 'empty') yield { type: 'thinking', text: '' };
+    const fields = {
+      ...(this.#details.length > 0 && { reasoning_details: this.#details }),
+      ...(isObject(this.#extraContent) && { extra_content: this.#extraContent }),
+    };
+    if (Object.keys(fields).length > 0) yield { type: 'thinking', text: '', extras: { fields } };
   }
 
   *finish(): Generator<ModelEvent> {
     if (!this.complete) throw cutOff();
-    const calls = [...this.#calls.values()];
+    yield* this.#unseen();
+    const calls = this.#calls;
     // The last call of an answer that ran out of room is not whole.
     if (this.#reason === 'length') calls.pop();
-    for (const { id, name, input } of calls) {
-      const tool = this.#toolName(name);
-      yield { type: 'tool_call', id: id || randomUUID(), name: tool, input: parseArguments(input) };
+    for (const { id, name, input, extras } of calls) {
+      yield {
+        type: 'tool_call',
+        id: id || randomUUID(),
+        name: this.#toolName(name),
+        ...readArguments(input),
+        ...(Object.keys(extras).length > 0 && { extras }),
+      };
     }
     if (this.#usage) yield { type: 'usage', usage: this.#usage };
     yield { type: 'end', reason: endReason(this.#reason, calls.length > 0) };
+  }
+}
+
+const records = (list: unknown) => (Array.isArray(list) ? list.filter(isObject) : []);
+
+function readReasoning(usual: unknown, other: unknown): ModelEvent[] {
+  if (typeof usual === 'string' && usual) return [{ type: 'thinking', text: usual }];
+  if (typeof other !== 'string' || !other) return [];
+  return [{ type: 'thinking', text: other, extras: { form: 'reasoning' } }];
+}
+
+/** A text, or a list of texts and thoughts. */
+function readContent({ content, refusal }: JsonObject): ModelEvent[] {
+  const pieces = Array.isArray(content) ? records(content) : [{ text: content || refusal }];
+  return pieces.flatMap((piece): ModelEvent[] => {
+    const thinking = textIn(piece['thinking']);
+    if (thinking) return [{ type: 'thinking', text: thinking, extras: { form: 'list' } }];
+    const text = textIn(piece['text']);
+    return text ? [{ type: 'text', text }] : [];
+  });
+}
+
+function textIn(value: unknown): string {
+  if (typeof value === 'string') return value;
+  return records(value)
+    .map(({ text }) => textIn(text))
+    .join('');
+}
+
+/** The text of a detail comes in pieces, its signature with the last one. */
+function addDetail(details: JsonObject[], piece: JsonObject): void {
+  const last = details.at(-1);
+  const isSame = last && last['type'] === piece['type'] && last['index'] === piece['index'];
+  if (!isSame || 'data' in piece || last['signature']) {
+    details.push({ ...piece });
+    return;
+  }
+  for (const [field, value] of Object.entries(piece)) {
+    const isText = field === 'text' || field === 'summary';
+    last[field] = isText ? textIn(last[field]) + textIn(value) : (value ?? last[field]);
   }
 }
 
@@ -180,94 +230,4 @@ function readUsage(usage: JsonObject): ModelUsage {
 
 export function count(value: unknown): number {
   return typeof value === 'number' && value > 0 ? Math.round(value) : 0;
-}
-
-function requestBody(request: ModelRequest, endpoint: OpenAiEndpoint): JsonObject {
-  const effort = efforts[request.thinkingEffort ?? ''];
-  const official = new URL(endpoint.chatUrl).hostname === 'api.openai.com';
-  const limit = official ? 'max_completion_tokens' : 'max_tokens';
-  return {
-    model: request.model,
-    messages: [
-      ...(request.system ? [{ role: 'system', content: request.system }] : []),
-      ...request.messages.flatMap((message) => toMessages(message, endpoint.preservesThinking)),
-    ],
-    ...(request.tools.length > 0 && {
-      tools: request.tools.map((tool) => ({
-        type: 'function',
-        function: {
-          name: providerToolName(tool.name),
-          description: tool.description,
-          parameters: toolParameters(tool),
-        },
-      })),
-    }),
-    ...(effort && { reasoning_effort: effort }),
-    ...(request.maxTokens && { [limit]: request.maxTokens }),
-    ...(endpoint.streams && { stream: true, stream_options: { include_usage: true } }),
-  };
-}
-
-/** Not every provider knows every field, and it says so only when it is asked. */
-function relax(body: JsonObject, message: string): JsonObject | undefined {
-  if (body['reasoning_effort'] === 'xhigh' && /reasoning_effort|xhigh/.test(message)) {
-    return { ...body, reasoning_effort: 'high' };
-  }
-  const refused = ['reasoning_effort', 'stream_options'].find(
-    (field) => field in body && message.includes(field),
-  );
-  if (refused === undefined) return undefined;
-  return Object.fromEntries(Object.entries(body).filter(([field]) => field !== refused));
-}
-
-function toMessages({ role, parts }: ModelMessage, preservesThinking: boolean): JsonObject[] {
-  if (role === 'assistant') {
-    const calls = parts.filter((part) => part.type === 'tool_call');
-    const thinking = preservesThinking ? joinText(parts, 'thinking') : '';
-    const content = joinText(parts, 'text');
-    if (content === '' && calls.length === 0) return [];
-    return [
-      {
-        role,
-        content: content || null,
-        ...(thinking && { reasoning_content: thinking }),
-        ...(calls.length > 0 && {
-          tool_calls: calls.map(({ id, name, input }) => ({
-            id,
-            type: 'function',
-            function: { name: providerToolName(name), arguments: JSON.stringify(input) },
-          })),
-        }),
-      },
-    ];
-  }
-  const results = parts.filter((part) => part.type === 'tool_result');
-  // A tool's answer can only be text here, so its images follow as if the user showed them.
-  const shown = results.flatMap((result) => result.parts.filter((part) => part.type === 'image'));
-  const said = [...shown, ...parts].flatMap(toContent);
-  return [
-    ...results.map((result) => ({
-      role: 'tool',
-      tool_call_id: result.callId,
-      content: joinText(result.parts, 'text') || '(no text)',
-    })),
-    ...(said.length > 0 ? [{ role, content: plainWhenText(said) }] : []),
-  ];
-}
-
-export function joinText(parts: readonly ModelPart[], type: 'text' | 'thinking'): string {
-  return parts.flatMap((part) => (part.type === type ? [part.text] : [])).join('\n');
-}
-
-function toContent(part: ModelPart): JsonObject[] {
-  if (part.type === 'text' && part.text) return [{ type: 'text', text: part.text }];
-  if (part.type !== 'image') return [];
-  const url = `data:${part.mimeType};base64,${part.data}`;
-  return [{ type: 'image_url', image_url: { url } }];
-}
-
-/** Providers without images often know only plain text. */
-function plainWhenText(content: readonly JsonObject[]): unknown {
-  if (content.some((item) => item['type'] !== 'text')) return content;
-  return content.map((item) => item['text']).join('\n\n');
 }

@@ -8,13 +8,20 @@ export function providerToolName(name: string): string {
   return `${name.replace(/[^\w-]+/g, '_').slice(0, 55)}_${mark}`;
 }
 
+/** Nine letters or digits: all that some providers take, and none refuses it. */
+export function providerCallId(id: string): string {
+  const mark = createHash('sha256').update(id).digest('base64');
+  return mark.replace(/[^a-z\d]/gi, '').slice(0, 9);
+}
+
 /** The way back, for the tools of a request. */
 export function toolNameReader(tools: readonly ToolDefinition[]): (name: string) => string {
   const names = new Map(tools.map(({ name }) => [providerToolName(name), name]));
   return (name) => names.get(name) ?? name;
 }
 
-/** Some providers refuse a schema without properties. */
+/** Some providers refuse a schema without properties, or one that names its dialect. */
 export function toolParameters({ inputSchema }: ToolDefinition) {
-  return { type: 'object', properties: {}, ...inputSchema };
+  const { $schema: _dialect, ...schema } = inputSchema;
+  return { type: 'object', properties: {}, ...schema };
 }

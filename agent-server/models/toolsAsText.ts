@@ -65,7 +65,7 @@ class CallReader {
 }
 
 /** How many characters at the end of `text` begin `mark`. */
-function partOf(mark: string, text: string): number {
+export function partOf(mark: string, text: string): number {
   let length = Math.min(mark.length - 1, text.length);
   while (length > 0 && !text.endsWith(mark.slice(0, length))) length -= 1;
   return length;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ModelMessage, ModelPart } from '../contracts.ts';
+import type { JsonObject, ModelMessage, ModelPart } from '../contracts.ts';
 import { type Message, type MessagePart, VISIBLE } from '../sessions/messages.ts';
 import { latestWithin, toModelMessages } from './modelMessages.ts';
 
@@ -57,6 +57,42 @@ test('each call has its result before anything else is said, whatever was cut of
     { role: 'assistant', parts: [{ type: 'tool_call', id: 'c3', name: 'a__b', input: {} }] },
     { role: 'user', parts: [{ type: 'tool_result', callId: 'c3', parts: lost, failed: true }] },
   ]);
+});
+
+const data = Buffer.alloc(3_000, 'x').toString('base64');
+const note = (facts: string) => text(`[Binary content, not shown: ${facts}3000 bytes]`);
+
+test.for<[string, JsonObject | undefined, object]>([
+  [
+    'a PNG',
+    { type: 'image', data, mimeType: 'image/png' },
+    { type: 'image', data, mimeType: 'image/png' },
+  ],
+  ['an SVG', { type: 'image', data, mimeType: 'image/svg+xml' }, note('image/svg+xml, ')],
+  ['a sound', { type: 'audio', data, mimeType: 'audio/wav' }, note('audio/wav, ')],
+  [
+    'a binary file',
+    {
+      type: 'resource',
+      resource: { uri: 'file:///a.zip', mimeType: 'application/zip', blob: data },
+    },
+    note('file:///a.zip, application/zip, '),
+  ],
+  ['bytes in a record', undefined, text(`{"name":"a","data":"${note('').text}"}`)],
+])('what a model gets of %s from a tool', ([, content, part]) => {
+  const outcome: MessagePart = {
+    ...step,
+    type: 'tool_result',
+    callId: 'c1',
+    failed: false,
+    content: content ? [{ type: 'content', content }] : [],
+    structured: { name: 'a', data },
+  };
+  const [, sent] = toModelMessages(
+    [message('assistant', call('c1')), message('user', outcome)],
+    true,
+  );
+  expect(sent?.parts).toMatchObject([{ parts: [part] }]);
 });
 
 test('a text that was cut within a character can still be sent', () => {

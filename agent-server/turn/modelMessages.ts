@@ -177,20 +177,25 @@ export function cutMiddle(text: string, tokens: number): string {
   return `${text.slice(0, half)}\n[… left out …]\n${text.slice(text.length - half)}`.toWellFormed();
 }
 
-/** Without requests that got no answer, then with the start and the end of long results. */
+/**
+ * Without requests that got no answer, and with the start and the end of long results. The largest
+ * parts go first, so that a summary outlasts a paste that was too long.
+ */
 function shortenLatest(message: ModelMessage, tokens: number): ModelMessage {
-  const results = message.parts.filter(({ type }) => type === 'tool_result').length;
+  const parts = [...message.parts];
+  const results = parts.filter(({ type }) => type === 'tool_result').length;
+  const cut = (inner: ModelPart) =>
+    inner.type === 'text' ? textPart(cutMiddle(inner.text, tokens / 2 / results)) : inner;
+  const sized = parts.map((part, index) => ({ part, index, size: partTokens(part) }));
   let over = messageTokens(message) - tokens;
-  const parts = message.parts.map((part, index) => {
-    const isLastText = part.type !== 'tool_result' && index === message.parts.length - 1;
-    if (over <= 0 || isLastText) return part;
-    const cut = (inner: ModelPart) =>
-      inner.type === 'text' ? textPart(cutMiddle(inner.text, tokens / 2 / results)) : inner;
+  for (const { part, index, size } of sized.toSorted((a, b) => b.size - a.size)) {
+    const isLastText = part.type !== 'tool_result' && index === parts.length - 1;
+    if (over <= 0 || isLastText) continue;
     const shorter =
       part.type === 'tool_result' ? { ...part, parts: part.parts.map(cut) } : LEFT_OUT_TEXT;
-    over -= partTokens(part) - partTokens(shorter);
-    return shorter;
-  });
+    parts[index] = shorter;
+    over -= size - partTokens(shorter);
+  }
   return { ...message, parts };
 }
 

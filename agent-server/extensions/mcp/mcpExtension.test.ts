@@ -42,7 +42,7 @@ function startProgram(more: JsonObject = {}): Promise<ToolSource> {
   return connect({ server, envKeys: ['DOOR_TOKEN'], ...more });
 }
 
-async function startWebExtension(token: string): Promise<ToolSource> {
+async function startWebExtension(token: string): Promise<ToolSource & { url: string }> {
   const child = spawn(process.execPath, [program, 'http'], {
     stdio: ['ignore', 'pipe', 'inherit'],
   });
@@ -50,7 +50,8 @@ async function startWebExtension(token: string): Promise<ToolSource> {
   const [port] = (await once(child.stdout, 'data')) as [Buffer];
   const url = `http://127.0.0.1:${String(port).trim()}/mcp`;
   const headers = [{ name: 'X-Door', value: token }];
-  return connect({ server: { type: 'http', name: 'test', url, headers }, envKeys: ['DOOR_TOKEN'] });
+  const server = { type: 'http', name: 'test', url, headers };
+  return { ...(await connect({ server, envKeys: ['DOOR_TOKEN'] })), url };
 }
 
 function listen(more: Partial<ToolCallContext> = {}) {
@@ -171,6 +172,20 @@ test('a program that was let go of comes back with the next call', async () => {
   const results = [await call(), await resting, await call()];
   expect(results).toMatchObject([{ failed: false }, undefined, { failed: false }]);
 });
+
+test.for([400, 404])(
+  'a server that refuses its old session with %d is connected anew',
+  async (status) => {
+    const source = await startWebExtension('${DOOR_TOKEN}');
+    const restart = () => fetch(new URL(`/restart/${status}`, source.url));
+    const call = () => source.call('test__work', { steps: 0, pause: 0 }, listen().context);
+    await restart();
+    const results = await Promise.all([call(), call(), call()]);
+    expect(results.map(({ failed }) => failed)).toEqual([false, false, false]);
+    await restart();
+    expect(await source.readResource?.('ui://test/page')).toHaveProperty('contents');
+  },
+);
 
 test('available_tools limits what is listed and what can be called', async () => {
   const source = await startProgram({ available_tools: ['work'] });

@@ -1,4 +1,10 @@
-import type { CallToolResult, Client, Tool, Transport } from '@modelcontextprotocol/client';
+import type {
+  CallToolResult,
+  Client,
+  Progress,
+  Tool,
+  Transport,
+} from '@modelcontextprotocol/client';
 import { isObject } from '../../config/records.ts';
 import {
   messageOf,
@@ -42,6 +48,7 @@ class McpExtension {
   readonly #server: McpServer;
   /** In the order they began. */
   readonly #calls = new Set<RunningCall>();
+  readonly #requests = new Set<Promise<unknown>>();
   #tools: ToolDefinition[] = [];
   #client: Promise<Client> | undefined;
   /** What the program wrote as errors before it ended by itself. */
@@ -56,10 +63,8 @@ class McpExtension {
       tools: () => this.#tools,
       instructions: async () => (await this.connect()).getInstructions() ?? '',
       call: (name, input, context) => this.#call(name, input, context),
-      readResource: async (uri) => {
-        const client = await this.connect();
-        return { ...(await client.readResource({ uri })) };
-      },
+      readResource: (uri) =>
+        this.#request(async (client) => ({ ...(await client.readResource({ uri })) })),
       rest: () => this.close(),
       close: () => this.close(),
     };
@@ -82,6 +87,33 @@ class McpExtension {
     // It may take a while to end, and there may be a new one by then.
     client.onclose = () => undefined;
     await client.close();
+  }
+
+  /** A server that was started anew refuses the old session without doing anything: ask again. */
+  async #request<T>(send: (client: Client) => Promise<T>, signal?: AbortSignal): Promise<T> {
+    const opened = this.connect(signal);
+    const client = await opened;
+    const answer = send(client);
+    this.#requests.add(answer);
+    try {
+      return await answer;
+    } catch (error) {
+      const status = httpStatus(error);
+      if (!client.transport?.sessionId || (status !== 400 && status !== 404)) throw error;
+      if (this.#client === opened) this.#giveUp(client);
+      return await send(await this.connect(signal));
+    } finally {
+      this.#requests.delete(answer);
+    }
+  }
+
+  /** Requests that are on their way must hear their own refusal, or they are not repeated. */
+  #giveUp(client: Client): void {
+    this.#client = undefined;
+    client.onclose = () => undefined;
+    Promise.allSettled(this.#requests)
+      .then(() => client.close())
+      .catch(() => undefined);
   }
 
   async #open(signal: AbortSignal | undefined): Promise<Client> {
@@ -131,7 +163,9 @@ class McpExtension {
   }
 
   #setTools(tools: readonly Tool[]): void {
-    this.#tools = tools.map((tool) => toDefinition(this.#server.name, tool));
+    // Such a tool answers only as a task, which this client does not ask for.
+    const callable = tools.filter(({ execution }) => execution?.taskSupport !== 'required');
+    this.#tools = callable.map((tool) => toDefinition(this.#server.name, tool));
   }
 
   async #ask(params: JsonObject) {
@@ -156,19 +190,14 @@ class McpExtension {
     this.#calls.add(call);
     try {
       const signal = AbortSignal.any([context.signal, silence.signal]);
-      const client = await this.connect(signal);
-      const tool = name.slice(this.#server.name.length + 2);
-      const result = await client.callTool(
-        { name: tool, arguments: input },
-        {
-          signal,
-          timeout: NO_LIMIT_MS,
-          onprogress(progress) {
-            silence.broken();
-            const params = { progressToken: name, ...progress };
-            context.notify({ type: 'progress', params });
-          },
-        },
+      const params = { name: name.slice(this.#server.name.length + 2), arguments: input };
+      const onprogress = (progress: Progress) => {
+        silence.broken();
+        context.notify({ type: 'progress', params: { progressToken: name, ...progress } });
+      };
+      const result = await this.#request(
+        (client) => client.callTool(params, { signal, timeout: NO_LIMIT_MS, onprogress }),
+        signal,
       );
       return toOutcome(result);
     } catch (error) {
@@ -184,7 +213,8 @@ class McpExtension {
 
   /** The other side's own words, without the secrets it was given. */
   #explain(error: unknown, output: string): string {
-    const text = [messageOf(error), httpStatus(error), output].filter(Boolean).join('\n');
+    const status = httpStatus(error);
+    const text = [messageOf(error), status && `HTTP ${status}`, output].filter(Boolean).join('\n');
     return this.#server.secrets.reduce((shown, secret) => shown.replaceAll(secret, '•••'), text);
   }
 }
@@ -193,9 +223,9 @@ const errorOutput = (transport: Transport) =>
   transport instanceof ProgramTransport ? transport.errorOutput.trim() : '';
 
 /** The library keeps the status out of its message. */
-function httpStatus(error: unknown): string {
+function httpStatus(error: unknown): number | undefined {
   const data = error instanceof Error && 'data' in error ? error.data : undefined;
-  return isObject(data) && typeof data['status'] === 'number' ? `HTTP ${data['status']}` : '';
+  return isObject(data) && typeof data['status'] === 'number' ? data['status'] : undefined;
 }
 
 async function openTransport(server: McpServer): Promise<Transport> {

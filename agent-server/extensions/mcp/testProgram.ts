@@ -54,19 +54,39 @@ function createExtension(): McpServer {
     console.error('out of ink');
     process.exit(7);
   });
+  const task = server.registerTool('task', { description: 'Only runs as a task' }, () =>
+    answer(''),
+  );
+  task.execution = { taskSupport: 'required' };
   server.registerResource('page', 'ui://test/page', {}, (uri) => ({
     contents: [{ uri: uri.href, mimeType: 'text/html', text: '<p>', _meta: { ui: { csp: {} } } }],
   }));
   return server;
 }
 
-async function serveHttp(): Promise<void> {
+async function startSession() {
   const transport = new WebStandardStreamableHTTPServerTransport({
     sessionIdGenerator: () => crypto.randomUUID(),
   });
   await createExtension().connect(transport);
+  return transport;
+}
+
+/** `/restart/<status>` makes it forget its session, and refuse that with this status. */
+async function serveHttp(): Promise<void> {
+  let transport = await startSession();
+  let refusal = 404;
   const server = createServer((request, response) => {
     void (async () => {
+      if (request.url?.startsWith('/restart/')) {
+        refusal = Number(request.url.slice('/restart/'.length));
+        transport = await startSession();
+        return response.end();
+      }
+      const session = request.headers['mcp-session-id'];
+      if (session && session !== transport.sessionId) {
+        return response.writeHead(refusal).end('No valid session ID provided');
+      }
       if (request.headers['x-door'] !== 'open sesame') return response.writeHead(401).end();
       const body: Uint8Array[] = [];
       for await (const piece of request as AsyncIterable<Uint8Array>) body.push(piece);

@@ -1,0 +1,206 @@
+import { isObject } from '../config/records.ts';
+import type {
+  JsonObject,
+  ModelMessage,
+  ModelPart,
+  ModelRequest,
+  ModelToolCall,
+} from '../contracts.ts';
+import type { RefusalRule } from './adaptingRequest.ts';
+import { providerCallId, providerToolName, toolParameters } from './toolNames.ts';
+
+/** Where a provider departs from the usual form. */
+export interface OpenAiHabits {
+  refusedEfforts?: readonly unknown[];
+  /** The only effort that it takes together with tools. */
+  effortWithTools?: string;
+  withoutStreamOptions?: boolean;
+  limitField?: string;
+  withoutReasoning?: boolean;
+  /** Stands for the reasoning of an answer that has none. */
+  blankReasoning?: string;
+  withoutExtras?: boolean;
+  /** Stands for the extras of a call that came from another provider. */
+  blankCallExtras?: JsonObject;
+  /** The user may not speak right behind a tool. */
+  answersEachResult?: boolean;
+}
+
+/** What Gemini's documentation names for calls that it has not made itself. */
+const UNSIGNED = {
+  extra_content: { google: { thought_signature: 'skip_thought_signature_validator' } },
+};
+
+export const openAiRules: readonly RefusalRule<OpenAiHabits>[] = [
+  {
+    refusal: /tools.*reasoning_effort.*\bnone\b/is,
+    learn: () => ({ effortWithTools: 'none' }),
+  },
+  {
+    refusal: /reasoning.?effort|xhigh/i,
+    learn: ({ body, habits }) => ({
+      refusedEfforts: [...(habits.refusedEfforts ?? []), body['reasoning_effort']],
+    }),
+  },
+  { refusal: /stream_options/, learn: () => ({ withoutStreamOptions: true }) },
+  { refusal: /max_completion_tokens/, learn: () => ({ limitField: 'max_completion_tokens' }) },
+  {
+    refusal: /reasoning_content.*passed back|missing.*reasoning_content/is,
+    learn: () => ({ withoutReasoning: false, blankReasoning: '' }),
+  },
+  {
+    refusal: /reasoning_content.*(missing|required)/is,
+    learn: () => ({ withoutReasoning: false, blankReasoning: ' ' }),
+  },
+  {
+    refusal: /missing.*thought.?signature/is,
+    learn: () => ({ withoutExtras: false, blankCallExtras: UNSIGNED }),
+  },
+  {
+    refusal: /thought.?signature|signature.*thinking/is,
+    learn: () => ({ withoutExtras: true, blankCallExtras: UNSIGNED }),
+    once: true,
+  },
+  { refusal: /extra_content|reasoning_details/, learn: () => ({ withoutExtras: true }) },
+  {
+    refusal: /reasoning_content|messages.*\b(reasoning|thinking)\b|assistant.*content.*string/is,
+    learn: () => ({ withoutReasoning: true }),
+  },
+  {
+    refusal: /role\W+user\W+after role\W+tool|roles must alternate/i,
+    learn: () => ({ answersEachResult: true }),
+  },
+];
+
+/** The efforts to ask for, the best first. */
+const efforts: Record<string, string[]> = {
+  low: ['low'],
+  medium: ['medium'],
+  high: ['high'],
+  max: ['xhigh', 'high'],
+};
+
+function chooseEffort({ thinkingEffort = '', tools }: ModelRequest, habits: OpenAiHabits) {
+  const { effortWithTools, refusedEfforts = [] } = habits;
+  const wanted = effortWithTools && tools.length > 0 ? [effortWithTools] : efforts[thinkingEffort];
+  return wanted?.find((effort) => !refusedEfforts.includes(effort));
+}
+
+export function openAiBody(
+  request: ModelRequest,
+  streams: boolean,
+  habits: OpenAiHabits,
+): JsonObject {
+  const effort = chooseEffort(request, habits);
+  const messages = request.messages.flatMap((message) => toMessages(message, habits));
+  return {
+    model: request.model,
+    messages: [
+      ...(request.system ? [{ role: 'system', content: request.system }] : []),
+      ...(habits.answersEachResult ? withAnsweredResults(messages, habits) : messages),
+    ],
+    ...(request.tools.length > 0 && {
+      tools: request.tools.map((tool) => ({
+        type: 'function',
+        function: {
+          name: providerToolName(tool.name),
+          description: tool.description,
+          parameters: toolParameters(tool),
+        },
+      })),
+    }),
+    ...(effort && { reasoning_effort: effort }),
+    ...(request.maxTokens && { [habits.limitField ?? 'max_tokens']: request.maxTokens }),
+    ...(streams && { stream: true }),
+    ...(streams && !habits.withoutStreamOptions && { stream_options: { include_usage: true } }),
+  };
+}
+
+function withAnsweredResults(messages: readonly JsonObject[], habits: OpenAiHabits): JsonObject[] {
+  const between = toAnswer([{ type: 'text', text: '(The results have arrived.)' }], habits);
+  return messages.flatMap((message, index) =>
+    message['role'] === 'user' && messages[index - 1]?.['role'] === 'tool'
+      ? [...between, message]
+      : [message],
+  );
+}
+
+function toMessages({ role, parts }: ModelMessage, habits: OpenAiHabits): JsonObject[] {
+  if (role === 'assistant') return toAnswer(parts, habits);
+  const results = parts.filter((part) => part.type === 'tool_result');
+  // A tool's answer can only be text here, so its images follow as if the user showed them.
+  const shown = results.flatMap((result) => result.parts.filter((part) => part.type === 'image'));
+  const said = [...shown, ...parts].flatMap(toContent);
+  return [
+    ...results.map((result) => ({
+      role: 'tool',
+      tool_call_id: providerCallId(result.callId),
+      content: joinText(result.parts, 'text') || '(no text)',
+    })),
+    ...(said.length > 0 ? [{ role, content: plainWhenText(said) }] : []),
+  ];
+}
+
+function toAnswer(parts: readonly ModelPart[], habits: OpenAiHabits): JsonObject[] {
+  const calls = parts.filter((part) => part.type === 'tool_call');
+  const content = joinText(parts, 'text');
+  if (content === '' && calls.length === 0) return [];
+  const fields = parts.map((part) => part.type === 'thinking' && part.extras?.['fields']);
+  return [
+    {
+      ...(!habits.withoutExtras && fields.findLast(isObject)),
+      role: 'assistant',
+      content: content || null,
+      ...(!habits.withoutReasoning && toReasoning(parts, content, habits)),
+      ...(calls.length > 0 && {
+        tool_calls: calls.map((call, index) => toCall(call, index, habits)),
+      }),
+    },
+  ];
+}
+
+/** In the form in which it came, also when it was empty. */
+function toReasoning(
+  parts: readonly ModelPart[],
+  content: string,
+  { blankReasoning }: OpenAiHabits,
+): JsonObject {
+  const thoughts = parts.filter((part) => part.type === 'thinking');
+  const own = thoughts.filter(({ extras }) => !extras?.['fields']);
+  const text = own.map((part) => part.text).join('');
+  if (blankReasoning !== undefined) return { reasoning_content: text || blankReasoning };
+  if (own.length === 0) return {};
+  const form = own[0]?.extras?.['form'];
+  if (form === 'reasoning') return { reasoning: text };
+  if (form !== 'list') return { reasoning_content: text };
+  const thinking = { type: 'thinking', thinking: [{ type: 'text', text }] };
+  return { content: [thinking, ...toContent({ type: 'text', text: content })] };
+}
+
+function toCall(call: ModelToolCall, index: number, habits: OpenAiHabits): JsonObject {
+  return {
+    // Of calls side by side only the first is signed.
+    ...(index === 0 && habits.blankCallExtras),
+    ...(!habits.withoutExtras && call.extras),
+    id: providerCallId(call.id),
+    type: 'function',
+    function: { name: providerToolName(call.name), arguments: JSON.stringify(call.input) },
+  };
+}
+
+export function joinText(parts: readonly ModelPart[], type: 'text' | 'thinking'): string {
+  return parts.flatMap((part) => (part.type === type ? [part.text] : [])).join('\n');
+}
+
+function toContent(part: ModelPart): JsonObject[] {
+  if (part.type === 'text' && part.text) return [{ type: 'text', text: part.text }];
+  if (part.type !== 'image') return [];
+  const url = `data:${part.mimeType};base64,${part.data}`;
+  return [{ type: 'image_url', image_url: { url } }];
+}
+
+/** Providers without images often know only plain text. */
+function plainWhenText(content: readonly JsonObject[]): unknown {
+  if (content.some((item) => item['type'] !== 'text')) return content;
+  return content.map((item) => item['text']).join('\n\n');
+}

@@ -1,0 +1,305 @@
+import { createHash } from 'node:crypto';
+import { expect, test, vi, onTestFinished } from 'vitest';
+import { exportJson, readImport } from '../sessions/exchange.ts';
+import { textOf } from '../sessions/messages.ts';
+import { mustGet } from '../sessions/sessionStore.ts';
+import { openTestStore } from '../sessions/testSessions.ts';
+import {
+  deltas,
+  playProvider,
+  readCall,
+  refuse,
+  testAgent,
+  type Body,
+  type Reply,
+} from './testProvider.ts';
+
+const opened = openTestStore();
+const { store } = opened;
+
+const wantsCall = ({ messages }: Body) => JSON.stringify(messages.at(-1)).includes('Read it');
+const answers = ({ messages }: Body) => messages.filter(({ role }) => role === 'assistant');
+const callsIn = (body: Body) => answers(body).flatMap(({ tool_calls = [] }) => tool_calls);
+const holds = (body: Body, words: string) => JSON.stringify(body).includes(words);
+
+/** Calls the tool when it is asked to read, else says "Done"; `first` comes before either. */
+const usual = (body: Body, first: object[] = [], calls: object[] = [readCall()]) =>
+  deltas(
+    ...first,
+    ...(wantsCall(body) ? calls.map((call) => ({ tool_calls: [call] })) : [{ content: 'Done' }]),
+  );
+
+const deepSeek = (reasoning: string) => (body: Body) =>
+  answers(body).some((answer) => typeof answer['reasoning_content'] !== 'string')
+    ? refuse('The reasoning_content in the thinking mode must be passed back to the API.')
+    : usual(body, [{ reasoning_content: reasoning }]);
+
+function gemini(body: Body): Reply {
+  const signatures = callsIn(body).map((call) => call.extra_content?.google.thought_signature);
+  if (signatures.includes(undefined)) {
+    const message = 'Function call is missing a thought_signature in functionCall parts.';
+    return { status: 400, body: [{ error: { code: 400, message } }] };
+  }
+  if (holds(body, '$schema')) return refuse('Unknown name "$schema"');
+  const extra_content = { google: { thought_signature: 'SECRET' } };
+  return usual(body, [], [readCall('a', { extra_content })]);
+}
+
+function mistral(body: Body): Reply {
+  const field = ['reasoning_content', 'stream_options'].find((name) => holds(body, name));
+  if (field) {
+    const detail = [{ loc: ['body', field], msg: 'Extra inputs are not permitted', input: {} }];
+    return { status: 422, body: { object: 'error', message: { detail } } };
+  }
+  if (callsIn(body).some(({ id }) => !/^[a-zA-Z\d]{9}$/.test(id))) return refuse('Bad call id');
+  const roles = body.messages.map(({ role }) => role).join();
+  if (roles.includes('tool,user')) return refuse("Unexpected role 'user' after role 'tool'");
+  const thinking = { type: 'thinking', thinking: [{ type: 'text', text: 'SECRET' }] };
+  if (wantsCall(body)) return usual(body, [{ content: [thinking] }]);
+  return deltas({ content: [thinking, { type: 'text', text: 'Done' }] });
+}
+
+/** Signs thinking together with all that stands before it, and puts a redacted block beside it. */
+function claude(body: Body): Reply {
+  const sign = (count: number) => {
+    const before = [body['system'], body['tools'], body.messages.slice(0, count)];
+    const text = JSON.stringify(before, (key, value) =>
+      key === 'cache_control' ? undefined : value,
+    );
+    return createHash('sha256').update(text).digest('hex');
+  };
+  for (const [index, { content }] of body.messages.entries()) {
+    const [first, second] = content;
+    if (first.type !== 'thinking') continue;
+    if (first.signature !== sign(index)) {
+      return refuse(`messages.${index}.content.0: The block is bound to a different conversation.`);
+    }
+    if (second.data !== 'SECRET') return refuse('A block is missing.');
+  }
+  if (body['max_tokens'] > 8_192) return refuse('max_tokens: 32000 > 8192, which is the maximum');
+  const content = [
+    { type: 'thinking', thinking: 'Hm', signature: sign(body.messages.length) },
+    { type: 'redacted_thinking', data: 'SECRET' },
+    wantsCall(body)
+      ? { type: 'tool_use', id: 'c', name: 'files__read', input: { path: 'a' } }
+      : { type: 'text', text: 'Done' },
+  ];
+  return { whole: { type: 'message', content, stop_reason: 'end_turn' } };
+}
+
+function router(body: Body): Reply {
+  const whole = [{ type: 'reasoning.text', index: 0, text: 'Hm, so', signature: 'SECRET' }];
+  const isWhole = (answer: Body['messages'][number]) =>
+    JSON.stringify(answer['reasoning_details']) === JSON.stringify(whole);
+  if (!answers(body).every(isWhole)) return refuse('Provider returned error');
+  const piece = { type: 'reasoning.text', index: 0 };
+  return usual(body, [
+    { reasoning: 'Hm', reasoning_details: [{ ...piece, text: 'Hm' }] },
+    { reasoning: ', so', reasoning_details: [{ ...piece, text: ', so', signature: 'SECRET' }] },
+  ]);
+}
+
+const twoCalls = (first: object, second: object) => (body: Body) =>
+  usual(body, [], [readCall('a', first), readCall('b', second)]);
+const nameless = { index: undefined, id: '' };
+
+interface Rule {
+  rule: string;
+  reply: (body: Body) => Reply;
+  /** How many refusals it takes to learn it. */
+  refusals?: number;
+  results?: RegExp[];
+}
+
+const engineFor = (reply: Rule['reply']) => (reply === claude ? 'anthropic' : 'openai');
+
+test.for<Rule>([
+  { rule: 'reasoning comes back', reply: deepSeek('Hm') },
+  { rule: 'empty reasoning comes back', reply: deepSeek('') },
+  { rule: 'a call comes back with its signature', reply: gemini },
+  { rule: 'short ids, few fields, content as a list', reply: mistral, refusals: 1 },
+  { rule: 'signed and redacted thinking, a lower limit', reply: claude, refusals: 1 },
+  { rule: 'details of reasoning come back joined', reply: router },
+  {
+    rule: 'tools only without effort',
+    reply: (body) =>
+      body['reasoning_effort'] === 'none'
+        ? usual(body)
+        : refuse(
+            "Function tools with reasoning_effort are not supported for m in /v1/chat/completions. To use function tools, use /v1/responses or set reasoning_effort to 'none'.",
+          ),
+    refusals: 1,
+  },
+  {
+    rule: 'its own reasoning is not wanted back',
+    reply: (body) =>
+      answers(body).some((answer) => 'reasoning' in answer)
+        ? refuse("'messages.2' : property 'reasoning' is unsupported")
+        : usual(body, [{ reasoning: 'Hm' }]),
+    refusals: 1,
+  },
+  {
+    rule: 'thinking in tags',
+    reply: (body) =>
+      usual(
+        body,
+        ['\n<th', 'ink>H', 'm</thi', 'nk>\n\n'].map((content) => ({ content })),
+      ),
+  },
+  {
+    rule: 'two calls with one index',
+    reply: twoCalls({}, { id: 'other' }),
+    results: [/of a/, /of b/],
+  },
+  {
+    rule: 'two calls without index and id',
+    reply: twoCalls(nameless, nameless),
+    results: [/of a/, /of b/],
+  },
+  {
+    rule: 'two calls with one index and one id',
+    reply: twoCalls({}, {}),
+    results: [/of a/, /of b/],
+  },
+  {
+    rule: 'the name with each piece of a call',
+    reply: (body) =>
+      usual(
+        body,
+        [],
+        ['{"path":', '"a"}'].map((piece) =>
+          readCall('', { id: '', function: { name: 'files__read', arguments: piece } }),
+        ),
+      ),
+  },
+  {
+    rule: 'broken arguments',
+    reply: (body) => {
+      const broken = { name: 'files__read', arguments: '{"content":"say "hi""}' };
+      return usual(body, wantsCall(body) ? [{ content: 'Well' }] : [], [
+        readCall('', { function: broken }),
+      ]);
+    },
+    results: [/不是有效的 JSON.*say/],
+  },
+  {
+    rule: 'a whole answer without a reason for its end',
+    reply: (body) => {
+      const message = wantsCall(body) ? { tool_calls: [readCall()] } : { content: 'Done' };
+      return { whole: { choices: [{ message, finish_reason: '' }] } };
+    },
+  },
+])('a tool call and the next message end well: $rule', async (row) => {
+  const { reply, refusals = 0, results = [/Text of a/] } = row;
+  const played = await playProvider(reply);
+  const agent = testAgent(opened);
+  const provider = await agent.addProvider(played.url, engineFor(reply));
+  // The second session belongs to a server that only has the files of the first.
+  for (const id of [agent.newSession(provider), agent.newSession(provider)]) {
+    expect([await agent.say(id, 'Read it'), await agent.say(id, 'Thanks')]).toEqual([
+      'end_turn',
+      'end_turn',
+    ]);
+    const messages = store.messages(id);
+    expect(messages.slice(-3).map(textOf)).toEqual(['Done', 'Thanks', 'Done']);
+    expect(messages[2]?.parts.map((part) => JSON.stringify(part))).toEqual(
+      results.map((result) => expect.stringMatching(result)),
+    );
+    expect(played.refused).toHaveLength(refusals);
+    agent.restart();
+  }
+});
+
+test.for<Rule>([
+  { rule: 'reasoning', reply: deepSeek('SECRET') },
+  { rule: 'a signed call', reply: gemini },
+  { rule: 'thinking in a list', reply: mistral },
+  { rule: 'redacted thinking', reply: claude },
+  { rule: 'details of reasoning', reply: router },
+  {
+    rule: 'thinking in tags',
+    reply: (body) => usual(body, [{ content: '<think>SECRET</think>' }]),
+  },
+])('$rule goes back to its sender alone, from a fork and an import too', async ({ reply }) => {
+  const sender = await playProvider(reply);
+  const other = await playProvider((body) => usual(body));
+  const agent = testAgent(opened);
+  const provider = await agent.addProvider(sender.url, engineFor(reply));
+  const id = agent.newSession(provider);
+  await agent.say(id, 'Read it');
+  agent.restart();
+  const session = mustGet(store, id);
+  const { messages } = readImport(exportJson(session, store.messages(id)));
+  const copies = [store.fork(session, {}), store.import(agent.sessionValues(provider), messages)];
+  for (const copy of [session, ...copies]) await agent.say(copy.id, 'Thanks');
+  const [own, ...others] = sender.accepted.slice(-3);
+  expect(JSON.stringify(own)).toContain('SECRET');
+  expect(others).toEqual([own, own]);
+
+  store.update(id, { provider: await agent.addProvider(other.url) });
+  await agent.say(id, 'And you?');
+  expect(JSON.stringify(other.accepted)).toContain('Text of a');
+  expect(JSON.stringify(other.accepted)).not.toMatch(/SECRET|"Hm[",]/);
+});
+
+test.for<Rule>([
+  { rule: 'reasoning with each answer', reply: deepSeek('Hm'), refusals: 1 },
+  { rule: 'a signature with each call', reply: gemini, refusals: 1 },
+  { rule: 'no user behind a tool', reply: mistral, refusals: 2 },
+  { rule: 'signed thinking only', reply: claude, refusals: 1 },
+])(
+  'a turn stopped at a tool goes on with a provider that wants $rule',
+  async ({ reply, refusals }) => {
+    const first = await playProvider(deepSeek('Hm'));
+    const second = await playProvider(reply);
+    const agent = testAgent(opened, () => {
+      agent.sessions.cancel(id);
+      return 'Half';
+    });
+    const id = agent.newSession(await agent.addProvider(first.url));
+    expect(await agent.say(id, 'Read it')).toBe('cancelled');
+    store.update(id, { provider: await agent.addProvider(second.url, engineFor(reply)) });
+    for (const text of ['Never mind', 'Thanks']) expect(await agent.say(id, text)).toBe('end_turn');
+    expect(second.refused).toHaveLength(refusals ?? 0);
+  },
+);
+
+test('thinking that a changed system text made void is refused once, and new thinking goes back', async () => {
+  const played = await playProvider(claude);
+  const agent = testAgent(opened);
+  const id = agent.newSession(await agent.addProvider(played.url, 'anthropic'));
+  await agent.say(id, 'Read it');
+  played.refused.length = 0;
+  agent.instructions = 'The user likes tea.';
+  await agent.say(id, 'Thanks');
+  agent.restart();
+  await agent.say(id, 'Read it');
+  expect(played.refused).toHaveLength(1);
+  const starts = answers(played.accepted.at(-1)!).map(({ content }) => content[0].type);
+  expect(starts).toEqual(['tool_use', 'text', 'thinking', 'thinking']);
+});
+
+test('a lesson holds for one model and a day, and a change that did not help is none', async () => {
+  let isBroken = true;
+  const played = await playProvider((body) => {
+    if (isBroken) return refuse('Cannot handle stream_options right now');
+    return body['model'] === 'm' ? mistral(body) : usual(body);
+  });
+  const agent = testAgent(opened);
+  const id = agent.newSession(await agent.addProvider(played.url));
+  await expect(agent.say(id, 'Hi')).rejects.toThrow('Cannot handle stream_options');
+  isBroken = false;
+  played.refused.length = 0;
+  await agent.say(id, 'Hi');
+  expect(played.refused).toHaveLength(1);
+
+  store.update(id, { model: 'another' });
+  await agent.say(id, 'Hi');
+  expect(played.accepted.at(-1)).toHaveProperty('stream_options');
+
+  store.update(id, { model: 'm' });
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 25 * 3_600_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  await agent.say(id, 'Hi');
+  expect(played.refused).toHaveLength(2);
+});

@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest';
+import {
+  deltas,
+  playProvider,
+  readCall,
+  refuse,
+  testAgent,
+  type Body,
+  type Reply,
+} from '../models/testProvider.ts';
+import { openTestStore } from '../sessions/testSessions.ts';
+import { SUMMARY_TASK } from './compaction.ts';
+
+const opened = openTestStore();
+const TASK = 'Rename the blue widgets';
+
+const isSummaryRequest = ({ messages }: Body) => messages[0]?.['content'] === SUMMARY_TASK;
+const knowsTask = (body: Body) => JSON.stringify(body).includes(TASK);
+
+/** Counts more tokens than the agent estimates. Its summary names the task only if it saw it. */
+function modelWith(limit: number, refusal: string, answer: (body: Body) => object[]) {
+  return playProvider((body): Reply => {
+    const tokens = Math.ceil(JSON.stringify(body).length / 3.6);
+    if (tokens > limit) return refuse(refusal);
+    const summary = knowsTask(body) ? `Wanted: ${TASK}` : 'Nothing';
+    const events = isSummaryRequest(body) ? deltas({ content: summary }) : answer(body);
+    return [...events, { usage: { prompt_tokens: tokens, completion_tokens: 10 } }];
+  });
+}
+
+test.for([
+  { work: 'reads 520 KB', before: [TASK], path: 'a', result: 'code '.repeat(8_000) },
+  {
+    work: 'reads 520 KB for an earlier task',
+    before: [TASK, 'Yes'],
+    path: 'a',
+    result: 'code '.repeat(8_000),
+  },
+  { work: 'writes 650 KB', before: [TASK], path: 'code '.repeat(10_000), result: 'Written' },
+])('the task is known during and after a turn that $work', async ({ before, path, result }) => {
+  let callsLeft = 0;
+  const played = await modelWith(128_000, 'context_length_exceeded', () =>
+    deltas(callsLeft-- > 0 ? { tool_calls: [readCall(path)] } : { content: 'Done' }),
+  );
+  const agent = testAgent(opened, () => result);
+  const id = agent.newSession(await agent.addProvider(played.url));
+  for (const text of before) {
+    callsLeft = text === before.at(-1) ? 13 : 0;
+    expect(await agent.say(id, text)).toBe('end_turn');
+  }
+  expect(await agent.say(id, 'go on')).toBe('end_turn');
+  expect(played.accepted.at(-1)?.messages.at(-1)?.['content']).toContain('go on');
+  expect(played.accepted.filter((body) => !knowsTask(body)).length).toBe(0);
+  expect(played.accepted.filter(isSummaryRequest).length).toBeLessThanOrEqual(2);
+  expect(played.refused.length).toBe(0);
+});
+
+test.for([
+  { limit: 65_536, refusal: "This model's maximum context length is 65536 tokens.", later: 0 },
+  { limit: 30_720, refusal: 'Range of input length should be [1, 30720]', later: 0 },
+  { limit: 65_536, refusal: 'the request exceeds the available context size', later: 1 },
+  { limit: 8_192, refusal: 'Prompt exceeds max length', later: 1 },
+])(
+  '60 messages keep the task with a model that says "$refusal"',
+  async ({ limit, refusal, later }) => {
+    const played = await modelWith(limit, refusal, () =>
+      deltas({ content: 'word '.repeat(1_000) }),
+    );
+    const agent = testAgent(opened);
+    const provider = await agent.addProvider(played.url);
+    const talk = async () => {
+      const id = agent.newSession(provider);
+      await agent.say(id, TASK);
+      for (let count = 2; count <= 60; count++) await agent.say(id, 'more '.repeat(1_000));
+      expect(await agent.say(id, '/compact')).toBe('end_turn');
+      return played.refused.splice(0).length;
+    };
+    expect(await talk()).toBe(1);
+    // A limit that was named holds for the next session too.
+    expect(await talk()).toBe(later);
+    expect(played.accepted.filter((body) => !knowsTask(body)).length).toBe(0);
+  },
+);
+
+test('a long conversation is summarised for a much smaller model, and a paste too long for it harms nothing', async () => {
+  const answer = () => deltas({ content: 'word '.repeat(4_000) });
+  const large = await modelWith(128_000, '', answer);
+  const small = await modelWith(16_000, 'Prompt exceeds max length', answer);
+  const agent = testAgent(opened);
+  const id = agent.newSession(await agent.addProvider(large.url));
+  for (const text of [TASK, ...Array.from({ length: 15 }, () => 'More')]) await agent.say(id, text);
+  opened.store.update(id, { provider: await agent.addProvider(small.url) });
+  expect(await agent.say(id, '/compact')).toBe('end_turn');
+  await expect(agent.say(id, 'paste '.repeat(50_000))).rejects.toThrow('对话太长');
+  expect(await agent.say(id, 'go on')).toBe('end_turn');
+  expect(small.accepted.map(knowsTask)).not.toContain(false);
+});
