@@ -111,7 +111,8 @@ test('a provider of one’s own: its key stays hidden, its models answer, then i
   await page.getByRole('button', { name: '删除服务商' }).click();
   await page.getByRole('button', { name: '确认删除' }).click();
   await expect(card).toBeHidden();
-  expect(placesOf(application, [KEY])).toEqual([]);
+  // The card counts as hidden behind the dialog already.
+  await expect.poll(() => placesOf(application, [KEY])).toEqual([]);
 });
 
 test('the keyboard alone leads from the settings button to an answer by one’s own key', async () => {
