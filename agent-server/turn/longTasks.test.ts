@@ -8,13 +8,13 @@ import {
   type Body,
   type Reply,
 } from '../models/testProvider.ts';
+import { SUMMARY_GUARD } from '../prompts/templates.ts';
 import { openTestStore } from '../sessions/testSessions.ts';
-import { SUMMARY_TASK } from './compaction.ts';
 
 const opened = openTestStore();
 const TASK = 'Rename the blue widgets';
 
-const isSummaryRequest = ({ messages }: Body) => messages[0]?.['content'] === SUMMARY_TASK;
+const isSummaryRequest = ({ messages }: Body) => messages[0]?.['content'].endsWith(SUMMARY_GUARD);
 const knowsTask = (body: Body) => JSON.stringify(body).includes(TASK);
 
 /** Counts more tokens than the agent estimates. Its summary names the task only if it saw it. */
