@@ -5,6 +5,7 @@ import { configMethods } from './config/methods.ts';
 import { openConfigStore } from './config/store.ts';
 import { diagnosticsMethods } from './diagnostics/methods.ts';
 import { extensionOpener } from './extensions/openExtension.ts';
+import { endOrphanedGroups } from './extensions/processGroup.ts';
 import { DEMO_MODEL, openProviders } from './models/directory.ts';
 import { providerMethods } from './models/methods.ts';
 import { promptMethods } from './prompts/methods.ts';
@@ -47,6 +48,7 @@ function tellDamage(store: SessionStore, damaged: string): void {
 
 /** Puts the parts together over the data folder `root`. */
 export async function openAgent(root: string, { maySchedule = false } = {}): Promise<Agent> {
+  void endOrphanedGroups(root);
   const { database, damaged } = await openDatabase(databasePath(root));
   const store = new SessionStore(database);
   const config = openConfigStore(root);

@@ -2,6 +2,7 @@ import { execFile, spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { commandEnvironment } from '../config/environment.ts';
+import { keepGroupNotesIn, type ListedProcess, noteGroup, settleGroupNotes } from './groupNotes.ts';
 
 const END_GRACE_MS = 400;
 const END_STEP_MS = 20;
@@ -25,7 +26,25 @@ export async function spawnGroup(
   });
   // Until then it may lack its streams, as when too many files are open.
   await once(child, 'spawn');
+  watchGroup(child);
   return child;
+}
+
+/** Should this server be killed, the next one ends the group of this program. */
+export function watchGroup(child: ChildProcess): void {
+  const { pid } = child;
+  if (pid === undefined) return;
+  const started = Date.now();
+  noteGroup(pid, { started, seen: started });
+  child.once('exit', () =>
+    noteGroup(pid, groupLives(pid) ? { started, seen: Date.now() } : undefined),
+  );
+}
+
+/** Ends what killed servers of this data root left running, and notes there what this one starts. */
+export function endOrphanedGroups(root: string): Promise<void> {
+  keepGroupNotesIn(root);
+  return settleGroupNotes(listProcesses, endGroupOf);
 }
 
 /**
@@ -33,8 +52,12 @@ export async function spawnGroup(
  * by force, and waits for that.
  */
 export async function endGroup(child: ChildProcess): Promise<void> {
-  const { pid } = child;
-  if (pid === undefined) return;
+  if (child.pid === undefined) return;
+  await endGroupOf(child.pid);
+  noteGroup(child.pid);
+}
+
+async function endGroupOf(pid: number): Promise<void> {
   if (windows) {
     await runSystemTool('taskkill', ['/pid', String(pid), '/t', '/f']);
     return;
@@ -52,20 +75,42 @@ export async function endGroup(child: ChildProcess): Promise<void> {
 /** The group and those of its descendants: browsers and servers often get one of their own. */
 async function groupsBelow(group: number): Promise<number[]> {
   // Without an answer only the group itself is known.
-  const list = await runSystemTool('ps', ['-A', '-o', 'pid=,ppid=,pgid=']);
-  const processes = list.split('\n').map((line) => line.trim().split(/\s+/).map(Number));
+  const processes = await listProcesses();
   const groups = new Set([group]);
   const pids = new Set<number>();
   let known = -1;
   while (pids.size > known) {
     known = pids.size;
-    for (const [pid = 0, parent = 0, own = 0] of processes) {
+    for (const { pid, parent, group: own } of processes) {
       if (!groups.has(own) && !pids.has(parent)) continue;
       pids.add(pid);
       groups.add(own);
     }
   }
   return [...groups];
+}
+
+/** Windows has no groups: there each process stands for the tree below it. */
+const WINDOWS_LIST =
+  'Get-CimInstance Win32_Process | Where-Object CreationDate | ForEach-Object { ' +
+  "($_.ProcessId, $_.ParentProcessId, $_.ProcessId, [int]((Get-Date) - $_.CreationDate).TotalSeconds, 'R') -join ' ' }";
+
+/** Those that run; an ended one that nobody has asked about yet is left out. */
+async function listProcesses(): Promise<ListedProcess[]> {
+  const list = windows
+    ? await runSystemTool('powershell.exe', ['-NoProfile', '-Command', WINDOWS_LIST])
+    : await runSystemTool('ps', ['-A', '-o', 'pid=,ppid=,pgid=,etime=,stat=']);
+  const now = Date.now();
+  return list.split('\n').flatMap((line) => {
+    const [pid, parent, group, age = '', state = 'Z'] = line.trim().split(/\s+/);
+    if (state.startsWith('Z')) return [];
+    const [seconds = 0, minutes = 0, hours = 0, days = 0] = age
+      .split(/[-:]/)
+      .map(Number)
+      .toReversed();
+    const started = now - (((days * 24 + hours) * 60 + minutes) * 60 + seconds) * 1_000;
+    return [{ pid: Number(pid), parent: Number(parent), group: Number(group), started }];
+  });
 }
 
 /** Whether a started program left others running. */

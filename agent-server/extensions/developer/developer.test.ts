@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -78,18 +78,93 @@ test('edits of one file that run side by side all stay', async () => {
 test('an edit never touches what it does not fully understand', async () => {
   const bytes = Buffer.from([0xc4, 0xe3, 0xba, 0xc3, 0x20, 0x61, 0x20, 0x61]);
   await writeFile(join(folder, 'gbk.txt'), bytes);
+  await writeFile(join(folder, 'latin.txt'), 'café a', 'latin1');
   await writeFile(join(folder, 'twice.txt'), 'a a');
   const outcomes = await Promise.all([
-    call('edit', { path: 'gbk.txt', before: 'a', after: 'b', replace_all: true }),
+    call('edit', { path: 'gbk.txt', before: 'a', after: '😀', replace_all: true }),
+    call('edit', { path: 'latin.txt', before: ' a', after: 'b' }),
     call('edit', { path: 'twice.txt', before: 'a', after: 'b' }),
     call('edit', { path: 'twice.txt', before: 'x', after: 'b' }),
     call('edit', { path: 'missing.txt', before: 'x', after: 'b' }),
   ]);
-  expect(outcomes.map((outcome) => outcome.failed)).toEqual([true, true, true, true]);
+  expect(outcomes.map((outcome) => outcome.failed)).toEqual([true, true, true, true, true]);
   expect(await readFile(join(folder, 'gbk.txt'))).toEqual(bytes);
   expect(await readFile(join(folder, 'twice.txt'), 'utf8')).toBe('a a');
-  expect(textOf(await call('read_file', { path: 'gbk.txt' }))).toBe('你好 a a');
+  expect(textOf(await call('read_file', { path: 'gbk.txt' }))).toBe('你好 a a\n[Encoding: GBK]');
   expect(textOf(await call('search_files', { pattern: '你好' }))).toBe('gbk.txt:1: 你好 a a');
+});
+
+const hex = (digits: string) => Buffer.from(digits.replaceAll(' ', ''), 'hex');
+
+test.each([
+  ['GBK', 'c4e3 0d0a', 'bac3 0d0a 61 0d0a'],
+  ['UTF-8 with BOM', 'efbbbf e4bda0 0a', 'efbbbf e5a5bd 0a 61 0a'],
+  ['UTF-16 LE', 'fffe 604f 0d00 0a00', 'fffe 7d59 0d00 0a00 6100 0d00 0a00'],
+  ['UTF-16 BE', 'feff 4f60 000a', 'feff 597d 000a 0061 000a'],
+])('a file in %s keeps its encoding and its line endings', async (name, before, after) => {
+  const path = join(folder, 'table.csv');
+  const changes = { edit: { before: '你', after: '好\na' }, write: { content: '好\na\n' } };
+  for (const [tool, input] of Object.entries(changes)) {
+    await writeFile(path, hex(before));
+    const read = textOf(await call('read_file', { path }));
+    expect(read.replace('\r', '')).toBe(`你\n[Encoding: ${name}]`);
+    await call(tool, { path, ...input });
+    expect(await readFile(path)).toEqual(hex(after));
+  }
+});
+
+test.each([
+  ['c4e3', 'changed from GBK'],
+  ['636166e9 20', 'no known encoding'],
+])('writing over %s says that the encoding is another now', async (before, said) => {
+  const path = join(folder, 'old.txt');
+  await writeFile(path, hex(before));
+  expect(textOf(await call('write', { path, content: '😀' }))).toContain(said);
+  expect(await readFile(path, 'utf8')).toBe('😀');
+});
+
+test.each([
+  ['a\r\nb\r\nc\r\n', 'c', 'c\nd\ne', 'a\r\nb\r\nc\r\nd\r\ne\r\n'],
+  ['a\r\nb\r\nc', '\nb', '', 'a\r\nc'],
+  ['a\r\nb\r\n', 'a\r', 'x\r', 'x\r\nb\r\n'],
+  ['a\nb\n', 'a\r\nb', 'x\r\ny', 'x\ny\n'],
+  ['a\r\nb\nc\nd\r\ne\r\n', 'b\nc', 'x\ny', 'a\r\nx\ny\nd\r\ne\r\n'],
+  ['a\r\nb\r\nc\nd', 'a\nb\nc', 'x', 'x\nd'],
+])('in %j an edit of %j to %j follows the line endings', async (content, before, after, edited) => {
+  const path = join(folder, 'lines.txt');
+  await writeFile(path, content);
+  await call('edit', { path, before, after });
+  expect(await readFile(path, 'utf8')).toBe(edited);
+});
+
+test.each([
+  ['a.png', Buffer.from('<html>Not found</html>'), 'text'],
+  ['a.gif', Buffer.from('GIF89a is a format;'), 'text'],
+  ['a.png', hex('ffd8 ffe0 0002 ffda 0002 00 ffd9'), 'image/jpeg'],
+  ['download', hex('89504e470d0a1a0a 00000000 49454e44 ae426082'), 'image/png'],
+  ['half.png', hex('89504e470d0a1a0a 0000000d 49484452'), 'failed'],
+  ['half.jpg', hex('ffd8 ffe1 0006 ffd8ffd9 ffda 0002 00'), 'failed'],
+])('what %s is, its bytes tell', async (path, bytes, kind) => {
+  await writeFile(join(folder, path), bytes);
+  const { failed, content } = await call('read_file', { path });
+  const read = content[0]?.type === 'content' ? content[0].content : {};
+  expect(failed ? 'failed' : (read['mimeType'] ?? read['type'])).toBe(kind);
+});
+
+test('a line that is cut says so', async () => {
+  await writeFile(join(folder, 'one.json'), 'x'.repeat(70_000));
+  const read = textOf(await call('read_file', { path: 'one.json' }));
+  expect(read.slice(59_999)).toMatch(/^x\n\[Line 1 is cut after 60000 of 70000 characters/);
+});
+
+test('a huge file is written over without being read whole', async () => {
+  const path = join(folder, 'huge.csv');
+  await writeFile(path, 'a\r\n'.repeat(400_000));
+  await truncate(path, 1_500_000_000);
+  const peakKb = process.resourceUsage().maxRSS;
+  await call('write', { path, content: 'b\n' });
+  expect(await readFile(path, 'utf8')).toBe('b\r\n');
+  expect(process.resourceUsage().maxRSS - peakKb).toBeLessThan(300_000);
 });
 
 test.runIf(process.platform === 'linux')(

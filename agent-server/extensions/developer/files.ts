@@ -1,25 +1,24 @@
+import { createReadStream } from 'node:fs';
 import { mkdir, readFile, stat, unlink, writeFile } from 'node:fs/promises';
-import { dirname, extname } from 'node:path';
+import { dirname } from 'node:path';
+import { buffer } from 'node:stream/consumers';
 import { z } from 'zod';
 import { isMissing } from '../../config/changeFile.ts';
 import type { ToolContent } from '../../contracts.ts';
 import { ownTool, success, text, type OwnTool } from '../ownTools.ts';
+import { replaceText, usesCrLf, withCrLf } from './lineEndings.ts';
+import { pictureType } from './pictures.ts';
 import { inspectPath, resolvePath } from './places.ts';
+import { type DecodedText, decodeText, encodeText, UTF_8 } from './textEncoding.ts';
 
 const READ_LIMIT_BYTES = 20_000_000;
 const READ_LIMIT_LINES = 2_000;
 const READ_LIMIT_CHARACTERS = 60_000;
 /** Longer texts would only burden the connection: no view compares them. */
 const DIFF_LIMIT_CHARACTERS = 1_000_000;
+/** So much of a file tells its encoding. */
+const SAMPLE_BYTES = 1_000_000;
 const IMAGE_LIMIT_BYTES = 5_000_000;
-
-const imageTypes: Record<string, string> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
-};
 
 const path = z.string().min(1).describe('Absolute, or relative to the working folder');
 
@@ -40,31 +39,38 @@ export const fileTools: readonly OwnTool[] = [
     async run({ path, offset, limit }, { workingDir }) {
       const file = resolvePath(path, workingDir);
       const bytes = await readBytes(file);
-      const mimeType = imageTypes[extname(file).toLowerCase()];
-      if (mimeType && bytes.length <= IMAGE_LIMIT_BYTES) {
+      const mimeType = pictureType(bytes);
+      if (mimeType) {
+        if (bytes.length > IMAGE_LIMIT_BYTES)
+          throw new Error(`${path} is too large an image (${bytes.length} bytes).`);
         const image = { type: 'image', data: bytes.toString('base64'), mimeType };
         return success({ type: 'content', content: image });
       }
       const content = decodeText(bytes);
-      if (content === null) throw new Error(`${path} is not a text file.`);
-      return success(text(selectLines(content, offset, limit)));
+      if (content === null)
+        throw new Error(`${path} is neither text nor a whole PNG, JPEG, GIF or WebP image.`);
+      const named = content.encoding === UTF_8 ? '' : `\n[Encoding: ${content.encoding.name}]`;
+      return success(text(selectLines(content.text, offset, limit) + named));
     },
   }),
   ownTool({
     name: 'write',
-    description: 'Create a file, or replace all of its content. Missing folders are created.',
+    description:
+      'Create a file, or replace all of its content. Missing folders are created. A file ' +
+      'keeps its encoding and its CRLF line endings; use the shell to convert them.',
     input: z.object({ path, content: z.string() }),
     readOnly: false,
     inspect,
     run: ({ path, content }, { workingDir }) =>
       oneAtATime(resolvePath(path, workingDir), async (file) => {
-        const oldText = await previousText(file);
+        const old = await readPrevious(file);
+        const { written, bytes, remark } = inFormOf(old, content);
         await mkdir(dirname(file), { recursive: true });
-        await replaceContent(file, content);
-        const done = oldText === null ? 'Created' : 'Wrote';
+        await replaceContent(file, bytes, old?.bytes);
+        const oldText = old ? old.bytes && old.decoded?.text : null;
         return success(
-          text(`${done} ${path} (${countLines(content)} lines)`),
-          ...(oldText === undefined ? [] : difference(file, oldText, content)),
+          text(`${old ? 'Wrote' : 'Created'} ${path} (${countLines(content)} lines${remark})`),
+          ...(oldText === undefined ? [] : difference(file, oldText, written)),
         );
       }),
   }),
@@ -83,17 +89,24 @@ export const fileTools: readonly OwnTool[] = [
     inspect,
     run: ({ path, before, after, replace_all }, { workingDir }) =>
       oneAtATime(resolvePath(path, workingDir), async (file) => {
-        const content = exactText(await readBytes(file));
-        if (content === null) throw new Error(`${path} is not a UTF-8 text file.`);
-        const ending = lineEnding(content, before);
-        const parts = content.split(ending(before));
-        const count = parts.length - 1;
+        const bytes = await readBytes(file);
+        const decoded = decodeText(bytes);
+        // Written back, what is not replaced must be the same bytes.
+        if (!decoded || !encodeText(decoded.text, decoded.encoding)?.equals(bytes)) {
+          throw new Error(`${path} is not text in UTF-8, UTF-16 or GBK.`);
+        }
+        const { text: content, encoding } = decoded;
+        const { changed, count } = replaceText(content, before, after);
         if (count === 0) throw new Error(`The text to replace does not occur in ${path}.`);
         if (count > 1 && !replace_all) {
           throw new Error(`The text to replace occurs ${count} times in ${path}; add more of it.`);
         }
-        const changed = parts.join(ending(after));
-        await replaceContent(file, changed);
+        const encoded = encodeText(changed, encoding);
+        if (!encoded)
+          throw new Error(
+            `${path} is in ${encoding.name}, which lacks a character of the new text.`,
+          );
+        await replaceContent(file, encoded, bytes);
         return success(
           text(`Edited ${path} (${count === 1 ? '1 place' : `${count} places`})`),
           ...difference(file, content, changed),
@@ -129,8 +142,11 @@ async function oneAtATime<T>(file: string, work: (file: string) => Promise<T>): 
 }
 
 /** In place, since links and rights belong to the file. A full disk does not cost the old content. */
-async function replaceContent(file: string, content: string): Promise<void> {
-  const before = await readFile(file).catch(() => undefined);
+async function replaceContent(
+  file: string,
+  content: Buffer,
+  before: Buffer | undefined,
+): Promise<void> {
   try {
     await writeFile(file, content);
   } catch (error) {
@@ -139,16 +155,47 @@ async function replaceContent(file: string, content: string): Promise<void> {
   }
 }
 
-/** Null for a new file, undefined for one that cannot be compared. */
-async function previousText(file: string): Promise<string | null | undefined> {
+interface PreviousFile {
+  /** Unknown of a file that is too large to keep, or that may not be read. */
+  bytes: Buffer | undefined;
+  /** Of a large file only its start. */
+  decoded: DecodedText | null;
+}
+
+/** Null for a new file. */
+async function readPrevious(file: string): Promise<PreviousFile | null> {
   const found = await stat(file).catch((error: unknown) => {
     if (isMissing(error)) return null;
     throw error;
   });
   if (found === null) return null;
   if (!found.isFile()) throw new Error(`${file} is not a file.`);
-  if (found.size > DIFF_LIMIT_CHARACTERS) return undefined;
-  return exactText(await readFile(file)) ?? undefined;
+  const isStart = found.size > READ_LIMIT_BYTES;
+  const reading = isStart ? buffer(createReadStream(file, { end: SAMPLE_BYTES })) : readFile(file);
+  const bytes = await reading.catch(() => undefined);
+  return {
+    bytes: isStart ? undefined : bytes,
+    decoded: bytes ? decodeText(bytes, { isStart }) : null,
+  };
+}
+
+/** The new content in the encoding and with the line endings of the old; the remark tells which. */
+function inFormOf(old: PreviousFile | null, content: string) {
+  const { text: oldText = '', encoding = UTF_8 } = old?.decoded ?? {};
+  const isCrLf = usesCrLf(oldText);
+  const written = isCrLf ? withCrLf(content) : content;
+  const bytes = encodeText(written, encoding);
+  const remarks = [
+    isCrLf && ', CRLF as before',
+    bytes && encoding !== UTF_8 && `, ${encoding.name} as before`,
+    !bytes && `; the encoding changed from ${encoding.name}, which lacks a character, to UTF-8`,
+    old?.decoded === null && '; the old content was in no known encoding, the new is UTF-8',
+  ];
+  return {
+    written,
+    bytes: bytes ?? Buffer.from(written),
+    remark: remarks.filter(Boolean).join(''),
+  };
 }
 
 async function readBytes(file: string): Promise<Buffer> {
@@ -159,28 +206,6 @@ async function readBytes(file: string): Promise<Buffer> {
     throw new Error(`${file} is too large (${found.size} bytes); use the shell to look into it.`);
   }
   return readFile(file);
-}
-
-/** Null when writing the text back would change other bytes. */
-function exactText(bytes: Buffer): string | null {
-  return decode(bytes, 'utf-8');
-}
-
-/** Null for what is no text. */
-export function decodeText(bytes: Buffer): string | null {
-  return bytes.includes(0) ? decodeWide(bytes) : (exactText(bytes) ?? decode(bytes, 'gb18030'));
-}
-
-function decodeWide(bytes: Buffer): string | null {
-  return bytes[0] === 0xff && bytes[1] === 0xfe ? decode(bytes, 'utf-16le') : null;
-}
-
-function decode(bytes: Buffer, encoding: string): string | null {
-  try {
-    return new TextDecoder(encoding, { fatal: true, ignoreBOM: true }).decode(bytes);
-  } catch {
-    return null;
-  }
 }
 
 function selectLines(content: string, offset = 1, limit = READ_LIMIT_LINES): string {
@@ -195,16 +220,17 @@ function selectLines(content: string, offset = 1, limit = READ_LIMIT_LINES): str
       break;
     }
   }
-  const shown = wanted.slice(0, end).join('\n').slice(0, READ_LIMIT_CHARACTERS);
+  const shown = cutLine(wanted.slice(0, end).join('\n'), offset);
   if (end === lines.length) return shown || 'The file is empty.';
   if (end === 0) return `The file has only ${lines.length} lines.`;
   return `${shown}\n[Lines ${offset} to ${offset - 1 + end} of ${lines.length}]`;
 }
 
-/** Models write plain line feeds, also for files that Windows programs wrote. */
-function lineEnding(content: string, before: string): (text: string) => string {
-  const convert = before.includes('\n') && !content.includes(before) && content.includes('\r\n');
-  return (value) => (convert ? value.replace(/\r?\n/g, '\r\n') : value);
+/** Only a line that stands alone can be longer than the limit. */
+function cutLine(line: string, number: number): string {
+  if (line.length <= READ_LIMIT_CHARACTERS) return line;
+  const start = line.slice(0, READ_LIMIT_CHARACTERS).toWellFormed();
+  return `${start}\n[Line ${number} is cut after ${start.length} of ${line.length} characters; use the shell for the rest.]`;
 }
 
 function countLines(content: string): number {

@@ -3,8 +3,8 @@ import { readdir, readFile, stat } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { z } from 'zod';
 import { ownTool, success, text, type OwnTool } from '../ownTools.ts';
-import { decodeText } from './files.ts';
 import { inspectPath, privatePlaces, realPath, resolvePath } from './places.ts';
+import { decodeText } from './textEncoding.ts';
 
 const TREE_LIMIT = 500;
 const MATCH_LIMIT = 200;
@@ -183,12 +183,14 @@ async function matchingLines(path: string, wanted: string): Promise<string[]> {
   const { size } = await stat(path).catch(() => ({ size: 0 }));
   // Files of the system that claim to be empty may be endless, or wait for something to happen.
   if (size === 0 || size > SEARCHED_FILE_BYTES) return [];
-  const content = decodeText(await readFile(path).catch(() => Buffer.alloc(0)));
+  const content = decodeText(await readFile(path).catch(() => Buffer.alloc(0)))?.text;
   if (!content?.toLowerCase().includes(wanted)) return [];
   return content.split('\n').flatMap((line, index) => {
     const found = line.toLowerCase().indexOf(wanted);
     if (found < 0) return [];
     const start = Math.max(0, found - LINE_LIMIT / 2);
-    return [`${index + 1}: ${line.slice(start, start + LINE_LIMIT).trim()}`];
+    const end = start + LINE_LIMIT;
+    const shown = line.slice(start, end).trim().toWellFormed();
+    return [`${index + 1}: ${start > 0 ? '…' : ''}${shown}${end < line.length ? '…' : ''}`];
   });
 }

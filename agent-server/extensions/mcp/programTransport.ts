@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { JSONRPCMessage, Transport } from '@modelcontextprotocol/client';
 import spawn from 'cross-spawn';
-import { endGroup } from '../processGroup.ts';
+import { endGroup, watchGroup } from '../processGroup.ts';
 
 export interface Program {
   command: string;
@@ -38,6 +38,7 @@ export class ProgramTransport implements Transport {
     const child = spawn(command, args, options) as ChildProcessWithoutNullStreams;
     // Until then it may lack its streams, as when too many files are open.
     await once(child, 'spawn');
+    watchGroup(child);
     this.#child = child;
     this.#listen(child);
   }

@@ -1,0 +1,87 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { readdir, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { z } from 'zod';
+
+/**
+ * A server that is killed cannot end the programs it started. So it notes each process group in
+ * the data root, for the next server to end.
+ */
+
+/** The system tells the age of a process in whole seconds. */
+const CLOCK_SLACK_MS = 2_000;
+
+const noteRecord = z.object({
+  server: z.int(),
+  group: z.int().min(2),
+  started: z.number(),
+  /** The latest time at which the group is known to have been the server's. */
+  seen: z.number(),
+});
+type GroupNote = z.infer<typeof noteRecord>;
+
+export interface ListedProcess {
+  pid: number;
+  parent: number;
+  group: number;
+  /** As `Date.now`. */
+  started: number;
+}
+
+let folder: string | undefined;
+
+export function keepGroupNotesIn(root: string): void {
+  folder = join(root, 'running');
+}
+
+/** Without times the note is taken back. */
+export function noteGroup(group: number, times?: Pick<GroupNote, 'started' | 'seen'>): void {
+  if (folder === undefined) return;
+  const file = join(folder, `${process.pid}-${group}.json`);
+  try {
+    if (!times) return rmSync(file, { force: true });
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    writeFileSync(file, JSON.stringify({ server: process.pid, group, ...times }));
+  } catch {
+    // On a full disk a command is what the user needs most.
+  }
+}
+
+/** Ids are used again: a process that began after the note is somebody else's. */
+function judge(note: GroupNote, processes: readonly ListedProcess[]): 'owned' | 'orphan' | 'gone' {
+  const latest = note.seen + CLOCK_SLACK_MS;
+  if (processes.some(({ pid, started }) => pid === note.server && started <= latest))
+    return 'owned';
+  const isMember = ({ group, started }: ListedProcess) =>
+    group === note.group && started >= note.started - CLOCK_SLACK_MS && started <= latest;
+  return processes.some(isMember) ? 'orphan' : 'gone';
+}
+
+async function readNote(file: string): Promise<GroupNote | undefined> {
+  try {
+    return noteRecord.parse(JSON.parse(await readFile(file, 'utf8')));
+  } catch {
+    // Its server is just writing it, or has taken it back.
+    return undefined;
+  }
+}
+
+/** Has the groups of dead servers ended, and forgets them. */
+export async function settleGroupNotes(
+  listProcesses: () => Promise<ListedProcess[]>,
+  end: (group: number) => Promise<void>,
+): Promise<void> {
+  const place = folder;
+  const names = place === undefined ? [] : await readdir(place).catch(() => []);
+  if (place === undefined || names.length === 0) return;
+  const processes = await listProcesses();
+  if (processes.length === 0) return;
+  const settle = async (file: string) => {
+    const note = await readNote(file);
+    const state = note && judge(note, processes);
+    if (!note || state === 'owned') return;
+    if (state === 'orphan') await end(note.group);
+    await rm(file, { force: true });
+  };
+  await Promise.allSettled(names.map((name) => settle(join(place, name))));
+}
