@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { redactPlainSecrets } from '../../../shared/secretPatterns.ts';
 import { redactToolValue } from '../../agent/activity/toolActivity.ts';
 import { classes } from '../../shell/classes.ts';
+import { showHiddenCharacters } from './hiddenCharacters.ts';
 
 const COMMAND = '当前命令';
 const SHORT_VALUE = 40;
@@ -26,6 +27,12 @@ const argumentLabels: ReadonlyMap<string, string> = new Map([
   ['category', '分类'],
 ]);
 
+/** They say what runs and where, so they start opened. */
+const decisiveLabels = new Set([COMMAND, '脚本', '文件', '文件夹', '工作目录', '网址']);
+
+/** Mere text: its line breaks and joined emoji need no signs. */
+const proseFields = new Set(['content', 'before', 'after', 'items']);
+
 interface ApprovalArgumentFieldProps {
   /** The name of the argument. */
   field: string;
@@ -40,12 +47,20 @@ export function ApprovalArgumentField({
   value,
   isFolder = false,
 }: ApprovalArgumentFieldProps) {
-  const [isExpanded, setIsExpanded] = useState(false);
   const label = isFolder && field === 'path' ? '文件夹' : (argumentLabels.get(field) ?? field);
-  const text =
+  const isDecisive = decisiveLabels.has(label);
+  const [isExpanded, setIsExpanded] = useState(isDecisive);
+  const masked =
     isFolder && value === '.' ? '当前工作目录' : redactToolValue(field, value, redactPlainSecrets);
+  const text = proseFields.has(field)
+    ? masked
+    : showHiddenCharacters(masked, typeof value === 'string' ? '↵' : '');
   const isPlain = label !== COMMAND && text.length < SHORT_VALUE && !text.includes('\n');
-  const valueClass = 'min-w-0 font-mono text-xs leading-5 [text-autospace:no-autospace]';
+  const valueClass = classes(
+    'min-w-0 font-mono text-xs leading-5 wrap-anywhere [text-autospace:no-autospace]',
+    // In the order in which a shell reads it, also between letters that run from the right.
+    isDecisive && '[unicode-bidi:bidi-override]',
+  );
   return (
     <>
       <dt className="max-w-40 truncate text-text-secondary" title={label}>

@@ -8,6 +8,8 @@ import {
 } from '../../agent/decisions/permissions.ts';
 import { redactSecrets } from '../../../shared/secretPatterns.ts';
 import { ApprovalArgumentField } from './ApprovalArgumentField.tsx';
+import { ApprovalDetail } from './ApprovalDetail.tsx';
+import { ApprovalWarning } from './ApprovalWarning.tsx';
 import { Disclosure } from '../Disclosure.tsx';
 import { NumberedChoices } from './NumberedChoices.tsx';
 import {
@@ -71,14 +73,14 @@ function Approval({ approval, count, sessionId, takesFocus, onAnswer }: Approval
           <Info role="img" aria-label={fullName} className="size-3.5 text-text-secondary" />
         </span>
       </header>
-      <div className="mt-1 mb-2.5 ml-6 max-h-[30vh] overflow-y-auto">
-        {prompt && <p className="mb-1 whitespace-pre-wrap">{redactSecrets(prompt)}</p>}
+      <ApprovalDetail>
+        {prompt && <ApprovalWarning text={prompt} />}
         <dl className="grid grid-cols-[auto_minmax(0,1fr)] gap-x-2 gap-y-0.5">
           {Object.entries(args).map(([field, value]) => (
             <ApprovalArgumentField key={field} field={field} value={value} isFolder={isFolder} />
           ))}
         </dl>
-      </div>
+      </ApprovalDetail>
       <NumberedChoices
         label="选择是否允许"
         choices={choices}

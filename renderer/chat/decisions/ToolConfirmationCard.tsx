@@ -1,8 +1,8 @@
 import type { ActionRequiredPart, ToolConfirmationData } from '../../agent/message.ts';
-import { redactSecrets } from '../../../shared/secretPatterns.ts';
 import { titleCase, toolShortName } from '../../agent/activity/toolActivity.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { ApprovalButtons } from './ApprovalButtons.tsx';
+import { ApprovalWarning } from './ApprovalWarning.tsx';
 import { ToolArgumentsView } from './ToolArgumentsView.tsx';
 
 const toolConfirmationMessages = defineMessages({
@@ -40,7 +40,7 @@ export function ToolConfirmationCard({
   return (
     <section className="my-2 grid gap-2 rounded-lg border border-border-warning/55 p-3 text-sm">
       <b>{formatMessage(title, { toolName: toolDisplayName(toolName) })}</b>
-      {prompt && <p className="text-text-warning">{redactSecrets(prompt)}</p>}
+      {prompt && <ApprovalWarning text={prompt} />}
       <ToolArgumentsView args={args} />
       <ApprovalButtons
         sessionId={sessionId}

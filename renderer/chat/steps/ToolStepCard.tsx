@@ -1,11 +1,11 @@
 import { memo } from 'react';
 import type { ToolNotification } from '../../agent/conversation/snapshot.ts';
 import type { ToolConfirmation, ToolRequestPart, ToolResponsePart } from '../../agent/message.ts';
-import { redactSecrets } from '../../../shared/secretPatterns.ts';
 import { classes } from '../../shell/classes.ts';
 import { ApprovalButtons } from '../decisions/ApprovalButtons.tsx';
 import { hasSameProps } from './sameProps.ts';
 import { calledTool } from './toolStepGroups.ts';
+import { ApprovalWarning } from '../decisions/ApprovalWarning.tsx';
 import { ToolCallView } from './ToolCallView.tsx';
 
 export interface ToolStepCardProps {
@@ -53,9 +53,7 @@ export const ToolStepCard = memo(function ToolStepCard({
       />
       {question && (
         <div className="mt-2 grid gap-2 border-t pt-2.5">
-          {question.prompt && (
-            <div className="text-sm text-text-warning">{redactSecrets(question.prompt)}</div>
-          )}
+          {question.prompt && <ApprovalWarning text={question.prompt} />}
           <ApprovalButtons
             sessionId={sessionId}
             generation={question.generation}
