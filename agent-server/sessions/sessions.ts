@@ -241,12 +241,13 @@ export class Sessions {
     messageId?: string,
   ): Promise<StopReason> {
     const { locks } = this.#services;
-    this.stored(id);
+    const { mode } = this.stored(id);
     if (parts.length === 0) throw new Error('消息是空的。');
     const live = this.#open(id);
     live.watch(client);
     if (live.run) throw new Error('上一条消息还在处理中。');
     const run = new Run();
+    run.startMode = mode;
     if (!locks.take(runLock(id), () => run.stop())) {
       throw new Error('会话正在另一个窗口中运行。');
     }

@@ -24,6 +24,10 @@ const answerRecord = z.object({
   ]),
 });
 
+export function stricterMode(mode: SessionMode, other = mode): SessionMode {
+  return mode === 'auto' || other === 'approve' ? other : mode;
+}
+
 /** A stored level counts before the session's mode. */
 export function decide(
   tool: Pick<ToolDefinition, 'readOnly'>,

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Message } from '../sessions/messages.ts';
+import type { SessionMode } from '../sessions/sessionStore.ts';
 
 /** One running turn of a session, as the user steers, pauses and stops it. */
 export class Run {
@@ -9,6 +10,8 @@ export class Run {
   readonly #steers: Message[] = [];
   #takesSteers = true;
   #pause: PromiseWithResolvers<void> | undefined;
+  /** What the window showed when its message began the turn: another window cannot allow more. */
+  startMode: SessionMode | undefined;
   /** Stores what has come of the current answer, for a window that loads the session now. */
   saveAnswer: () => void = () => {};
 

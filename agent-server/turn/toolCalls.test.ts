@@ -9,9 +9,11 @@ import { openTestStore, testClient, testSessions } from '../sessions/testSession
 const opened = openTestStore();
 const KEY = 'key-of-the-user';
 let home: string;
+let onQuestion: (sessionId: string) => void;
 
 beforeEach(() => {
   home = realpathSync(mkdtempSync(join(opened.root, 'home-')));
+  onQuestion = () => {};
   vi.stubEnv('HOME', home);
   vi.stubEnv('NIMBREL_PATH_ROOT', join(home, 'data'));
   const files = {
@@ -73,6 +75,7 @@ async function play(mode: SessionMode, folder: string, ...calls: Call[]) {
     async request(_method, params) {
       const { content } = JSON.parse(JSON.stringify(params)).toolCall;
       warnings.push(content?.[0].content.text.replace(home, '~') ?? '');
+      onQuestion(session.id);
       return { outcome: { outcome: 'selected', optionId: 'allow_once' } };
     },
   });
@@ -129,6 +132,12 @@ test('a link that an earlier call of the same answer makes is asked about', asyn
     { path: 'late.md' },
   ]);
   expect(warnings).toEqual(['', outside('~/.ssh/id')]);
+});
+
+test('full access that another window gives does not reach a running turn', async () => {
+  onQuestion = (id) => void opened.store.update(id, { mode: 'auto' });
+  const call: Call = ['shell', { command: 'true' }];
+  expect((await play('approve', 'work', call, call)).warnings).toHaveLength(2);
 });
 
 test.each<SessionMode>(['approve', 'auto'])(

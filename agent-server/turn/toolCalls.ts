@@ -6,7 +6,7 @@ import { type Message, VISIBLE, nowInSeconds } from '../sessions/messages.ts';
 import type { SessionStore } from '../sessions/sessionStore.ts';
 import { toolCallRecord, toolEnd, toolProgress } from '../sessions/updates.ts';
 import type { ToolCall } from './answer.ts';
-import { askForm, askPermission, decide } from './permissions.ts';
+import { askForm, askPermission, decide, stricterMode } from './permissions.ts';
 import type { Run } from './run.ts';
 import type { SignOfLife } from './signOfLife.ts';
 
@@ -106,7 +106,8 @@ async function runToolCall(
     for (;;) {
       const stored = store.get(session.id);
       if (!stored) return failure(STOPPED);
-      const { mode, workingDir } = stored;
+      const { workingDir } = stored;
+      const mode = stricterMode(stored.mode, run.startMode);
       const decision = decide(tool, mode, store.toolPermissions().get(call.name), inspection);
       if (decision === 'refuse') return failure(FORBIDDEN);
       if (decision === 'ask') life.waitFor('');

@@ -111,7 +111,7 @@ async function switchAccess(
   return target;
 }
 
-/** Checks before each message that the session still has the access its screen shows. */
+/** Sees to it before each message that the session has the access its screen shows. */
 export async function verifyComposerAccess(sessionId: string): Promise<void> {
   if (switching.has(sessionId)) throw new Error('正在切换访问权限，请稍后发送。');
   if (unverified.has(sessionId)) throw new Error('访问状态未核实，请重新选择访问权限。');
@@ -121,17 +121,14 @@ export async function verifyComposerAccess(sessionId: string): Promise<void> {
     return;
   }
   const session = acpChatSessionStore.getSnapshot(sessionId)?.session;
-  if (session?.nimbrel_mode !== 'auto') return;
-  if (fullAccess.has(sessionId)) {
-    try {
-      await assertFullAccessAllowed(sessionId);
-      return;
-    } catch {
-      fullAccess.delete(sessionId);
-    }
+  if (!session) return;
+  if (currentPolicy(sessionId, session.nimbrel_mode).approval === 'auto') {
+    await assertFullAccessAllowed(sessionId).catch(() => fullAccess.delete(sessionId));
   }
-  await setSessionMode(sessionId, 'approve');
-  setSessionModeMetadata(session, 'approve');
+  const { approval } = currentPolicy(sessionId, session.nimbrel_mode);
+  // Also when this window has changed nothing: another one may have.
+  await setSessionMode(sessionId, approval);
+  if (approval !== session.nimbrel_mode) setSessionModeMetadata(session, approval);
 }
 
 function setSessionModeMetadata(session: Session, mode: SessionMode): Session {
