@@ -146,7 +146,13 @@ async function findDebuggingPort(): Promise<number> {
 
 async function startApplication(env: NodeJS.ProcessEnv): Promise<void> {
   const own = args.filter((argument) => !['--no-cloud-standin', '--log'].includes(argument));
+  if (process.platform === 'linux' && !hasKeyring()) {
+    notices.push(
+      'This machine has no keyring: the sign-in is kept in a file that only you can read.',
+    );
+  }
   if (hasElectron()) {
+    for (const notice of notices.splice(0)) console.log(notice);
     const program = createRequire(import.meta.url)('electron') as unknown as string;
     return run({ program, args: [root, ...own] }, env);
   }
@@ -156,12 +162,6 @@ async function startApplication(env: NodeJS.ProcessEnv): Promise<void> {
     env['ENABLE_PLAYWRIGHT'] = 'true';
     notices.push(
       `There is no display, so the window is drawn out of sight. To see it, forward port ${port} to a machine with Chromium (ssh -L ${port}:127.0.0.1:${port} …) and open chrome://inspect there, with 127.0.0.1:${port} among its targets. Whoever else has an account on this machine can use that port too, and with it your agent.`,
-    );
-  }
-  if (process.platform === 'linux' && !hasKeyring()) {
-    env['DESKTOP_KEY_FILE'] = 'true';
-    notices.push(
-      'This machine has no keyring: the sign-in is kept in a file that only you can read.',
     );
   }
   run({ program: process.execPath, args: [join(root, 'dist', 'main', 'start.js'), ...own] }, env);

@@ -19,6 +19,7 @@ import {
   rendererIndexUrl,
   unregisterChatWindow,
 } from './chatWindowRegistry.ts';
+import { reloadAfterCrash } from './crashedPages.ts';
 import { loadRecentDirectories } from './recentDirectories.ts';
 import { fromEnvironment, rendererConfigBase } from './rendererConfigBase.ts';
 import {
@@ -194,6 +195,7 @@ export async function openChatWindow(
   if (window.isDestroyed()) return undefined;
   registerChatWindow(window);
   followPage(window);
+  reloadAfterCrash(window);
   followKeys(window);
   releaseWithWindow(window, () => forgetChatWindow(id));
 

@@ -12,6 +12,7 @@ const menuLabelsZh = new Map([
   ['Copy', '复制'],
   ['Paste', '粘贴'],
   ['New Window', '新建窗口'],
+  ['Save File', '保存文件'],
   ['Settings', '设置'],
   ['Find…', '查找…'],
   ['Find Next', '查找下一个'],

@@ -1,10 +1,13 @@
+import { dirname, normalize, sep } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { session } from 'electron';
 import { installCertificateVerifier } from '../agent-host/certificatePins.ts';
 import { externalBackendForCsp } from '../agent-host/chatWindowBackends.ts';
 import { readSettings } from '../settings/settings.ts';
 import { windowPartition } from './bridgeWindow.ts';
-import { isSamePage } from './chatWindowRegistry.ts';
+import { isSamePage, rendererIndexUrl } from './chatWindowRegistry.ts';
 import { contentSecurityPolicy } from './contentSecurityPolicy.ts';
+import { translateMenuLabel } from './menuLabels.ts';
 
 /** The default partition, and the one that the windows live in. */
 export const appSessions = () =>
@@ -20,12 +23,33 @@ function addContentSecurityPolicy(): void {
   });
 }
 
+const pageFolder = dirname(fileURLToPath(rendererIndexUrl)) + sep;
+
+function isFileOfPage(url: string): boolean {
+  try {
+    return normalize(fileURLToPath(url)).startsWith(pageFolder);
+  } catch {
+    // It names another computer, or hides a separator.
+    return false;
+  }
+}
+
 /** What the partitions let pages do. Only once the platform is ready. */
 export function secureSessions(): void {
-  const [standard] = appSessions();
-  standard.setPermissionRequestHandler((_page, permission, answer, { requestingUrl }) => {
-    console.log('Permission requested:', permission);
-    answer(isSamePage(requestingUrl));
+  const [standard, windows] = appSessions();
+  for (const partition of appSessions()) {
+    partition.setPermissionRequestHandler((_page, permission, answer, { requestingUrl }) => {
+      console.log('Permission requested:', permission);
+      answer(isSamePage(requestingUrl));
+    });
+  }
+  // A page that is a file could otherwise read every file of the user.
+  windows.webRequest.onBeforeRequest({ urls: ['file://*'] }, ({ url }, answer) => {
+    answer({ cancel: !isFileOfPage(url) });
+  });
+  // Without one the dialog is titled with the address of the data.
+  windows.on('will-download', (_event, item) => {
+    item.setSaveDialogOptions({ title: translateMenuLabel('Save File') });
   });
   // Services that answer only to pages of a known origin see the same one from every build.
   standard.webRequest.onBeforeSendHeaders(({ requestHeaders }, answer) => {

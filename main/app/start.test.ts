@@ -4,7 +4,8 @@ import { existsSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
-import type { Page } from '@playwright/test';
+import { pathToFileURL } from 'node:url';
+import type { Frame, Page } from '@playwright/test';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { messages, operations } from '../../shared/bridge.ts';
 import { buildCore, startCore, type RunningCore } from './testing/runningCore.ts';
@@ -96,6 +97,57 @@ describe('a chat window', () => {
     await chat.reload();
   });
   afterAll(() => core.stop());
+
+  test('reads the files of its own folder and no others', async () => {
+    const folder = dirname(dirname(program));
+    for (const name of ['renderer/own.js', 'renderer-keys.js'])
+      writeFileSync(join(folder, name), '');
+    const read = (address: string) =>
+      chat.evaluate(async (url) => {
+        const script = Object.assign(document.createElement('script'), { src: url });
+        const ran = new Promise((resolve, reject) => {
+          script.addEventListener('load', resolve);
+          script.addEventListener('error', reject);
+        });
+        document.head.append(script);
+        return (await Promise.allSettled([fetch(url), ran])).map(({ status }) => status);
+      }, address);
+    expect(await read('own.js')).toEqual(['fulfilled', 'fulfilled']);
+    const keys = pathToFileURL(join(folder, 'renderer-keys.js')).href;
+    for (const address of [keys, '%2e%2e/renderer-keys.js', '..%2frenderer-keys.js']) {
+      expect(await read(address)).toEqual(['rejected', 'rejected']);
+    }
+  });
+
+  test('has permissions that a foreign frame in it does not get', async () => {
+    const site = createServer((_request, response) => response.end('<!doctype html>'));
+    await once(site.listen(0, '127.0.0.1'), 'listening');
+    const src = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+    const embedded = await chat.evaluateHandle(async (address) => {
+      const frame = document.createElement('iframe');
+      Object.assign(frame, { src: address, allow: 'microphone; camera; clipboard-read' });
+      document.body.append(frame);
+      await new Promise((resolve) => frame.addEventListener('load', resolve));
+      return frame;
+    }, src);
+    const granted = (frame: Frame) =>
+      frame.evaluate(async () => {
+        const { featurePolicy } = document as unknown as {
+          featurePolicy: { allowedFeatures(): string[] };
+        };
+        const names = ['microphone', 'clipboard-read', 'notifications'] as PermissionName[];
+        const states = await Promise.all(
+          names.map((name) => navigator.permissions.query({ name })),
+        );
+        const allowed = [...featurePolicy.allowedFeatures(), 'notifications'];
+        return names.filter(
+          (name, at) => states[at]?.state === 'granted' && allowed.includes(name),
+        );
+      });
+    expect(await granted(chat.mainFrame())).toEqual(['microphone', 'clipboard-read']);
+    expect(await granted((await embedded.contentFrame())!)).toEqual([]);
+    site.close();
+  });
 
   test('refuses outside scripts and connections', async () => {
     const asked: string[] = [];

@@ -29,12 +29,15 @@ export interface Application {
   restart: () => Promise<void>;
   /** Does what makes the application start itself anew, and waits for its new window. */
   relaunch: (act: () => Promise<unknown>) => Promise<void>;
+  /** Finds the first window anew: a page that has crashed is lost to whoever watched it. */
+  reconnect: () => Promise<void>;
   /** Starts the program once more beside the running one; answers its exit code. */
   startBeside: (...args: string[]) => Promise<number | null>;
   stop: () => Promise<void>;
 }
 
 interface Running {
+  port: number;
   process: ChildProcess;
   browser: Browser;
   context: BrowserContext;
@@ -127,6 +130,9 @@ export async function startApplication(
       await ended;
       running = await start(args.slice(1));
     },
+    reconnect: async () => {
+      running = await connect(running.port, running.process, () => output);
+    },
     startBeside: async (...args) => {
       const [code] = (await once(spawnCore(args, 0), 'exit')) as [number | null];
       return code;
@@ -149,7 +155,7 @@ export async function connect(
   const [context] = browser.contexts();
   if (!context) throw new Error(`The application has no window.\n${output()}`);
   const page = context.pages()[0] ?? (await context.waitForEvent('page'));
-  return { process: child, browser, context, page };
+  return { port, process: child, browser, context, page };
 }
 
 async function findBrowser(

@@ -101,6 +101,7 @@ test('a deleted session leaves every window, and comes back from its exported fi
   await other.getByRole('menuitem', { name: 'JSON' }).click();
   const file = join(application.folder, 'Downloads', '纪要.json');
   await expect.poll(() => existsSync(file)).toBe(true);
+  expect(application.output()).toContain('The dialog "保存文件"');
 
   await send(page, '演示指令：工具 developer__shell {"command":"touch late.txt"}');
   await expect(approval).toBeVisible();

@@ -9,14 +9,6 @@ import { answerDocumentRequests } from '../network/requests.ts';
 /** The UI's windows live in this partition: its profile is that of the window process. */
 export const WINDOW_PARTITION = 'persist:nimbrel';
 
-/** What the UI's pages may do without asking; everything else is refused. */
-const WINDOW_PERMISSIONS = [
-  'audioCapture',
-  'clipboardReadWrite',
-  'clipboardSanitizedWrite',
-  'notifications',
-] as const;
-
 /** Where the profiles lie, one folder for each. */
 let profiles = '';
 let windowProcess: Chromium | undefined;
@@ -49,7 +41,8 @@ export async function startWindowProcess(
   profiles = folder;
   const dataFolder = profileFolder(WINDOW_PARTITION);
   const chromium = await startBrowser(dataFolder, hasNoDisplay, switches);
-  await chromium.browser.send('Browser.grantPermissions', { permissions: [...WINDOW_PERMISSIONS] });
+  // What a document may do is settled when it arrives.
+  await chromium.browser.send('Browser.grantPermissions', { permissions: [] });
   await allowDownloads(chromium);
   windowProcess = chromium;
   return chromium;

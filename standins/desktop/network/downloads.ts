@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events';
+import type { SaveDialogOptions } from 'electron';
 import type { Chromium, ProtocolEvent } from '../chromium/chromium-process.ts';
 import { appEvents, createEvent } from '../events.ts';
 import { userFolder } from '../system/user-folders.ts';
@@ -6,6 +7,7 @@ import { userFolder } from '../system/user-folders.ts';
 class DownloadItem extends EventEmitter {
   readonly #begun: ProtocolEvent<'Browser.downloadWillBegin'>;
   readonly #chromium: Chromium;
+  #dialog: SaveDialogOptions = {};
 
   constructor(chromium: Chromium, begun: ProtocolEvent<'Browser.downloadWillBegin'>) {
     super();
@@ -19,6 +21,14 @@ class DownloadItem extends EventEmitter {
 
   getFilename(): string {
     return this.#begun.suggestedFilename;
+  }
+
+  setSaveDialogOptions(options: SaveDialogOptions): void {
+    this.#dialog = options;
+  }
+
+  getSaveDialogOptions(): SaveDialogOptions {
+    return this.#dialog;
   }
 
   cancel(): void {
@@ -35,7 +45,11 @@ export async function allowDownloads(chromium: Chromium): Promise<void> {
     items.set(begun.guid, item);
     const event = createEvent({});
     appEvents.emit('will-download', event, item);
-    if (event.defaultPrevented) item.cancel();
+    if (event.defaultPrevented) return item.cancel();
+    const { title = item.getURL() } = item.getSaveDialogOptions();
+    console.log(
+      `The dialog "${title.slice(0, 80)}" is skipped: the file goes to the download folder.`,
+    );
   });
   browser.on('Browser.downloadProgress', ({ guid, state }) => {
     if (state === 'inProgress') return;

@@ -13,6 +13,7 @@ import {
 import { type VerifyProc, verifiers } from './certificates.ts';
 import type { Page } from '../chromium/chromium-process.ts';
 import { appEvents } from '../events.ts';
+import type { PermissionHandler } from './permissions.ts';
 import { WebRequest } from './requests.ts';
 import { registerSchemes, SessionProtocol } from './schemes.ts';
 
@@ -27,6 +28,7 @@ export class Session extends EventEmitter {
   verifyCertificate: VerifyProc | null = null;
   #context: ReturnType<typeof createMemoryContext> | undefined;
   #proxy: ProxyConfig = {};
+  #permissionHandler: PermissionHandler | null = null;
 
   constructor(partition: string) {
     super();
@@ -50,8 +52,14 @@ export class Session extends EventEmitter {
     this.verifyCertificate = verify;
   }
 
-  /** Permissions are fixed for each partition: the handlers are never asked. */
-  setPermissionRequestHandler(_handler: unknown): void {}
+  setPermissionRequestHandler(handler: PermissionHandler | null): void {
+    this.#permissionHandler = handler;
+  }
+
+  /** For the layer. Pages outside the windows' partition get no permission, whatever it says. */
+  get permissionHandler(): PermissionHandler | null | undefined {
+    return this.partition === WINDOW_PARTITION ? this.#permissionHandler : undefined;
+  }
 
   setPermissionCheckHandler(_handler: unknown): void {}
 

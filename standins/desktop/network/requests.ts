@@ -1,11 +1,13 @@
 import type {
   BeforeSendResponse,
+  CallbackResponse,
   HeadersReceivedResponse,
   OnBeforeSendHeadersListenerDetails,
   OnHeadersReceivedListenerDetails,
   WebRequestFilter,
 } from 'electron';
 import type { Chromium, ProtocolEvent } from '../chromium/chromium-process.ts';
+import { type PermissionHandler, settlePermissions } from './permissions.ts';
 import { allowSchemeAddresses } from './schemes.ts';
 
 type PausedRequest = ProtocolEvent<'Fetch.requestPaused'>;
@@ -19,7 +21,11 @@ interface Hook<Details, Answer> {
 /** A page in a window, as far as its documents' requests are concerned. */
 export interface DocumentOwner {
   readonly id: number;
-  readonly session: { readonly webRequest: WebRequest };
+  readonly session: {
+    readonly webRequest: WebRequest;
+    /** Undefined where no permission is ever given. */
+    readonly permissionHandler: PermissionHandler | null | undefined;
+  };
   /** Asks the core's listeners about a document that the page itself wants to show. */
   allowsDocument(url: string, isMainFrame: boolean, isRedirect: boolean): boolean;
   noteResponse(statusCode: number, statusText: string): void;
@@ -44,10 +50,15 @@ function toHook([first, second]: any[]): Hook<any, any> | undefined {
   return second ? { filter: first, listener: second } : undefined;
 }
 
-/** The hooks see the documents of windows and frames, not what these load. */
+/** The hooks see the documents of windows and frames, not what these load; the first also sees files. */
 export class WebRequest {
+  beforeRequest: Hook<{ url: string }, CallbackResponse> | undefined;
   headersReceived: Hook<OnHeadersReceivedListenerDetails, HeadersReceivedResponse> | undefined;
   beforeSendHeaders: Hook<OnBeforeSendHeadersListenerDetails, BeforeSendResponse> | undefined;
+
+  onBeforeRequest(...args: unknown[]): void {
+    this.beforeRequest = toHook(args);
+  }
 
   onHeadersReceived(...args: unknown[]): void {
     this.headersReceived = toHook(args);
@@ -87,13 +98,14 @@ function toList(headers: Record<string, string | string[]>): HeaderList {
   );
 }
 
-function describeRequest({ networkId, request }: PausedRequest, frame: OwnedFrame) {
+function describeRequest({ networkId, request, resourceType }: PausedRequest, frame: OwnedFrame) {
+  const documentType = frame.isMainFrame ? ('mainFrame' as const) : ('subFrame' as const);
   return {
     id: Number.parseInt(networkId ?? '0', 16) || 0,
     url: request.url,
     method: request.method,
     webContentsId: frame.owner.id,
-    resourceType: frame.isMainFrame ? ('mainFrame' as const) : ('subFrame' as const),
+    resourceType: resourceType === 'Document' ? documentType : ('other' as const),
     referrer: request.headers['Referer'] ?? '',
     timestamp: Date.now(),
   };
@@ -104,7 +116,11 @@ function adaptPolicy({ name, value }: { name: string; value: string }) {
   return { name, value: isPolicy ? allowSchemeAddresses(value) : value };
 }
 
-async function changeResponse(paused: PausedRequest, frame: OwnedFrame): Promise<object | null> {
+async function changeResponse(
+  chromium: Chromium,
+  paused: PausedRequest,
+  frame: OwnedFrame,
+): Promise<object | null> {
   const statusCode = paused.responseStatusCode ?? 200;
   const statusText = paused.responseStatusText || 'OK';
   if (frame.isMainFrame) frame.owner.noteResponse(statusCode, statusText);
@@ -115,18 +131,33 @@ async function changeResponse(paused: PausedRequest, frame: OwnedFrame): Promise
     responseHeaders: toRecord(paused.responseHeaders ?? []),
   });
   if (answer?.cancel) return null;
-  if (!answer?.responseHeaders) return {};
+  const { permissionHandler } = frame.owner.session;
+  const asking = { contents: frame.owner, url: paused.request.url, isMainFrame: frame.isMainFrame };
+  const limits =
+    permissionHandler === undefined
+      ? []
+      : await settlePermissions(chromium, permissionHandler, asking);
+  if (!answer?.responseHeaders && limits.length === 0) return {};
+  const headers = answer?.responseHeaders
+    ? toList(answer.responseHeaders).map(adaptPolicy)
+    : (paused.responseHeaders ?? []);
   return {
     responseCode: statusCode,
     responsePhrase: statusText,
-    responseHeaders: toList(answer.responseHeaders).map(adaptPolicy),
+    responseHeaders: [...headers, ...limits],
   };
+}
+
+async function isCancelled(paused: PausedRequest, frame: OwnedFrame): Promise<boolean> {
+  const details = describeRequest(paused, frame);
+  return (await ask(frame.owner.session.webRequest.beforeRequest, details))?.cancel === true;
 }
 
 async function changeRequest(paused: PausedRequest, frame: OwnedFrame): Promise<object | null> {
   const { url, headers } = paused.request;
   const isRedirect = paused.redirectedRequestId !== undefined;
   if (!frame.owner.allowsDocument(url, frame.isMainFrame, isRedirect)) return null;
+  if (await isCancelled(paused, frame)) return null;
   const answer = await ask(frame.owner.session.webRequest.beforeSendHeaders, {
     ...describeRequest(paused, frame),
     requestHeaders: headers,
@@ -153,12 +184,15 @@ export async function changeRequestHeaders(
 /** What to change before the request or its response goes on, or null to refuse it. */
 async function decide(chromium: Chromium, paused: PausedRequest): Promise<object | null> {
   const frame = frames.get(paused.frameId);
+  if (paused.resourceType !== 'Document') {
+    return frame && !(await isCancelled(paused, frame)) ? {} : null;
+  }
   // A page that no window opened is about to be closed: it must not reach the network.
   if (!frame) return (await chromium.isPage(paused.frameId)) ? null : {};
   if (paused.responseErrorReason) return {};
   return paused.responseStatusCode === undefined
     ? changeRequest(paused, frame)
-    : changeResponse(paused, frame);
+    : changeResponse(chromium, paused, frame);
 }
 
 export async function answerDocumentRequests(chromium: Chromium): Promise<void> {
@@ -179,6 +213,7 @@ export async function answerDocumentRequests(chromium: Chromium): Promise<void> 
     patterns: [
       { resourceType: 'Document', requestStage: 'Request' },
       { resourceType: 'Document', requestStage: 'Response' },
+      { urlPattern: 'file:*', requestStage: 'Request' },
     ],
   });
 }

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
 import type { NotificationConstructorOptions } from 'electron';
+import { lendNotifications } from '../network/permissions.ts';
 import { focusedWindow, openWindows } from '../windows/open-windows.ts';
 
 /** Runs in a window's page; answers how the notification ended. */
@@ -12,7 +13,7 @@ function showInPage(title: string, body: string, isSilent: boolean): Promise<'cl
   return promise;
 }
 
-/** The pages may notify; without any window there is nobody to do it. */
+/** A page shows it; without any window there is nobody to do it. */
 class PageNotification extends EventEmitter {
   readonly title: string;
   readonly body: string;
@@ -32,10 +33,14 @@ class PageNotification extends EventEmitter {
   show(): void {
     const window = focusedWindow() ?? [...openWindows][0];
     if (!window) return void this.emit('failed', {}, 'No window is open');
-    window.webContents.callInPage(showInPage, this.title, this.body, this.silent).then(
-      (end) => this.emit(end),
-      (error: unknown) => this.emit('failed', {}, String(error)),
-    );
+    const contents = window.webContents;
+    contents.page
+      .then(({ chromium }) => lendNotifications(chromium, contents.getURL()))
+      .then(() => contents.callInPage(showInPage, this.title, this.body, this.silent))
+      .then(
+        (end) => this.emit(end),
+        (error: unknown) => this.emit('failed', {}, String(error)),
+      );
     this.emit('show');
   }
 }

@@ -14,8 +14,10 @@ type Backend = 'gnome_libsecret' | 'basic_text' | 'unknown';
 
 let known: { key: Buffer; backend: Backend } | undefined;
 
+/** Tests leave the keyring of the machine alone. */
+const skipsKeyring = Boolean(process.env['DESKTOP_KEY_FILE']);
 /** Only for development and tests on machines without a keyring: it protects nothing. */
-const usesKeyFile = Boolean(process.env['DESKTOP_KEY_FILE']);
+let mayUseKeyFile = false;
 
 function runSecretTool(args: readonly string[], input = ''): string | null {
   const options = { input, timeout: KEYRING_LIMIT_MS, encoding: 'utf8' } as const;
@@ -54,9 +56,10 @@ function readKeyFile(): Buffer {
 function findKey(): Buffer | null {
   if (!app.isReady()) throw new Error('safeStorage cannot be used before app is ready');
   if (known) return known.key;
-  const key = usesKeyFile ? readKeyFile() : readKeyringKey();
-  if (key) known = { key, backend: usesKeyFile ? 'basic_text' : 'gnome_libsecret' };
-  return key;
+  const key = skipsKeyring ? null : readKeyringKey();
+  if (key) known = { key, backend: 'gnome_libsecret' };
+  else if (mayUseKeyFile) known = { key: readKeyFile(), backend: 'basic_text' };
+  return known?.key ?? null;
 }
 
 function requireKey(): Buffer {
@@ -67,6 +70,10 @@ function requireKey(): Buffer {
 
 export const safeStorage = {
   isEncryptionAvailable: () => findKey() !== null,
+
+  setUsePlainTextEncryption(isAllowed: boolean): void {
+    mayUseKeyFile = isAllowed;
+  },
 
   getSelectedStorageBackend(): Backend {
     findKey();
