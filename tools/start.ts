@@ -96,6 +96,7 @@ function applicationEnvironment(cloudOrigin: string | null): NodeJS.ProcessEnv {
   if (cloudOrigin) {
     env['ORVANE_SERVICE_ORIGIN'] = cloudOrigin;
     env['ORVANE_WECHAT_ORIGIN'] = cloudOrigin;
+    env['ORVANE_UPLOAD_ORIGINS'] = cloudOrigin;
     env['NO_PROXY'] = [env['NO_PROXY'], '127.0.0.1'].filter(Boolean).join(',');
   }
   return env;

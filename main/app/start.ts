@@ -27,6 +27,7 @@ import {
 import { listen, serve } from '../bridge/serve.ts';
 import { settingHandlers } from '../bridge/settingHandlers.ts';
 import { windowHandlers, windowMessages } from '../bridge/windowHandlers.ts';
+import { workbenchHandlers, workbenchMessages } from '../bridge/workbenchHandlers.ts';
 import { findLinkArgument, linkScheme } from '../deeplinks/links.ts';
 import {
   handleOpenedUrl,
@@ -89,12 +90,18 @@ function serveWindows(): void {
     ...accountHandlers,
     ...commerceHandlers,
     ...catalogHandlers,
+    ...workbenchHandlers,
     ...windowHandlers,
     ...settingHandlers,
     ...fileHandlers,
   });
   serve(historyOperations, missingHistoryOperations);
-  const messageHandlers = { ...missingMessages, ...windowMessages, restartApp };
+  const messageHandlers = {
+    ...missingMessages,
+    ...windowMessages,
+    ...workbenchMessages,
+    restartApp,
+  };
   listen(messages, messageHandlers);
   listen(replies, messageHandlers);
   ipcMain.on(questions.appVersion.channel, (event) => {

@@ -26,6 +26,7 @@ const deliveries = new Deliveries<WindowDelivery>(
   ({ kind }) => order.indexOf(kind),
 );
 
+export const isWindowReady = (windowId: number) => deliveries.isReady(windowId);
 export const markWindowReady = (windowId: number) => deliveries.markReady(windowId);
 export const markWindowLoading = (windowId: number) => deliveries.markAway(windowId);
 export const forgetWindowDeliveries = (windowId: number) => deliveries.forget(windowId);

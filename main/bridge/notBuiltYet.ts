@@ -44,11 +44,7 @@ export const missingOperations = {
   copyProjectFile: projectFiles,
   saveDocument: projectFiles,
 
-  orvaneWorkbenchRequest: workbench,
-  orvaneMigrateWorkbench: workbench,
-  orvaneWorkbenchDraft: workbench,
   orvaneKnowledgeSearch: workbench,
-  orvaneMatrixPart: workbench,
   cloudDoc: workbench,
   previewBrowser: workbench,
 
@@ -89,7 +85,6 @@ export const missingHistoryOperations: HistoryHandlers = {
 
 /** Nobody hears of a message that goes nowhere, so these say nothing. */
 export const missingMessages = {
-  orvaneDraftReceipt: () => undefined,
   registerVideo: () => undefined,
   videoResult: () => undefined,
 } satisfies SomeMessages;

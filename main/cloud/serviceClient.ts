@@ -1,3 +1,4 @@
+import { checkCloudHostingRequest } from '../../shared/cloudHosting.ts';
 import { isRecord, type JsonRecord } from '../lib/checks.ts';
 import { serviceOrigin } from './serviceOrigin.ts';
 
@@ -97,10 +98,13 @@ export async function workbenchRequest(
   action: string,
   data: JsonRecord,
 ): Promise<unknown> {
+  const isHostedTask = area === 'cloud' && (action === 'quote' || action === 'submit');
+  const objection = isHostedTask && checkCloudHostingRequest(data);
+  if (objection) throw new ServiceError(objection, 400);
   const call = { area, action, data };
   const text = JSON.stringify({ account, action, data });
   const limit = sizeLimits.find(({ fits }) => fits(call))?.limit ?? 0;
-  if (text.length > limit) throw new Error('提交内容过长，请分段处理。');
+  if (text.length > limit) throw new ServiceError('提交内容过长，请分段处理。', 400);
   const reply = await fetch(`${serviceOrigin}/orvane/${area}`, {
     method: 'POST',
     headers: { ...bearer(accessToken), 'Content-Type': 'application/json' },

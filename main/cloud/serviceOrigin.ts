@@ -11,19 +11,32 @@ export function parseServiceOrigin(text: string, packaged: boolean): string | nu
   return url.protocol === 'https:' || own ? url.origin : null;
 }
 
-function originFromSetting(name: string, fallback: string): string {
-  // A packaged application takes no address from its environment.
-  const setting = app.isPackaged ? undefined : process.env[name];
-  if (!setting) return fallback;
+/** A packaged application takes no address from its environment. */
+const readSetting = (name: string) => (app.isPackaged ? '' : (process.env[name] ?? ''));
+
+function checkedOrigin(name: string, setting: string): string {
   const origin = parseServiceOrigin(setting, app.isPackaged);
   if (origin) return origin;
   throw new Error(`${name} must be an https origin, or http://127.0.0.1:<port>.`);
 }
 
+function originFromSetting(name: string, fallback: string): string {
+  return checkedOrigin(name, readSetting(name) || fallback);
+}
+
 export const serviceOrigin = originFromSetting('ORVANE_SERVICE_ORIGIN', DEFAULT_ORIGIN);
 
-/** Where the pictures of WeChat's QR codes come from. */
+/** Where WeChat's QR codes and its page for authorising come from. */
 export const weChatOrigin = originFromSetting('ORVANE_WECHAT_ORIGIN', 'https://mp.weixin.qq.com');
 
 /** The WeChat account at which the staff of that service answer. Like its origin, set for a release. */
 export const customerServiceId = 'orvane-demo-kefu';
+
+/** Where WeCom's page for authorising comes from. */
+export const weComOrigin = originFromSetting('ORVANE_WECOM_ORIGIN', 'https://work.weixin.qq.com');
+
+/** Where planned uploads may go besides the storage provider's hosts. */
+export const uploadOrigins = readSetting('ORVANE_UPLOAD_ORIGINS')
+  .split(',')
+  .filter(Boolean)
+  .map((setting) => checkedOrigin('ORVANE_UPLOAD_ORIGINS', setting));

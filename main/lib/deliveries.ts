@@ -24,6 +24,10 @@ export class Deliveries<Item> {
     else this.#held.set(recipient, [...(this.#held.get(recipient) ?? []), item]);
   }
 
+  isReady(recipient: number): boolean {
+    return this.#ready.has(recipient);
+  }
+
   /** The recipient listens from now on. */
   markReady(recipient: number): void {
     this.#ready.add(recipient);

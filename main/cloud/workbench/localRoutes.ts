@@ -1,0 +1,66 @@
+import { isConnectorId } from '../../../shared/connectorCatalog.ts';
+import {
+  readPausedConnectors,
+  togglePausedConnector,
+} from '../../connectors/connectorPreferences.ts';
+import { ServiceError } from '../serviceClient.ts';
+import { officeOperations } from './areas.ts';
+import type { LocalRoute, OwnerCall, SessionCall } from './calls.ts';
+import { requestMatrix } from './matrixUploads.ts';
+import { requestPhoneChat } from './phoneChat.ts';
+
+/** Stands for a route whose part of the program is missing. */
+const notBuiltYet = (what: string) => (): never => {
+  throw new ServiceError(`此版本尚未提供${what}。`, 501);
+};
+
+async function toggleConnector({ owner, payload: { id, enabled }, assertActive }: OwnerCall) {
+  if (!isConnectorId(id) || typeof enabled !== 'boolean') throw new Error('连接器开关参数有误。');
+  return { paused: await togglePausedConnector(owner, id, enabled, assertActive) };
+}
+
+function createOffice({ payload: { name, body } }: SessionCall): never {
+  if (typeof name !== 'string' || name.length > 240 || typeof body !== 'string') {
+    throw new ServiceError('请检查文档名称和内容。', 400);
+  }
+  return notBuiltYet('新建文档')();
+}
+
+/** What the core answers itself; the first row that fits holds. The rest goes to the service. */
+export const localRoutes: readonly LocalRoute[] = [
+  {
+    area: 'publishing',
+    operations: ['connectorPreferences'],
+    needs: 'owner',
+    run: async ({ owner }) => ({ paused: await readPausedConnectors(owner) }),
+  },
+  { area: 'publishing', operations: ['connectorToggle'], needs: 'owner', run: toggleConnector },
+  {
+    area: 'publishing',
+    operations: officeOperations,
+    needs: 'owner',
+    run: notBuiltYet('办公连接器'),
+  },
+  {
+    area: 'publishing',
+    operations: ['status', 'connect', 'disconnect', 'wechatVerify'],
+    needs: 'owner',
+    run: notBuiltYet('渠道连接'),
+  },
+  { area: 'publishing', needs: 'session', failure: '渠道请求未成功', run: notBuiltYet('渠道操作') },
+  { area: 'library', operations: ['createOffice'], needs: 'session', run: createOffice },
+  { area: 'workbench', operations: ['phone-chat'], needs: 'session', run: requestPhoneChat },
+  {
+    area: 'workbench',
+    operations: ['mobile-link'],
+    needs: 'session',
+    run: notBuiltYet('手机共享'),
+  },
+  {
+    area: 'media',
+    needs: 'session',
+    failure: '请核对生成记录。',
+    run: notBuiltYet('图片和视频生成'),
+  },
+  { area: 'cloud', operations: ['matrix'], needs: 'session', run: requestMatrix },
+];

@@ -1,0 +1,96 @@
+import { randomUUID } from 'node:crypto';
+import { BrowserWindow } from 'electron';
+import { serviceOrigin, weChatOrigin, weComOrigin } from '../cloud/serviceOrigin.ts';
+
+const weComHost = new URL(weComOrigin).host;
+
+const channels = {
+  wechat: { title: '微信公众号扫码授权', isOfficial: (url: URL) => url.origin === weChatOrigin },
+  wecom: {
+    title: '企业微信扫码安装',
+    isOfficial: (url: URL) =>
+      url.origin === weComOrigin ||
+      (url.protocol === 'https:' && url.host.endsWith(`.${weComHost}`)),
+  },
+};
+type ScanKind = keyof typeof channels;
+
+/** By the id of the parent and the kind. */
+const scanAuthWindows = new Map<string, BrowserWindow>();
+
+const hasCredentials = (url: URL) => Boolean(url.username || url.password);
+
+function isFinishPage(url: URL, kind: ScanKind): boolean {
+  const finish = `${serviceOrigin}/orvane/channel-auth/finish/${kind}`;
+  return url.origin + url.pathname === finish && !hasCredentials(url);
+}
+
+function isAllowed(address: string, kind: ScanKind): boolean {
+  const url = URL.parse(address);
+  if (!url || hasCredentials(url)) return false;
+  return isFinishPage(url, kind) || channels[kind].isOfficial(url);
+}
+
+function createScanWindow(parent: BrowserWindow, kind: ScanKind): BrowserWindow {
+  const window = new BrowserWindow({
+    parent,
+    modal: true,
+    show: false,
+    width: 680,
+    height: 680,
+    minWidth: 430,
+    minHeight: 510,
+    autoHideMenuBar: true,
+    title: channels[kind].title,
+    webPreferences: {
+      // Not kept, so every scan starts without cookies.
+      partition: `orvane-channel-scan-${randomUUID()}`,
+      sandbox: true,
+      contextIsolation: true,
+      nodeIntegration: false,
+    },
+  });
+  const page = window.webContents;
+  const keepInside = (event: { url: string; preventDefault: () => void }) => {
+    if (!isAllowed(event.url, kind)) event.preventDefault();
+  };
+  page.session.setPermissionRequestHandler((_page, _permission, answer) => answer(false));
+  page.on('will-navigate', keepInside);
+  page.on('will-redirect', keepInside);
+  page.setWindowOpenHandler(({ url }) => {
+    if (isAllowed(url, kind)) window.loadURL(url).catch(() => undefined);
+    return { action: 'deny' };
+  });
+  window.once('ready-to-show', () => window.show());
+  return window;
+}
+
+/**
+ * Shows a channel's official page for authorising by scan, and resolves once it has loaded. The
+ * window tells nothing of the outcome: the channel's status does.
+ */
+export async function openChannelScanWindow(
+  parent: BrowserWindow,
+  address: string,
+  kind: ScanKind,
+): Promise<void> {
+  const returnsTo = URL.parse(URL.parse(address)?.searchParams.get('redirect_uri') ?? '');
+  // The first load is no navigation of the page, so no listener would stop a foreign address.
+  if (!returnsTo || !isFinishPage(returnsTo, kind) || !isAllowed(address, kind)) {
+    throw new Error('官方授权回调地址无效。');
+  }
+  const key = `${parent.id}:${kind}`;
+  scanAuthWindows.get(key)?.destroy();
+  const window = createScanWindow(parent, kind);
+  scanAuthWindows.set(key, window);
+  window.once('closed', () => {
+    if (scanAuthWindows.get(key) === window) scanAuthWindows.delete(key);
+  });
+  try {
+    await window.loadURL(address);
+    window.show();
+  } catch {
+    if (!window.isDestroyed()) window.destroy();
+    throw new Error('无法打开官方扫码窗口，请检查网络后重试。');
+  }
+}
