@@ -96,8 +96,8 @@ const routingOrders = {
 };
 
 /** The models of this service: those of the upstream where one is set, else the demonstration's. */
-export function modelsOf({ upstream }: Service): Model[] {
-  if (!upstream) return ownModels;
+export function modelsOf({ upstream, extraModels }: Service): Model[] {
+  if (!upstream) return [...ownModels, ...extraModels.map((id) => ({ ...plain, id }))];
   return Object.keys(upstream.models).map((id) => ({ ...plain, id }));
 }
 

@@ -6,15 +6,20 @@ import {
   type ChatCall,
   type ChatMessage,
   type CloudRequest,
+  type Data,
   type Delta,
   estimateTokens,
   Refusal,
   type Route,
   type Service,
   streamHeaders,
+  textOf,
+  textOfMessage,
   type Upstream,
 } from './contract.ts';
 import { answerOfDemoModel } from './demoAnswers.ts';
+import { resolveReferences } from './market/market.ts';
+import { answerInResponsesForm } from './responses.ts';
 import { forward } from './upstream.ts';
 
 /** A hundredth of a point for a hundred tokens. */
@@ -30,13 +35,26 @@ export function chatRoutes(service: Service): Route[] {
     if (spent.tokens >= dailyTokens) throw new Refusal(429, '今天的演示额度已用完。');
   }
 
+  /** The call as a model gets it: with the catalogue's texts and the account's saved options. */
+  async function prepareBody({ body, account }: CloudRequest, model: string) {
+    const given = Array.isArray(body['messages']) ? (body['messages'] as ChatMessage[]) : [];
+    const messages = await resolveReferences(given, service.origin());
+    const { effort = '', context = 0 } = account.modelOptions[model] ?? {};
+    if (context && estimateTokens(messages.map(textOfMessage)) > context) {
+      throw new Refusal(400, '对话超出了所选的上下文。', 'context_length_exceeded');
+    }
+    const prepared: Data = { ...body, ...(effort && { reasoning_effort: effort }) };
+    return Object.assign(prepared, { messages });
+  }
+
   async function answerCall(request: CloudRequest): Promise<Answer> {
-    const { body, account, token } = request;
-    const model = String(body['model']);
+    const { account, token } = request;
+    const model = String(request.body['model']);
     if (!modelsOf(service).some(({ id, kind }) => id === model && kind === 'chat')) {
       throw new Refusal(400, `没有模型 ${model}。`, 'model_not_found');
     }
     if (account.quota <= 0) throw new Refusal(403, '积分不足', 'insufficient_user_quota');
+    const body = await prepareBody(request, model);
     const id = randomUUID().replaceAll('-', '');
     const charge = (tokens: number) => {
       spent.tokens += tokens;
@@ -49,12 +67,13 @@ export function chatRoutes(service: Service): Route[] {
     };
     if (service.upstream) {
       checkBudget(service.upstream);
-      return forward(service.upstream, request, { id, model }, charge);
+      return forward(service.upstream, { ...request, body }, { id, model }, charge);
     }
 
     const call: ChatCall = {
       model,
-      messages: Array.isArray(body['messages']) ? (body['messages'] as ChatMessage[]) : [],
+      effort: textOf(body['reasoning_effort']),
+      messages: body.messages,
       tools: Array.isArray(body['tools']) ? (body['tools'] as ChatCall['tools']) : [],
       signal: request.signal,
     };
@@ -66,6 +85,12 @@ export function chatRoutes(service: Service): Route[] {
 
   return [
     { method: 'POST', path: /^\/v1\/chat\/completions$/, credential: 'key', answer: answerCall },
+    {
+      method: 'POST',
+      path: /^\/v1\/responses$/,
+      credential: 'key',
+      answer: (request) => answerInResponsesForm(request, answerCall),
+    },
   ];
 }
 

@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Account, ApiToken, CloudState } from './state.ts';
+import type { Upload } from './uploads.ts';
 
 /** A real provider that answers in place of the demonstration model. */
 export interface Upstream {
@@ -26,6 +27,8 @@ interface ToolCall {
 
 export interface ChatCall {
   model: string;
+  /** How much to think; empty for the model's own habit. */
+  effort: string;
   messages: ChatMessage[];
   tools: { function: { name: string; parameters?: unknown } }[];
   signal: AbortSignal;
@@ -38,6 +41,11 @@ export interface ChatMessage {
   tool_calls?: ToolCall[];
 }
 
+export function textOfMessage({ content }: ChatMessage): string {
+  if (!Array.isArray(content)) return content ?? '';
+  return content.map((part) => part.text ?? '').join('');
+}
+
 /** What a route knows of the service it belongs to. */
 export interface Service {
   state: CloudState;
@@ -48,6 +56,10 @@ export interface Service {
   wechatPay: boolean;
   automaticNotice: boolean;
   upstream: Upstream | null;
+  /** Further names under which the demonstration model answers. */
+  extraModels: string[];
+  /** By id, while they are under way; a restart forgets them. */
+  uploads: Map<string, Upload>;
 }
 
 export interface CloudRequest {
@@ -55,6 +67,8 @@ export interface CloudRequest {
   query: URLSearchParams;
   headers: IncomingMessage['headers'];
   body: { [key: string]: unknown };
+  /** Of the body, in bytes. */
+  size: number;
   /** The signed-in account, on routes that ask for an access token. */
   account: Account;
   /** The access token or dedicated key itself. */
@@ -70,7 +84,7 @@ export type Answer =
   | { stream: (response: ServerResponse) => Promise<void> };
 
 export interface Route {
-  method: 'GET' | 'POST';
+  method: 'GET' | 'POST' | 'PUT';
   path: RegExp;
   /** `access` takes an access token, `key` the dedicated key, `control` the key of this run. */
   credential: 'none' | 'access' | 'key' | 'control';

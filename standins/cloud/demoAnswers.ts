@@ -2,29 +2,28 @@ import { hash } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { demoEngine } from '../../agent-server/demo/engine.ts';
 import type { JsonObject, ModelMessage, ModelPart } from '../../agent-server/contracts.ts';
-import { type ChatCall, type ChatMessage, type Delta, Refusal } from './contract.ts';
+import { type ChatCall, type ChatMessage, type Delta, Refusal, textOfMessage } from './contract.ts';
 
 /** A message with this line asks for a certain kind of answer, for demonstrations and tests. */
 const COMMAND = /^演示指令：(\S+)(?: (.*))?$/m;
 const MEMORY_TASK = '你只负责从会话文字提炼';
 
-function textOf({ content }: ChatMessage): string {
-  if (!Array.isArray(content)) return content ?? '';
-  return content.map((part) => part.text ?? '').join('');
-}
-
 function textBy(speaker: string, { messages }: ChatCall): string {
   return messages
     .filter(({ role }) => role === speaker)
-    .map(textOf)
+    .map(textOfMessage)
     .join('\n');
 }
 
 /** Worth remembering is what the user asks to be remembered, in the user's own words. */
 function memoriesIn(conversation: string): string {
-  const lines = conversation.matchAll(/^用户：(.*(?:记住|以后).*)$/gm);
-  const candidates = Array.from(lines, ([, content]) => {
-    return { scope: 'personal', category: '演示', content };
+  const lines = conversation.matchAll(/^用户：(.*(?:记住|以后|本项目).*)$/gm);
+  const candidates = Array.from(lines, ([, content = '']) => {
+    return {
+      scope: content.includes('本项目') ? 'project' : 'personal',
+      category: '演示',
+      content,
+    };
   });
   return JSON.stringify({ candidates });
 }
@@ -33,7 +32,7 @@ function memoriesIn(conversation: string): string {
 function findCommand(messages: ChatMessage[]): { name: string; rest: string } | null {
   const last = messages.at(-1);
   if (last?.role !== 'user') return null;
-  const typed = textOf(last).replaceAll(/<([\w-]+)[^>]*>[\s\S]*?<\/\1>/g, '');
+  const typed = textOfMessage(last).replaceAll(/<([\w-]+)[^>]*>[\s\S]*?<\/\1>/g, '');
   // Earlier requests that got no answer stand before it.
   const newest = typed.trim().split('\n\n').at(-1) ?? '';
   const command = COMMAND.exec(newest);
@@ -80,9 +79,15 @@ const commands: { [name: string]: (rest: string, call: ChatCall) => AsyncGenerat
       yield toolCall(call, name, JSON.stringify(input), index);
     }
   },
-  思考: async function* () {
-    yield { reasoning_content: '这是演示用的思考过程：先看问题，再看已有的材料。' };
+  思考: async function* (_rest, { effort }) {
+    const thought = '这是演示用的思考过程：先看问题，再看已有的材料。';
+    if (effort !== 'off')
+      yield { reasoning_content: thought + (effort && `思考强度：${effort}。`) };
     yield* pieces('思考演示结束。');
+  },
+  /** What the model was told before the conversation: memories, skills, an app's instructions. */
+  提示词: async function* (_rest, call) {
+    yield { content: textBy('system', call) };
   },
   长文: async function* () {
     for (let part = 1; part <= 200; part++) {
@@ -114,7 +119,9 @@ function toModelMessages(messages: ChatMessage[]): ModelMessage[] {
   const joined: ModelMessage[] = [];
   for (const message of messages) {
     if (message.role === 'system') continue;
-    const text: ModelPart[] = textOf(message) ? [{ type: 'text', text: textOf(message) }] : [];
+    const text: ModelPart[] = textOfMessage(message)
+      ? [{ type: 'text', text: textOfMessage(message) }]
+      : [];
     const calls = (message.tool_calls ?? []).map(({ id, function: called }): ModelPart => {
       return { type: 'tool_call', id, name: called.name, input: parseInput(called.arguments) };
     });

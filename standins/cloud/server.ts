@@ -9,10 +9,12 @@ import { orderRoutes, settleOrders } from './commerce/orders.ts';
 import { rewardRoutes } from './commerce/rewards.ts';
 import { usageLogRoutes } from './commerce/usageLog.ts';
 import { Refusal, type Route, type Service, textOf, type Upstream } from './contract.ts';
+import { marketRoutes } from './market/market.ts';
 import { proofRoute } from './proof.ts';
 import { noticeRoutes } from './notices.ts';
 import { bindingRoutes } from './profile/binding.ts';
 import { type Account, CloudState } from './state.ts';
+import { uploadRoutes } from './uploads.ts';
 
 const BODY_LIMIT = 16 * 1024 * 1024;
 
@@ -23,8 +25,10 @@ const routeTables: ((service: Service) => Route[])[] = [
   catalogRoutes,
   chatRoutes,
   noticeRoutes,
+  marketRoutes,
   orderRoutes,
   rewardRoutes,
+  uploadRoutes,
   usageLogRoutes,
 ];
 
@@ -42,6 +46,8 @@ export interface CloudOptions {
   /** False: no notice pops up by itself over the sidebar. */
   automaticNotice?: boolean;
   upstream?: Upstream;
+  /** Further names of the demonstration model, such as "gpt-demo". */
+  extraModels?: string[];
   /** With it the cloud proves to later starts that it is the user's own. */
   secret?: string | undefined;
 }
@@ -60,7 +66,7 @@ interface Disturbance {
   /** Called when the request has arrived, which then waits for it. */
   meanwhile?: () => Promise<unknown>;
   /** Given instead of doing the work. */
-  answer?: { status: number; text: string };
+  answer?: { status: number; text: string | Buffer };
   /** Called when the work is done; its answer waits for it. */
   beforeAnswer?: () => Promise<unknown>;
   /** The work is done, and the connection breaks instead of bringing the answer. */
@@ -80,6 +86,8 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
     wechatPay: options.wechatPay ?? true,
     automaticNotice: options.automaticNotice ?? true,
     upstream: options.upstream ?? null,
+    extraModels: options.extraModels ?? [],
+    uploads: new Map(),
   };
   const disturbances = new Map<string, Disturbance>();
   const routes = routeTables.flatMap((routesOf) => routesOf(service));
@@ -105,7 +113,8 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
       ({ method, path }) => method === request.method && path.test(url.pathname),
     );
     if (!route) throw new Refusal(404, '没有这个接口。');
-    const body = await readBody(request);
+    const bytes = await readBytes(request);
+    const body = route.method === 'PUT' ? {} : parseBody(bytes);
     const disturbance =
       takeDisturbance(`${url.pathname} ${textOf(body['action'])}`) ?? takeDisturbance(url.pathname);
     await disturbance?.meanwhile?.();
@@ -123,6 +132,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
       query: url.searchParams,
       headers: request.headers,
       body,
+      size: bytes.length,
       bearer,
       ...caller,
       signal: gone.signal,
@@ -199,7 +209,7 @@ function send(
   response.end(JSON.stringify(json));
 }
 
-async function readBody(request: IncomingMessage): Promise<{ [key: string]: unknown }> {
+async function readBytes(request: IncomingMessage): Promise<Buffer> {
   const chunks: Buffer[] = [];
   let size = 0;
   for await (const chunk of request as AsyncIterable<Buffer>) {
@@ -208,10 +218,14 @@ async function readBody(request: IncomingMessage): Promise<{ [key: string]: unkn
   }
   // Only now: a caller that is still sending would see a broken connection and not the answer.
   if (size > BODY_LIMIT) throw new Refusal(413, '提交内容过长。');
+  return Buffer.concat(chunks);
+}
+
+function parseBody(bytes: Buffer): { [key: string]: unknown } {
   // Calls without parameters name JSON as their type and send nothing.
-  if (size === 0) return {};
+  if (bytes.length === 0) return {};
   try {
-    const body: unknown = JSON.parse(Buffer.concat(chunks).toString('utf8'));
+    const body: unknown = JSON.parse(bytes.toString('utf8'));
     if (typeof body === 'object' && body !== null && !Array.isArray(body)) {
       return body as { [key: string]: unknown };
     }

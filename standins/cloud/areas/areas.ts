@@ -1,10 +1,12 @@
 import { type Area, type Data, ok, Refusal, type Route, type Service } from '../contract.ts';
+import { cloudArea } from './cloud.ts';
 import { commerceArea } from './commerce.ts';
 import { modelOptionsArea } from './modelOptions.ts';
 import { profileArea } from './profile.ts';
 import { workbenchArea } from './workbench.ts';
 
 const areas: { [name: string]: (service: Service) => Area } = {
+  cloud: cloudArea,
   commerce: commerceArea,
   'model-options': modelOptionsArea,
   profile: profileArea,
