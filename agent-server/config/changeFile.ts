@@ -39,7 +39,7 @@ export async function changeFile(
   }
 }
 
-async function replaceFile(path: string, mode: number, text: string): Promise<void> {
+export async function replaceFile(path: string, mode: number, text: string): Promise<void> {
   const beside = `${path}.${randomUUID()}.tmp`;
   try {
     const file = await open(beside, 'wx', mode);

@@ -18,6 +18,7 @@ import { commerceHandlers } from '../bridge/commerceHandlers.ts';
 import { catalogHandlers } from '../bridge/catalogHandlers.ts';
 import { broadcastEvent } from '../bridge/events.ts';
 import { fileHandlers } from '../bridge/fileHandlers.ts';
+import { memoryHandlers } from '../bridge/memoryHandlers.ts';
 import { setMessageBoxFallback } from '../bridge/messageBoxes.ts';
 import {
   missingHistoryOperations,
@@ -90,6 +91,7 @@ function serveWindows(): void {
     ...accountHandlers,
     ...commerceHandlers,
     ...catalogHandlers,
+    ...memoryHandlers,
     ...workbenchHandlers,
     ...windowHandlers,
     ...settingHandlers,

@@ -10,9 +10,7 @@ function notBuiltYet(what: string): () => never {
 const tray = notBuiltYet('The tray icon');
 const releaseFeed = notBuiltYet('Updating from the release feed');
 const projectFiles = notBuiltYet('Access to project files');
-const cloudCatalogs = notBuiltYet('The Orvane catalogue');
 const workbench = notBuiltYet('The Orvane workbench');
-const memories = notBuiltYet('Editing memories');
 const sorvel = notBuiltYet('The Sorvel connector');
 const browsers = notBuiltYet('Installing a browser');
 const storage = notBuiltYet('Storage maintenance');
@@ -47,16 +45,6 @@ export const missingOperations = {
   orvaneKnowledgeSearch: workbench,
   cloudDoc: workbench,
   previewBrowser: workbench,
-
-  orvaneListMemories: memories,
-  orvaneSaveMemory: memories,
-  orvaneDeleteMemory: memories,
-  // Each finished answer asks for this by itself, so it is no failure that nothing comes of it.
-  orvaneAutoExtractMemory: () => ({ attempted: false, saved: 0 }),
-
-  orvaneGetAppCatalog: cloudCatalogs,
-  orvaneGetSkillCatalog: cloudCatalogs,
-  orvaneMediaSkill: cloudCatalogs,
 
   sorvelStatus: sorvel,
   sorvelProjects: sorvel,

@@ -1,12 +1,6 @@
 import { DOMParser, type Document, Element, type Node } from '@xmldom/xmldom';
 import JSZip from 'jszip';
-
-declare module 'jszip' {
-  interface JSZipObject {
-    /** Documented, but missing in the library's types. */
-    internalStream(type: 'uint8array'): JSZip.JSZipStreamHelper<Uint8Array>;
-  }
-}
+import { unpackEntry } from '../zipEntries.ts';
 
 /** Bytes of XML that one document may unpack to; whatever is read from it shares them. */
 export const officeTextBudget = 4 * 1024 * 1024;
@@ -36,25 +30,13 @@ export async function openOfficeFile(bytes: Uint8Array): Promise<JSZip> {
 }
 
 /** The entry as text. It is never unpacked further than the budget allows. */
-function unpackText(entry: JSZip.JSZipObject, budget: { bytes: number }): Promise<string> {
-  const { promise, resolve, reject } = Promise.withResolvers<string>();
+async function unpackText(entry: JSZip.JSZipObject, budget: { bytes: number }): Promise<string> {
+  const pieces = await unpackEntry(entry, budget).catch((cause: unknown) => {
+    throw new Error(UNREADABLE, { cause });
+  });
+  if (!pieces) throw new Error(TOO_LARGE);
   const decoder = new TextDecoder();
-  let text = '';
-  const stream = entry.internalStream('uint8array');
-  stream
-    .on('data', (chunk) => {
-      budget.bytes -= chunk.length;
-      if (budget.bytes >= 0) {
-        text += decoder.decode(chunk, { stream: true });
-        return;
-      }
-      stream.pause();
-      reject(new Error(TOO_LARGE));
-    })
-    .on('error', (error) => reject(new Error(UNREADABLE, { cause: error })))
-    .on('end', () => resolve(text + decoder.decode()))
-    .resume();
-  return promise;
+  return pieces.map((piece) => decoder.decode(piece, { stream: true })).join('') + decoder.decode();
 }
 
 /** The parser also warns of "\uFFFD", which a sound document may hold from an old paste. */

@@ -1,8 +1,7 @@
-import { randomUUID } from 'node:crypto';
-import { lstat, mkdir, readFile, readdir, realpath, rename, rm, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, readFile, readdir, realpath, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { isMissing, lock } from '../../config/changeFile.ts';
+import { isMissing, lock, replaceFile } from '../../config/changeFile.ts';
 
 const FILE_LIMIT_BYTES = 100_000;
 /** Leaves the user room for changes: a file beyond the limit is no longer listed. */
@@ -52,12 +51,23 @@ async function findEntry(path: string) {
   });
 }
 
-export async function listMemories(folder: string): Promise<Memory[]> {
+/** The names of all text files, also of those that cannot be listed. */
+async function readStems(folder: string): Promise<string[]> {
   const names = await readdir(folder).catch((error: unknown) => {
     if (isMissing(error)) return [];
     throw error;
   });
-  const categories = names.flatMap((name) => (name.endsWith('.txt') ? [name.slice(0, -4)] : []));
+  return names.flatMap((name) => (name.endsWith('.txt') ? [name.slice(0, -4)] : []));
+}
+
+/** On Windows and macOS "Work" and "work" are one file, so everywhere they are one category. */
+function spellingAmong(stems: readonly string[], category: string): string {
+  if (stems.includes(category)) return category;
+  return stems.find((stem) => stem.toLowerCase() === category.toLowerCase()) ?? category;
+}
+
+export async function listMemories(folder: string): Promise<Memory[]> {
+  const categories = await readStems(folder);
   const memories = await Promise.all(
     categories.filter(isCategory).map(async (category) => {
       const path = join(folder, `${category}.txt`);
@@ -81,19 +91,62 @@ export async function changeMemories<T>(change: () => Promise<T>): Promise<T> {
   }
 }
 
-/** Answers false when the folder already has this memory, in whatever category. */
-export async function addMemory(folder: string, { category, content }: Memory): Promise<boolean> {
-  const line = content.replace(/\s+/g, ' ').trim();
-  const known = await listMemories(folder);
-  const lines = known.flatMap((memory) => memory.content.split('\n'));
-  if (memoryKey(line) === '' || lines.map(memoryKey).includes(memoryKey(line))) return false;
-  const before = await readCategory(folder, category);
-  const after = before === '' ? line : `${before}\n${line}`;
-  if (Buffer.byteLength(after) > CATEGORY_LIMIT_BYTES) {
-    throw new Error('这个分类已写满，请换一个分类。');
-  }
-  await writeCategory(folder, category, after);
-  return true;
+export const toOneLine = (text: string): string => text.replace(/[\s\u0085]+/g, ' ').trim();
+
+type Merged = 'added' | 'known' | 'no room';
+
+/** Adds a line for each memory that the folder does not have yet, in whatever category. */
+async function merge(folder: string, memories: readonly Memory[]): Promise<Merged[]> {
+  const stems = await readStems(folder);
+  const listed = await listMemories(folder);
+  const keys = new Set([
+    '',
+    ...listed.flatMap(({ content }) => content.split('\n')).map(memoryKey),
+  ]);
+  const texts = new Map(listed.map(({ category, content }) => [category, content]));
+  const changed = new Map<string, string>();
+  const outcomes = memories.map((memory): Merged => {
+    const line = toOneLine(memory.content);
+    if (keys.has(memoryKey(line))) return 'known';
+    const category = spellingAmong([...stems, ...changed.keys()], memory.category);
+    const before = changed.get(category) ?? texts.get(category);
+    // A file that could not be listed must not be replaced.
+    if (before === undefined && stems.includes(category)) return 'no room';
+    const after = before ? `${before}\n${line}` : line;
+    if (Buffer.byteLength(after) > CATEGORY_LIMIT_BYTES) return 'no room';
+    changed.set(category, after);
+    keys.add(memoryKey(line));
+    return 'added';
+  });
+  for (const [category, text] of changed) await writeCategory(folder, category, text);
+  return outcomes;
+}
+
+/** Answers how many were added; those for which their category has no room are passed over. */
+export async function mergeMemories(folder: string, memories: readonly Memory[]): Promise<number> {
+  if (memories.length === 0) return 0;
+  return (await merge(folder, memories)).filter((outcome) => outcome === 'added').length;
+}
+
+/** Answers false when the folder already has this memory. */
+export async function addMemory(folder: string, memory: Memory): Promise<boolean> {
+  const [outcome] = await merge(folder, [memory]);
+  if (outcome === 'no room') throw new Error('这个分类已写满，请换一个分类。');
+  return outcome === 'added';
+}
+
+/** Replaces a category. A text that would be too long to be listed again is refused. */
+export async function saveCategory(folder: string, category: string, text: string): Promise<void> {
+  const content = text.trim();
+  if (Buffer.byteLength(`${content}\n`) > FILE_LIMIT_BYTES) throw new Error('记忆分类或内容无效');
+  await writeCategory(folder, category, content);
+}
+
+export async function deleteCategory(folder: string, category: string): Promise<void> {
+  if (!isCategory(category)) throw new Error('记忆分类无效');
+  const path = pathOf(folder, category);
+  if (!(await lstat(path)).isFile()) throw new Error('记忆文件无效');
+  await rm(path);
 }
 
 /** Without a line the whole category goes. Answers false when there was nothing to remove. */
@@ -115,19 +168,22 @@ export async function removeMemory(
   return true;
 }
 
+/** Links are never followed: they could lead out of the folder. */
+async function hasFile(path: string): Promise<boolean> {
+  const found = await findEntry(path);
+  if (found && !found.isFile()) throw new Error('记忆文件无效');
+  return found !== undefined;
+}
+
 async function readCategory(folder: string, category: string): Promise<string> {
   const path = pathOf(folder, category);
-  const found = await findEntry(path);
-  if (!found) return '';
-  if (!found.isFile()) throw new Error('记忆文件无效');
-  return (await readFile(path, 'utf8')).trim();
+  return (await hasFile(path)) ? (await readFile(path, 'utf8')).trim() : '';
 }
 
 async function writeCategory(folder: string, category: string, content: string): Promise<void> {
-  await mkdir(folder, { recursive: true });
-  const beside = join(folder, `.${randomUUID()}.tmp`);
-  await writeFile(beside, content === '' ? '' : `${content}\n`);
-  await rename(beside, pathOf(folder, category));
+  const path = pathOf(folder, category);
+  if (!(await hasFile(path))) await mkdir(folder, { recursive: true });
+  await replaceFile(path, 0o666, content === '' ? '' : `${content}\n`);
 }
 
 function pathOf(folder: string, category: string): string {
@@ -135,7 +191,7 @@ function pathOf(folder: string, category: string): string {
   return join(folder, `${category}.txt`);
 }
 
-function isCategory(name: string): boolean {
+export function isCategory(name: string): boolean {
   return /^[\p{L}\p{Nd}_ -]{1,64}$/u.test(name) && !reservedNames.test(name);
 }
 

@@ -1,6 +1,6 @@
 import type { CloudNotice } from '../../../shared/cloudCatalogs.ts';
 import { isRecord } from '../../lib/checks.ts';
-import { fetchPublished } from './published.ts';
+import { fetchPublished, readPublished } from './published.ts';
 
 const TIMEOUT_MS = 8_000;
 const NOTICE_LIMIT = 10;
@@ -17,8 +17,7 @@ function toNotice(entry: unknown): CloudNotice[] {
 
 export async function fetchNotices(): Promise<CloudNotice[]> {
   const reply = await fetchPublished('/orvane/notices.json', TIMEOUT_MS);
-  if (!reply.ok) throw new Error('活动通知暂时无法读取');
-  const entries: unknown = await reply.json().catch(() => null);
+  const entries = await readPublished(reply, '活动通知暂时无法读取');
   if (!Array.isArray(entries)) throw new Error('通知数据错误');
   return entries.slice(0, NOTICE_LIMIT).flatMap(toNotice);
 }
