@@ -19,7 +19,6 @@ import { ChatComposer } from '../composer/ChatComposer.tsx';
 import { useDropReceiver } from '../composer/attachments/dropSurface.ts';
 import type { ChatRecord } from '../shell/navigation/ChatContext.tsx';
 import { classes } from '../shell/classes.ts';
-import { useConfig } from '../shell/config/ConfigContext.tsx';
 import { SearchView } from '../shell/find/SearchView.tsx';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { Button } from '../shell/ui/Button.tsx';
@@ -237,12 +236,10 @@ export const ChatSessionView = memo(function ChatSessionView({
   noAutoSubmit = false,
   isActiveSession,
 }: ChatSessionViewProps) {
-  const { extensionsList } = useConfig();
-  const remembers = extensionsList.some(({ name, enabled }) => name === 'memory' && enabled);
   const stream = useChatStream({
     sessionId,
     onStreamFinish: (completed) => {
-      if (completed && remembers) void extractMemories(sessionId);
+      if (completed) void extractMemories(sessionId);
     },
   });
   const { session, messages, chatState, sessionLoadError } = stream;

@@ -2,6 +2,7 @@ import { belongsToCloud } from '../../shared/cloudModels.ts';
 import { getErrorMessage } from '../agent/connection/agentErrors.ts';
 import { desktopBridge } from '../agent/bridge.ts';
 import { acpChatSessionStore } from '../agent/conversation/chatSessionStore.ts';
+import { getConfiguredExtensions } from '../agent/extensions/extensions.ts';
 import { getTextAndImages, type Message } from '../agent/message.ts';
 import { visibleMessageText } from '../team/messageSections.ts';
 
@@ -26,6 +27,12 @@ function talkOf(messages: readonly Message[]): TalkEntry[] {
     .filter(({ text }) => text.trim() !== '');
 }
 
+/** Asked anew each time: another window may have switched it off. */
+async function isMemoryOn(): Promise<boolean> {
+  const { extensions } = await getConfiguredExtensions();
+  return extensions.some(({ name, enabled }) => name === 'memory' && enabled);
+}
+
 /** Lets the cloud note what a finished answer showed about the user. Nobody is told of it. */
 export async function extractMemories(sessionId: string): Promise<void> {
   const snapshot = acpChatSessionStore.getSnapshot(sessionId);
@@ -37,6 +44,7 @@ export async function extractMemories(sessionId: string): Promise<void> {
   const entries = talkOf(snapshot.messages);
   const questions = entries.filter(({ role }) => role === 'user');
   try {
+    if (!(await isMemoryOn())) return;
     const { attempted } = await desktopBridge.orvaneAutoExtractMemory(
       sessionId,
       entries.slice(-MAX_ENTRIES),

@@ -12,6 +12,7 @@ import type { ConversationRow, Turn } from './conversation.ts';
 import { CopyMessageButton } from './CopyMessageButton.tsx';
 import { GeneratedImageCard } from './GeneratedImageCard.tsx';
 import { collectGeneratedImages } from './generatedImages.ts';
+import { TurnPoints } from '../points/TurnPoints.tsx';
 import { GroupedToolSteps } from '../steps/GroupedToolSteps.tsx';
 import { ConversationScopeContext, MessageRow } from './MessageRow.tsx';
 import { elapsedSeconds, formatElapsed, summarizeTurn, turnCost } from './taskTurn.ts';
@@ -167,7 +168,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
           {!isRunning && answerText && (
             <CopyMessageButton compact text={answerText} contentRef={answerBox} />
           )}
-          <span className="tabular-nums">{cost.points}</span>
+          {cost.receipts && <TurnPoints receipts={cost.receipts} isRunning={isRunning} />}
           <span>{cost.model}</span>
         </footer>
       )}

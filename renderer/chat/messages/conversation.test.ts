@@ -4,7 +4,7 @@ import type { Message } from '../../agent/message.ts';
 import type { ModelChange } from '../../agent/conversation/promptAttempts.ts';
 import { buildConversation } from './conversation.ts';
 import { buildMessageRowContexts } from './messageRows.ts';
-import { elapsedSeconds, formatElapsed, summarizeTurn, turnCost } from './taskTurn.ts';
+import { describePoints, elapsedSeconds, formatElapsed, summarizeTurn, turnCost } from './taskTurn.ts';
 
 function piecesOf(messages: Message[], isBusy = false, modelChanges: ModelChange[] = []) {
   const contexts = buildMessageRowContexts(messages);
@@ -147,7 +147,8 @@ test('only answers of the cloud speak of points, and name no sum that is not set
     const answer = withMetadata(by('a', 'a1', provider), {
       usage: { cost: 0.01, isCompaction: false },
     });
-    return turnCost(turnOf([answer], isBusy), false);
+    const { receipts, model } = turnCost(turnOf([answer], isBusy), false) ?? {};
+    return receipts && { points: describePoints(undefined, receipts, isBusy), model };
   };
   const cloud = 'custom_orvane_cloud';
   expect([costOf('other', false), costOf(cloud, true), costOf(cloud, false)]).toEqual([

@@ -13,6 +13,8 @@ import {
   type ToolCallStatus,
 } from '../../agent/activity/toolActivity.ts';
 import { type ConversationRow, isNotice, type Turn } from './conversation.ts';
+import type { SettledPoints } from '../points/settlement.ts';
+import { collectUsageReceipts, formatPoints, type UsageReceipts } from '../points/usageReceipts.ts';
 import { calledTool } from '../steps/toolStepGroups.ts';
 import { summarizeWebTool, webToolKind } from '../steps/webTools.ts';
 
@@ -153,23 +155,36 @@ export function elapsedSeconds(turn: Turn, runningMs: number | undefined): numbe
 }
 
 interface TurnCost {
-  /** What is known of the points that the turn took. */
-  readonly points: string;
+  /** Of the whole turn, so only its last piece has them. */
+  readonly receipts: UsageReceipts | undefined;
   readonly model: string | undefined;
 }
 
 /** For answers that cost points. How many is settled by the account. */
-export function turnCost({ rows, isRunning }: Turn, hasImages: boolean): TurnCost | undefined {
+export function turnCost(turn: Turn, hasImages: boolean): TurnCost | undefined {
+  const { rows, messages, isComplete } = turn;
   const answers = rows.map(({ message }) => message).filter(({ role }) => role === 'assistant');
   const inferences = answers.flatMap(({ metadata }) => metadata.inference ?? []);
-  const isBilled = answers.some(
-    ({ metadata: { usage } }) => usage?.requestId || Number.isFinite(usage?.cost),
-  );
   if (!inferences.some(({ provider }) => belongsToCloud(provider))) return undefined;
-  if (!isBilled && !hasImages) return undefined;
+  const receipts = collectUsageReceipts(messages);
+  const hasCost = answers.some(({ metadata }) => Number.isFinite(metadata.usage?.cost));
+  if (!hasCost && !hasImages && receipts.ids.length === 0) return undefined;
   const latest = inferences.at(-1);
   return {
-    points: isRunning ? '积分结算中' : '积分以账单为准',
+    receipts: isComplete ? receipts : undefined,
     model: latest?.resolvedModel || latest?.requestedModel,
   };
+}
+
+export function describePoints(
+  points: SettledPoints,
+  { ids, incomplete, delegated }: UsageReceipts,
+  isRunning: boolean,
+): string {
+  if (typeof points === 'number') {
+    const spent = `已消耗 ${formatPoints(points)}`;
+    return delegated ? `主会话${spent} · 子代理另计` : spent;
+  }
+  const isAwaited = points === undefined && !incomplete && ids.length > 0;
+  return isRunning || isAwaited ? '积分结算中' : '积分以账单为准';
 }
