@@ -8,8 +8,8 @@ import type { SomeOperations } from './serve.ts';
 /** What the cloud publishes for everybody. */
 export const catalogHandlers = {
   getOrvaneNotices: fetchNotices,
-  orvaneGetAppCatalog: (_caller, id) => fetchAppCatalog(id),
-  orvaneGetSkillCatalog: (_caller, ids) => fetchSkillCatalog(ids),
+  orvaneGetAppCatalog: (_caller, id?) => fetchAppCatalog(id),
+  orvaneGetSkillCatalog: (_caller, ids?) => fetchSkillCatalog(ids),
   orvaneMediaSkill: (_caller, revision, operation) => {
     if (!Number.isSafeInteger(revision) || (operation !== 'check' && operation !== 'install')) {
       throw new Error('无效的技能请求');

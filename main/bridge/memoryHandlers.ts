@@ -38,16 +38,16 @@ async function askModel(extraction: Extraction) {
 }
 
 export const memoryHandlers = {
-  orvaneListMemories: async (_caller, scope, project) =>
+  orvaneListMemories: async (_caller, scope, project?) =>
     listMemories(await memoryDirectoryFor(scope, project)),
-  orvaneSaveMemory: async (_caller, category, content, scope, project) => {
+  orvaneSaveMemory: async (_caller, category, content, scope, project?) => {
     if (typeof category !== 'string' || typeof content !== 'string') {
       throw new Error('记忆分类或内容无效');
     }
     const folder = await memoryDirectoryFor(scope, project);
     await changeMemories(() => saveCategory(folder, category, content));
   },
-  orvaneDeleteMemory: async (_caller, category, scope, project) => {
+  orvaneDeleteMemory: async (_caller, category, scope, project?) => {
     if (typeof category !== 'string') throw new Error('记忆分类无效');
     const folder = await memoryDirectoryFor(scope, project);
     await changeMemories(() => deleteCategory(folder, category));

@@ -180,3 +180,22 @@ test('a caller that leaves ends the work of the provider, and pays for it', asyn
   await ended.promise;
   await expect.poll(() => state.usageOf(account)).toHaveLength(1);
 });
+
+test('a model gets the text of a skill or an app in place of its name', async () => {
+  const system =
+    '【云端技能·weekly-report@3】|【云端应用·researcher@1】|【云端技能·weekly-report@2】';
+  const messages = [
+    { role: 'system', content: [{ type: 'text', text: system }] },
+    { role: 'user', content: '演示指令：提示词' },
+  ];
+  const reply = await (await openCloud()).chat('', { messages });
+  expect(await text(reply)).toMatch(/本周完成.*\|你是示例调研助手.*\|（该技能已更新，请重新选择）/);
+});
+
+test("the account's saved effort and context window hold for its calls", async () => {
+  const { account, chat } = await openCloud();
+  account.modelOptions['nemotron-demo'] = { effort: 'high', context: 32_000 };
+  expect(await text(await chat('演示指令：思考'))).toContain('思考强度：high');
+  const refused = await json(await chat('a'.repeat(130_000)));
+  expect(refused).toMatchObject({ error: { code: 'context_length_exceeded' } });
+});

@@ -27,7 +27,8 @@ export const memoryEditor = createStore<MemoryEditor>({
   isSaving: false,
 });
 
-const change = (part: Partial<MemoryEditor>) => memoryEditor.set({ ...memoryEditor.get(), ...part });
+const change = (part: Partial<MemoryEditor>) =>
+  memoryEditor.set({ ...memoryEditor.get(), ...part });
 const isShown = (place: Place) => memoryEditor.get().place === place;
 
 export const editMemory = (part: Partial<MemoryEntry>): void => change(part);

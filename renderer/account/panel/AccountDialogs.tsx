@@ -19,6 +19,9 @@ const FeedbackDialog = atFirstUse(() =>
 const InvitationDialog = atFirstUse(() =>
   import('./InvitationDialog.tsx').then((module) => module.InvitationDialog),
 );
+const MemoryEditorDialog = atFirstUse(() =>
+  import('../memory/MemoryEditorDialog.tsx').then((module) => module.MemoryEditorDialog),
+);
 const PointsShopDialog = atFirstUse(() =>
   import('../shop/PointsShopDialog.tsx').then((module) => module.PointsShopDialog),
 );
@@ -47,6 +50,8 @@ export function AccountDialogs() {
       return profile && <SignOutDialog username={profile.username} />;
     case 'invitation':
       return <InvitationDialog username={currentUser(state)} onClose={closeAccountDialog} />;
+    case 'memory':
+      return <MemoryEditorDialog onClose={closeAccountDialog} />;
     case 'shop':
       return (
         profile && (

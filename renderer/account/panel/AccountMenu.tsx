@@ -1,5 +1,6 @@
 import {
   ArrowLeftRight,
+  Brain,
   CalendarCheck,
   ChevronRight,
   CircleArrowUp,
@@ -69,6 +70,11 @@ export function AccountMenu({ onSettings }: { onSettings: (section?: string) => 
         {...toSettings()}
       />
       <Entry icon={Palette} label="外观" {...toSettings('app')} />
+      <Entry
+        icon={Brain}
+        label="记忆与进化"
+        onClick={() => openAccountDialog({ kind: 'memory' })}
+      />
       <Entry
         icon={MessageSquareText}
         label="意见反馈"

@@ -4,7 +4,13 @@ import type { Message } from '../../agent/message.ts';
 import type { ModelChange } from '../../agent/conversation/promptAttempts.ts';
 import { buildConversation } from './conversation.ts';
 import { buildMessageRowContexts } from './messageRows.ts';
-import { describePoints, elapsedSeconds, formatElapsed, summarizeTurn, turnCost } from './taskTurn.ts';
+import {
+  describePoints,
+  elapsedSeconds,
+  formatElapsed,
+  summarizeTurn,
+  turnCost,
+} from './taskTurn.ts';
 
 function piecesOf(messages: Message[], isBusy = false, modelChanges: ModelChange[] = []) {
   const contexts = buildMessageRowContexts(messages);
