@@ -16,6 +16,12 @@ export function MemoryCategories() {
     nameField.current?.focus();
   }
 
+  async function deleteCategory() {
+    await deleteMemory();
+    // Its button has gone with the category.
+    if (!memoryEditor.get().category) requestAnimationFrame(() => nameField.current?.focus());
+  }
+
   return (
     <>
       <div className="flex w-44 shrink-0 flex-col gap-2">
@@ -24,7 +30,7 @@ export function MemoryCategories() {
           新建分类
         </Button>
         <ul aria-label="记忆分类" aria-busy={isLoading} className="-m-1 overflow-y-auto p-1">
-          {entries.map((entry) => (
+          {entries?.map((entry) => (
             <li key={entry.category}>
               <button
                 type="button"
@@ -39,7 +45,7 @@ export function MemoryCategories() {
             </li>
           ))}
         </ul>
-        {!isLoading && entries.length === 0 && (
+        {entries?.length === 0 && (
           <p className="text-center text-xs text-text-tertiary">还没有记忆</p>
         )}
       </div>
@@ -63,12 +69,12 @@ export function MemoryCategories() {
         />
         {/* A button that is really disabled would lose the keyboard while it works. */}
         <div className="mt-2 flex justify-end gap-2 *:aria-disabled:opacity-50">
-          {entries.some((entry) => entry.category === category) && (
+          {entries?.some((entry) => entry.category === category) && (
             <Button
               variant="outline"
               className="text-text-danger"
               aria-disabled={isSaving}
-              onClick={isSaving ? undefined : () => void deleteMemory()}
+              onClick={isSaving ? undefined : () => void deleteCategory()}
             >
               删除分类
             </Button>

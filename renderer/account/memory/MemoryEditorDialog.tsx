@@ -1,5 +1,5 @@
 import { Check } from 'lucide-react';
-import { useEffect, useLayoutEffect, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useLocation } from 'react-router';
 import type { MemoryScope } from '../../../shared/account.ts';
 import { useSettledSession } from '../../agent/conversation/liveSession.ts';
@@ -22,6 +22,8 @@ function useProjectFolder(): string | undefined {
 export function MemoryEditorDialog({ onClose }: { onClose: () => void }) {
   const folder = useProjectFolder();
   const [chosen, setChosen] = useState<MemoryScope>('personal');
+  // Not the switch: the Enter that opened the dialog may come twice.
+  const firstFocus = useRef<HTMLButtonElement>(null);
   const scope = folder ? chosen : 'personal';
   const project = scope === 'project' ? folder : undefined;
   // Before the browser paints, or the entries of the former place would show for a moment.
@@ -32,13 +34,16 @@ export function MemoryEditorDialog({ onClose }: { onClose: () => void }) {
       description="自动提炼长期偏好和项目约定。可在这里查看、编辑或删除；新会话启动时载入。"
       className="h-[600px] sm:max-w-[720px]"
       holdsInput
+      initialFocus={firstFocus}
       onClose={onClose}
     >
       <MemorySwitch />
       <Tabs value={scope} onValueChange={setChosen} className="flex min-h-0 flex-1 flex-col gap-3">
         <div className="flex items-center gap-3">
           <TabsList aria-label="记忆范围">
-            <TabsTrigger value="personal">个人偏好</TabsTrigger>
+            <TabsTrigger ref={firstFocus} value="personal">
+              个人偏好
+            </TabsTrigger>
             <TabsTrigger value="project" disabled={!folder}>
               当前项目记忆
             </TabsTrigger>

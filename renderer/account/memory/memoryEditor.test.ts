@@ -21,7 +21,7 @@ test('a place never shows the entries or the typed text of another', async () =>
   editMemory(ofProject);
   await showMemories('project', '/b');
   expect(memoryEditor.get()).toMatchObject({
-    entries: [],
+    entries: null,
     category: '',
     content: '',
     isLoading: false,

@@ -13,14 +13,15 @@ interface Place {
 
 interface MemoryEditor extends MemoryEntry {
   place: Place;
-  entries: readonly MemoryEntry[];
+  /** Null until they have been read. */
+  entries: readonly MemoryEntry[] | null;
   isLoading: boolean;
   isSaving: boolean;
 }
 
 export const blankEntry: MemoryEntry = { category: '', content: '' };
 
-const nothingShown = (place: Place) => ({ place, entries: [], ...blankEntry, isLoading: true });
+const nothingShown = (place: Place) => ({ place, entries: null, ...blankEntry, isLoading: true });
 
 export const memoryEditor = createStore<MemoryEditor>({
   ...nothingShown({ scope: 'personal', folder: undefined }),
