@@ -68,7 +68,7 @@ export function OrderRow({ shop, order, wechatEnabled }: OrderRowProps) {
       {actions.map((action) => (
         <Button
           key={action}
-          variant={action === 'pay' ? 'default' : 'outline'}
+          variant="outline"
           size="sm"
           className="px-3"
           disabled={isBusy && action !== 'copy'}

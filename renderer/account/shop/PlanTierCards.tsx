@@ -25,18 +25,18 @@ export function PlanTierCards({ summary, offers, selected, onSelect }: OfferCard
           </OfferButton>
         ))}
       </div>
-      <div className="grid grid-cols-3 gap-2">
+      <div className="flex flex-wrap gap-2">
         {offers
           .filter(({ name }) => name === selected.name)
           .map(({ id, paidDays, priceFen }) => (
             <OfferButton
               key={id}
               isSelected={id === selected.id}
-              className="flex justify-between py-1.5"
+              className="flex gap-3 rounded-md py-1.5"
               onClick={() => onSelect(id)}
             >
               <span>{paidDays ? `${paidDays} 天` : '按月购买'}</span>
-              <span>{formatYuan(priceFen)}</span>
+              <span className="text-text-secondary">{formatYuan(priceFen)}</span>
             </OfferButton>
           ))}
       </div>

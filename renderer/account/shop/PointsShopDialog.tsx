@@ -1,5 +1,5 @@
 import { CircleAlert, CircleCheck, Info } from 'lucide-react';
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { type BillingSummary, planDisplayName } from '../../../shared/commerce.ts';
 import { useStore } from '../../lib/store.ts';
 import { classes } from '../../shell/classes.ts';
@@ -47,7 +47,7 @@ function ShopVisit({
   return (
     // A click beside it must not take away a payment code.
     <Dialog open disablePointerDismissal onOpenChange={(open) => !open && onClose()}>
-      <DialogContent className="flex h-160 flex-col gap-0 overflow-hidden p-0 sm:max-w-190">
+      <DialogContent className="flex h-152 flex-col gap-0 overflow-hidden p-0 sm:max-w-190">
         <ShopPage shop={shop} />
         <DialogDescription className="sr-only">
           {username} 个人账户的套餐、积分和订单
@@ -59,6 +59,11 @@ function ShopVisit({
 
 function ShopPage({ shop }: { shop: Shop }) {
   const { view, summary, payment, message, isBusy, isOutdated } = useStore(shop.state);
+  const content = useRef<HTMLDivElement>(null);
+  // Many buttons leave with what they did; the keyboard must not fall out of the dialog then.
+  useEffect(() => {
+    if (!isBusy && document.activeElement === document.body) content.current?.focus();
+  });
   return (
     <>
       <DialogTitle className="flex flex-wrap items-baseline gap-x-4 px-6 pt-5 pr-14 pb-3">
@@ -72,17 +77,19 @@ function ShopPage({ shop }: { shop: Shop }) {
       </DialogTitle>
       <div
         key={view}
+        ref={content}
+        tabIndex={-1}
         aria-busy={isBusy}
-        className="flex min-h-0 flex-1 scroll-py-4 flex-col gap-3 overflow-y-auto px-6 pt-1 pb-4 *:shrink-0"
+        className="flex min-h-0 flex-1 scroll-py-4 flex-col gap-3 overflow-y-auto pt-1 pr-3.5 pb-4 pl-6 shadow-none outline-none [scrollbar-gutter:stable] *:shrink-0"
       >
         {payment && <PaymentCode payment={payment} />}
-        {!summary && <NoSummary shop={shop} hasFailed={message !== undefined} />}
+        {!summary && <NoSummary shop={shop} message={message} />}
         {summary && view === 'orders' && <OrdersView shop={shop} summary={summary} />}
         {summary && view !== 'orders' && <OffersView shop={shop} summary={summary} />}
       </div>
       <footer className="flex min-h-13 items-center gap-3 border-t py-1.5 pr-4 pl-6">
         <output className="grid min-w-0 flex-1 text-sm">
-          {message && <MessageLine {...message} />}
+          {message && summary && <MessageLine {...message} />}
           {isOutdated && <MessageLine tone="info" text={ORDERS_UNREADABLE} />}
           {isBusy && summary && <Spinner className="text-text-tertiary" />}
         </output>
@@ -92,20 +99,19 @@ function ShopPage({ shop }: { shop: Shop }) {
   );
 }
 
-function NoSummary({ shop, hasFailed }: { shop: Shop; hasFailed: boolean }) {
-  return (
-    <div className="m-auto flex items-center gap-2 text-sm text-text-secondary">
-      {hasFailed ? (
-        <Button variant="outline" size="sm" onClick={() => void shop.refresh()}>
-          重新加载
-        </Button>
-      ) : (
-        <>
-          <Spinner />
-          正在读取账户…
-        </>
-      )}
+function NoSummary({ shop, message }: { shop: Shop; message: ShopMessage | undefined }) {
+  return message ? (
+    <div className="m-auto grid justify-items-center gap-3 text-sm">
+      <MessageLine {...message} />
+      <Button variant="outline" size="sm" onClick={() => void shop.refresh()}>
+        重新加载
+      </Button>
     </div>
+  ) : (
+    <p className="m-auto flex items-center gap-2 text-sm text-text-secondary">
+      <Spinner />
+      正在读取账户…
+    </p>
   );
 }
 
