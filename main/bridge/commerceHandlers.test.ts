@@ -18,7 +18,7 @@ vi.mock('electron', () => ({
   BrowserWindow: { getAllWindows: () => [] },
   safeStorage: {
     isEncryptionAvailable: () => true,
-    encryptString: Buffer.from,
+    encryptString: (text: string) => Buffer.from(text),
     decryptString: String,
   },
 }));

@@ -134,6 +134,9 @@ test('without WeChat an order waits for the customer service, and can be cancell
   await expect(shop.status).toHaveText('订单已创建，尚未付款。请复制订单信息与客服核对。');
   await expect(shop.orders).toHaveCount(SEEDED_ORDERS + 1);
   await shop.button('取消订单').click();
+  // A click beside the question, as the second of a double click is; Escape ends only the question.
+  await expect(page.getByRole('button', { name: '保留订单' })).toBeFocused();
+  await page.mouse.click(100, 300);
   await page.keyboard.press('Escape');
   await expect(shop.orders.first()).toContainText('待核款');
   await shop.button('取消订单').click();

@@ -20,6 +20,8 @@ export function DialogOverlay({
   return (
     <BaseDialog.Backdrop
       data-slot="dialog-overlay"
+      // The focus stays in the dialog: from nowhere, Escape would also close the dialogs under it.
+      onMouseDown={(event) => event.preventDefault()}
       className={classes(
         'ov-no-drag fixed inset-0 z-50 bg-black/35 backdrop-blur-[2px] transition-opacity duration-150',
         'data-ending-style:opacity-0 data-starting-style:opacity-0 motion-reduce:transition-none',
