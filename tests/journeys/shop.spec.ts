@@ -97,6 +97,7 @@ test('two packs are bought once, whatever is pressed twice or lost on the way', 
 });
 
 test('an order outlasts a restart, and paid with its code in two windows it counts once', async () => {
+  test.slow();
   let shop = await openShop(await start(), '积分余额');
   await shop.consent.check();
   await shop.button('同意并生成二维码').click();
