@@ -4,6 +4,7 @@ import { absentFeatures } from './absentFeatures.ts';
 import { configMethods } from './config/methods.ts';
 import { openConfigStore } from './config/store.ts';
 import { diagnosticsMethods } from './diagnostics/methods.ts';
+import { extensionMethods } from './extensions/methods.ts';
 import { extensionOpener } from './extensions/openExtension.ts';
 import { endOrphanedGroups } from './extensions/processGroup.ts';
 import { DEMO_MODEL, openProviders } from './models/directory.ts';
@@ -63,6 +64,7 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
     ...diagnosticsMethods(root, sessions, store, config),
     ...promptMethods(config),
     ...configMethods(config),
+    ...extensionMethods(config, store),
     ...providerMethods(providers),
     ...recipeMethods,
     ...absentFeatures,

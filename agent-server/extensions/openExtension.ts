@@ -20,19 +20,20 @@ function isOwn({ type }: ExtensionRecord): boolean {
   return type === 'builtin' || type === 'platform';
 }
 
+const ownOpeners = new Map<string, (record: ExtensionRecord, workingDir: string) => ToolSource>([
+  ['developer', (record) => openDeveloper(extensionTimeout(record))],
+  ['memory', (_record, workingDir) => openMemory(workingDir)],
+  ['todo', () => openTodo()],
+]);
+
+/** The window enables some that this version does not have yet; they come without tools. */
+export function isUnbuilt(record: ExtensionRecord): boolean {
+  return isOwn(record) && !ownOpeners.has(extensionName(record));
+}
+
 function openOwn(record: ExtensionRecord, workingDir: string): ToolSource {
   const name = extensionName(record);
-  switch (name) {
-    case 'developer':
-      return openDeveloper(extensionTimeout(record));
-    case 'memory':
-      return openMemory(workingDir);
-    case 'todo':
-      return openTodo();
-    default:
-      // The window enables some that this version does not have yet.
-      return ownToolSource(name, []);
-  }
+  return ownOpeners.get(name)?.(record, workingDir) ?? ownToolSource(name, []);
 }
 
 /** The client library takes long to load, so only those who need it wait for it. */

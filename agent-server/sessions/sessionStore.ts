@@ -368,6 +368,10 @@ export class SessionStore {
     return new Map(rows.map((row) => [textIn(row, 'tool_name'), textIn(row, 'permission')]));
   }
 
+  removeToolPermission(toolName: string): void {
+    this.#database.run('DELETE FROM tool_permissions WHERE tool_name = ?', toolName);
+  }
+
   setToolPermission(toolName: string, permission: string): void {
     this.#database.run(
       `INSERT INTO tool_permissions (tool_name, permission) VALUES (?, ?)

@@ -16,6 +16,7 @@ import { closeBridgeServers } from '../agent-host/toolBridges.ts';
 import { accountHandlers } from '../bridge/accountHandlers.ts';
 import { commerceHandlers } from '../bridge/commerceHandlers.ts';
 import { catalogHandlers } from '../bridge/catalogHandlers.ts';
+import { browserHandlers } from '../bridge/browserHandlers.ts';
 import { broadcastEvent } from '../bridge/events.ts';
 import { fileHandlers } from '../bridge/fileHandlers.ts';
 import { memoryHandlers } from '../bridge/memoryHandlers.ts';
@@ -96,6 +97,7 @@ function serveWindows(): void {
     ...windowHandlers,
     ...settingHandlers,
     ...fileHandlers,
+    ...browserHandlers,
   });
   serve(historyOperations, missingHistoryOperations);
   const messageHandlers = {

@@ -12,7 +12,6 @@ const releaseFeed = notBuiltYet('Updating from the release feed');
 const projectFiles = notBuiltYet('Access to project files');
 const workbench = notBuiltYet('The Orvane workbench');
 const sorvel = notBuiltYet('The Sorvel connector');
-const browsers = notBuiltYet('Installing a browser');
 const storage = notBuiltYet('Storage maintenance');
 const historyImport = notBuiltYet('Importing the history of other programs');
 
@@ -25,8 +24,6 @@ export const missingOperations = {
   openNotificationsSettings: notBuiltYet('Opening the notification settings'),
 
   languagePack: notBuiltYet('Checking code'),
-  orvaneBrowserStatus: browsers,
-  orvaneEnsureBrowser: browsers,
   transcribeVideo: notBuiltYet('Speech recognition'),
 
   libraryFolder: projectFiles,

@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises';
 import { BrowserWindow, Notification } from 'electron';
 import type { CreateChatWindowRequest } from '../../shared/bridge.ts';
 import { backendLeases } from '../agent-host/leases.ts';
@@ -45,10 +46,14 @@ export async function createChatWindow(
   });
 }
 
-/** Command prefixes of the extensions that may be added; null means any. */
-function allowedExtensionPrefixes(): string[] | null {
-  const list = process.env['NIMBREL_ALLOWLIST'];
-  if (list === undefined) return null;
+/**
+ * Command prefixes of the extensions that may be added; null means any. The variable holds the
+ * list, or the `file:` address of one. A file that cannot be read fails, and so allows nothing.
+ */
+async function allowedExtensionPrefixes(): Promise<string[] | null> {
+  const value = process.env['NIMBREL_ALLOWLIST'];
+  if (value === undefined) return null;
+  const list = value.startsWith('file:') ? await readFile(new URL(value), 'utf8') : value;
   return list
     .split(/[\n,]/)
     .map((prefix) => prefix.trim())

@@ -5,6 +5,7 @@ const TURN_FAILED = 'turn_failed';
 const RECIPE_PARAMS_CANCELLED = 'recipe_params_cancelled';
 /** The agent's error code for a provider that is not signed in. */
 const NOT_SIGNED_IN = -32000;
+const METHOD_NOT_FOUND = -32601;
 
 export class RecipeParameterScopesUnsupportedError extends Error {
   override readonly name = 'RecipeParameterScopesUnsupportedError';
@@ -60,6 +61,11 @@ export function getErrorMessage(error: unknown, fallback?: string): string {
 /** What the agent said when it answered a request with an error; nothing when it did not answer. */
 export const getAgentAnswer = (error: unknown): string | undefined =>
   typeof jsonRpcErrorOf(error).code === 'number' ? agentTextOf(error) : undefined;
+
+/** For requests that another agent server may not know, and that one can do without. */
+export function passOverUnknownMethod(error: unknown): undefined {
+  if (jsonRpcErrorOf(error).code !== METHOD_NOT_FOUND) throw error;
+}
 
 /** For the screens that show the agent's text, or `fallback` when it gave none. */
 export function toAgentError(error: unknown, fallback: string): Error {

@@ -140,6 +140,7 @@ const agentMethods = {
     tools: z.array(toolEntry).nullish(),
   }),
   'tools/permissions/set': method<{ toolPermissions: ToolPermission[] }>().givesNothing(),
+  'tools/permissions/move': method<{ from: string; to?: string | undefined }>().givesNothing(),
   /** `name` is the full name, "<extension>__<tool>". */
   'tools/call': method<
     OfSession & { extensionName: string; name: string; arguments: Asked }
@@ -167,6 +168,12 @@ const agentMethods = {
     extension: NimbrelExtension;
     enabled?: boolean;
   }>().givesNothing(),
+  'config/extensions/check': method<{
+    extension: NimbrelExtension;
+    secrets: Record<string, string>;
+    workingDir: string;
+  }>().givesNothing(),
+  'config/extensions/missing': method().gives({ configKeys: textList }),
   'config/extensions/remove': method<{ configKey: string }>().givesNothing(),
   'config/extensions/set-enabled': method<{
     configKey: string;

@@ -1,4 +1,5 @@
 import { getAcpClient } from '../connection/acpConnection.ts';
+import { passOverUnknownMethod } from '../connection/agentErrors.ts';
 import type {
   ConfiguredNimbrelExtension,
   ExtensionConfig,
@@ -146,6 +147,26 @@ export async function addConfigExtension(config: ExtensionConfig, enabled: boole
   const extension = extensionConfigToNimbrelExtension(config);
   const { nimbrel } = await getAcpClient();
   await nimbrel.configExtensionsAdd_unstable({ extension, enabled });
+}
+
+/** Fails with the reason when the extension does not come up. `secrets` are not stored. */
+export async function checkExtension(
+  config: ExtensionConfig,
+  secrets: Record<string, string>,
+  workingDir: string,
+): Promise<void> {
+  const extension = extensionConfigToNimbrelExtension(config);
+  const { nimbrel } = await getAcpClient();
+  await nimbrel
+    .configExtensionsCheck_unstable({ extension, secrets, workingDir })
+    .catch(passOverUnknownMethod);
+}
+
+/** The keys of the application's own extensions whose programs the agent does not have. */
+export async function getMissingExtensionKeys(): Promise<string[]> {
+  const { nimbrel } = await getAcpClient();
+  const answer = await nimbrel.configExtensionsMissing_unstable({}).catch(passOverUnknownMethod);
+  return answer?.configKeys ?? [];
 }
 
 export async function removeConfigExtension(configKey: string): Promise<void> {

@@ -1,4 +1,5 @@
 import { getAcpClient } from '../connection/acpConnection.ts';
+import { passOverUnknownMethod } from '../connection/agentErrors.ts';
 import type { ToolEntry, ToolPermission } from '../records/extensions.ts';
 import { resourceContent } from '../records/extensions.ts';
 import { anyMap } from '../records/zod.ts';
@@ -23,6 +24,12 @@ export async function listExtensionTools(
 export async function setToolPermissions(toolPermissions: ToolPermission[]): Promise<void> {
   const { nimbrel } = await getAcpClient();
   await nimbrel.toolsPermissionsSet_unstable({ toolPermissions });
+}
+
+/** Levels are stored by name: they follow a renamed extension, or a removed one without `to`. */
+export async function moveToolPermissions(from: string, to?: string): Promise<void> {
+  const { nimbrel } = await getAcpClient();
+  await nimbrel.toolsPermissionsMove_unstable({ from, to }).catch(passOverUnknownMethod);
 }
 
 export interface CalledTool {

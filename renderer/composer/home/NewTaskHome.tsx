@@ -72,7 +72,8 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
     const visit = location.key;
     setCreating(true);
     try {
-      const extensions = await getExtensions();
+      // Another window may have changed them.
+      const extensions = await getExtensions(true);
       const session = await createTask({ folder, policy, extensions });
       const { id: sessionId } = session;
       sendAppEvent(appEvents.SESSION_CREATED, {

@@ -217,7 +217,7 @@ export function isBundledExtensionCommand(
 type AddExtension = (name: string, config: ExtensionConfig, enabled: boolean) => Promise<void>;
 type StdioExtension = Extract<ConfiguredExtension, { type: 'stdio' }>;
 
-function keyOf(extension: ConfiguredExtension): string {
+export function configKeyOf(extension: ConfiguredExtension): string {
   return extension.configKey ?? normalizeExtensionKey(extension.name);
 }
 
@@ -279,7 +279,7 @@ export async function syncBuiltinExtensions(
     }
     for (const row of builtinExtensions) {
       if (!isExtensionSupportedOnPlatform(row.id, platform)) continue;
-      const existing = configured.find((extension) => keyOf(extension) === row.id);
+      const existing = configured.find((extension) => configKeyOf(extension) === row.id);
       if (existing?.bundled) continue;
       const enabledAtFirst = row.enabled && !(row.id === 'orvane-browser' && platform === 'darwin');
       await add(row.id, toConfig(row, platform), existing?.enabled ?? enabledAtFirst);
@@ -298,7 +298,7 @@ export async function pruneUnavailableBundledExtensions(
 ): Promise<ConfiguredExtension[]> {
   const kept: ConfiguredExtension[] = [];
   for (const extension of configured) {
-    const key = keyOf(extension);
+    const key = configKeyOf(extension);
     const available =
       !retiredBuiltinExtensionIds.includes(key) && isExtensionSupportedOnPlatform(key, platform);
     if (!extension.bundled || available) kept.push(extension);

@@ -59,7 +59,7 @@ function useWindow(): string {
   const { getExtensions } = useConfig();
 
   const currentRoute = useEffectEvent(() => location);
-  const readExtensions = useEffectEvent(() => getExtensions());
+  const readExtensions = useEffectEvent(() => getExtensions(true));
   const go = useEffectEvent<WindowActions['navigate']>((route, options) => {
     void navigate(route, options);
   });
@@ -96,7 +96,6 @@ function useWindow(): string {
 function AppInner() {
   const fatalError = useWindow();
   const setView = useSetView();
-  const { addExtension } = useConfig();
   const liveVoice = useLiveVoice();
   useLiveVoiceOnlyInChats(liveVoice);
   const [chat, setChat] = useState(emptyChat);
@@ -109,7 +108,7 @@ function AppInner() {
       <ToastContainer
         onAskAgent={(hint) => void startNewSession(hint, setView, getDefaultWorkingDir())}
       />
-      <screens.ExtensionInstallModal addExtension={addExtension} setView={setView} />
+      <screens.ExtensionInstallModal />
       <screens.RecipeWarningModalHost />
       <screens.RecipeParameterModalHost />
       <div className="relative flex h-full flex-col bg-background-secondary">

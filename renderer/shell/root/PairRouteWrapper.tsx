@@ -55,7 +55,7 @@ export function PairRouteWrapper() {
     try {
       const session = await createSession(await resolveWorkingDir(), {
         ...recipe,
-        allExtensions: await getExtensions(),
+        allExtensions: await getExtensions(true),
       });
       sendAppEvent(appEvents.ADD_ACTIVE_SESSION, {
         sessionId: session.id,

@@ -7,9 +7,9 @@ import { RecipeParameterModalHost } from '../../chat/recipes/RecipeParameterModa
 import { RecipeWarningModalHost } from '../../chat/recipes/RecipeWarningModalHost.tsx';
 import type { Draft } from '../../composer/input/drafts.ts';
 import { ModelAndProviderProvider } from '../../models/ModelAndProviderProvider.tsx';
-import type { useConfig } from '../config/ConfigContext.tsx';
+import { ExtensionInstallModal } from '../../settings/extensions/links/ExtensionInstallModal.tsx';
 import type { LiveVoiceController } from '../liveVoice.ts';
-import { navigationItems } from '../navigation/navigation.ts';
+import { extensionsNavItem, navigationItems } from '../navigation/navigation.ts';
 import { offerScreenCode } from '../navigation/prefetch.ts';
 import { NavigationPanel } from '../../sessions/NavigationPanel.tsx';
 import { QuickSessionSearchDialog } from '../../sessions/QuickSessionSearchDialog.tsx';
@@ -96,11 +96,8 @@ export const screens = {
   UpdateReadyPrompt,
   AnnouncementModal: nothingYet(),
   ConnectorDialogHost: nothingYet(),
-  // Import it directly, not by `screen`: it must hear the core from the first moment.
-  ExtensionInstallModal: nothingYet<{
-    addExtension: ReturnType<typeof useConfig>['addExtension'];
-    setView: SetView;
-  }>(),
+  // Imported directly, not by `screen`: it must hear the core from the first moment.
+  ExtensionInstallModal,
   RecipeWarningModalHost,
   RecipeParameterModalHost,
 
@@ -129,7 +126,10 @@ export const screens = {
     () => import('../../settings/SettingsView.tsx').then((m) => m.SettingsView),
     { path: '/settings' },
   ),
-  ExtensionsView: notYet<WithViewOptions>('扩展'),
+  ExtensionsView: screen<WithViewOptions>(
+    () => import('../../settings/extensions/ExtensionsView.tsx').then((m) => m.ExtensionsView),
+    { path: '/extensions' },
+  ),
   AppsView: notYet('应用'),
   PhoneConversationRoute: notYet('手机对话'),
   SessionsRoute: screen(
@@ -155,5 +155,8 @@ const screensByItem: Readonly<Record<string, unknown>> = {
   sessions: screens.SessionsRoute,
 };
 
-/** The sidebar leads to what there is. */
-export const finishedItems = navigationItems.filter(({ id }) => !unfinished.has(screensByItem[id]));
+/** The sidebar leads to what there is. The way to the extensions is by the skills, once they are. */
+export const finishedItems = navigationItems.flatMap((item) => {
+  if (!unfinished.has(screensByItem[item.id])) return [item];
+  return item.id === 'skills' ? [extensionsNavItem] : [];
+});

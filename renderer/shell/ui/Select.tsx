@@ -14,6 +14,8 @@ interface SelectProps<Value extends string> {
   value: Value | null;
   onValueChange: (value: Value) => void;
   placeholder?: string;
+  /** Stands in the closed field instead of the chosen option's label. */
+  shownValue?: ReactNode;
   disabled?: boolean;
   id?: string;
   className?: string;
@@ -27,6 +29,7 @@ export function Select<Value extends string>({
   value,
   onValueChange,
   placeholder,
+  shownValue,
   disabled = false,
   className,
   ...rest
@@ -50,7 +53,9 @@ export function Select<Value extends string>({
         <BaseSelect.Value
           className="min-w-0 flex-1 truncate text-left data-placeholder:text-text-tertiary"
           placeholder={placeholder}
-        />
+        >
+          {shownValue}
+        </BaseSelect.Value>
         <BaseSelect.Icon>
           <ChevronDown className="size-3.5 text-text-secondary" aria-hidden />
         </BaseSelect.Icon>

@@ -1,0 +1,18 @@
+import { join } from 'node:path';
+import { app } from 'electron';
+import { operations } from '../../shared/bridge.ts';
+import { ensureBrowser } from '../agent-host/browsers/ensureBrowser.ts';
+import { isBrowserId, locateBrowser } from '../agent-host/browsers/locateBrowser.ts';
+import type { SomeOperations } from './serve.ts';
+
+export const browserHandlers = {
+  orvaneBrowserStatus: async (_caller, browser) => {
+    if (!isBrowserId(browser)) throw new Error(operations.orvaneBrowserStatus.refusal);
+    return (await locateBrowser(browser)) ?? null;
+  },
+  orvaneEnsureBrowser: (_caller, browser) => {
+    if (!isBrowserId(browser)) throw new Error(operations.orvaneEnsureBrowser.refusal);
+    const resources = app.isPackaged ? process.resourcesPath : join(process.cwd(), 'src');
+    return ensureBrowser(browser, join(resources, 'bin'));
+  },
+} satisfies SomeOperations;

@@ -1,0 +1,174 @@
+import { Plus } from 'lucide-react';
+import { useEffect, useMemo, useState } from 'react';
+import { useLocation, useNavigate } from 'react-router';
+import {
+  type ConfiguredExtension,
+  getMissingExtensionKeys,
+} from '../../agent/extensions/extensions.ts';
+import { extensionConfig } from '../../agent/records/extensions.ts';
+import { z } from '../../agent/records/zod.ts';
+import type { ViewState } from '../../agent/views.ts';
+import { addExtensionAsDefault } from '../../shell/config/builtinExtensions.ts';
+import { useConfig } from '../../shell/config/ConfigContext.tsx';
+import { SearchView } from '../../shell/find/SearchView.tsx';
+import { defineMessages, useIntl } from '../../shell/i18n.ts';
+import { Button } from '../../shell/ui/Button.tsx';
+import { PageLayout } from '../../shell/ui/PageLayout.tsx';
+import { BrowserControllers } from './browsers/BrowserControllers.tsx';
+import { highlightExtension } from './extensionCards.ts';
+import { deleteExtension, toggleExtension, updateExtension } from './extensionChanges.ts';
+import { ExtensionList } from './ExtensionList.tsx';
+import {
+  createEmptyExtensionForm,
+  type ExtensionFormData,
+  extensionConfigToForm,
+  formToExtensionConfig,
+} from './form/extensionForm.ts';
+import { ExtensionModal } from './form/ExtensionModal.tsx';
+
+const messages = defineMessages({
+  addCustomExtension: {
+    id: 'extensionsView.addCustomExtension',
+    defaultMessage: 'Add custom extension',
+  },
+  searchPlaceholder: {
+    id: 'extensionsView.searchPlaceholder',
+    defaultMessage: 'Search extensions...',
+  },
+  addExtension: { id: 'extensionsView.addExtension', defaultMessage: 'Add Extension' },
+  updateExtension: { id: 'extensionsSection.updateExtension', defaultMessage: 'Update Extension' },
+  saveChanges: { id: 'extensionsSection.saveChanges', defaultMessage: 'Save Changes' },
+});
+
+function AddDialog({
+  initialData,
+  onClose,
+}: {
+  initialData: ExtensionFormData;
+  onClose: () => void;
+}) {
+  const { formatMessage } = useIntl();
+  const { addExtension } = useConfig();
+  const add = async (form: ExtensionFormData) => {
+    const config = formToExtensionConfig(form);
+    await addExtensionAsDefault({ addToConfig: addExtension, extensionConfig: config });
+    highlightExtension(config.name);
+  };
+  return (
+    <ExtensionModal
+      modalType="add"
+      title={formatMessage(messages.addCustomExtension)}
+      submitLabel={formatMessage(messages.addExtension)}
+      initialData={initialData}
+      onSubmit={add}
+      onClose={onClose}
+    />
+  );
+}
+
+function EditDialog({
+  extension,
+  onClose,
+}: {
+  extension: ConfiguredExtension;
+  onClose: () => void;
+}) {
+  const { formatMessage } = useIntl();
+  const store = useConfig();
+  return (
+    <ExtensionModal
+      modalType="edit"
+      title={formatMessage(messages.updateExtension)}
+      submitLabel={formatMessage(messages.saveChanges)}
+      initialData={extensionConfigToForm(extension)}
+      onSubmit={(form) => updateExtension(store, extension, formToExtensionConfig(form))}
+      onDelete={() => void deleteExtension(store, extension)}
+      onClose={onClose}
+    />
+  );
+}
+
+const linkOptions = z.object({
+  deepLinkConfig: extensionConfig.and(z.object({ installation_notes: z.string().optional() })),
+  showEnvVars: z.boolean().default(false),
+});
+
+/** Where an install link ends: it asks for the values that are missing, or shows the new card. */
+function LinkArrival({ viewOptions }: { viewOptions: ViewState }) {
+  const { key, pathname } = useLocation();
+  const navigate = useNavigate();
+  const link = useMemo(() => linkOptions.safeParse(viewOptions).data, [viewOptions]);
+  useEffect(() => {
+    if (link && !link.showEnvVars) highlightExtension(link.deepLinkConfig.name);
+  }, [link]);
+  if (!link?.showEnvVars) return null;
+  return (
+    <AddDialog
+      key={key}
+      initialData={extensionConfigToForm(link.deepLinkConfig)}
+      // Neither going back nor a reload may ask again.
+      onClose={() => void navigate(pathname, { replace: true })}
+    />
+  );
+}
+
+/** Reads the list anew, as another window may have changed it; answers the keys that cannot run. */
+function useMissingKeys(): readonly string[] {
+  const { extensionsList, getExtensions } = useConfig();
+  const [missingKeys, setMissingKeys] = useState<readonly string[]>([]);
+  useEffect(() => {
+    getExtensions(true).catch((error: unknown) =>
+      console.error('Failed to load extensions:', error),
+    );
+  }, [getExtensions]);
+  useEffect(() => {
+    getMissingExtensionKeys().then(setMissingKeys, () => undefined);
+  }, [extensionsList]);
+  return missingKeys;
+}
+
+/** The extensions that new chats can use. */
+export function ExtensionsView({ viewOptions }: { viewOptions: ViewState }) {
+  const { formatMessage } = useIntl();
+  const store = useConfig();
+  const missingKeys = useMissingKeys();
+  const [searchTerm, setSearchTerm] = useState('');
+  const [dialog, setDialog] = useState<'add' | ConfiguredExtension>();
+  const closeDialog = () => setDialog(undefined);
+
+  return (
+    <PageLayout removeTopPadding>
+      <header className="mx-auto flex w-full max-w-[1400px] items-center justify-between gap-4 px-8 pt-12 pb-4">
+        <h1 className="text-heading-lg">技能与连接器</h1>
+        <Button size="sm" onClick={() => setDialog('add')}>
+          <Plus aria-hidden />
+          {formatMessage(messages.addCustomExtension)}
+        </Button>
+      </header>
+      <div className="min-h-0 flex-1 overflow-y-auto">
+        <SearchView
+          placeholder={formatMessage(messages.searchPlaceholder)}
+          showCaseSensitive={false}
+          onSearch={setSearchTerm}
+        >
+          <div className="mx-auto grid max-w-[1400px] gap-3 px-8 pb-8">
+            <BrowserControllers missingKeys={missingKeys} />
+            <ExtensionList
+              extensions={store.extensionsList}
+              missingKeys={missingKeys}
+              searchTerm={searchTerm}
+              onToggle={(extension) => toggleExtension(store, extension)}
+              onConfigure={setDialog}
+            />
+          </div>
+        </SearchView>
+      </div>
+      {dialog === 'add' ? (
+        <AddDialog initialData={createEmptyExtensionForm()} onClose={closeDialog} />
+      ) : (
+        dialog && <EditDialog extension={dialog} onClose={closeDialog} />
+      )}
+      <LinkArrival viewOptions={viewOptions} />
+    </PageLayout>
+  );
+}

@@ -1,0 +1,119 @@
+import {
+  BookOpen,
+  Brain,
+  CalendarClock,
+  ChartColumn,
+  Code,
+  Files,
+  LayoutGrid,
+  ListChecks,
+  Network,
+  Pin,
+  Puzzle,
+  ScanSearch,
+  Search,
+  SquareTerminal,
+} from 'lucide-react';
+import { type ComponentType, useState } from 'react';
+import { classes } from '../../shell/classes.ts';
+import { ChromeLogo, EdgeLogo, QqBrowserLogo } from './browserLogos.tsx';
+import { type Art, fallbackArt, featureArtFor } from './featureArt.ts';
+
+function Drawing({ art: { glyph: Glyph, colour, drawn } }: { art: Art }) {
+  const grounds = {
+    inset: 'var(--color-background-tertiary)',
+    'white tile': 'white',
+    'full bleed': colour,
+  };
+  return (
+    <span
+      className="grid size-full place-items-center"
+      style={{ background: grounds[drawn], color: drawn === 'full bleed' ? 'white' : colour }}
+    >
+      <Glyph className="size-[70%]" strokeWidth={1.75} />
+    </span>
+  );
+}
+
+interface FeatureArtProps {
+  name: string;
+  /** The address of a picture from a catalogue. */
+  icon?: string | undefined;
+  className?: string;
+  /** For apps that were made on this machine. */
+  local?: boolean;
+}
+
+/** The tile of a skill, an app or an extension. */
+export function FeatureArt({ name, icon, className = 'size-10', local = false }: FeatureArtProps) {
+  const [failed, setFailed] = useState<readonly string[]>([]);
+  return (
+    <span
+      aria-hidden
+      className={classes('block shrink-0 overflow-hidden rounded-[24%]', className)}
+    >
+      {icon && !failed.includes(icon) ? (
+        <img
+          src={icon}
+          alt=""
+          draggable={false}
+          referrerPolicy="no-referrer"
+          className="size-full object-contain"
+          onError={() => setFailed([...failed, icon])}
+        />
+      ) : (
+        <Drawing art={fallbackArt(name, local)} />
+      )}
+    </span>
+  );
+}
+
+const browserLogos = new Map<string, ComponentType<{ className: string }>>([
+  ['orvane-browser', EdgeLogo],
+  ['orvane-browser-chrome', ChromeLogo],
+  ['orvane-browser-qq', QqBrowserLogo],
+]);
+
+/** Names that have art are not listed: the art comes first. */
+const extensionIconTable = new Map([
+  ['developer', SquareTerminal],
+  ['computercontroller', Files],
+  ['summarize', Files],
+  ['orvane-search', Search],
+  ['chatrecall', Search],
+  ['tutorial', BookOpen],
+  ['nimbrel-doc-guide', BookOpen],
+  ['autovisualiser', ChartColumn],
+  ['memory', Brain],
+  ['analyze', ScanSearch],
+  ['todo', ListChecks],
+  ['apps', LayoutGrid],
+  ['scheduler', CalendarClock],
+  ['summon', Network],
+  ['code_execution', Code],
+  ['tom', Pin],
+]);
+
+function drawExtensionIcon(name: string, className: string) {
+  const Logo = browserLogos.get(name);
+  if (Logo) return <Logo className={className} />;
+  if (featureArtFor(name)) return <FeatureArt name={name} className={className} />;
+  const lower = name.toLowerCase();
+  const Glyph =
+    extensionIconTable.get(lower) ??
+    extensionIconTable.get(lower.replaceAll(/[\s_-]/g, '')) ??
+    Puzzle;
+  return (
+    <Glyph aria-hidden strokeWidth={1.5} className={classes('text-text-secondary', className)} />
+  );
+}
+
+export function ExtensionIcon({
+  name,
+  className = 'size-5',
+}: {
+  name: string;
+  className?: string;
+}) {
+  return drawExtensionIcon(name, classes('shrink-0', className));
+}
