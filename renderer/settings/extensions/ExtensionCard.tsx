@@ -7,6 +7,7 @@ import { IconButton } from '../../shell/ui/IconButton.tsx';
 import { Switch } from '../../shell/ui/Switch.tsx';
 import { ExtensionIcon } from '../icons/OrvaneFeatureIcon.tsx';
 import { cardIdOf, extensionDisplayInfo } from './extensionCards.ts';
+import { MissingNote } from './MissingNote.tsx';
 
 const messages = defineMessages({
   configure: {
@@ -16,10 +17,6 @@ const messages = defineMessages({
   toggle: {
     id: 'extensionItem.toggleExtension',
     defaultMessage: 'Toggle {name} extension On or Off',
-  },
-  missing: {
-    id: 'extensionItem.missing',
-    defaultMessage: 'Not installed; chats cannot use it yet',
   },
 });
 
@@ -86,9 +83,7 @@ export function ExtensionCard({ extension, isMissing, onToggle, onConfigure }: E
           {command}
         </code>
       )}
-      {isMissing && (
-        <p className="mt-auto text-xs text-text-warning">{formatMessage(messages.missing)}</p>
-      )}
+      {isMissing && <MissingNote />}
     </li>
   );
 }

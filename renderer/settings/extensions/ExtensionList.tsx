@@ -36,11 +36,11 @@ export function ExtensionList({
   searchTerm,
   ...actions
 }: ExtensionListProps) {
-  const { formatMessage } = useIntl();
+  const { formatMessage, locale } = useIntl();
   if (extensions.length === 0) {
     return <EmptyState icon={Blocks} title={formatMessage(messages.noExtensions)} />;
   }
-  const found = findExtensions(extensions, searchTerm);
+  const found = findExtensions(extensions, searchTerm, locale);
   // One list for both groups, so that a card keeps the focus when it changes from one to the other.
   const items = groups.flatMap(({ enabled, title, dot }) => {
     const members = found.filter((extension) => extension.enabled === enabled);

@@ -138,7 +138,7 @@ export function ExtensionsView({ viewOptions }: { viewOptions: ViewState }) {
 
   return (
     <PageLayout removeTopPadding>
-      <header className="mx-auto flex w-full max-w-[1400px] items-center justify-between gap-4 px-8 pt-12 pb-4">
+      <header className="mx-auto grid w-full max-w-[1400px] justify-items-start gap-3 px-8 pt-12 pb-4">
         <h1 className="text-heading-lg">技能与连接器</h1>
         <Button size="sm" onClick={() => setDialog('add')}>
           <Plus aria-hidden />

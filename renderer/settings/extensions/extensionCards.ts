@@ -35,6 +35,7 @@ export function extensionDisplayInfo(extension: ExtensionConfig): {
 export function findExtensions(
   extensions: readonly ConfiguredExtension[],
   term: string,
+  locale: string,
 ): ConfiguredExtension[] {
   const matches = (extension: ConfiguredExtension) =>
     [
@@ -46,7 +47,7 @@ export function findExtensions(
     .filter(matches)
     .sort(
       (first, second) =>
-        getExtensionDisplayName(first).localeCompare(getExtensionDisplayName(second)) ||
+        getExtensionDisplayName(first).localeCompare(getExtensionDisplayName(second), locale) ||
         compareExtensions(first, second),
     );
 }

@@ -5,6 +5,7 @@ import { useConfig } from '../../../shell/config/ConfigContext.tsx';
 import { Spinner } from '../../../shell/ui/Spinner.tsx';
 import { Switch } from '../../../shell/ui/Switch.tsx';
 import { ExtensionIcon } from '../../icons/OrvaneFeatureIcon.tsx';
+import { MissingNote } from '../MissingNote.tsx';
 import {
   type BrowserController,
   describeController,
@@ -41,11 +42,9 @@ export function BrowserControllers({ missingKeys }: { missingKeys: readonly stri
 
   return (
     <section aria-label="浏览器控制" className="grid gap-3">
-      <div className="flex flex-wrap items-baseline gap-x-3">
+      <div className="flex flex-wrap items-center gap-x-3">
         <h2 className="text-md font-semibold">浏览器控制</h2>
-        {controllers.some(({ extension }) => missingKeys.includes(extension)) && (
-          <p className="text-xs text-text-warning">控制组件未安装，对话中暂时不能使用</p>
-        )}
+        {controllers.some(({ extension }) => missingKeys.includes(extension)) && <MissingNote />}
       </div>
       <ul className="grid grid-cols-[repeat(auto-fill,minmax(260px,1fr))] gap-3">
         {controllers.map((controller) => {

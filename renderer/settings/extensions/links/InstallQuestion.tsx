@@ -159,14 +159,16 @@ export function InstallQuestion({ text, onClose }: { text: string; onClose: () =
     return { link, kind };
   }
 
-  const start = useEffectEvent(async () => {
-    const found = await examine().catch((error: unknown) => {
-      console.error('Error processing extension request:', error);
-    });
-    if (found) setQuestion(found);
-    else onClose();
+  const start = useEffectEvent(() => {
+    examine().then(
+      (found) => (found ? setQuestion(found) : onClose()),
+      (error: unknown) => {
+        console.error('Error processing extension request:', error);
+        onClose();
+      },
+    );
   });
-  useEffect(() => void start(), []);
+  useEffect(() => start(), []);
 
   return question && <InstallDialog {...question} onClose={onClose} />;
 }
