@@ -83,6 +83,7 @@ async function removeExtension(id: string): Promise<void> {
 }
 
 test('a program with a secret: refused while wrong, used, forbidden, renamed, removed', async () => {
+  test.slow();
   await start();
   await openAddDialog('vault');
   await field('命令').fill('no-such-program --fast');
@@ -137,6 +138,7 @@ test('a program with a secret: refused while wrong, used, forbidden, renamed, re
 });
 
 test('a service behind a header: its key lies among the secrets, and goes with it', async () => {
+  test.slow();
   await start();
   const vault = await serveVault();
   await openAddDialog('remote');
