@@ -54,7 +54,9 @@ export function endpointOf(provider: Provider): Endpoint {
   const keySetting = provider.settings.find((setting) => setting.secret);
   const key = keySetting && provider.values[keySetting.name];
   if (keySetting && !key) {
-    throw new ModelError(`${provider.name} 还没有 API Key，请在“设置 → 模型”中填写。`, 'sign-in');
+    // The cloud's key comes with the sign-in; nobody can type it.
+    const wayOut = isCloud(provider) ? '请退出账号后重新登录' : '请在“设置 → 模型”中填写';
+    throw new ModelError(`${provider.name} 还没有 API Key，${wayOut}。`, 'sign-in');
   }
   const keyRefusal = isCloud(provider)
     ? '登录已失效，请退出账号后重新登录。'

@@ -128,6 +128,28 @@ test('system prompt, hints, turn limit and compaction threshold each reach the m
   expect(lastRequest()).not.toMatch(/Pilot|做两步/);
 });
 
+test('steps and thinking are shown as the chat tab says, in a chat that is open', async () => {
+  provider.replies.push(
+    { thinking: '先想一想', ...shell('echo $((6 * 7))万') },
+    { text: '算好了' },
+  );
+  await send(page, '算一下');
+  await page.getByRole('button', { name: '允许执行' }).click();
+  await expect(page.getByText('算好了')).toBeVisible();
+  await page.getByRole('button', { name: /已处理/ }).click();
+  const [thought, output] = [page.getByText('先想一想'), page.getByText('42万')];
+  await expect(thought).toBeHidden();
+  await expect(output).toBeHidden();
+
+  await openSettings('聊天');
+  await page.getByRole('radio', { name: /^详细/ }).check();
+  await page.getByRole('combobox', { name: '显示思考过程' }).click();
+  await page.getByRole('option', { name: '始终显示' }).click();
+  await button('返回').click();
+  await expect(thought).toBeVisible();
+  await expect(output).toBeVisible();
+});
+
 test('with detection on, a download-and-run command asks also under full access', async () => {
   await button('访问审核').click();
   await page.getByRole('menuitemcheckbox', { name: '允许完全访问' }).click();

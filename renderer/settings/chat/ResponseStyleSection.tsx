@@ -1,4 +1,4 @@
-import { useId } from 'react';
+import { useEffect, useId } from 'react';
 import type { AppSettings } from '../../../shared/settings.ts';
 import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
@@ -39,6 +39,8 @@ export function ResponseStyleSection() {
   const { formatMessage } = useIntl();
   const name = useId();
   const current = useStore(responseStyle) ?? 'concise';
+  // Another window may have changed it.
+  useEffect(() => void sendAppEvent(appEvents.RESPONSE_STYLE_CHANGED), []);
   return (
     <div role="radiogroup" aria-label={formatMessage(texts.responseStyles)}>
       {responseStyles.map(({ key, label, description }) => (
@@ -60,6 +62,7 @@ export function ResponseStyleSection() {
 export function ShowThinkingSetting() {
   const { formatMessage } = useIntl();
   const stored = useStore(showThinking);
+  useEffect(() => void sendAppEvent(appEvents.SHOW_THINKING_CHANGED), []);
   return (
     <SettingRow
       label={formatMessage(texts.showThinking)}

@@ -2,9 +2,12 @@ import { useMemo } from 'react';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { showConfirmDialog } from '../../shell/dialogs/messageBox.ts';
 import { type MessageDescriptor, useIntl } from '../../shell/i18n.ts';
-import { toastService } from '../../shell/toasts/toasts.ts';
+import { showErrorToast, showSuccessToast } from '../../shell/toasts/toasts.ts';
 import { promptsMessages as texts } from './promptsMessages.ts';
 import * as templates from './promptTemplates.ts';
+
+/** At the top a toast would lie over the editor's buttons. */
+const toastOptions = { position: 'bottom-center' } as const;
 
 /** For each call: its line in the log and its toast after a failure, its toast after a change. */
 const outcomes = {
@@ -37,11 +40,12 @@ export function usePromptActions() {
         await work;
       } catch (error) {
         console.error(outcome.log, error);
-        toastService.error({ title: formatMessage(outcome.failed), msg: getErrorMessage(error) });
+        const failure = { title: formatMessage(outcome.failed), msg: getErrorMessage(error) };
+        showErrorToast(failure, toastOptions);
         return;
       }
       if (!('done' in outcome)) return;
-      toastService.success({ title: formatMessage(outcome.done) });
+      showSuccessToast({ title: formatMessage(outcome.done), toastOptions });
       await report('list', templates.loadPrompts());
     }
 

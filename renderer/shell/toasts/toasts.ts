@@ -93,8 +93,9 @@ export function showSuccessToast(input: ToastText & { toastOptions?: ToastOption
   return show({ kind: 'success', ...text }, { ...toastOptions });
 }
 
-export function showErrorToast(input: ErrorToast): string {
-  return show({ kind: 'error', ...input }, { autoClose: input.traceback ? false : 5000 });
+export function showErrorToast(input: ErrorToast, options: ToastOptions = {}): string {
+  const autoClose = input.traceback ? false : 5000;
+  return show({ kind: 'error', ...input }, { autoClose, ...options });
 }
 
 export function showLoadingToast(input: ToastText & { toastOptions?: ToastOptions }): string {
