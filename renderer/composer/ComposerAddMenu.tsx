@@ -92,7 +92,9 @@ function Entries({ entries }: { entries: readonly Entry[] }) {
     if (!(event.target instanceof Node && column.contains(event.target))) return;
     const isInside = column.querySelector('[data-panel]')?.contains(document.activeElement);
     if (event.key === 'ArrowRight' && !isInside && entry) {
-      column.querySelector<HTMLElement>('[data-panel] button, [data-panel] input')?.focus();
+      // The panel's first button, the way back, is there only in a narrow window.
+      const controls = column.querySelectorAll<HTMLElement>('[data-panel] :is(button, input)');
+      [...controls].find((control) => control.checkVisibility())?.focus();
     } else if (event.key === 'ArrowLeft' && isInside && !isTextField(event.target)) {
       column.querySelector<HTMLElement>('[data-entry][aria-expanded=true]')?.focus();
     }

@@ -10,7 +10,8 @@ function walkEntries(event: KeyboardEvent<HTMLElement>): void {
   if (event.defaultPrevented || isComposing(event)) return;
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
   if (!step) return;
-  const entries = [...event.currentTarget.querySelectorAll<HTMLElement>(ENTRY)];
+  const all = event.currentTarget.querySelectorAll<HTMLElement>(ENTRY);
+  const entries = [...all].filter((entry) => entry.checkVisibility());
   if (entries.length === 0) return;
   const index = entries.findIndex((entry) => entry === document.activeElement);
   const next = index < 0 && step < 0 ? -1 : index + step;

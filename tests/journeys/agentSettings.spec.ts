@@ -129,25 +129,18 @@ test('system prompt, hints, turn limit and compaction threshold each reach the m
 });
 
 test('steps and thinking are shown as the chat tab says, in a chat that is open', async () => {
-  provider.replies.push(
-    { thinking: '先想一想', ...shell('echo $((6 * 7))万') },
-    { text: '算好了' },
-  );
+  provider.replies.push({ thinking: '先想一想', ...shell('echo 42') });
   await send(page, '算一下');
-  await page.getByRole('button', { name: '允许执行' }).click();
-  await expect(page.getByText('算好了')).toBeVisible();
-  await page.getByRole('button', { name: /已处理/ }).click();
-  const [thought, output] = [page.getByText('先想一想'), page.getByText('42万')];
-  await expect(thought).toBeHidden();
-  await expect(output).toBeHidden();
+  const step = page.getByRole('button', { name: /echo 42.*等待审批/ });
+  const thinking = button('深度思考');
+  for (const line of [step, thinking]) await expect(line).toHaveAttribute('aria-expanded', 'false');
 
   await openSettings('聊天');
   await page.getByRole('radio', { name: /^详细/ }).check();
   await page.getByRole('combobox', { name: '显示思考过程' }).click();
   await page.getByRole('option', { name: '始终显示' }).click();
   await button('返回').click();
-  await expect(thought).toBeVisible();
-  await expect(output).toBeVisible();
+  for (const line of [step, thinking]) await expect(line).toHaveAttribute('aria-expanded', 'true');
 });
 
 test('with detection on, a download-and-run command asks also under full access', async () => {
@@ -198,8 +191,8 @@ test('a problem report holds the session but no secret; a deleted credential is 
   for (const value of values) expect(lastRequest()).toContain(value);
 
   await button('添加').click();
-  await button('添加文件').click();
-  await button('生成诊断包').click();
+  await button('添加文件').focus();
+  for (const key of ['ArrowRight', 'ArrowUp', 'Enter']) await page.keyboard.press(key);
   await button('下载').click();
   const saved = () => globSync(join(application.folder, 'Downloads/diagnostics_*.json'));
   await expect.poll(saved).toHaveLength(1);

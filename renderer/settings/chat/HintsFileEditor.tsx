@@ -1,5 +1,5 @@
 import { Check } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { ExternalLink } from '../../models/providers/SetupSteps.tsx';
 import { type MessageDescriptor, useIntl } from '../../shell/i18n.ts';
@@ -70,10 +70,11 @@ interface HintsFileEditorProps {
 export function HintsFileEditor({ directory, onClose }: HintsFileEditorProps) {
   const { formatMessage } = useIntl();
   const { file, failure, saving, edit, save } = useHintsFile(directory);
+  const editor = useRef<HTMLTextAreaElement>(null);
   const filePath = `${directory}/.nimbrelhints`;
   return (
     <Dialog open onOpenChange={onClose}>
-      <DialogContent className="flex flex-col text-sm sm:max-w-2xl">
+      <DialogContent initialFocus={editor} className="flex flex-col text-sm sm:max-w-2xl">
         <DialogHeader>
           <DialogTitle>{formatMessage(texts.dialogTitle)}</DialogTitle>
           <DialogDescription>{formatMessage(texts.dialogDescription)}</DialogDescription>
@@ -96,6 +97,7 @@ export function HintsFileEditor({ directory, onClose }: HintsFileEditorProps) {
         )}
         {(file ?? !failure) && (
           <Textarea
+            ref={editor}
             aria-label=".nimbrelhints"
             className="-mt-2 h-64 resize-none font-mono text-sm"
             spellCheck={false}
