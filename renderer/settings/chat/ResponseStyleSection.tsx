@@ -40,7 +40,7 @@ export function ResponseStyleSection() {
   const name = useId();
   const current = useStore(responseStyle) ?? 'concise';
   // Another window may have changed it.
-  useEffect(() => void sendAppEvent(appEvents.RESPONSE_STYLE_CHANGED), []);
+  useEffect(() => sendAppEvent(appEvents.RESPONSE_STYLE_CHANGED), []);
   return (
     <div role="radiogroup" aria-label={formatMessage(texts.responseStyles)}>
       {responseStyles.map(({ key, label, description }) => (
@@ -62,7 +62,7 @@ export function ResponseStyleSection() {
 export function ShowThinkingSetting() {
   const { formatMessage } = useIntl();
   const stored = useStore(showThinking);
-  useEffect(() => void sendAppEvent(appEvents.SHOW_THINKING_CHANGED), []);
+  useEffect(() => sendAppEvent(appEvents.SHOW_THINKING_CHANGED), []);
   return (
     <SettingRow
       label={formatMessage(texts.showThinking)}
