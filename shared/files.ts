@@ -6,6 +6,9 @@ export interface FileReadResult {
   found: boolean;
 }
 
+/** The most that a window may read or save as a whole. */
+export const MAX_DOCUMENT_BYTES = 16 * 1024 * 1024;
+
 export interface ProjectFileListing {
   root: string;
   entries: { name: string; directory: boolean }[];

@@ -1,3 +1,5 @@
+import { lookupByExtension } from './byExtension.ts';
+
 const MEDIA_EXTENSIONS = {
   'image/jpeg': 'jpg jpeg jfif',
   'image/png': 'png apng',
@@ -24,17 +26,8 @@ const MEDIA_EXTENSIONS = {
     'log yaml yml xml js jsx mjs cjs ts tsx py java go rs css scss less vue sh sql c cpp h hpp cs rb php toml ini jsonl srt vtt tex htm',
 };
 
-const mediaTypes = new Map(
-  Object.entries(MEDIA_EXTENSIONS).flatMap(([type, extensions]) =>
-    extensions.split(' ').map((extension) => [extension, type] as const),
-  ),
-);
-
 /** The type of a file that can be previewed as media or plain text, by its extension. */
-export function mimeTypeForName(name: string): string | undefined {
-  const extension = /\.([a-z0-9]+)$/i.exec(name)?.[1];
-  return extension && mediaTypes.get(extension.toLowerCase());
-}
+export const mimeTypeForName = lookupByExtension(MEDIA_EXTENSIONS);
 
 export function isMediaName(name: string): boolean {
   return /^(?:video|audio)\//.test(mimeTypeForName(name) ?? '');

@@ -3,6 +3,7 @@ import { fileURLToPath } from 'node:url';
 import { session } from 'electron';
 import { installCertificateVerifier } from '../agent-host/certificatePins.ts';
 import { externalBackendForCsp } from '../agent-host/chatWindowBackends.ts';
+import { serveMedia } from '../files/project/mediaPreviews.ts';
 import { readSettings } from '../settings/settings.ts';
 import { windowPartition } from './bridgeWindow.ts';
 import { isSamePage, rendererIndexUrl } from './chatWindowRegistry.ts';
@@ -37,6 +38,7 @@ function isFileOfPage(url: string): boolean {
 /** What the partitions let pages do. Only once the platform is ready. */
 export function secureSessions(): void {
   const [standard, windows] = appSessions();
+  windows.protocol.handle('ov-media', serveMedia);
   for (const partition of appSessions()) {
     partition.setPermissionRequestHandler((_page, permission, answer, { requestingUrl }) => {
       console.log('Permission requested:', permission);

@@ -26,6 +26,7 @@ import {
   missingMessages,
   missingOperations,
 } from '../bridge/notBuiltYet.ts';
+import { projectFileHandlers } from '../bridge/projectFileHandlers.ts';
 import { listen, serve } from '../bridge/serve.ts';
 import { settingHandlers } from '../bridge/settingHandlers.ts';
 import { windowHandlers, windowMessages } from '../bridge/windowHandlers.ts';
@@ -98,6 +99,7 @@ function serveWindows(): void {
     ...settingHandlers,
     ...fileHandlers,
     ...browserHandlers,
+    ...projectFileHandlers,
   });
   serve(historyOperations, missingHistoryOperations);
   const messageHandlers = {

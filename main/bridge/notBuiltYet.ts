@@ -9,7 +9,6 @@ function notBuiltYet(what: string): () => never {
 
 const tray = notBuiltYet('The tray icon');
 const releaseFeed = notBuiltYet('Updating from the release feed');
-const projectFiles = notBuiltYet('Access to project files');
 const workbench = notBuiltYet('The Orvane workbench');
 const sorvel = notBuiltYet('The Sorvel connector');
 const storage = notBuiltYet('Storage maintenance');
@@ -26,18 +25,8 @@ export const missingOperations = {
   languagePack: notBuiltYet('Checking code'),
   transcribeVideo: notBuiltYet('Speech recognition'),
 
-  libraryFolder: projectFiles,
-  composerList: projectFiles,
-  composerRead: projectFiles,
+  libraryFolder: notBuiltYet('The folder of the library'),
   composerScreenshot: notBuiltYet('Taking a screenshot'),
-  projectFilePath: projectFiles,
-  previewSize: projectFiles,
-  previewMedia: projectFiles,
-  releasePreviewMedia: projectFiles,
-  previewReveal: projectFiles,
-  previewInCode: projectFiles,
-  copyProjectFile: projectFiles,
-  saveDocument: projectFiles,
 
   orvaneKnowledgeSearch: workbench,
   cloudDoc: workbench,

@@ -11,9 +11,9 @@ import type {
 } from '../../shared/files.ts';
 import { agentRootFolder } from '../agent-host/localAgentServer.ts';
 import { errorMessage } from '../lib/errorTexts.ts';
-import { releaseWithWindow } from '../lib/windowResources.ts';
+import { grantChosenFolder } from './project/chosenFolders.ts';
 import { expandHome } from './textFiles.ts';
-import { chosenFolders, readRecipeFile } from './workingDirectories.ts';
+import { readRecipeFile } from './workingDirectories.ts';
 
 const isFolder = (path: string) =>
   stat(path).then(
@@ -28,11 +28,7 @@ export async function chooseDirectory(window: BrowserWindow): Promise<FolderDial
     defaultPath: homedir(),
   });
   const [path] = filePaths;
-  if (!canceled && path && !window.isDestroyed()) {
-    const { id } = window;
-    await chosenFolders.bindWindow(id, path);
-    releaseWithWindow(window, () => chosenFolders.unbindWindow(id));
-  }
+  if (!canceled && path && !window.isDestroyed()) await grantChosenFolder(window, path);
   return { canceled, filePaths };
 }
 

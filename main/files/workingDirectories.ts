@@ -145,8 +145,6 @@ async function findWritableMode(path: string): Promise<number | undefined> {
 
 /** The folders that the windows work in. */
 export const workingDirectories = new WorkingDirectoryBinder();
-/** The folders that users picked in a window beside the one it works in. */
-export const chosenFolders = new WorkingDirectoryBinder();
 
 /** Reads a recipe that the user picked. */
 export async function readRecipeFile(path: string): Promise<FileReadResult> {

@@ -12,6 +12,23 @@ function temporaryNameFor(path: string): string {
   return join(dirname(path), `.${basename(path)}.${randomUUID()}.tmp`);
 }
 
+/** Fails when the name is taken. Once it has succeeded, the content is on the disk. */
+export async function writeNewFile(
+  path: string,
+  content: string | Uint8Array,
+  mode?: number,
+): Promise<void> {
+  const file = await open(path, 'wx', mode);
+  try {
+    // The process's mask may have taken bits away from the mode asked for.
+    if (mode !== undefined && process.platform !== 'win32') await file.chmod(mode);
+    await file.writeFile(content);
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+}
+
 /**
  * Replaces a file as a whole: whoever reads it, also after a crash or on a full disk, sees the old
  * content or the new one.
@@ -23,15 +40,7 @@ export async function writeFileAtomically(
 ): Promise<void> {
   const temporary = temporaryNameFor(path);
   try {
-    const file = await open(temporary, 'wx', mode);
-    try {
-      // The process's mask may have taken bits away from the mode asked for.
-      if (mode !== undefined && process.platform !== 'win32') await file.chmod(mode);
-      await file.writeFile(content);
-      await file.sync();
-    } finally {
-      await file.close();
-    }
+    await writeNewFile(temporary, content, mode);
     await rename(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => undefined);

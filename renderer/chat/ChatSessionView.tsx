@@ -23,12 +23,14 @@ import { SearchView } from '../shell/find/SearchView.tsx';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { Button } from '../shell/ui/Button.tsx';
 import { EmptyState } from '../shell/ui/EmptyState.tsx';
+import { WorkspacePanel } from '../workspace/WorkspacePanel.tsx';
 import {
   ConversationScrollArea,
   type ConversationScrollHandle,
 } from './ConversationScrollArea.tsx';
 import { ElicitationRequestCard } from './decisions/ElicitationRequestCard.tsx';
 import { useLastActivity } from '../agent/conversation/liveSession.ts';
+import { MarkdownContent } from './markdown/MarkdownContent.tsx';
 import { extractMemories } from './memoryExtraction.ts';
 import { MessageList } from './messages/MessageList.tsx';
 import { QuoteButton } from './QuoteButton.tsx';
@@ -271,8 +273,16 @@ export const ChatSessionView = memo(function ChatSessionView({
   }, [isActiveSession]);
 
   const offered = (noAutoSubmit && initialMessage?.msg) || session?.recipe?.prompt || '';
+  const hasComposer = session?.session_type !== 'sub_agent';
   return (
-    <>
+    <WorkspacePanel
+      root={session?.working_dir ?? ''}
+      messages={messages}
+      isOnScreen={isActiveSession}
+      quote={hasComposer ? setQuote : undefined}
+      attach={hasComposer ? (file) => receiver.current?.([file]) : undefined}
+      Markdown={MarkdownContent}
+    >
       <SessionSignals
         sessionId={sessionId}
         messageCount={messages.length}
@@ -306,7 +316,7 @@ export const ChatSessionView = memo(function ChatSessionView({
             quote={setQuote}
           />
           <Dock isReconnecting={isReconnecting}>
-            {session?.session_type === 'sub_agent' ? (
+            {!hasComposer ? (
               <SubagentSessionNotice
                 refreshing={chatState === 'loadingConversation'}
                 onRefresh={stream.refreshSession}
@@ -336,6 +346,6 @@ export const ChatSessionView = memo(function ChatSessionView({
           </Dock>
         </div>
       )}
-    </>
+    </WorkspacePanel>
   );
 });

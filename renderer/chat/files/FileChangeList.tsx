@@ -6,7 +6,7 @@ import { classes } from '../../shell/classes.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { useChatFiles } from '../../shell/files/chatFiles.ts';
 import { Disclosure, disclosureLine } from '../Disclosure.tsx';
-import { FilePath } from './FilePath.tsx';
+import { FilePath } from '../../shell/files/FilePath.tsx';
 import { splitDiffRuns } from '../steps/textBlocks.ts';
 
 interface FileChangeKind {

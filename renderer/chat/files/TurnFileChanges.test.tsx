@@ -3,7 +3,7 @@ import { page } from 'vitest/browser';
 import { step, user } from '../../../tests/messages.ts';
 import { renderScreen } from '../../../tests/screen.tsx';
 import { TurnFileChanges } from './TurnFileChanges.tsx';
-import { collectTurnFileChanges, splitUnifiedDiff } from './turnFileChanges.ts';
+import { collectTurnFileChanges, splitUnifiedDiff } from '../../agent/activity/turnFileChanges.ts';
 
 const edit = (path: string) => step('edit', { path, before: 'a', after: 'b\nc' });
 

@@ -4,10 +4,10 @@ import { classes } from '../../shell/classes.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { useChatFiles } from '../../shell/files/chatFiles.ts';
 import { fileChangeKinds } from './FileChangeList.tsx';
-import { fileKindLabel } from './fileKinds.ts';
-import { FilePath } from './FilePath.tsx';
-import { LineCountBadge } from './LineCountBadge.tsx';
-import type { ChangedFileEntry } from './turnFileChanges.ts';
+import { fileKindLabel } from '../../shell/files/fileKinds.ts';
+import { FilePath } from '../../shell/files/FilePath.tsx';
+import { LineCountBadge } from '../../shell/files/LineCountBadge.tsx';
+import type { ChangedFileEntry } from '../../agent/activity/turnFileChanges.ts';
 
 const SHOWN_FILES = 3;
 

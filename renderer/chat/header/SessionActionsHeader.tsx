@@ -20,6 +20,7 @@ import {
   DropdownMenuTrigger,
 } from '../../shell/ui/DropdownMenu.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
+import { WorkspaceToggle } from '../../workspace/WorkspaceToggle.tsx';
 import { RenameSessionDialog } from './RenameSessionDialog.tsx';
 import { sessionActionsHeaderMessages as texts } from './sessionActionsMessages.ts';
 import { SessionJsonDialog } from './SessionJsonDialog.tsx';
@@ -42,12 +43,15 @@ export function SessionActionsHeader({
     <header
       className={classes(
         'flex h-12 shrink-0 items-center gap-1 pr-36 pl-4',
+        // The window's buttons then stand over the panel.
+        'has-[[data-workspace-toggle][aria-pressed=true]]:pr-3',
         // Beside the controls over the corner of the window, on their line.
         !isNavExpanded && 'items-start pl-34',
         className,
       )}
     >
       {session && <SessionMenu session={session} onSessionChange={onSessionChange} />}
+      <WorkspaceToggle />
     </header>
   );
 }

@@ -15,7 +15,7 @@ import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { showMainMessageBox } from '../../shell/dialogs/messageBox.ts';
 import { ChatFileContext, useChatFiles } from '../../shell/files/chatFiles.ts';
 import { decodeEntities } from './entities.ts';
-import { FileTypeIcon } from '../files/FileTypeIcon.tsx';
+import { FileTypeIcon } from '../../shell/files/FileTypeIcon.tsx';
 import { Formula } from './Formula.tsx';
 import { isAbsoluteUrl, refuseUnsafeUrl } from './links.ts';
 import { known, type Links, splitInline } from './markdownText.ts';

@@ -17,7 +17,7 @@ import { GroupedToolSteps } from '../steps/GroupedToolSteps.tsx';
 import { ConversationScopeContext, MessageRow } from './MessageRow.tsx';
 import { elapsedSeconds, formatElapsed, summarizeTurn, turnCost } from './taskTurn.ts';
 import { TurnFileChanges } from '../files/TurnFileChanges.tsx';
-import { collectTurnFileChanges } from '../files/turnFileChanges.ts';
+import { collectTurnFileChanges } from '../../agent/activity/turnFileChanges.ts';
 
 type Notifications = ReadonlyMap<string, readonly ToolNotification[]>;
 

@@ -8,7 +8,7 @@ import {
   Presentation,
 } from 'lucide-react';
 import { fileExtension } from '../../agent/paths.ts';
-import { classes } from '../../shell/classes.ts';
+import { classes } from '../classes.ts';
 import { mediaTypeOf } from './fileKinds.ts';
 
 const mediaLooks: Readonly<Record<string, [LucideIcon, string]>> = {

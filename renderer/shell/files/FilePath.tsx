@@ -1,6 +1,6 @@
 import { baseName } from '../../agent/paths.ts';
 import { redactSecrets } from '../../../shared/secretPatterns.ts';
-import { classes } from '../../shell/classes.ts';
+import { classes } from '../classes.ts';
 
 /** A path on one line. Where it is too long its folders are cut, not its name. */
 export function FilePath({ path, className }: { path: string; className?: string }) {

@@ -35,3 +35,10 @@ export function fileKindLabel(path: string): string {
     labelsByExtension.get(fileExtension(path)) ?? labelsByMediaType[mediaTypeOf(path)] ?? '其他文件'
   );
 }
+
+export function formatFileSize(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`;
+  return bytes < 1024 ** 2
+    ? `${(bytes / 1024).toFixed(1)} KB`
+    : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
+}

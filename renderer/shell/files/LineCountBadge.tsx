@@ -1,4 +1,4 @@
-import type { ChangedFileEntry } from './turnFileChanges.ts';
+import type { ChangedFileEntry } from '../../agent/activity/turnFileChanges.ts';
 
 /** How many lines were added and removed; nothing when no tool told it. */
 export function LineCountBadge({ files }: { files: readonly ChangedFileEntry[] }) {

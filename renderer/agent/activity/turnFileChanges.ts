@@ -1,7 +1,7 @@
-import { fileChangesFromToolCall } from '../../agent/activity/fileChanges.ts';
-import type { FileChange } from '../../agent/activity/lineDiff.ts';
-import { getToolRequests, getToolResponses, type Message } from '../../agent/message.ts';
-import { pathKey, splitUnderRoot } from '../../agent/paths.ts';
+import { fileChangesFromToolCall } from './fileChanges.ts';
+import type { FileChange } from './lineDiff.ts';
+import { getToolRequests, getToolResponses, type Message } from '../message.ts';
+import { pathKey, splitUnderRoot } from '../paths.ts';
 import { redactSecrets } from '../../../shared/secretPatterns.ts';
 
 /** One file that a turn changed, however often. */

@@ -1,0 +1,53 @@
+import { pathToFileURL } from 'node:url';
+import { dialog, shell, type BrowserWindow } from 'electron';
+import { copyProjectFile } from '../files/project/copies.ts';
+import { listProjectFolder } from '../files/project/listing.ts';
+import { createMediaPreview, releaseMediaPreview } from '../files/project/mediaPreviews.ts';
+import { readProjectFile, resolveFile, type FileAddress } from '../files/project/projectFiles.ts';
+import { saveDocumentBack } from '../files/project/saveBack.ts';
+import { releaseWithWindow } from '../lib/windowResources.ts';
+import type { ChatCaller, SomeOperations } from './serve.ts';
+
+/** An operation on one file of a folder that the asking window was given. */
+function onFile<Result>(act: (address: FileAddress, window: BrowserWindow) => Promise<Result>) {
+  return ({ window }: ChatCaller, root: string, parts: string[], name: string) =>
+    act({ windowId: window.id, root, parts, name }, window);
+}
+
+async function openInCode(address: FileAddress): Promise<void> {
+  const { host, pathname } = pathToFileURL((await resolveFile(address)).path);
+  if (host) throw new Error('仅支持本地项目文件');
+  await shell.openExternal(`vscode://file${pathname}`);
+}
+
+async function askCopyPath(window: BrowserWindow, defaultPath: string, extension: string) {
+  const { canceled, filePath } = await dialog.showSaveDialog(window, {
+    title: '另存副本（请选择新文件名）',
+    defaultPath,
+    filters: [{ name: extension.toUpperCase(), extensions: [extension] }],
+  });
+  return canceled ? undefined : filePath;
+}
+
+export const projectFileHandlers = {
+  composerList: ({ window }, root, parts, search) =>
+    listProjectFolder(window.id, root, parts, search),
+  composerRead: onFile(readProjectFile),
+  projectFilePath: onFile(async (address) => (await resolveFile(address)).path),
+  previewSize: onFile(async (address) => (await resolveFile(address)).size),
+  previewMedia: onFile(async (address, window) => {
+    const preview = await createMediaPreview(address);
+    releaseWithWindow(window, () => releaseMediaPreview(address.windowId, preview.url));
+    return preview;
+  }),
+  releasePreviewMedia: ({ window }, url) => releaseMediaPreview(window.id, url),
+  previewReveal: onFile(async (address) =>
+    shell.showItemInFolder((await resolveFile(address)).path),
+  ),
+  previewInCode: onFile(openInCode),
+  copyProjectFile: onFile((address, window) => copyProjectFile(window, address)),
+  saveDocument: ({ window }, request, pickedPath) =>
+    saveDocumentBack(window.id, request, pickedPath, (name, extension) =>
+      askCopyPath(window, name, extension),
+    ),
+} satisfies SomeOperations;

@@ -1,0 +1,147 @@
+import { FolderOpen, GitCompareArrows, Globe, PanelRight, PanelRightClose } from 'lucide-react';
+import { type ChangeEvent, memo, useCallback, useRef } from 'react';
+import type { Message } from '../agent/message.ts';
+import { useStore } from '../lib/store.ts';
+import { Button } from '../shell/ui/Button.tsx';
+import { EmptyState } from '../shell/ui/EmptyState.tsx';
+import { IconButton } from '../shell/ui/IconButton.tsx';
+import { LazyReview, PreviewBrowser } from './bodies.tsx';
+import { CloudDocTab } from './tabs/CloudDocTab.tsx';
+import { FileTab } from './tabs/FileTab.tsx';
+import { TabBoundary } from './tabs/TabBoundary.tsx';
+import { TabStrip } from './tabs/TabStrip.tsx';
+import { BROWSER_TAB, REVIEW_TAB, type WorkspaceTab } from './tabs/workspaceTabs.ts';
+import type { Workspace } from './workspace.ts';
+
+interface SidePanelProps {
+  workspace: Workspace;
+  root: string;
+  /** The panel is open and its chat is on the screen. */
+  isShown: boolean;
+  messages: readonly Message[];
+  quote: ((text: string) => void) | undefined;
+  openDocument: (path: string) => void;
+}
+
+interface TabBodyProps extends SidePanelProps {
+  tab: WorkspaceTab;
+  pick: () => void;
+}
+
+/** Files and the browser stay while their tab does; the others exist only while they are seen. */
+function TabBody({
+  tab,
+  pick,
+  workspace,
+  root,
+  isShown,
+  messages,
+  quote,
+  openDocument,
+}: TabBodyProps) {
+  const { active, pinned, browserTarget, reviewTarget } = useStore(workspace.state);
+  const { path, doc } = tab;
+  const isSeen = isShown && active === path;
+  const status = useCallback(
+    (dirty: boolean, busy: boolean) => workspace.report(path, dirty, busy),
+    [workspace, path],
+  );
+  if (path === BROWSER_TAB)
+    return browserTarget && <PreviewBrowser target={browserTarget} visible={isSeen} />;
+  if (path === REVIEW_TAB) {
+    const key = JSON.stringify(reviewTarget);
+    return (
+      isSeen && (
+        <LazyReview
+          key={key}
+          {...reviewTarget}
+          root={root}
+          messages={messages}
+          open={openDocument}
+        />
+      )
+    );
+  }
+  if (doc) return isSeen && <CloudDocTab doc={doc} close={() => void workspace.closeTab(path)} />;
+  return (
+    <FileTab
+      tab={tab}
+      quote={quote}
+      pick={pick}
+      active={isSeen}
+      locked={pinned.has(path)}
+      status={status}
+    />
+  );
+}
+
+function Toolbar({ workspace, pick }: { workspace: Workspace; pick: () => void }) {
+  const tools = [
+    { label: '查看代码变更和项目文件', Icon: GitCompareArrows, act: () => workspace.review() },
+    { label: '打开本地文件', Icon: FolderOpen, act: pick },
+    { label: '打开内置浏览器', Icon: Globe, act: workspace.showBrowser },
+    { label: '收起右侧面板', Icon: PanelRightClose, act: workspace.toggle },
+  ];
+  return tools.map(({ label, Icon, act }) => (
+    <IconButton key={label} size="sm" label={label} onClick={act}>
+      <Icon aria-hidden />
+    </IconButton>
+  ));
+}
+
+function NoTab({ workspace, pick }: { workspace: Workspace; pick: () => void }) {
+  const offers = {
+    查看代码变更: () => workspace.review(),
+    打开本地文件: pick,
+    打开内置浏览器: workspace.showBrowser,
+  };
+  return (
+    <EmptyState
+      icon={PanelRight}
+      title="文件与浏览器"
+      className="flex-1 content-center"
+      actions={Object.entries(offers).map(([label, act]) => (
+        <Button key={label} size="sm" variant="outline" className="px-3" onClick={act}>
+          {label}
+        </Button>
+      ))}
+    >
+      点击对话中的交付文件，在这里预览。
+    </EmptyState>
+  );
+}
+
+export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
+  const { workspace } = props;
+  const { tabs, active } = useStore(workspace.state);
+  const picker = useRef<HTMLInputElement>(null);
+  const pick = useCallback(() => picker.current?.click(), []);
+
+  function openPicked({ target }: ChangeEvent<HTMLInputElement>) {
+    const file = target.files?.[0];
+    if (file) workspace.previewFile(file);
+    // Or the same file could not be picked again.
+    target.value = '';
+  }
+
+  return (
+    <aside
+      aria-label="交付文件与浏览器"
+      className="flex h-full flex-col border-t border-l bg-background-secondary contain-strict"
+    >
+      <div className="flex h-10 shrink-0 items-center gap-0.5 border-b pr-2">
+        <TabStrip workspace={workspace} />
+        <Toolbar workspace={workspace} pick={pick} />
+        <input ref={picker} type="file" hidden onChange={openPicked} />
+      </div>
+      {tabs.map((tab) => (
+        <div key={tab.path} hidden={tab.path !== active} className="flex min-h-0 flex-1 flex-col">
+          <TabBoundary>
+            <TabBody {...props} tab={tab} pick={pick} />
+          </TabBoundary>
+        </div>
+      ))}
+      {!active && <NoTab workspace={workspace} pick={pick} />}
+    </aside>
+  );
+});

@@ -1,0 +1,103 @@
+import { type MouseEvent, type ReactNode, useMemo, useState } from 'react';
+import type { Message } from '../agent/message.ts';
+import { pathKey } from '../agent/paths.ts';
+import { atFirstUse } from '../lib/atFirstUse.tsx';
+import { useStore } from '../lib/store.ts';
+import { openChatContextMenu } from '../shell/files/chatContextMenu.ts';
+import { ChatFileContext } from '../shell/files/chatFiles.ts';
+import { REVIEW_TAB } from './tabs/workspaceTabs.ts';
+import { Workspace } from './workspace.ts';
+import { MarkdownContext, type MarkdownView, WorkspaceContext } from './workspaceContext.ts';
+
+const SidePanel = atFirstUse(async () => (await import('./SidePanel.tsx')).SidePanel);
+
+const NO_MESSAGES: readonly Message[] = [];
+
+/** The picture of the file at `path` that the clicked turn shows. */
+function findImageInTurn({ target }: MouseEvent, root: string, path: string): string | undefined {
+  const turn = target instanceof Element ? target.closest('article') : null;
+  const key = pathKey(root, path).toLowerCase();
+  return [...(turn?.querySelectorAll('img') ?? [])].find((image) => {
+    const shown = image.closest<HTMLElement>('[data-chat-file]')?.dataset['chatFile'];
+    return shown && image.src.startsWith('data:') && pathKey(root, shown).toLowerCase() === key;
+  })?.src;
+}
+
+interface WorkspacePanelProps {
+  /** The chat's folder; empty without one. */
+  root: string;
+  messages: readonly Message[];
+  /** False while the window shows another chat or another screen. */
+  isOnScreen: boolean;
+  /** Absent, like `attach`, in a chat without a composer. It must keep its identity. */
+  quote: ((text: string) => void) | undefined;
+  attach: ((file: File) => void) | undefined;
+  Markdown: MarkdownView;
+  /** The chat. */
+  children: ReactNode;
+}
+
+/** A chat, and beside it the tabs of what it made or points at. */
+export function WorkspacePanel({
+  root,
+  messages,
+  isOnScreen,
+  quote,
+  attach,
+  Markdown,
+  children,
+}: WorkspacePanelProps) {
+  const [workspace] = useState(() => new Workspace());
+  const visible = useStore(workspace.state, (state) => state.visible);
+  const hasTabs = useStore(workspace.state, ({ tabs }) => tabs.length > 0);
+  const isReviewing = useStore(workspace.state, ({ active }) => active === REVIEW_TAB);
+  const files = useMemo(() => {
+    const { browse, previewFile, review, toggle } = workspace;
+    const open = (path: string, fallback?: string) => {
+      if (path) workspace.openTab({ path, root, fallback });
+    };
+    const openDocument = (path: string) => workspace.openTab({ path, root }, true);
+    return { root, open, openDocument, browse, previewFile, review, toggle };
+  }, [workspace, root]);
+
+  function openMenu(event: MouseEvent) {
+    void openChatContextMenu(event, {
+      root,
+      quote,
+      attach,
+      open: files.open,
+      browse: files.browse,
+      preview: files.previewFile,
+      lookup: workspace.findTab,
+      fallback: (path) => findImageInTurn(event, root, path),
+    });
+  }
+
+  return (
+    <WorkspaceContext value={workspace}>
+      <ChatFileContext value={files}>
+        <div className="flex h-full min-h-0" onContextMenu={openMenu}>
+          <div className="min-w-0 flex-1">{children}</div>
+          <div
+            hidden={!visible}
+            className="w-[clamp(424px,36%,640px)] max-w-1/2 shrink-0 pt-[47px]"
+          >
+            {(visible || hasTabs) && (
+              <MarkdownContext value={Markdown}>
+                <SidePanel
+                  workspace={workspace}
+                  root={root}
+                  isShown={visible && isOnScreen}
+                  // Only the review follows an answer as it arrives.
+                  messages={isReviewing && visible && isOnScreen ? messages : NO_MESSAGES}
+                  quote={quote}
+                  openDocument={files.openDocument}
+                />
+              </MarkdownContext>
+            )}
+          </div>
+        </div>
+      </ChatFileContext>
+    </WorkspaceContext>
+  );
+}

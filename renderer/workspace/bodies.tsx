@@ -1,0 +1,69 @@
+/** What the tabs show beyond media and plain text. The code of each comes at its first use. */
+import type { ComponentType, ReactNode } from 'react';
+import type { CloudDocProvider } from '../../shared/embeddedViews.ts';
+import type { ProjectPlace } from '../../shared/files.ts';
+import type { Message } from '../agent/message.ts';
+import { TabNote } from './tabs/TabNote.tsx';
+
+// A body fills its tab (`min-h-0 flex-1`) and scrolls by itself. One that is built is loaded by
+// `atFirstUse(load, <TabNote>正在…</TabNote>)`.
+function notBuiltYet(what: string) {
+  return () => <TabNote isAlert>此版本还不能{what}。</TabNote>;
+}
+
+/** What both editors get from their tab. */
+export interface EditorProps {
+  file: File;
+  /** The file as the user picked it; absent for a file of the project. */
+  source: File | undefined;
+  project: ProjectPlace | undefined;
+  /** Its tab is the one on the screen: also false while the panel or its chat is hidden. */
+  active: boolean;
+  /** The panel does the rest: it keeps the tab, and asks before the tab or the window closes. */
+  status: (dirty: boolean, busy: boolean) => void;
+  onSaved: (file: File) => void;
+}
+
+export interface EditablePreviewProps extends EditorProps {
+  /** Shown while nothing is being edited. */
+  children: ReactNode;
+}
+
+export const EditablePreview: ComponentType<EditablePreviewProps> = ({ children }) => children;
+
+export const LazyEmployeePreview: ComponentType<{ file: File }> = notBuiltYet('预览此类文档');
+
+export interface CodeEditorProps extends EditorProps {
+  /** As quotations name the file. */
+  path: string;
+  quote: ((text: string) => void) | undefined;
+}
+
+export const LazyCodeEditor: ComponentType<CodeEditorProps> = notBuiltYet('打开代码编辑器');
+
+export interface ReviewProps {
+  messages: readonly Message[];
+  root: string;
+  open: (path: string) => void;
+  request?: string | undefined;
+  path?: string | undefined;
+}
+
+export const LazyReview: ComponentType<ReviewProps> = notBuiltYet('查看变更');
+
+export interface PreviewBrowserProps {
+  target: { readonly url: string };
+  /** True in at most one panel of a window: that of the chat on the screen. */
+  visible: boolean;
+}
+
+export const PreviewBrowser: ComponentType<PreviewBrowserProps> = notBuiltYet('使用内置浏览器');
+
+export interface CloudDocPageProps {
+  provider: CloudDocProvider;
+  username: string;
+  url: string;
+  back: () => void;
+}
+
+export const CloudDocPage: ComponentType<CloudDocPageProps> = notBuiltYet('打开云文档');

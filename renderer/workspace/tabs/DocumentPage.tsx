@@ -1,0 +1,12 @@
+import type { ReactNode } from 'react';
+
+/** A sheet of paper on the panel's ground, which scrolls. */
+export function DocumentPage({ children }: { children: ReactNode }) {
+  return (
+    <div className="min-h-0 flex-1 overflow-y-auto px-3 pt-px pb-3">
+      <div className="min-h-full rounded-[8px] bg-background-primary p-7 shadow-sm ring-1 ring-border-primary">
+        {children}
+      </div>
+    </div>
+  );
+}

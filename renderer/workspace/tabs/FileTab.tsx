@@ -1,0 +1,129 @@
+import { CircleAlert } from 'lucide-react';
+import { memo, useState } from 'react';
+import { hasCodeLanguage } from '../../../shared/codeLanguages.ts';
+import { desktopBridge } from '../../agent/bridge.ts';
+import { baseName, splitUnderRoot } from '../../agent/paths.ts';
+import { Button } from '../../shell/ui/Button.tsx';
+import { EmptyState } from '../../shell/ui/EmptyState.tsx';
+import { EditablePreview, type EditorProps, LazyCodeEditor } from '../bodies.tsx';
+import { MediaPreview } from '../media/MediaPreview.tsx';
+import { FileActionsSlot } from './FileActions.tsx';
+import { FileHeader } from './FileHeader.tsx';
+import { FilePreview } from './FilePreview.tsx';
+import { type Reading, type TabContent, useTabContent } from './tabContent.ts';
+import { TabNote } from './TabNote.tsx';
+import type { WorkspaceTab } from './workspaceTabs.ts';
+
+/** Code that is shown as a document until the user asks for its source. */
+const HAS_PREVIEW = /\.(?:html|json)$/i;
+
+interface UnreadableProps {
+  path: string;
+  content: TabContent;
+  pick: () => void;
+  readFrom: (folder: string) => void;
+}
+
+function Unreadable({ path, content, pick, readFrom }: UnreadableProps) {
+  async function chooseFolder() {
+    const { canceled, filePaths } = await desktopBridge.directoryChooser();
+    if (!canceled && filePaths[0]) readFrom(filePaths[0]);
+  }
+  return (
+    <EmptyState
+      icon={CircleAlert}
+      title={<span role="alert">{content.error}</span>}
+      className="flex-1 content-center px-6 text-pretty"
+      actions={
+        <>
+          {!content.isMissing && (
+            <Button size="sm" onClick={() => void chooseFolder()}>
+              选择项目目录
+            </Button>
+          )}
+          <Button size="sm" variant="outline" onClick={pick}>
+            打开本地文件
+          </Button>
+        </>
+      }
+    >
+      <span className="text-xs wrap-anywhere [text-autospace:no-autospace]">{path}</span>
+    </EmptyState>
+  );
+}
+
+interface FileTabProps extends Pick<EditorProps, 'active' | 'status'> {
+  tab: WorkspaceTab;
+  quote: ((text: string) => void) | undefined;
+  /** Opens the panel's file picker. */
+  pick: () => void;
+  /** Dirty or busy: nothing may replace the file then. */
+  locked: boolean;
+}
+
+/** One file of the project, or one that the user picked. */
+export const FileTab = memo(function FileTab({
+  tab,
+  quote,
+  pick,
+  active,
+  locked,
+  status,
+}: FileTabProps) {
+  const [reading, setReading] = useState<Reading>({ tab, folder: tab.root ?? '' });
+  if (reading.tab !== tab) {
+    setReading({ tab, folder: reading.tab.root === tab.root ? reading.folder : (tab.root ?? '') });
+  }
+  const [content, onSaved] = useTabContent(reading);
+  const [isSource, setSource] = useState(false);
+  const [actionsSlot, setActionsSlot] = useState<HTMLElement | null>(null);
+  const { path, fallback } = tab;
+  const { folder } = reading;
+  const { file, media, error } = content;
+  const readFrom = (chosen: string) => setReading((last) => ({ ...last, folder: chosen }));
+
+  function drawBody() {
+    if (media || (error && fallback)) {
+      return (
+        <MediaPreview name={baseName(path)} active={active} url={media?.url} fallback={fallback} />
+      );
+    }
+    if (error) return <Unreadable path={path} content={content} pick={pick} readFrom={readFrom} />;
+    if (!file) return <TabNote>正在加载…</TabNote>;
+    const place = tab.file ? undefined : splitUnderRoot(folder, path);
+    const project = place && { root: folder, parts: place.parts };
+    const editor = { file, source: tab.file, project, active, status, onSaved };
+    if (hasCodeLanguage(path) && (isSource || !HAS_PREVIEW.test(path))) {
+      return <LazyCodeEditor {...editor} path={tab.file?.name ?? path} quote={quote} />;
+    }
+    return (
+      <EditablePreview {...editor}>
+        <FilePreview file={file} active={active} fallback={fallback} />
+      </EditablePreview>
+    );
+  }
+
+  return (
+    <>
+      <FileHeader
+        reading={reading}
+        content={content}
+        locked={locked}
+        reload={() => readFrom(folder)}
+        source={
+          file && HAS_PREVIEW.test(path)
+            ? { isShown: isSource, toggle: () => setSource(!isSource) }
+            : undefined
+        }
+        actionsRef={setActionsSlot}
+      />
+      <div
+        data-chat-file={path}
+        data-chat-root={folder}
+        className="ov-file-body flex min-h-0 flex-1 flex-col"
+      >
+        <FileActionsSlot value={actionsSlot}>{drawBody()}</FileActionsSlot>
+      </div>
+    </>
+  );
+});

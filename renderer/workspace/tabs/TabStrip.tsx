@@ -1,0 +1,80 @@
+import { GitCompareArrows, Globe, X } from 'lucide-react';
+import { useEffect, useRef } from 'react';
+import { FileName } from '../../composer/attachments/FileName.tsx';
+import { useStore } from '../../lib/store.ts';
+import { classes } from '../../shell/classes.ts';
+import { FileTypeIcon } from '../../shell/files/FileTypeIcon.tsx';
+import { IconButton } from '../../shell/ui/IconButton.tsx';
+import type { Workspace } from '../workspace.ts';
+import { isFileTab, REVIEW_TAB, tabLabel, tabTooltip, type WorkspaceTab } from './workspaceTabs.ts';
+
+function TabIcon({ tab }: { tab: WorkspaceTab }) {
+  if (isFileTab(tab)) return <FileTypeIcon name={tab.path} className="size-3.5" />;
+  const Icon = tab.path === REVIEW_TAB ? GitCompareArrows : Globe;
+  return <Icon aria-hidden className="size-3.5 shrink-0" />;
+}
+
+function Tab({ workspace, tab }: { workspace: Workspace; tab: WorkspaceTab }) {
+  const { path } = tab;
+  const isCurrent = useStore(workspace.state, ({ active }) => active === path);
+  const status = useStore(workspace.state, ({ pinned }) => pinned.get(path));
+  const label = tabLabel(tab);
+  return (
+    <li
+      aria-current={isCurrent || undefined}
+      data-chat-url={tab.doc?.url}
+      data-chat-file={isFileTab(tab) ? path : undefined}
+      className={classes(
+        'ov-preview-tab group relative flex h-7 max-w-39 shrink-0 items-center rounded-md text-xs',
+        isCurrent
+          ? 'bg-background-primary ring-1 ring-border-primary'
+          : 'text-text-secondary hover:bg-background-tertiary',
+      )}
+    >
+      <button
+        type="button"
+        title={tabTooltip(tab)}
+        aria-label={status?.dirty ? `• ${label}` : label}
+        className="flex h-full min-w-0 items-center gap-1.5 rounded-md pl-2"
+        onClick={() => workspace.activate(path)}
+      >
+        <TabIcon tab={tab} />
+        {status?.dirty && <span className="-mr-0.5">•</span>}
+        <FileName name={label} />
+      </button>
+      <IconButton
+        size="sm"
+        label={`关闭 ${label}`}
+        disabled={status?.busy}
+        className={classes(
+          !isCurrent && 'opacity-0 group-focus-within:opacity-100 group-hover:opacity-100',
+        )}
+        onClick={() => void workspace.closeTab(path)}
+      >
+        <X aria-hidden className="size-3" />
+      </IconButton>
+    </li>
+  );
+}
+
+export function TabStrip({ workspace }: { workspace: Workspace }) {
+  const { tabs, active, visible } = useStore(workspace.state);
+  const list = useRef<HTMLUListElement>(null);
+  useEffect(() => {
+    list.current
+      ?.querySelector('[aria-current]')
+      ?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
+  }, [active, visible]);
+  return (
+    <ul
+      ref={list}
+      className="flex h-full min-w-0 flex-1 scroll-px-1.5 items-center gap-0.5 overflow-x-auto px-1.5 [scrollbar-width:none]"
+      // Most mice have no wheel that goes sideways.
+      onWheel={({ currentTarget, deltaY }) => currentTarget.scrollBy(deltaY, 0)}
+    >
+      {tabs.map((tab) => (
+        <Tab key={tab.path} workspace={workspace} tab={tab} />
+      ))}
+    </ul>
+  );
+}

@@ -1,0 +1,64 @@
+import { useEffect, useState } from 'react';
+import type { PreviewMediaResult } from '../../../shared/files.ts';
+import { desktopBridge } from '../../agent/bridge.ts';
+import { isMediaPath, isMissingFileError, splitUnderRoot } from '../../agent/paths.ts';
+import type { WorkspaceTab } from './workspaceTabs.ts';
+
+/** Empty while it loads. */
+export interface TabContent {
+  readonly file?: File | undefined;
+  /** Sound and video are streamed, never read as a whole. */
+  readonly media?: PreviewMediaResult;
+  readonly error?: string;
+  readonly isMissing?: boolean;
+}
+
+/** The core's refusals, by what their text holds. */
+const refusals = [
+  ['本地 Office', '旧版 Office 格式请在文件夹中打开，或另存为 DOCX、PPTX、XLSX 后预览。'],
+  ['16 MB', '文件超过 16 MB，请在本地打开。'],
+] as const;
+
+function describeFailure(error: unknown): TabContent {
+  if (isMissingFileError(error)) return { error: '该文件已被移动或删除。', isMissing: true };
+  const known = refusals.find(([sign]) => String(error).includes(sign));
+  return {
+    error: known?.[1] ?? '无法读取该文件。请检查文件是否存在，或重新选择项目目录授权访问。',
+  };
+}
+
+async function loadContent(folder: string, path: string): Promise<TabContent> {
+  const place = splitUnderRoot(folder, path);
+  if (!place) return { error: '该文件位于当前项目外，请选择文件所在目录。' };
+  if (isMediaPath(path))
+    return { media: await desktopBridge.previewMedia(folder, place.parts, place.name) };
+  const { bytes, name, type } = await desktopBridge.composerRead(folder, place.parts, place.name);
+  return { file: new File([bytes as Uint8Array<ArrayBuffer>], name, { type }) };
+}
+
+async function release({ media }: TabContent): Promise<void> {
+  if (media) await desktopBridge.releasePreviewMedia(media.url).catch(() => undefined);
+}
+
+/** One reading of a tab's file; a new record reads it again. */
+export interface Reading {
+  readonly tab: WorkspaceTab;
+  readonly folder: string;
+}
+
+/** The content, and the function that replaces its file with the one that was saved. */
+export function useTabContent(reading: Reading): [TabContent, (saved: File) => void] {
+  const [last, setLast] = useState<{ reading: Reading; content: TabContent }>();
+  useEffect(() => {
+    if (reading.tab.file) return;
+    let isWanted = true;
+    const loading = loadContent(reading.folder, reading.tab.path).catch(describeFailure);
+    void loading.then((content) => isWanted && setLast({ reading, content }));
+    return () => {
+      isWanted = false;
+      void loading.then(release);
+    };
+  }, [reading]);
+  const content = last?.reading === reading ? last.content : { file: reading.tab.file };
+  return [content, (file) => setLast({ reading, content: { file } })];
+}

@@ -1,0 +1,148 @@
+import type { CloudDocRef } from '../../shared/cloudDocs.ts';
+import { pathKey } from '../agent/paths.ts';
+import { createStore } from '../lib/store.ts';
+import { showConfirmDialog } from '../shell/dialogs/messageBox.ts';
+import { BROWSER_TAB, REVIEW_TAB, type WorkspaceTab } from './tabs/workspaceTabs.ts';
+
+const MAX_TABS = 12;
+
+interface TabStatus {
+  readonly dirty: boolean;
+  readonly busy: boolean;
+}
+
+export interface WorkspaceState {
+  readonly tabs: readonly WorkspaceTab[];
+  /** The path of a tab, or empty. */
+  readonly active: string;
+  readonly visible: boolean;
+  /** The tabs that are dirty or busy, by path: nothing replaces them or pushes them out. */
+  readonly pinned: ReadonlyMap<string, TabStatus>;
+  /** A new record for each request, so that the same address can be loaded again. */
+  readonly browserTarget?: { readonly url: string } | undefined;
+  readonly reviewTarget: {
+    readonly request?: string | undefined;
+    readonly path?: string | undefined;
+  };
+}
+
+/** The chat names one file now from the folder on, now by its whole path. */
+function isSameTab(known: WorkspaceTab, tab: WorkspaceTab): boolean {
+  const { root, path } = tab;
+  if (known.path === path) return true;
+  return !!root && known.root === root && pathKey(root, known.path) === pathKey(root, path);
+}
+
+function withTab(state: WorkspaceState, tab: WorkspaceTab, replace: boolean): WorkspaceState {
+  const { tabs, pinned } = state;
+  const known = tabs.find((other) => isSameTab(other, tab));
+  if (!known) {
+    const dropped = tabs.length >= MAX_TABS && tabs.find(({ path }) => !pinned.has(path));
+    const kept = tabs.filter((other) => other !== dropped);
+    return { ...state, tabs: [...kept, tab], active: tab.path };
+  }
+  const { path } = known;
+  const hasNewCopy = tab.fallback !== undefined && tab.fallback !== known.fallback;
+  const isReplaced = (replace || hasNewCopy || tab.root !== known.root) && !pinned.has(path);
+  const next = isReplaced ? tabs.with(tabs.indexOf(known), { ...tab, path }) : tabs;
+  return { ...state, tabs: next, active: path };
+}
+
+function withoutTab(state: WorkspaceState, path: string): WorkspaceState {
+  const tabs = state.tabs.filter((tab) => tab.path !== path);
+  return {
+    ...state,
+    tabs,
+    active: state.active === path ? (tabs.at(-1)?.path ?? '') : state.active,
+    visible: state.visible && tabs.length > 0,
+    browserTarget: path === BROWSER_TAB ? undefined : state.browserTarget,
+  };
+}
+
+const confirmClosing = () =>
+  showConfirmDialog({
+    title: '关闭未保存的文件？',
+    message: '本次修改将被放弃。',
+    confirmLabel: '放弃并关闭',
+    cancelLabel: '继续编辑',
+    tone: 'warning',
+    icon: 'edit',
+  });
+
+/** The tabs beside one chat. They are kept nowhere and end with its view. */
+export class Workspace {
+  readonly state = createStore<WorkspaceState>({
+    tabs: [],
+    active: '',
+    visible: false,
+    pinned: new Map(),
+    reviewTarget: {},
+  });
+  /** The tabs whose question is open: a double click asks once. */
+  readonly #closing = new Set<string>();
+
+  #change(change: Partial<WorkspaceState>): void {
+    this.state.set({ ...this.state.get(), ...change });
+  }
+
+  /** With `replace`, a tab that is open already shows its content anew. */
+  openTab(tab: WorkspaceTab, replace = false): void {
+    this.#change({ ...withTab(this.state.get(), tab, replace), visible: true });
+  }
+
+  readonly findTab = (path: string) => this.state.get().tabs.find((tab) => tab.path === path);
+
+  activate(path: string): void {
+    this.#change({ active: path, visible: true });
+  }
+
+  readonly toggle = (): void => this.#change({ visible: !this.state.get().visible });
+
+  readonly previewFile = (file: File): void =>
+    this.openTab({ path: `:picked/${crypto.randomUUID()}/${file.name}`, file });
+
+  readonly review = (request?: string, path?: string): void => {
+    this.#change({ reviewTarget: { request, path } });
+    this.openTab({ path: REVIEW_TAB });
+  };
+
+  openCloudDoc(doc: CloudDocRef): void {
+    this.openTab({ path: `:cloud/${doc.key}`, doc }, true);
+  }
+
+  readonly browse = (url: string): void => {
+    this.#change({ browserTarget: { url } });
+    this.openTab({ path: BROWSER_TAB });
+  };
+
+  /** The browser as it was left, or an empty one. */
+  readonly showBrowser = (): void => {
+    if (this.findTab(BROWSER_TAB)) this.activate(BROWSER_TAB);
+    else this.browse('');
+  };
+
+  /** What a tab's body tells of itself. It counts at once, not from the next drawing on. */
+  report(path: string, dirty: boolean, busy: boolean): void {
+    const pinned = new Map(this.state.get().pinned);
+    const last = pinned.get(path) ?? { dirty: false, busy: false };
+    // A save may end after its tab has gone.
+    if ((last.dirty === dirty && last.busy === busy) || !this.findTab(path)) return;
+    if (dirty || busy) pinned.set(path, { dirty, busy });
+    else pinned.delete(path);
+    this.#change({ pinned });
+  }
+
+  /** A busy tab stays; a dirty one goes only when the user says so. */
+  async closeTab(path: string): Promise<void> {
+    const status = () => this.state.get().pinned.get(path);
+    if (status()?.busy || this.#closing.has(path)) return;
+    if (status()?.dirty) {
+      this.#closing.add(path);
+      const isConfirmed = await confirmClosing();
+      this.#closing.delete(path);
+      if (!isConfirmed || status()?.busy) return;
+    }
+    this.report(path, false, false);
+    this.state.set(withoutTab(this.state.get(), path));
+  }
+}
