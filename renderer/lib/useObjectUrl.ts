@@ -6,6 +6,7 @@ export function useObjectUrl(blob: Blob | undefined): string | undefined {
   useEffect(() => {
     if (!blob) return;
     const url = URL.createObjectURL(blob);
+    // oxlint-disable-next-line react/set-state-in-effect -- made while drawing, it might never be freed
     setMade({ blob, url });
     return () => URL.revokeObjectURL(url);
   }, [blob]);
