@@ -147,11 +147,12 @@ export function ExtensionsView({ viewOptions }: { viewOptions: ViewState }) {
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto">
         <SearchView
+          className="mx-auto max-w-[1400px] px-8 pb-8"
           placeholder={formatMessage(messages.searchPlaceholder)}
           showCaseSensitive={false}
           onSearch={setSearchTerm}
         >
-          <div className="mx-auto grid max-w-[1400px] gap-3 px-8 pb-8">
+          <div className="grid gap-3">
             <BrowserControllers missingKeys={missingKeys} />
             <ExtensionList
               extensions={store.extensionsList}

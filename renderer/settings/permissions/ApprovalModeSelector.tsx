@@ -16,6 +16,11 @@ const messages = defineMessages({
     id: 'modeSelectionItem.autonomousDescription',
     defaultMessage: 'Full file modification capabilities, edit, create, and delete files freely.',
   },
+  autonomousNote: {
+    id: 'modeSelectionItem.autonomousNote',
+    defaultMessage:
+      'A chat begun in the text box still asks first, until you choose full access there.',
+  },
   manualLabel: { id: 'modeSelectionItem.manualLabel', defaultMessage: 'Manual' },
   manualDescription: {
     id: 'modeSelectionItem.manualDescription',
@@ -54,6 +59,11 @@ function ModeSelectionItem({ mode, group, isCurrent, ...on }: ModeSelectionItemP
       >
         {formatMessage(mode.label)}
         <span className="block text-xs text-text-secondary">{formatMessage(mode.description)}</span>
+        {isCurrent && mode.key === 'auto' && (
+          <span className="block text-xs text-text-tertiary">
+            {formatMessage(messages.autonomousNote)}
+          </span>
+        )}
       </Radio>
       {mode.key !== 'auto' && (
         <IconButton label={formatMessage(permissionRulesMessages.title)} onClick={on.onConfigure}>

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { type Location, useLocation, useNavigate, useSearchParams } from 'react-router';
-import type { SetView, ViewState } from '../../agent/views.ts';
+import type { ViewState } from '../../agent/views.ts';
 import type { LiveVoiceController } from '../liveVoice.ts';
 import { useSetView } from '../navigation/useSetView.ts';
 import { homeDrafts, matrixDrafts } from './drafts.ts';
@@ -73,24 +73,8 @@ export function SettingsRoute() {
   );
 }
 
-const extensionTargets = new Map([
-  ['pair', '/pair'],
-  ['settings', '/settings'],
-]);
-
 export function ExtensionsRoute() {
-  const navigate = useNavigate();
-  const setView: SetView = (view, state) => {
-    const target = extensionTargets.get(view);
-    void (target ? navigate(target, { state }) : navigate('/'));
-  };
-  return (
-    <screens.ExtensionsView
-      setView={setView}
-      viewOptions={viewStateOf(useLocation())}
-      onClose={() => void navigate(-1)}
-    />
-  );
+  return <screens.ExtensionsView viewOptions={viewStateOf(useLocation())} />;
 }
 
 const parentViews = new Set(['pair', 'settings', 'sessions', 'schedules', 'recipes', 'skills']);

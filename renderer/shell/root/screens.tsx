@@ -1,6 +1,6 @@
 import { Hammer } from 'lucide-react';
 import { type ComponentType, type ReactNode, type RefObject, use } from 'react';
-import type { SetView, ViewState } from '../../agent/views.ts';
+import type { SetView } from '../../agent/views.ts';
 import { OnboardingGuard } from '../../account/sign-in/OnboardingGuard.tsx';
 import { UpdateReadyPrompt } from '../../account/updates/UpdateReadyPrompt.tsx';
 import { RecipeParameterModalHost } from '../../chat/recipes/RecipeParameterModalHost.tsx';
@@ -75,15 +75,6 @@ interface NewTaskHomeProps {
   liveVoice: LiveVoiceController;
 }
 
-interface WithClose {
-  onClose: () => void;
-}
-
-interface WithViewOptions extends WithClose {
-  setView: SetView;
-  viewOptions: ViewState;
-}
-
 /** Every screen and part that the window joins. Its owner fills in the line. */
 export const screens = {
   // Shared states around the routes
@@ -126,7 +117,7 @@ export const screens = {
     () => import('../../settings/SettingsView.tsx').then((m) => m.SettingsView),
     { path: '/settings' },
   ),
-  ExtensionsView: screen<WithViewOptions>(
+  ExtensionsView: screen(
     () => import('../../settings/extensions/ExtensionsView.tsx').then((m) => m.ExtensionsView),
     { path: '/extensions' },
   ),

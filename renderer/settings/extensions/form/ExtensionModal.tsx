@@ -139,7 +139,7 @@ export function ExtensionModal({ title, submitLabel, onDelete, ...options }: Ext
         if (!(event instanceof KeyboardEvent && isComposing(event))) askToClose();
       }}
     >
-      <DialogContent className="flex flex-col sm:max-w-[600px]">
+      <DialogContent className="flex flex-col sm:max-w-[600px] data-nested-dialog-open:brightness-75">
         <DialogTitle className="flex items-center gap-2">
           <Icon aria-hidden className="size-4" strokeWidth={1.75} />
           {title}

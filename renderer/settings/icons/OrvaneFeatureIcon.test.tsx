@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest';
+import { renderScreen } from '../../../tests/screen.tsx';
+import { ExtensionIcon, FeatureArt } from './OrvaneFeatureIcon.tsx';
+
+test.each([
+  ['chevrons-down', <FeatureArt key="" name="Orvane-Remote-Vue_Studio" />],
+  ['file-text', <FeatureArt key="" name="vue studio" />],
+  ['clock', <FeatureArt key="" name="alarm-Clock2" local />],
+  ['wrench', <FeatureArt key="" name="clockwork" local />],
+  ['database', <FeatureArt key="" name="sql-review" icon="data:image/png,broken" />],
+  ['files', <ExtensionIcon key="" name="orvane-office" />],
+  ['search', <ExtensionIcon key="" name="Chat Recall" />],
+  ['puzzle', <ExtensionIcon key="" name="constructor" />],
+])('the picture is %s', async (glyph, icon) => {
+  const { container } = await renderScreen(icon);
+  await expect.poll(() => container.querySelector(`.lucide-${glyph}`)).not.toBeNull();
+});
