@@ -23,13 +23,20 @@ interface AccountDialogFrameProps extends Pick<
   children: ReactNode;
 }
 
-/** Controls lose the focus while they are disabled; the one that had it gets it back. */
-function useFocusKept(busy: boolean): void {
-  const focused = useRef<Element | null>(null);
+/** A control loses the focus while it is disabled. It gets it back, or the dialog if it is gone. */
+function useFocusKept(busy: boolean) {
+  const dialog = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    if (busy) focused.current = document.activeElement;
-    else if (focused.current instanceof HTMLElement) focused.current.focus();
+    if (!busy) return;
+    const [focused, popup] = [document.activeElement, dialog.current];
+    return () =>
+      // Only after this drawing is the control enabled again.
+      queueMicrotask(() => {
+        if (focused instanceof HTMLElement && focused.isConnected) focused.focus();
+        if (popup?.isConnected && !popup.contains(document.activeElement)) popup.focus();
+      });
   }, [busy]);
+  return dialog;
 }
 
 /** A dialog that is open for as long as it is drawn. */
@@ -43,7 +50,7 @@ export function AccountDialogFrame({
   children,
   ...rest
 }: AccountDialogFrameProps) {
-  useFocusKept(busy);
+  const dialog = useFocusKept(busy);
   return (
     <Dialog
       open
@@ -53,6 +60,7 @@ export function AccountDialogFrame({
       }}
     >
       <DialogContent
+        ref={dialog}
         className={classes('flex flex-col text-sm', className)}
         showCloseButton={!busy}
         {...rest}

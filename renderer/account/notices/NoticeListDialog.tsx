@@ -23,17 +23,17 @@ export function NoticeListDialog(props: NoticeListDialogProps) {
       className="gap-3"
       onClose={props.onClose}
     >
+      {unread.length > 0 && (
+        <Button variant="ghost" size="xs" className="-mt-[34px] self-end" onClick={props.onReadAll}>
+          全部已读
+        </Button>
+      )}
       {hasFailed && (
         <p role="alert" className="text-text-danger">
           暂时无法刷新活动通知。
         </p>
       )}
       {notices.length === 0 && !hasFailed && <EmptyState icon={Bell} title="暂无消息" />}
-      {unread.length > 0 && (
-        <Button variant="ghost" size="xs" className="-mt-[34px] self-end" onClick={props.onReadAll}>
-          全部已读
-        </Button>
-      )}
       <ul className="-mx-6 -mb-3 min-h-0 overflow-y-auto px-6 empty:hidden">
         {notices.map((notice) => (
           <NoticeRow
@@ -67,7 +67,7 @@ function NoticeRow({ notice, isUnread, isClaimed, onAct }: NoticeRowProps) {
         )}
         <h3>{notice.title}</h3>
       </div>
-      <p className="whitespace-pre-line text-text-secondary">{notice.body}</p>
+      <p className="text-pretty whitespace-pre-line text-text-secondary">{notice.body}</p>
       {isClaimed && <p className="text-xs text-text-success">已领取</p>}
       {!isClaimed && (notice.action !== 'none' || isUnread) && (
         <Button variant="outline" size="sm" className="mt-1" onClick={onAct}>

@@ -43,7 +43,12 @@ export function SidebarAccountPanel({ onSettings }: { onSettings: (section?: str
             <AccountAvatar avatar={state.details?.avatar} />
             <Owner state={state} />
           </DropdownMenuTrigger>
-          <DropdownMenuContent side="top" align="start" sideOffset={8} className="w-[288px]">
+          <DropdownMenuContent
+            side="top"
+            align="start"
+            sideOffset={8}
+            className="max-w-[300px] min-w-[263px]"
+          >
             <AccountMenu onSettings={onSettings} />
           </DropdownMenuContent>
         </DropdownMenu>

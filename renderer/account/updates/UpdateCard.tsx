@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import type { UpdateCheckResult } from '../../../shared/maintenance.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
@@ -7,7 +7,7 @@ import { Button } from '../../shell/ui/Button.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
 import { isEscape } from '../../shell/ui/keys.ts';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
-import { useCardPlacement } from './cardPlacement.ts';
+import { findAnchor, useCardPlacement } from './cardPlacement.ts';
 import { rememberReadyUpdateShown } from './updates.ts';
 
 type Outcome = UpdateCheckResult | { state: 'checking' } | { state: 'error' };
@@ -56,12 +56,17 @@ export function UpdateCard({ readyVersion, onClose }: UpdateCardProps) {
   const placement = useCardPlacement();
   const card = useRef<HTMLDialogElement>(null);
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     const element = card.current;
     const closeByKey = (event: KeyboardEvent) => isEscape(event) && onClose();
     element?.addEventListener('keydown', closeByKey);
-    return () => element?.removeEventListener('keydown', closeByKey);
-  }, [onClose]);
+    // A card that comes by itself leaves the keyboard where it is.
+    if (!readyVersion) element?.querySelector('button')?.focus();
+    return () => {
+      element?.removeEventListener('keydown', closeByKey);
+      if (element?.contains(document.activeElement)) findAnchor()?.querySelector('button')?.focus();
+    };
+  }, [onClose, readyVersion]);
 
   return createPortal(
     <div

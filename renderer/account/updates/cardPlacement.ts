@@ -4,6 +4,9 @@ import { useLayoutEffect, useState } from 'react';
 const LOOK_STEP_MS = 1_500;
 const inCorner = { left: 12, bottom: 64, width: 256 };
 
+/** The account panel, where the screen has one. */
+export const findAnchor = () => document.querySelector('[data-orvane-notice-anchor]');
+
 /** Above the account panel where that is in sight and has room, else in the window's corner. */
 function placeAbove(anchor: Element | null): typeof inCorner {
   if (!anchor) return inCorner;
@@ -19,7 +22,7 @@ export function useCardPlacement(): typeof inCorner {
     const sizes = new ResizeObserver(place);
     function place(): void {
       if (document.hidden) return;
-      const found = document.querySelector('[data-orvane-notice-anchor]');
+      const found = findAnchor();
       if (found !== anchor) {
         anchor = found;
         sizes.disconnect();

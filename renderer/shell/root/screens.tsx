@@ -85,6 +85,7 @@ export const screens = {
 
   // Beside the routes
   UpdateReadyPrompt,
+  // The service has no announcements; its notices come through the bell.
   AnnouncementModal: nothingYet(),
   ConnectorDialogHost: nothingYet(),
   // Imported directly, not by `screen`: it must hear the core from the first moment.
