@@ -5,6 +5,7 @@ import { showErrorToast, showSuccessToast } from '../../shell/toasts/toasts.ts';
 import { failureText } from '../requests.ts';
 import { type ConfiguredModel, forgetCloudAccount } from '../sign-in/cloudAccount.ts';
 import { saveConfiguredModel } from '../sign-in/onboarding.ts';
+import { describeFailure } from '../sign-in/passwordSignIn.ts';
 import { renameRememberedUsername } from '../sign-in/rememberedUsername.ts';
 import {
   type AccountDialog,
@@ -43,7 +44,7 @@ export async function checkIn(): Promise<void> {
     await desktopBridge.orvaneCheckIn();
     showSuccessToast({ msg: '签到成功，积分已到账' });
   } catch (error) {
-    showErrorToast({ msg: failureText(error, '签到失败') });
+    showErrorToast({ msg: failureText(error, '') ? describeFailure(error).text : '签到失败' });
   }
   // Also after a failure: the points may have come although the answer did not.
   await refreshAccount();
