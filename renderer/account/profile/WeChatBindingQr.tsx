@@ -47,6 +47,7 @@ export function WeChatBindingQr({ details, busy, onBound, onClaim }: WeChatBindi
   }, [attempt, username]);
 
   const begin = () => setAttempt({ sync: wechatBound });
+  const isConfirming = attempt !== null && view.phase === 'confirming';
   const texts = (attempt?.sync ?? wechatBound) ? syncTexts : bindTexts;
   return (
     <section aria-label="微信绑定" className="grid gap-2.5 rounded-lg border p-3">
@@ -60,9 +61,11 @@ export function WeChatBindingQr({ details, busy, onBound, onClaim }: WeChatBindi
         <Button
           variant="outline"
           size="sm"
-          className="ml-auto"
-          disabled={busy || (attempt !== null && view.phase === 'confirming')}
-          onClick={attempt ? () => setAttempt(null) : begin}
+          className="ml-auto aria-disabled:pointer-events-none aria-disabled:opacity-50"
+          disabled={busy}
+          // Unlike `disabled`, this leaves it the focus.
+          aria-disabled={isConfirming}
+          onClick={attempt ? () => isConfirming || setAttempt(null) : begin}
         >
           {attempt ? texts.cancel : texts.start}
         </Button>
