@@ -49,7 +49,7 @@ export function AccountSettingsDialog(props: AccountSettingsDialogProps) {
             key={id}
             value={id}
             tabIndex={-1}
-            className="-mx-6 -mb-1 min-h-0 overflow-y-auto px-6 py-1"
+            className="-mx-6 -mb-1 min-h-0 overflow-y-auto px-6 py-1 data-ending-style:hidden"
           >
             <Content form={form} details={details} />
           </TabsContent>
