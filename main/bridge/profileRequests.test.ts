@@ -12,7 +12,9 @@ const currentPassword = 'orvane-demo';
 const ask = (operation: string, data = {}, username = 'demo', windowId = 1) =>
   accountHandlers.orvaneProfile(chatCaller(windowId), username, operation, data);
 
-beforeEach(async () => void (await signInAs('demo')));
+beforeEach(async () => {
+  await signInAs('demo');
+});
 afterEach(() => void vi.useRealTimers());
 
 test.each<[string, object, number]>([
