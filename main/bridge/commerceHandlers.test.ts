@@ -17,6 +17,7 @@ vi.mock('electron', () => ({
   app: { isPackaged: false, getPath: () => folder },
   BrowserWindow: { getAllWindows: () => [] },
   safeStorage: {
+    setUsePlainTextEncryption: () => undefined,
     isEncryptionAvailable: () => true,
     encryptString: (text: string) => Buffer.from(text),
     decryptString: String,

@@ -16,6 +16,7 @@ let client: typeof import('./serviceClient.ts');
 vi.mock('electron', () => ({
   app: { isPackaged: false, getPath: () => folder },
   safeStorage: {
+    setUsePlainTextEncryption: () => undefined,
     isEncryptionAvailable: () => true,
     encryptString: (text: string) => Buffer.from(text).reverse(),
     decryptString: (bytes: Buffer) => Buffer.from(bytes).reverse().toString(),

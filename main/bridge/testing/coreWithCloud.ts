@@ -21,6 +21,7 @@ vi.doMock('electron', () => ({
   app: { isPackaged: false, getPath: () => folder },
   BrowserWindow: { getAllWindows: () => [] },
   safeStorage: {
+    setUsePlainTextEncryption: () => undefined,
     isEncryptionAvailable: () => true,
     encryptString: (text: string) => Buffer.from(text).reverse(),
     decryptString: (bytes: Buffer) => Buffer.from(bytes).reverse().toString(),
