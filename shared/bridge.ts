@@ -490,6 +490,8 @@ export const messages = {
   closeWindow: tell<() => void>('close-window', 'any window'),
   reloadApp: tell<() => void>('reload-app', 'any window'),
   restartApp: tell<() => void>('restart-app', 'any window'),
+  /** Whether a task runs in this window, each time that changes. */
+  reportWorking: tell<(isWorking: boolean) => void>('report-working', 'chat window'),
   logInfo: tell<(text: string) => void>('logInfo', 'any window'),
   broadcastThemeChange: tell<(change: ThemeChange) => void>('broadcast-theme-change', 'any window'),
   showNotification: tell<(notification: { title: string; body: string }) => void>(

@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { app, dialog, shell } from 'electron';
+import { normalizeExternalBackendUrl } from '../../shared/externalBackendUrl.ts';
 import type { AppSettings, ExternalBackendSetting } from '../../shared/settings.ts';
 import { registerExternalAcpOrigin } from '../app/contentSecurityPolicy.ts';
 import { errorMessage } from '../lib/errorTexts.ts';
@@ -10,7 +11,6 @@ import { pinCertificate, type CertificatePin } from './certificatePins.ts';
 import {
   checkExternalBackend,
   externalUrlFromEnvironment,
-  normalizeExternalBackendUrl,
   resolveExternalBackend,
   type ExternalBackendConfig,
 } from './externalServer.ts';

@@ -2,11 +2,11 @@ import { once } from 'node:events';
 import { createServer, get, type IncomingHttpHeaders, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, test, vi } from 'vitest';
+import { normalizeExternalBackendUrl } from '../../shared/externalBackendUrl.ts';
 import { appSettingsDefaults, type ExternalBackendSetting } from '../../shared/settings.ts';
 import { agentSecret } from './agentServer.ts';
 import {
   checkExternalBackend,
-  normalizeExternalBackendUrl,
   resolveExternalBackend,
   type RequestHop,
   type RequestOnce,

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { net } from 'electron';
+import { isHttp, normalizeExternalBackendUrl } from '../../shared/externalBackendUrl.ts';
 import type { AppSettings } from '../../shared/settings.ts';
 import { errorMessage } from '../lib/errorTexts.ts';
 import { agentSecret } from './agentServer.ts';
@@ -37,27 +38,6 @@ export function resolveExternalBackend({
   const { certFingerprint } = setting;
   const secret = setting.secret || agentSecret;
   return { source: 'settings', url: setting.url, secret, certFingerprint, workingDir };
-}
-
-export function normalizeExternalBackendUrl(text: string): string {
-  const trimmed = text.trim();
-  if (!trimmed) throw new Error('External ACP backend URL is required');
-  const { protocol, origin, pathname, search, hash } = new URL(trimmed);
-  if (!isHttp(protocol)) {
-    throw new Error(`External ACP backend URL must use http: or https:, got ${protocol}`);
-  }
-  if (search || hash) {
-    throw new Error('External ACP backend URL must not include query parameters or fragments');
-  }
-  const path = pathname.replace(/\/+$/, '');
-  if (path.endsWith('/acp')) {
-    throw new Error('External ACP backend URL must be the base URL before /acp');
-  }
-  return origin + path;
-}
-
-function isHttp(protocol: string): boolean {
-  return protocol === 'http:' || protocol === 'https:';
 }
 
 /** The answer to one request, redirects not followed. */

@@ -41,6 +41,7 @@ import {
 } from '../deeplinks/openLinks.ts';
 import { configureLog, mainLog } from '../lib/log.ts';
 import { effectiveLocale, migrateLegacyShortcut } from '../settings/settings.ts';
+import { startStorageMaintenance } from '../storage/storageHandlers.ts';
 import { visibleChatWindow } from './chatWindowRegistry.ts';
 import { openFirstWindow } from './chatWindows.ts';
 import { reportUncaughtErrors } from './fatalErrors.ts';
@@ -97,6 +98,7 @@ function serveWindows(): void {
     ...workbenchHandlers,
     ...windowHandlers,
     ...settingHandlers,
+    ...startStorageMaintenance(),
     ...fileHandlers,
     ...browserHandlers,
     ...projectFileHandlers,

@@ -11,7 +11,6 @@ const tray = notBuiltYet('The tray icon');
 const releaseFeed = notBuiltYet('Updating from the release feed');
 const workbench = notBuiltYet('The Orvane workbench');
 const sorvel = notBuiltYet('The Sorvel connector');
-const storage = notBuiltYet('Storage maintenance');
 const historyImport = notBuiltYet('Importing the history of other programs');
 
 /** Whoever builds one of these takes its row out and joins handlers of their own in `start.ts`. */
@@ -20,7 +19,6 @@ export const missingOperations = {
   getMenuBarIconState: tray,
   setDockIcon: tray,
   getDockIconState: tray,
-  openNotificationsSettings: notBuiltYet('Opening the notification settings'),
 
   languagePack: notBuiltYet('Checking code'),
   transcribeVideo: notBuiltYet('Speech recognition'),
@@ -38,8 +36,6 @@ export const missingOperations = {
   sorvelInfo: sorvel,
   sorvelDisconnect: sorvel,
 
-  inspectOrvaneStorage: storage,
-  clearOrvaneStorage: storage,
   // Without the launcher no installation can update itself, and the update card says just that.
   checkOrvaneUpdate: () => ({ state: 'unavailable', version: '' }),
   getReadyOrvaneVersion: () => null,

@@ -1,3 +1,4 @@
+import { openNotificationsSettings } from '../app/notificationSettings.ts';
 import { readSettings, setSetting, updateSettings } from '../settings/settings.ts';
 import type { SomeOperations } from './serve.ts';
 
@@ -10,11 +11,9 @@ function readSwitch(name: 'enableWakelock' | 'spellcheckEnabled', fallback: bool
 export const settingHandlers = {
   getSetting: (_caller, key) => new Map<string, unknown>(Object.entries(readSettings())).get(key),
   setSetting: (_caller, key, value) => setSetting(key, value),
-  // The computer is not kept awake: the choice is only remembered.
+  openNotificationsSettings,
   setWakelock: (_caller, enable) => {
-    updateSettings((settings) => {
-      settings.enableWakelock = enable;
-    });
+    setSetting('enableWakelock', enable);
     return true;
   },
   getWakelockState: () => readSwitch('enableWakelock', false),

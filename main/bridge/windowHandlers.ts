@@ -9,6 +9,7 @@ import { chatWindows } from '../app/chatWindowRegistry.ts';
 import { openChatWindow } from '../app/chatWindows.ts';
 import { openExternalUrl } from '../app/linkPolicy.ts';
 import { loadRecentDirectories } from '../app/recentDirectories.ts';
+import { setWindowWorking } from '../app/wakelock.ts';
 import { deliverInitialMessage, markWindowReady } from '../app/windowDeliveries.ts';
 import { isRecord } from '../lib/checks.ts';
 import { runProcess } from '../lib/childProcesses.ts';
@@ -136,6 +137,7 @@ export const windowMessages = {
   createChatWindow: ({ window }, request) => createChatWindow(request ?? {}, window),
   closeWindow: ({ window }) => window?.close(),
   reloadApp: ({ window }) => window?.reload(),
+  reportWorking: ({ window }, isWorking) => setWindowWorking(window.id, isWorking),
   logInfo: (_caller, text) => logFromRenderer(text),
   broadcastThemeChange: ({ page }, change) => broadcastEvent('theme-changed', [change], page),
   showNotification: ({ window }, notification) => showNotification(notification, window),

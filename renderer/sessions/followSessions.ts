@@ -5,6 +5,7 @@ import { cancelSessionPermissions } from '../agent/decisions/permissions.ts';
 import { moveSession } from './arrangement.ts';
 import { shareSessionEvents } from './otherWindows.ts';
 import { followRecentSessions } from './recentSessions.ts';
+import { reportRunningTasks } from './runningTasks.ts';
 import { followSessionStatuses } from './sessionStatuses.ts';
 
 /** Nobody can answer what a deleted session still asks. */
@@ -20,6 +21,7 @@ export function followSessions(): () => void {
     shareSessionEvents(),
     followRecentSessions(),
     followSessionStatuses(),
+    reportRunningTasks(),
     listenAppEvent(appEvents.SESSION_DELETED, ({ sessionId }) => forgetSession(sessionId)),
     listenAppEvent(appEvents.SESSION_CREATED, (detail) => {
       const { session, sidebarGroupId } = detail ?? {};

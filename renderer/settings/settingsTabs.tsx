@@ -14,10 +14,15 @@ import type { ComponentType } from 'react';
 import type { SetView } from '../agent/views.ts';
 import { defineMessages, type MessageDescriptor } from '../shell/i18n.ts';
 import { AgentSettingsSection } from './agent/AgentSettingsSection.tsx';
+import { ExternalBackendSection } from './agent/ExternalBackendSection.tsx';
+import { AppSettingsSection } from './app/AppSettingsSection.tsx';
+import { ConfigurationEditor } from './app/ConfigurationEditor.tsx';
 import { AuthSettingsSection } from './auth/AuthSettingsSection.tsx';
 import { ChatSettingsSection } from './chat/ChatSettingsSection.tsx';
+import { KeyboardShortcutsSection } from './keyboard/KeyboardShortcutsSection.tsx';
 import { ModelsSection } from './models/ModelsSection.tsx';
 import { PromptsSettingsSection } from './prompts/PromptsSettingsSection.tsx';
+import { StorageSettingsSection } from './storage/StorageSettingsSection.tsx';
 
 const labels = defineMessages({
   models: { id: 'settingsView.tabModels', defaultMessage: 'Models' },
@@ -65,7 +70,7 @@ const allTabs: readonly SettingsTab[] = [
     label: labels.agent,
     icon: Bot,
     aliases: ['agent'],
-    sections: [AgentSettingsSection],
+    sections: [AgentSettingsSection, ExternalBackendSection],
   },
   {
     value: 'prompts',
@@ -77,7 +82,8 @@ const allTabs: readonly SettingsTab[] = [
     value: 'keyboard',
     label: labels.keyboard,
     icon: Keyboard,
-    sections: [],
+    // The core has neither a menu of its own nor global keys yet.
+    sections: [() => <KeyboardShortcutsSection areInUse={false} />],
   },
   {
     value: 'auth',
@@ -90,13 +96,13 @@ const allTabs: readonly SettingsTab[] = [
     label: labels.app,
     icon: AppWindow,
     aliases: ['update'],
-    sections: [],
+    sections: [ConfigurationEditor, AppSettingsSection],
   },
   {
     value: 'storage',
     label: '存储空间管理',
     icon: HardDrive,
-    sections: [],
+    sections: [StorageSettingsSection],
   },
 ];
 

@@ -25,6 +25,9 @@ const ENGLISH: DetectedLocale = { locale: 'en', messageLocale: 'en' };
 
 const catalogues = import.meta.glob<{ default: MessageCatalog }>('./compiled/*.json');
 
+export const hasTexts = (language: string): boolean =>
+  language === 'en' || `./compiled/${language}.json` in catalogues;
+
 /** Declares a view's texts: a table from a short key to an id with its English text. */
 export function defineMessages<const Key extends string>(
   messages: Record<Key, MessageDescriptor>,

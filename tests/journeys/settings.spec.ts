@@ -1,0 +1,192 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { expect, type Page, test } from '@playwright/test';
+import { findFreePort } from '../../main/agent-host/agentEnvironment.ts';
+import {
+  type Application,
+  chooseInAccountMenu,
+  send,
+  signIn,
+  startApplication,
+} from './application.ts';
+import { findProcesses, placesOf } from './processes.ts';
+
+let application: Application;
+/** Comes first on the application's PATH, and holds whatever else lies outside its profile. */
+let outside = '';
+
+test.beforeEach(async () => {
+  outside = mkdtempSync(join(tmpdir(), 'orvane-outside-'));
+  application = await startApplication({ env: { PATH: `${outside}:${process.env['PATH']}` } });
+  await signIn(application, application.page);
+});
+test.afterEach(async () => {
+  await application.stop();
+  rmSync(outside, { recursive: true, force: true });
+});
+
+const userData = (...steps: string[]) => join(application.folder, 'config', 'Orvane', ...steps);
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const tab = (page: Page, name: string) => page.getByRole('tab', { name, exact: true });
+
+async function openTab(page: Page, name: string): Promise<void> {
+  await chooseInAccountMenu(page, '设置');
+  await tab(page, name).click();
+}
+
+/** Plays a program of the system; the answer is the file that `script` may write as `$note`. */
+function installProgram(name: string, script: string): string {
+  const note = join(outside, `${name}.note`);
+  writeFileSync(join(outside, name), `#!/bin/sh\nnote='${note}'\n${script}\n`, { mode: 0o755 });
+  return note;
+}
+
+test('the editor changes the default model, and refuses a word where a number belongs', async () => {
+  const { page } = application;
+  await page.reload();
+  const configFile = userData('agent', 'config', 'config.yaml');
+  await expect.poll(() => readFileSync(configFile, 'utf8')).toContain('NIMBREL_MODEL');
+  writeFileSync(configFile, 'NIMBREL_MAX_TURNS: 7\n', { flag: 'a' });
+  await openTab(page, '应用');
+  await button(page, '编辑配置').click();
+  const editor = page.getByRole('dialog', { name: '配置编辑器' });
+  const turns = editor.getByRole('textbox', { name: 'Nimbrel Max Turns' });
+  await turns.fill('many');
+  await turns.press('Enter');
+  await expect(editor.getByRole('alert')).toContainText('需要一个数字');
+  await button(page, '完成').click();
+  await button(page, '编辑配置').click();
+  await expect(turns).toHaveValue('many');
+  await turns.press('Escape');
+  await expect(editor).toBeHidden();
+
+  await button(page, '编辑配置').click();
+  await expect(turns).toHaveValue('7');
+  await editor.getByRole('textbox', { name: 'Model', exact: true }).fill('another-model');
+  await button(page, '保存 Model').click();
+  await expect(page.getByText('已保存「Model」')).toBeVisible();
+  await button(page, '完成').click();
+  await tab(page, '模型').click();
+  await expect(page.getByRole('heading', { name: 'another-model' })).toBeVisible();
+
+  await Promise.all([page.waitForEvent('load'), button(page, '重置服务商和模型').click()]);
+  await expect(tab(page, '模型')).toBeFocused();
+  expect(readFileSync(configFile, 'utf8')).not.toContain('another-model');
+  await page.keyboard.press('Escape');
+  await send(page, '12 * 12');
+  await expect(page.getByRole('paragraph').filter({ hasText: '144' })).toBeVisible();
+});
+
+test('sleep, notifications, theme and language follow the app tab', async () => {
+  const { page } = application;
+  const awake = installProgram('systemd-inhibit', 'touch "$note"; cat; rm "$note"');
+  const opened = installProgram('gnome-control-center', 'echo "$@" > "$note"');
+  await send(page, '演示指令：慢');
+  await expect(page.getByRole('paragraph').filter({ hasText: '这段演示文字' })).toBeVisible();
+  await openTab(page, '应用');
+  expect(existsSync(awake)).toBe(false);
+  await page.getByRole('switch', { name: '防止休眠' }).click();
+  await expect.poll(() => existsSync(awake)).toBe(true);
+  await button(page, '返回').click();
+  await page.getByRole('button', { name: /^(停止|暂停)/ }).click();
+  await expect.poll(() => existsSync(awake)).toBe(false);
+
+  await openTab(page, '应用');
+  await button(page, '打开设置').click();
+  await expect
+    .poll(() => existsSync(opened) && readFileSync(opened, 'utf8'))
+    .toBe('notifications\n');
+
+  const second = await application.nextWindow(() =>
+    application.startBeside('orvane://new-session?prompt=hello'),
+  );
+  await expect(second.getByRole('textbox', { name: '消息', exact: true })).toBeVisible();
+  await button(page, '浅色').click();
+  await expect(second.locator('html')).toHaveClass(/light/);
+
+  await page.getByRole('region', { name: '语言' }).getByRole('button').click();
+  await page.getByRole('menuitemradio', { name: 'English' }).click();
+  await expect(page.getByRole('heading', { name: 'App', exact: true })).toBeVisible();
+  await expect(page.getByRole('switch', { name: 'Prevent Sleep' })).toBeChecked();
+});
+
+test('a new window talks to the agent server whose address was entered', async () => {
+  const { page } = application;
+  const secret = 'word-of-the-other-server';
+  const port = await findFreePort();
+  const program = resolve(process.env['BUILD_FOLDER'] ?? 'dist', 'agent-server', 'nimbrel.mjs');
+  const server = spawn(process.execPath, [program, 'serve', '--tls', '--port', String(port)], {
+    env: {
+      HOME: outside,
+      NIMBREL_PATH_ROOT: join(outside, 'agent'),
+      NIMBREL_SERVER__SECRET_KEY: secret,
+    },
+  });
+  try {
+    const [announcement] = await once(server.stdout, 'data');
+    await openTab(page, '智能体');
+    await page.getByRole('switch', { name: '使用外部后端' }).click();
+    await page.getByLabel('后端地址').focus();
+    for (const text of [
+      `https://127.0.0.1:${port}/`,
+      outside,
+      secret,
+      String(announcement).split('=')[1]!.trim(),
+    ]) {
+      await page.keyboard.press(text.startsWith('https') ? 'End' : 'Tab');
+      await page.keyboard.type(text);
+    }
+    await page.keyboard.press('Escape');
+    await expect(page.getByRole('textbox', { name: '消息', exact: true })).toBeVisible();
+    expect(
+      await page.evaluate(() => window.desktopBridge.getSetting('externalNimbreld')),
+    ).toMatchObject({ certFingerprint: expect.stringMatching(/.{32}/) });
+
+    const second = await application.nextWindow(() =>
+      application.startBeside('orvane://new-session?prompt=hello'),
+    );
+    await send(second, '12 * 12');
+    await expect(second.getByRole('paragraph').filter({ hasText: '144' })).toBeVisible();
+    expect(findProcesses(application, 'nimbrel.mjs')).toHaveLength(1);
+    const written = readdirSync(join(outside, 'agent'), { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'utf8'));
+    expect(written.join('')).toContain('12 * 12');
+    expect(placesOf(application, [secret])).toEqual([]);
+  } finally {
+    server.kill();
+    await once(server, 'exit');
+  }
+});
+
+test('storage is measured and freed on real files', async () => {
+  const { page } = application;
+  const logs = userData('agent', 'state', 'logs');
+  const twoDaysAgo = new Date(Date.now() - 2 * 86_400_000);
+  mkdirSync(logs, { recursive: true });
+  for (const number of [8, 9])
+    writeFileSync(join(logs, `llm_request.${number}.jsonl`), Buffer.alloc(3_500_000));
+  utimesSync(join(logs, 'llm_request.9.jsonl'), twoDaysAgo, twoDaysAgo);
+
+  await chooseInAccountMenu(page, '存储');
+  const row = (name: string) => page.locator('[data-slot=setting-row]').filter({ hasText: name });
+  await expect(row('诊断日志')).toContainText('3.5 MB');
+  await button(page, '一键清理').click();
+  await expect(page.getByText(/本次已释放 3\.5\d? MB/)).toBeVisible();
+  await expect(row('诊断日志')).toContainText('0 B');
+  expect(readdirSync(logs).filter((name) => /[89]\.jsonl$/.test(name))).toEqual([
+    'llm_request.8.jsonl',
+  ]);
+});
