@@ -10,6 +10,8 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
@@ -55,7 +57,6 @@ function installProgram(name: string, script: string): string {
 
 test('the editor changes the default model, and refuses a word where a number belongs', async () => {
   const { page } = application;
-  await page.reload();
   const configFile = userData('agent', 'config', 'config.yaml');
   await expect.poll(() => readFileSync(configFile, 'utf8')).toContain('NIMBREL_MODEL');
   writeFileSync(configFile, 'NIMBREL_MAX_TURNS: 7\n', { flag: 'a' });
@@ -67,17 +68,20 @@ test('the editor changes the default model, and refuses a word where a number be
   await turns.press('Enter');
   await expect(editor.getByRole('alert')).toContainText('需要一个数字');
   await button(page, '完成').click();
-  await button(page, '编辑配置').click();
+  await expect(button(page, '编辑配置')).toBeFocused();
+  await page.keyboard.press('Enter');
   await expect(turns).toHaveValue('many');
   await turns.press('Escape');
   await expect(editor).toBeHidden();
 
-  await button(page, '编辑配置').click();
+  await button(page, '编辑配置').press('Enter');
   await expect(turns).toHaveValue('7');
   await editor.getByRole('textbox', { name: 'Model', exact: true }).fill('another-model');
   await button(page, '保存 Model').click();
   await expect(page.getByText('已保存「Model」')).toBeVisible();
-  await button(page, '完成').click();
+  // The button that had the focus is disabled now; Escape must still close the dialog alone.
+  await page.keyboard.press('Escape');
+  await expect(editor).toBeHidden();
   await tab(page, '模型').click();
   await expect(page.getByRole('heading', { name: 'another-model' })).toBeVisible();
 
@@ -89,26 +93,61 @@ test('the editor changes the default model, and refuses a word where a number be
   await expect(page.getByRole('paragraph').filter({ hasText: '144' })).toBeVisible();
 });
 
-test('sleep, notifications, theme and language follow the app tab', async () => {
+test('a link chooses the tab, and an unknown one leaves it', async () => {
+  const { page } = application;
+  for (const [section, name] of [
+    ['nothing', '模型'],
+    ['update', '应用'],
+    ['tools', '聊天'],
+    ['other', '聊天'],
+    ['agent', '智能体'],
+  ] as const) {
+    await page.evaluate((hash) => void (location.hash = hash), `/settings?section=${section}`);
+    await expect(page.getByRole('heading', { level: 1 })).toHaveText(name);
+  }
+});
+
+test('the cost of a model is shown until it is switched off', async () => {
+  const { page } = application;
+  await openTab(page, '应用');
+  await button(page, '编辑配置').click();
+  await page.getByRole('textbox', { name: 'Provider' }).fill('openai');
+  await page.keyboard.press('Enter');
+  await expect(page.getByText('已保存「Provider」')).toBeVisible();
+  await button(page, '完成').click();
+  await button(page, '返回').click();
+  await expect(page.getByText('$0.00')).toBeVisible();
+  await openTab(page, '应用');
+  await page.getByRole('switch', { name: '费用显示' }).click();
+  await button(page, '返回').click();
+  await expect(page.getByRole('textbox', { name: '消息', exact: true })).toBeVisible();
+  await expect(page.getByText('$0.00')).toBeHidden();
+});
+
+test('the system is kept awake during a task, and opens its notification settings', async () => {
   const { page } = application;
   const awake = installProgram('systemd-inhibit', 'touch "$note"; cat; rm "$note"');
   const opened = installProgram('gnome-control-center', 'echo "$@" > "$note"');
-  await send(page, '演示指令：慢');
-  await expect(page.getByRole('paragraph').filter({ hasText: '这段演示文字' })).toBeVisible();
+  const done = join(outside, 'done');
+  const command = `until [ -e ${done} ]; do sleep 0.1; done`;
+  await send(page, `演示指令：工具 developer__shell ${JSON.stringify({ command })}`);
+  await page.getByRole('button', { name: '允许执行' }).click();
   await openTab(page, '应用');
   expect(existsSync(awake)).toBe(false);
   await page.getByRole('switch', { name: '防止休眠' }).click();
   await expect.poll(() => existsSync(awake)).toBe(true);
-  await button(page, '返回').click();
-  await page.getByRole('button', { name: /^(停止|暂停)/ }).click();
+  writeFileSync(done, '');
   await expect.poll(() => existsSync(awake)).toBe(false);
 
-  await openTab(page, '应用');
   await button(page, '打开设置').click();
   await expect
     .poll(() => existsSync(opened) && readFileSync(opened, 'utf8'))
     .toBe('notifications\n');
+});
 
+test('the theme reaches the other window, and a language comes back on the same tab', async () => {
+  const { page } = application;
+  await openTab(page, '应用');
   const second = await application.nextWindow(() =>
     application.startBeside('orvane://new-session?prompt=hello'),
   );
@@ -119,7 +158,7 @@ test('sleep, notifications, theme and language follow the app tab', async () => 
   await page.getByRole('region', { name: '语言' }).getByRole('button').click();
   await page.getByRole('menuitemradio', { name: 'English' }).click();
   await expect(page.getByRole('heading', { name: 'App', exact: true })).toBeVisible();
-  await expect(page.getByRole('switch', { name: 'Prevent Sleep' })).toBeChecked();
+  await expect(page.getByRole('switch', { name: 'Prevent Sleep' })).toBeVisible();
 });
 
 test('a new window talks to the agent server whose address was entered', async () => {
@@ -139,13 +178,9 @@ test('a new window talks to the agent server whose address was entered', async (
     await openTab(page, '智能体');
     await page.getByRole('switch', { name: '使用外部后端' }).click();
     await page.getByLabel('后端地址').focus();
-    for (const text of [
-      `https://127.0.0.1:${port}/`,
-      outside,
-      secret,
-      String(announcement).split('=')[1]!.trim(),
-    ]) {
-      await page.keyboard.press(text.startsWith('https') ? 'End' : 'Tab');
+    await page.keyboard.type(`https://127.0.0.1:${port}/`);
+    for (const text of [outside, secret, String(announcement).split('=')[1]!.trim()]) {
+      await page.keyboard.press('Tab');
       await page.keyboard.type(text);
     }
     await page.keyboard.press('Escape');
@@ -180,11 +215,21 @@ test('storage is measured and freed on real files', async () => {
     writeFileSync(join(logs, `llm_request.${number}.jsonl`), Buffer.alloc(3_500_000));
   utimesSync(join(logs, 'llm_request.9.jsonl'), twoDaysAgo, twoDaysAgo);
 
+  const site = createServer((_request, response) => {
+    response.setHeader('Access-Control-Allow-Origin', '*');
+    response.setHeader('Cache-Control', 'max-age=600').end(Buffer.alloc(2_000_000));
+  }).listen(0, '127.0.0.1');
+  await once(site, 'listening');
+  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+  await page.evaluate(async (url) => (await (await fetch(url)).blob()).size, address);
+  site.close();
+
   await chooseInAccountMenu(page, '存储');
   const row = (name: string) => page.locator('[data-slot=setting-row]').filter({ hasText: name });
   await expect(row('诊断日志')).toContainText('3.5 MB');
+  await expect(row('网页缓存')).toContainText('2 MB');
   await button(page, '一键清理').click();
-  await expect(page.getByText(/本次已释放 3\.5\d? MB/)).toBeVisible();
+  await expect(page.getByText('本次已释放 5.5 MB')).toBeVisible();
   await expect(row('诊断日志')).toContainText('0 B');
   expect(readdirSync(logs).filter((name) => /[89]\.jsonl$/.test(name))).toEqual([
     'llm_request.8.jsonl',

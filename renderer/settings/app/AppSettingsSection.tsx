@@ -47,7 +47,7 @@ function UsageSharingToggle() {
       >
         分享使用次数给 Orvane
       </Checkbox>
-      <p id={hintId} className="pl-6 text-xs text-text-secondary">
+      <p id={hintId} className="pl-6 text-xs text-pretty text-text-secondary">
         仅按天汇总登录方式、功能使用和异常次数。不包含对话、文件或代码。关闭后不影响登录、积分和订单记录。
       </p>
     </Card>

@@ -91,7 +91,6 @@ function ConfigRow({ configKey, stored, draft, onEdit }: ConfigRowProps) {
       showErrorToast({
         title: formatMessage(messages.saveFailed),
         msg: formatMessage(messages.saveFailedMsg, { name }),
-        traceback: getErrorMessage(error),
       });
     } finally {
       setSaving(false);

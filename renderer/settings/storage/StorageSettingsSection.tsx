@@ -123,6 +123,11 @@ export function StorageSettingsSection() {
       <SettingsCard
         title="自动清理"
         description="每 6 小时检查过期日志和超过 96 MiB 的单个网页缓存。Windows 更新成功后自动清理旧版程序，保留启动所需文件。"
+        action={
+          desktopBridge.platform !== 'win32' && (
+            <span className="text-xs text-text-tertiary">仅限 Windows</span>
+          )
+        }
       >
         {report?.maintenance && (
           <p className="text-xs text-text-secondary">{describeCleanup(report.maintenance)}</p>

@@ -24,8 +24,6 @@ import { normalizeExtensionKey } from './extensionNames.ts';
 interface ConfigContextValue {
   /** The agent's whole configuration, as last read. */
   config: Readonly<Record<string, unknown>>;
-  /** Reads it anew. */
-  loadConfig: () => Promise<void>;
   providersList: readonly ProviderDetails[];
   extensionsList: readonly ConfiguredExtension[];
   /** What the agent found odd in its list of extensions. */

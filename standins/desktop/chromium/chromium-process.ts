@@ -262,6 +262,8 @@ async function tryStart(options: ChromiumOptions): Promise<Chromium> {
       '--remote-debugging-pipe',
       '--no-startup-window',
       `--user-data-dir=${options.dataFolder}`,
+      // Where Electron keeps it; Chromium would choose the user's cache folder.
+      `--disk-cache-dir=${options.dataFolder}`,
       '--no-first-run',
       '--password-store=basic',
       '--allow-file-access-from-files',
