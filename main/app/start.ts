@@ -19,6 +19,7 @@ import { catalogHandlers } from '../bridge/catalogHandlers.ts';
 import { browserHandlers } from '../bridge/browserHandlers.ts';
 import { broadcastEvent } from '../bridge/events.ts';
 import { fileHandlers } from '../bridge/fileHandlers.ts';
+import { languagePackHandlers } from '../bridge/languagePackHandlers.ts';
 import { memoryHandlers } from '../bridge/memoryHandlers.ts';
 import { setMessageBoxFallback } from '../bridge/messageBoxes.ts';
 import {
@@ -101,6 +102,7 @@ function serveWindows(): void {
     ...startStorageMaintenance(),
     ...fileHandlers,
     ...browserHandlers,
+    ...languagePackHandlers,
     ...projectFileHandlers,
   });
   serve(historyOperations, missingHistoryOperations);

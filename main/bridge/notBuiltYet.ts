@@ -20,7 +20,6 @@ export const missingOperations = {
   setDockIcon: tray,
   getDockIconState: tray,
 
-  languagePack: notBuiltYet('Checking code'),
   transcribeVideo: notBuiltYet('Speech recognition'),
 
   libraryFolder: notBuiltYet('The folder of the library'),

@@ -9,6 +9,7 @@ import { orderRoutes, settleOrders } from './commerce/orders.ts';
 import { rewardRoutes } from './commerce/rewards.ts';
 import { usageLogRoutes } from './commerce/usageLog.ts';
 import { Refusal, type Route, type Service, textOf, type Upstream } from './contract.ts';
+import { languagePackRoutes } from './languagePacks.ts';
 import { marketRoutes } from './market/market.ts';
 import { proofRoute } from './proof.ts';
 import { noticeRoutes } from './notices.ts';
@@ -24,6 +25,7 @@ const routeTables: ((service: Service) => Route[])[] = [
   bindingRoutes,
   catalogRoutes,
   chatRoutes,
+  languagePackRoutes,
   noticeRoutes,
   marketRoutes,
   orderRoutes,
@@ -141,7 +143,8 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
     if (disturbance?.loseAnswer) return void response.destroy();
     if ('stream' in answer) return answer.stream(response);
     if ('bytes' in answer) {
-      response.writeHead(200, { 'Content-Type': answer.type }).end(answer.bytes);
+      const headers = { 'Content-Type': answer.type, 'Content-Length': answer.bytes.length };
+      response.writeHead(200, headers).end(answer.bytes);
       return;
     }
     send(response, answer.status ?? 200, answer.json, answer.headers);
