@@ -300,8 +300,28 @@ export function getThinkingText(message: Message): string | null {
   return texts.join('') || null;
 }
 
+/** Whether the user wrote this: results of tools are user messages too. */
+export function startsTurn({ role, content, metadata }: Message): boolean {
+  return (
+    role === 'user' &&
+    metadata.userVisible &&
+    content.some(({ type }) => type === 'text' || type === 'image')
+  );
+}
+
 export function getToolRequests(message: Message): ToolRequestPart[] {
   return message.content.filter((part) => part.type === 'toolRequest');
+}
+
+const NO_ARGUMENTS: JsonObject = {};
+
+/** The called tool; nothing for a call that could not be read. */
+export function calledTool({
+  toolCall,
+}: ToolRequestPart): { name: string; arguments: JsonObject } | undefined {
+  const { name, arguments: args = NO_ARGUMENTS } =
+    toolCall.status === 'success' ? toolCall.value : toolCall;
+  return name ? { name, arguments: args } : undefined;
 }
 
 export function getToolResponses(message: Message): ToolResponsePart[] {

@@ -61,6 +61,9 @@ const SCROLL_DELAY_MS = 200;
 
 type Stream = ReturnType<typeof useChatStream>;
 
+const isWorking = (state: Stream['chatState']) =>
+  state !== 'idle' && state !== 'loadingConversation';
+
 /** The newest question of the agent that nobody has answered. */
 function findOpenQuestion(messages: readonly Message[]) {
   for (let index = messages.length - 1; index >= 0; index--) {
@@ -100,7 +103,7 @@ function Conversation({ sessionId, stream, scroll, onScrolledChange, quote }: Co
   const column = useRef<HTMLDivElement>(null);
   const recipe = session?.recipe;
   const isSubagent = session?.session_type === 'sub_agent';
-  const isBusy = chatState !== 'idle' && chatState !== 'loadingConversation';
+  const isBusy = isWorking(chatState);
   return (
     <ConversationScrollArea
       ref={scroll}
@@ -278,6 +281,7 @@ export const ChatSessionView = memo(function ChatSessionView({
     <WorkspacePanel
       root={session?.working_dir ?? ''}
       messages={messages}
+      running={isWorking(chatState)}
       isOnScreen={isActiveSession}
       quote={hasComposer ? setQuote : undefined}
       attach={hasComposer ? (file) => receiver.current?.([file]) : undefined}

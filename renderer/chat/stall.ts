@@ -1,15 +1,7 @@
-import { getToolRequests, type Message } from '../agent/message.ts';
+import { getToolRequests, type Message, startsTurn } from '../agent/message.ts';
 
 /** What a turn without progress waits for: a tool, the model after its tools, or the model. */
 export type StallKind = 'tool' | 'afterTool' | 'model';
-
-function startsTurn({ role, content, metadata }: Message): boolean {
-  return (
-    role === 'user' &&
-    metadata.userVisible &&
-    content.some(({ type }) => type === 'text' || type === 'image')
-  );
-}
 
 export function classifyStall(messages: readonly Message[]): StallKind {
   const answered = new Set<string>();

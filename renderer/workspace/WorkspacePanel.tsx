@@ -6,6 +6,7 @@ import { useStore } from '../lib/store.ts';
 import { openChatContextMenu } from '../shell/files/chatContextMenu.ts';
 import { ChatFileContext } from '../shell/files/chatFiles.ts';
 import { REVIEW_TAB } from './tabs/workspaceTabs.ts';
+import { useAutoBrowsePreview } from './web/useAutoBrowsePreview.ts';
 import { Workspace } from './workspace.ts';
 import { MarkdownContext, type MarkdownView, WorkspaceContext } from './workspaceContext.ts';
 
@@ -27,6 +28,8 @@ interface WorkspacePanelProps {
   /** The chat's folder; empty without one. */
   root: string;
   messages: readonly Message[];
+  /** A turn is going on. */
+  running: boolean;
   /** False while the window shows another chat or another screen. */
   isOnScreen: boolean;
   /** Absent, like `attach`, in a chat without a composer. It must keep its identity. */
@@ -41,6 +44,7 @@ interface WorkspacePanelProps {
 export function WorkspacePanel({
   root,
   messages,
+  running,
   isOnScreen,
   quote,
   attach,
@@ -59,6 +63,7 @@ export function WorkspacePanel({
     const openDocument = (path: string) => workspace.openTab({ path, root }, true);
     return { root, open, openDocument, browse, previewFile, review, toggle };
   }, [workspace, root]);
+  useAutoBrowsePreview(messages, running, workspace.browse);
 
   function openMenu(event: MouseEvent) {
     void openChatContextMenu(event, {

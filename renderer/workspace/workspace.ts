@@ -1,4 +1,4 @@
-import type { CloudDocRef } from '../../shared/cloudDocs.ts';
+import { classifyCloudDocLink } from '../../shared/cloudDocs.ts';
 import { pathKey } from '../agent/paths.ts';
 import { createStore } from '../lib/store.ts';
 import { showConfirmDialog } from '../shell/dialogs/messageBox.ts';
@@ -106,11 +106,9 @@ export class Workspace {
     this.openTab({ path: REVIEW_TAB });
   };
 
-  openCloudDoc(doc: CloudDocRef): void {
-    this.openTab({ path: `:cloud/${doc.key}`, doc }, true);
-  }
-
   readonly browse = (url: string): void => {
+    const doc = classifyCloudDocLink(url);
+    if (doc) return this.openTab({ path: `:cloud/${doc.key}`, doc }, true);
     this.#change({ browserTarget: { url } });
     this.openTab({ path: BROWSER_TAB });
   };

@@ -1,6 +1,6 @@
 import { fileChangesFromToolCall } from './fileChanges.ts';
 import type { FileChange } from './lineDiff.ts';
-import { getToolRequests, getToolResponses, type Message } from '../message.ts';
+import { getToolRequests, getToolResponses, type Message, startsTurn } from '../message.ts';
 import { pathKey, splitUnderRoot } from '../paths.ts';
 import { redactSecrets } from '../../../shared/secretPatterns.ts';
 
@@ -29,10 +29,6 @@ interface OpenTurn {
   readonly number: number;
   readonly id: string;
   readonly files: Map<string, ChangedFileEntry>;
-}
-
-function startsTurn({ role, content }: Message): boolean {
-  return role === 'user' && content.some(({ type }) => type === 'text' || type === 'image');
 }
 
 function shownPath(root: string, path: string): string {

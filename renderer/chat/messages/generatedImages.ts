@@ -1,12 +1,12 @@
 import { isUserAudience, screenshotPathFromToolCall } from '../../agent/activity/fileChanges.ts';
 import {
+  calledTool,
   getToolRequests,
   getToolResponses,
   type Message,
   type ToolResultContent,
 } from '../../agent/message.ts';
 import { getToolCallStatus } from '../../agent/activity/toolActivity.ts';
-import { calledTool } from '../steps/toolStepGroups.ts';
 
 type ImageContent = Extract<ToolResultContent, { type: 'image' }>;
 

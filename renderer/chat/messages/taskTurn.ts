@@ -1,5 +1,5 @@
 import { belongsToCloud } from '../../../shared/cloudModels.ts';
-import type { JsonObject, Message } from '../../agent/message.ts';
+import { calledTool, type JsonObject, type Message } from '../../agent/message.ts';
 import {
   getElicitationPart,
   getTextAndImages,
@@ -15,7 +15,6 @@ import {
 import { type ConversationRow, isNotice, type Turn } from './conversation.ts';
 import type { SettledPoints } from '../points/settlement.ts';
 import { collectUsageReceipts, formatPoints, type UsageReceipts } from '../points/usageReceipts.ts';
-import { calledTool } from '../steps/toolStepGroups.ts';
 import { summarizeWebTool, webToolKind } from '../steps/webTools.ts';
 
 interface StepCall {

@@ -1,11 +1,11 @@
 import type { UsageLogEntry } from '../../../shared/account.ts';
 import {
+  calledTool,
   getToolRequests,
   getToolResponses,
   type Message,
   type ToolResponsePart,
 } from '../../agent/message.ts';
-import { calledTool } from '../steps/toolStepGroups.ts';
 
 /** Points are added up in the service's whole units, so that 0.1 and 0.2 make 0.3. */
 const UNITS_PER_POINT = 5_000;

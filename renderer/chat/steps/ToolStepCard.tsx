@@ -1,10 +1,14 @@
 import { memo } from 'react';
 import type { ToolNotification } from '../../agent/conversation/snapshot.ts';
-import type { ToolConfirmation, ToolRequestPart, ToolResponsePart } from '../../agent/message.ts';
+import {
+  calledTool,
+  type ToolConfirmation,
+  type ToolRequestPart,
+  type ToolResponsePart,
+} from '../../agent/message.ts';
 import { classes } from '../../shell/classes.ts';
 import { ApprovalButtons } from '../decisions/ApprovalButtons.tsx';
 import { hasSameProps } from './sameProps.ts';
-import { calledTool } from './toolStepGroups.ts';
 import { ApprovalWarning } from '../decisions/ApprovalWarning.tsx';
 import { ToolCallView } from './ToolCallView.tsx';
 

@@ -1,4 +1,4 @@
-import type { JsonObject, Message, ToolRequestPart } from '../../agent/message.ts';
+import { calledTool, type Message, type ToolRequestPart } from '../../agent/message.ts';
 import type { ToolConfirmation, ToolResponsePart } from '../../agent/message.ts';
 import { getToolRequests } from '../../agent/message.ts';
 import {
@@ -26,20 +26,10 @@ type ToolStepCategory =
   | '子代理'
   | '其他工具';
 
-const NO_ARGUMENTS: JsonObject = {};
 const FINAL_OUTPUT_TOOLS = new Set(['final_output', 'recipe__final_output']);
 const CODE = new Set(['execute_javascript', 'execute_typescript']);
 const FILE_CHANGES = new Set(['delete', 'remove_file', 'move_file', 'delete_file']);
 const LISTINGS = new Set(['list_directory', 'tree']);
-
-/** The called tool; nothing for a call that could not be read. */
-export function calledTool({
-  toolCall,
-}: ToolRequestPart): { name: string; arguments: JsonObject } | undefined {
-  const { name, arguments: args = NO_ARGUMENTS } =
-    toolCall.status === 'success' ? toolCall.value : toolCall;
-  return name ? { name, arguments: args } : undefined;
-}
 
 /** The call by which a recipe or a sub-agent hands in its result. */
 export function isFinalOutputTool({ toolCall }: ToolRequestPart): boolean {
