@@ -1,16 +1,15 @@
 import { access, constants } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import type { ExtensionRecord } from '../contracts.ts';
-import { isObject } from './records.ts';
+import { bundledCommand, findOwnOpener } from '../extensions/ownExtensions.ts';
 
 /**
  * The desktop program configures its extensions on every system, also where their programs do not
  * exist. Sessions do without those; what the user has added is tried and reported.
  */
 export async function isInstalled(record: ExtensionRecord): Promise<boolean> {
-  const server = record['server'];
-  const command = isObject(server) ? server['command'] : undefined;
-  if (record['bundled'] !== true || typeof command !== 'string') return true;
+  const command = bundledCommand(record);
+  if (command === undefined || findOwnOpener(record)) return true;
   const folders = /[\\/]/.test(command) ? [''] : (process.env['PATH'] ?? '').split(delimiter);
   const endings = process.platform === 'win32' ? ['', '.exe', '.cmd', '.bat'] : [''];
   const places = folders.flatMap((folder) => endings.map((end) => join(folder, command + end)));

@@ -10,7 +10,8 @@ import type {
 import { SUMMARY_GUARD } from '../prompts/templates.ts';
 import { readUserText } from '../sessions/visibleText.ts';
 import { conversationTokens, estimateTokens } from '../turn/modelMessages.ts';
-import { type Step, abilities } from './abilities.ts';
+import { abilities } from './abilities.ts';
+import type { Step } from './ability.ts';
 
 const INTRODUCTION = '我是内置演示模型，不是大语言模型，只能完成下列简单操作。';
 const WAY_OUT = '要使用真正的模型，请到 设置 → 模型 里添加。';
@@ -80,8 +81,7 @@ function chooseStep(request: ModelRequest, parts: readonly ModelPart[]): Step | 
       if (step) return step;
       continue;
     }
-    const name = `developer__${step.tool}`;
-    if (request.tools.some((tool) => tool.name === name)) return { ...step, tool: name };
+    if (request.tools.some((tool) => tool.name === step.tool)) return step;
     return { say: '这个会话里没有完成这件事所需的工具。' };
   }
 }

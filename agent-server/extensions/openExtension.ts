@@ -1,39 +1,22 @@
-import { extensionName, extensionTimeout } from '../config/records.ts';
+import { extensionName } from '../config/records.ts';
 import type { ConfigStore, ExtensionRecord, OpenExtension, ToolSource } from '../contracts.ts';
-import { openDeveloper } from './developer/developer.ts';
-import { openMemory } from './memory/memory.ts';
+import { findOwnOpener, isBuiltIn } from './ownExtensions.ts';
 import { ownToolSource } from './ownTools.ts';
-import { openTodo } from './todo.ts';
 
 /** Connects extensions; secrets that their records name come from `config`. */
 export function extensionOpener(config: ConfigStore): OpenExtension {
-  return async (record, { workingDir }, signal) => {
+  return async (record, session, signal) => {
     signal.throwIfAborted();
-    const source = isOwn(record)
-      ? openOwn(record, workingDir)
-      : await openServer(record, workingDir, config, signal);
+    if (isUnbuilt(record)) return ownToolSource(extensionName(record), []);
+    const source = await (findOwnOpener(record)?.({ ...session, record, config, signal }) ??
+      openServer(record, session.workingDir, config, signal));
     return withAvailableTools(source, record);
   };
 }
 
-function isOwn({ type }: ExtensionRecord): boolean {
-  return type === 'builtin' || type === 'platform';
-}
-
-const ownOpeners = new Map<string, (record: ExtensionRecord, workingDir: string) => ToolSource>([
-  ['developer', (record) => openDeveloper(extensionTimeout(record))],
-  ['memory', (_record, workingDir) => openMemory(workingDir)],
-  ['todo', () => openTodo()],
-]);
-
 /** The window enables some that this version does not have yet; they come without tools. */
 export function isUnbuilt(record: ExtensionRecord): boolean {
-  return isOwn(record) && !ownOpeners.has(extensionName(record));
-}
-
-function openOwn(record: ExtensionRecord, workingDir: string): ToolSource {
-  const name = extensionName(record);
-  return ownOpeners.get(name)?.(record, workingDir) ?? ownToolSource(name, []);
+  return isBuiltIn(record) && !findOwnOpener(record);
 }
 
 /** The client library takes long to load, so only those who need it wait for it. */
