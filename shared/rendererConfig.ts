@@ -21,8 +21,6 @@ export interface RendererConfig {
   serviceOrigin?: string;
   /** The WeChat account of the service's staff. */
   customerServiceId?: string;
-  /** The WeChat id of the customer service, which checks offline payments. */
-  ORVANE_SUPPORT_WECHAT?: string;
   recipeDeeplink?: string;
   recipeId?: string;
   recipeParameters?: Record<string, string>;

@@ -3,8 +3,6 @@ import { agentRootFolder } from '../agent-host/localAgentServer.ts';
 import { customerServiceId, serviceOrigin } from '../cloud/serviceOrigin.ts';
 import { effectiveLocale } from '../settings/settings.ts';
 
-const DEFAULT_SUPPORT_WECHAT = 'orvane-support';
-
 type TextKey = {
   [Key in keyof RendererConfig]-?: string extends RendererConfig[Key] ? Key : never;
 }[keyof RendererConfig];
@@ -33,7 +31,6 @@ export function rendererConfigBase(): RendererConfig {
     NIMBREL_ALLOWLIST_WARNING: process.env['NIMBREL_ALLOWLIST_WARNING'] === 'true',
     serviceOrigin,
     customerServiceId,
-    ORVANE_SUPPORT_WECHAT: process.env['ORVANE_SUPPORT_WECHAT'] || DEFAULT_SUPPORT_WECHAT,
     ...(locale !== undefined && { NIMBREL_LOCALE: locale }),
   };
 }

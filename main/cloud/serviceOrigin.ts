@@ -29,8 +29,8 @@ export const serviceOrigin = originFromSetting('ORVANE_SERVICE_ORIGIN', DEFAULT_
 /** Where WeChat's QR codes and its page for authorising come from. */
 export const weChatOrigin = originFromSetting('ORVANE_WECHAT_ORIGIN', 'https://mp.weixin.qq.com');
 
-/** The WeChat account at which the staff of that service answer. Like its origin, set for a release. */
-export const customerServiceId = 'orvane-demo-kefu';
+/** The WeChat account at which the staff of that service answer, and check offline payments. */
+export const customerServiceId = process.env['ORVANE_SUPPORT_WECHAT'] || 'orvane-support';
 
 /** Where WeCom's page for authorising comes from. */
 export const weComOrigin = originFromSetting('ORVANE_WECOM_ORIGIN', 'https://work.weixin.qq.com');

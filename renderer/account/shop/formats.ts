@@ -12,4 +12,4 @@ export const formatYuan = (fen: number): string => formatPriceFen(fen).replace(/
 export const formatSeconds = (seconds: number): string =>
   new Date(seconds * 1_000).toLocaleString('zh-CN');
 
-export const customerServiceWeChat = (): string => appConfig.get('ORVANE_SUPPORT_WECHAT') ?? '';
+export const customerServiceWeChat = (): string => appConfig.get('customerServiceId') ?? '';
