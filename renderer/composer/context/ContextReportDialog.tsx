@@ -2,6 +2,7 @@ import { RefreshCw, Shrink } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { ContextReport } from '../../agent/records/sessions.ts';
 import { classes } from '../../shell/classes.ts';
+import { readConfig } from '../../shell/config/config.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import {
@@ -81,6 +82,18 @@ type ContextReportViewProps = Omit<ContextReportDialogProps, 'open' | 'onOpenCha
   close: () => void;
 };
 
+/** Compacting is asked for by a command; with those switched off it would go to the model as text. */
+function useTakesCommands(): boolean {
+  const [takesCommands, setTakesCommands] = useState(true);
+  useEffect(() => {
+    readConfig('NIMBREL_SLASH_COMMANDS_ENABLED').then(
+      (value) => setTakesCommands(value !== false),
+      () => undefined,
+    );
+  }, []);
+  return takesCommands;
+}
+
 function ContextReportView({
   sessionId,
   totalTokens,
@@ -90,6 +103,7 @@ function ContextReportView({
 }: ContextReportViewProps) {
   const { formatMessage } = useIntl();
   const { report, isLoading, reload } = useContextReport(sessionId, totalTokens);
+  const takesCommands = useTakesCommands();
   const refresh = formatMessage(contextXrayMessages.refresh);
   return (
     <>
@@ -125,7 +139,7 @@ function ContextReportView({
         <Button
           variant="outline"
           size="sm"
-          disabled={compactDisabled}
+          disabled={!takesCommands || compactDisabled}
           onClick={() => {
             onCompact();
             close();
