@@ -3,6 +3,8 @@
  * answer and tool sources for results; configuration and providers lie behind small interfaces.
  */
 
+import type { ToolTurn } from './turn/toolCalls.ts';
+
 export type JsonObject = { [key: string]: unknown };
 
 export interface ToolDefinition {
@@ -12,6 +14,8 @@ export interface ToolDefinition {
   inputSchema: JsonObject;
   /** Known or marked to change nothing: `smart_approve` runs it without asking. */
   readOnly: boolean;
+  /** It only speaks to the user or the agent itself, so no mode asks about it. */
+  onlySpeaks?: boolean;
   /** The address of the page that shows this tool's results, from `_meta.ui.resourceUri`. */
   appResource?: string;
 }
@@ -137,6 +141,11 @@ export interface ToolOutcome {
   failed: boolean;
   /** `_meta` of the result, passed on as `toolResultMeta`. */
   meta?: JsonObject;
+  /**
+   * The call has started a sub-agent. Windows get the outcome at once; the model waits, and reads
+   * `report` in its place.
+   */
+  subagent?: { id: string; report: Promise<ToolContent[]> };
 }
 
 export interface ToolNotification {
@@ -149,6 +158,8 @@ export interface ToolCallContext {
   workingDir: string;
   signal: AbortSignal;
   notify(notification: ToolNotification): void;
+  /** The turn whose model made the call; absent when a page made it. */
+  turn?: ToolTurn;
   /** Shows a form to the user; null when it was cancelled or nobody can answer. */
   askForm?(message: string, schema: JsonObject, requester: string): Promise<JsonObject | null>;
 }

@@ -51,6 +51,13 @@ const ownExtensions: ExtensionRecord[] = [
     display_name: 'Todo',
     bundled: true,
   },
+  {
+    type: 'platform',
+    name: 'summon',
+    description: 'Hands parts of a task to sub-agents that work side by side.',
+    display_name: 'Summon',
+    bundled: true,
+  },
 ];
 
 export function openConfigStore(root: string): WritableConfigStore {

@@ -1,5 +1,7 @@
 import type { Ability } from './ability.ts';
 import { basicAbilities } from './basicAbilities.ts';
+import { formAbility } from './formAbility.ts';
+import { subtaskAbility } from './subtaskAbility.ts';
 
 /** The first ability that recognises a request does it. */
-export const abilities: readonly Ability[] = [...basicAbilities];
+export const abilities: readonly Ability[] = [subtaskAbility, formAbility, ...basicAbilities];

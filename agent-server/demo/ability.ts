@@ -1,8 +1,14 @@
 import type { JsonObject } from '../contracts.ts';
 import type { AttachedFile } from '../sessions/visibleText.ts';
 
-/** What the demo model does with a request: says something, or calls a tool by its full name. */
-export type Step = { say: string } | { tool: string; input: JsonObject };
+/** A tool by its full name. */
+export interface Call {
+  tool: string;
+  input: JsonObject;
+}
+
+/** What the demo model does with a request: says something, or calls one tool or several. */
+export type Step = { say: string } | Call | Call[];
 
 export interface Ability {
   /** A line of the list that the model shows. */

@@ -9,12 +9,15 @@ import type {
 } from '../contracts.ts';
 import { SUMMARY_GUARD } from '../prompts/templates.ts';
 import { readUserText } from '../sessions/visibleText.ts';
+import { FINAL_OUTPUT } from '../turn/finalOutput.ts';
 import { conversationTokens, estimateTokens } from '../turn/modelMessages.ts';
 import { abilities } from './abilities.ts';
-import type { Step } from './ability.ts';
+import type { Call, Step } from './ability.ts';
+import { DELEGATE, describeReport, latestTask } from './subtaskAbility.ts';
 
 const INTRODUCTION = '我是内置演示模型，不是大语言模型，只能完成下列简单操作。';
 const WAY_OUT = '要使用真正的模型，请到 设置 → 模型 里添加。';
+const CANNOT = '演示模型不会做这项任务。';
 const abilityList = abilities.map(({ example }) => `- ${example}`).join('\n');
 
 /** Small pieces at a steady pace, so that an answer appears as that of other models does. */
@@ -61,6 +64,7 @@ function describeResult(name: string, { parts, failed }: ToolResult): string {
   if (failed)
     return `这一步没有完成：${lines.slice(-2).map(quoteLine).join('') || '没有说明原因'}。`;
   if (lines.length === 0) return '这一步完成了，没有文字结果。';
+  if (name === DELEGATE) return describeReport(textOf(parts));
   // A web interface hands on a refusal like a result; a list begins with the folder's path.
   if (name === 'developer__tree' && isAbsolute(first)) return describeTree(lines);
   if (lines.length === 1) return `结果是：${quoteLine(first)}。`;
@@ -72,16 +76,19 @@ function toolNames(messages: readonly ModelMessage[]): Map<string, string> {
   return new Map(calls.map(({ id, name }) => [id, name]));
 }
 
-function chooseStep(request: ModelRequest, parts: readonly ModelPart[]): Step | undefined {
+const hasTool = ({ tools }: ModelRequest, tool: string) => tools.some(({ name }) => name === tool);
+
+function chooseStep(request: ModelRequest): Step | undefined {
+  const sent = request.messages.flatMap(({ role, parts }) => (role === 'user' ? parts : []));
   // Earlier texts are requests that were stopped before an answer.
-  const { typed, files } = readUserText(parts.findLast(isText)?.text ?? '');
+  const { typed, files } = readUserText(latestTask(sent.filter(isText).map(({ text }) => text)));
   for (const ability of abilities) {
     const step = ability.recognise(typed, files);
     if (!step || 'say' in step) {
       if (step) return step;
       continue;
     }
-    if (request.tools.some((tool) => tool.name === step.tool)) return step;
+    if ([step].flat().every(({ tool }) => hasTool(request, tool))) return step;
     return { say: '这个会话里没有完成这件事所需的工具。' };
   }
 }
@@ -92,8 +99,8 @@ function quoteRequests(conversation: string): string {
   return Array.from(requests, ([, line = '']) => `- ${quoteLine(line)}`).join('\n');
 }
 
-/** What the model says, then the tool it calls, if any. The same request gives the same answer. */
-function answer(request: ModelRequest): { text: string; call?: Exclude<Step, { say: string }> } {
+/** What the model says, then the tools it calls, if any. The same request gives the same answer. */
+function answer(request: ModelRequest): { text: string; calls?: Call[] } {
   const last: ModelMessage = request.messages.at(-1) ?? { role: 'user', parts: [] };
   if (request.system.endsWith(SUMMARY_GUARD)) return { text: quoteRequests(textOf(last.parts)) };
   const results = last.parts.filter((part) => part.type === 'tool_result');
@@ -102,32 +109,40 @@ function answer(request: ModelRequest): { text: string; call?: Exclude<Step, { s
   // What was stopped before a new request is no news any more.
   const names = toolNames(request.messages.slice(-2));
   const texts = results
-    .filter(({ failed }) => !failed || !isNewRequest)
+    .filter(({ failed, callId }) => !isNewRequest || (!failed && names.get(callId) !== DELEGATE))
     .map((result) => describeResult(names.get(result.callId) ?? '', result));
   const isFirst = !request.messages.some(({ role }) => role === 'assistant');
+  const isSubagent = hasTool(request, FINAL_OUTPUT);
   if (isNewRequest) {
-    const step = chooseStep(request, said);
-    if (isFirst || !step) texts.push(`${INTRODUCTION}\n\n${abilityList}\n\n${WAY_OUT}`);
+    const step = said.some(isText) ? chooseStep(request) : undefined;
+    const help = isSubagent ? CANNOT : `${INTRODUCTION}\n\n${abilityList}\n\n${WAY_OUT}`;
+    if (!step || (isFirst && !isSubagent)) texts.push(help);
     if (step && 'say' in step) texts.push(step.say);
-    else if (step) return { text: texts.join('\n\n'), call: step };
+    else if (step) return { text: texts.join('\n\n'), calls: [step].flat() };
   }
-  return { text: texts.join('\n\n') };
+  const text = texts.join('\n\n');
+  // A result that was refused is said instead.
+  const mayHandIn = isSubagent && (isNewRequest || ![...names.values()].includes(FINAL_OUTPUT));
+  return mayHandIn
+    ? { text: '', calls: [{ tool: FINAL_OUTPUT, input: { summary: text } }] }
+    : { text };
 }
 
 async function* stream(request: ModelRequest, signal: AbortSignal): AsyncIterable<ModelEvent> {
   yield { type: 'response', resolvedModel: request.model };
-  const { text, call } = answer(request);
+  const { text, calls = [] } = answer(request);
   for (const [piece] of text.matchAll(PIECE)) {
     yield { type: 'text', text: piece };
     await sleep(PIECE_PAUSE_MS, undefined, { signal });
   }
-  if (call) yield { type: 'tool_call', id: 'demo', name: call.tool, input: call.input };
+  for (const { tool, input } of calls) yield { type: 'tool_call', id: 'demo', name: tool, input };
   const usage = {
     inputTokens: estimateTokens(request.system) + conversationTokens(request.messages),
-    outputTokens: estimateTokens(text) + (call ? estimateTokens(JSON.stringify(call)) : 0),
+    outputTokens:
+      estimateTokens(text) + estimateTokens(calls.map((call) => JSON.stringify(call)).join('')),
   };
   yield { type: 'usage', usage };
-  yield { type: 'end', reason: call ? 'tool_calls' : 'stop' };
+  yield { type: 'end', reason: calls.length > 0 ? 'tool_calls' : 'stop' };
 }
 
 /** Shows how the agent works without any key: no network, no invented facts. */

@@ -2,6 +2,7 @@ import { extensionName, extensionTimeout, isObject } from '../config/records.ts'
 import type { ConfigStore, ExtensionRecord, ToolSource } from '../contracts.ts';
 import { openDeveloper } from './developer/developer.ts';
 import { openMemory } from './memory/memory.ts';
+import { openSummon } from './summon/summon.ts';
 import { openTodo } from './todo.ts';
 
 interface Opening {
@@ -22,6 +23,7 @@ type Opener = (opening: Opening) => ToolSource | Promise<ToolSource>;
 const openers = new Map<string, Opener>([
   ['developer', ({ record }) => openDeveloper(extensionTimeout(record))],
   ['memory', ({ workingDir }) => openMemory(workingDir)],
+  ['summon', () => openSummon()],
   ['todo', () => openTodo()],
 ]);
 

@@ -14,6 +14,7 @@ export interface OwnTool {
   description: string;
   input: z.ZodType;
   readOnly: boolean;
+  onlySpeaks?: boolean;
   inspect(input: object, workingDir: string): Promise<CallInspection>;
   run(input: unknown, context: ToolCallContext): Promise<ToolOutcome>;
 }
@@ -50,9 +51,9 @@ export function ownToolSource(
   more: Partial<Pick<ToolSource, 'instructions' | 'close'>> = {},
 ): ToolSource {
   const byName = new Map(tools.map((tool) => [`${extension}__${tool.name}`, tool]));
-  const definitions = [...byName].map(([name, { description, input, readOnly }]) => {
+  const definitions = [...byName].map(([name, { description, input, readOnly, onlySpeaks }]) => {
     const { $schema: _, ...inputSchema } = z.toJSONSchema(input, { io: 'input' });
-    return { name, description, inputSchema, readOnly };
+    return { name, description, inputSchema, readOnly, ...(onlySpeaks && { onlySpeaks }) };
   });
   return {
     tools: () => definitions,

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { ToolSource } from '../contracts.ts';
+import { askUser } from './askUser.ts';
 import { ownTool, ownToolSource, success, text } from './ownTools.ts';
 
 const marks = { pending: '[ ]', in_progress: '[~]', completed: '[x]' };
@@ -24,5 +25,5 @@ export function openTodo(): ToolSource {
       return Promise.resolve(success(text(lines.join('\n') || 'The list is empty.')));
     },
   });
-  return ownToolSource('todo', [updateList]);
+  return ownToolSource('todo', [updateList, askUser]);
 }

@@ -27,6 +27,12 @@ Use the tools to find out and to get things done instead of guessing. Say what y
       'Summarise the tool call and its result in the message below in a few sentences. Keep the paths, names, numbers and errors that later work may need.\n',
     sample: {},
   },
+  'subagent.md': {
+    description: '告诉子代理它的角色和交付方式',
+    content:
+      'You are a sub-agent. Another agent gave you the task in the last message and waits for your result; it sees nothing else of your work. Do this task only. Other sub-agents may work in the same folder and browser at the same time, so leave alone what your task does not name. At the end call recipe__final_output, alone, with the whole result in the language of the task: what you found or made, the paths of files, and what failed or was not allowed.\n',
+    sample: {},
+  },
   'recipe.md': {
     description: '在工作流的会话中引出工作流的指令。变量：title、instructions',
     content:

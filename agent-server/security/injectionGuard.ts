@@ -36,15 +36,27 @@ function incomingTexts(messages: readonly Message[]): string[] {
 export class InjectionGuard {
   readonly #around: Surroundings;
   /** No text is sent to a classifier twice. */
-  readonly #scores = {
+  #scores = {
     command: new Map<string, Promise<number>>(),
     prompt: new Map<string, Promise<number>>(),
   };
   /** A service that failed is not waited for again in this turn. */
-  readonly #failed = new Set<string>();
+  #failed = new Set<string>();
 
   constructor(around: Surroundings) {
     this.#around = around;
+  }
+
+  /** The guard of a sub-agent: what has misled its parent may stand in its task in other words. */
+  extendedBy(messages: Surroundings['messages']): InjectionGuard {
+    const around = this.#around;
+    const guard = new InjectionGuard({
+      ...around,
+      messages: () => [...around.messages(), ...messages()],
+    });
+    guard.#scores = this.#scores;
+    guard.#failed = this.#failed;
+    return guard;
   }
 
   /** Adds to `inspection` what speaks against running a call with these arguments unasked. */

@@ -1,7 +1,7 @@
-import type { ChosenModel, OpenExtension } from '../contracts.ts';
+import type { ChosenModel } from '../contracts.ts';
 import type { Run } from '../turn/run.ts';
 import { type Client, sendUpdate } from './client.ts';
-import { SessionExtensions } from './sessionExtensions.ts';
+import type { SessionExtensions } from './sessionExtensions.ts';
 import type { Update } from './updates.ts';
 
 interface Question {
@@ -23,9 +23,14 @@ export class LiveSession {
   /** What the model takes at most, judged by the requests that it found too long. */
   foundLimit: Pick<ChosenModel, 'provider' | 'model' | 'contextLimit'> | undefined;
 
-  constructor(id: string, openExtension: OpenExtension) {
+  constructor(id: string, extensions: SessionExtensions) {
     this.id = id;
-    this.extensions = new SessionExtensions(id, openExtension);
+    this.extensions = extensions;
+  }
+
+  /** The session whose mode and folder hold for this one's tool calls. */
+  get ownerId(): string {
+    return this.id;
   }
 
   watch(client: Client): void {
@@ -38,9 +43,11 @@ export class LiveSession {
     this.#clients.delete(client);
   }
 
-  readonly send = (update: Update): void => {
+  readonly send = (update: Update): void => this.deliver(update);
+
+  protected deliver(update: Update): void {
     for (const client of this.#clients) sendUpdate(client, this.id, update);
-  };
+  }
 
   /** Open questions are asked again in a window that loads the session. */
   repeatQuestions(client: Client): void {

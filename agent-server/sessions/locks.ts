@@ -5,6 +5,9 @@ const HEARTBEAT_MS = 5_000;
 /** A process that gave no sign for so long has died or sleeps. */
 const STALE_MS = 20_000;
 
+/** Held while a turn of the session runs. */
+export const runLock = (sessionId: string) => `run:${sessionId}`;
+
 /** The number before the dash is that of the process. */
 function hasDied(owner: string): boolean {
   try {

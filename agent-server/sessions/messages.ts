@@ -24,6 +24,8 @@ export type MessagePart =
       meta?: JsonObject;
       /** The page that shows this result. */
       appResource?: string;
+      /** The session of the sub-agent that the call has started. */
+      subagentId?: string;
       /** What the model reads of the call and its result once they are old. */
       summary?: string;
     } & ToolStep)

@@ -18,9 +18,9 @@ import { type StopReason, runTurn, userMessage } from '../turn/turn.ts';
 import type { TurnServices } from '../turn/services.ts';
 import { type Client, sendUpdate } from './client.ts';
 import { LiveSession } from './liveSession.ts';
-import type { Locks } from './locks.ts';
+import { type Locks, runLock } from './locks.ts';
 import type { MessagePart } from './messages.ts';
-import type { ExtensionLoadResult } from './sessionExtensions.ts';
+import { type ExtensionLoadResult, SessionExtensions } from './sessionExtensions.ts';
 import {
   mustGet,
   type Session,
@@ -88,8 +88,6 @@ function chooseExtensions(available: Session['extensions'], recipe: Recipe | und
   return { extensions, missing };
 }
 
-const runLock = (sessionId: string) => `run:${sessionId}`;
-
 /** An extension that starts more slowly must not keep the user from the conversation. */
 const EXTENSIONS_WAIT_MS = 1_000;
 
@@ -127,7 +125,9 @@ export class Sessions {
   }
 
   #open(id: string): LiveSession {
-    const session = this.#live.get(id) ?? new LiveSession(id, this.#services.openExtension);
+    const session =
+      this.#live.get(id) ??
+      new LiveSession(id, new SessionExtensions(id, this.#services.openExtension));
     this.#live.delete(id);
     this.#live.set(id, session);
     for (const { run, extensions } of [...this.#live.values()].slice(0, -MAX_AWAKE)) {
@@ -241,7 +241,8 @@ export class Sessions {
     messageId?: string,
   ): Promise<StopReason> {
     const { locks } = this.#services;
-    const { mode } = this.stored(id);
+    const { mode, type } = this.stored(id);
+    if (type === 'sub_agent') throw new Error('子代理只接受主会话分配的任务。');
     if (parts.length === 0) throw new Error('消息是空的。');
     const live = this.#open(id);
     live.watch(client);

@@ -104,6 +104,7 @@ export function toolEnd(message: MessageHead, result: ToolResultPart): Update {
           created: message.created,
           toolCall: { toolName: result.name, extensionName: result.extension },
           ...(result.meta && { toolResultMeta: result.meta }),
+          ...(result.subagentId && { subagentSessionId: result.subagentId }),
           ...(result.appResource && {
             mcpApp: {
               resourceUri: result.appResource,

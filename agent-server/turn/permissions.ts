@@ -30,7 +30,7 @@ export function stricterMode(mode: SessionMode, other = mode): SessionMode {
 
 /** A stored level counts before the session's mode. */
 export function decide(
-  tool: Pick<ToolDefinition, 'readOnly'>,
+  tool: Pick<ToolDefinition, 'readOnly' | 'onlySpeaks'>,
   mode: SessionMode,
   level: string | undefined,
   { isSensitive, isSuspect }: CallInspection,
@@ -39,7 +39,7 @@ export function decide(
   if (isSuspect) return 'ask';
   if (level === 'always_allow') return 'run';
   if (level === 'ask_before') return 'ask';
-  if (mode === 'auto') return 'run';
+  if (mode === 'auto' || tool.onlySpeaks) return 'run';
   return mode === 'smart_approve' && tool.readOnly && !isSensitive ? 'run' : 'ask';
 }
 

@@ -6,7 +6,8 @@ import type { SessionMode } from '../sessions/sessionStore.ts';
 export class Run {
   readonly id = randomUUID();
   readonly #controller = new AbortController();
-  readonly signal = this.#controller.signal;
+  readonly signal: AbortSignal;
+  readonly #parent: Run | undefined;
   readonly #steers: Message[] = [];
   #takesSteers = true;
   #pause: PromiseWithResolvers<void> | undefined;
@@ -18,6 +19,14 @@ export class Run {
   readonly #ended = Promise.withResolvers<void>();
   /** Resolves when the turn has been stored whole. */
   readonly ended = this.#ended.promise;
+
+  /** A sub-agent's run pauses and stops with that of its parent, and may do no more than it. */
+  constructor(parent?: Run) {
+    const { signal } = this.#controller;
+    this.signal = parent ? AbortSignal.any([signal, parent.signal]) : signal;
+    this.startMode = parent?.startMode;
+    this.#parent = parent;
+  }
 
   end(): void {
     this.#ended.resolve();
@@ -33,7 +42,7 @@ export class Run {
   }
 
   get paused(): boolean {
-    return this.#pause !== undefined;
+    return this.#pause !== undefined || this.#parent?.paused === true;
   }
 
   set paused(paused: boolean) {
@@ -60,6 +69,7 @@ export class Run {
 
   /** Resolves when the run may go on; fails when it was stopped. */
   async untilResumed(): Promise<void> {
+    if (this.#parent) await this.unlessStopped(this.#parent.untilResumed());
     while (this.#pause) await this.unlessStopped(this.#pause.promise);
     this.signal.throwIfAborted();
   }

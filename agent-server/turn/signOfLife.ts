@@ -31,12 +31,20 @@ export class SignOfLife {
     this.#send(update);
   };
 
-  #look(): void {
+  /** Work that windows do not see has moved on: tells so, unless they have heard news lately. */
+  moved(text: string): void {
     const now = performance.now();
-    if (!this.#waitingFor || now - this.#told < SILENCE_MS) return;
+    if (now - this.#told >= SILENCE_MS) this.#tell(text, now);
+  }
+
+  #look(): void {
+    if (this.#waitingFor) this.moved(this.#waitingFor);
+  }
+
+  #tell(text: string, now: number): void {
     this.#told = now;
     const seconds = Math.round((now - this.#since) / 1000);
-    this.#send(statusMessage('progress', `${this.#waitingFor}（已 ${seconds} 秒）…`));
+    this.#send(statusMessage('progress', `${text}（已 ${seconds} 秒）…`));
   }
 
   end(): void {

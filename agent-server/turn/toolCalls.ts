@@ -3,11 +3,11 @@ import { type CallInspection, messageOf, type ToolOutcome } from '../contracts.t
 import type { InjectionGuard } from '../security/injectionGuard.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { type Message, VISIBLE, nowInSeconds } from '../sessions/messages.ts';
-import type { SessionStore } from '../sessions/sessionStore.ts';
 import { toolCallRecord, toolEnd, toolProgress } from '../sessions/updates.ts';
 import type { ToolCall } from './answer.ts';
 import { askForm, askPermission, decide, stricterMode } from './permissions.ts';
 import type { Run } from './run.ts';
+import type { TurnServices } from './services.ts';
 import type { SignOfLife } from './signOfLife.ts';
 
 export const REFUSED = '用户未允许这次操作。';
@@ -17,9 +17,8 @@ const STOPPED = '已停止，没有执行完。';
 /** How long a stopped tool may take to clean up before the turn ends without it. */
 const STOP_GRACE_MS = 500;
 
-export interface ToolTurn {
+export interface ToolTurn extends TurnServices {
   session: LiveSession;
-  store: SessionStore;
   run: Run;
   life: SignOfLife;
   guard: InjectionGuard;
@@ -43,7 +42,7 @@ export async function runToolCalls(
   turn: ToolTurn,
   answer: Message,
   calls: readonly ToolCall[],
-): Promise<void> {
+): Promise<Message> {
   const { session, store, life } = turn;
   const results: Message = {
     id: `msg_${randomUUID()}`,
@@ -64,30 +63,37 @@ export async function runToolCalls(
       return at < index && earlier !== undefined && mustWait(call, earlier, readsOnly);
     });
     running.push(
-      runToolCall(turn, answer, call, inspection, Promise.allSettled(before)).then((outcome) => {
-        if (results.parts.length === 0) results.created = nowInSeconds();
-        const { id: callId, name, extension, title, kind } = call;
-        const appResource = tools.get(call.name)?.appResource;
-        const result = {
-          name,
-          extension,
-          title,
-          kind,
-          type: 'tool_result' as const,
-          callId,
-          content: outcome.content,
-          failed: outcome.failed,
-          ...(outcome.structured && { structured: outcome.structured }),
-          ...(outcome.meta && { meta: outcome.meta }),
-          ...(appResource && { appResource }),
-        };
-        results.parts.push(result);
-        life.send(toolEnd(results, result));
-        store.saveMessage(session.id, results);
-      }),
+      runToolCall(turn, answer, call, inspection, Promise.allSettled(before)).then(
+        async (outcome) => {
+          if (results.parts.length === 0) results.created = nowInSeconds();
+          const { id: callId, name, extension, title, kind } = call;
+          const appResource = tools.get(call.name)?.appResource;
+          const result = {
+            name,
+            extension,
+            title,
+            kind,
+            type: 'tool_result' as const,
+            callId,
+            content: outcome.content,
+            failed: outcome.failed,
+            ...(outcome.structured && { structured: outcome.structured }),
+            ...(outcome.meta && { meta: outcome.meta }),
+            ...(appResource && { appResource }),
+            ...(outcome.subagent && { subagentId: outcome.subagent.id }),
+          };
+          results.parts.push(result);
+          life.send(toolEnd(results, result));
+          store.saveMessage(session.id, results);
+          if (!outcome.subagent) return;
+          result.content = await outcome.subagent.report;
+          store.saveMessage(session.id, results);
+        },
+      ),
     );
   }
   await Promise.all(running);
+  return results;
 }
 
 async function runToolCall(
@@ -104,7 +110,7 @@ async function runToolCall(
     const tool = session.extensions.findTool(call.name)?.tool;
     if (!tool) return failure(`没有名为 ${call.name} 的工具。`);
     for (;;) {
-      const stored = store.get(session.id);
+      const stored = store.get(session.ownerId);
       if (!stored) return failure(STOPPED);
       const { workingDir } = stored;
       const mode = stricterMode(stored.mode, run.startMode);
@@ -134,18 +140,16 @@ async function runToolCall(
 async function inspectCall(
   { session, store, guard }: ToolTurn,
   { name, input }: ToolCall,
-  workingDir = store.get(session.id)?.workingDir ?? '',
+  workingDir = store.get(session.ownerId)?.workingDir ?? '',
 ): Promise<CallInspection> {
   const source = session.extensions.findTool(name)?.source;
   return guard.check(input, (await source?.inspect?.(name, input, workingDir)) ?? {});
 }
 
 /** Ends soon after `signal` in any case, whatever the tool does. */
-async function callTool(
-  { session, life, run: { signal } }: ToolTurn,
-  call: ToolCall,
-  workingDir: string,
-): Promise<ToolOutcome> {
+async function callTool(turn: ToolTurn, call: ToolCall, workingDir: string): Promise<ToolOutcome> {
+  const { session, life } = turn;
+  const { signal } = turn.run;
   const found = session.extensions.findTool(call.name);
   if (!found) return failure(`没有名为 ${call.name} 的工具。`);
   // A tool that says nothing is for the user to judge: windows tell how long it has been silent.
@@ -160,6 +164,7 @@ async function callTool(
       sessionId: session.id,
       workingDir,
       signal,
+      turn,
       askForm: (message, schema, requester) => {
         life.waitFor('');
         return askForm(session, message, schema, requester, signal);

@@ -2,7 +2,6 @@ import type { ChosenModel, ModelRequest } from '../contracts.ts';
 import { summaryTask } from '../prompts/templates.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { type Message, type MessagePart, textOf } from '../sessions/messages.ts';
-import { mustGet } from '../sessions/sessionStore.ts';
 import { requestAnswer } from './answer.ts';
 import { chooseModel } from './contextLimit.ts';
 import { conversationTokens, fromSummaryOn, toModelMessages } from './modelMessages.ts';
@@ -79,7 +78,7 @@ async function summarisePair(
   };
   const unseen = { send: () => {}, save: () => {}, writing: () => {} };
   const { message, usage, reason } = await requestAnswer(model, request, unseen, signal);
-  countUsage(store, sessionId, usage, mustGet(store, sessionId).usedTokens);
+  countUsage(store, sessionId, usage);
   const summary = textOf(message).trim();
   if (!summary || reason !== 'stop') throw new Error('没有得到摘要。');
   pair.result.summary = summary;

@@ -23,13 +23,14 @@ import { titleFrom } from '../sessions/visibleText.ts';
 import { type Answer, requestAnswer } from './answer.ts';
 import { compact, findCompactionEnd, isPastCompactionLimit } from './compaction.ts';
 import { askWithinContext } from './contextLimit.ts';
+import { findFinalOutput } from './finalOutput.ts';
 import { logRequest } from './modelLog.ts';
 import { type NextRequest, buildNextRequest } from './nextRequest.ts';
 import type { Run } from './run.ts';
 import type { TurnServices } from './services.ts';
 import { SignOfLife } from './signOfLife.ts';
 import { countUsage } from './usage.ts';
-import { runToolCalls } from './toolCalls.ts';
+import { runToolCalls, type ToolTurn } from './toolCalls.ts';
 import { summariseOldToolPairs } from './toolSummaries.ts';
 
 const DEFAULT_MAX_TURNS = 1_000;
@@ -67,12 +68,16 @@ function clearConversation(store: SessionStore, session: LiveSession): void {
   session.send(sessionUsage(mustGet(store, session.id)));
 }
 
-/** Answers one prompt: asks the model and runs its tools until it has nothing more to do. */
+/**
+ * Answers one prompt: asks the model and runs its tools until it has nothing more to do. The turn
+ * of a sub-agent is watched by `parentGuard` too.
+ */
 export async function runTurn(
   services: TurnServices,
   session: LiveSession,
   run: Run,
   prompt: Message,
+  parentGuard?: InjectionGuard,
 ): Promise<StopReason> {
   const { store, config } = services;
   const command = await findCommand(config, textOf(prompt));
@@ -97,7 +102,9 @@ export async function runTurn(
       // Messages may have come in meanwhile.
       if (run.finish()) return 'end_turn';
     }
-    const reason = await runRequests(services, session, run, life, prompt, () => (answered = true));
+    const guard = guardOf(services, session, run, prompt, parentGuard);
+    const turn = { ...services, session, run, life, guard };
+    const reason = await runRequests(turn, prompt, () => (answered = true));
     const refused = reason === 'refusal';
     if (!answered) showNotice(store, session, refused ? REFUSED : NO_ANSWER);
     return reason;
@@ -172,31 +179,33 @@ async function requestMaker(
   };
 }
 
-function guardOf({ store, config }: TurnServices, session: LiveSession, run: Run, prompt: Message) {
-  return new InjectionGuard({
-    config,
-    signal: run.signal,
-    tell: (notice) => showNotice(store, session, notice),
-    messages() {
-      const all = store.messages(session.id);
-      return all.slice(all.findLastIndex(({ id }) => id === prompt.id));
-    },
-  });
+function guardOf(
+  { store, config }: TurnServices,
+  session: LiveSession,
+  run: Run,
+  prompt: Message,
+  parentGuard: InjectionGuard | undefined,
+) {
+  const messages = () => {
+    const all = store.messages(session.id);
+    return all.slice(all.findLastIndex(({ id }) => id === prompt.id));
+  };
+  const tell = (notice: string) => showNotice(store, session, notice);
+  return (
+    parentGuard?.extendedBy(messages) ??
+    new InjectionGuard({ config, signal: run.signal, tell, messages })
+  );
 }
 
 async function runRequests(
-  services: TurnServices,
-  session: LiveSession,
-  run: Run,
-  life: SignOfLife,
+  turn: ToolTurn,
   prompt: Message,
   answered: () => void,
 ): Promise<StopReason> {
-  const { store, config } = services;
+  const { store, config, session, run, life } = turn;
   const configured = await config.read('NIMBREL_MAX_TURNS');
   const maxTurns = typeof configured === 'number' ? configured : DEFAULT_MAX_TURNS;
-  const nextRequest = await requestMaker(services, session, run, life, prompt);
-  const guard = guardOf(services, session, run, prompt);
+  const nextRequest = await requestMaker(turn, session, run, life, prompt);
   for (let count = 0; count < maxTurns; count++) {
     life.waitFor(run.paused ? '任务已暂停' : '');
     await run.untilResumed();
@@ -207,9 +216,12 @@ async function runRequests(
     );
     addUsage(store, session, answer, life);
     if (answer.calls.length > 0) {
-      await runToolCalls({ session, store, run, life, guard }, answer.message, answer.calls);
+      const results = await runToolCalls(turn, answer.message, answer.calls);
       run.signal.throwIfAborted();
-      continue;
+      const output = findFinalOutput(answer.calls, results);
+      if (!output) continue;
+      store.saveMessage(session.id, output);
+      return 'end_turn';
     }
     if (answer.reason === 'refusal') return 'refusal';
     if (!run.finish()) continue;
@@ -263,7 +275,7 @@ function addUsage(
 }
 
 /** A line for the user alone; stored, so that it is there again after a reload. */
-function showNotice(store: SessionStore, session: LiveSession, text: string): void {
+export function showNotice(store: SessionStore, session: LiveSession, text: string): void {
   session.send(statusMessage('notice', text));
   try {
     store.saveMessage(session.id, {

@@ -1,18 +1,22 @@
 import type { ModelUsage } from '../contracts.ts';
 import { type SessionStore, mustGet } from '../sessions/sessionStore.ts';
 
-/** Adds what a request took to the session; `usedTokens` is how full the context is now. */
+/**
+ * Adds what a request took to the session, and a sub-agent's to its parent as well. `usedTokens` is
+ * how full the context is now.
+ */
 export function countUsage(
   store: SessionStore,
   sessionId: string,
   usage: ModelUsage & { cost?: number },
-  usedTokens: number,
+  usedTokens?: number,
 ): void {
-  const { inputTokens, outputTokens, cost } = mustGet(store, sessionId);
+  const { inputTokens, outputTokens, cost, parentId } = mustGet(store, sessionId);
   store.update(sessionId, {
-    usedTokens,
+    ...(usedTokens !== undefined && { usedTokens }),
     inputTokens: inputTokens + usage.inputTokens,
     outputTokens: outputTokens + usage.outputTokens,
     cost: usage.cost === undefined ? cost : (cost ?? 0) + usage.cost,
   });
+  if (parentId) countUsage(store, parentId, usage);
 }

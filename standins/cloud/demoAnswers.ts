@@ -152,9 +152,11 @@ export async function* answerOfDemoModel(call: ChatCall): AsyncGenerator<Delta> 
       return { name, description: '', inputSchema: {}, readOnly: false };
     }),
   };
+  let calls = 0;
   for await (const event of demoEngine.stream(request, call.signal)) {
     if (event.type === 'text') yield { content: event.text };
     if (event.type === 'thinking') yield { reasoning_content: event.text };
-    if (event.type === 'tool_call') yield toolCall(call, event.name, JSON.stringify(event.input));
+    if (event.type === 'tool_call')
+      yield toolCall(call, event.name, JSON.stringify(event.input), calls++);
   }
 }

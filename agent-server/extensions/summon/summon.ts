@@ -1,0 +1,38 @@
+import { z } from 'zod';
+import type { ToolSource } from '../../contracts.ts';
+import { titleFrom } from '../../sessions/visibleText.ts';
+import { describeEnd, startSubagent } from '../../subagents/startSubagent.ts';
+import { ownTool, ownToolSource, success, text } from '../ownTools.ts';
+
+const delegate = ownTool({
+  name: 'delegate',
+  description:
+    'Hand one task to a sub-agent and get its result. It has your tools and your folder, but sees nothing of this conversation. Several calls in one answer work side by side; do not let two change the same file. Each costs as much as doing the task yourself, so use it for larger independent tasks or when the user asks for it.',
+  input: z.object({
+    instructions: z
+      .string()
+      .trim()
+      .min(1)
+      .describe('A short name in 【】, then the task with all facts it needs and what to deliver'),
+    name: z.string().optional().describe('A short name, when the instructions begin with none'),
+    session_id: z
+      .string()
+      .optional()
+      .describe('Only to let an earlier sub-agent go on: the id from its result'),
+  }),
+  readOnly: false,
+  async run({ instructions, name, session_id: sessionId }, { turn }) {
+    if (!turn) throw new Error('只有智能体可以分配子代理。');
+    const given = /^【([^】\n]{1,40})】/.exec(instructions)?.[1] ?? name;
+    const task = { name: titleFrom(given || instructions), instructions, sessionId };
+    const { id, ended } = await startSubagent(turn, task);
+    const report = ended.then((end) => [text(describeEnd(id, end))]);
+    // The model reads this only when the program ended before the sub-agent did.
+    const started = text(`Subagent ${id} has started and has not reported a result.`);
+    return { ...success(started), subagent: { id, report } };
+  },
+});
+
+export function openSummon(): ToolSource {
+  return ownToolSource('summon', [delegate]);
+}

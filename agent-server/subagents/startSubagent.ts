@@ -1,0 +1,130 @@
+import { setImmediate as nextRound } from 'node:timers/promises';
+import { messageOf } from '../contracts.ts';
+import { runLock } from '../sessions/locks.ts';
+import { textOf } from '../sessions/messages.ts';
+import { mustGet, type Session } from '../sessions/sessionStore.ts';
+import { sessionUsage } from '../sessions/updates.ts';
+import { Run } from '../turn/run.ts';
+import type { ToolTurn } from '../turn/toolCalls.ts';
+import { runTurn, showNotice, type StopReason, userMessage } from '../turn/turn.ts';
+import { takePlace } from './places.ts';
+import { SubagentSession } from './subagentSession.ts';
+
+export interface SubagentTask {
+  name: string;
+  instructions: string;
+  /** An earlier sub-agent of the same session, which goes on with all that it knows. */
+  sessionId?: string | undefined;
+}
+
+export interface SubagentEnd {
+  failed: boolean;
+  /** Its result, or why there is none. */
+  text: string;
+}
+
+/** Windows find the whole result in the sub-agent's own session. */
+const NOTICE_LENGTH = 2_000;
+
+const failures: Record<Exclude<StopReason, 'end_turn'>, string> = {
+  cancelled: '已停止，没有完成。',
+  max_tokens: '模型达到了输出上限，结果不完整。',
+  max_turn_requests: '达到了连续工作的轮数上限，没有完成。',
+  refusal: '模型拒绝了这项任务。',
+};
+
+/** The sub-agent's session, with the model and the folder that its parent has now. */
+function openSession({ store, session }: ToolTurn, { name, sessionId }: SubagentTask): Session {
+  const {
+    id: parentId,
+    workingDir,
+    mode,
+    provider,
+    model,
+    thinkingEffort,
+  } = mustGet(store, session.id);
+  const inherited = {
+    workingDir,
+    mode,
+    provider,
+    model,
+    ...(thinkingEffort && { thinkingEffort }),
+  };
+  if (!sessionId) return store.create({ ...inherited, type: 'sub_agent', parentId, name });
+  if (store.get(sessionId)?.parentId !== parentId) {
+    throw new Error(`这个会话没有子代理 ${sessionId}。要新建子代理，请不要填写 session_id。`);
+  }
+  store.update(sessionId, inherited);
+  return mustGet(store, sessionId);
+}
+
+async function work(
+  parent: ToolTurn,
+  child: Session,
+  run: Run,
+  task: string,
+): Promise<SubagentEnd> {
+  // The first line also keeps a task from being taken for a command.
+  const prompt = userMessage([{ type: 'text', text: `Subagent ID: ${child.id}\n\n${task}` }]);
+  const reason = await runTurn(
+    parent,
+    new SubagentSession(child, parent),
+    run,
+    prompt,
+    parent.guard,
+  );
+  if (reason !== 'end_turn') return { failed: true, text: failures[reason] };
+  const last = parent.store.messages(child.id).at(-1);
+  const text = last?.role === 'assistant' ? textOf(last).trim() : '';
+  return text ? { failed: false, text } : { failed: true, text: '未返回结果' };
+}
+
+/** In the words by which windows and models know how a sub-agent ended. */
+export function describeEnd(id: string, { failed, text }: SubagentEnd): string {
+  return `Subagent ${id} ${failed ? 'failed:' : 'completed'} ${text}`;
+}
+
+function tellEnd({ store, session }: ToolTurn, id: string, { failed, text }: SubagentEnd): void {
+  const stored = store.get(session.id);
+  if (!stored) return;
+  const shown =
+    text.length > NOTICE_LENGTH ? `${text.slice(0, NOTICE_LENGTH).toWellFormed()}…` : text;
+  showNotice(store, session, describeEnd(id, { failed, text: shown }));
+  session.send(sessionUsage(stored));
+}
+
+/**
+ * Starts a sub-agent as soon as there is a place for it. It has the rights of the parent's turn,
+ * pauses and stops with it, and what it uses counts for the parent too. `ended` never fails.
+ */
+export async function startSubagent(
+  parent: ToolTurn,
+  task: SubagentTask,
+): Promise<{ id: string; ended: Promise<SubagentEnd> }> {
+  const { locks } = parent;
+  const leavePlace = await takePlace(parent.run.signal);
+  try {
+    const child = openSession(parent, task);
+    const { id } = child;
+    const run = new Run(parent.run);
+    if (!locks.take(runLock(id), () => run.stop())) throw new Error('这个子代理还在工作。');
+    const finish = (end: SubagentEnd) => {
+      run.stop();
+      locks.release(runLock(id));
+      leavePlace();
+      tellEnd(parent, id, end);
+      return end;
+    };
+    const failure = (error: unknown) => ({ failed: true, text: messageOf(error) });
+    // Windows must learn of the sub-agent before they hear of its end.
+    const ended = nextRound()
+      .then(() => work(parent, child, run, task.instructions))
+      .catch(failure)
+      .then(finish)
+      .catch(failure);
+    return { id, ended };
+  } catch (error) {
+    leavePlace();
+    throw error;
+  }
+}
