@@ -20,6 +20,7 @@ import {
   unregisterChatWindow,
 } from './chatWindowRegistry.ts';
 import { reloadAfterCrash } from './crashedPages.ts';
+import { guardUnsavedEdits } from './unsavedEdits.ts';
 import { loadRecentDirectories } from './recentDirectories.ts';
 import { fromEnvironment, rendererConfigBase } from './rendererConfigBase.ts';
 import {
@@ -196,6 +197,7 @@ export async function openChatWindow(
   registerChatWindow(window);
   followPage(window);
   reloadAfterCrash(window);
+  guardUnsavedEdits(window);
   followKeys(window);
   releaseWithWindow(window, () => forgetChatWindow(id));
 

@@ -51,6 +51,7 @@ import { translateMenuLabel } from './menuLabels.ts';
 import { addRecentDirectory } from './recentDirectories.ts';
 import { appSessions, secureSessions } from './sessions.ts';
 import { parseDirArgument } from './startArguments.ts';
+import { guardQuitting, mayDiscardEdits } from './unsavedEdits.ts';
 
 let isStarting = true;
 
@@ -123,6 +124,7 @@ function serveWindows(): void {
 }
 
 async function restartApp(): Promise<void> {
+  if (!(await mayDiscardEdits())) return;
   await cleanUp();
   const execPath = launcherExecutable();
   if (process.send) await askStarterForRestart();
@@ -219,6 +221,7 @@ preparePlatform();
 reportUncaughtErrors();
 serveWindows();
 registerLinks();
+guardQuitting();
 app.on('will-quit', () => void cleanUp());
 app.on('window-all-closed', () => app.quit());
 // Before any link can open a window.

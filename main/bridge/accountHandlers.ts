@@ -5,6 +5,7 @@ import type {
   SignInSummary,
   WorkbenchResult,
 } from '../../shared/account.ts';
+import { discardUnsavedEdits, mayDiscardEdits } from '../app/unsavedEdits.ts';
 import { applyAccessDefault } from '../agent-host/providerFiles.ts';
 import { onPageReset } from '../app/chatWindowRegistry.ts';
 import {
@@ -193,7 +194,13 @@ export const accountHandlers = {
   orvaneWeChatPoll: ({ window }, register) => weChatLogins.poll(window.id, register === true),
   orvaneWeChatCancel: ({ window }) => weChatLogins.cancel(window.id),
   orvaneGetProfile: readProfile,
-  orvaneLogout: (_caller, username) => logout(username),
+  orvaneLogout: async (_caller, username) => {
+    // The program restarts afterwards, and then it would be too late to ask.
+    if (!(await mayDiscardEdits())) return { error: '请先保存正在编辑的文件。' };
+    const answer = await logout(username);
+    if (answer.error === undefined) discardUnsavedEdits();
+    return answer;
+  },
   orvaneProfile: ({ window }, username, operation, data) =>
     requestProfile(window.id, username, operation, data),
   orvaneGetChatModels: async () => {

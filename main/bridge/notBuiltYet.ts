@@ -22,7 +22,6 @@ export const missingOperations = {
 
   transcribeVideo: notBuiltYet('Speech recognition'),
 
-  libraryFolder: notBuiltYet('The folder of the library'),
   composerScreenshot: notBuiltYet('Taking a screenshot'),
 
   orvaneKnowledgeSearch: workbench,

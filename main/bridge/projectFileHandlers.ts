@@ -1,6 +1,13 @@
 import { pathToFileURL } from 'node:url';
 import { dialog, shell, type BrowserWindow } from 'electron';
+import { accountRevision } from '../cloud/accountSwitch.ts';
+import { ownerContext } from '../cloud/owner.ts';
 import { copyProjectFile } from '../files/project/copies.ts';
+import {
+  rememberLibraryFolder,
+  restoreLibraryFolder,
+  revokeLibraryFolder,
+} from '../files/project/libraryFolders.ts';
 import { listProjectFolder } from '../files/project/listing.ts';
 import { createMediaPreview, releaseMediaPreview } from '../files/project/mediaPreviews.ts';
 import { readProjectFile, resolveFile, type FileAddress } from '../files/project/projectFiles.ts';
@@ -29,7 +36,24 @@ async function askCopyPath(window: BrowserWindow, defaultPath: string, extension
   return canceled ? undefined : filePath;
 }
 
+async function libraryFolder({ window }: ChatCaller, username: string, operation: string) {
+  const revision = accountRevision();
+  const { owner } = ownerContext(revision, username);
+  const isActive = () => revision === accountRevision() && !window.isDestroyed();
+  const claim = { windowId: window.id, owner, isActive };
+  releaseWithWindow(window, () => revokeLibraryFolder(claim.windowId));
+  if (operation === 'restore') return await restoreLibraryFolder(claim);
+  if (operation !== 'choose') throw new Error('文件夹操作无效。');
+  const { canceled, filePaths } = await dialog.showOpenDialog(window, {
+    title: '选择本地产物文件夹',
+    properties: ['openDirectory', 'createDirectory'],
+  });
+  const [path] = filePaths;
+  return !canceled && path && isActive() ? await rememberLibraryFolder(claim, path) : null;
+}
+
 export const projectFileHandlers = {
+  libraryFolder,
   composerList: ({ window }, root, parts, search) =>
     listProjectFolder(window.id, root, parts, search),
   composerRead: onFile(readProjectFile),

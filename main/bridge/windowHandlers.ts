@@ -10,6 +10,7 @@ import { openChatWindow } from '../app/chatWindows.ts';
 import { openExternalUrl } from '../app/linkPolicy.ts';
 import { loadRecentDirectories } from '../app/recentDirectories.ts';
 import { setWindowWorking } from '../app/wakelock.ts';
+import { noteUnsavedEdits } from '../app/unsavedEdits.ts';
 import { deliverInitialMessage, markWindowReady } from '../app/windowDeliveries.ts';
 import { isRecord } from '../lib/checks.ts';
 import { runProcess } from '../lib/childProcesses.ts';
@@ -138,6 +139,7 @@ export const windowMessages = {
   closeWindow: ({ window }) => window?.close(),
   reloadApp: ({ window }) => window?.reload(),
   reportWorking: ({ window }, isWorking) => setWindowWorking(window.id, isWorking),
+  reportUnsavedEdits: ({ window }, hasEdits) => noteUnsavedEdits(window, hasEdits),
   logInfo: (_caller, text) => logFromRenderer(text),
   broadcastThemeChange: ({ page }, change) => broadcastEvent('theme-changed', [change], page),
   showNotification: ({ window }, notification) => showNotification(notification, window),

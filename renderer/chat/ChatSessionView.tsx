@@ -279,6 +279,7 @@ export const ChatSessionView = memo(function ChatSessionView({
   const hasComposer = session?.session_type !== 'sub_agent';
   return (
     <WorkspacePanel
+      sessionId={sessionId}
       root={session?.working_dir ?? ''}
       messages={messages}
       running={isWorking(chatState)}

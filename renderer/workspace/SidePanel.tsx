@@ -136,7 +136,7 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
       </div>
       {tabs.map((tab) => (
         <div key={tab.path} hidden={tab.path !== active} className="flex min-h-0 flex-1 flex-col">
-          <TabBoundary>
+          <TabBoundary onFailure={() => workspace.report(tab.path, false, false)}>
             <TabBody {...props} tab={tab} pick={pick} />
           </TabBoundary>
         </div>

@@ -1,10 +1,11 @@
-import { type MouseEvent, type ReactNode, useMemo, useState } from 'react';
+import { type MouseEvent, type ReactNode, useEffect, useMemo, useState } from 'react';
 import type { Message } from '../agent/message.ts';
 import { pathKey } from '../agent/paths.ts';
 import { atFirstUse } from '../lib/atFirstUse.tsx';
 import { useStore } from '../lib/store.ts';
 import { openChatContextMenu } from '../shell/files/chatContextMenu.ts';
 import { ChatFileContext } from '../shell/files/chatFiles.ts';
+import { noteUnsavedEdits } from '../shell/navigation/unsavedEdits.ts';
 import { REVIEW_TAB } from './tabs/workspaceTabs.ts';
 import { useAutoBrowsePreview } from './web/useAutoBrowsePreview.ts';
 import { Workspace } from './workspace.ts';
@@ -24,7 +25,17 @@ function findImageInTurn({ target }: MouseEvent, root: string, path: string): st
   })?.src;
 }
 
+/** Tells the window whether this chat holds edits. Returns the function that ends that. */
+function followEdits({ state }: Workspace, sessionId: string): () => void {
+  const stop = state.subscribe(() => noteUnsavedEdits(sessionId, state.get().pinned.size > 0));
+  return () => {
+    stop();
+    noteUnsavedEdits(sessionId, false);
+  };
+}
+
 interface WorkspacePanelProps {
+  sessionId: string;
   /** The chat's folder; empty without one. */
   root: string;
   messages: readonly Message[];
@@ -42,6 +53,7 @@ interface WorkspacePanelProps {
 
 /** A chat, and beside it the tabs of what it made or points at. */
 export function WorkspacePanel({
+  sessionId,
   root,
   messages,
   running,
@@ -52,6 +64,7 @@ export function WorkspacePanel({
   children,
 }: WorkspacePanelProps) {
   const [workspace] = useState(() => new Workspace());
+  useEffect(() => followEdits(workspace, sessionId), [workspace, sessionId]);
   const visible = useStore(workspace.state, (state) => state.visible);
   const hasTabs = useStore(workspace.state, ({ tabs }) => tabs.length > 0);
   const isReviewing = useStore(workspace.state, ({ active }) => active === REVIEW_TAB);

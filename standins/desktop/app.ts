@@ -189,6 +189,18 @@ class App extends EventEmitter {
     this.#beforeExit.push(work);
   }
 
+  /** Whoever sends a signal does not see the questions of a window, so nothing can refuse. */
+  #quitBySignal(): void {
+    if (this.#isQuitting) return;
+    this.emit('before-quit', createEvent({}));
+    this.#isQuitting = true;
+    if (openWindows.size === 0) return this.#finishQuitting();
+    for (const window of openWindows) {
+      window.emit('close', createEvent({}));
+      window.destroy();
+    }
+  }
+
   #onAllClosed(): void {
     if (this.#isExiting) return;
     if (this.#isQuitting) return this.#finishQuitting();
@@ -227,7 +239,8 @@ class App extends EventEmitter {
   async #start(): Promise<void> {
     if (this.#isQuitting || this.#isExiting) return;
     this.emit('will-finish-launching');
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => this.quit());
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
+      process.on(signal, () => this.#quitBySignal());
     const userData = this.getPath('userData');
     mkdirSync(userData, { recursive: true, mode: 0o700 });
     await startLoopbackServer();

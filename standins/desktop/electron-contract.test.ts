@@ -380,6 +380,37 @@ test('a second start hands its arguments to the first and ends', async () => {
   await first.stop();
 });
 
+test('a page can refuse to be reloaded or closed, unless the core overrules it', async () => {
+  const core = startCore(join(folder, 'unload'));
+  const seen = await core.run(async ({ app, BrowserWindow }) => {
+    app.on('window-all-closed', () => undefined);
+    await app.whenReady();
+    const window = new BrowserWindow({ webPreferences: { partition: 'persist:nimbrel' } });
+    const page = window.webContents;
+    await window.loadURL(
+      'data:text/html,<script>onbeforeunload = (e) => e.preventDefault()</script>',
+    );
+    // The browser itself heeds only a page that its user has touched.
+    await page.executeJavaScript('window.mark = "kept"', true);
+    const refused = () => new Promise((resolve) => page.once('will-prevent-unload', resolve));
+    const marks = [];
+    for (const leave of [() => window.reload(), () => window.close()]) {
+      leave();
+      await refused();
+      marks.push(await page.executeJavaScript('window.mark'));
+    }
+    page.on('will-prevent-unload', (event) => event.preventDefault());
+    window.reload();
+    await new Promise<void>((resolve) => page.once('did-finish-load', () => resolve()));
+    marks.push(await page.executeJavaScript('window.mark ?? "new"'));
+    window.close();
+    await new Promise<void>((resolve) => window.once('closed', () => resolve()));
+    return marks;
+  });
+  expect(seen).toEqual(['kept', 'kept', 'new']);
+  await core.stop();
+});
+
 test('the end of the last window ends the program in the known order', async () => {
   const core = startCore(join(folder, 'order'));
   const events: unknown[] = [];

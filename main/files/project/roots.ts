@@ -4,6 +4,7 @@ import { app } from 'electron';
 import { authorizedTaskFolder } from '../taskWorkspaces.ts';
 import { workingDirectories } from '../workingDirectories.ts';
 import { authorizedChosenFolder } from './chosenFolders.ts';
+import { authorizedLibraryFolder } from './libraryFolders.ts';
 import { isSafeFileName } from './names.ts';
 
 const MAX_DEPTH = 32;
@@ -14,6 +15,7 @@ export async function authorizedRoot(windowId: number, root: unknown): Promise<s
   if (own !== null || typeof root !== 'string' || !isAbsolute(root)) return own;
   return (
     (await authorizedChosenFolder(windowId, root)) ??
+    (await authorizedLibraryFolder(windowId, root)) ??
     (await authorizedTaskFolder(app.getPath('documents'), root))
   );
 }

@@ -4,10 +4,12 @@ import { memo, use, useEffect, useId, useMemo, useRef, useState } from 'react';
 import { acpChatSessionStore } from '../../agent/conversation/chatSessionStore.ts';
 import type { ToolNotification } from '../../agent/conversation/snapshot.ts';
 import { getTextAndImages } from '../../agent/message.ts';
+import { pathKey } from '../../agent/paths.ts';
 import { classes } from '../../shell/classes.ts';
 import { appIconUrl } from '../../shell/ui/images.tsx';
 import { expertDisplayName } from '../../team/expertTeams.ts';
 import { useChatFiles } from '../../shell/files/chatFiles.ts';
+import { fileKindLabel } from '../../shell/files/fileKinds.ts';
 import type { ConversationRow, Turn } from './conversation.ts';
 import { CopyMessageButton } from './CopyMessageButton.tsx';
 import { GeneratedImageCard } from './GeneratedImageCard.tsx';
@@ -16,6 +18,8 @@ import { TurnPoints } from '../points/TurnPoints.tsx';
 import { GroupedToolSteps } from '../steps/GroupedToolSteps.tsx';
 import { ConversationScopeContext, MessageRow } from './MessageRow.tsx';
 import { elapsedSeconds, formatElapsed, summarizeTurn, turnCost } from './taskTurn.ts';
+import { DeliveriesStrip } from '../files/DeliveriesStrip.tsx';
+import { ImageFallbackScope } from '../files/ImageFallbackScope.tsx';
 import { TurnFileChanges } from '../files/TurnFileChanges.tsx';
 import { collectTurnFileChanges } from '../../agent/activity/turnFileChanges.ts';
 
@@ -58,7 +62,7 @@ interface TaskTurnProps {
 
 /** Everything the agent did in answer to one message: the steps folded away, the answer below. */
 export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurnProps) {
-  const { rows, messages, isRunning, isComplete, expert } = turn;
+  const { rows, messages, isRunning, isLatest, isComplete, expert } = turn;
   const { sessionId } = use(ConversationScopeContext);
   // One tool names a file from the folder on, another by its whole path.
   const folder = acpChatSessionStore.getSnapshot(sessionId)?.session?.working_dir;
@@ -75,6 +79,11 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
     () => (isRunning || !isComplete ? undefined : collectTurnFileChanges(messages, root)[0]?.files),
     [isRunning, isComplete, messages, root],
   );
+  // Code is reached through the review, so the strip need not list it again.
+  const summarizedPaths = useMemo(() => {
+    const code = changedFiles?.filter(({ path }) => fileKindLabel(path) === '代码与配置');
+    return code && new Set(code.map(({ path }) => pathKey(root, path)));
+  }, [changedFiles, root]);
 
   const { steps, answer, hasSteps, isWaiting, statusWord, liveLine, counts } = summary;
   const isOpen = hasSteps && (isOpened || isWaiting);
@@ -150,10 +159,22 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
       {hasSteps && !isOpen && answer.length === 0 && latestOutput && (
         <MessageRow row={latestOutput} notifications={notifications} />
       )}
-      <div ref={answerBox} className="mt-1 grid min-w-0 grid-cols-1 gap-3">
-        <Rows rows={hasSteps ? answer : rows} notifications={notifications} />
-      </div>
-      {changedFiles && changedFiles.length > 0 && <TurnFileChanges files={changedFiles} />}
+      <ImageFallbackScope images={images}>
+        <div ref={answerBox} className="mt-1 grid min-w-0 grid-cols-1 gap-3">
+          <Rows rows={hasSteps ? answer : rows} notifications={notifications} />
+        </div>
+        {changedFiles && changedFiles.length > 0 && <TurnFileChanges files={changedFiles} />}
+        {isComplete && (
+          <DeliveriesStrip
+            messages={messages}
+            text={answerText}
+            running={isRunning}
+            latest={isLatest}
+            images={images}
+            summarizedPaths={summarizedPaths}
+          />
+        )}
+      </ImageFallbackScope>
       {images.map(({ data, mimeType, filePath, screenshot }, index) => (
         <GeneratedImageCard
           key={index}

@@ -1,8 +1,9 @@
-import '../../../tests/window.ts';
+import { bridge } from '../../../tests/window.ts';
 import { expect, test } from 'vitest';
 import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
 import type { SessionListItem } from '../../agent/session/sessions.ts';
 import { activeSessions, followActiveSessions, isAbandonedSession } from './activeSessions.ts';
+import { noteUnsavedEdits } from './unsavedEdits.ts';
 
 const add = (sessionId: string, msg?: string) =>
   sendAppEvent(appEvents.ADD_ACTIVE_SESSION, {
@@ -26,6 +27,22 @@ test('a window keeps its ten latest chats; a deleted one never comes back', () =
   sendAppEvent(appEvents.SESSION_DELETED, { sessionId: 'new' });
   add('new');
   expect(ids()).not.toContain('new');
+  stop();
+});
+
+test('a chat with unsaved edits is neither pushed out nor dropped by its deletion', () => {
+  bridge.reportUnsavedEdits = () => undefined;
+  activeSessions.set([]);
+  const stop = followActiveSessions();
+  add('edited');
+  noteUnsavedEdits('edited', true);
+  for (let index = 0; index < 10; index++) add(String(index));
+  sendAppEvent(appEvents.SESSION_DELETED, { sessionId: 'edited' });
+  expect(ids().join('')).toBe('edited123456789');
+
+  noteUnsavedEdits('edited', false);
+  add('0');
+  expect(ids().join('')).toBe('1234567890');
   stop();
 });
 

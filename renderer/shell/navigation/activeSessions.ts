@@ -1,6 +1,8 @@
 import { appEvents, type InitialMessage, listenAppEvent } from '../../agent/appEvents.ts';
 import type { Session, SessionListItem } from '../../agent/session/sessions.ts';
 import { createStore } from '../../lib/store.ts';
+import { showConfirmDialog } from '../dialogs/messageBox.ts';
+import { hasUnsavedEdits } from './unsavedEdits.ts';
 
 /** A chat that this window keeps loaded. */
 export interface ActiveSession {
@@ -23,7 +25,29 @@ function withActiveSession(
 ): readonly ActiveSession[] {
   const known = list.find((entry) => entry.sessionId === added.sessionId);
   const others = list.filter((entry) => entry !== known);
-  return [...others, known ?? added].slice(-MAX_ACTIVE_SESSIONS);
+  // A chat with unsaved edits stays, also beyond the limit.
+  const dropped = others
+    .filter(({ sessionId }) => !hasUnsavedEdits(sessionId))
+    .slice(0, Math.max(others.length + 1 - MAX_ACTIVE_SESSIONS, 0));
+  return [...others.filter((entry) => !dropped.includes(entry)), known ?? added];
+}
+
+function dropActiveSession(sessionId: string): void {
+  activeSessions.set(activeSessions.get().filter((entry) => entry.sessionId !== sessionId));
+}
+
+/** The view of a deleted chat goes with its edits only when the user agrees; true if it went. */
+export async function askToDropDeletedChat(sessionId: string): Promise<boolean> {
+  const isConfirmed = await showConfirmDialog({
+    title: '放弃未保存的修改？',
+    message: '对话已删除，但其中还有文件尚未保存。',
+    confirmLabel: '放弃修改',
+    cancelLabel: '继续编辑',
+    tone: 'warning',
+    icon: 'edit',
+  });
+  if (isConfirmed) dropActiveSession(sessionId);
+  return isConfirmed;
 }
 
 /** Keeps the list in step with what the screens tell. Returns the function that ends that. */
@@ -46,7 +70,7 @@ export function followActiveSessions(): () => void {
     ),
     listenAppEvent(appEvents.SESSION_DELETED, ({ sessionId }) => {
       deleted.add(sessionId);
-      activeSessions.set(activeSessions.get().filter((entry) => entry.sessionId !== sessionId));
+      if (!hasUnsavedEdits(sessionId)) dropActiveSession(sessionId);
     }),
   ];
   return () => stops.forEach((stop) => stop());

@@ -4,9 +4,11 @@ import { listenPlatformEvents } from '../../agent/connection/agentRequests.ts';
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { acpDeleteSession, acpListSessions } from '../../agent/session/sessions.ts';
 import { startNewSession } from '../../agent/session/sessionCreation.ts';
+import { pairSessionPath } from '../../agent/views.ts';
 import { followSessions } from '../../sessions/followSessions.ts';
 import {
   activeSessions,
+  askToDropDeletedChat,
   followActiveSessions,
   isAbandonedSession,
 } from '../navigation/activeSessions.ts';
@@ -14,9 +16,10 @@ import { ChatProvider, emptyChat } from '../navigation/ChatContext.tsx';
 import { useConfig } from '../config/ConfigContext.tsx';
 import { FatalErrorScreen } from '../failures/FatalErrorScreen.tsx';
 import { NavigationProvider } from '../navigation/NavigationContext.tsx';
+import { hasUnsavedEdits, useHasUnsavedEdits } from '../navigation/unsavedEdits.ts';
 import { ThemeProvider } from '../theme/ThemeProvider.tsx';
 import { ToastContainer } from '../toasts/ToastContainer.tsx';
-import { showExtensionLoadResults } from '../toasts/toasts.ts';
+import { showExtensionLoadResults, toast } from '../toasts/toasts.ts';
 import { getDefaultWorkingDir } from '../config/workingDir.ts';
 import { useSetView } from '../navigation/useSetView.ts';
 import { AppLayoutContent } from './AppLayout.tsx';
@@ -63,8 +66,11 @@ function useWindow(): string {
   const go = useEffectEvent<WindowActions['navigate']>((route, options) => {
     void navigate(route, options);
   });
-  const leaveDeletedSession = useEffectEvent((sessionId: string) => {
-    if (sessionInAddress(location.search) === sessionId) void navigate('/', { replace: true });
+  const leaveDeletedSession = useEffectEvent(async (sessionId: string) => {
+    const isShown = sessionInAddress(location.search) === sessionId;
+    if (hasUnsavedEdits(sessionId) && !(await askToDropDeletedChat(sessionId))) {
+      await navigate(pairSessionPath(sessionId), { replace: isShown });
+    } else if (isShown) await navigate('/', { replace: true });
   });
 
   useEffect(() => {
@@ -77,7 +83,10 @@ function useWindow(): string {
     const stops = [
       followActiveSessions(),
       followSessions(),
-      listenAppEvent(appEvents.SESSION_DELETED, ({ sessionId }) => leaveDeletedSession(sessionId)),
+      listenAppEvent(
+        appEvents.SESSION_DELETED,
+        ({ sessionId }) => void leaveDeletedSession(sessionId),
+      ),
       listenAppEvent(appEvents.SESSION_EXTENSIONS_LOADED, ({ results }) =>
         showExtensionLoadResults(results),
       ),
@@ -100,7 +109,13 @@ function AppInner() {
   useLiveVoiceOnlyInChats(liveVoice);
   const [chat, setChat] = useState(emptyChat);
 
-  if (fatalError) return <FatalErrorScreen error={fatalError} />;
+  // Two screens take the place of the chats, and so of their edits: those come first.
+  const hasEdits = useHasUnsavedEdits();
+  useEffect(() => {
+    if (fatalError && hasEdits) toast.error('程序出现错误，请先保存正在编辑的文件。');
+  }, [fatalError, hasEdits]);
+  if (fatalError && !hasEdits) return <FatalErrorScreen error={fatalError} />;
+  const providers = <Route path="configure-providers" element={<ConfigureProvidersRoute />} />;
   return (
     <>
       <screens.UpdateReadyPrompt />
@@ -117,7 +132,7 @@ function AppInner() {
           <Suspense>
             <Routes>
               <Route path="launcher" element={<screens.QuickLauncher />} />
-              <Route path="configure-providers" element={<ConfigureProvidersRoute />} />
+              {!hasEdits && providers}
               <Route path="standalone-app" element={<screens.StandaloneAppView />} />
               <Route
                 path="/"
@@ -135,6 +150,7 @@ function AppInner() {
               >
                 <Route index element={<HomeRoute liveVoice={liveVoice} />} />
                 <Route path="pair" element={<PairRouteWrapper />} />
+                {hasEdits && providers}
                 <Route path="settings" element={<SettingsRoute />} />
                 <Route
                   path="extensions"

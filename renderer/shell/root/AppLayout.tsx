@@ -24,7 +24,7 @@ function useFrame() {
   const sessionId = (isPair && query.get('resumeSessionId')) || '';
   return {
     isPair,
-    isSettings: pathname === '/settings',
+    isSettings: pathname === '/settings' || pathname === '/configure-providers',
     hasDock: pathname === '/matrix' || isMatrixSession(sessionId),
     isSorvel: (pathname === '/' && currentApp?.id === 'sorvel') || isSorvelSession(sessionId),
   };

@@ -1,12 +1,21 @@
 import { Component, type ReactNode } from 'react';
 import { TabNote } from './TabNote.tsx';
 
+interface TabBoundaryProps {
+  onFailure: () => void;
+  children: ReactNode;
+}
+
 /** A tab that cannot be drawn must not take the window with it, and the edits of the others. */
-export class TabBoundary extends Component<{ children: ReactNode }, { hasFailed: boolean }> {
+export class TabBoundary extends Component<TabBoundaryProps, { hasFailed: boolean }> {
   override state = { hasFailed: false };
 
   static getDerivedStateFromError() {
     return { hasFailed: true };
+  }
+
+  override componentDidCatch(): void {
+    this.props.onFailure();
   }
 
   override render() {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import type {
   HandlerDetails,
@@ -25,6 +26,12 @@ import { WebFrameMain } from './web-frame.ts';
 /** The preload's own world: it shares the page's document but none of its variables. */
 const PRELOAD_WORLD = 'desktop-preload';
 const BINDING = 'sendToCore';
+/** A page that does not answer within this time cannot keep its window open. */
+const UNRESPONSIVE_MS = 5_000;
+
+function askToUnload(): boolean {
+  return dispatchEvent(new Event('beforeunload', { cancelable: true }));
+}
 
 export type EditCommand =
   | 'undo'
@@ -80,6 +87,8 @@ export class WebContents extends EventEmitter implements DocumentOwner {
   #preloadContext: number | undefined;
   /** The page itself asked for the document that is requested next. */
   #isPageNavigating = false;
+  /** It has been decided that the page goes; the browser need not ask again. */
+  #isUnloadSettled = false;
   #isLoading = false;
   #hasLoaded = false;
   #hasFailed = false;
@@ -149,12 +158,31 @@ export class WebContents extends EventEmitter implements DocumentOwner {
   }
 
   reload(): void {
-    this.#isPageNavigating = false;
-    this.#tell('Page.reload', {});
+    void this.#reload(false);
   }
 
   reloadIgnoringCache(): void {
-    this.#tell('Page.reload', { ignoreCache: true });
+    void this.#reload(true);
+  }
+
+  async #reload(ignoreCache: boolean): Promise<void> {
+    if (!(await this.mayUnload())) return;
+    this.#isPageNavigating = false;
+    this.#isUnloadSettled = true;
+    this.#tell('Page.reload', { ignoreCache });
+  }
+
+  /**
+   * For the layer: asks the page whether it may go, and the core when the page says no. What the
+   * user does to the browser's window itself is left to the browser's own question.
+   */
+  async mayUnload(): Promise<boolean> {
+    if (this.#isCrashed || this.#isLoading) return true;
+    const asked = this.callInPage(askToUnload).catch(() => true);
+    if (await Promise.race([asked, sleep(UNRESPONSIVE_MS, true, { ref: false })])) return true;
+    const event = createEvent({});
+    this.emit('will-prevent-unload', event);
+    return event.defaultPrevented;
   }
 
   stop(): void {
@@ -416,6 +444,10 @@ export class WebContents extends EventEmitter implements DocumentOwner {
       const event = createEvent({ url, isMainFrame, isSameDocument, frame: this.mainFrame });
       this.emit('did-start-navigation', event, url, isSameDocument, isMainFrame);
     });
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      const isSettled = type === 'beforeunload' && this.#isUnloadSettled;
+      if (isSettled) session.tell('Page.handleJavaScriptDialog', { accept: true });
+    });
     session.on('Page.frameStartedLoading', ({ frameId }) => {
       if (frameId !== targetId) return;
       this.#isLoading = true;
@@ -424,6 +456,7 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     });
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== targetId) return;
+      this.#isUnloadSettled = false;
       if (frame.unreachableUrl) return this.#onErrorPage(frame.unreachableUrl);
       this.mainFrame.url = frame.url + (frame.urlFragment ?? '');
       this.#isCrashed = false;

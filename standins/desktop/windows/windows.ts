@@ -128,15 +128,17 @@ export class BrowserWindow extends EventEmitter {
     return this.#isDestroyed;
   }
 
-  /** The page cannot refuse; a listener of `close` can, unless the user closed the window. */
+  /** A listener of `close` can refuse, and so can the page, unless the user closed the window. */
   close(): void {
-    setImmediate(() => {
-      if (this.#isDestroyed) return;
-      const event = createEvent({});
-      this.emit('close', event);
-      if (event.defaultPrevented) appEvents.emit('close-refused');
-      else this.destroy();
-    });
+    setImmediate(() => void this.#close());
+  }
+
+  async #close(): Promise<void> {
+    if (this.#isDestroyed) return;
+    const event = createEvent({});
+    this.emit('close', event);
+    if (!event.defaultPrevented && (await this.webContents.mayUnload())) this.destroy();
+    else appEvents.emit('close-refused');
   }
 
   destroy(): void {

@@ -1,0 +1,89 @@
+import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { bridge, renderScreen } from '../../../tests/screen.tsx';
+import { ChatFileContext } from '../../shell/files/chatFiles.ts';
+import type { GeneratedImage } from '../messages/generatedImages.ts';
+import { DeliveriesStrip } from './DeliveriesStrip.tsx';
+import { ImageFallbackScope } from './ImageFallbackScope.tsx';
+
+/** A turn that links to each file of `sizes`; one without a size is gone. */
+function turnWith(sizes: Record<string, number | undefined>, images: GeneratedImage[] = []) {
+  bridge.previewSize = async (_root, _parts, name) =>
+    sizes[name] ?? Promise.reject(new Error('ENOENT'));
+  const files = { root: '/project', open: vi.fn(), openDocument: vi.fn(), browse: vi.fn() };
+  const text = Object.keys(sizes)
+    .map((name) => `[${name}](${name})`)
+    .join(' ');
+  const view = (running: boolean, latest = true) => (
+    <ChatFileContext value={files}>
+      <ImageFallbackScope images={images}>
+        <DeliveriesStrip messages={[]} {...{ text, running, latest, images }} />
+      </ImageFallbackScope>
+    </ChatFileContext>
+  );
+  return { files, view };
+}
+
+const cards = () =>
+  page
+    .getByRole('button', { name: /^打开 / })
+    .elements()
+    .map((card) => card.textContent.trim());
+
+test('the first file and one office document of each kind are listed; the rest on request', async () => {
+  const { files, view } = turnWith({
+    'a.csv': 12,
+    'gone.pptx': undefined,
+    'b.pdf': 2_048,
+    'c.docx': 3e6,
+    'd.pdf': 1,
+  });
+  await renderScreen(view(false));
+  await expect
+    .poll(cards)
+    .toEqual([
+      'a.csv表格 · 本地 · 12 B打开',
+      'b.pdfPDF · 本地 · 2.0 KB打开',
+      'c.docxWord · 本地 · 2.9 MB打开',
+    ]);
+  await page.getByRole('button', { name: '查看所有产物 (4)' }).click();
+  expect([cards().length, files.openDocument.mock.calls]).toEqual([4, []]);
+});
+
+test.each([
+  [true, ['b.md', 'a.docx']],
+  [false, []],
+])(
+  'documents open once, when the run of the latest turn ends (latest: %s)',
+  async (latest, opened) => {
+    const { files, view } = turnWith({
+      'a.docx': 5,
+      'empty.txt': 0,
+      'huge.pdf': 2 ** 24 + 1,
+      'b.md': 5,
+      'c.mp4': 5,
+    });
+    const screen = await renderScreen(view(true));
+    expect(cards()).toEqual([]);
+    await screen.rerender(view(false, latest));
+    await expect.element(page.getByText('Word · 本地 · 5 B')).toBeVisible();
+    await screen.rerender(view(false, latest));
+    expect(files.openDocument.mock.calls.flat()).toEqual(opened);
+  },
+);
+
+test('a picture that the chat holds is not repeated, and opens even when its file is gone', async () => {
+  const held = {
+    type: 'image',
+    data: 'AA==',
+    mimeType: 'image/png',
+    filePath: '/project/a.png',
+    screenshot: false,
+  } as const;
+  const { files, view } = turnWith({ 'a.png': undefined, 'b.pdf': 1 }, [held]);
+  await renderScreen(view(false));
+  await expect.element(page.getByText('PDF · 本地 · 1 B')).toBeVisible();
+  await page.getByRole('button', { name: '打开 a.png（图片）' }).click();
+  expect(files.open.mock.calls).toEqual([['a.png', 'data:image/png;base64,AA==']]);
+  expect(document.querySelectorAll('[data-chat-file="a.png"]')).toHaveLength(1);
+});

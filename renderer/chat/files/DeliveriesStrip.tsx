@@ -1,0 +1,131 @@
+import { ChevronRight } from 'lucide-react';
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import { redactSecrets } from '../../../shared/secretPatterns.ts';
+import { detectDeliverables } from '../../agent/activity/fileChanges.ts';
+import type { Message } from '../../agent/message.ts';
+import { baseName } from '../../agent/paths.ts';
+import { FileName } from '../../composer/attachments/FileName.tsx';
+import { useIsNear } from '../../lib/useIsNear.ts';
+import { useLoaded } from '../../lib/useLoaded.ts';
+import { classes } from '../../shell/classes.ts';
+import { useChatFiles } from '../../shell/files/chatFiles.ts';
+import { fileKindLabel, formatFileSize, mediaTypeOf } from '../../shell/files/fileKinds.ts';
+import { FileTypeIcon } from '../../shell/files/FileTypeIcon.tsx';
+import type { GeneratedImage } from '../messages/generatedImages.ts';
+import {
+  collapseFiles,
+  findDocumentsToOpen,
+  findHeldImage,
+  measureFiles,
+  type ProjectPaths,
+} from './deliveries.ts';
+import { DeliveryCard, DeliveryCards } from './DeliveryCard.tsx';
+import { InlineResultImage } from './InlineResultImage.tsx';
+
+const NO_PATHS: ProjectPaths = { root: '', paths: [] };
+
+/** Only a run whose end is seen here opens anything; a chat that is shown again does not. */
+function useOpeningAtEnd(candidates: ProjectPaths, running: boolean, latest: boolean): void {
+  const files = useChatFiles();
+  const wasRunning = useRef(false);
+  const find = useEffectEvent(() => findDocumentsToOpen(candidates));
+  const open = useEffectEvent((path: string) => (files?.openDocument ?? files?.open)?.(path));
+  useEffect(() => {
+    const hasEnded = wasRunning.current && !running && latest;
+    wasRunning.current = running;
+    if (!hasEnded) return;
+    let isWanted = true;
+    void find().then((paths) => isWanted && paths.forEach((path) => open(path)));
+    return () => {
+      isWanted = false;
+    };
+  }, [running, latest, files?.root]);
+}
+
+interface FileCardProps {
+  path: string;
+  size: number | undefined;
+  open: (path: string) => void;
+}
+
+function FileCard({ path, size, open }: FileCardProps) {
+  const kind = fileKindLabel(path);
+  return (
+    <DeliveryCard
+      icon={<FileTypeIcon name={path} />}
+      caption={size === undefined ? kind : `${kind} · 本地 · ${formatFileSize(size)}`}
+      title={path}
+      aria-label={`打开 ${baseName(path)}（${kind}）`}
+      data-chat-file={path}
+      onClick={() => open(path)}
+    >
+      <FileName name={baseName(path)} />
+    </DeliveryCard>
+  );
+}
+
+interface DeliveriesStripProps {
+  messages: readonly Message[];
+  /** The final answer. */
+  text: string;
+  running: boolean;
+  /** The newest turn: its documents open when its run ends. */
+  latest: boolean;
+  /** The pictures that the turn shows anyway. */
+  images: readonly GeneratedImage[];
+  /** The `pathKey` of each file that the turn lists elsewhere. */
+  summarizedPaths?: ReadonlySet<string> | undefined;
+}
+
+/** What a finished turn delivered. Each entry opens in the workspace. */
+export function DeliveriesStrip({
+  messages,
+  text,
+  running,
+  latest,
+  images,
+  summarizedPaths,
+}: DeliveriesStripProps) {
+  const files = useChatFiles();
+  const root = files?.root;
+  const candidates = useMemo(() => {
+    if (running || root === undefined) return NO_PATHS;
+    const paths = detectDeliverables(messages, text, root, summarizedPaths);
+    return { root, paths: paths.filter((path) => redactSecrets(path) === path) };
+  }, [messages, text, root, running, summarizedPaths]);
+  const [watch, isNear] = useIsNear();
+  const sizes = useLoaded(isNear ? candidates : NO_PATHS, measureFiles).value;
+  const [isExpanded, setExpanded] = useState(false);
+  useOpeningAtEnd(candidates, running, latest);
+
+  const isHeld = (path: string) => findHeldImage(images, candidates.root, path) !== undefined;
+  const shown = candidates.paths.filter((path) => sizes?.get(path) !== null || isHeld(path));
+  if (!files || shown.length === 0) return null;
+  const collapsed = collapseFiles(shown);
+  const pictures = shown.filter((path) => mediaTypeOf(path) === 'image' && !isHeld(path));
+  return (
+    <section ref={watch} aria-label="本轮产物" className="min-w-0">
+      <div className="flex flex-wrap">
+        {pictures.map((path) => (
+          <InlineResultImage key={path} root={candidates.root} path={path} open={files.open} />
+        ))}
+      </div>
+      <DeliveryCards>
+        {(isExpanded ? shown : collapsed).map((path) => (
+          <FileCard key={path} path={path} size={sizes?.get(path) ?? undefined} open={files.open} />
+        ))}
+      </DeliveryCards>
+      {shown.length > collapsed.length && (
+        <button
+          type="button"
+          aria-expanded={isExpanded}
+          className="mt-1 flex h-6 items-center gap-1 rounded-sm text-xs text-text-secondary hover:text-text-primary"
+          onClick={() => setExpanded(!isExpanded)}
+        >
+          {isExpanded ? '收起产物' : '查看所有产物'} ({shown.length})
+          <ChevronRight aria-hidden className={classes('size-3', isExpanded && 'rotate-90')} />
+        </button>
+      )}
+    </section>
+  );
+}

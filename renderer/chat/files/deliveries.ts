@@ -1,0 +1,59 @@
+import { MAX_DOCUMENT_BYTES } from '../../../shared/files.ts';
+import { desktopBridge } from '../../agent/bridge.ts';
+import {
+  isMissingFileError,
+  pathKey,
+  sanitizeOutputPath,
+  splitUnderRoot,
+} from '../../agent/paths.ts';
+import { fileKindLabel } from '../../shell/files/fileKinds.ts';
+import type { GeneratedImage } from '../messages/generatedImages.ts';
+
+const OFFICE = /\.(?:docx?|pptx?|xlsx?|pdf)$/i;
+const OPENED_BY_ITSELF = /\.(?:docx|pptx|xlsx|pdf|md|markdown|txt|csv|tsv|html?)$/i;
+const MAX_OPENED = 12;
+
+export interface ProjectPaths {
+  readonly root: string;
+  readonly paths: readonly string[];
+}
+
+/** Null for a file that is gone; nothing for one that the window cannot ask about. */
+async function measureFile(root: string, path: string): Promise<number | null | undefined> {
+  const place = splitUnderRoot(root, path);
+  try {
+    return place && (await desktopBridge.previewSize(root, place.parts, place.name));
+  } catch (error) {
+    return isMissingFileError(error) ? null : undefined;
+  }
+}
+
+export async function measureFiles({ root, paths }: ProjectPaths) {
+  const measured = paths.map(async (path) => [path, await measureFile(root, path)] as const);
+  return new Map(await Promise.all(measured));
+}
+
+/** The last picture of a file among those that the chat holds. */
+export function findHeldImage(images: readonly GeneratedImage[], root: string, path: string) {
+  const key = pathKey(root, path);
+  return images.findLast(
+    ({ filePath }) => filePath && pathKey(root, sanitizeOutputPath(filePath)) === key,
+  );
+}
+
+/** The first file, and the first office document of each other kind. */
+export function collapseFiles(paths: readonly string[]): string[] {
+  const offered = paths.filter((path, index) => index === 0 || OFFICE.test(path));
+  const kinds = offered.map(fileKindLabel);
+  return offered.filter((path, index) => kinds.indexOf(fileKindLabel(path)) === index);
+}
+
+/** In the order of opening: the first document comes last, and so is the one in front. */
+export async function findDocumentsToOpen({ root, paths }: ProjectPaths): Promise<string[]> {
+  const documents = paths.filter((path) => OPENED_BY_ITSELF.test(path)).slice(-MAX_OPENED);
+  const sizes = await measureFiles({ root, paths: documents });
+  return documents.toReversed().filter((path) => {
+    const size = sizes.get(path) ?? 0;
+    return size > 0 && size <= MAX_DOCUMENT_BYTES;
+  });
+}
