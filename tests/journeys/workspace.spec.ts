@@ -1,6 +1,17 @@
-import { rmSync } from 'node:fs';
-import { expect, test } from '@playwright/test';
-import { sidePanel, startWorkspaceChat, type WorkspaceChat } from './workspaceChat.ts';
+import {
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { expect, type Page, test } from '@playwright/test';
+import { send } from './application.ts';
+import { shownChat, sidePanel, startWorkspaceChat, type WorkspaceChat } from './workspaceChat.ts';
 
 let chat: WorkspaceChat;
 
@@ -11,6 +22,19 @@ test.afterEach(() => chat.stop());
 
 const panel = () => sidePanel(chat.application.page);
 const press = (name: string) => panel().getByRole('button', { name, exact: true }).click();
+const tabs = () => panel().locator('.ov-preview-tab');
+const picture = readFileSync(join(import.meta.dirname, '../../src/images/icon.png'));
+
+/** Does what opens a file dialog, and answers it with a path. */
+async function choosePath(open: () => Promise<unknown>, path: string): Promise<void> {
+  const field = (await chat.application.nextWindow(open)).getByLabel('路径');
+  await field.fill(path);
+  // The dialog may be gone before the key is let go.
+  await field.press('Enter').catch(() => undefined);
+}
+
+const chooseInMenu = (name: string) =>
+  chat.application.page.getByRole('menuitem', { name, exact: true }).click();
 
 test('a file that an answer names opens beside the chat and follows the disk', async () => {
   const path = chat.write('docs/说明.md', '# 第 38 周\n\n毛利率**下降**。');
@@ -26,4 +50,100 @@ test('a file that an answer names opens beside the chat and follows the disk', a
   await expect(panel().getByRole('alert')).toHaveText('该文件已被移动或删除。');
   await press('关闭 说明.md');
   await expect(panel()).toBeHidden();
+});
+
+test('what a run delivers is listed and opens once; the menu copies and attaches it', async () => {
+  const { page, folder } = chat.application;
+  chat.write('说明.docx', 'Word');
+  chat.write('对比.xlsx', 'Excel');
+  chat.write('图表.png', picture);
+  chat.model.replies.push(
+    { call: { name: 'developer__write', input: { path: '口径.md', content: '# 口径' } } },
+    { text: '见 [说明](说明.docx)、[对比](对比.xlsx)、[图表](图表.png) 和 [草稿](没有.pdf)。' },
+  );
+  await send(page, '写一份周报');
+  await page.getByRole('button', { name: '允许编辑' }).click();
+  await expect(tabs()).toHaveText(['口径.md', '对比.xlsx', '说明.docx']);
+  await expect(tabs().last()).toHaveAttribute('aria-current');
+  const strip = shownChat(page).getByRole('region', { name: '本轮产物' });
+  const cards = strip.getByRole('button', { name: /^打开 / });
+  await expect(cards).toHaveText([/说明.docxWord · 本地 · 4 B/, /对比.xlsx表格/]);
+  await expect(strip.getByRole('button', { name: '查看所有产物 (4)' })).toBeVisible();
+  await strip.getByTitle('在右侧查看图片').click();
+  await expect(panel().getByRole('img', { name: '图表.png' })).toBeVisible();
+
+  await cards.last().click({ button: 'right' });
+  const copy = join(folder, '副本.xlsx');
+  await choosePath(() => chooseInMenu('下载副本…'), copy);
+  await expect.poll(() => existsSync(copy) && readFileSync(copy, 'utf8')).toBe('Excel');
+  await tabs().last().click({ button: 'right' });
+  await chooseInMenu('添加到对话');
+  await expect(shownChat(page).locator('.ov-dock').getByTitle('图表.png')).toBeVisible();
+
+  await page.reload();
+  await expect(cards.first()).toContainText('本地 · 4 B');
+  await expect(panel()).toBeHidden();
+});
+
+/** The head of a sound file with 48,000 bytes for each second. */
+function waveHead(bytes: number): Buffer {
+  const head = Buffer.from('RIFF____WAVEfmt ____________________data____');
+  for (const [index, value] of [16, 0x1_0001, 48_000, 48_000, 0x8_0001].entries())
+    head.writeUInt32LE(value, 16 + index * 4);
+  head.writeUInt32LE(bytes + 36, 4);
+  head.writeUInt32LE(bytes, 40);
+  return head;
+}
+
+test('a long recording is streamed, can be wound forward, and pauses with its chat', async () => {
+  const bytes = 48_000 * 7_200;
+  truncateSync(chat.write('会议.wav', waveHead(bytes)), bytes + 44);
+  await chat.openFile('会议.wav');
+  await expect(panel().getByText('329.6 MB')).toBeVisible();
+  const player = chat.application.page.locator('audio');
+  await expect(player).toHaveJSProperty('duration', 7_200);
+  await player.evaluate((audio: HTMLAudioElement) => {
+    audio.currentTime = 7_000;
+    return audio.play();
+  });
+  await expect
+    .poll(() => player.evaluate((audio: HTMLAudioElement) => audio.currentTime))
+    .toBeGreaterThan(7_000);
+  await chat.openChat('别的任务');
+  await expect(player).toHaveJSProperty('paused', true);
+});
+
+const tryReading = (page: Page, root: string, parts: string[], name: string) =>
+  page.evaluate(
+    (file) =>
+      window.desktopBridge.composerRead(file.root, file.parts, file.name).then(
+        () => 'read',
+        (error: Error) => error.message,
+      ),
+    { root, parts, name },
+  );
+
+test('a folder is read only by the window that chose it, and never left by a link', async () => {
+  const { application, project } = chat;
+  const other = join(application.folder, 'other');
+  mkdirSync(other);
+  for (const name of ['a.md', 'b.md']) writeFileSync(join(other, name), '# 别处');
+  await chat.openFile(join(other, 'a.md'));
+  await expect(panel().getByRole('alert')).toContainText('该文件位于当前项目外');
+  await choosePath(() => press('选择项目目录'), other);
+  await expect(panel().getByRole('heading', { name: '别处' })).toBeVisible();
+
+  symlinkSync(join(other, 'a.md'), join(project, 'link.md'));
+  linkSync(join(other, 'b.md'), join(project, 'hard.md'));
+  const { page } = application;
+  const second = await application.nextWindow(() =>
+    page.evaluate(() => window.desktopBridge.createChatWindow()),
+  );
+  await expect(second.getByRole('textbox', { name: '消息', exact: true })).toBeVisible();
+  expect([
+    await tryReading(page, project, [], 'link.md'),
+    await tryReading(page, project, [], 'hard.md'),
+    await tryReading(page, project, ['..'], 'a.md'),
+    await tryReading(second, other, [], 'a.md'),
+  ]).toEqual(['无法引用此文件', '无法引用此文件', '无效目录', '目录未授权']);
 });

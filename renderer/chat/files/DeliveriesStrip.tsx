@@ -1,6 +1,8 @@
-import { ChevronRight } from 'lucide-react';
+import { ChevronRight, FileText } from 'lucide-react';
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import { cloudDocServices } from '../../../shared/cloudDocs.ts';
 import { redactSecrets } from '../../../shared/secretPatterns.ts';
+import { type CloudDocLink, collectCloudDocLinks } from '../../agent/activity/cloudDocLinks.ts';
 import { detectDeliverables } from '../../agent/activity/fileChanges.ts';
 import type { Message } from '../../agent/message.ts';
 import { baseName } from '../../agent/paths.ts';
@@ -64,6 +66,32 @@ function FileCard({ path, size, open }: FileCardProps) {
   );
 }
 
+const providerColours = {
+  tencent: 'text-text-info',
+  feishu: 'text-teal-600 dark:text-teal-400',
+  wps: 'text-text-danger',
+};
+
+function CloudDocCard({ doc, browse }: { doc: CloudDocLink; browse: (url: string) => void }) {
+  const { provider, url, title } = doc;
+  return (
+    <DeliveryCard
+      icon={
+        <FileText
+          aria-hidden
+          className={classes('size-[19px] shrink-0', providerColours[provider])}
+        />
+      }
+      caption={`${cloudDocServices[provider].name} · ${new URL(url).hostname}`}
+      title={url}
+      data-chat-url={url}
+      onClick={() => browse(url)}
+    >
+      {title}
+    </DeliveryCard>
+  );
+}
+
 interface DeliveriesStripProps {
   messages: readonly Message[];
   /** The final answer. */
@@ -93,6 +121,10 @@ export function DeliveriesStrip({
     const paths = detectDeliverables(messages, text, root, summarizedPaths);
     return { root, paths: paths.filter((path) => redactSecrets(path) === path) };
   }, [messages, text, root, running, summarizedPaths]);
+  const docs = useMemo(
+    () => (running ? [] : collectCloudDocLinks(messages, text)),
+    [messages, text, running],
+  );
   const [watch, isNear] = useIsNear();
   const sizes = useLoaded(isNear ? candidates : NO_PATHS, measureFiles).value;
   const [isExpanded, setExpanded] = useState(false);
@@ -100,11 +132,16 @@ export function DeliveriesStrip({
 
   const isHeld = (path: string) => findHeldImage(images, candidates.root, path) !== undefined;
   const shown = candidates.paths.filter((path) => sizes?.get(path) !== null || isHeld(path));
-  if (!files || shown.length === 0) return null;
+  if (!files || shown.length + docs.length === 0) return null;
   const collapsed = collapseFiles(shown);
   const pictures = shown.filter((path) => mediaTypeOf(path) === 'image' && !isHeld(path));
   return (
     <section ref={watch} aria-label="本轮产物" className="min-w-0">
+      <DeliveryCards>
+        {docs.map((doc) => (
+          <CloudDocCard key={doc.key} doc={doc} browse={files.browse} />
+        ))}
+      </DeliveryCards>
       <div className="flex flex-wrap">
         {pictures.map((path) => (
           <InlineResultImage key={path} root={candidates.root} path={path} open={files.open} />
