@@ -20,6 +20,12 @@ const core = (input: string, format: 'es' | 'cjs', file: string, external: strin
   },
 });
 
+/** The PDF library imports its picture decoders by their own names. */
+const assetFileNames = ({ names }: { names: string[] }) =>
+  names[0]?.endsWith('_nowasm_fallback.js')
+    ? 'assets/[name][extname]'
+    : 'assets/[name]-[hash][extname]';
+
 export default defineConfig(({ mode }) => ({
   base: './',
   plugins: [
@@ -40,6 +46,7 @@ export default defineConfig(({ mode }) => ({
   },
   builder: {},
   environments: {
+    client: { build: { rolldownOptions: { output: { assetFileNames } } } },
     main: core('main/app/start.ts', 'es', 'start.js', mode === 'standin' ? [] : ['electron']),
     preload: core('main/bridge/preload.ts', 'cjs', 'preload.cjs', ['electron']),
   },

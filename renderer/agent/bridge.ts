@@ -16,3 +16,9 @@ export const desktopBridge: DesktopBridge = published(() => window.desktopBridge
 
 /** What the core told this window when it was created. */
 export const appConfig: AppConfig = published(() => window.appConfig);
+
+/** What the core said, without what the bridge puts before it. Empty when there is nothing. */
+export function coreErrorText(error: unknown): string {
+  const message = error instanceof Error ? error.message : '';
+  return message.split('Error: ').at(-1)?.trim() ?? '';
+}

@@ -1,8 +1,9 @@
 /** What the tabs show beyond media and plain text. The code of each comes at its first use. */
-import type { ComponentType, ReactNode } from 'react';
+import type { ComponentType } from 'react';
 import type { CloudDocProvider } from '../../shared/embeddedViews.ts';
 import type { ProjectPlace } from '../../shared/files.ts';
 import type { Message } from '../agent/message.ts';
+import { atFirstUse } from '../lib/atFirstUse.tsx';
 import { TabNote } from './tabs/TabNote.tsx';
 
 // A body fills its tab (`min-h-0 flex-1`) and scrolls by itself. One that is built is loaded by
@@ -24,14 +25,10 @@ export interface EditorProps {
   onSaved: (file: File) => void;
 }
 
-export interface EditablePreviewProps extends EditorProps {
-  /** Shown while nothing is being edited. */
-  children: ReactNode;
-}
-
-export const EditablePreview: ComponentType<EditablePreviewProps> = ({ children }) => children;
-
-export const LazyEmployeePreview: ComponentType<{ file: File }> = notBuiltYet('预览此类文档');
+export const LazyEmployeePreview = atFirstUse(
+  async () => (await import('./documents/preview/EmployeePreview.tsx')).EmployeePreview,
+  <TabNote>正在打开文档…</TabNote>,
+);
 
 export interface CodeEditorProps extends EditorProps {
   /** As quotations name the file. */

@@ -14,9 +14,12 @@ const FIRST_DAY = 25_569;
 const LATER_FIRST_DAY = 24_107;
 const LAST_DAY = 2_958_465;
 
-/** The numbers of the cell styles that show a number as a date or a time. */
-export function findDateStyles(styles: Document): ReadonlySet<string> {
-  const formats = new Map(
+/** The numbers of the cell styles whose format fits; a built-in format has no code. */
+export function findCellStyles(
+  styles: Document,
+  fits: (formatId: string, code: string | undefined) => boolean,
+): ReadonlySet<string> {
+  const codes = new Map(
     xmlElements(styles, 'numFmt').map((format) => [
       format.getAttribute('numFmtId'),
       format.getAttribute('formatCode') ?? '',
@@ -24,16 +27,26 @@ export function findDateStyles(styles: Document): ReadonlySet<string> {
   );
   const [cellFormats] = xmlElements(styles, 'cellXfs');
   if (!cellFormats) return new Set();
-  const isDate = (id: string | null) => {
-    const code = formats.get(id);
-    if (code === undefined) return BUILT_IN_DATE.test(id ?? '');
-    return !DURATION.test(code) && /[ymdhs]/i.test(code.replace(NO_PLACES, ''));
-  };
   return new Set(
-    xmlElements(cellFormats, 'xf').flatMap((format, index) =>
-      isDate(format.getAttribute('numFmtId')) ? [String(index)] : [],
-    ),
+    xmlElements(cellFormats, 'xf').flatMap((format, index) => {
+      const id = format.getAttribute('numFmtId') ?? '';
+      return fits(id, codes.get(id)) ? [String(index)] : [];
+    }),
   );
+}
+
+/** The numbers of the cell styles that show a number as a date or a time. */
+export function findDateStyles(styles: Document): ReadonlySet<string> {
+  return findCellStyles(styles, (id, code) =>
+    code === undefined
+      ? BUILT_IN_DATE.test(id)
+      : !DURATION.test(code) && /[ymdhs]/i.test(code.replace(NO_PLACES, '')),
+  );
+}
+
+export function countsFrom1904(workbook: Document): boolean {
+  const [settings] = xmlElements(workbook, 'workbookPr');
+  return /^(?:1|true)$/.test(settings?.getAttribute('date1904') ?? '');
 }
 
 /** 45915.5 is 2025-09-15 12:00:00. Whatever is no day of a calendar stays as it is. */

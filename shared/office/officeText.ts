@@ -1,6 +1,7 @@
 import type { Element } from '@xmldom/xmldom';
 import type JSZip from 'jszip';
-import { findDateStyles, showDate } from './cellDates.ts';
+import { countsFrom1904, findDateStyles, showDate } from './cellDates.ts';
+import { findCellPlace } from './cellRefs.ts';
 import {
   officeTextBudget,
   openOfficeFile,
@@ -17,11 +18,19 @@ const TOO_LONG = '提取文本过长，请拆分后再导入。';
 
 type Budget = { bytes: number };
 
+export interface SheetRows {
+  readonly name: string;
+  /** A row ends with its last cell; a gap before that is an empty text. */
+  readonly rows: readonly (readonly string[])[];
+}
+
 /** The paragraphs of a DOCX file, or the visible sheets of an XLSX file as rows with tabs. */
 export async function extractOfficeText(bytes: Uint8Array, isWord: boolean): Promise<string> {
-  const zip = await openOfficeFile(bytes);
-  const budget = { bytes: officeTextBudget };
-  return isWord ? readWord(zip, budget) : readWorkbook(zip, budget);
+  if (isWord) return readWord(await openOfficeFile(bytes), { bytes: officeTextBudget });
+  const sheets = await extractSheetRows(bytes);
+  return sheets
+    .map(({ name, rows }) => [`工作表：${name}`, ...rows.map((row) => row.join('\t'))].join('\n'))
+    .join('\n\n');
 }
 
 async function readWord(zip: JSZip, budget: Budget): Promise<string> {
@@ -30,7 +39,10 @@ async function readWord(zip: JSZip, budget: Budget): Promise<string> {
   return xmlParagraphs(document).map(xmlText).join('\n');
 }
 
-async function readWorkbook(zip: JSZip, budget: Budget): Promise<string> {
+/** The visible sheets of an XLSX file that hold anything. */
+export async function extractSheetRows(bytes: Uint8Array): Promise<SheetRows[]> {
+  const zip = await openOfficeFile(bytes);
+  const budget = { bytes: officeTextBudget };
   const stringTable = await readZipXmlPart(zip.file('xl/sharedStrings.xml'), budget);
   const workbook = await readZipXmlPart(zip.file('xl/workbook.xml'), budget);
   const relationships = await readZipXmlPart(zip.file('xl/_rels/workbook.xml.rels'), budget);
@@ -39,25 +51,21 @@ async function readWorkbook(zip: JSZip, budget: Budget): Promise<string> {
   if (sheets.length > MOST_SHEETS) throw new Error('工作表数量超过 30 张，请拆分后再导入。');
 
   const targets = relationshipTargets(relationships);
-  const startsIn1904 = /^(?:1|true)$/.test(
-    xmlElements(workbook, 'workbookPr')[0]?.getAttribute('date1904') ?? '',
-  );
   const cells = new CellReader(
     stringTable ? xmlElements(stringTable, 'si').map(xmlText) : [],
     await readDateStyles(zip),
-    startsIn1904,
+    countsFrom1904(workbook),
   );
-  const texts: string[] = [];
+  const found: SheetRows[] = [];
   for (const sheet of sheets) {
     const path = visibleSheetPath(sheet, targets);
     const content = path && (await readZipXmlPart(zip.file(`xl/${path}`), budget));
     if (!content) continue;
-    const text = xmlElements(content, 'row')
-      .map((row) => cells.readRow(row))
-      .join('\n');
-    if (text.trim()) texts.push(`工作表：${sheet.getAttribute('name') ?? ''}\n${text}`);
+    const rows = xmlElements(content, 'row').map((row) => cells.readRow(row));
+    const hasText = rows.some((row) => row.some((cell) => cell.trim()));
+    if (hasText) found.push({ name: sheet.getAttribute('name') ?? '', rows });
   }
-  return texts.join('\n\n');
+  return found;
 }
 
 /** Old workbooks hold more styles than text: they have a budget of their own and are not needed. */
@@ -88,19 +96,17 @@ class CellReader {
     this.#startsIn1904 = startsIn1904;
   }
 
-  readRow(row: Element): string {
-    let column = 0;
-    let line = '';
+  readRow(row: Element): string[] {
+    const values: string[] = [];
     for (const cell of xmlElements(row, 'c')) {
-      const next = columnOf(cell) ?? column + 1;
-      const tabs = Math.max(0, next - Math.max(1, column));
+      const column = findCellPlace(cell.getAttribute('r') ?? '')?.[1] ?? values.length + 1;
       const value = this.#readValue(cell);
-      this.#length += tabs + value.length + 1;
+      this.#length += Math.max(0, column - Math.max(1, values.length)) + value.length + 1;
       if (this.#length > LONGEST_WORKBOOK_TEXT) throw new Error(TOO_LONG);
-      line += '\t'.repeat(tabs) + value;
-      column = next;
+      while (values.length < column) values.push('');
+      values[column - 1] += value;
     }
-    return line;
+    return values;
   }
 
   #readValue(cell: Element): string {
@@ -111,11 +117,4 @@ class CellReader {
     const isDate = (!type || type === 'n') && this.#dateStyles.has(cell.getAttribute('s') ?? '');
     return isDate ? showDate(value, this.#startsIn1904) : value;
   }
-}
-
-/** From 1, as the cell's address tells it: A1 stands in column 1, AA5 in column 27. */
-function columnOf(cell: Element): number | undefined {
-  const letters = /^([A-Z]{1,3})[1-9]\d*$/.exec(cell.getAttribute('r') ?? '')?.[1];
-  if (!letters) return undefined;
-  return letters.split('').reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0);
 }

@@ -3,6 +3,7 @@ import {
   officeTextBudget,
   openOfficeFile,
   readZipXmlPart,
+  relationshipId,
   relationshipTargets,
   xmlElements,
   xmlParagraphs,
@@ -34,9 +35,7 @@ export async function extractPptxText(bytes: Uint8Array): Promise<string> {
 }
 
 function slidePath(slide: Element, targets: Map<string, string>): string {
-  // Beside the reference stands a plain `id`, a number.
-  const id = Array.from(slide.attributes).find((name) => name.prefix && name.localName === 'id');
-  const path = targets.get(id?.value ?? '')?.replace(/^\/?ppt\//, '');
+  const path = targets.get(relationshipId(slide))?.replace(/^\/?ppt\//, '');
   if (!path || !/^slides\/[\w.-]+\.xml$/.test(path)) throw new Error('幻灯片引用无效。');
   return `ppt/${path}`;
 }

@@ -8,8 +8,23 @@ export const officeTextBudget = 4 * 1024 * 1024;
 const MOST_PARTS = 10_000;
 const DEEPEST_ELEMENT = 256;
 
-const UNREADABLE = '文档内容无法读取。';
+/** What the user is told, which depends on what the file was opened for. */
+export interface RefusalTexts {
+  readonly unreadable: string;
+  readonly tooLarge: string;
+  readonly tooManyParts: string;
+  readonly declaration: string;
+  /** With this one, a part that is not UTF-8 is refused rather than read as well as it can be. */
+  readonly otherEncoding?: string;
+}
+
 const TOO_LARGE = '解压后的文档内容过大，请拆分后再导入。';
+const importTexts: RefusalTexts = {
+  unreadable: '文档内容无法读取。',
+  tooLarge: TOO_LARGE,
+  tooManyParts: TOO_LARGE,
+  declaration: '文档包含不支持的 XML 声明。',
+};
 
 /** How many headers of the kind that lists a zip's parts stand in it. */
 function countParts(bytes: Uint8Array): number {
@@ -20,23 +35,43 @@ function countParts(bytes: Uint8Array): number {
   return count;
 }
 
-export async function openOfficeFile(bytes: Uint8Array): Promise<JSZip> {
-  if (countParts(bytes) > MOST_PARTS) throw new Error(TOO_LARGE);
+export async function openOfficeFile(bytes: Uint8Array, texts = importTexts): Promise<JSZip> {
+  if (countParts(bytes) > MOST_PARTS) throw new Error(texts.tooManyParts);
   try {
     return await JSZip.loadAsync(bytes);
   } catch (error) {
-    throw new Error(UNREADABLE, { cause: error });
+    throw new Error(texts.unreadable, { cause: error });
   }
 }
 
-/** The entry as text. It is never unpacked further than the budget allows. */
-async function unpackText(entry: JSZip.JSZipObject, budget: { bytes: number }): Promise<string> {
+/** The entry is never unpacked further than the budget allows. */
+export async function readZipEntryBytes(
+  entry: JSZip.JSZipObject,
+  budget: { bytes: number },
+  texts = importTexts,
+): Promise<Uint8Array> {
   const pieces = await unpackEntry(entry, budget).catch((cause: unknown) => {
-    throw new Error(UNREADABLE, { cause });
+    throw new Error(texts.unreadable, { cause });
   });
-  if (!pieces) throw new Error(TOO_LARGE);
-  const decoder = new TextDecoder();
-  return pieces.map((piece) => decoder.decode(piece, { stream: true })).join('') + decoder.decode();
+  if (!pieces) throw new Error(texts.tooLarge);
+  const bytes = new Uint8Array(pieces.reduce((sum, piece) => sum + piece.length, 0));
+  let offset = 0;
+  for (const piece of pieces) {
+    bytes.set(piece, offset);
+    offset += piece.length;
+  }
+  return bytes;
+}
+
+function decodePart(bytes: Uint8Array, { otherEncoding }: RefusalTexts): string {
+  if (!otherEncoding) return new TextDecoder().decode(bytes);
+  try {
+    const text = new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+    if (!/^<\?xml[^>]*encoding\s*=\s*["'](?!utf-?8["'])/i.test(text)) return text;
+  } catch {
+    // Refused like a part that names its other encoding.
+  }
+  throw new Error(otherEncoding);
 }
 
 /** The parser also warns of "\uFFFD", which a sound document may hold from an old paste. */
@@ -45,11 +80,15 @@ function stopAtFault(level: string, message: string): void {
   if (!isHarmless) throw new Error(message);
 }
 
-function parseXml(text: string): Document {
+/** By itself the parser follows XML 1.1, which also turns U+0085, U+2028 and U+2029 into breaks. */
+const normalizeLineEndings = (text: string) => text.replace(/\r\n?/g, '\n');
+
+export function parseXml(text: string, refusal: string): Document {
   try {
-    return new DOMParser({ onError: stopAtFault }).parseFromString(text, 'application/xml');
+    const parser = new DOMParser({ onError: stopAtFault, normalizeLineEndings, locator: false });
+    return parser.parseFromString(text, 'application/xml');
   } catch (error) {
-    throw new Error(UNREADABLE, { cause: error });
+    throw new Error(refusal, { cause: error });
   }
 }
 
@@ -77,19 +116,48 @@ function isTooDeep(document: Document): boolean {
 export async function readZipXmlPart(
   entry: JSZip.JSZipObject | null,
   budget: { bytes: number },
+  texts = importTexts,
 ): Promise<Document | null> {
   if (!entry) return null;
-  const text = await unpackText(entry, budget);
+  const text = decodePart(await readZipEntryBytes(entry, budget, texts), texts);
   // Refused before parsing, so that no entity is ever expanded.
-  if (/<!(?:DOCTYPE|ENTITY)/i.test(text)) throw new Error('文档包含不支持的 XML 声明。');
-  const document = parseXml(text);
-  if (isTooDeep(document)) throw new Error(UNREADABLE);
+  if (/<!(?:DOCTYPE|ENTITY)/i.test(text)) throw new Error(texts.declaration);
+  const document = parseXml(text, texts.unreadable);
+  if (isTooDeep(document)) throw new Error(texts.unreadable);
   return document;
 }
 
 /** All elements of this name inside `node`, whatever their namespace. */
-export function xmlElements(node: Document | Element, localName: string): Element[] {
-  return Array.from(node.getElementsByTagNameNS('*', localName));
+export function xmlElements(node: Node, localName: string, found: Element[] = []): Element[] {
+  // Several times as fast as the parser's own lists, which follow every later change.
+  for (let child = node.firstChild; child; child = child.nextSibling) {
+    if (!(child instanceof Element)) continue;
+    if (child.localName === localName) found.push(child);
+    xmlElements(child, localName, found);
+  }
+  return found;
+}
+
+/** The elements directly inside `node`: all, or those of one name. */
+export function childElements(node: Node, localName?: string): Element[] {
+  const found: Element[] = [];
+  for (let child = node.firstChild; child; child = child.nextSibling) {
+    if (child instanceof Element && (!localName || child.localName === localName))
+      found.push(child);
+  }
+  return found;
+}
+
+/** The value of an attribute in any namespace; empty when it or the element is missing. */
+export function xmlAttributeByLocalName(element: Element | undefined, localName: string): string {
+  const attributes = Array.from(element?.attributes ?? []);
+  return attributes.find((attribute) => attribute.localName === localName)?.value ?? '';
+}
+
+/** The relationship by which a list names a slide or a sheet. Beside it may stand a plain `id`. */
+export function relationshipId(element: Element): string {
+  const attributes = Array.from(element.attributes);
+  return attributes.find(({ prefix, localName }) => prefix && localName === 'id')?.value ?? '';
 }
 
 function textOfElement(element: Element): string {
@@ -112,10 +180,6 @@ function isSecondCopy({ localName, parentNode }: Element): boolean {
   );
 }
 
-function childElements(node: Node): Element[] {
-  return Array.from(node.childNodes).filter((child) => child instanceof Element);
-}
-
 const shownChildren = (node: Node) => childElements(node).filter((child) => !isSecondCopy(child));
 
 /** Each paragraph inside `node` once; those of a text box follow the one that holds it. */
@@ -126,12 +190,13 @@ export function xmlParagraphs(node: Node): Element[] {
 }
 
 /**
- * The text inside `node` as a reader sees it, without that of paragraphs within: tabs and line breaks
- * keep words and figures apart.
+ * The text inside `node` as a reader sees it, without that of paragraphs within and without a cell's
+ * reading aid: tabs and line breaks keep words and figures apart.
  */
 export function xmlText(node: Element): string {
   return shownChildren(node)
-    .map((child) => (child.localName === 'p' ? '' : textOfElement(child) + xmlText(child)))
+    .filter(({ localName }) => localName !== 'p' && localName !== 'rPh')
+    .map((child) => textOfElement(child) + xmlText(child))
     .join('');
 }
 
@@ -139,7 +204,7 @@ export function xmlText(node: Element): string {
 export function relationshipTargets(relationships: Document): Map<string, string> {
   return new Map(
     xmlElements(relationships, 'Relationship')
-      .filter((element) => element.getAttribute('TargetMode') !== 'External')
+      .filter((element) => (element.getAttribute('TargetMode') || 'Internal') === 'Internal')
       .map((element) => [element.getAttribute('Id') ?? '', element.getAttribute('Target') ?? '']),
   );
 }

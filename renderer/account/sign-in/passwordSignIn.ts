@@ -1,5 +1,5 @@
 import type { Captcha, SignInSummary } from '../../../shared/account.ts';
-import { desktopBridge } from '../../agent/bridge.ts';
+import { coreErrorText, desktopBridge } from '../../agent/bridge.ts';
 
 export interface PasswordLogin {
   username: string;
@@ -19,8 +19,7 @@ export function signIn(login: PasswordLogin & { captcha: Captcha }): Promise<Sig
 
 /** What the user reads of a failed sign-in, and whether the typed password can stay. */
 export function describeFailure(error: unknown): { text: string; keepsPassword: boolean } {
-  const message = error instanceof Error ? error.message : '';
-  const text = message.split('Error: ').at(-1)?.trim() ?? '';
+  const text = coreErrorText(error);
   // An answer that breaks off or is no JSON is the fault of something on the way.
   const unreachable = text === '' || /fetch failed|timeout|aborted|terminated|JSON/i.test(text);
   return {

@@ -16,7 +16,7 @@ export interface OfficeQuestion {
 export type OfficeAnswer = { readonly text: string } | { readonly error: string };
 
 /** Fails for a file that is gone by now, and for a folder with the name of a file. */
-async function readBytes(file: File): Promise<Uint8Array<ArrayBuffer>> {
+export async function readBytes(file: File): Promise<Uint8Array<ArrayBuffer>> {
   try {
     return new Uint8Array(await file.arrayBuffer());
   } catch (error) {

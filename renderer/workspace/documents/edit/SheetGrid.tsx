@@ -1,0 +1,108 @@
+import { useMemo, useState } from 'react';
+import { columnLetters } from '../../../../shared/office/cellRefs.ts';
+import type { EditField, EditPage } from '../../../../shared/office/edit/editPage.ts';
+import { Pager } from '../Pager.tsx';
+import { type Editing, useFieldText } from './pageEditing.ts';
+
+const ROWS_SHOWN = 40;
+const COLUMNS_SHOWN = 12;
+
+const cellStyle =
+  'block w-full resize-none bg-transparent px-2 py-1 text-ellipsis caret-accent-ink ' +
+  'read-only:bg-background-secondary read-only:text-text-tertiary ' +
+  'focus-visible:shadow-none focus-visible:-outline-offset-1 data-edited:bg-attention data-edited:font-semibold';
+const headingStyle =
+  'sticky border-r border-b bg-background-secondary text-xs font-normal text-text-secondary';
+
+function Cell({ field, reference, ...editing }: Editing & { field: EditField; reference: string }) {
+  const text = useFieldText(field, editing);
+  const shared = { ...text, 'aria-label': reference, title: text.value };
+  // An input would join the lines at the first key.
+  return /[\r\n]/.test(field.value) ? (
+    <textarea {...shared} className={`${cellStyle} field-sizing-content max-h-32`} />
+  ) : (
+    <input {...shared} className={cellStyle} />
+  );
+}
+
+/** The numbers of one group of rows or columns, from 1. */
+function listGroup(group: number, size: number, total: number): number[] {
+  const offset = group * size;
+  return Array.from({ length: Math.min(size, total - offset) }, (_, index) => offset + index + 1);
+}
+
+/** An empty field for each cell of the window, unless the sheet stores one. */
+function pickFields({ fields, prefix = '' }: EditPage, rows: number[], columns: string[]) {
+  const ids = rows.flatMap((row) => columns.map((column) => prefix + column + row));
+  const picked = new Map<string, EditField>(ids.map((id) => [id, { id, value: '' }]));
+  for (const field of fields) if (picked.has(field.id)) picked.set(field.id, field);
+  return (reference: string) => picked.get(prefix + reference)!;
+}
+
+interface SheetGridProps extends Editing {
+  page: EditPage;
+  grid: NonNullable<EditPage['grid']>;
+}
+
+export function SheetGrid({ page, grid, ...editing }: SheetGridProps) {
+  const [rowGroup, setRowGroup] = useState(0);
+  const [columnGroup, setColumnGroup] = useState(0);
+  const { rows, columns, fieldAt } = useMemo(() => {
+    const rows = listGroup(rowGroup, ROWS_SHOWN, grid.rows);
+    const columns = listGroup(columnGroup, COLUMNS_SHOWN, grid.cols).map(columnLetters);
+    return { rows, columns, fieldAt: pickFields(page, rows, columns) };
+  }, [page, grid, rowGroup, columnGroup]);
+  return (
+    <>
+      <div className="flex shrink-0 justify-between gap-3 px-3.5 pb-1">
+        <Pager
+          unit="组行"
+          index={rowGroup}
+          count={Math.ceil(grid.rows / ROWS_SHOWN)}
+          go={setRowGroup}
+        >
+          行 {rows[0]}–{rows.at(-1)}
+        </Pager>
+        <Pager
+          unit="组列"
+          index={columnGroup}
+          count={Math.ceil(grid.cols / COLUMNS_SHOWN)}
+          go={setColumnGroup}
+        >
+          列 {columns[0]}–{columns.at(-1)}
+        </Pager>
+      </div>
+      <div
+        key={`${rowGroup} ${columnGroup}`}
+        className="mx-3 mt-px mb-3 min-h-0 flex-1 scroll-pt-7 scroll-pl-12 overflow-auto rounded-[8px] bg-background-primary ring-1 ring-border-primary"
+      >
+        <table className="w-0 table-fixed border-separate border-spacing-0 text-sm tabular-nums">
+          <thead>
+            <tr className="h-7">
+              <td aria-hidden className={`${headingStyle} top-0 left-0 z-2 w-12`} />
+              {columns.map((column) => (
+                <th key={column} scope="col" className={`${headingStyle} top-0 z-1 w-26`}>
+                  {column}
+                </th>
+              ))}
+            </tr>
+          </thead>
+          <tbody>
+            {rows.map((row) => (
+              <tr key={row}>
+                <th scope="row" className={`${headingStyle} left-0 whitespace-nowrap`}>
+                  {row}
+                </th>
+                {columns.map((column) => (
+                  <td key={column} className="border-r border-b p-0">
+                    <Cell field={fieldAt(column + row)} reference={column + row} {...editing} />
+                  </td>
+                ))}
+              </tr>
+            ))}
+          </tbody>
+        </table>
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,25 @@
+export interface EditField {
+  /** Unique in its document: the part's path, "#", and a text's number or a cell's reference. */
+  readonly id: string;
+  readonly value: string;
+  /** A cell that is shown but cannot be changed. */
+  readonly locked?: boolean;
+}
+
+export interface EditPage {
+  readonly name: string;
+  readonly fields: readonly EditField[];
+  /** Of a sheet: how much of it is offered. A cell without a field is empty. */
+  readonly grid?: { readonly rows: number; readonly cols: number };
+  /** Of a sheet: what stands before the reference in the id of a cell. */
+  readonly prefix?: string;
+}
+
+/** The new text of each changed field, in the order in which the user came to them. */
+export type Edits = ReadonlyMap<string, string>;
+
+export type OfficeKind = 'docx' | 'xlsx' | 'pptx';
+
+export function isOfficeKind(extension: string): extension is OfficeKind {
+  return extension === 'docx' || extension === 'xlsx' || extension === 'pptx';
+}

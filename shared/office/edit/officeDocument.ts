@@ -1,0 +1,141 @@
+/** Changes texts and cells inside an Office file. No document is ever built anew. */
+import type { Document, Element } from '@xmldom/xmldom';
+import type JSZip from 'jszip';
+import { countsFrom1904, findCellStyles, findDateStyles } from '../cellDates.ts';
+import {
+  type OfficePackage,
+  readPartRelationships,
+  readXmlPart,
+  SLIDE_PATH,
+  XML_BUDGET_BYTES,
+} from '../officePackage.ts';
+import { relationshipId, xmlAttributeByLocalName, xmlElements, xmlText } from '../xmlParts.ts';
+import { NOTHING_TO_EDIT, openEditablePackage, readRequiredPart } from './editablePackage.ts';
+import type { EditPage, Edits, OfficeKind } from './editPage.ts';
+import { readParagraphs } from './paragraphs.ts';
+import { buildSheetModel, type WorkbookTables } from './sheetModel.ts';
+import { writeXmlPart } from './xmlWriting.ts';
+
+const WORD_BODY = 'word/document.xml';
+const PRESENTATION = 'ppt/presentation.xml';
+const WORKBOOK = 'xl/workbook.xml';
+const SHEET_PATH = /^xl\/worksheets\/[\w.-]+\.xml$/;
+
+function writeIfEdited({ zip }: OfficePackage, path: string, document: Document, edits: Edits) {
+  const isEdited = Array.from(edits.keys()).some((id) => id.startsWith(`${path}#`));
+  if (isEdited) writeXmlPart(zip, path, document);
+}
+
+function isGuarded(settings: Document): boolean {
+  const isEnforced = (protection: Element) =>
+    !/^(?:false|0|off)$/.test(xmlAttributeByLocalName(protection, 'enforcement'));
+  return (
+    xmlElements(settings, 'documentProtection').some(isEnforced) ||
+    xmlElements(settings, 'trackRevisions').length > 0
+  );
+}
+
+async function loadWord(file: OfficePackage, edits: Edits): Promise<EditPage[]> {
+  const settings = await readXmlPart(file, 'word/settings.xml');
+  if (settings && isGuarded(settings)) throw new Error('请在 Word 中编辑受保护或开启修订的文档。');
+  const body = await readRequiredPart(file, WORD_BODY);
+  const page = readParagraphs(body, WORD_BODY, 'Word 正文', false, edits);
+  writeIfEdited(file, WORD_BODY, body, edits);
+  return [page];
+}
+
+/** The parts that `entries` of the part at `listPath` lead to, each once, with its entry. */
+async function findListedParts(
+  file: OfficePackage,
+  listPath: string,
+  entries: readonly Element[],
+  allowed: RegExp,
+): Promise<Map<string, Element>> {
+  if (entries.length === 0) return new Map();
+  const targets = await readPartRelationships(file, listPath);
+  return new Map(
+    entries
+      .map((entry) => [targets.get(relationshipId(entry)) ?? '', entry] as const)
+      .filter(([path]) => allowed.test(path)),
+  );
+}
+
+async function loadSlides(file: OfficePackage, edits: Edits): Promise<EditPage[]> {
+  const entries = xmlElements(await readRequiredPart(file, PRESENTATION), 'sldId');
+  const pages: EditPage[] = [];
+  for (const [path] of await findListedParts(file, PRESENTATION, entries, SLIDE_PATH)) {
+    const slide = await readRequiredPart(file, path);
+    pages.push(readParagraphs(slide, path, `第 ${pages.length + 1} 页`, true, edits));
+    writeIfEdited(file, path, slide, edits);
+  }
+  return pages;
+}
+
+const isTextFormat = (id: string, code: string | undefined) => (code ? code === '@' : id === '49');
+
+async function readWorkbookTables(file: OfficePackage, book: Document): Promise<WorkbookTables> {
+  const strings = await readXmlPart(file, 'xl/sharedStrings.xml');
+  // Old workbooks hold more styles than cells, so these have a budget of their own.
+  const styles = await readXmlPart({ ...file, xml: { bytes: XML_BUDGET_BYTES } }, 'xl/styles.xml');
+  return {
+    strings: strings ? xmlElements(strings, 'si').map(xmlText) : [],
+    dateStyles: styles ? findDateStyles(styles) : new Set(),
+    textStyles: styles ? findCellStyles(styles, isTextFormat) : new Set(),
+    startsIn1904: countsFrom1904(book),
+  };
+}
+
+async function readTables(file: OfficePackage, path: string, sheet: Document): Promise<Document[]> {
+  const parts = await findListedParts(file, path, xmlElements(sheet, 'tablePart'), /./);
+  const tables: Document[] = [];
+  for (const [tablePath] of parts) tables.push(await readRequiredPart(file, tablePath));
+  return tables;
+}
+
+async function loadSheets(file: OfficePackage, edits: Edits): Promise<EditPage[]> {
+  const book = await readRequiredPart(file, WORKBOOK);
+  const shared = await readWorkbookTables(file, book);
+  const visible = xmlElements(book, 'sheet').filter(
+    (entry) => (entry.getAttribute('state') || 'visible') === 'visible',
+  );
+  const pages: EditPage[] = [];
+  for (const [path, entry] of await findListedParts(file, WORKBOOK, visible, SHEET_PATH)) {
+    const document = await readRequiredPart(file, path);
+    if (xmlElements(document, 'sheetProtection').length > 0) continue;
+    const name = entry.getAttribute('name') ?? '';
+    const tables = await readTables(file, path, document);
+    pages.push(buildSheetModel({ document, path, name, tables }, shared, edits));
+    writeIfEdited(file, path, document, edits);
+  }
+  // The stored results of formulas stay, for readers that cannot work them out.
+  const [calculation] = xmlElements(book, 'calcPr');
+  if (calculation && edits.size > 0) {
+    calculation.setAttribute('fullCalcOnLoad', '1');
+    writeXmlPart(file.zip, WORKBOOK, book);
+  }
+  return pages;
+}
+
+const loaders = { docx: loadWord, pptx: loadSlides, xlsx: loadSheets };
+
+/** The pages as they were read, and the package with the edits in it. Fails with a text for the user. */
+export async function loadOfficeDocument(
+  bytes: Uint8Array,
+  kind: OfficeKind,
+  edits: Edits = new Map(),
+): Promise<{ pages: EditPage[]; zip: JSZip }> {
+  const file = await openEditablePackage(bytes);
+  const pages = await loaders[kind](file, edits);
+  if (!pages.some((page) => page.grid || page.fields.length > 0)) throw new Error(NOTHING_TO_EDIT);
+  return { pages, zip: file.zip };
+}
+
+/** The whole file with the edits. Each part without one unpacks to the same bytes as before. */
+export async function encodeOfficeDocument(
+  bytes: Uint8Array,
+  kind: OfficeKind,
+  edits: Edits,
+): Promise<Uint8Array> {
+  const { zip } = await loadOfficeDocument(bytes, kind, edits);
+  return zip.generateAsync({ type: 'uint8array', compression: 'DEFLATE' });
+}

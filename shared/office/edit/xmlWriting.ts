@@ -1,0 +1,27 @@
+import { type Document, type Element, XMLSerializer } from '@xmldom/xmldom';
+import type JSZip from 'jszip';
+import { hasForbiddenXmlCharacter } from '../xmlCharacters.ts';
+import { parseXml } from '../xmlParts.ts';
+
+const xmlNamespaceUri = 'http://www.w3.org/XML/1998/namespace';
+const UNSUPPORTED = '内容中含有不支持的字符。';
+
+/** A new element with the namespace and the prefix of `model`. */
+export function createLike(model: Element, localName: string): Element {
+  const name = model.prefix ? `${model.prefix}:${localName}` : localName;
+  return model.ownerDocument!.createElementNS(model.namespaceURI, name);
+}
+
+/** Without it, office programs drop the blanks at both ends of the element's text. */
+export function preserveSpace(element: Element): void {
+  element.setAttributeNS(xmlNamespaceUri, 'xml:space', 'preserve');
+}
+
+export function writeXmlPart(zip: JSZip, path: string, document: Document): void {
+  // Written as it is, a carriage return would be read as a line feed.
+  const text = new XMLSerializer().serializeToString(document).replaceAll('\r', '&#13;');
+  if (hasForbiddenXmlCharacter(text)) throw new Error(UNSUPPORTED);
+  parseXml(text, UNSUPPORTED);
+  // As bytes: the zip library would cut a text into pieces, also through a character.
+  zip.file(path, new TextEncoder().encode(text), { createFolders: false });
+}

@@ -1,0 +1,102 @@
+import type { Element } from '@xmldom/xmldom';
+import type JSZip from 'jszip';
+import {
+  childElements,
+  readZipEntryBytes,
+  xmlAttributeByLocalName,
+  xmlElements,
+  xmlParagraphs,
+  xmlText,
+} from '../xmlParts.ts';
+import { validateEmbeddedImage } from './imageHeaders.ts';
+import { MOST_PREVIEW_CHARACTERS, type PreviewBlock } from './previewModel.ts';
+
+const MOST_TABLE_ROWS = 1_000;
+const MOST_WORD_COLUMNS = 63;
+const MOST_IMAGES = 40;
+const LARGEST_IMAGE_BYTES = 2 * 1024 * 1024;
+
+function toBase64(bytes: Uint8Array): string {
+  let binary = '';
+  for (let at = 0; at < bytes.length; at += 8_192) {
+    binary += String.fromCharCode(...bytes.subarray(at, at + 8_192));
+  }
+  return btoa(binary);
+}
+
+/** Word leaves out the cells that a merged one covers; those after it must stay in their columns. */
+function coveredCells(cell: Element): string[] {
+  const [span] = childElements(cell, 'tcPr').flatMap((own) => childElements(own, 'gridSpan'));
+  const columns = Math.min(Number(xmlAttributeByLocalName(span, 'val')), MOST_WORD_COLUMNS);
+  return Array.from({ length: columns - 1 }, () => '');
+}
+
+/** Takes texts, tables and pictures out of one Word or PowerPoint file, within its limits. */
+export class BlockReader {
+  readonly #zip: JSZip;
+  readonly #mediaFolder: string;
+  readonly #budget = { images: 6 * 1024 * 1024, text: MOST_PREVIEW_CHARACTERS, placements: 50 };
+  /** By path; null for a picture that cannot be shown. */
+  readonly #images = new Map<string, PreviewBlock | null>();
+
+  constructor(zip: JSZip, folder: 'word' | 'ppt') {
+    this.#zip = zip;
+    this.#mediaFolder = `${folder}/media/`;
+  }
+
+  /** One line for each paragraph. */
+  readText(paragraphs: readonly Element[]): string {
+    const texts = paragraphs.map(xmlText);
+    for (const text of texts) this.#budget.text -= text.length;
+    if (this.#budget.text < 0) throw new Error('可提取文字太多，请拆分文件后再预览。');
+    return texts
+      .map((text) => text.trim())
+      .join('\n')
+      .trim();
+  }
+
+  readTable(table: Element): PreviewBlock {
+    const rows = childElements(table, 'tr');
+    if (rows.length > MOST_TABLE_ROWS) throw new Error('表格超过预览上限。');
+    return { kind: 'table', rows: rows.map((row) => this.#readRow(row)) };
+  }
+
+  #readRow(row: Element): string[] {
+    return childElements(row, 'tc').flatMap((cell) => [
+      this.readText(xmlParagraphs(cell)),
+      ...coveredCells(cell),
+    ]);
+  }
+
+  /** A picture that cannot be read, or is one too many, is left out without a word. */
+  async loadEmbeddedImages(
+    node: Element,
+    targets: ReadonlyMap<string, string>,
+  ): Promise<PreviewBlock[]> {
+    const paths = xmlElements(node, 'blip')
+      .map((picture) => targets.get(xmlAttributeByLocalName(picture, 'embed')) ?? '')
+      .filter((path) => path.startsWith(this.#mediaFolder) && /\.(?:png|jpe?g)$/i.test(path));
+    const blocks: PreviewBlock[] = [];
+    for (const path of new Set(paths)) {
+      const mayDecode = this.#images.size < MOST_IMAGES && this.#budget.images > 0;
+      if (!this.#images.has(path) && mayDecode) this.#images.set(path, await this.#decode(path));
+      const image = this.#images.get(path);
+      if (!image || this.#budget.placements <= 0) continue;
+      this.#budget.placements -= 1;
+      blocks.push(image);
+    }
+    return blocks;
+  }
+
+  async #decode(path: string): Promise<PreviewBlock | null> {
+    const entry = this.#zip.file(path);
+    const limit = { bytes: Math.min(LARGEST_IMAGE_BYTES, this.#budget.images) };
+    const bytes = entry && (await readZipEntryBytes(entry, limit).catch(() => null));
+    if (!bytes) return null;
+    this.#budget.images -= bytes.length;
+    const format = /\.png$/i.test(path) ? 'png' : 'jpeg';
+    if (!validateEmbeddedImage(bytes, format)) return null;
+    const src = `data:image/${format};base64,${toBase64(bytes)}`;
+    return { kind: 'image', src, alt: '文档内嵌图片' };
+  }
+}

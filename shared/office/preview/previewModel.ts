@@ -1,0 +1,22 @@
+export type TableRows = readonly (readonly string[])[];
+
+export type PreviewBlock =
+  | { readonly kind: 'heading' | 'paragraph'; readonly text: string }
+  | { readonly kind: 'image'; readonly src: string; readonly alt: string }
+  | { readonly kind: 'table'; readonly rows: TableRows };
+
+export interface PreviewPage {
+  readonly name: string;
+  readonly blocks: readonly PreviewBlock[];
+}
+
+/** What a document holds, without its layout. */
+export interface DocumentPreviewModel {
+  /** Tells the user what kind of preview this is. */
+  readonly format: string;
+  readonly pages: readonly PreviewPage[];
+}
+
+/** Of sections, slides and the pages of a PDF. */
+export const MOST_PREVIEW_PAGES = 120;
+export const MOST_PREVIEW_CHARACTERS = 240_000;
