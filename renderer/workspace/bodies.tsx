@@ -1,28 +1,15 @@
 /** What the tabs show beyond media and plain text. The code of each comes at its first use. */
 import type { ComponentType } from 'react';
 import type { CloudDocProvider } from '../../shared/embeddedViews.ts';
-import type { ProjectPlace } from '../../shared/files.ts';
 import type { Message } from '../agent/message.ts';
 import { atFirstUse } from '../lib/atFirstUse.tsx';
+import type { EditorProps } from './tabs/editorProps.ts';
 import { TabNote } from './tabs/TabNote.tsx';
 
 // A body fills its tab (`min-h-0 flex-1`) and scrolls by itself. One that is built is loaded by
 // `atFirstUse(load, <TabNote>正在…</TabNote>)`.
 function notBuiltYet(what: string) {
   return () => <TabNote isAlert>此版本还不能{what}。</TabNote>;
-}
-
-/** What both editors get from their tab. */
-export interface EditorProps {
-  file: File;
-  /** The file as the user picked it; absent for a file of the project. */
-  source: File | undefined;
-  project: ProjectPlace | undefined;
-  /** Its tab is the one on the screen: also false while the panel or its chat is hidden. */
-  active: boolean;
-  /** The panel does the rest: it keeps the tab, and asks before the tab or the window closes. */
-  status: (dirty: boolean, busy: boolean) => void;
-  onSaved: (file: File) => void;
 }
 
 export const LazyEmployeePreview = atFirstUse(

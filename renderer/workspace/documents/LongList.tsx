@@ -1,4 +1,4 @@
-import { createElement, type ReactNode, startTransition, useEffect, useRef, useState } from 'react';
+import { type ReactNode, startTransition, useEffect, useRef, useState } from 'react';
 
 interface LongListProps<Item> {
   items: readonly Item[];
@@ -14,7 +14,7 @@ interface LongListProps<Item> {
 function Batch<Item>({ start, ...list }: LongListProps<Item> & { start: number }) {
   const { items, batchSize, itemHeight, draw, isTable } = list;
   const [isDrawn, setDrawn] = useState(start === 0);
-  const ref = useRef<HTMLElement>(null);
+  const ref = useRef<HTMLDivElement & HTMLTableSectionElement>(null);
   useEffect(() => {
     if (isDrawn || !ref.current) return;
     const observer = new IntersectionObserver(
@@ -27,12 +27,15 @@ function Batch<Item>({ start, ...list }: LongListProps<Item> & { start: number }
     return () => observer.disconnect();
   }, [isDrawn]);
   const own = items.slice(start, start + batchSize);
-  return createElement(
-    isTable ? 'tbody' : 'div',
-    { ref },
-    isDrawn
-      ? own.map((item, index) => draw(item, start + index))
-      : createElement(isTable ? 'tr' : 'div', { style: { height: own.length * itemHeight } }),
+  const [Box, Filler] = isTable ? (['tbody', 'tr'] as const) : (['div', 'div'] as const);
+  return (
+    <Box ref={ref}>
+      {isDrawn ? (
+        own.map((item, index) => draw(item, start + index))
+      ) : (
+        <Filler style={{ height: own.length * itemHeight }} />
+      )}
+    </Box>
   );
 }
 

@@ -10,7 +10,7 @@ import { createLike, preserveSpace } from './xmlWriting.ts';
 function spreadOverRuns(texts: readonly string[], newText: string): string[][] {
   const runs = texts.map((text) => Array.from(text));
   const characters = runs.flat();
-  const owners = runs.flatMap((run, index) => run.map(() => index));
+  const runOf = runs.flatMap((run, index) => run.map(() => index));
   const lines = texts.map(() => ['']);
   const append = (owner: number, [first, ...further]: string[]) => {
     const own = lines[owner]!;
@@ -19,11 +19,11 @@ function spreadOverRuns(texts: readonly string[], newText: string): string[][] {
   };
   let at = 0;
   const keepUpTo = (end: number) => {
-    for (; at < end; at += 1) append(owners[at]!, [characters[at]!]);
+    for (; at < end; at += 1) append(runOf[at]!, [characters[at]!]);
   };
-  for (const { start, end, text } of findTextChanges(characters, Array.from(newText))) {
+  for (const { start, end, text } of findTextChanges({ characters, runOf }, Array.from(newText))) {
     keepUpTo(start);
-    append(owners[start] ?? owners.at(-1) ?? 0, text.split('\n'));
+    append(runOf[start] ?? runOf.at(-1) ?? 0, text.split('\n'));
     at = end;
   }
   keepUpTo(characters.length);

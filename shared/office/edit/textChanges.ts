@@ -7,6 +7,12 @@ export interface TextChange {
   readonly text: string;
 }
 
+interface OldText {
+  readonly characters: readonly string[];
+  /** For each character, the number of the run that holds it. */
+  readonly runOf: readonly number[];
+}
+
 /** A stretch of the old text and the stretch of the new one that stands in its place. */
 interface Stretch {
   readonly oldStart: number;
@@ -23,8 +29,9 @@ interface Match {
 
 /** Under a second of comparing. What is not told apart by then counts as rewritten. */
 const MOST_STEPS = 100_000_000;
-/** Any two sentences share a few letters; as many as this were left standing on purpose. */
-const TELLING_LETTERS = 8;
+/** Any two sentences share a few words; as many as this were left standing on purpose. */
+const PHRASE_LETTERS = 15;
+const WORD_LETTERS = 3;
 const LETTERS_PER_IDEOGRAPH = 3;
 const FIRST_IDEOGRAPH = '\u2E80';
 
@@ -77,28 +84,35 @@ function findLongestMatch(
   return best;
 }
 
-/** Whether what both sides hold is more than chance: long enough, or a good part of the stretch. */
-function isTelling(kept: readonly string[], stretch: Stretch): boolean {
-  const letters = kept.reduce(
-    (sum, character) => sum + (character < FIRST_IDEOGRAPH ? 1 : LETTERS_PER_IDEOGRAPH),
-    0,
-  );
+/**
+ * Whether what both sides hold is more than chance: it is long, or a good part of the stretch, or a
+ * word that has a run to itself.
+ */
+function isTelling({ characters, runOf }: OldText, match: Match, stretch: Stretch): boolean {
+  const [start, end] = [match.oldStart, match.oldStart + match.length];
+  const letters = characters
+    .slice(start, end)
+    .reduce((sum, character) => sum + (character < FIRST_IDEOGRAPH ? 1 : LETTERS_PER_IDEOGRAPH), 0);
   const shorter = Math.min(stretch.oldEnd - stretch.oldStart, stretch.newEnd - stretch.newStart);
-  return letters >= TELLING_LETTERS || kept.length * 4 >= shorter;
+  const holdsWholeRun = runOf
+    .slice(start, end)
+    .some((run) => run !== runOf[start - 1] && run !== runOf[end]);
+  return letters >= (holdsWholeRun ? WORD_LETTERS : PHRASE_LETTERS) || match.length * 4 >= shorter;
 }
 
 /**
  * In the order of the text. It holds on to the longest unchanged piece and goes on at both its
  * sides; the shortest list of changes would rather pick single letters out of a new sentence.
  */
-export function findTextChanges(before: readonly string[], after: readonly string[]): TextChange[] {
+export function findTextChanges(old: OldText, after: readonly string[]): TextChange[] {
+  const before = old.characters;
   const changes: TextChange[] = [];
   const budget = { steps: MOST_STEPS };
   const open = [withoutCommonEnds(before, after)];
   for (let stretch = open.pop(); stretch; stretch = open.pop()) {
     const { oldStart, oldEnd, newStart, newEnd } = stretch;
     const match = findLongestMatch(before, after, stretch, budget);
-    if (match && isTelling(before.slice(match.oldStart, match.oldStart + match.length), stretch)) {
+    if (match && isTelling(old, match, stretch)) {
       const { length } = match;
       open.push(
         { oldStart: match.oldStart + length, oldEnd, newStart: match.newStart + length, newEnd },

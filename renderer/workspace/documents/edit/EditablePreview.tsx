@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 're
 import { atFirstUse } from '../../../lib/atFirstUse.tsx';
 import { useStore } from '../../../lib/store.ts';
 import { Button } from '../../../shell/ui/Button.tsx';
-import type { EditorProps } from '../../bodies.tsx';
+import type { EditorProps } from '../../tabs/editorProps.ts';
 import { FileActions } from '../../tabs/FileActions.tsx';
 import { editableFilePattern } from './editModel.ts';
 import { EditSession } from './editSession.ts';

@@ -2,7 +2,7 @@ import type { EditField, Edits } from '../../../../shared/office/edit/editPage.t
 import { desktopBridge } from '../../../agent/bridge.ts';
 import { createStore } from '../../../lib/store.ts';
 import { showConfirmDialog } from '../../../shell/dialogs/messageBox.ts';
-import type { EditorProps } from '../../bodies.tsx';
+import type { EditorProps } from '../../tabs/editorProps.ts';
 import { createEditModel, type EditModel } from './editModel.ts';
 import { saveErrorText } from './saveErrorText.ts';
 

@@ -1,0 +1,132 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import type { DesktopBridge } from '../../../shared/bridge.ts';
+import { bridge, renderScreen } from '../../../tests/screen.tsx';
+import { smallPdf } from '../../../tests/smallPdf.ts';
+import { MessageBoxHost } from '../../shell/dialogs/MessageBoxHost.tsx';
+import { EditablePreview } from './edit/EditablePreview.tsx';
+import { EmployeePreview } from './preview/EmployeePreview.tsx';
+
+const saveDocument = vi.fn<DesktopBridge['saveDocument']>();
+const status = vi.fn<(dirty: boolean, busy: boolean) => void>();
+const onSaved = vi.fn<(file: File) => void>();
+
+beforeEach(() => {
+  vi.resetAllMocks();
+  bridge.saveDocument = saveDocument.mockResolvedValue('saved');
+});
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const text = () => page.getByLabelText('编辑正文');
+
+async function edit(name: string, content: BlobPart, active = true) {
+  const tab = { source: undefined, project: undefined, active, status, onSaved };
+  await renderScreen(
+    <div className="flex h-96 flex-col">
+      <EditablePreview file={new File([content], name)} {...tab}>
+        预览
+      </EditablePreview>
+      <MessageBoxHost />
+    </div>,
+  );
+  await button('编辑').click();
+}
+
+test.each([
+  ['\uFEFFa\r\nb', '\uFEFF甲\r\n乙\r\n'],
+  ['a\rb\n', '甲\r乙\r'],
+  ['a', '甲\n乙\n'],
+])('the text %j keeps its mark and its line ends', async (stored, saved) => {
+  await edit('a.CSV', stored);
+  await text().fill('甲\n乙\n');
+  await userEvent.keyboard('{Control>}s{/Control}');
+  await expect.element(page.getByText('已保存')).toBeVisible();
+  expect(saveDocument.mock.lastCall![0].bytes).toEqual(new TextEncoder().encode(saved));
+  expect(onSaved).toHaveBeenCalledOnce();
+  expect(status).toHaveBeenLastCalledWith(false, false);
+});
+
+const fromCore = (reason: string) => () =>
+  Promise.reject(new Error(`Error invoking remote method 'preview-save': Error: ${reason}`));
+
+test.each<[string, DesktopBridge['saveDocument'], string]>([
+  ['[1]', async () => 'copy', '已另存副本，原文件未变'],
+  ['[1]', async () => 'cancelled', '未保存'],
+  ['[1,]', async () => 'copy', 'JSON 格式有误，请检查后再保存。'],
+  ['[1]', fromCore('EEXIST: file already exists'), '文件已存在，请换一个副本名称。'],
+  ['[1]', fromCore('EBUSY: locked'), '文件被占用或无写入权限，请关闭其他编辑器或另存副本。'],
+  ['[1]', fromCore('文件位置已变更。'), '文件位置已变更。'],
+])('edits that did not reach the file stay unsaved (%#)', async (typed, answer, told) => {
+  saveDocument.mockImplementation(answer);
+  await edit('a.json', '[]');
+  await text().fill(typed);
+  status.mockClear();
+  await button('另存副本').click();
+  await expect.element(page.getByText(told, { exact: true })).toBeVisible();
+  await expect.element(text()).toHaveValue(typed);
+  expect(status).toHaveBeenLastCalledWith(true, false);
+  expect(status.mock.calls.every(([dirty]) => dirty)).toBe(true);
+});
+
+test('while a save is under way nothing changes and no second one starts', async () => {
+  const answer = Promise.withResolvers<'cancelled'>();
+  saveDocument.mockReturnValue(answer.promise);
+  await edit('a.txt', 'a');
+  await text().fill('ab');
+  await userEvent.keyboard('{Control>}ss{/Control}c');
+  answer.resolve('cancelled');
+  await expect.element(button('保存')).toBeEnabled();
+  await expect.element(text()).toHaveValue('ab');
+  expect(saveDocument).toHaveBeenCalledOnce();
+});
+
+test('a tab that is not on the screen ignores the key; the old text is no edit; giving up asks', async () => {
+  await edit('a.md', 'a', false);
+  await text().fill('b');
+  await userEvent.keyboard('{Control>}s{/Control}');
+  await text().fill('a');
+  await expect.element(button('保存')).toBeDisabled();
+  await text().fill('c');
+  await button('取消').click();
+  await button('继续编辑').click();
+  await expect.element(text()).toHaveValue('c');
+  await button('取消').click();
+  await button('放弃修改').click();
+  await expect.element(button('编辑')).toHaveFocus();
+  expect(status).toHaveBeenLastCalledWith(false, false);
+  expect(saveDocument).not.toHaveBeenCalled();
+});
+
+test.each<[string, BlobPart, string]>([
+  ['big.txt', 'a'.repeat(1_048_577), 'Office 文件最多 16 MB，文本最多 1 MB。'],
+  ['old.csv', new Uint8Array([0xd6, 0xd0]), '无法识别编码，请另存为 UTF-8 后重试。'],
+  ['broken.docx', 'no zip', '文件结构损坏，无法预览。'],
+])('%s cannot be edited', async (name, content, refusal) => {
+  await edit(name, content);
+  await expect.element(page.getByRole('alert')).toHaveTextContent(refusal);
+  expect(status).toHaveBeenLastCalledWith(false, false);
+});
+
+test.each([
+  ['big.log', 'a'.repeat(600_000), '文本超过 512 KB，请拆分后再预览。'],
+  ['wide.txt', 'a\0', '无法预览此文本，请检查 UTF-8 编码或拆分文件。'],
+  ['long.pdf', smallPdf('', { pages: 121 }), 'PDF 超过 120 页，请拆分后再预览。'],
+  ['broken.pdf', 'no PDF', 'PDF 无法读取，请检查文件。'],
+])('%s has no preview', async (name, content, refusal) => {
+  await renderScreen(<EmployeePreview file={new File([content], name)} />);
+  await expect.element(page.getByRole('alert')).toHaveTextContent(refusal);
+});
+
+test('a PDF is drawn page by page, and another file starts at its first', async () => {
+  const pdf = () => new File([smallPdf('0 0 600 800 re f', { pages: 120 })], 'a.pdf');
+  const screen = await renderScreen(<EmployeePreview file={pdf()} />);
+  await button('下一页').click();
+  const second = page.getByRole('img', { name: 'PDF 第 2 页' });
+  await expect.element(second).toBeVisible();
+  const { data } = (second.element() as HTMLCanvasElement)
+    .getContext('2d')!
+    .getImageData(9, 9, 1, 1);
+  expect(Array.from(data)).toEqual([0, 0, 0, 255]);
+  await screen.rerender(<EmployeePreview file={pdf()} />);
+  await expect.element(page.getByText('1 / 120')).toBeVisible();
+});

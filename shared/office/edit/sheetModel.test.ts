@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest';
+import { findChangedParts, officeFile, partText, sheetFile } from '../../../tests/officeFiles.ts';
+import { encodeOfficeDocument, loadOfficeDocument } from './officeDocument.ts';
+
+const SHEET = 'xl/worksheets/sheet1.xml';
+const LIST = 'xl/worksheets/sheet2.xml';
+
+const inline = (text: string) => `t="inlineStr"><is><t xml:space="preserve">${text}</t></is></c>`;
+const type = async (id: string, text: string, bytes?: Uint8Array) =>
+  encodeOfficeDocument(bytes ?? (await officeFile('xlsx')), 'xlsx', new Map([[id, text]]));
+
+test('what the cells show and which are locked; hidden and protected sheets are no pages', async () => {
+  const { pages } = await loadOfficeDocument(await officeFile('xlsx'), 'xlsx');
+  const shown = pages.map(({ name, fields }) => [
+    name,
+    fields.map(({ value, locked }) => (locked ? `[${value}]` : value)).join('|'),
+  ]);
+  expect(shown).toEqual([
+    [
+      '门店',
+      '门店|编号|日期|营收|毛利率|徐汇店\n二楼|1001|[2025-09-15]|42.6|0.31|' +
+        '静安店|1002|[2025-09-16]|58.3|0.37|合计|[]|[]|[=SUM(D2:D3)]|',
+    ],
+    ['清单', '[品名]|[数量]|冷饮|12'],
+  ]);
+});
+
+test.each([
+  ['D2', '-12.50', '<c r="D2" s="0"><v>-12.50</v></c>'],
+  ['D2', '0123', `<c r="D2" s="0" ${inline('0123')}`],
+  ['D2', '1234567890123456', `<c r="D2" s="0" ${inline('1234567890123456')}`],
+  ['D2', '=B2*2 <&', `<c r="D2" s="0" ${inline('=B2*2 &lt;&amp;')}`],
+  ['A2', '', '<c r="A2" s="4"/>'],
+  ['A2', '上\n下', `<c r="A2" s="4" ${inline('上\n下')}`],
+  ['B2', '1003', `<c r="B2" s="5" ${inline('1003')}`],
+  ['E6', '0.2', '</row><row r="6"><c r="E6" s="1"><v>0.2</v></c></row></sheetData>'],
+  ['G2', '1', '<v>0.31</v></c><c r="G2"><v>1</v></c></row>'],
+  ['G9', '1', '<dimension ref="A1:G9"/>'],
+])('%s typed as %j is stored rightly', async (reference, text, expected) => {
+  expect(await partText(await type(`${SHEET}#${reference}`, text), SHEET)).toContain(expected);
+});
+
+test("new cells and rows go between the others, and a row's style goes before the column's", async () => {
+  const rows =
+    '<row r="2" spans="1:6" s="5" customFormat="1"><c r="A2"/><c r="F2"/></row><row r="9"/>';
+  const edits = new Map(['E2', 'A10', 'A1'].map((reference) => [`${SHEET}#${reference}`, '7']));
+  const saved = await encodeOfficeDocument(await sheetFile(rows), 'xlsx', edits);
+  expect(await partText(saved, SHEET)).toContain(
+    '<row r="1"><c r="A1"><v>7</v></c></row>' +
+      `<row r="2" s="5" customFormat="1"><c r="A2"/><c r="E2" s="5" ${inline('7')}<c r="F2"/></row>` +
+      '<row r="9"/><row r="10"><c r="A10"><v>7</v></c></row>',
+  );
+});
+
+test('only the sheet changes, and the workbook asks for its formulas to be worked out anew', async () => {
+  const before = await officeFile('xlsx');
+  const after = await type(`${SHEET}#D2`, '50', before);
+  expect(await findChangedParts(before, after)).toEqual(['xl/workbook.xml', SHEET]);
+  expect(await partText(after, 'xl/workbook.xml')).toMatch(/<calcPr [^>]*fullCalcOnLoad="1"/);
+  expect(await partText(after, SHEET)).toContain('SUM(D2:D3)</f><v>100.9</v>');
+});
+
+test.each([
+  [`${SHEET}#D4`, '1', '公式单元格只读。'],
+  [`${SHEET}#B4`, '1', '无法保存单元格 B4'],
+  [`${SHEET}#C2`, '2025-10-01', '无法保存单元格 C2'],
+  [`${LIST}#A1`, '名称', '无法保存单元格 A1'],
+  [`${SHEET}#XFE1`, '1', '无法保存单元格 XFE1'],
+  [`${SHEET}#A1`, 'x'.repeat(32_768), '无法保存单元格 A1'],
+  [`${SHEET}#A1`, '\v', '内容中含有不支持的字符。'],
+])('%s is not written', async (id, text, refusal) => {
+  await expect(type(id, text)).rejects.toThrow(refusal);
+});
+
+test('the cells that an array formula fills are locked, stored or not', async () => {
+  const rows = '<row r="1"><c r="A1"><f t="array" ref="A1:B1">X</f></c></row>';
+  const { pages } = await loadOfficeDocument(await sheetFile(rows), 'xlsx');
+  expect(pages[0]!.fields).toContainEqual({ id: `${SHEET}#B1`, value: '', locked: true });
+});

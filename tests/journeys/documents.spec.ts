@@ -1,0 +1,92 @@
+import { readFileSync } from 'node:fs';
+import { expect, test } from '@playwright/test';
+import { findChangedParts, officeFile, partText, wordFile } from '../officeFiles.ts';
+import { smallPdf } from '../smallPdf.ts';
+import { sidePanel, startWorkspaceChat, type WorkspaceChat } from './workspaceChat.ts';
+
+let chat: WorkspaceChat;
+
+test.beforeEach(async () => {
+  chat = await startWorkspaceChat();
+});
+test.afterEach(() => chat.stop());
+
+const panel = () => sidePanel(chat.application.page);
+const press = (name: string) => panel().getByRole('button', { name, exact: true }).click();
+const field = (name: string) => panel().getByRole('textbox', { name, exact: true });
+const shown = (text: string) => panel().getByText(text).filter({ visible: true });
+
+/** Answers what saves the file and tells its new bytes and changed parts. */
+async function startEditing(name: string, bytes: Uint8Array) {
+  const path = chat.write(name, bytes);
+  await chat.openFile(name);
+  await expect(shown('预览展示可提取的内容')).toBeVisible();
+  await press('编辑');
+  return async () => {
+    await chat.application.page.keyboard.press('Control+s');
+    await expect(shown('已保存')).toBeVisible();
+    const saved = readFileSync(path);
+    return { saved, changed: await findChangedParts(bytes, saved) };
+  };
+}
+
+test('a letter, a workbook and slides are corrected in place', async () => {
+  test.slow();
+  const saveLetter = await startEditing('letter.docx', await officeFile('docx'));
+  const sentence = await field('段落 2').inputValue();
+  await field('段落 2').fill(sentence.replace('本州', '本周').replace('题交', '提交'));
+  const letter = await saveLetter();
+  expect(letter.changed).toEqual(['word/document.xml']);
+  expect(await partText(letter.saved, 'word/document.xml')).toContain('<w:b/></w:rPr><w:t>徐汇店<');
+  await expect(
+    panel()
+      .getByRole('paragraph')
+      .filter({ hasText: /^本周.*提交。$/ }),
+  ).toBeVisible();
+
+  const saveWorkbook = await startEditing('margins.xlsx', await officeFile('xlsx'));
+  await expect(field('C2')).toHaveValue('2025-09-15');
+  await expect(field('C2')).not.toBeEditable();
+  await field('A2').press('Control+End');
+  await field('A2').pressSequentially('!');
+  await press('下一页');
+  await field('B3').fill('7');
+  expect((await saveWorkbook()).changed).toEqual([
+    'xl/workbook.xml',
+    'xl/worksheets/sheet1.xml',
+    'xl/worksheets/sheet2.xml',
+  ]);
+  expect(await shown('二楼!').textContent()).toBe('徐汇店\n二楼!');
+
+  const saveSlides = await startEditing('review.pptx', await officeFile('pptx'));
+  await panel().getByRole('combobox', { name: '选择页面' }).click();
+  await chat.application.page.getByRole('option', { name: '第 2 页' }).click();
+  await field('段落 1').fill('损耗核对');
+  expect((await saveSlides()).changed).toEqual(['ppt/slides/slide2.xml']);
+});
+
+test('the last paragraph of a long document can be reached and changed', async () => {
+  const paragraphs = Array.from(
+    { length: 900 },
+    (_, at) => `<w:p><w:r><w:t>${at}</w:t></w:r></w:p>`,
+  );
+  const save = await startEditing('long.docx', await wordFile(paragraphs.join('')));
+  await field('段落 1').hover();
+  await chat.application.page.mouse.wheel(0, 100_000);
+  await field('段落 900').fill('完');
+  expect(await partText((await save()).saved, 'word/document.xml')).toMatch(/898.*完/);
+});
+
+test('a page that was scanned in black and white is drawn', async () => {
+  // Eight lines of eight black dots, packed as a fax is.
+  const packing = '/F[/AHx/CCF]/DP[null<</K -1/Columns 8/Rows 8>>]';
+  const scan = `600 0 0 800 0 0 cm BI /W 8/H 8/BPC 1/CS/G${packing} ID 26A2FFFE> EI`;
+  chat.write('scan.pdf', smallPdf(scan));
+  await chat.openFile('scan.pdf');
+  const dot = await panel()
+    .getByRole('img', { name: 'PDF 第 1 页' })
+    .evaluate(
+      (canvas: HTMLCanvasElement) => canvas.getContext('2d')!.getImageData(600, 800, 1, 1).data[0],
+    );
+  expect(dot).toBe(0);
+});
