@@ -23,7 +23,10 @@ export interface CodeEditorProps extends EditorProps {
   quote: ((text: string) => void) | undefined;
 }
 
-export const LazyCodeEditor: ComponentType<CodeEditorProps> = notBuiltYet('打开代码编辑器');
+export const LazyCodeEditor = atFirstUse<CodeEditorProps>(
+  async () => (await import('./code/CodeEditor.tsx')).CodeEditor,
+  <TabNote>正在加载代码编辑器…</TabNote>,
+);
 
 export interface ReviewProps {
   messages: readonly Message[];
@@ -33,7 +36,10 @@ export interface ReviewProps {
   path?: string | undefined;
 }
 
-export const LazyReview: ComponentType<ReviewProps> = notBuiltYet('查看变更');
+export const LazyReview = atFirstUse<ReviewProps>(
+  async () => (await import('./review/Review.tsx')).Review,
+  <TabNote>正在读取变更…</TabNote>,
+);
 
 export interface PreviewBrowserProps {
   target: { readonly url: string };

@@ -1,4 +1,3 @@
-import { FilePen, FilePlus, FileX, type LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { FileChange } from '../../agent/activity/lineDiff.ts';
 import { redactSecrets } from '../../../shared/secretPatterns.ts';
@@ -6,19 +5,9 @@ import { classes } from '../../shell/classes.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { useChatFiles } from '../../shell/files/chatFiles.ts';
 import { Disclosure, disclosureLine } from '../Disclosure.tsx';
+import { fileChangeKinds } from '../../shell/files/fileChangeKinds.ts';
 import { FilePath } from '../../shell/files/FilePath.tsx';
 import { splitDiffRuns } from '../steps/textBlocks.ts';
-
-interface FileChangeKind {
-  readonly label: string;
-  readonly icon: LucideIcon;
-}
-
-export const fileChangeKinds: Readonly<Record<FileChange['kind'], FileChangeKind>> = {
-  create: { label: '创建', icon: FilePlus },
-  edit: { label: '编辑', icon: FilePen },
-  delete: { label: '删除', icon: FileX },
-};
 
 const lineColours: Readonly<Record<string, string>> = {
   '+': 'bg-background-success/8 text-text-success',

@@ -3,7 +3,7 @@ import { memo, useMemo, useState } from 'react';
 import { classes } from '../../shell/classes.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { useChatFiles } from '../../shell/files/chatFiles.ts';
-import { fileChangeKinds } from './FileChangeList.tsx';
+import { fileChangeKinds } from '../../shell/files/fileChangeKinds.ts';
 import { fileKindLabel } from '../../shell/files/fileKinds.ts';
 import { FilePath } from '../../shell/files/FilePath.tsx';
 import { LineCountBadge } from '../../shell/files/LineCountBadge.tsx';

@@ -1,0 +1,20 @@
+import { useEffect, useRef } from 'react';
+import { showDiff } from './diffView.ts';
+
+interface CompareProps {
+  /** Decides the language. */
+  path: string;
+  diff: string;
+  /** Side by side; else the old lines stand above the new ones. */
+  split: boolean;
+}
+
+export function Compare({ path, diff, split }: CompareProps) {
+  const surface = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (surface.current) return showDiff(surface.current, path, diff, split);
+  }, [path, diff, split]);
+  return (
+    <div ref={surface} className="h-full" onContextMenu={(event) => event.stopPropagation()} />
+  );
+}

@@ -1,0 +1,99 @@
+import { Folder, FolderOpen } from 'lucide-react';
+import { memo, useEffect, useState } from 'react';
+import type { ProjectFileListing } from '../../../shared/files.ts';
+import { desktopBridge } from '../../agent/bridge.ts';
+import { FileName } from '../../composer/attachments/FileName.tsx';
+import { FileTypeIcon } from '../../shell/files/FileTypeIcon.tsx';
+import { FoldArrow, TreeNote, TreeRow } from './TreeRow.tsx';
+
+const TYPING_PAUSE_MS = 180;
+
+interface TreeProps {
+  root: string;
+  /** Gets the file's path from the root on. */
+  open: (path: string) => void;
+  /** From the root on, with "/". */
+  dir?: string;
+  /** For the names of this level only. */
+  filter?: string;
+}
+
+/** Undefined while it is asked for; null for a folder that may not or cannot be read. */
+function useListing(root: string, dir: string, filter: string) {
+  const question = JSON.stringify([root, dir, filter]);
+  const [last, setLast] = useState<{ question: string; listing: ProjectFileListing | null }>();
+  useEffect(() => {
+    if (!root) return;
+    let isWanted = true;
+    async function list() {
+      const parts = dir ? dir.split('/') : [];
+      const listing = await desktopBridge.composerList(root, parts, filter).catch(() => null);
+      if (isWanted) setLast({ question, listing });
+    }
+    const timer = setTimeout(() => void list(), filter ? TYPING_PAUSE_MS : 0);
+    return () => {
+      isWanted = false;
+      clearTimeout(timer);
+    };
+  }, [root, dir, filter, question]);
+  return last?.question === question ? last.listing : undefined;
+}
+
+export const ProjectFileTree = memo(function Level({
+  root,
+  open,
+  dir = '',
+  filter = '',
+}: TreeProps) {
+  const listing = useListing(root, dir, filter);
+  const [openFolders, setOpenFolders] = useState<ReadonlySet<string>>(new Set());
+  if (!root) return <TreeNote>未选择项目</TreeNote>;
+  if (listing === undefined) return <TreeNote>正在读取…</TreeNote>;
+  if (listing === null) return <TreeNote>项目目录未授权或无法访问</TreeNote>;
+  if (listing.entries.length === 0) return <TreeNote>没有可显示的文件</TreeNote>;
+
+  function toggle(path: string) {
+    const next = new Set(openFolders);
+    if (!next.delete(path)) next.add(path);
+    setOpenFolders(next);
+  }
+
+  function drawFolder(path: string, name: string) {
+    const isOpen = openFolders.has(path);
+    const Icon = isOpen ? FolderOpen : Folder;
+    return (
+      <>
+        <TreeRow title={path} aria-expanded={isOpen} onClick={() => toggle(path)}>
+          <FoldArrow isOpen={isOpen} />
+          <Icon aria-hidden className="size-4 shrink-0 stroke-[1.75] text-text-secondary" />
+          <span className="truncate">{name}</span>
+        </TreeRow>
+        {isOpen && (
+          <div className="pl-3">
+            <ProjectFileTree root={root} open={open} dir={path} />
+          </div>
+        )}
+      </>
+    );
+  }
+
+  const drawFile = (path: string, name: string) => (
+    <TreeRow title={path} className="pl-6.5" onClick={() => open(path)}>
+      <FileTypeIcon name={name} className="size-4" />
+      <FileName name={name} />
+    </TreeRow>
+  );
+
+  return (
+    <>
+      <ul>
+        {listing.entries.map(({ name, directory }) => (
+          <li key={name}>
+            {(directory ? drawFolder : drawFile)(dir ? `${dir}/${name}` : name, name)}
+          </li>
+        ))}
+      </ul>
+      {listing.more && <TreeNote>这里只显示前 100 项，请按文件名筛选。</TreeNote>}
+    </>
+  );
+});

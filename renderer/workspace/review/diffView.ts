@@ -1,0 +1,37 @@
+import { editorOptions, editorThemeFor } from '../code/editorSetup.ts';
+import { editor } from 'monaco-editor/editor';
+import { splitUnifiedDiff } from '../../agent/activity/turnFileChanges.ts';
+import { languageForFileName } from '../code/codeText.ts';
+
+/** Fills `surface` with the old and the new text of a change; the returned function ends that. */
+export function showDiff(
+  surface: HTMLElement,
+  path: string,
+  diff: string,
+  split: boolean,
+): () => void {
+  const { before, after } = splitUnifiedDiff(diff);
+  const language = languageForFileName(path);
+  const original = editor.createModel(before, language);
+  const modified = editor.createModel(after, language);
+  const view = editor.createDiffEditor(surface, {
+    ...editorOptions,
+    theme: editorThemeFor(surface),
+    readOnly: true,
+    renderSideBySide: split,
+    useInlineViewWhenSpaceIsLimited: false,
+    renderOverviewRuler: false,
+    renderMarginRevertIcon: false,
+    renderGutterMenu: false,
+    glyphMargin: false,
+    // In Python and YAML an indentation is all that a change needs.
+    ignoreTrimWhitespace: false,
+    hideUnchangedRegions: { enabled: true, minimumLineCount: 5, contextLineCount: 2 },
+  });
+  view.setModel({ original, modified });
+  return () => {
+    view.dispose();
+    original.dispose();
+    modified.dispose();
+  };
+}
