@@ -16,6 +16,7 @@ import type { CodeEditorProps } from '../bodies.tsx';
 import { TabNote } from '../tabs/TabNote.tsx';
 import { CodeSession, createCodeState } from './codeSession.ts';
 import { type CodeText, loadCode } from './codeText.ts';
+import { EditorSurface } from './EditorSurface.tsx';
 import { SyntaxCheckControl } from './SyntaxCheckControl.tsx';
 
 function isSaveKey({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): boolean {
@@ -56,7 +57,7 @@ function OpenEditor({ code, ...props }: CodeEditorProps & { code: CodeText }) {
   return (
     <div
       onKeyDownCapture={saveByKey}
-      className="mx-3 mt-px mb-3 flex min-h-0 flex-1 flex-col overflow-hidden rounded-[8px] bg-background-primary ring-1 ring-border-primary"
+      className="mx-3 mt-px mb-3 flex min-h-0 flex-1 flex-col rounded-[8px] bg-background-primary ring-1 ring-border-primary"
     >
       <div
         role="presentation"
@@ -81,11 +82,7 @@ function OpenEditor({ code, ...props }: CodeEditorProps & { code: CodeText }) {
           保存
         </Button>
       </div>
-      <div
-        ref={surface}
-        className="min-h-0 flex-1"
-        onContextMenu={(event) => event.stopPropagation()}
-      />
+      <EditorSurface ref={surface} />
       <div className="flex shrink-0 gap-3 border-t px-3 py-1 text-xs">
         <span className="shrink-0 text-text-tertiary">
           {codeLanguageForPath(file.name).toUpperCase()}

@@ -19,7 +19,7 @@ interface ChangedFileProps {
 export function ChangedFile({ file, isExpanded, toggle, open, request, split }: ChangedFileProps) {
   const isDeleted = file.changes.at(-1)?.kind === 'delete';
   return (
-    <li className="scroll-mt-px overflow-hidden rounded-[8px] bg-background-primary ring-1 ring-border-primary">
+    <li className="scroll-mt-px rounded-[8px] bg-background-primary ring-1 ring-border-primary">
       <div className="flex h-9 items-center gap-2 px-1.5">
         <button
           type="button"

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react';
+import { EditorSurface } from '../code/EditorSurface.tsx';
 import { showDiff } from './diffView.ts';
 
 interface CompareProps {
@@ -14,7 +15,5 @@ export function Compare({ path, diff, split }: CompareProps) {
   useEffect(() => {
     if (surface.current) return showDiff(surface.current, path, diff, split);
   }, [path, diff, split]);
-  return (
-    <div ref={surface} className="h-full" onContextMenu={(event) => event.stopPropagation()} />
-  );
+  return <EditorSurface ref={surface} />;
 }

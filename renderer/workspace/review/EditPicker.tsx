@@ -51,7 +51,7 @@ export function EditPicker({ file, request, split }: EditPickerProps) {
         {change.diff ? ' · 改动片段' : ' · 未记录可对比的代码'}
       </div>
       {change.diff && (
-        <div className="flex flex-col border-t" style={{ height: heightOf(change.diff) }}>
+        <div className="flex flex-col border-t pb-1.5" style={{ height: heightOf(change.diff) }}>
           <Compare path={path} diff={change.diff} split={split} />
         </div>
       )}

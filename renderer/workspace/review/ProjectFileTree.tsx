@@ -16,10 +16,12 @@ interface TreeProps {
   dir?: string;
   /** For the names of this level only. */
   filter?: string;
+  /** With another one the folders are read again; what was listed stays meanwhile. */
+  revision: unknown;
 }
 
 /** Undefined while it is asked for; null for a folder that may not or cannot be read. */
-function useListing(root: string, dir: string, filter: string) {
+function useListing(root: string, dir: string, filter: string, revision: unknown) {
   const question = JSON.stringify([root, dir, filter]);
   const [last, setLast] = useState<{ question: string; listing: ProjectFileListing | null }>();
   useEffect(() => {
@@ -35,7 +37,7 @@ function useListing(root: string, dir: string, filter: string) {
       isWanted = false;
       clearTimeout(timer);
     };
-  }, [root, dir, filter, question]);
+  }, [root, dir, filter, question, revision]);
   return last?.question === question ? last.listing : undefined;
 }
 
@@ -44,8 +46,9 @@ export const ProjectFileTree = memo(function Level({
   open,
   dir = '',
   filter = '',
+  revision,
 }: TreeProps) {
-  const listing = useListing(root, dir, filter);
+  const listing = useListing(root, dir, filter, revision);
   const [openFolders, setOpenFolders] = useState<ReadonlySet<string>>(new Set());
   if (!root) return <TreeNote>未选择项目</TreeNote>;
   if (listing === undefined) return <TreeNote>正在读取…</TreeNote>;
@@ -70,7 +73,7 @@ export const ProjectFileTree = memo(function Level({
         </TreeRow>
         {isOpen && (
           <div className="pl-3">
-            <ProjectFileTree root={root} open={open} dir={path} />
+            <ProjectFileTree root={root} open={open} dir={path} revision={revision} />
           </div>
         )}
       </>
@@ -78,7 +81,7 @@ export const ProjectFileTree = memo(function Level({
   }
 
   const drawFile = (path: string, name: string) => (
-    <TreeRow title={path} className="pl-6.5" onClick={() => open(path)}>
+    <TreeRow title={path} aria-label={name} className="pl-6.5" onClick={() => open(path)}>
       <FileTypeIcon name={name} className="size-4" />
       <FileName name={name} />
     </TreeRow>

@@ -124,6 +124,7 @@ const Rounds = memo(function Rounds({ rounds, root, open, request, path }: Round
         {hasTree && (
           <ReviewFiles
             root={root}
+            revision={rounds}
             files={files}
             expanded={expanded}
             filter={choice.filter}

@@ -28,6 +28,8 @@ function Section({ title, children }: { title: string; children: ReactNode }) {
 
 interface ReviewFilesProps {
   root: string;
+  /** Changes when the agent may have made or deleted files. */
+  revision: unknown;
   files: readonly ChangedFileEntry[];
   expanded: ChangedFileEntry | undefined;
   filter: string;
@@ -39,6 +41,7 @@ interface ReviewFilesProps {
 /** Beside the changes, or below them where the panel is too narrow for both. */
 export function ReviewFiles({
   root,
+  revision,
   files,
   expanded,
   filter,
@@ -68,6 +71,7 @@ export function ReviewFiles({
               <TreeRow
                 key={file.path}
                 title={shown}
+                aria-label={baseName(shown)}
                 aria-current={file === expanded}
                 className="pl-6.5"
                 onClick={() => reveal(file)}
@@ -82,7 +86,7 @@ export function ReviewFiles({
           })}
         </Section>
         <Section title="项目文件">
-          <ProjectFileTree root={root} open={open} filter={filter} />
+          <ProjectFileTree root={root} open={open} filter={filter} revision={revision} />
         </Section>
       </div>
     </nav>

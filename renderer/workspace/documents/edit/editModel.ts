@@ -6,6 +6,7 @@ import {
 } from '../../../../shared/office/edit/editPage.ts';
 import { fileExtension } from '../../../agent/paths.ts';
 import { readBytes } from '../../../composer/reading/documentText.ts';
+import { sha256Hex } from '../../../lib/sha256.ts';
 import { readEditPages, writeOfficeFile } from '../officeWork.ts';
 
 export const editableFilePattern = /\.(?:md|markdown|txt|csv|tsv|json|docx|xlsx|pptx)$/i;
@@ -49,11 +50,6 @@ function createTextModel(bytes: Uint8Array, kind: string): Pick<EditModel, 'page
   };
 }
 
-async function digestOf(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
-  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes));
-  return Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('');
-}
-
 /** Fails with a text for the user. */
 export async function createEditModel(file: File): Promise<EditModel> {
   const kind = fileExtension(file.name);
@@ -62,7 +58,7 @@ export async function createEditModel(file: File): Promise<EditModel> {
     throw new Error('Office 文件最多 16 MB，文本最多 1 MB。');
   }
   const bytes = await readBytes(file);
-  const digest = await digestOf(bytes);
+  const digest = await sha256Hex(bytes);
   if (!isOfficeKind(kind)) return { kind, digest, ...createTextModel(bytes, kind) };
   const pages = await readEditPages({ kind, bytes });
   return { kind, digest, pages, encode: (edits) => writeOfficeFile({ kind, bytes }, edits) };
