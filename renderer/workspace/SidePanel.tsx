@@ -127,7 +127,7 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
   return (
     <aside
       aria-label="交付文件与浏览器"
-      className="flex h-full flex-col border-t border-l bg-background-secondary contain-strict"
+      className="flex h-full flex-col border-t border-l bg-background-secondary contain-layout contain-size contain-style"
     >
       <div className="flex h-10 shrink-0 items-center gap-0.5 border-b pr-2">
         <TabStrip workspace={workspace} />
