@@ -42,6 +42,7 @@ export function buildWhatIsStale(): void {
   // In processes of their own: a build sets NODE_ENV for all that this one starts afterwards.
   run([vite, 'build', '--logLevel', 'error', ...mode]);
   run([join(import.meta.dirname, 'buildAgentServer.ts')]);
+  run([join(import.meta.dirname, 'buildToolsFolder.ts')]);
   mkdirSync(join(root, 'dist'), { recursive: true });
   writeFileSync(mark, state);
 }

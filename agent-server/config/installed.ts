@@ -1,7 +1,7 @@
 import { access, constants } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import type { ExtensionRecord } from '../contracts.ts';
-import { bundledCommand, findOwnOpener } from '../extensions/ownExtensions.ts';
+import { bundledCommand, findOwnOpener, lacksWhatItNeeds } from '../extensions/ownExtensions.ts';
 
 /**
  * The desktop program configures its extensions on every system, also where their programs do not
@@ -9,7 +9,8 @@ import { bundledCommand, findOwnOpener } from '../extensions/ownExtensions.ts';
  */
 export async function isInstalled(record: ExtensionRecord): Promise<boolean> {
   const command = bundledCommand(record);
-  if (command === undefined || findOwnOpener(record)) return true;
+  if (command === undefined) return true;
+  if (findOwnOpener(record)) return !lacksWhatItNeeds(record);
   const folders = /[\\/]/.test(command) ? [''] : (process.env['PATH'] ?? '').split(delimiter);
   const endings = process.platform === 'win32' ? ['', '.exe', '.cmd', '.bat'] : [''];
   const places = folders.flatMap((folder) => endings.map((end) => join(folder, command + end)));

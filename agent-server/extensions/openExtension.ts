@@ -1,3 +1,4 @@
+import { isInstalled } from '../config/installed.ts';
 import { extensionName } from '../config/records.ts';
 import type { ConfigStore, ExtensionRecord, OpenExtension, ToolSource } from '../contracts.ts';
 import { findOwnOpener, isBuiltIn } from './ownExtensions.ts';
@@ -26,6 +27,8 @@ async function openServer(
   config: ConfigStore,
   signal: AbortSignal,
 ): Promise<ToolSource> {
+  // Windows would go on to look for a program of that name in the working folder.
+  if (!(await isInstalled(record))) throw new Error(`组件 ${extensionName(record)} 未安装。`);
   const { describeServer } = await import('./mcp/connection.ts');
   const { openMcpExtension } = await import('./mcp/mcpExtension.ts');
   return openMcpExtension(await describeServer(record, workingDir, config), signal);

@@ -1,7 +1,11 @@
 import { extensionName, extensionTimeout, isObject } from '../config/records.ts';
 import type { ConfigStore, ExtensionRecord, ToolSource } from '../contracts.ts';
+import { openBrowser } from './browser/browser.ts';
+import { findPlaywright } from './browser/playwright.ts';
 import { openDeveloper } from './developer/developer.ts';
+import { openImage, serviceOrigin } from './image/image.ts';
 import { openMemory } from './memory/memory.ts';
+import { channelsBridge, openSearch } from './search/search.ts';
 import { openSummon } from './summon/summon.ts';
 import { openTodo } from './todo.ts';
 
@@ -23,8 +27,18 @@ type Opener = (opening: Opening) => ToolSource | Promise<ToolSource>;
 const openers = new Map<string, Opener>([
   ['developer', ({ record }) => openDeveloper(extensionTimeout(record))],
   ['memory', ({ workingDir }) => openMemory(workingDir)],
+  ['orvane-image', ({ record, config }) => openImage(record, config)],
+  ['orvane-playwright', ({ record, config }) => openBrowser(record, config)],
+  ['orvane-search', ({ record }) => openSearch(record)],
   ['summon', () => openSummon()],
   ['todo', () => openTodo()],
+]);
+
+/** What a launcher needs from the application around this program, and may not find. */
+const needs = new Map<string, () => unknown>([
+  ['orvane-image', serviceOrigin],
+  ['orvane-playwright', findPlaywright],
+  ['orvane-search', channelsBridge],
 ]);
 
 export function isBuiltIn({ type }: ExtensionRecord): boolean {
@@ -38,8 +52,15 @@ export function bundledCommand(record: ExtensionRecord): string | undefined {
   return record['bundled'] === true && typeof command === 'string' ? command : undefined;
 }
 
+const launcherOf = (record: ExtensionRecord) => bundledCommand(record)?.replace(/\.cmd$/, '') ?? '';
+
+export function lacksWhatItNeeds(record: ExtensionRecord): boolean {
+  const find = needs.get(launcherOf(record));
+  return find !== undefined && !find();
+}
+
 /** None for a bundled record whose command the user has changed: that program is started. */
 export function findOwnOpener(record: ExtensionRecord): Opener | undefined {
   if (isBuiltIn(record)) return openers.get(extensionName(record));
-  return openers.get(bundledCommand(record)?.replace(/\.cmd$/, '') ?? '');
+  return openers.get(launcherOf(record));
 }

@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord } from '../lib/checks.ts';
+import { ClientRegistry, isClientId } from './clientRegistry.ts';
 
 /** What stands behind the knowledge bridge. */
 export interface KnowledgeTools {
@@ -10,8 +11,6 @@ export interface KnowledgeTools {
   /** Runs a library or enterprise tool for the account that was signed in at `revision`. */
   request(revision: number, method: string, args: JsonRecord): Promise<unknown>;
 }
-
-const MOST_CLIENTS = 128;
 
 const accountMethods = new Set([
   'library_list',
@@ -25,27 +24,18 @@ const accountMethods = new Set([
 export function knowledgeRequestHandler(
   tools: KnowledgeTools,
 ): (request: unknown) => Promise<unknown> {
-  const clientRevisions = new Map<string, number>();
-
-  function register(client: string, revision: number): void {
-    const [oldest] = clientRevisions.keys();
-    if (oldest && clientRevisions.size >= MOST_CLIENTS) clientRevisions.delete(oldest);
-    clientRevisions.set(client, revision);
-  }
-
+  const clients = new ClientRegistry();
   return async (request) => {
     if (!isRecord(request)) return { hits: await tools.search(request) };
     const { client, method, args } = request;
     if (method === 'native_video') return readNativeVideo(tools, request);
-    if (typeof client !== 'string' || !/^[0-9a-f]{48}$/.test(client)) {
-      throw new Error('资料库工具会话无效。');
-    }
+    if (!isClientId(client)) throw new Error('资料库工具会话无效。');
     const revision = tools.revision();
     if (method === 'register') {
-      register(client, revision);
+      clients.register(client, revision);
       return { result: { ready: true } };
     }
-    if (clientRevisions.get(client) !== revision) {
+    if (!clients.isBound(client, revision)) {
       throw new Error('账号已变化，请重新打开对话。');
     }
     if (method === 'video_read' && isRecord(args)) {

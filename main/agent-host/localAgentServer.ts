@@ -1,12 +1,14 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { app } from 'electron';
+import { serviceOrigin } from '../cloud/serviceOrigin.ts';
 import { mainLog } from '../lib/log.ts';
 import { agentSecret, startAgentServer, type AgentServerHandle } from './agentServer.ts';
 import { pinCertificate } from './certificatePins.ts';
 import { markVisionModels } from './providerFiles.ts';
 import { cachedLoginShellPath } from './shellPath.ts';
 import { startChannelsBridge, startKnowledgeBridge } from './toolBridges.ts';
+import { toolsFolder } from './toolsFolder.ts';
 
 /** One for each expert role besides the director, who hands out the work. */
 const DEFAULT_SUBAGENTS = '24';
@@ -48,6 +50,8 @@ export async function startLocalAgentServer(workingDir: string): Promise<AgentSe
         process.env['NIMBREL_MAX_CONCURRENT_SUBAGENTS'] || DEFAULT_SUBAGENTS,
       ORVANE_KNOWLEDGE_BRIDGE: knowledgeBridge,
       ORVANE_CHANNELS_BRIDGE: channelsBridge,
+      ORVANE_SERVICE_ORIGIN: serviceOrigin,
+      ORVANE_TOOLS_FOLDER: toolsFolder(),
       NIMBREL_DISABLE_KEYRING: keepsSecretsInFile ? '1' : undefined,
     },
   });

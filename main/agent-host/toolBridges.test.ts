@@ -3,6 +3,7 @@ import { existsSync, statSync } from 'node:fs';
 import { connect, type Socket } from 'node:net';
 import { dirname } from 'node:path';
 import { text } from 'node:stream/consumers';
+import { app } from 'electron';
 import { afterAll, expect, test, vi } from 'vitest';
 import {
   closeBridgeServers,
@@ -130,16 +131,17 @@ test('each bridge starts once, only where there is one, and says which tools are
   const { platform } = process;
   const pretend = (value: string) => Object.defineProperty(process, 'platform', { value });
   pretend('linux');
+  const { isPackaged } = app;
+  Object.defineProperty(app, 'isPackaged', { value: true, configurable: true });
   expect([await startKnowledgeBridge(), await startChannelsBridge()]).toEqual(['', '']);
-  pretend('darwin');
+  Object.defineProperty(app, 'isPackaged', { value: isPackaged });
   const bridges = [startKnowledgeBridge(), startChannelsBridge(), startChannelsBridge()];
   const [knowledge = '', channels = '', again] = await Promise.all(bridges);
   pretend(platform);
   expect(channels).toBe(again);
-  expect(await ask(channels, '{"method":"list_accounts"}')).toBe('{"error":"此工具暂不可用。"}');
+  expect(await ask(channels, '{"method":"register"}')).toBe('{"error":"渠道工具会话无效。"}');
   expect(await ask(knowledge, '"合同"')).toBe('{"error":"此工具暂不可用。"}');
-  provideBridgeTools({ knowledge: tools, channels: async () => ({ result: [] }) });
-  expect(await ask(channels, '{"method":"list_accounts"}')).toBe('{"result":[]}');
+  provideBridgeTools({ knowledge: tools });
   expect(await ask(knowledge, '"合同"')).toBe('{"hits":[{"title":"合同"}]}');
 });
 

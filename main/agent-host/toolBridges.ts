@@ -1,9 +1,11 @@
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
 import { chmodSync, mkdtempSync, rmdirSync, unlinkSync } from 'node:fs';
 import { createServer, type Server, type Socket } from 'node:net';
+import { app } from 'electron';
 import { accountRevision } from '../cloud/accountSwitch.ts';
 import { isRecord } from '../lib/checks.ts';
 import { mainLog } from '../lib/log.ts';
+import { serveChannelsBridge } from './channelRequests.ts';
 import { knowledgeRequestHandler, type KnowledgeTools } from './knowledgeRequests.ts';
 
 /**
@@ -171,17 +173,14 @@ const knowledgeTools: KnowledgeTools = {
   revision: accountRevision,
   request: notAvailable,
 };
-let serveChannels: BridgeHandler = notAvailable;
 
 interface BridgeTools {
   knowledge?: Partial<KnowledgeTools>;
-  channels?: BridgeHandler;
 }
 
 /** Puts tools behind the bridges; one that was never given answers that it is not available. */
-export function provideBridgeTools({ knowledge, channels }: BridgeTools): void {
+export function provideBridgeTools({ knowledge }: BridgeTools): void {
   Object.assign(knowledgeTools, knowledge);
-  serveChannels = channels ?? serveChannels;
 }
 
 export function serveKnowledgeBridge(tools: KnowledgeTools): Promise<string> {
@@ -192,7 +191,8 @@ const startedBridges = new Map<BridgeKind, Promise<string>>();
 
 /** One start for the whole run; a failed one is forgotten, so that the next window tries again. */
 function startOnce(kind: BridgeKind, name: string, start: () => Promise<string>): Promise<string> {
-  if (process.platform !== 'win32' && process.platform !== 'darwin') return Promise.resolve('');
+  const isReleasedHere = process.platform === 'win32' || process.platform === 'darwin';
+  if (!isReleasedHere && app.isPackaged) return Promise.resolve('');
   const started = startedBridges.get(kind);
   if (started) return started;
   const starting = start().catch((error: unknown) => {
@@ -211,9 +211,9 @@ export function startKnowledgeBridge(): Promise<string> {
 
 /** The value for `ORVANE_CHANNELS_BRIDGE`; empty where there is no bridge. */
 export function startChannelsBridge(): Promise<string> {
-  return startOnce('channels', 'channel', () => {
-    return startBridgeServer('channels', (request) => serveChannels(request));
-  });
+  return startOnce('channels', 'channel', () =>
+    startBridgeServer('channels', serveChannelsBridge()),
+  );
 }
 
 export function closeBridgeServers(): void {

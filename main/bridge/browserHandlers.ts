@@ -1,8 +1,7 @@
-import { join } from 'node:path';
-import { app } from 'electron';
 import { operations } from '../../shared/bridge.ts';
 import { ensureBrowser } from '../agent-host/browsers/ensureBrowser.ts';
 import { isBrowserId, locateBrowser } from '../agent-host/browsers/locateBrowser.ts';
+import { toolsFolder } from '../agent-host/toolsFolder.ts';
 import type { SomeOperations } from './serve.ts';
 
 export const browserHandlers = {
@@ -12,7 +11,6 @@ export const browserHandlers = {
   },
   orvaneEnsureBrowser: (_caller, browser) => {
     if (!isBrowserId(browser)) throw new Error(operations.orvaneEnsureBrowser.refusal);
-    const resources = app.isPackaged ? process.resourcesPath : join(process.cwd(), 'src');
-    return ensureBrowser(browser, join(resources, 'bin'));
+    return ensureBrowser(browser, toolsFolder());
   },
 } satisfies SomeOperations;

@@ -43,6 +43,9 @@ function pngChunk(type: string, data: Buffer): Buffer {
 
 type Point = readonly [x: number, y: number];
 
+const parseLine = (line: string) =>
+  line.split(' ').map((point) => point.split(',').map(Number) as unknown as Point);
+
 /** Each digit as one line of the pen, in a box of 10 by 16. */
 const digitLines = [
   '5,0 8,1 10,4 10.5,8 10,12 8,15 5,16 2,15 0,12 -.5,8 0,4 2,1 5,0',
@@ -55,7 +58,7 @@ const digitLines = [
   '.3,0 10,0 3.8,16',
   '5,7.5 1.8,6 1.2,3 2.8,.6 5,0 7.2,.6 8.8,3 8.2,6 5,7.5 1.2,9.2 0,12 1.5,15 5,16 8.5,15 10,12 8.8,9.2 5,7.5',
   '1.5,15.2 5,15.5 8,12.5 9.7,8 9.5,3.5 7.5,.5 4.5,0 1.5,1.5 .2,4.7 1.7,8 5,9.1 8,7.7 9.5,5',
-].map((line) => line.split(' ').map((point) => point.split(',').map(Number) as unknown as Point));
+].map(parseLine);
 
 /** How each place turns and lifts its digit. */
 const places = [
@@ -105,4 +108,32 @@ export function qrPicture(text: string): Buffer {
   return inkPng(size * point, size * point, [255, 255, 255], [0, 0, 0], (x, y) =>
     data[Math.floor(y / point)]?.[Math.floor(x / point)] ? 1 : 0,
   );
+}
+
+/** D, E, M and O, each as one line of the pen, side by side in a box of 52 by 16. */
+const demoLines = [
+  '0,0 0,16 4,16 7.5,14.5 9.5,11.5 10,8 9.5,4.5 7.5,1.5 4,0 0,0',
+  '22,0 14,0 14,8 21,8 14,8.01 14,16 22,16',
+  '26,16 26,0 32,11 38,0 38,16',
+  '47,0 50,1 52,4 52.5,8 52,12 50,15 47,16 44,15 42,12 41.5,8 42,4 44,1 47,0',
+].map(parseLine);
+
+/** Hills under the word DEMO; `seed` shifts them. */
+export function demoPicture(width: number, height: number, seed: number): Buffer {
+  const unit = Math.min(width, height) / 130;
+  const hills = [0.62, 0.73, 0.85].map((top, index) =>
+    Array.from({ length: width }, (_, x) => {
+      const wave = Math.sin(x / unit / (26 - index * 4) + seed + index * 2.2);
+      return top * height + wave * unit * 6;
+    }),
+  );
+  const covered = (depth: number) => Math.min(1, Math.max(0, depth + 0.5));
+  return inkPng(width, height, [232, 240, 247], [38, 78, 112], (x, y) => {
+    const at: Point = [(x - width / 2) / unit + 26, (y - height * 0.32) / unit + 8];
+    const land = hills.reduce((ink, hill) => ink + covered(y - (hill[x] ?? 0)) * 0.24, 0);
+    const ground = land + (y / height) * 0.2;
+    if (Math.abs(at[0] - 26) > 29 || Math.abs(at[1] - 8) > 10) return ground;
+    const distance = Math.min(...demoLines.map((line) => distanceToLine(at, line)));
+    return Math.max(ground, covered((0.9 - distance) * unit) * 0.9);
+  });
 }

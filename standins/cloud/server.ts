@@ -9,6 +9,7 @@ import { orderRoutes, settleOrders } from './commerce/orders.ts';
 import { rewardRoutes } from './commerce/rewards.ts';
 import { usageLogRoutes } from './commerce/usageLog.ts';
 import { Refusal, type Route, type Service, textOf, type Upstream } from './contract.ts';
+import { imageRoutes } from './images.ts';
 import { languagePackRoutes } from './languagePacks.ts';
 import { marketRoutes } from './market/market.ts';
 import { proofRoute } from './proof.ts';
@@ -25,6 +26,7 @@ const routeTables: ((service: Service) => Route[])[] = [
   bindingRoutes,
   catalogRoutes,
   chatRoutes,
+  imageRoutes,
   languagePackRoutes,
   noticeRoutes,
   marketRoutes,

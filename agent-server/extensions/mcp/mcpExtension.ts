@@ -18,6 +18,7 @@ import { failure } from '../ownTools.ts';
 import type { McpServer } from './connection.ts';
 import { ProgramTransport } from './programTransport.ts';
 import { SilenceLimit } from './silenceLimit.ts';
+import { toDefinition } from './toolDefinition.ts';
 
 /** The library has a limit of its own; ours starts anew with each sign of life. */
 const NO_LIMIT_MS = 2 ** 31 - 1;
@@ -236,18 +237,6 @@ async function openTransport(server: McpServer): Promise<Transport> {
     requestInit: { headers: server.headers },
     ...(server.signIn && { authProvider: new ClientCredentialsProvider(server.signIn) }),
   });
-}
-
-function toDefinition(extension: string, tool: Tool): ToolDefinition {
-  const ui = tool._meta?.['ui'];
-  const appResource = isObject(ui) ? ui['resourceUri'] : undefined;
-  return {
-    name: `${extension}__${tool.name}`,
-    description: tool.description ?? '',
-    inputSchema: tool.inputSchema,
-    readOnly: tool.annotations?.readOnlyHint === true,
-    ...(typeof appResource === 'string' && { appResource }),
-  };
 }
 
 function toOutcome(result: CallToolResult): ToolOutcome {

@@ -10,6 +10,8 @@ export interface Program {
   args: readonly string[];
   cwd: string;
   env: Record<string, string>;
+  /** For one that needs longer than others to end once its input has. */
+  endGraceMs?: number;
 }
 
 const MESSAGE_LIMIT = 64 * 1024 * 1024;
@@ -101,7 +103,7 @@ export class ProgramTransport implements Transport {
     const ended = new Promise((resolve) => child.once('exit', resolve));
     child.stdin.end();
     if (child.exitCode === null && child.signalCode === null) {
-      await Promise.race([ended, sleep(END_GRACE_MS)]);
+      await Promise.race([ended, sleep(this.#program.endGraceMs ?? END_GRACE_MS)]);
     }
     await endGroup(child);
   }

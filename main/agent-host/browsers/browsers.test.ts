@@ -51,7 +51,7 @@ test.each([
 test('a missing Chrome is installed by the tool, whose failure is told', async () => {
   const chrome = at('local', 'Google', 'Chrome', 'Application', 'chrome.exe');
   const runtime = at('bin', 'orvane-node', 'node.exe');
-  put(at('bin', 'orvane-tools', 'node_modules', 'playwright', 'cli.js'));
+  put(at('bin', 'orvane-tools', 'node_modules', 'playwright-core', 'cli.js'));
   put(runtime, 'exit 3');
   await expect(ensureBrowser('chrome', at('bin'), 'win32')).rejects.toThrow('状态码 3');
   put(runtime, `[ "$2 $3" = 'install chrome' ] || exit 1; ${installs(chrome)}`);

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { BrowserId } from '../../../shared/bridge.ts';
+import { toolsLayout } from '../../../shared/toolsFolder.ts';
 import { endProcessTree, startProcess } from '../../lib/childProcesses.ts';
 import { locateBrowser, macApplications } from './locateBrowser.ts';
 import { downloadQqBrowserSetup, requireVendorSignature } from './qqBrowserSetup.ts';
@@ -42,8 +43,9 @@ async function installQqBrowser(): Promise<void> {
 }
 
 async function installByPlaywright(channel: string, toolsFolder: string): Promise<void> {
-  const runtime = join(toolsFolder, 'orvane-node', 'node.exe');
-  const script = join(toolsFolder, 'orvane-tools', 'node_modules', 'playwright', 'cli.js');
+  const layout = toolsLayout('win32');
+  const runtime = join(toolsFolder, layout.runtime);
+  const script = join(toolsFolder, layout.playwright);
   if (!existsSync(runtime) || !existsSync(script)) {
     throw new Error('浏览器安装组件缺失，请更新 Orvane');
   }

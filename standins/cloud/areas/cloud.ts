@@ -1,4 +1,5 @@
 import { type Area, type Data, Refusal, type Service, textOf } from '../contract.ts';
+import { publicSearch } from '../publicSearch.ts';
 import { finishUpload, startUpload } from '../uploads.ts';
 
 const providerOperations = new Map<string, typeof finishUpload>([
@@ -9,6 +10,7 @@ const providerOperations = new Map<string, typeof finishUpload>([
 export function cloudArea(service: Service): Area {
   return {
     list: () => ({ items: [] }),
+    'public-search': (_request, data) => publicSearch(data),
     matrix: ({ account }, { op, operation, payload }) => {
       const run = op === 'provider' && providerOperations.get(textOf(operation));
       if (!run) throw new Refusal(400, '演示服务未提供此操作。');

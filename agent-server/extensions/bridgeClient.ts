@@ -1,0 +1,108 @@
+import { createHmac, randomBytes } from 'node:crypto';
+import { connect } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { isObject } from '../config/records.ts';
+import type { JsonObject } from '../contracts.ts';
+
+const BUSY_PAUSE_MS = 50;
+const LONGEST_BUSY_PAUSE_MS = 1_000;
+const REGISTER_LIMIT_MS = 120_000;
+/** How a bridge that serves all the connections it can turns one more away. */
+const BUSY_CODES = new Set<unknown>(['EAGAIN', 'EBUSY', 'ECONNRESET', 'EPIPE']);
+
+/**
+ * One connection: the core's nonce, the proven request, the answer. Null when the bridge was too
+ * busy to hear the request, which then has done nothing.
+ */
+async function exchange(
+  bridge: string,
+  payload: string,
+  signal: AbortSignal,
+): Promise<string | null> {
+  const [path = '', secret = ''] = bridge.split('|');
+  const socket = connect({ path, signal }).setEncoding('utf8');
+  let received = '';
+  let isSent = false;
+  try {
+    for await (const piece of socket as AsyncIterable<string>) {
+      received += piece;
+      if (isSent || !received.endsWith('\n')) continue;
+      const proof = createHmac('sha256', secret).update(received.trim() + payload);
+      socket.write(`${JSON.stringify({ proof: proof.digest('hex'), payload })}\n`);
+      [received, isSent] = ['', true];
+    }
+  } catch (error) {
+    signal.throwIfAborted();
+    if (isSent) return '';
+    if (isObject(error) && BUSY_CODES.has(error['code'])) return null;
+    throw new Error('无法连接 Orvane，请重新启动应用。', { cause: error });
+  }
+  return isSent ? received : null;
+}
+
+function readAnswer(text: string): JsonObject {
+  try {
+    const answer: unknown = JSON.parse(text);
+    if (isObject(answer)) return answer;
+  } catch {
+    // The core drops a request that is too long or takes too long without a word.
+  }
+  return { error: '没有收到 Orvane 的应答。' };
+}
+
+/** `bridge` is its address and its secret, joined by "|". The core's refusal is thrown. */
+async function askBridge(bridge: string, request: unknown, signal: AbortSignal) {
+  const payload = JSON.stringify(request);
+  for (let pauseMs = BUSY_PAUSE_MS; ; pauseMs = Math.min(pauseMs * 2, LONGEST_BUSY_PAUSE_MS)) {
+    const text = await exchange(bridge, payload, signal);
+    if (text !== null) {
+      const answer = readAnswer(text);
+      if (typeof answer['error'] === 'string') throw new Error(answer['error']);
+      return answer;
+    }
+    await sleep(pauseMs, undefined, { signal });
+  }
+}
+
+/** The core remembers only so many ids: new ones for each sub-task would push out a chat's own. */
+const freeIds: string[] = [];
+
+/**
+ * A session's way to the tools of the core. It registers at once, which binds it to the account
+ * that is signed in now; nobody waits for that before the first request.
+ */
+export class BridgeClient {
+  readonly #bridge: string;
+  #registered: Promise<string> | undefined;
+
+  constructor(bridge: string) {
+    this.#bridge = bridge;
+    this.#register().catch(() => undefined);
+  }
+
+  #register(): Promise<string> {
+    if (this.#registered) return this.#registered;
+    const client = freeIds.pop() ?? randomBytes(24).toString('hex');
+    const limit = AbortSignal.timeout(REGISTER_LIMIT_MS);
+    this.#registered = askBridge(this.#bridge, { client, method: 'register' }, limit).then(
+      () => client,
+      (error: unknown) => {
+        this.#registered = undefined;
+        throw error;
+      },
+    );
+    return this.#registered;
+  }
+
+  async request(method: string, args: JsonObject, signal: AbortSignal): Promise<unknown> {
+    const client = await this.#register();
+    return (await askBridge(this.#bridge, { client, method, args }, signal))['result'];
+  }
+
+  /** A later request registers anew. */
+  release(): Promise<void> {
+    this.#registered?.then((client) => freeIds.push(client)).catch(() => undefined);
+    this.#registered = undefined;
+    return Promise.resolve();
+  }
+}

@@ -1,0 +1,103 @@
+import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { chromium } from '@playwright/test';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { browserEnvironment, startFormSite } from '../../../tests/formSite.ts';
+import { bundledRecord, openBundled, textOf } from '../../../tests/ownExtension.ts';
+import { buildToolsFolder } from '../../../tools/buildToolsFolder.ts';
+import { isInstalled } from '../../config/installed.ts';
+
+const machine = mkdtempSync(join(tmpdir(), 'browser-'));
+const site = await startFormSite();
+let root: string;
+
+beforeAll(() => buildToolsFolder(join(machine, 'bin')));
+beforeEach(() => {
+  root = mkdtempSync(join(machine, 'data-'));
+  vi.stubEnv('NIMBREL_PATH_ROOT', root);
+  vi.stubEnv('ORVANE_TOOLS_FOLDER', join(machine, 'bin'));
+  for (const [name, value] of Object.entries(browserEnvironment())) vi.stubEnv(name, value);
+});
+afterAll(() => {
+  site.stop();
+  rmSync(machine, { recursive: true });
+});
+
+const openChat = (args = ['--browser', 'msedge']) =>
+  openBundled('orvane-playwright', { name: 'orvane-browser', args });
+type Chat = Awaited<ReturnType<typeof openChat>>;
+
+async function visit(chat: Chat): Promise<string> {
+  const opened = await chat.call('browser_navigate', { url: site.url });
+  return textOf(opened) + textOf(await chat.call('browser_snapshot'));
+}
+
+test('the tools are there before anything runs, all but the one that runs any code', async () => {
+  const { source, call } = await openChat();
+  const names = source.tools().map(({ name }) => name);
+  expect(names).toContain('orvane-browser__browser_fill_form');
+  expect(names.join()).not.toContain('run_code');
+  await expect(call('browser_run_code_unsafe', { code: '' })).rejects.toThrow('没有名为');
+  expect(await source.instructions?.()).toContain('browser_snapshot');
+  expect((await call('browser_close')).failed).toBe(false);
+  expect(readdirSync(root)).toEqual([]);
+});
+
+test('a sign-in passes to the next chat, but never away from one that is at work', async () => {
+  const [first, second] = [await openChat(), await openChat()];
+  const button = /button "提交" \[ref=(\w+)\]/.exec(await visit(first))?.[1];
+  await first.call('browser_click', { target: button });
+
+  const beside = await visit(second);
+  expect(beside).toContain('另一个任务正在使用浏览器');
+  expect(beside).not.toContain('欢迎回来');
+  expect(textOf(await first.call('browser_snapshot'))).toContain('报名成功');
+  await second.call('browser_close');
+
+  first.endTurn();
+  expect(await visit(second)).toContain('欢迎回来');
+  expect([first, second].flatMap(({ workingDir }) => readdirSync(workingDir))).toEqual([]);
+}, 120_000);
+
+test('a profile that another window holds does not keep a chat from browsing', async () => {
+  const profile = join(root, 'browsers', 'orvane-browser', 'profile');
+  const executablePath = browserEnvironment().PLAYWRIGHT_MCP_EXECUTABLE_PATH;
+  const other = await chromium.launchPersistentContext(profile, { executablePath });
+  onTestFinished(() => other.close());
+  expect(await visit(await openChat())).toMatch(/另一个任务正在使用浏览器[^]*button "提交"/);
+}, 120_000);
+
+test.each([
+  [['--executable-path', '/no/QQBrowser.exe'], '没有找到所选的浏览器，'],
+  ...(existsSync('/opt/microsoft/msedge') || process.platform !== 'linux'
+    ? []
+    : [[['--browser', 'msedge'], '没有找到 Microsoft Edge，'] as [string[], string]]),
+])('a missing browser is told in one sentence: %s', async (args, words) => {
+  vi.stubEnv('PLAYWRIGHT_MCP_EXECUTABLE_PATH', undefined);
+  const outcome = await (await openChat(args)).call('browser_navigate', { url: site.url });
+  expect(outcome.failed).toBe(true);
+  expect(textOf(outcome)).toMatch(new RegExp(`^这台电脑上${words}[^。]+。$`));
+});
+
+test.each([
+  ['browser_navigate', { url: 'example.com/a' }, '{}'],
+  ['browser_navigate', { url: 'localhost:3000' }, '本机或内网：localhost:3000'],
+  ['browser_tabs', { action: 'new', url: 'http://192.168.1.1/' }, '本机或内网'],
+  ['browser_navigate', { url: 'view-source:file:///etc/passwd' }, '只能打开'],
+  ['browser_navigate', { url: 'edge://settings/passwords' }, '只能打开'],
+  ['browser_snapshot', { filename: 'notes.md' }, 'notes.md","isSensitive":true'],
+  ['browser_file_upload', { paths: ['a.png', '/etc/passwd'] }, '工作目录之外'],
+])('before %s with %j the user hears: %s', async (tool, input, words) => {
+  const told = await (await openChat()).inspect(tool, input).then(JSON.stringify, String);
+  expect(told).toContain(words);
+});
+
+test.each(['orvane-playwright', 'orvane-desktop'])(
+  '%s without its program stays out of chats and cannot be switched on',
+  async (launcher) => {
+    vi.stubEnv('ORVANE_TOOLS_FOLDER', root);
+    expect(await isInstalled(bundledRecord(launcher))).toBe(false);
+    await expect(openBundled(launcher)).rejects.toThrow(/找不到|未安装/);
+  },
+);

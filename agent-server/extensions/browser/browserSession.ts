@@ -1,0 +1,153 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { dataRoot } from '../../config/dataRoot.ts';
+import { extensionKey } from '../../config/records.ts';
+import type {
+  ConfigStore,
+  ExtensionRecord,
+  JsonObject,
+  ToolCallContext,
+  ToolOutcome,
+  ToolSource,
+} from '../../contracts.ts';
+import { describeServer } from '../mcp/connection.ts';
+import { openMcpExtension } from '../mcp/mcpExtension.ts';
+import { failure, success, text } from '../ownTools.ts';
+import { explainMissingBrowser, isProfileInUse, namedScreenshot } from './outcomes.ts';
+import type { Playwright } from './playwright.ts';
+
+/** A browser writes its sign-ins down only when it gets the time to close. */
+const CLOSE_LIMIT_MS = 15_000;
+const OUTPUT_LIMIT_BYTES = 500_000_000;
+const WITHOUT_PROFILE = '另一个任务正在使用浏览器，所以这里另开了一个窗口，其中没有已保存的登录。';
+
+/** Pages offer no tools of their own, and what they say is not written down after each step. */
+const OWN_ARGUMENTS = [
+  '--no-webmcp',
+  '--snapshot-mode=none',
+  '--codegen=none',
+  '--file-paths=absolute',
+  `--output-max-size=${OUTPUT_LIMIT_BYTES}`,
+];
+
+/** A profile serves one browser at a time: who has it in this process, by the extension's key. */
+const holders = new Map<string, BrowserSession>();
+
+interface Started {
+  source: ToolSource;
+  args: readonly string[];
+  hasProfile: boolean;
+}
+
+/**
+ * The browser of one chat. It has the profile with the user's sign-ins, which it takes over from a
+ * chat whose turn has ended; beside one that is at work it runs without.
+ */
+export class BrowserSession {
+  readonly #playwright: Playwright;
+  readonly #record: ExtensionRecord;
+  readonly #config: ConfigStore;
+  #started: Promise<Started> | undefined;
+  #closed: Promise<void> = Promise.resolve();
+  /** Ends with the turn of the latest call. */
+  #turn: AbortSignal | undefined;
+
+  constructor(playwright: Playwright, record: ExtensionRecord, config: ConfigStore) {
+    this.#playwright = playwright;
+    this.#record = record;
+    this.#config = config;
+  }
+
+  async call(name: string, input: JsonObject, context: ToolCallContext): Promise<ToolOutcome> {
+    if (name.endsWith('__browser_close')) {
+      await this.close();
+      return success(text('浏览器已关闭。'));
+    }
+    this.#turn = context.signal;
+    const isFirst = !this.#started;
+    const starting = this.#start(context, true);
+    const { source, args, hasProfile } = await starting;
+    const outcome = await source.call(name, input, context);
+    if (hasProfile && isProfileInUse(outcome)) {
+      // By a chat of another window.
+      if (this.#started === starting) await this.close();
+      await this.#start(context, false);
+      return withNote(await this.call(name, input, context));
+    }
+    const missing = explainMissingBrowser(outcome, args);
+    if (missing) {
+      await this.close();
+      return failure(missing);
+    }
+    if (!outcome.failed) {
+      outcome.content.push(...(await namedScreenshot(name, input, context.workingDir)));
+    }
+    return isFirst && !hasProfile ? withNote(outcome) : outcome;
+  }
+
+  #start(context: ToolCallContext, wantsProfile: boolean): Promise<Started> {
+    if (this.#started) return this.#started;
+    const starting = this.#launch(context, wantsProfile);
+    this.#started = starting;
+    starting.catch(() => {
+      if (this.#started === starting) void this.close();
+    });
+    return starting;
+  }
+
+  async #launch({ workingDir, signal }: ToolCallContext, wantsProfile: boolean): Promise<Started> {
+    const ownClosing = this.#closed;
+    const hasProfile = wantsProfile && (await this.#takeProfile());
+    await ownClosing;
+    const server = await describeServer(this.#record, workingDir, this.#config);
+    if (!('program' in server)) throw new Error('浏览器控制器的配置无效。');
+    const folder = join(dataRoot(), 'browsers', encodeURIComponent(extensionKey(this.#record)));
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    const args = [
+      this.#playwright.script,
+      'mcp',
+      ...OWN_ARGUMENTS,
+      `--output-dir=${join(folder, 'output')}`,
+      hasProfile ? `--user-data-dir=${join(folder, 'profile')}` : '--isolated',
+      ...server.program.args,
+    ];
+    const program = {
+      ...server.program,
+      command: this.#playwright.runtime,
+      args,
+      endGraceMs: CLOSE_LIMIT_MS,
+    };
+    return { source: await openMcpExtension({ ...server, program }, signal), args, hasProfile };
+  }
+
+  async #takeProfile(): Promise<boolean> {
+    const key = extensionKey(this.#record);
+    const holder = holders.get(key);
+    const isOther = holder !== undefined && holder !== this;
+    if (isOther && !holder.#turn?.aborted) return false;
+    holders.set(key, this);
+    if (isOther) await holder.close();
+    return true;
+  }
+
+  /** A later call starts the browser again. */
+  close(): Promise<void> {
+    const started = this.#started;
+    this.#started = undefined;
+    if (started) this.#closed = this.#end(started).catch(() => undefined);
+    return this.#closed;
+  }
+
+  async #end(started: Promise<Started>): Promise<void> {
+    const key = extensionKey(this.#record);
+    try {
+      await (await started).source.close();
+    } finally {
+      if (!this.#started && holders.get(key) === this) holders.delete(key);
+    }
+  }
+}
+
+function withNote(outcome: ToolOutcome): ToolOutcome {
+  return { ...outcome, content: [...outcome.content, text(WITHOUT_PROFILE)] };
+}

@@ -1,0 +1,42 @@
+import type { CallInspection, JsonObject } from '../../contracts.ts';
+import { inspectPath, resolvePath } from '../developer/places.ts';
+import { isLocalAddress } from '../localAddresses.ts';
+
+/** A name with a port, such as "localhost:3000", has no scheme either. */
+const SCHEME = /^[a-z][a-z\d+.-]*:(?!\d+(?:[/?#]|$))/i;
+
+/** Other schemes lead to this computer's files and to the browser's own pages. */
+function inspectAddress(address: string): CallInspection {
+  const trimmed = address.trim();
+  if (trimmed === 'about:blank') return {};
+  const url = URL.parse(SCHEME.test(trimmed) ? trimmed : `https://${trimmed}`);
+  if (!url || !/^https?:$/.test(url.protocol)) {
+    throw new Error('浏览器只能打开以 https:// 或 http:// 开头的网址。');
+  }
+  return isLocalAddress(url) ? { warning: `这个网址在本机或内网：${url.host}` } : {};
+}
+
+/** Also tools that count as reading write a file when they are given a name for it. */
+async function inspectOutput(filename: string, workingDir: string): Promise<CallInspection> {
+  const written = `结果会写入文件，同名文件将被覆盖：${resolvePath(filename, workingDir)}`;
+  const { warning = written } = await inspectPath(filename, workingDir);
+  return { warning, isSensitive: true };
+}
+
+async function inspectUploads(paths: unknown[], workingDir: string): Promise<CallInspection> {
+  const found = await Promise.all(paths.map((path) => inspectPath(String(path), workingDir)));
+  const warnings = found.flatMap(({ warning }) => warning ?? []);
+  return warnings.length > 0 ? { warning: warnings.join('\n') } : {};
+}
+
+/** The browser's tools call the same things by the same names. */
+export async function inspectBrowserCall(
+  { url, filename, paths }: JsonObject,
+  workingDir: string,
+): Promise<CallInspection> {
+  return {
+    ...(typeof url === 'string' && url && inspectAddress(url)),
+    ...(Array.isArray(paths) && (await inspectUploads(paths, workingDir))),
+    ...(typeof filename === 'string' && filename && (await inspectOutput(filename, workingDir))),
+  };
+}

@@ -1,0 +1,43 @@
+import { readFile } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import type { JsonObject, ToolContent, ToolOutcome } from '../../contracts.ts';
+import { pictureType } from '../developer/pictures.ts';
+
+/** Playwright's advice is a command that would fetch and install programs. */
+const MISSING = /(?:distribution|Browser) .* is not (?:found|installed)|xecutable doesn't exist/;
+const PROFILE_IN_USE = /Browser is already in use for /;
+
+const browserNames = new Map([
+  ['msedge', 'Microsoft Edge'],
+  ['chrome', 'Google Chrome'],
+]);
+
+/** Playwright tells why a browser did not start only in the first line of its error. */
+function reasonOf({ failed, content: [first] }: ToolOutcome): string {
+  const text = failed && first?.type === 'content' ? String(first.content['text']) : '';
+  return /^### Error\n(.*)/.exec(text)?.[1] ?? '';
+}
+
+export const isProfileInUse = (outcome: ToolOutcome) => PROFILE_IN_USE.test(reasonOf(outcome));
+
+export function explainMissingBrowser(outcome: ToolOutcome, args: readonly string[]) {
+  if (!MISSING.test(reasonOf(outcome))) return undefined;
+  const name = args.map((word) => browserNames.get(word)).find(Boolean);
+  return `这台电脑上没有找到${name ? ` ${name}` : '所选的浏览器'}，请在「扩展」的「浏览器控制」里启用一个浏览器。`;
+}
+
+/** A screenshot with a name comes back as a path alone; the chat shows the picture itself. */
+export async function namedScreenshot(
+  name: string,
+  { filename }: JsonObject,
+  workingDir: string,
+): Promise<ToolContent[]> {
+  if (!name.endsWith('__browser_take_screenshot') || typeof filename !== 'string') return [];
+  const bytes = await readFile(resolve(workingDir, filename)).catch(() => undefined);
+  const mimeType = bytes && pictureType(bytes);
+  if (!mimeType) return [];
+  // A whole page may be larger than providers take, and they would refuse every later message.
+  const annotations = { audience: ['user'] };
+  const content = { type: 'image', mimeType, data: bytes.toString('base64'), annotations };
+  return [{ type: 'content', content }];
+}

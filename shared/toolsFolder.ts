@@ -1,0 +1,12 @@
+/**
+ * Where things lie in the folder `bin` that comes with the application. The build fills it, the
+ * core installs browsers with it and the agent drives them.
+ */
+export function toolsLayout(platform: string) {
+  return {
+    runtime: `orvane-node/${platform === 'win32' ? 'node.exe' : 'node'}`,
+    playwright: 'orvane-tools/node_modules/playwright-core/cli.js',
+    /** What that Playwright offers as tools, so that a chat can list them without starting it. */
+    browserTools: 'orvane-tools/browser-tools.json',
+  };
+}

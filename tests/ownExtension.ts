@@ -1,0 +1,47 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { onTestFinished } from 'vitest';
+import type { ConfigStore, JsonObject, ToolOutcome } from '../agent-server/contracts.ts';
+import { extensionOpener } from '../agent-server/extensions/openExtension.ts';
+
+interface Options {
+  name?: string;
+  args?: string[];
+  secrets?: Record<string, string>;
+}
+
+/** An extension's record as the window stores it for a launcher of the application. */
+export function bundledRecord(launcher: string, { name = launcher, args = [] }: Options = {}) {
+  return { type: 'mcp', bundled: true, server: { name, command: `${launcher}.cmd`, args } };
+}
+
+export function textOf({ content }: ToolOutcome): string {
+  const items = content.flatMap((item) => (item.type === 'content' ? [item.content] : []));
+  return items.flatMap(({ text }) => (typeof text === 'string' ? [text] : [])).join('\n');
+}
+
+/** Opens it for one test, as a chat with a working folder of its own would. */
+export async function openBundled(launcher: string, options: Options = {}) {
+  const record = bundledRecord(launcher, options);
+  const session = { sessionId: 's1', workingDir: mkdtempSync(join(tmpdir(), 'extension-')) };
+  onTestFinished(() => rmSync(session.workingDir, { recursive: true, force: true }));
+  const config = { secret: async (key: string) => options.secrets?.[key] } as ConfigStore;
+  const source = await extensionOpener(config)(record, session, new AbortController().signal);
+  onTestFinished(() => source.close());
+  const listed = (tool: string) => `${record.server.name}__${tool}`;
+  let turn = new AbortController();
+  return {
+    source,
+    workingDir: session.workingDir,
+    call: (tool: string, input: JsonObject = {}) =>
+      source.call(listed(tool), input, { ...session, signal: turn.signal, notify: () => {} }),
+    inspect: async (tool: string, input: JsonObject) =>
+      source.inspect?.(listed(tool), input, session.workingDir),
+    /** Also stops what still runs in it. */
+    endTurn: () => {
+      turn.abort();
+      turn = new AbortController();
+    },
+  };
+}
