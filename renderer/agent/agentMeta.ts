@@ -95,6 +95,11 @@ export function readToolCallNames(holder: WithMeta): ToolCallNames {
   };
 }
 
+/** The sub-agent that asks, when it is not the session's own agent. */
+export function readSubagentName(holder: WithMeta): string | undefined {
+  return text(readAgentMeta(holder)?.['subagentName']);
+}
+
 /** These come from fields of their own, never from what a tool put into its result. */
 const OWN_RESULT_KEYS = new Set([
   'ui',

@@ -27,6 +27,8 @@ export const appEvents = {
   DEVICE_CODE: 'nimbrel:device-code',
   /** The balance, or the account that pays, is no longer what was last read. */
   BILLING_CHANGED: 'orvane-billing-changed',
+  /** A request about a sub-agent's job, for the text box of its chat. */
+  TEAM_RETRY: 'orvane-team-retry',
 } as const;
 
 export interface InitialMessage {
@@ -73,6 +75,7 @@ export interface AppEventDetails {
   'platform-event': { readonly [key: string]: unknown; readonly sessionId: string };
   'nimbrel:device-code': ProviderDeviceCodeNotification;
   'orvane-billing-changed': undefined;
+  'orvane-team-retry': { sessionId: string; text: string };
 }
 
 type DetailArgument<Name extends keyof AppEventDetails> = undefined extends AppEventDetails[Name]

@@ -136,6 +136,8 @@ export interface ToolConfirmationData {
   readonly toolName: string;
   readonly arguments: JsonObject;
   readonly prompt?: string | undefined;
+  /** The name of the sub-agent that asks. */
+  readonly subagent?: string | undefined;
 }
 
 export interface ElicitationData {
@@ -227,6 +229,8 @@ export interface ToolConfirmation {
   readonly toolName: string;
   readonly arguments: JsonObject;
   readonly prompt?: string | undefined;
+  /** The name of the sub-agent that asks. */
+  readonly subagent?: string | undefined;
 }
 
 export function nowInSeconds(): number {
@@ -354,8 +358,8 @@ export function getToolConfirmation(message: Message): ToolConfirmation | undefi
   }
   const data = getToolConfirmationPart(message)?.data;
   if (!data) return undefined;
-  const { generation, id, toolName, arguments: args, prompt } = data;
-  return { generation, id, toolName, arguments: args, prompt };
+  const { generation, id, toolName, arguments: args, prompt, subagent } = data;
+  return { generation, id, toolName, arguments: args, prompt, subagent };
 }
 
 /** The tool calls that still wait for an approval: those without a response anywhere. */

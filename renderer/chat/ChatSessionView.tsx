@@ -29,6 +29,10 @@ import {
   type ConversationScrollHandle,
 } from './ConversationScrollArea.tsx';
 import { ElicitationRequestCard } from './decisions/ElicitationRequestCard.tsx';
+import { delegationViews } from './delegation/delegationViews.tsx';
+import { EmployeeStrip } from './employee/EmployeeStrip.tsx';
+import { useSpeaker } from './employee/useSpeaker.ts';
+import { employeeOfSession } from '../team/employeeSessions.ts';
 import { useLastActivity } from '../agent/conversation/liveSession.ts';
 import { MarkdownContent } from './markdown/MarkdownContent.tsx';
 import { extractMemories } from './memoryExtraction.ts';
@@ -102,6 +106,7 @@ function Conversation({ sessionId, stream, scroll, onScrolledChange, quote }: Co
   const { session, messages, chatState } = stream;
   const column = useRef<HTMLDivElement>(null);
   const recipe = session?.recipe;
+  const employee = employeeOfSession(sessionId);
   const isSubagent = session?.session_type === 'sub_agent';
   const isBusy = isWorking(chatState);
   return (
@@ -111,7 +116,7 @@ function Conversation({ sessionId, stream, scroll, onScrolledChange, quote }: Co
       onScrolledChange={onScrolledChange}
     >
       <div className="relative mx-auto w-full max-w-[808px] px-6 pt-2 pb-3">
-        {recipe?.title && (
+        {recipe?.title && !employee && (
           <div className="sticky top-0 z-10">
             <RecipeHeader title={recipe.title} />
           </div>
@@ -126,7 +131,7 @@ function Conversation({ sessionId, stream, scroll, onScrolledChange, quote }: Co
         )}
         {(messages.length > 0 || recipe) && (
           // The bar for finding stays below the recipe's name.
-          <SearchView className={recipe?.title ? '[&>search]:top-9' : ''}>
+          <SearchView className={recipe?.title && !employee ? '[&>search]:top-9' : ''}>
             <div ref={column}>
               <MessageList
                 sessionId={sessionId}
@@ -136,6 +141,7 @@ function Conversation({ sessionId, stream, scroll, onScrolledChange, quote }: Co
                 onMessageUpdate={isSubagent ? undefined : stream.onMessageUpdate}
                 submitElicitationResponse={stream.submitElicitationResponse}
                 hidePendingElicitation
+                employee={employee}
               />
             </div>
           </SearchView>
@@ -276,17 +282,29 @@ export const ChatSessionView = memo(function ChatSessionView({
   }, [isActiveSession]);
 
   const offered = (noAutoSubmit && initialMessage?.msg) || session?.recipe?.prompt || '';
+  const speaker = useSpeaker(sessionId, session?.recipe?.title);
+  const employeeStrip = speaker && (
+    <EmployeeStrip
+      speaker={speaker}
+      hasFailed={Boolean(sessionLoadError)}
+      isAsking={findOpenQuestion(messages) !== undefined}
+      hasRun={Boolean(stream.activeRunId)}
+      chatState={chatState}
+      last={messages.at(-1)}
+    />
+  );
   const hasComposer = session?.session_type !== 'sub_agent';
   return (
     <WorkspacePanel
       sessionId={sessionId}
       root={session?.working_dir ?? ''}
       messages={messages}
-      running={isWorking(chatState)}
+      running={Boolean(stream.activeRunId) || isWorking(chatState)}
       isOnScreen={isActiveSession}
       quote={hasComposer ? setQuote : undefined}
       attach={hasComposer ? (file) => receiver.current?.([file]) : undefined}
       Markdown={MarkdownContent}
+      delegationViews={delegationViews}
     >
       <SessionSignals
         sessionId={sessionId}
@@ -305,7 +323,10 @@ export const ChatSessionView = memo(function ChatSessionView({
         handleSubmit={stream.handleSubmit}
       />
       {sessionLoadError ? (
-        <LoadError error={sessionLoadError} retry={stream.retrySessionLoad} />
+        <div className="flex h-full flex-col">
+          {employeeStrip && <div className="pt-12">{employeeStrip}</div>}
+          <LoadError error={sessionLoadError} retry={stream.retrySessionLoad} />
+        </div>
       ) : (
         <div className="flex h-full min-h-0 flex-col" {...surface}>
           <SessionActionsHeader
@@ -313,6 +334,7 @@ export const ChatSessionView = memo(function ChatSessionView({
             onSessionChange={stream.updateSession}
             className={classes('border-b', !isScrolled && 'border-transparent')}
           />
+          {employeeStrip}
           <Conversation
             sessionId={sessionId}
             stream={stream}

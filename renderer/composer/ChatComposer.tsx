@@ -6,6 +6,7 @@ import {
   useEffectEvent,
   useImperativeHandle,
   useRef,
+  useState,
 } from 'react';
 import { belongsToCloud, isCloudProvider } from '../../shared/cloudModels.ts';
 import type { ChatState } from '../agent/conversation/snapshot.ts';
@@ -18,6 +19,8 @@ import { recordUsageEvent } from '../shell/usageEvents.ts';
 import { useSetView } from '../shell/navigation/useSetView.ts';
 import { getDefaultWorkingDir } from '../shell/config/workingDir.ts';
 import { AttachmentShelf } from './attachments/AttachmentShelf.tsx';
+import { appEvents, listenAppEvent } from '../agent/appEvents.ts';
+import { atFirstUse } from '../lib/atFirstUse.tsx';
 import { ComposerAddMenu } from './ComposerAddMenu.tsx';
 import { ContextMeter } from './context/ContextMeter.tsx';
 import { CostTracker } from './context/CostTracker.tsx';
@@ -162,6 +165,20 @@ export function ChatComposer({
     onAppendQuoteConsumed?.();
     requestAnimationFrame(focusInput);
   });
+  function insertText(text: string): void {
+    if (!text.trim()) return;
+    draft.set([draft.get(), text].filter(Boolean).join('\n'));
+    browsing.noteTyping();
+    requestAnimationFrame(focusInput);
+  }
+  const insertRequest = useEffectEvent(insertText);
+  useEffect(
+    () =>
+      listenAppEvent(appEvents.TEAM_RETRY, (request) => {
+        if (request.sessionId === sessionId) insertRequest(request.text);
+      }),
+    [sessionId],
+  );
   useTypeToFocus(input, composerActive);
   useEffect(() => {
     if (composerActive) input.current?.focus();
@@ -238,6 +255,8 @@ export function ChatComposer({
             sessionId={sessionId}
             directory={directory || (sessionId === null ? '' : getDefaultWorkingDir())}
             mode={access.mode}
+            ask={access.policy.ask}
+            insert={insertText}
             onWorkingDirChange={onWorkingDirChange}
             onFiles={(chosen) => {
               recordUsageEvent('file');
@@ -336,7 +355,15 @@ function useSessionModel(sessionId: string | null) {
   };
 }
 
+const DelegateDialog = atFirstUse(
+  async () => (await import('./delegation/DelegateDialog.tsx')).DelegateDialog,
+);
+
 interface AddMenuProps {
+  /** The chat is for questions only. */
+  ask: boolean;
+  /** Adds a text to the draft, on a line of its own. */
+  insert: (text: string) => void;
   sessionId: string | null;
   directory: string;
   mode: ReactNode;
@@ -344,7 +371,16 @@ interface AddMenuProps {
   onFiles: (files: File[]) => void;
 }
 
-function AddMenu({ sessionId, directory, mode, onWorkingDirChange, onFiles }: AddMenuProps) {
+function AddMenu({
+  sessionId,
+  directory,
+  mode,
+  ask,
+  insert,
+  onWorkingDirChange,
+  onFiles,
+}: AddMenuProps) {
+  const [isDelegating, setDelegating] = useState(false);
   const chooser = useRef<HTMLInputElement>(null);
   const problemReport = useProblemReport(sessionId);
   return (
@@ -365,6 +401,7 @@ function AddMenu({ sessionId, directory, mode, onWorkingDirChange, onFiles }: Ad
       <ComposerAddMenu
         local={() => chooser.current?.click()}
         mode={mode}
+        delegate={() => setDelegating(true)}
         extras={
           <>
             <WorkingDirSwitcher
@@ -378,6 +415,14 @@ function AddMenu({ sessionId, directory, mode, onWorkingDirChange, onFiles }: Ad
         }
       />
       {problemReport.dialog}
+      {isDelegating && (
+        <DelegateDialog
+          sessionId={sessionId}
+          ask={ask}
+          close={() => setDelegating(false)}
+          insert={insert}
+        />
+      )}
     </>
   );
 }

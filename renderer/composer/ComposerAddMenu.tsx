@@ -3,6 +3,7 @@ import {
   ChevronRight,
   FilePlus,
   type LucideIcon,
+  Network,
   Plus,
   SlidersHorizontal,
   X,
@@ -20,6 +21,8 @@ interface ComposerAddMenuProps {
   extras?: ReactNode;
   /** The switch for questions only. */
   mode: ReactNode;
+  /** Opens the dialog for sub-agents. */
+  delegate: () => void;
 }
 
 interface Entry {
@@ -32,7 +35,7 @@ const isTextField = (element: EventTarget) =>
   element instanceof HTMLInputElement && element.type === 'text';
 
 /** The "+" of a composer: everything that can go into a message besides typed text. */
-export function ComposerAddMenu({ disabled, local, extras, mode }: ComposerAddMenuProps) {
+export function ComposerAddMenu({ disabled, local, extras, mode, delegate }: ComposerAddMenuProps) {
   const [isOpen, setOpen] = useState(false);
   const pickFiles = () => {
     setOpen(false);
@@ -73,7 +76,13 @@ export function ComposerAddMenu({ disabled, local, extras, mode }: ComposerAddMe
         sideOffset={8}
         className="overflow-visible border-0 bg-transparent p-0 shadow-none"
       >
-        <Entries entries={entries} />
+        <Entries
+          entries={entries}
+          delegate={() => {
+            setOpen(false);
+            delegate();
+          }}
+        />
       </PopoverContent>
     </Popover>
   );
@@ -82,7 +91,7 @@ export function ComposerAddMenu({ disabled, local, extras, mode }: ComposerAddMe
 const panelClass = 'rounded-[8px] border bg-background-primary p-1 shadow-lg';
 
 /** The entries with the panel of the current one beside them, or over them in a narrow window. */
-function Entries({ entries }: { entries: readonly Entry[] }) {
+function Entries({ entries, delegate }: { entries: readonly Entry[]; delegate: () => void }) {
   const [current, setCurrent] = useState<string>();
   const entry = entries.find(({ label }) => label === current);
 
@@ -118,6 +127,14 @@ function Entries({ entries }: { entries: readonly Entry[] }) {
             <ChevronRight aria-hidden />
           </PickItem>
         ))}
+        <PickItem
+          onClick={delegate}
+          onFocus={() => setCurrent(undefined)}
+          onPointerEnter={() => setCurrent(undefined)}
+        >
+          <Network aria-hidden />
+          分配子代理
+        </PickItem>
       </PickList>
       {entry && (
         <PickList data-panel className={classes(panelClass, 'w-60')}>

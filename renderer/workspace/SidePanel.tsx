@@ -1,4 +1,11 @@
-import { FolderOpen, GitCompareArrows, Globe, PanelRight, PanelRightClose } from 'lucide-react';
+import {
+  FolderOpen,
+  GitCompareArrows,
+  Globe,
+  PanelRight,
+  PanelRightClose,
+  Users,
+} from 'lucide-react';
 import { type ChangeEvent, memo, useCallback, useRef } from 'react';
 import type { Message } from '../agent/message.ts';
 import { useStore } from '../lib/store.ts';
@@ -7,15 +14,19 @@ import { EmptyState } from '../shell/ui/EmptyState.tsx';
 import { IconButton } from '../shell/ui/IconButton.tsx';
 import { LazyReview, PreviewBrowser } from './bodies.tsx';
 import { CloudDocTab } from './tabs/CloudDocTab.tsx';
+import type { DelegationViews } from './delegation.ts';
+import { DelegationTab } from './tabs/DelegationTab.tsx';
 import { FileTab } from './tabs/FileTab.tsx';
 import { TabBoundary } from './tabs/TabBoundary.tsx';
 import { TabStrip } from './tabs/TabStrip.tsx';
-import { BROWSER_TAB, REVIEW_TAB, type WorkspaceTab } from './tabs/workspaceTabs.ts';
+import { BROWSER_TAB, REVIEW_TAB, TEAM_TAB, type WorkspaceTab } from './tabs/workspaceTabs.ts';
 import type { Workspace } from './workspace.ts';
 
 interface SidePanelProps {
   workspace: Workspace;
   root: string;
+  sessionId: string;
+  delegationViews: DelegationViews;
   /** The panel is open and its chat is on the screen. */
   isShown: boolean;
   messages: readonly Message[];
@@ -28,7 +39,7 @@ interface TabBodyProps extends SidePanelProps {
   pick: () => void;
 }
 
-/** Files and the browser stay while their tab does; the others exist only while they are seen. */
+/** Files, the team and the browser stay while their tab does; the others exist only while they are seen. */
 function TabBody({
   tab,
   pick,
@@ -38,6 +49,8 @@ function TabBody({
   messages,
   quote,
   openDocument,
+  sessionId,
+  delegationViews,
 }: TabBodyProps) {
   const { active, pinned, browserTarget, reviewTarget } = useStore(workspace.state);
   const { path, doc } = tab;
@@ -62,6 +75,19 @@ function TabBody({
       )
     );
   }
+  if (path === TEAM_TAB || tab.agent) {
+    return (
+      (isSeen || !tab.agent) && (
+        <DelegationTab
+          views={delegationViews}
+          sessionId={sessionId}
+          agent={tab.agent}
+          canDraft={quote !== undefined}
+          open={workspace.openAgent}
+        />
+      )
+    );
+  }
   if (doc) return isSeen && <CloudDocTab doc={doc} close={() => void workspace.closeTab(path)} />;
   return (
     <FileTab
@@ -75,8 +101,17 @@ function TabBody({
   );
 }
 
-function Toolbar({ workspace, pick }: { workspace: Workspace; pick: () => void }) {
+function Toolbar({
+  workspace,
+  pick,
+  offersTeam,
+}: {
+  workspace: Workspace;
+  pick: () => void;
+  offersTeam: boolean;
+}) {
   const tools = [
+    ...(offersTeam ? [{ label: '查看团队分工', Icon: Users, act: workspace.showTeam }] : []),
     { label: '查看代码变更和项目文件', Icon: GitCompareArrows, act: () => workspace.review() },
     { label: '打开本地文件', Icon: FolderOpen, act: pick },
     { label: '打开内置浏览器', Icon: Globe, act: workspace.showBrowser },
@@ -131,7 +166,11 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
     >
       <div className="flex h-10 shrink-0 items-center gap-0.5 border-b pr-2">
         <TabStrip workspace={workspace} />
-        <Toolbar workspace={workspace} pick={pick} />
+        <Toolbar
+          workspace={workspace}
+          pick={pick}
+          offersTeam={props.quote !== undefined && active !== TEAM_TAB}
+        />
         <input ref={picker} type="file" hidden onChange={openPicked} />
       </div>
       {tabs.map((tab) => (

@@ -6,6 +6,7 @@ import { useStore } from '../lib/store.ts';
 import { openChatContextMenu } from '../shell/files/chatContextMenu.ts';
 import { ChatFileContext } from '../shell/files/chatFiles.ts';
 import { noteUnsavedEdits } from '../shell/navigation/unsavedEdits.ts';
+import { DelegationContext, type DelegationViews, useDelegations } from './delegation.ts';
 import { REVIEW_TAB } from './tabs/workspaceTabs.ts';
 import { useAutoBrowsePreview } from './web/useAutoBrowsePreview.ts';
 import { Workspace } from './workspace.ts';
@@ -47,6 +48,7 @@ interface WorkspacePanelProps {
   quote: ((text: string) => void) | undefined;
   attach: ((file: File) => void) | undefined;
   Markdown: MarkdownView;
+  delegationViews: DelegationViews;
   /** The chat. */
   children: ReactNode;
 }
@@ -61,6 +63,7 @@ export function WorkspacePanel({
   quote,
   attach,
   Markdown,
+  delegationViews,
   children,
 }: WorkspacePanelProps) {
   const [workspace] = useState(() => new Workspace());
@@ -68,6 +71,7 @@ export function WorkspacePanel({
   const visible = useStore(workspace.state, (state) => state.visible);
   const hasTabs = useStore(workspace.state, ({ tabs }) => tabs.length > 0);
   const isReviewing = useStore(workspace.state, ({ active }) => active === REVIEW_TAB);
+  const delegations = useDelegations(workspace, messages, running, quote !== undefined);
   const files = useMemo(() => {
     const { browse, previewFile, review, toggle } = workspace;
     const open = (path: string, fallback?: string) => {
@@ -94,27 +98,31 @@ export function WorkspacePanel({
   return (
     <WorkspaceContext value={workspace}>
       <ChatFileContext value={files}>
-        <div className="flex h-full min-h-0" onContextMenu={openMenu}>
-          <div className="min-w-0 flex-1">{children}</div>
-          <div
-            hidden={!visible}
-            className="w-[clamp(424px,36%,640px)] max-w-1/2 shrink-0 pt-[47px]"
-          >
-            {(visible || hasTabs) && (
-              <MarkdownContext value={Markdown}>
-                <SidePanel
-                  workspace={workspace}
-                  root={root}
-                  isShown={visible && isOnScreen}
-                  // Only the review follows an answer as it arrives.
-                  messages={isReviewing && visible && isOnScreen ? messages : NO_MESSAGES}
-                  quote={quote}
-                  openDocument={files.openDocument}
-                />
-              </MarkdownContext>
-            )}
+        <DelegationContext value={delegations}>
+          <div className="flex h-full min-h-0" onContextMenu={openMenu}>
+            <div className="min-w-0 flex-1">{children}</div>
+            <div
+              hidden={!visible}
+              className="w-[clamp(424px,36%,640px)] max-w-1/2 shrink-0 pt-[47px]"
+            >
+              {(visible || hasTabs) && (
+                <MarkdownContext value={Markdown}>
+                  <SidePanel
+                    workspace={workspace}
+                    root={root}
+                    sessionId={sessionId}
+                    delegationViews={delegationViews}
+                    isShown={visible && isOnScreen}
+                    // Only the review follows an answer as it arrives.
+                    messages={isReviewing && visible && isOnScreen ? messages : NO_MESSAGES}
+                    quote={quote}
+                    openDocument={files.openDocument}
+                  />
+                </MarkdownContext>
+              )}
+            </div>
           </div>
-        </div>
+        </DelegationContext>
       </ChatFileContext>
     </WorkspaceContext>
   );

@@ -2,18 +2,20 @@ import { PanelRight } from 'lucide-react';
 import { memo, use } from 'react';
 import { useStore } from '../lib/store.ts';
 import { IconButton } from '../shell/ui/IconButton.tsx';
+import { DelegationContext } from './delegation.ts';
 import type { Workspace } from './workspace.ts';
 import { WorkspaceContext } from './workspaceContext.ts';
 
 function Toggle({ workspace }: { workspace: Workspace }) {
   const visible = useStore(workspace.state, (state) => state.visible);
+  const hasJobs = use(DelegationContext).attempts.size > 0;
   return (
     <IconButton
       label="文件与浏览器"
       data-workspace-toggle
       aria-pressed={visible}
       className="ml-auto"
-      onClick={workspace.toggle}
+      onClick={() => (hasJobs && workspace.isUnused ? workspace.showTeam() : workspace.toggle())}
     >
       <PanelRight aria-hidden />
     </IconButton>

@@ -1,5 +1,7 @@
 import '../../tests/window.ts';
 import { expect, test, vi } from 'vitest';
+import { called, returned, said } from '../../tests/delegationMessages.ts';
+import { parseDelegations } from '../agent/activity/delegations.ts';
 import { messageBoxes } from '../shell/dialogs/messageBox.ts';
 import { Workspace } from './workspace.ts';
 
@@ -80,4 +82,28 @@ test.each([
   decide(workspace);
   await closing;
   expect([paths(workspace), [...workspace.state.get().pinned.keys()].join()]).toEqual([left, left]);
+});
+
+const jobs = parseDelegations(
+  [
+    said('user', 'Go'),
+    called('c', 'delegate'),
+    returned('c', '', { _meta: { subagent_session_id: 'a' } }),
+  ],
+  true,
+);
+test.each<[string, (workspace: Workspace) => unknown, string]>([
+  ['opens the team tab', () => {}, ':team'],
+  ['leaves an open file in front', (workspace) => workspace.openTab({ path: 'a.md' }), 'a.md'],
+  ['does not open a panel that the user has closed', ({ toggle }) => [toggle(), toggle()], ''],
+  [
+    'opens nothing when it was there before the run',
+    (workspace) => workspace.noticeJobs(jobs, false),
+    '',
+  ],
+])('a sub-agent of the running turn %s', (_, before, active) => {
+  const workspace = new Workspace();
+  before(workspace);
+  workspace.noticeJobs(jobs, true);
+  expect(workspace.state.get().active).toBe(active);
 });

@@ -1,8 +1,9 @@
 import { classifyCloudDocLink } from '../../shared/cloudDocs.ts';
+import type { DelegationParse } from '../agent/activity/delegations.ts';
 import { pathKey } from '../agent/paths.ts';
 import { createStore } from '../lib/store.ts';
 import { showConfirmDialog } from '../shell/dialogs/messageBox.ts';
-import { BROWSER_TAB, REVIEW_TAB, type WorkspaceTab } from './tabs/workspaceTabs.ts';
+import { BROWSER_TAB, REVIEW_TAB, TEAM_TAB, type WorkspaceTab } from './tabs/workspaceTabs.ts';
 
 const MAX_TABS = 12;
 
@@ -80,6 +81,9 @@ export class Workspace {
   });
   /** The tabs whose question is open: a double click asks once. */
   readonly #closing = new Set<string>();
+  /** The panel opens by itself once at most, and never after the user has handled it. */
+  #mayOpenTeam = true;
+  readonly #seenJobs = new Set<string>();
 
   #change(change: Partial<WorkspaceState>): void {
     this.state.set({ ...this.state.get(), ...change });
@@ -96,7 +100,30 @@ export class Workspace {
     this.#change({ active: path, visible: true });
   }
 
-  readonly toggle = (): void => this.#change({ visible: !this.state.get().visible });
+  readonly toggle = (): void => {
+    this.#mayOpenTeam = false;
+    this.#change({ visible: !this.state.get().visible });
+  };
+
+  get isUnused(): boolean {
+    const { visible, tabs } = this.state.get();
+    return !visible && tabs.length === 0;
+  }
+
+  readonly showTeam = (): void => this.openTab({ path: TEAM_TAB });
+
+  readonly openAgent = (agent: string): void => this.openTab({ path: `:agent/${agent}`, agent });
+
+  /** Shows the team when the running turn has started, or failed to start, a new sub-agent. */
+  noticeJobs({ attempts, turn }: DelegationParse, running: boolean): void {
+    if (!this.#mayOpenTeam) return;
+    const begun = [...attempts.values()].filter(({ id, state }) => id || state === '已失败');
+    const hasNew = begun.some((job) => job.turn === turn && !this.#seenJobs.has(job.request));
+    for (const { request } of begun) this.#seenJobs.add(request);
+    if (!hasNew || !running) return;
+    this.#mayOpenTeam = false;
+    if (this.isUnused) this.showTeam();
+  }
 
   readonly previewFile = (file: File): void =>
     this.openTab({ path: `:picked/${crypto.randomUUID()}/${file.name}`, file });
@@ -132,6 +159,7 @@ export class Workspace {
 
   /** A busy tab stays; a dirty one goes only when the user says so. */
   async closeTab(path: string): Promise<void> {
+    this.#mayOpenTeam = false;
     const status = () => this.state.get().pinned.get(path);
     if (status()?.busy || this.#closing.has(path)) return;
     if (status()?.dirty) {

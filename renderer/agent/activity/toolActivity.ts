@@ -93,6 +93,8 @@ const LABELS: ReadonlyMap<string, string> = new Map([
   ['browser_take_screenshot', '截取网页'],
   ['search_files', '搜索文件'],
   ['update_list', '更新待办'],
+  ['ask_user', '向你提问'],
+  ['final_output', '提交结果'],
   ['remember', '记住信息'],
   ['recall', '查找记忆'],
   ['forget', '删除记忆'],

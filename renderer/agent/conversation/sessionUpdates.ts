@@ -10,6 +10,7 @@ import {
   isObject,
   readChunkMeta,
   readSessionInfoMeta,
+  readSubagentName,
   readToolCallNames,
   readToolResultMeta,
   toolNotificationFromUpdate,
@@ -162,6 +163,7 @@ export class MessageAdapter {
     const prompt = toolCall.content
       ?.filter((item) => item.type === 'content')
       .find(({ content }) => content.type === 'text')?.content;
+    const subagent = readSubagentName(request);
     const data = {
       actionType: 'toolConfirmation' as const,
       generation,
@@ -169,6 +171,7 @@ export class MessageAdapter {
       toolName: readToolCallNames(toolCall).toolName ?? toolCall.title ?? id,
       arguments: isObject(toolCall.rawInput) ? toolCall.rawInput : {},
       ...(prompt?.type === 'text' && { prompt: prompt.text }),
+      ...(subagent && { subagent }),
     };
     return this.#append({
       id: `acp_permission_${id}`,

@@ -25,13 +25,14 @@ const argumentLabels: ReadonlyMap<string, string> = new Map([
   ['after', '新内容'],
   ['items', '事项'],
   ['category', '分类'],
+  ['instructions', '任务'],
 ]);
 
 /** They say what runs and where, so they start opened. */
 const decisiveLabels = new Set([COMMAND, '脚本', '文件', '文件夹', '工作目录', '网址']);
 
 /** Mere text: its line breaks and joined emoji need no signs. */
-const proseFields = new Set(['content', 'before', 'after', 'items']);
+const proseFields = new Set(['content', 'before', 'after', 'items', 'instructions']);
 
 interface ApprovalArgumentFieldProps {
   /** The name of the argument. */

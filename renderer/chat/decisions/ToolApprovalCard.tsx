@@ -56,7 +56,7 @@ interface ApprovalProps {
 
 function Approval({ approval, count, sessionId, takesFocus, onAnswer }: ApprovalProps) {
   const { confirmation } = approval;
-  const { id, generation, toolName, prompt, arguments: args } = confirmation;
+  const { id, generation, toolName, prompt, subagent, arguments: args } = confirmation;
   const choices = approvalChoices(approval);
   const isFolder = looksThroughFolder(confirmation);
   const fullName = `工具名称 · ${redactSecrets(toolName)}`;
@@ -65,6 +65,11 @@ function Approval({ approval, count, sessionId, takesFocus, onAnswer }: Approval
       <header className="flex min-h-6 items-center gap-2">
         <ShieldAlert aria-hidden className="size-4 shrink-0 text-text-warning" strokeWidth={1.75} />
         <b className="min-w-0 truncate">{approvalTitle(confirmation)}需要确认</b>
+        {subagent && (
+          <span className="min-w-0 shrink-[4] truncate text-xs text-text-secondary">
+            来自子代理「{redactSecrets(subagent)}」
+          </span>
+        )}
         {count > 1 && (
           <span className="shrink-0 text-xs text-text-secondary tabular-nums">共 {count} 项</span>
         )}

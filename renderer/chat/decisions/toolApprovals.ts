@@ -56,7 +56,8 @@ export interface ApprovalChoice {
 export function approvalTitle(confirmation: ToolConfirmation): string {
   const label = toolLabel(toolKind(confirmation));
   if (label) return label;
-  const { read, edit, command } = activityOf(confirmation);
+  const { read, edit, command, delegated } = activityOf(confirmation);
+  if (delegated) return '分配子代理';
   if (read) return '读取文件';
   if (edit) return '编辑文件';
   return command ? '运行命令' : redactSecrets(confirmation.toolName);

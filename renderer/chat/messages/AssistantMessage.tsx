@@ -22,7 +22,12 @@ import { detectTextDirection } from '../../shell/texts/textDirection.ts';
 import { ThinkingSection } from './ThinkingSection.tsx';
 import { ToolConfirmationCard } from '../decisions/ToolConfirmationCard.tsx';
 import { ToolStepCard } from '../steps/ToolStepCard.tsx';
-import { isGroupableToolStep, type ToolCallState } from '../steps/toolStepGroups.ts';
+import { SubagentResultLine } from '../delegation/SubagentResultLine.tsx';
+import {
+  isFinalOutputTool,
+  isGroupableToolStep,
+  type ToolCallState,
+} from '../steps/toolStepGroups.ts';
 import { UsageFooter } from './UsageFooter.tsx';
 import { useThrottledText } from './useThrottledText.ts';
 
@@ -207,20 +212,30 @@ export const AssistantMessage = memo(function AssistantMessage({
       )}
       {calls.length > 0 && (
         <>
-          {calls.map(({ request, state }) => (
-            <ToolStepCard
-              key={request.id}
-              sessionId={sessionId}
-              toolRequest={request}
-              toolResponse={state.response}
-              notifications={toolNotifications.get(request.id)}
-              isStreamingMessage={toolsRunning}
-              isCancelledMessage={state.cancelled ?? false}
-              isPendingApproval={state.isPending}
-              confirmationContent={hidePendingElicitation ? undefined : state.confirmation}
-              isApprovalClicked={Boolean(state.confirmation && !state.isPending && state.response)}
-            />
-          ))}
+          {calls.map(({ request, state }) =>
+            isFinalOutputTool(request) ? (
+              <SubagentResultLine
+                key={request.id}
+                toolResponse={state.response}
+                isStreaming={toolsRunning}
+              />
+            ) : (
+              <ToolStepCard
+                key={request.id}
+                sessionId={sessionId}
+                toolRequest={request}
+                toolResponse={state.response}
+                notifications={toolNotifications.get(request.id)}
+                isStreamingMessage={toolsRunning}
+                isCancelledMessage={state.cancelled ?? false}
+                isPendingApproval={state.isPending}
+                confirmationContent={hidePendingElicitation ? undefined : state.confirmation}
+                isApprovalClicked={Boolean(
+                  state.confirmation && !state.isPending && state.response,
+                )}
+              />
+            ),
+          )}
           {stepFooter}
         </>
       )}

@@ -2,6 +2,7 @@ import { ChevronsUpDown } from 'lucide-react';
 import {
   memo,
   type RefObject,
+  use,
   useCallback,
   useEffect,
   useMemo,
@@ -26,6 +27,7 @@ import { buildConversation, type ConversationPiece, countHidden } from './conver
 import { buildMessageRowContexts } from './messageRows.ts';
 import { type ConversationScope, ConversationScopeContext, MessageRow } from './MessageRow.tsx';
 import { ModelChangedDivider } from './ModelChangedDivider.tsx';
+import { DelegationContext } from '../../workspace/delegation.ts';
 import { TaskTurn } from './TaskTurn.tsx';
 import { useGradual } from '../useGradual.ts';
 
@@ -132,6 +134,7 @@ export const MessageList = memo(function MessageList({
   onMessageUpdate,
   submitElicitationResponse,
   hidePendingElicitation,
+  employee,
 }: MessageListProps) {
   /** How many pieces stood behind the fold when the middle was asked for. */
   const [behindFold, setBehindFold] = useState<number>();
@@ -141,29 +144,39 @@ export const MessageList = memo(function MessageList({
     subscribePermissionRequests,
     getPermissionRequestsVersion,
   );
+  const { byRequest, notices } = use(DelegationContext);
   const contexts = useMemo(
     () =>
-      buildMessageRowContexts(messages, ({ id, generation = '' }) =>
-        Boolean(getPermissionRequestOptions(sessionId, id, generation)),
+      buildMessageRowContexts(
+        messages,
+        ({ id, generation = '' }) =>
+          Boolean(getPermissionRequestOptions(sessionId, id, generation)),
+        byRequest,
       ),
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- the version stands for the requests
-    [messages, sessionId, requestsVersion],
+    [messages, sessionId, requestsVersion, byRequest],
   );
   const pieces = useMemo(
-    () => buildConversation({ messages, contexts, modelChanges, isBusy, isRevealed }),
-    [messages, contexts, modelChanges, isBusy, isRevealed],
+    () => buildConversation({ messages, contexts, modelChanges, isBusy, isRevealed, notices }),
+    [messages, contexts, modelChanges, isBusy, isRevealed, notices],
   );
   const foldAt = pieces.findIndex(({ kind }) => kind === 'fold');
   const behind = pieces.length - foldAt - 1;
   const reveal = useCallback(() => setBehindFold(behind), [behind]);
   const end = useRef<HTMLElement>(null);
-  useRevealOnFind(!isRevealed && countHidden(messages) > 0, end, reveal);
+  useRevealOnFind(!isRevealed && countHidden(messages, notices) > 0, end, reveal);
   const left = useGradual(pieces.length, FIRST_PIECES, MORE_PIECES);
   // A conversation is drawn from its end, but its middle goes on from where the reader asked for it.
   const drawnEnd = isRevealed ? Math.max(left, pieces.length - behindFold) : left;
   const scope = useMemo(
-    () => ({ sessionId, onMessageUpdate, submitElicitationResponse, hidePendingElicitation }),
-    [sessionId, onMessageUpdate, submitElicitationResponse, hidePendingElicitation],
+    () => ({
+      sessionId,
+      onMessageUpdate,
+      submitElicitationResponse,
+      hidePendingElicitation,
+      employee,
+    }),
+    [sessionId, onMessageUpdate, submitElicitationResponse, hidePendingElicitation, employee],
   );
   return (
     <ConversationScopeContext value={scope}>

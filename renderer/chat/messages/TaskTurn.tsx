@@ -7,10 +7,12 @@ import { getTextAndImages } from '../../agent/message.ts';
 import { pathKey } from '../../agent/paths.ts';
 import { classes } from '../../shell/classes.ts';
 import { appIconUrl } from '../../shell/ui/images.tsx';
+import { AgentAvatar } from '../../team/AgentAvatar.tsx';
 import { expertDisplayName } from '../../team/expertTeams.ts';
 import { useChatFiles } from '../../shell/files/chatFiles.ts';
 import { fileKindLabel } from '../../shell/files/fileKinds.ts';
 import type { ConversationRow, Turn } from './conversation.ts';
+import { AgentChips } from '../delegation/AgentChips.tsx';
 import { CopyMessageButton } from './CopyMessageButton.tsx';
 import { GeneratedImageCard } from './GeneratedImageCard.tsx';
 import { collectGeneratedImages } from './generatedImages.ts';
@@ -63,7 +65,7 @@ interface TaskTurnProps {
 /** Everything the agent did in answer to one message: the steps folded away, the answer below. */
 export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurnProps) {
   const { rows, messages, isRunning, isLatest, isComplete, expert } = turn;
-  const { sessionId } = use(ConversationScopeContext);
+  const { sessionId, employee } = use(ConversationScopeContext);
   // One tool names a file from the folder on, another by its whole path.
   const folder = acpChatSessionStore.getSnapshot(sessionId)?.session?.working_dir;
   const root = useChatFiles()?.root ?? folder ?? '';
@@ -93,6 +95,8 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
     message.content.some(({ type }) => type === 'text' || type === 'image'),
   );
   const answerText = answer[0] ? getTextAndImages(answer[0].message).textContent : '';
+  const member = expert ?? employee;
+  const jobs = rows.flatMap(({ context }) => context.toolStates.flatMap(({ job }) => job ?? []));
   const cost = turnCost(
     turn,
     images.some(({ screenshot }) => !screenshot),
@@ -106,9 +110,13 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
   return (
     <article className="min-w-0">
       <header className="flex min-h-7 items-center gap-2 text-sm text-text-secondary">
-        <img src={appIconUrl} alt="" className="size-5 shrink-0" />
+        {member ? (
+          <AgentAvatar name={member.name} />
+        ) : (
+          <img src={appIconUrl} alt="" className="size-5 shrink-0" />
+        )}
         <b className="shrink-0 text-text-primary">
-          {expert ? expertDisplayName(expert) : 'Orvane'}
+          {expert ? expertDisplayName(expert) : (employee?.name ?? 'Orvane')}
         </b>
         {hasSteps ? (
           <button
@@ -159,6 +167,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
       {hasSteps && !isOpen && answer.length === 0 && latestOutput && (
         <MessageRow row={latestOutput} notifications={notifications} />
       )}
+      {jobs.length > 0 && <AgentChips jobs={jobs} />}
       <ImageFallbackScope images={images}>
         <div ref={answerBox} className="mt-1 grid min-w-0 grid-cols-1 gap-3">
           <Rows rows={hasSteps ? answer : rows} notifications={notifications} />

@@ -2,6 +2,7 @@ import { Pencil } from 'lucide-react';
 import { memo, type ReactNode, useMemo, useRef, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { getMessageImages, type Message, type MessageImage } from '../../agent/message.ts';
+import { AttachmentShelf } from '../../composer/attachments/AttachmentShelf.tsx';
 import { SentFileChips } from '../../composer/attachments/SentFileChips.tsx';
 import { useIntl } from '../../shell/i18n.ts';
 import { formatTimestamp } from '../../shell/texts/formats.ts';
@@ -9,6 +10,7 @@ import { expertDisplayName } from '../../team/expertTeams.ts';
 import { restoreHiddenSections } from '../../team/messageSections.ts';
 import { CopyMessageButton } from './CopyMessageButton.tsx';
 import { Disclosure } from '../Disclosure.tsx';
+import { useSentFiles } from '../employee/useSentFiles.ts';
 import { ImagePreview } from './ImagePreview.tsx';
 import { MarkdownContent } from '../markdown/MarkdownContent.tsx';
 import { detectTextDirection } from '../../shell/texts/textDirection.ts';
@@ -52,6 +54,7 @@ export const UserMessage = memo(function UserMessage({
   const text = useMemo(() => readUserMessage(message, isForEmployee), [message, isForEmployee]);
   const images = useMemo(() => getMessageImages(message), [message]);
   const { body, visible, files, material } = text;
+  const sentFiles = useSentFiles(employee, material?.summary);
 
   const log = (event: string) => desktopBridge.logInfo(`${event} for message: ${message.id ?? ''}`);
   const save = (edited: string, mode: EditMode, kept: readonly MessageImage[]) => {
@@ -78,7 +81,8 @@ export const UserMessage = memo(function UserMessage({
   return (
     <div className="group/message ml-auto grid max-w-[85%] min-w-0 justify-items-end gap-1">
       {attachments}
-      {material && (
+      <AttachmentShelf label="已发送的文件" items={sentFiles} />
+      {material && sentFiles.length === 0 && (
         <div className="w-full min-w-0 rounded-lg border px-3">
           <Disclosure summary={<span className="min-w-0 truncate">{material.summary}</span>}>
             <pre className="max-h-60 overflow-y-auto pb-2 font-sans text-xs whitespace-pre-wrap text-text-secondary">

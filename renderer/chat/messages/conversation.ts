@@ -61,11 +61,16 @@ interface ConversationOptions {
   readonly isBusy: boolean;
   /** Also the middle of a long conversation. */
   readonly isRevealed: boolean;
+  /** What the chips of sub-agents tell instead. */
+  readonly notices?: ReadonlySet<Message>;
 }
 
+const isVisible = (message: Message, notices: ReadonlySet<Message> | undefined): boolean =>
+  message.metadata.userVisible && !notices?.has(message);
+
 /** How many messages of a long conversation are folded away. */
-export function countHidden(messages: readonly Message[]): number {
-  const visible = messages.filter(({ metadata }) => metadata.userVisible).length;
+export function countHidden(messages: readonly Message[], notices?: ReadonlySet<Message>): number {
+  const visible = messages.filter((message) => isVisible(message, notices)).length;
   return Math.max(0, visible - SHOWN_AT_START - SHOWN_AT_END);
 }
 
@@ -76,10 +81,11 @@ export function buildConversation({
   modelChanges,
   isBusy,
   isRevealed,
+  notices,
 }: ConversationOptions): ConversationPiece[] {
   const pieces: ConversationPiece[] = [];
-  const visible = [...messages.entries()].filter(([, { metadata }]) => metadata.userVisible);
-  const hiddenCount = isRevealed ? 0 : countHidden(messages);
+  const visible = [...messages.entries()].filter(([, message]) => isVisible(message, notices));
+  const hiddenCount = isRevealed ? 0 : countHidden(messages, notices);
   const lastPrompt = messages.findLastIndex(isPrompt);
   const starts = turnStarts(messages);
   const changesAfter = Map.groupBy(modelChanges, (change) => change.after);

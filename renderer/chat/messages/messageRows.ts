@@ -9,6 +9,7 @@ import {
   type ToolConfirmation,
   type ToolResponsePart,
 } from '../../agent/message.ts';
+import type { DelegationParse } from '../../agent/activity/delegations.ts';
 import type { ToolCallState } from '../steps/toolStepGroups.ts';
 
 export interface RowModelInfo {
@@ -100,6 +101,7 @@ function collectConfirmations(
 export function buildMessageRowContexts(
   messages: readonly Message[],
   isConfirmationActive?: IsActive,
+  jobs?: DelegationParse['byRequest'],
 ): MessageRowContext[] {
   const chains = findToolCallChains(messages);
   const chained = new Set(chains.flat());
@@ -124,11 +126,13 @@ export function buildMessageRowContexts(
     const toolStates = getToolRequests(message).map(({ id, metadata }): ToolCallState => {
       const response = responses.get(id)?.response;
       const waits = isPending(id);
+      const job = jobs?.get(id);
       return {
         requestId: id,
         response,
         confirmation: confirmations.get(id),
         isPending: waits,
+        ...(job && { job }),
         ...(metadata?.status === 'cancelled' && !response && !waits && { cancelled: true }),
       };
     });

@@ -12,6 +12,7 @@ import {
   getToolCallStatus,
   type ToolCallStatus,
 } from '../../agent/activity/toolActivity.ts';
+import type { JobState } from '../../agent/activity/delegations.ts';
 import { type ConversationRow, isNotice, type Turn } from './conversation.ts';
 import type { SettledPoints } from '../points/settlement.ts';
 import { collectUsageReceipts, formatPoints, type UsageReceipts } from '../points/usageReceipts.ts';
@@ -56,12 +57,21 @@ function findAnswer(rows: readonly ConversationRow[]): number {
   return answer < 0 ? rows.length : answer;
 }
 
+/** The call that starts a sub-agent succeeds at once; for the turn it lasts as long as the job. */
+const jobStatuses: Partial<Record<JobState, ToolCallStatus>> = {
+  工作中: 'running',
+  已失败: 'error',
+  已结束: 'unknown',
+};
+
 function callsOf(rows: readonly ConversationRow[], isRunning: boolean): StepCall[] {
   return rows.flatMap(({ message, context }) =>
     getToolRequests(message).map((request, index) => {
-      const { response, isPending, cancelled } = context.toolStates[index]!;
+      const { response, isPending, cancelled, job } = context.toolStates[index]!;
       const { name = '', arguments: args = {} } = calledTool(request) ?? {};
-      const status = getToolCallStatus(response, isRunning, isPending, cancelled);
+      const status =
+        (job && jobStatuses[job.state]) ??
+        getToolCallStatus(response, isRunning, isPending, cancelled);
       return { name, arguments: args, status };
     }),
   );

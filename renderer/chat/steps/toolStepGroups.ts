@@ -6,6 +6,7 @@ import {
   getToolCallStatus,
   toolShortName,
 } from '../../agent/activity/toolActivity.ts';
+import type { DelegationJob } from '../../agent/activity/delegations.ts';
 import { webToolKind } from './webTools.ts';
 
 /** A tool call as the conversation knows it. */
@@ -16,6 +17,8 @@ export interface ToolCallState {
   /** The user has to allow it. */
   readonly isPending: boolean;
   readonly cancelled?: boolean | undefined;
+  /** It has reached a sub-agent, whose chip stands for it. */
+  readonly job?: DelegationJob | undefined;
 }
 
 type ToolStepCategory =
@@ -75,7 +78,7 @@ export function groupToolSteps(
   for (const { message, tools } of entries) {
     getToolRequests(message).forEach((request, index) => {
       const state = tools[index];
-      const category = state && !state.isPending && categorizeToolStep(request);
+      const category = state && !state.isPending && !state.job && categorizeToolStep(request);
       if (!category) return;
       const steps = groups.get(category) ?? [];
       steps.push({ request, state });

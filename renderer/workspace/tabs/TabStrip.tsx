@@ -1,16 +1,28 @@
-import { GitCompareArrows, Globe, X } from 'lucide-react';
-import { useEffect, useRef } from 'react';
+import { GitCompareArrows, Globe, Users, X } from 'lucide-react';
+import { use, useEffect, useRef } from 'react';
 import { FileName } from '../../composer/attachments/FileName.tsx';
 import { useStore } from '../../lib/store.ts';
 import { classes } from '../../shell/classes.ts';
 import { FileTypeIcon } from '../../shell/files/FileTypeIcon.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
+import { AgentAvatar } from '../../team/AgentAvatar.tsx';
+import { DelegationContext } from '../delegation.ts';
 import type { Workspace } from '../workspace.ts';
-import { isFileTab, REVIEW_TAB, tabLabel, tabTooltip, type WorkspaceTab } from './workspaceTabs.ts';
+import {
+  isFileTab,
+  REVIEW_TAB,
+  tabLabel,
+  tabTooltip,
+  TEAM_TAB,
+  type WorkspaceTab,
+} from './workspaceTabs.ts';
 
-function TabIcon({ tab }: { tab: WorkspaceTab }) {
+const icons: Record<string, typeof Globe> = { [REVIEW_TAB]: GitCompareArrows, [TEAM_TAB]: Users };
+
+function TabIcon({ tab, label }: { tab: WorkspaceTab; label: string }) {
+  if (tab.agent) return <AgentAvatar name={label} size={16} />;
   if (isFileTab(tab)) return <FileTypeIcon name={tab.path} className="size-3.5" />;
-  const Icon = tab.path === REVIEW_TAB ? GitCompareArrows : Globe;
+  const Icon = icons[tab.path] ?? Globe;
   return <Icon aria-hidden className="size-3.5 shrink-0" />;
 }
 
@@ -18,7 +30,8 @@ function Tab({ workspace, tab }: { workspace: Workspace; tab: WorkspaceTab }) {
   const { path } = tab;
   const isCurrent = useStore(workspace.state, ({ active }) => active === path);
   const status = useStore(workspace.state, ({ pinned }) => pinned.get(path));
-  const label = tabLabel(tab);
+  const agentName = tab.agent && (use(DelegationContext).latest.get(tab.agent)?.name ?? '子代理');
+  const label = agentName || tabLabel(tab);
   return (
     <li
       aria-current={isCurrent || undefined}
@@ -33,12 +46,12 @@ function Tab({ workspace, tab }: { workspace: Workspace; tab: WorkspaceTab }) {
     >
       <button
         type="button"
-        title={tabTooltip(tab)}
+        title={agentName || tabTooltip(tab)}
         aria-label={status?.dirty ? `• ${label}` : label}
         className="flex h-full min-w-0 items-center gap-1.5 rounded-md pl-2"
         onClick={() => workspace.activate(path)}
       >
-        <TabIcon tab={tab} />
+        <TabIcon tab={tab} label={label} />
         {status?.dirty && <span className="-mr-0.5">•</span>}
         <FileName name={label} />
       </button>

@@ -8,20 +8,25 @@ export interface WorkspaceTab {
   readonly root?: string | undefined;
   /** The chat's copy of an image, a data URL: shown when the file cannot be read. */
   readonly fallback?: string | undefined;
+  /** The session of a sub-agent. */
+  readonly agent?: string | undefined;
   readonly doc?: CloudDocRef | undefined;
   /** A file that the user picked. */
   readonly file?: File | undefined;
 }
 
 export const REVIEW_TAB = ':review';
+export const TEAM_TAB = ':team';
 export const BROWSER_TAB = ':browser';
 
 const specialLabels = new Map([
+  [TEAM_TAB, '团队'],
   [REVIEW_TAB, '变更'],
   [BROWSER_TAB, '浏览器'],
 ]);
 
-export const isFileTab = ({ path, doc }: WorkspaceTab): boolean => !doc && !specialLabels.has(path);
+export const isFileTab = ({ path, doc, agent }: WorkspaceTab): boolean =>
+  !doc && !agent && !specialLabels.has(path);
 
 export function tabLabel({ path, doc }: WorkspaceTab): string {
   return doc ? cloudDocServices[doc.provider].name : (specialLabels.get(path) ?? baseName(path));

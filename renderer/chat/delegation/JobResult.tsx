@@ -1,0 +1,33 @@
+import type { Message } from '../../agent/message.ts';
+import { DeliveriesStrip } from '../files/DeliveriesStrip.tsx';
+
+const NONE: never[] = [];
+
+interface JobFilesProps {
+  summary: string;
+  /** The work that led to it, where that is known. */
+  messages?: readonly Message[] | undefined;
+}
+
+/** The files and documents that a sub-agent has delivered. */
+export function JobFiles({ summary, messages = NONE }: JobFilesProps) {
+  return (
+    <DeliveriesStrip
+      messages={messages}
+      text={summary}
+      running={false}
+      latest={false}
+      images={NONE}
+    />
+  );
+}
+
+export function JobError({ error }: { error: string | undefined }) {
+  return (
+    error && (
+      <p role="alert" className="wrap-anywhere whitespace-pre-wrap text-text-danger">
+        {error}
+      </p>
+    )
+  );
+}

@@ -1,0 +1,52 @@
+import { type ComponentType, createContext, useEffect, useMemo } from 'react';
+import {
+  type DelegationJob,
+  type DelegationParse,
+  NO_DELEGATIONS,
+  parseDelegations,
+} from '../agent/activity/delegations.ts';
+import type { Message } from '../agent/message.ts';
+import type { TeamChoice } from '../team/expertTeams.ts';
+import type { Workspace } from './workspace.ts';
+
+/** What the chat has handed to sub-agents. It stays the same object while that is nothing. */
+export const DelegationContext = createContext(NO_DELEGATIONS);
+
+export interface TeamPanelProps {
+  /** The team that the chat is bound to. */
+  team?: TeamChoice | undefined;
+  sessionId: string;
+  delegations: DelegationParse;
+  open: (agentId: string) => void;
+}
+
+export interface SubagentPaneProps {
+  /** The latest one of the sub-agent. */
+  job: DelegationJob;
+  parent: string;
+  /** The chat has a text box that requests can be put into. */
+  canDraft: boolean;
+}
+
+/** Handed in by the chat, of whose pieces they are made. */
+export interface DelegationViews {
+  TeamPanel: ComponentType<TeamPanelProps>;
+  SubagentPane: ComponentType<SubagentPaneProps>;
+}
+
+/** The jobs of a chat. Where it has a team tab, the first that start before the user's eyes open it. */
+export function useDelegations(
+  workspace: Workspace,
+  messages: readonly Message[],
+  running: boolean,
+  hasTeamTab: boolean,
+): DelegationParse {
+  const delegations = useMemo(() => {
+    const parsed = parseDelegations(messages, running);
+    return parsed.attempts.size > 0 ? parsed : NO_DELEGATIONS;
+  }, [messages, running]);
+  useEffect(() => {
+    if (hasTeamTab) workspace.noticeJobs(delegations, running);
+  }, [workspace, delegations, running, hasTeamTab]);
+  return delegations;
+}

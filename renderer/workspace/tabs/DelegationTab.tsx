@@ -1,0 +1,21 @@
+import { use } from 'react';
+import { DelegationContext, type DelegationViews } from '../delegation.ts';
+import { TabNote } from './TabNote.tsx';
+
+interface DelegationTabProps {
+  views: DelegationViews;
+  sessionId: string;
+  /** The sub-agent's session; absent for the tab of the whole team. */
+  agent: string | undefined;
+  canDraft: boolean;
+  open: (agentId: string) => void;
+}
+
+export function DelegationTab({ views, sessionId, agent, canDraft, open }: DelegationTabProps) {
+  const delegations = use(DelegationContext);
+  if (!agent)
+    return <views.TeamPanel sessionId={sessionId} delegations={delegations} open={open} />;
+  const job = delegations.latest.get(agent);
+  if (!job) return <TabNote>当前会话中没有此子代理</TabNote>;
+  return <views.SubagentPane key={job.request} job={job} parent={sessionId} canDraft={canDraft} />;
+}
