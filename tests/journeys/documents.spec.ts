@@ -86,7 +86,7 @@ test('a page that was scanned in black and white is drawn', async () => {
   const dot = await panel()
     .getByRole('img', { name: 'PDF 第 1 页' })
     .evaluate(
-      (canvas: HTMLCanvasElement) => canvas.getContext('2d')!.getImageData(600, 800, 1, 1).data[0],
+      (canvas: HTMLCanvasElement) => canvas.getContext('2d')!.getImageData(400, 500, 1, 1).data[0],
     );
   expect(dot).toBe(0);
 });

@@ -59,7 +59,17 @@ function Editable({ children, ...tab }: EditablePreviewProps) {
 
   return (
     <>
-      {model ? (
+      <FileActions>
+        {/* The room of "编辑" stays taken, or a double click there would press the next button. */}
+        {model ? <span className="w-14.5" /> : status}
+        {!model && (
+          <Button ref={heir} size="xs" variant="outline" disabled={isBusy} onClick={start}>
+            <Pencil aria-hidden />
+            编辑
+          </Button>
+        )}
+      </FileActions>
+      {model && (
         <div className="flex shrink-0 items-center gap-1.5 pr-3 pb-2 pl-3.5">
           {status}
           <Button
@@ -88,14 +98,6 @@ function Editable({ children, ...tab }: EditablePreviewProps) {
             保存
           </Button>
         </div>
-      ) : (
-        <FileActions>
-          {status}
-          <Button ref={heir} size="xs" variant="outline" disabled={isBusy} onClick={start}>
-            <Pencil aria-hidden />
-            编辑
-          </Button>
-        </FileActions>
       )}
       {error && (
         <p role="alert" className="shrink-0 px-3.5 pb-2 text-xs text-text-danger">

@@ -8,7 +8,7 @@ const ROWS_SHOWN = 40;
 const COLUMNS_SHOWN = 12;
 
 const cellStyle =
-  'block w-full resize-none bg-transparent px-2 py-1 text-ellipsis caret-accent-ink ' +
+  'block size-full resize-none bg-transparent px-2 py-1 text-ellipsis caret-accent-ink ' +
   'read-only:bg-background-secondary read-only:text-text-tertiary ' +
   'focus-visible:shadow-none focus-visible:-outline-offset-1 data-edited:bg-attention data-edited:font-semibold';
 const headingStyle =
@@ -19,7 +19,10 @@ function Cell({ field, reference, ...editing }: Editing & { field: EditField; re
   const shared = { ...text, 'aria-label': reference, title: text.value };
   // An input would join the lines at the first key.
   return /[\r\n]/.test(field.value) ? (
-    <textarea {...shared} className={`${cellStyle} field-sizing-content max-h-32`} />
+    <textarea
+      {...shared}
+      className={`${cellStyle} field-sizing-content h-auto max-h-32 min-h-full`}
+    />
   ) : (
     <input {...shared} className={cellStyle} />
   );
@@ -94,7 +97,7 @@ export function SheetGrid({ page, grid, ...editing }: SheetGridProps) {
                   {row}
                 </th>
                 {columns.map((column) => (
-                  <td key={column} className="border-r border-b p-0">
+                  <td key={column} className="h-px border-r border-b p-0">
                     <Cell field={fieldAt(column + row)} reference={column + row} {...editing} />
                   </td>
                 ))}

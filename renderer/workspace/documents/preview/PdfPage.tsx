@@ -5,6 +5,12 @@ import { TabNote } from '../../tabs/TabNote.tsx';
 /** The library's `AnnotationMode.DISABLE`; importing it would fetch the library with every preview. */
 const WITHOUT_ANNOTATIONS = 0;
 
+/** A canvas that is shown at less than half its size loses the thin strokes of its letters. */
+function findWidestDrawing(canvas: HTMLCanvasElement): number {
+  const room = canvas.parentElement?.parentElement?.clientWidth ?? 0;
+  return room > 0 ? Math.min(1_200, Math.max(800, room * devicePixelRatio * 1.9)) : 1_200;
+}
+
 async function drawPage(
   pdf: PDFDocumentProxy,
   number: number,
@@ -15,7 +21,7 @@ async function drawPage(
   try {
     signal.throwIfAborted();
     const { width, height } = page.getViewport({ scale: 1 });
-    const scale = Math.min(1_200 / width, 1_600 / height, 2);
+    const scale = Math.min(findWidestDrawing(canvas) / width, 1_600 / height, 2);
     if (!(scale > 0)) throw new Error('PDF 页面尺寸无效。');
     const viewport = page.getViewport({ scale });
     canvas.width = Math.max(1, Math.ceil(viewport.width));
