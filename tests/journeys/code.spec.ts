@@ -38,7 +38,8 @@ test('a change is reviewed, and its file checked, mended, saved and quoted', asy
     await button(/^安装语法检查 · \d+ KB$/).click();
     await button('检查语法').click();
     await expect(note).toHaveText(/^发现 1 项 · 第 3 行 Unexpected token/);
-    await expect(panel.locator('.squiggly-error')).toBeVisible();
+    await panel.locator('.squiggly-error').hover({ force: true });
+    await expect(page.getByRole('tooltip').filter({ hasText: '脚本与 Vue' })).toBeVisible();
   });
 
   await test.step('the mended file keeps its mark and its line ends', async () => {
