@@ -28,9 +28,12 @@ export function showDiff(
     ignoreTrimWhitespace: false,
     hideUnchangedRegions: { enabled: true, minimumLineCount: 5, contextLineCount: 2 },
   });
-  view.setModel({ original, modified });
+  // One that the view made itself would go on comparing after the view has gone, and fail.
+  const comparison = view.createViewModel({ original, modified });
+  view.setModel(comparison);
   return () => {
     view.dispose();
+    comparison.dispose();
     original.dispose();
     modified.dispose();
   };
