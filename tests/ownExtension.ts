@@ -2,7 +2,12 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
-import type { ConfigStore, JsonObject, ToolOutcome } from '../agent-server/contracts.ts';
+import type {
+  ConfigStore,
+  JsonObject,
+  ToolCallContext,
+  ToolOutcome,
+} from '../agent-server/contracts.ts';
 import { extensionOpener } from '../agent-server/extensions/openExtension.ts';
 
 interface Options {
@@ -34,8 +39,13 @@ export async function openBundled(launcher: string, options: Options = {}) {
   return {
     source,
     workingDir: session.workingDir,
-    call: (tool: string, input: JsonObject = {}) =>
-      source.call(listed(tool), input, { ...session, signal: turn.signal, notify: () => {} }),
+    call: (tool: string, input: JsonObject = {}, caller: Partial<ToolCallContext> = {}) =>
+      source.call(listed(tool), input, {
+        ...session,
+        signal: turn.signal,
+        notify: () => {},
+        ...caller,
+      }),
     inspect: async (tool: string, input: JsonObject) =>
       source.inspect?.(listed(tool), input, session.workingDir),
     /** Also stops what still runs in it. */

@@ -64,7 +64,7 @@ async function askBridge(bridge: string, request: unknown, signal: AbortSignal) 
   }
 }
 
-/** The core remembers only so many ids: new ones for each sub-task would push out a chat's own. */
+/** The core remembers only so many ids: a new one for each chat would push out those in use. */
 const freeIds: string[] = [];
 
 /**

@@ -60,6 +60,23 @@ test('a sign-in passes to the next chat, but never away from one that is at work
   expect([first, second].flatMap(({ workingDir }) => readdirSync(workingDir))).toEqual([]);
 }, 120_000);
 
+test('sub-agents keep to their own pages, and their browsers end with their work', async () => {
+  const chat = await openChat();
+  const work = new AbortController();
+  const tasks = ['one', 'two'].map((sessionId) => ({ sessionId, signal: work.signal }));
+  await Promise.all(
+    tasks.map((task) => chat.call('browser_navigate', { url: site.url + task.sessionId }, task)),
+  );
+  for (const task of tasks) {
+    const seen = textOf(await chat.call('browser_snapshot', {}, task));
+    expect(seen).toContain(`Page URL: ${site.url}${task.sessionId}`);
+  }
+  const profile = join(root, 'browsers', 'orvane-browser', 'profile');
+  expect(readdirSync(profile)).toContain('SingletonLock');
+  work.abort();
+  await expect.poll(() => readdirSync(profile)).not.toContain('SingletonLock');
+}, 120_000);
+
 test('a profile that another window holds does not keep a chat from browsing', async () => {
   const profile = join(root, 'browsers', 'orvane-browser', 'profile');
   const executablePath = browserEnvironment().PLAYWRIGHT_MCP_EXECUTABLE_PATH;

@@ -40,8 +40,8 @@ interface Started {
 }
 
 /**
- * The browser of one chat. It has the profile with the user's sign-ins, which it takes over from a
- * chat whose turn has ended; beside one that is at work it runs without.
+ * The browser of one chat or sub-agent. It has the profile with the user's sign-ins, which it takes
+ * over from one whose turn has ended; beside one that is at work it runs without.
  */
 export class BrowserSession {
   readonly #playwright: Playwright;

@@ -69,7 +69,7 @@ test('a chat belongs to the account that was signed in when it opened', async ()
   expect(textOf(await later.call('search_web', query))).toBe('账号已变化，请重新打开工作台。');
 });
 
-test('rounds of 24 sub-tasks all get through, and the chat keeps its place', async () => {
+test('24 searches at once all get through, and many closed chats push no open one out', async () => {
   const chat = await openChat();
   await chat.call('search_web', query);
   for (let round = 0; round < 6; round += 1) {
