@@ -10,6 +10,7 @@ export const browserEnvironment = () => ({
     process.env['CHROMIUM'] ?? execFileSync('which', ['chromium'], { encoding: 'utf8' }).trim(),
   PLAYWRIGHT_MCP_HEADLESS: 'true',
   PLAYWRIGHT_MCP_SANDBOX: 'false',
+  PLAYWRIGHT_MCP_TIMEOUT_ACTION: '60000',
 });
 
 const FORM = `<h1>活动报名</h1><form method="post">

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import {
   type CallInspection,
+  type JsonObject,
   messageOf,
   type ToolCallContext,
   type ToolContent,
@@ -45,6 +46,17 @@ function readInput<T>(record: z.ZodType<T>, input: unknown): T {
   return data;
 }
 
+/** Every new chat lists the same tools again. */
+const schemas = new WeakMap<z.ZodType, JsonObject>();
+
+function schemaOf(input: z.ZodType): JsonObject {
+  const known = schemas.get(input);
+  if (known) return known;
+  const { $schema: _, ...schema } = z.toJSONSchema(input, { io: 'input' });
+  schemas.set(input, schema);
+  return schema;
+}
+
 export function ownToolSource(
   extension: string,
   tools: readonly OwnTool[],
@@ -52,7 +64,7 @@ export function ownToolSource(
 ): ToolSource {
   const byName = new Map(tools.map((tool) => [`${extension}__${tool.name}`, tool]));
   const definitions = [...byName].map(([name, { description, input, readOnly, onlySpeaks }]) => {
-    const { $schema: _, ...inputSchema } = z.toJSONSchema(input, { io: 'input' });
+    const inputSchema = schemaOf(input);
     return { name, description, inputSchema, readOnly, ...(onlySpeaks && { onlySpeaks }) };
   });
   return {

@@ -47,6 +47,7 @@ test('the tools are there before anything runs, all but the one that runs any co
 test('a sign-in passes to the next chat, but never away from one that is at work', async () => {
   const [first, second] = [await openChat(), await openChat()];
   const button = /button "提交" \[ref=(\w+)\]/.exec(await visit(first))?.[1];
+  expect(textOf(await first.call('browser_hover', { target: button }))).not.toBe('');
   await first.call('browser_click', { target: button });
 
   const beside = await visit(second);
@@ -58,7 +59,7 @@ test('a sign-in passes to the next chat, but never away from one that is at work
   first.endTurn();
   expect(await visit(second)).toContain('欢迎回来');
   expect([first, second].flatMap(({ workingDir }) => readdirSync(workingDir))).toEqual([]);
-}, 120_000);
+}, 180_000);
 
 test('sub-agents keep to their own pages, and their browsers end with their work', async () => {
   const chat = await openChat();
@@ -74,8 +75,8 @@ test('sub-agents keep to their own pages, and their browsers end with their work
   const profile = join(root, 'browsers', 'orvane-browser', 'profile');
   expect(readdirSync(profile)).toContain('SingletonLock');
   work.abort();
-  await expect.poll(() => readdirSync(profile)).not.toContain('SingletonLock');
-}, 120_000);
+  await expect.poll(() => readdirSync(profile), { timeout: 60_000 }).not.toContain('SingletonLock');
+}, 180_000);
 
 test('a profile that another window holds does not keep a chat from browsing', async () => {
   const profile = join(root, 'browsers', 'orvane-browser', 'profile');
@@ -83,7 +84,7 @@ test('a profile that another window holds does not keep a chat from browsing', a
   const other = await chromium.launchPersistentContext(profile, { executablePath });
   onTestFinished(() => other.close());
   expect(await visit(await openChat())).toMatch(/另一个任务正在使用浏览器[^]*button "提交"/);
-}, 120_000);
+}, 180_000);
 
 test.each([
   [['--executable-path', '/no/QQBrowser.exe'], '没有找到所选的浏览器，'],

@@ -13,7 +13,7 @@ import type {
 import { describeServer } from '../mcp/connection.ts';
 import { openMcpExtension } from '../mcp/mcpExtension.ts';
 import { failure, success, text } from '../ownTools.ts';
-import { explainMissingBrowser, isProfileInUse, namedScreenshot } from './outcomes.ts';
+import { completed, explainMissingBrowser, isProfileInUse } from './outcomes.ts';
 import type { Playwright } from './playwright.ts';
 
 /** A browser writes its sign-ins down only when it gets the time to close. */
@@ -79,10 +79,8 @@ export class BrowserSession {
       await this.close();
       return failure(missing);
     }
-    if (!outcome.failed) {
-      outcome.content.push(...(await namedScreenshot(name, input, context.workingDir)));
-    }
-    return isFirst && !hasProfile ? withNote(outcome) : outcome;
+    const whole = await completed(outcome, name, input, context.workingDir);
+    return isFirst && !hasProfile ? withNote(whole) : whole;
   }
 
   #start(context: ToolCallContext, wantsProfile: boolean): Promise<Started> {

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { JsonObject, ToolContent, ToolOutcome } from '../../contracts.ts';
 import { pictureType } from '../developer/pictures.ts';
+import { text } from '../ownTools.ts';
 
 /** Playwright's advice is a command that would fetch and install programs. */
 const MISSING = /(?:distribution|Browser) .* is not (?:found|installed)|xecutable doesn't exist/;
@@ -14,8 +15,8 @@ const browserNames = new Map([
 
 /** Playwright tells why a browser did not start only in the first line of its error. */
 function reasonOf({ failed, content: [first] }: ToolOutcome): string {
-  const text = failed && first?.type === 'content' ? String(first.content['text']) : '';
-  return /^### Error\n(.*)/.exec(text)?.[1] ?? '';
+  const words = failed && first?.type === 'content' ? String(first.content['text']) : '';
+  return /^### Error\n(.*)/.exec(words)?.[1] ?? '';
 }
 
 export const isProfileInUse = (outcome: ToolOutcome) => PROFILE_IN_USE.test(reasonOf(outcome));
@@ -27,7 +28,7 @@ export function explainMissingBrowser(outcome: ToolOutcome, args: readonly strin
 }
 
 /** A screenshot with a name comes back as a path alone; the chat shows the picture itself. */
-export async function namedScreenshot(
+async function namedScreenshot(
   name: string,
   { filename }: JsonObject,
   workingDir: string,
@@ -40,4 +41,19 @@ export async function namedScreenshot(
   const annotations = { audience: ['user'] };
   const content = { type: 'image', mimeType, data: bytes.toString('base64'), annotations };
   return [{ type: 'content', content }];
+}
+
+/** Adds what Playwright leaves out; of a step that leads to no other page it says nothing at all. */
+export async function completed(
+  outcome: ToolOutcome,
+  name: string,
+  input: JsonObject,
+  workingDir: string,
+): Promise<ToolOutcome> {
+  if (outcome.failed) return outcome;
+  const said = outcome.content.filter(
+    (item) => item.type !== 'content' || item.content['text'] !== '',
+  );
+  const content = [...said, ...(await namedScreenshot(name, input, workingDir))];
+  return { ...outcome, content: content.length > 0 ? content : [text('已完成。')] };
 }
