@@ -303,6 +303,7 @@ export const ChatSessionView = memo(function ChatSessionView({
       isOnScreen={isActiveSession}
       quote={hasComposer ? setQuote : undefined}
       attach={hasComposer ? (file) => receiver.current?.([file]) : undefined}
+      dropSurface={surface}
       Markdown={MarkdownContent}
       delegationViews={delegationViews}
     >
@@ -328,7 +329,7 @@ export const ChatSessionView = memo(function ChatSessionView({
           <LoadError error={sessionLoadError} retry={stream.retrySessionLoad} />
         </div>
       ) : (
-        <div className="flex h-full min-h-0 flex-col" {...surface}>
+        <div className="flex h-full min-h-0 flex-col">
           <SessionActionsHeader
             session={session}
             onSessionChange={stream.updateSession}

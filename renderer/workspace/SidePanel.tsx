@@ -13,6 +13,7 @@ import { Button } from '../shell/ui/Button.tsx';
 import { EmptyState } from '../shell/ui/EmptyState.tsx';
 import { IconButton } from '../shell/ui/IconButton.tsx';
 import { LazyReview, PreviewBrowser } from './bodies.tsx';
+import { keepingFocus } from './keepFocus.ts';
 import { CloudDocTab } from './tabs/CloudDocTab.tsx';
 import type { DelegationViews } from './delegation.ts';
 import { DelegationTab } from './tabs/DelegationTab.tsx';
@@ -118,7 +119,12 @@ function Toolbar({
     { label: '收起右侧面板', Icon: PanelRightClose, act: workspace.toggle },
   ];
   return tools.map(({ label, Icon, act }) => (
-    <IconButton key={label} size="sm" label={label} onClick={act}>
+    <IconButton
+      key={label}
+      size="sm"
+      label={label}
+      onClick={({ currentTarget }) => void keepingFocus(currentTarget, act)}
+    >
       <Icon aria-hidden />
     </IconButton>
   ));
@@ -136,7 +142,13 @@ function NoTab({ workspace, pick }: { workspace: Workspace; pick: () => void }) 
       title="文件与浏览器"
       className="flex-1 content-center"
       actions={Object.entries(offers).map(([label, act]) => (
-        <Button key={label} size="sm" variant="outline" className="px-3" onClick={act}>
+        <Button
+          key={label}
+          size="sm"
+          variant="outline"
+          className="px-3"
+          onClick={({ currentTarget }) => void keepingFocus(currentTarget, act)}
+        >
           {label}
         </Button>
       ))}

@@ -1,4 +1,11 @@
-import { type MouseEvent, type ReactNode, useEffect, useMemo, useState } from 'react';
+import {
+  type HTMLAttributes,
+  type MouseEvent,
+  type ReactNode,
+  useEffect,
+  useMemo,
+  useState,
+} from 'react';
 import type { Message } from '../agent/message.ts';
 import { pathKey } from '../agent/paths.ts';
 import { atFirstUse } from '../lib/atFirstUse.tsx';
@@ -47,6 +54,8 @@ interface WorkspacePanelProps {
   /** Absent, like `attach`, in a chat without a composer. It must keep its identity. */
   quote: ((text: string) => void) | undefined;
   attach: ((file: File) => void) | undefined;
+  /** Makes chat and panel take dropped files. */
+  dropSurface?: HTMLAttributes<HTMLElement>;
   Markdown: MarkdownView;
   delegationViews: DelegationViews;
   /** The chat. */
@@ -62,6 +71,7 @@ export function WorkspacePanel({
   isOnScreen,
   quote,
   attach,
+  dropSurface,
   Markdown,
   delegationViews,
   children,
@@ -99,7 +109,12 @@ export function WorkspacePanel({
     <WorkspaceContext value={workspace}>
       <ChatFileContext value={files}>
         <DelegationContext value={delegations}>
-          <div className="flex h-full min-h-0" onContextMenu={openMenu}>
+          <div
+            data-workspace
+            className="flex h-full min-h-0"
+            onContextMenu={openMenu}
+            {...dropSurface}
+          >
             <div className="min-w-0 flex-1">{children}</div>
             <div
               hidden={!visible}

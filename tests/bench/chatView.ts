@@ -11,6 +11,7 @@ import { tmpdir } from 'node:os';
 import { chromium, type Page } from '@playwright/test';
 import { AgentWindow } from '../agentWindow.ts';
 import { signIn, startApplication } from '../journeys/application.ts';
+import { shownChat, sidePanel } from '../journeys/workspaceChat.ts';
 import { median, report } from '../measures.ts';
 
 const SECTIONS = 100;
@@ -347,13 +348,19 @@ async function streamAnswer(page: Page): Promise<void> {
 }
 
 /** The answer behind so many earlier messages; all that searches the page happens before or after. */
-async function measureAnswer(page: Page, sessionId: string, lastText: string): Promise<Measured> {
+async function measureAnswer(
+  page: Page,
+  sessionId: string,
+  lastText: string,
+  prepare?: () => Promise<void>,
+): Promise<Measured> {
   await openSession(page, sessionId, lastText);
-  const chat = page.locator('[data-session-id]:not([hidden])');
+  await prepare?.();
+  const chat = shownChat(page);
   await chat.getByRole('textbox', { name: '消息' }).fill(QUESTION);
   await page.waitForTimeout(2_000);
   const course = await measureCourse(page, () => streamAnswer(page));
-  await chat.getByText(LAST_LINE).waitFor();
+  await chat.getByRole('article').getByText(LAST_LINE).waitFor();
   return course;
 }
 
@@ -415,6 +422,29 @@ try {
     reference: fewer.memory,
     goal: 'the same, give or take a tenth',
   });
+
+  const beside = await importSession(agent, providerId, 1_000);
+  const withPanel = await measureAnswer(page, beside, lastAnswer, async () => {
+    await shownChat(page).getByRole('button', { name: '文件与浏览器' }).click();
+    const file = { name: 'report.md', mimeType: 'text/markdown', buffer: Buffer.from(answer) };
+    await sidePanel(page).locator('input[type=file]').setInputFiles(file);
+    await sidePanel(page).getByText(LAST_LINE).waitFor();
+  });
+  const asBefore = 'as without the panel';
+  report('longest frame, beside a long document', Math.max(...withPanel.frames), 'ms', {
+    reference: longest,
+    goal: asBefore,
+  });
+  report('main thread, beside a long document', withPanel.mainThread, 's', {
+    reference: course.mainThread,
+    goal: asBefore,
+  });
+  report(
+    'frames until a key shows, beside a long document',
+    Math.max(...withPanel.keys),
+    'frames',
+    { reference: Math.max(...course.keys), goal: 2 },
+  );
 
   model.answer = program;
   const third = await importSession(agent, providerId, 1_000);

@@ -10,6 +10,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
+import { CHINESE_FONT, smallPdf } from '../smallPdf.ts';
 import { send } from './application.ts';
 import { shownChat, sidePanel, startWorkspaceChat, type WorkspaceChat } from './workspaceChat.ts';
 
@@ -24,14 +25,6 @@ const panel = () => sidePanel(chat.application.page);
 const press = (name: string) => panel().getByRole('button', { name, exact: true }).click();
 const tabs = () => panel().locator('.ov-preview-tab');
 const picture = readFileSync(join(import.meta.dirname, '../../src/images/icon.png'));
-
-/** Does what opens a file dialog, and answers it with a path. */
-async function choosePath(open: () => Promise<unknown>, path: string): Promise<void> {
-  const field = (await chat.application.nextWindow(open)).getByLabel('路径');
-  await field.fill(path);
-  // The dialog may be gone before the key is let go.
-  await field.press('Enter').catch(() => undefined);
-}
 
 const chooseInMenu = (name: string) =>
   chat.application.page.getByRole('menuitem', { name, exact: true }).click();
@@ -50,6 +43,7 @@ test('a file that an answer names opens beside the chat and follows the disk', a
   await expect(panel().getByRole('alert')).toHaveText('该文件已被移动或删除。');
   await press('关闭 说明.md');
   await expect(panel()).toBeHidden();
+  await expect(chat.application.page.getByRole('button', { name: '文件与浏览器' })).toBeFocused();
 });
 
 test('what a run delivers is listed and opens once; the menu copies and attaches it', async () => {
@@ -74,7 +68,7 @@ test('what a run delivers is listed and opens once; the menu copies and attaches
 
   await cards.last().click({ button: 'right' });
   const copy = join(folder, '副本.xlsx');
-  await choosePath(() => chooseInMenu('下载副本…'), copy);
+  await chat.choosePath(() => chooseInMenu('下载副本…'), copy);
   await expect.poll(() => existsSync(copy) && readFileSync(copy, 'utf8')).toBe('Excel');
   await tabs().last().click({ button: 'right' });
   await chooseInMenu('添加到对话');
@@ -83,6 +77,22 @@ test('what a run delivers is listed and opens once; the menu copies and attaches
   await page.reload();
   await expect(cards.first()).toContainText('本地 · 4 B');
   await expect(panel()).toBeHidden();
+});
+
+test('a Chinese PDF that brings no font of its own can be read', async () => {
+  chat.write(
+    '利润表.pdf',
+    smallPdf('BT /F1 150 Tf 72 400 Td <C0FBC8F3B1ED> Tj ET', { font: CHINESE_FONT }),
+  );
+  await chat.openFile('利润表.pdf');
+  const inkShare = (canvas: HTMLCanvasElement) => {
+    const { data } = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height);
+    return data.filter((value, index) => index % 4 === 0 && value < 128).length / (data.length / 4);
+  };
+  const sheet = panel().getByRole('img', { name: 'PDF 第 1 页' });
+  await expect
+    .poll(async () => Math.abs((await sheet.evaluate(inkShare)) - 0.05))
+    .toBeLessThan(0.04);
 });
 
 /** The head of a sound file with 48,000 bytes for each second. */
@@ -130,7 +140,7 @@ test('a folder is read only by the window that chose it, and never left by a lin
   for (const name of ['a.md', 'b.md']) writeFileSync(join(other, name), '# 别处');
   await chat.openFile(join(other, 'a.md'));
   await expect(panel().getByRole('alert')).toContainText('该文件位于当前项目外');
-  await choosePath(() => press('选择项目目录'), other);
+  await chat.choosePath(() => press('选择项目目录'), other);
   await expect(panel().getByRole('heading', { name: '别处' })).toBeVisible();
 
   symlinkSync(join(other, 'a.md'), join(project, 'link.md'));

@@ -65,6 +65,13 @@ export async function startWorkspaceChat(env: NodeJS.ProcessEnv = {}) {
       await expect(turn.getByText(/^已处理/)).toBeVisible();
       await turn.getByRole('button', { name: label }).click();
     },
+    /** Does what opens a file dialog, and answers it with a path. */
+    async choosePath(open: () => Promise<unknown>, path: string): Promise<void> {
+      const field = (await application.nextWindow(open)).getByLabel('路径');
+      await field.fill(path);
+      // The dialog may be gone before the key is let go.
+      await field.press('Enter').catch(() => undefined);
+    },
     async stop(): Promise<void> {
       agent.close();
       await application.stop();

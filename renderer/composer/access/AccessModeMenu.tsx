@@ -64,7 +64,7 @@ export function AccessModeMenu({
           strokeWidth={2}
           className={classes('size-3.5 shrink-0', current.id === 'auto' && 'text-text-warning')}
         />
-        <span className="truncate">{isSwitching ? progress : name}</span>
+        <span className="truncate @max-xs:hidden">{isSwitching ? progress : name}</span>
         {!ask && <ChevronDown aria-hidden strokeWidth={2} className="size-3 shrink-0" />}
       </DropdownMenuTrigger>
       <DropdownMenuContent side="top" align="start" className="w-[210px]">

@@ -1,11 +1,12 @@
 import { type RefObject, useEffect } from 'react';
 
-const TEXT_FIELD = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
+const TEXT_FIELD =
+  'input, textarea, select, [role=textbox], [contenteditable]:not([contenteditable="false"])';
 /** Lists that answer to letters, and questions that keep the focus. */
 const TAKES_LETTERS =
   '[role=menu], [role=listbox], [role=tree], [role=grid], [role=combobox], [role=tablist], [role=dialog], [role=alertdialog]';
 const TAKES_BLANKS =
-  'button, a, summary, input, [role=button], [role=checkbox], [role=radio], [role=switch], [role=menuitem], [role=tab], [role=link]';
+  'button, a, summary, input, audio, video, [role=button], [role=checkbox], [role=radio], [role=switch], [role=menuitem], [role=tab], [role=link]';
 
 function belongsElsewhere(key: string): boolean {
   const focused = document.activeElement;

@@ -7,6 +7,7 @@ import { FileTypeIcon } from '../../shell/files/FileTypeIcon.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
 import { AgentAvatar } from '../../team/AgentAvatar.tsx';
 import { DelegationContext } from '../delegation.ts';
+import { keepingFocus } from '../keepFocus.ts';
 import type { Workspace } from '../workspace.ts';
 import {
   isFileTab,
@@ -38,17 +39,17 @@ function Tab({ workspace, tab }: { workspace: Workspace; tab: WorkspaceTab }) {
       data-chat-url={tab.doc?.url}
       data-chat-file={isFileTab(tab) ? path : undefined}
       className={classes(
-        'ov-preview-tab group relative flex h-7 max-w-39 shrink-0 items-center rounded-md text-xs',
+        'ov-preview-tab group relative flex h-7 max-w-39 items-center rounded-md text-xs',
         isCurrent
-          ? 'bg-background-primary ring-1 ring-border-primary'
-          : 'text-text-secondary hover:bg-background-tertiary',
+          ? 'shrink-0 bg-background-primary ring-1 ring-border-primary'
+          : 'min-w-26 pr-2 text-text-secondary hover:bg-background-tertiary',
       )}
     >
       <button
         type="button"
         title={agentName || tabTooltip(tab)}
         aria-label={status?.dirty ? `• ${label}` : label}
-        className="flex h-full min-w-0 items-center gap-1.5 rounded-md pl-2"
+        className="flex h-full min-w-0 flex-1 items-center gap-1.5 overflow-hidden rounded-md pl-2"
         onClick={() => workspace.activate(path)}
       >
         <TabIcon tab={tab} label={label} />
@@ -60,9 +61,12 @@ function Tab({ workspace, tab }: { workspace: Workspace; tab: WorkspaceTab }) {
         label={`关闭 ${label}`}
         disabled={status?.busy}
         className={classes(
-          !isCurrent && 'opacity-0 group-focus-within:opacity-100 group-hover:opacity-100',
+          !isCurrent &&
+            'absolute right-0 bg-background-tertiary opacity-0 group-hover:opacity-100 focus-visible:opacity-100',
         )}
-        onClick={() => void workspace.closeTab(path)}
+        onClick={({ currentTarget }) =>
+          void keepingFocus(currentTarget, () => workspace.closeTab(path))
+        }
       >
         <X aria-hidden className="size-3" />
       </IconButton>
@@ -81,7 +85,7 @@ export function TabStrip({ workspace }: { workspace: Workspace }) {
   return (
     <ul
       ref={list}
-      className="flex h-full min-w-0 flex-1 scroll-px-1.5 items-center gap-0.5 overflow-x-auto px-1.5 [scrollbar-width:none]"
+      className="flex h-full min-w-0 flex-1 scroll-px-1.5 items-center gap-0.5 overflow-x-scroll px-1.5 pt-[3px] [scrollbar-color:auto] [scrollbar-width:auto] [&::-webkit-scrollbar]:h-[3px] [&::-webkit-scrollbar-thumb]:bg-border-secondary"
       // Most mice have no wheel that goes sideways.
       onWheel={({ currentTarget, deltaY }) => currentTarget.scrollBy(deltaY, 0)}
     >
