@@ -2,13 +2,11 @@
  * How soon the largest documents show in the workspace, how long the window stands still meanwhile,
  * and how soon a key shows in their editors. Prints one JSON line for each figure.
  */
-import type { Locator } from '@playwright/test';
 import { sidePanel, startWorkspaceChat } from '../journeys/workspaceChat.ts';
 import { median, report } from '../measures.ts';
 import { sheetFile, wordFile } from '../officeFiles.ts';
+import { measureKey, measurePress, type Press, reportPresses } from '../panelMeasures.ts';
 import { smallPdf } from '../smallPdf.ts';
-
-type Press = Awaited<ReturnType<typeof measurePress>>;
 
 const ROUNDS = 3;
 const SENTENCE = '各位店长好。本周门店的平均毛利率比上周略低，其中三家降幅较大，请先看下面两点。';
@@ -23,54 +21,6 @@ function sheet(rows: number): Promise<Uint8Array> {
   const row = (_: unknown, index: number) =>
     `<row r="${index + 1}">${cells(index + 1).join('')}</row>`;
   return sheetFile(Array.from({ length: rows }, row).join(''));
-}
-
-/** From a press on `button` to the frame after `selector` shows, and the longest frame until then. */
-function measurePress(button: Locator, selector: string) {
-  return button.evaluate(async (element: HTMLElement, wanted) => {
-    const panel = element.closest('aside')!;
-    const findShown = () =>
-      [...panel.querySelectorAll(wanted)].find((one) => one.checkVisibility());
-    const old = findShown();
-    const start = performance.now();
-    let [last, longest] = [start, 0];
-    const nextFrame = async () => {
-      await new Promise(requestAnimationFrame);
-      longest = Math.max(longest, performance.now() - last);
-      last = performance.now();
-    };
-    element.click();
-    while ([old, undefined].includes(findShown())) await nextFrame();
-    await nextFrame();
-    const shown = last - start;
-    for (let frame = 0; frame < 20; frame += 1) await nextFrame();
-    return { shown, longest };
-  }, selector);
-}
-
-/** From a key to the end of the frame that shows it. */
-async function measureKey(field: Locator): Promise<number> {
-  const painted = await field.evaluateHandle((element) => ({
-    time: new Promise<number>((resolve) => {
-      const watch = ({ timeStamp }: Event) =>
-        requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - timeStamp)));
-      element.addEventListener('keydown', watch, { once: true });
-    }),
-  }));
-  await field.press('7');
-  return painted.evaluate(({ time }) => time);
-}
-
-function reportPresses(what: string, presses: Press[], goal?: number) {
-  report(
-    `${what}: first content`,
-    median(presses.map(({ shown }) => shown)),
-    'ms',
-    goal ? { goal } : {},
-  );
-  report(`${what}: longest frame`, median(presses.map(({ longest }) => longest)), 'ms', {
-    goal: 100,
-  });
 }
 
 const chat = await startWorkspaceChat();
