@@ -4,6 +4,7 @@ import { absentFeatures } from './absentFeatures.ts';
 import { configMethods } from './config/methods.ts';
 import { openConfigStore } from './config/store.ts';
 import { diagnosticsMethods } from './diagnostics/methods.ts';
+import { appMethods } from './extensions/apps/methods.ts';
 import { extensionMethods } from './extensions/methods.ts';
 import { extensionOpener } from './extensions/openExtension.ts';
 import { endOrphanedGroups } from './extensions/processGroup.ts';
@@ -66,6 +67,7 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
     ...configMethods(config),
     ...extensionMethods(config, store),
     ...providerMethods(providers),
+    ...appMethods,
     ...recipeMethods,
     ...absentFeatures,
   };

@@ -18,6 +18,8 @@ export interface ToolDefinition {
   onlySpeaks?: boolean;
   /** The address of the page that shows this tool's results, from `_meta.ui.resourceUri`. */
   appResource?: string;
+  /** Who may call it, `model` and `app`, from `_meta.ui.visibility`; without a list both may. */
+  visibility?: readonly unknown[];
 }
 
 /**

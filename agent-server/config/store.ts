@@ -58,6 +58,13 @@ const ownExtensions: ExtensionRecord[] = [
     display_name: 'Summon',
     bundled: true,
   },
+  {
+    type: 'platform',
+    name: 'apps',
+    description: 'Create and change small apps that run in windows of their own.',
+    display_name: 'Apps',
+    bundled: true,
+  },
 ];
 
 export function openConfigStore(root: string): WritableConfigStore {

@@ -1,7 +1,13 @@
 import type { Ability } from './ability.ts';
 import { basicAbilities } from './basicAbilities.ts';
+import { chartAbility } from './chartAbility.ts';
 import { formAbility } from './formAbility.ts';
 import { subtaskAbility } from './subtaskAbility.ts';
 
 /** The first ability that recognises a request does it. */
-export const abilities: readonly Ability[] = [subtaskAbility, formAbility, ...basicAbilities];
+export const abilities: readonly Ability[] = [
+  subtaskAbility,
+  formAbility,
+  chartAbility,
+  ...basicAbilities,
+];

@@ -89,7 +89,7 @@ function chooseStep(request: ModelRequest): Step | undefined {
       continue;
     }
     if ([step].flat().every(({ tool }) => hasTool(request, tool))) return step;
-    return { say: '这个会话里没有完成这件事所需的工具。' };
+    return { say: ability.withoutTool ?? '这个会话里没有完成这件事所需的工具。' };
   }
 }
 

@@ -1,5 +1,7 @@
 import { extensionName, extensionTimeout, isObject } from '../config/records.ts';
 import type { ConfigStore, ExtensionRecord, ToolSource } from '../contracts.ts';
+import { openApps } from './apps/apps.ts';
+import { openAutovisualiser } from './autovisualiser/autovisualiser.ts';
 import { openBrowser } from './browser/browser.ts';
 import { findPlaywright } from './browser/playwright.ts';
 import { openDeveloper } from './developer/developer.ts';
@@ -25,6 +27,8 @@ type Opener = (opening: Opening) => ToolSource | Promise<ToolSource>;
  * or of a bundled launcher. Every new chat opens them, so what their tools need loads at a call.
  */
 const openers = new Map<string, Opener>([
+  ['apps', () => openApps()],
+  ['autovisualiser', () => openAutovisualiser()],
   ['developer', ({ record }) => openDeveloper(extensionTimeout(record))],
   ['memory', ({ workingDir }) => openMemory(workingDir)],
   ['orvane-image', ({ record, config }) => openImage(record, config)],

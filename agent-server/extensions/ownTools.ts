@@ -16,6 +16,8 @@ export interface OwnTool {
   input: z.ZodType;
   readOnly: boolean;
   onlySpeaks?: boolean;
+  /** The page that shows its results; the source's `readResource` gives it. */
+  appResource?: string;
   inspect(input: object, workingDir: string): Promise<CallInspection>;
   run(input: unknown, context: ToolCallContext): Promise<ToolOutcome>;
 }
@@ -60,12 +62,20 @@ function schemaOf(input: z.ZodType): JsonObject {
 export function ownToolSource(
   extension: string,
   tools: readonly OwnTool[],
-  more: Partial<Pick<ToolSource, 'instructions' | 'close'>> = {},
+  more: Partial<Pick<ToolSource, 'instructions' | 'readResource' | 'close'>> = {},
 ): ToolSource {
   const byName = new Map(tools.map((tool) => [`${extension}__${tool.name}`, tool]));
-  const definitions = [...byName].map(([name, { description, input, readOnly, onlySpeaks }]) => {
+  const definitions = [...byName].map(([name, tool]) => {
+    const { description, input, readOnly, onlySpeaks, appResource } = tool;
     const inputSchema = schemaOf(input);
-    return { name, description, inputSchema, readOnly, ...(onlySpeaks && { onlySpeaks }) };
+    return {
+      name,
+      description,
+      inputSchema,
+      readOnly,
+      ...(onlySpeaks && { onlySpeaks }),
+      ...(appResource && { appResource }),
+    };
   });
   return {
     tools: () => definitions,

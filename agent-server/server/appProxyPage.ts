@@ -9,6 +9,7 @@ const page = `<!doctype html>
     <meta charset="utf-8" />
     <style>
       html, body, iframe { margin: 0; width: 100%; height: 100%; border: 0; display: block; }
+      html { color-scheme: light dark; }
       body { overflow: hidden; background: transparent; }
     </style>
   </head>
@@ -25,11 +26,17 @@ const page = `<!doctype html>
           host.postMessage(data, '*');
         }
       });
+      function passOnEscape() {
+        addEventListener('keydown', (event) => setTimeout(() => {
+          if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented) return;
+          parent.postMessage({ jsonrpc: '2.0', method: 'orvane/escape' }, '*');
+        }));
+      }
       function show(resource) {
         if (inner) inner.remove();
         inner = document.createElement('iframe');
-        inner.sandbox = 'allow-scripts allow-forms allow-popups';
-        inner.srcdoc = resource.html;
+        inner.sandbox = 'allow-scripts allow-forms';
+        inner.srcdoc = resource.html + '<script>(' + passOnEscape + ')()</' + 'script>';
         document.body.append(inner);
       }
       host.postMessage(

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { isExtensionRecord } from '../config/records.ts';
 import type { ConfigStore, ExtensionRecord, MethodTable } from '../contracts.ts';
+import { isCallableBy } from '../extensions/appPage.ts';
 import { InjectionGuard } from '../security/injectionGuard.ts';
 import { type ToolLevel, askPermission, decide } from '../turn/permissions.ts';
 import { FORBIDDEN, REFUSED } from '../turn/toolCalls.ts';
@@ -179,7 +180,7 @@ export function sessionMethods(
       const { sessionId: id, name, arguments: input } = record.parse(params);
       const live = await sessions.ready(id);
       const found = live.extensions.findTool(name);
-      if (!found) throw new Error(`没有名为 ${name} 的工具。`);
+      if (!found || !isCallableBy('app', found.tool)) throw new Error(`没有名为 ${name} 的工具。`);
       const { mode, workingDir } = sessions.stored(id);
       const { signal } = new AbortController();
       const tell = (notice: string) => live.send(statusMessage('notice', notice));

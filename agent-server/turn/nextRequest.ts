@@ -1,3 +1,4 @@
+import { isCallableBy } from '../extensions/appPage.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { mustGet } from '../sessions/sessionStore.ts';
 import { chooseModel, type PreparedRequest } from './contextLimit.ts';
@@ -35,7 +36,7 @@ export async function buildNextRequest(
   const { store, config } = services;
   const stored = mustGet(store, session.id);
   const model = await chooseModel(services, session);
-  const tools = session.extensions.tools();
+  const tools = session.extensions.tools().filter((tool) => isCallableBy('model', tool));
   const system = await systemPrompt(config, stored, tools, instructions);
   const effort = stored.thinkingEffort ?? (await config.read('NIMBREL_THINKING_EFFORT'));
   const request = {

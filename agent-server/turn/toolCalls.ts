@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { type CallInspection, messageOf, type ToolOutcome } from '../contracts.ts';
+import { isCallableBy } from '../extensions/appPage.ts';
 import type { InjectionGuard } from '../security/injectionGuard.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { type Message, VISIBLE, nowInSeconds } from '../sessions/messages.ts';
@@ -108,7 +109,7 @@ async function runToolCall(
     if (call.brokenInput !== undefined) return failure(`${BROKEN_INPUT}\n${call.brokenInput}`);
     let inspection = await inspected;
     const tool = session.extensions.findTool(call.name)?.tool;
-    if (!tool) return failure(`没有名为 ${call.name} 的工具。`);
+    if (!tool || !isCallableBy('model', tool)) return failure(`没有名为 ${call.name} 的工具。`);
     for (;;) {
       const stored = store.get(session.ownerId);
       if (!stored) return failure(STOPPED);

@@ -1,10 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type Browser, type BrowserContext, chromium, expect, type Page } from '@playwright/test';
+import { parse, stringify } from 'yaml';
 import { findFreePort } from '../../main/agent-host/agentEnvironment.ts';
 import { type Cloud, type CloudOptions, startCloud } from '../../standins/cloud/server.ts';
 
@@ -175,6 +176,18 @@ async function findBrowser(
     }
   }
   throw new Error(`The application did not open a window.\n${output()}`);
+}
+
+/** Enables an extension in the agent's configuration; without a program it is a built-in one. */
+export function installExtension({ folder }: Application, name: string, program?: string): void {
+  const file = join(folder, 'config/Orvane/agent/config/config.yaml');
+  const config = parse(readFileSync(file, 'utf8'));
+  const server = { name, command: process.execPath, args: [program], env: [] };
+  const extension = program
+    ? { type: 'mcp', server, envKeys: [], description: name, timeout: 60 }
+    : { type: 'builtin', name, description: name, bundled: true };
+  config.extensions[name] = { enabled: true, extension };
+  writeFileSync(file, stringify(config));
 }
 
 const demoUser = { username: 'demo', password: 'orvane-demo' };

@@ -1,8 +1,12 @@
-import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Locator, type Page, test } from '@playwright/test';
-import { parse, stringify } from 'yaml';
-import { type Application, send, signIn, startApplication } from './application.ts';
+import {
+  type Application,
+  installExtension,
+  send,
+  signIn,
+  startApplication,
+} from './application.ts';
 
 let application: Application;
 let page: Page;
@@ -53,16 +57,6 @@ test('a tool runs only with consent, and the files it changed are told', async (
   await expect(said('「nothing」')).toBeVisible();
 });
 
-/** Puts an extension into the agent's configuration, as the settings screen would. */
-function installExtension(name: string, program: string): void {
-  const file = join(application.folder, 'config/Orvane/agent/config/config.yaml');
-  const config = parse(readFileSync(file, 'utf8'));
-  const server = { name, command: process.execPath, args: [program], env: [] };
-  const extension = { type: 'mcp', server, envKeys: [], description: name, timeout: 60 };
-  config.extensions[name] = { enabled: true, extension };
-  writeFileSync(file, stringify(config));
-}
-
 async function tabTo(target: Locator): Promise<void> {
   const tab = async () => {
     await page.keyboard.press('Tab');
@@ -81,7 +75,7 @@ async function chooseByKeys(entry: string): Promise<void> {
 }
 
 test('an extension asks by a form that is filled in by keyboard alone', async () => {
-  installExtension('asking', join(import.meta.dirname, 'askingExtension.ts'));
+  installExtension(application, 'asking', join(import.meta.dirname, 'askingExtension.ts'));
   await page.reload();
   await callTool('asking__order');
   await approval().getByRole('button', { name: '允许执行' }).press('1');

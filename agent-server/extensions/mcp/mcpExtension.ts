@@ -14,6 +14,7 @@ import {
   type ToolOutcome,
   type ToolSource,
 } from '../../contracts.ts';
+import { APP_MIME_TYPE } from '../appPage.ts';
 import { failure } from '../ownTools.ts';
 import type { McpServer } from './connection.ts';
 import { ProgramTransport } from './programTransport.ts';
@@ -122,7 +123,10 @@ class McpExtension {
     const client = new Client(
       { name: 'nimbrel', version: '1.0.0' },
       {
-        capabilities: { elicitation: { form: {} } },
+        capabilities: {
+          elicitation: { form: {} },
+          extensions: { 'io.modelcontextprotocol/ui': { mimeTypes: [APP_MIME_TYPE] } },
+        },
         logger: {},
         listChanged: {
           tools: { onChanged: (_, tools) => tools && this.#setTools(tools) },

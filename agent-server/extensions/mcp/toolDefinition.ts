@@ -3,13 +3,14 @@ import { isObject } from '../../config/records.ts';
 import type { ToolDefinition } from '../../contracts.ts';
 
 export function toDefinition(extension: string, tool: Tool): ToolDefinition {
-  const ui = tool._meta?.['ui'];
-  const appResource = isObject(ui) ? ui['resourceUri'] : undefined;
+  const { ui, 'ui/resourceUri': olderForm } = tool._meta ?? {};
+  const { resourceUri: appResource = olderForm, visibility } = isObject(ui) ? ui : {};
   return {
     name: `${extension}__${tool.name}`,
     description: tool.description ?? '',
     inputSchema: tool.inputSchema,
     readOnly: tool.annotations?.readOnlyHint === true,
     ...(typeof appResource === 'string' && { appResource }),
+    ...(Array.isArray(visibility) && { visibility }),
   };
 }

@@ -52,6 +52,10 @@ const STATUS_INDEX = {
 
 const LABELS: ReadonlyMap<string, string> = new Map([
   ['load_skill', '加载技能'],
+  ['show_chart', '绘制图表'],
+  ['create_app', '创建应用'],
+  ['update_app', '修改应用'],
+  ['read_app', '查看应用'],
   ['navigate', '打开网页'],
   ['browser_navigate', '打开网页'],
   ['evaluate', '浏览器操作'],

@@ -22,7 +22,7 @@ interface AcpConnectionRecord {
 }
 
 /** What an MCP app may ask of the chat that shows it. */
-const mcpHostCapabilities = {
+export const mcpHostCapabilities = {
   openLinks: {},
   serverTools: {},
   serverResources: {},

@@ -5,12 +5,14 @@ import { acpChatSessionStore } from '../../agent/conversation/chatSessionStore.t
 import type { ToolNotification } from '../../agent/conversation/snapshot.ts';
 import { getTextAndImages } from '../../agent/message.ts';
 import { pathKey } from '../../agent/paths.ts';
+import { atFirstUse } from '../../lib/atFirstUse.tsx';
 import { classes } from '../../shell/classes.ts';
 import { appIconUrl } from '../../shell/ui/images.tsx';
 import { AgentAvatar } from '../../team/AgentAvatar.tsx';
 import { expertDisplayName } from '../../team/expertTeams.ts';
 import { useChatFiles } from '../../shell/files/chatFiles.ts';
 import { fileKindLabel } from '../../shell/files/fileKinds.ts';
+import { collectAppCalls } from '../apps/turnApps.ts';
 import type { ConversationRow, Turn } from './conversation.ts';
 import { AgentChips } from '../delegation/AgentChips.tsx';
 import { CopyMessageButton } from './CopyMessageButton.tsx';
@@ -26,6 +28,8 @@ import { TurnFileChanges } from '../files/TurnFileChanges.tsx';
 import { collectTurnFileChanges } from '../../agent/activity/turnFileChanges.ts';
 
 type Notifications = ReadonlyMap<string, readonly ToolNotification[]>;
+
+const McpAppEmbed = atFirstUse(() => import('../apps/McpAppEmbed.tsx').then((m) => m.McpAppEmbed));
 
 /** Older records carry times that are none. */
 const FIRST_TIME = 1_600_000_000;
@@ -77,6 +81,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
 
   const summary = useMemo(() => summarizeTurn(turn), [turn]);
   const images = useMemo(() => collectGeneratedImages(messages), [messages]);
+  const apps = useMemo(() => collectAppCalls(rows), [rows]);
   const changedFiles = useMemo(
     () => (isRunning || !isComplete ? undefined : collectTurnFileChanges(messages, root)[0]?.files),
     [isRunning, isComplete, messages, root],
@@ -168,6 +173,10 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
         <MessageRow row={latestOutput} notifications={notifications} />
       )}
       {jobs.length > 0 && <AgentChips jobs={jobs} />}
+      {/* Not among the steps: folding those away would hide an app, or end it. */}
+      {apps.map((app) => (
+        <McpAppEmbed key={app.id} {...app} sessionId={sessionId} />
+      ))}
       <ImageFallbackScope images={images}>
         <div ref={answerBox} className="mt-1 grid min-w-0 grid-cols-1 gap-3">
           <Rows rows={hasSteps ? answer : rows} notifications={notifications} />

@@ -113,7 +113,9 @@ export const screens = {
     () => import('../../models/providers/ProviderSettings.tsx').then((m) => m.ProviderSettings),
     { path: '/configure-providers' },
   ),
-  StandaloneAppView: notYet('应用'),
+  StandaloneAppView: screen(() =>
+    import('../../chat/apps/StandaloneAppView.tsx').then((m) => m.StandaloneAppView),
+  ),
   SettingsView: screen(
     () => import('../../settings/SettingsView.tsx').then((m) => m.SettingsView),
     { path: '/settings' },

@@ -1,0 +1,125 @@
+import {
+  AppBridge,
+  type McpUiHostContext,
+  type McpUiResourceCsp,
+  PostMessageTransport,
+} from '@modelcontextprotocol/ext-apps/app-bridge';
+import { isObject } from '../../agent/agentMeta.ts';
+import { mcpHostCapabilities } from '../../agent/connection/acpConnection.ts';
+import type { JsonObject, ToolResultValue } from '../../agent/message.ts';
+import { answerAppRequests, type AppReach, type AppToolResult } from './appRequests.ts';
+import type { AppPage } from './appResource.ts';
+import { buildSandboxProxyUrl } from './sandboxAddress.ts';
+
+const READY_LIMIT_MS = 10_000;
+const HOST = { name: 'MCP-UI Host', version: '1.0.0' };
+
+/** What the window has for an app, and who hears from it. */
+export interface AppSetting extends AppReach {
+  readonly page: AppPage;
+  readonly hostContext: McpUiHostContext;
+  readonly toolInput?: JsonObject | undefined;
+  readonly toolResult?: ToolResultValue | undefined;
+  readonly noSandboxText: string;
+  /** Hears each request and notification beside the bridge. */
+  readonly onHeard: (method: unknown, params: JsonObject) => void;
+  readonly onError: (error: unknown) => void;
+}
+
+/** Runs one app in a frame, whose origin is the agent server's, until it is closed. */
+export class AppConnection {
+  readonly #frame: HTMLIFrameElement;
+  readonly #closed = new AbortController();
+  #setting: AppSetting;
+  #bridge: AppBridge | undefined;
+  /** Of the first page: the frame's address fixes it. */
+  readonly #csp: AppPage['csp'];
+  #shownHtml: string | undefined;
+  /** What the page has got; undefined until it has said that it listens. */
+  #told: Pick<AppSetting, 'toolInput' | 'toolResult'> | undefined;
+
+  constructor(frame: HTMLIFrameElement, setting: AppSetting) {
+    this.#frame = frame;
+    this.#setting = setting;
+    this.#csp = setting.page.csp;
+    this.#open().catch(this.#fail);
+  }
+
+  update(setting: AppSetting): void {
+    this.#setting = setting;
+    this.#tell();
+  }
+
+  close(): void {
+    this.#closed.abort();
+    void this.#bridge?.close();
+  }
+
+  readonly #fail = (error: unknown): void => {
+    if (!this.#closed.signal.aborted) this.#setting.onError(error);
+  };
+
+  async #open(): Promise<void> {
+    const address = await buildSandboxProxyUrl(this.#csp);
+    this.#closed.signal.throwIfAborted();
+    if (!address) throw new Error(this.#setting.noSandboxText);
+    const proxy = await this.#load(address);
+    const { hostContext } = this.#setting;
+    const bridge = new AppBridge(null, HOST, mcpHostCapabilities, { hostContext });
+    this.#bridge = bridge;
+    answerAppRequests(bridge, () => this.#setting);
+    // oxlint-disable-next-line unicorn/prefer-add-event-listener -- it has no such event
+    bridge.onerror = this.#fail;
+    bridge.addEventListener('initialized', () => {
+      this.#told = {};
+      this.#tell();
+    });
+    await bridge.connect(new PostMessageTransport(proxy, proxy));
+    this.#tell();
+  }
+
+  #load(address: string): Promise<Window> {
+    const { signal } = this.#closed;
+    const { promise, resolve, reject } = Promise.withResolvers<Window>();
+    const giveUp = (text: string) => () => reject(new Error(text));
+    const hear = ({ source, data }: MessageEvent<unknown>) => {
+      const proxy = this.#frame.contentWindow;
+      if (!proxy || source !== proxy || !isObject(data)) return;
+      const { method, params } = data;
+      if (method === 'ui/notifications/sandbox-proxy-ready') resolve(proxy);
+      else this.#setting.onHeard(method, isObject(params) ? params : {});
+    };
+    window.addEventListener('message', hear, { signal });
+    this.#frame.addEventListener('error', giveUp('Failed to load sandbox proxy iframe'), {
+      signal,
+    });
+    signal.addEventListener('abort', giveUp('Closed'));
+    const timer = setTimeout(
+      giveUp('Timed out waiting for sandbox proxy iframe to be ready'),
+      READY_LIMIT_MS,
+    );
+    this.#frame.src = address;
+    return promise.finally(() => clearTimeout(timer));
+  }
+
+  /** Sends what has changed. */
+  #tell(): void {
+    const bridge = this.#bridge;
+    if (!bridge?.transport || this.#closed.signal.aborted) return;
+    const { page, hostContext, toolInput, toolResult } = this.#setting;
+    if (page.html !== this.#shownHtml) {
+      this.#shownHtml = page.html;
+      this.#told = undefined;
+      const csp = this.#csp as McpUiResourceCsp | null;
+      bridge.sendSandboxResourceReady({ html: page.html, ...(csp && { csp }) }).catch(this.#fail);
+    }
+    if (!this.#told) return;
+    bridge.setHostContext(hostContext);
+    const isNewResult = toolResult && toolResult !== this.#told.toolResult;
+    if (toolInput ? toolInput !== this.#told.toolInput : isNewResult) {
+      bridge.sendToolInput({ arguments: toolInput ?? {} }).catch(this.#fail);
+    }
+    if (isNewResult) bridge.sendToolResult(toolResult as AppToolResult).catch(this.#fail);
+    this.#told = { toolInput, toolResult };
+  }
+}

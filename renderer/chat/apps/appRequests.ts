@@ -1,0 +1,65 @@
+import type { AppBridge } from '@modelcontextprotocol/ext-apps/app-bridge';
+import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
+import { desktopBridge } from '../../agent/bridge.ts';
+import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
+import { callTool, readResource } from '../../agent/extensions/tools.ts';
+
+/** Whom an app reaches: its own extension in one session, and the chat that shows it. */
+export interface AppReach {
+  readonly sessionId: string | null;
+  readonly extensionName: string;
+  /** Sends a text as the user's message; false when the chat cannot take one now. */
+  readonly append?: ((text: string) => boolean) | undefined;
+  readonly invalidUrlText: string;
+}
+
+export type AppToolResult = Parameters<AppBridge['sendToolResult']>[0];
+
+/** `/clear` would empty the conversation. */
+const COMMAND = /^\s*\/[\w-]+(?:\s|$)/;
+
+function sendMessage({ append }: AppReach, content: readonly { type: string; text?: string }[]) {
+  if (!append) throw new Error('Message handler not available in this context');
+  const text = content.find((part) => part.type === 'text' && part.text?.trim())?.text;
+  if (!text) throw new Error('Invalid message format: the content has no text');
+  if (COMMAND.test(text)) throw new Error('An app cannot send a command');
+  if (!append(text)) throw new Error('The chat cannot take a message now');
+  sendAppEvent(appEvents.SCROLL_CHAT_TO_BOTTOM);
+  return {};
+}
+
+async function openLink({ invalidUrlText }: AppReach, url: string) {
+  const outcome = await desktopBridge.openExternal(url);
+  if (outcome === 'opened') return { status: 'success' };
+  const message = outcome === 'cancelled' ? 'User cancelled' : invalidUrlText;
+  return { status: 'error', message, isError: true };
+}
+
+async function askAgent<Answer>(
+  { sessionId, extensionName }: AppReach,
+  ask: (sessionId: string, extensionName: string) => Promise<Answer>,
+): Promise<Answer> {
+  if (!sessionId) throw new Error('Session not initialized for MCP request');
+  return ask(sessionId, extensionName).catch((cause: unknown) => {
+    throw new Error(getErrorMessage(cause), { cause });
+  });
+}
+
+/** `reach` is asked with each request: the session of an app's own window comes later than its page. */
+export function answerAppRequests(bridge: AppBridge, reach: () => AppReach): void {
+  // oxlint-disable-next-line unicorn/prefer-add-event-listener -- a request, which has one handler
+  bridge.onmessage = async ({ content }) => sendMessage(reach(), content);
+  bridge.onopenlink = ({ url }) => openLink(reach(), url);
+  bridge.oncalltool = async ({ name, arguments: input }) =>
+    (await askAgent(reach(), (...of) => callTool(...of, name, input))) as AppToolResult;
+  bridge.onreadresource = async (asked) => {
+    const { uri, text, mimeType } = await askAgent(reach(), (...of) =>
+      readResource(...of, asked.uri),
+    );
+    return { contents: [{ uri, text, ...(mimeType !== null && { mimeType }) }] };
+  };
+  bridge.fallbackRequestHandler = async ({ method }) => ({
+    status: 'error',
+    message: `Unhandled JSON-RPC method: ${method || '<unknown>'}`,
+  });
+}
