@@ -24,7 +24,7 @@ function readPairs(text: string): { label: string; value: number }[] {
 
 export const chartAbility: Ability = {
   example: `画柱状图、折线图或饼图，例如：${EXAMPLE}`,
-  withoutTool: '画图表需要「数据可视化」扩展。请先在扩展页面开启它，再新建任务。',
+  withoutTool: '画图表需要「数据可视化」扩展。请先在扩展页面开启它，再开始新对话。',
   recognise(text) {
     const [request = ''] = text.split(/[:：\n]/, 1);
     // A command or a file may have such a word in its name.

@@ -197,7 +197,9 @@ export function sessionMethods(
           kind,
           status: 'pending',
           rawInput: input,
-          _meta: { nimbrel: { toolCall: { toolName: name, extensionName: extension } } },
+          _meta: {
+            nimbrel: { toolCall: { toolName: name, extensionName: extension }, isAppCall: true },
+          },
         };
         const allowed = await askPermission(live, store, name, toolCall, inspection, signal);
         if (!allowed) throw new Error(REFUSED);

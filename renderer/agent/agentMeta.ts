@@ -46,6 +46,11 @@ function readAgentMeta(holder: WithMeta): JsonObject | undefined {
   return isObject(meta) ? meta : undefined;
 }
 
+/** A call that an MCP app makes: it is no step of the conversation. */
+export function isAppCall(holder: WithMeta): boolean {
+  return readAgentMeta(holder)?.['isAppCall'] === true;
+}
+
 const NO_META: ChunkMeta = {};
 
 export function readChunkMeta(holder: WithMeta): ChunkMeta {

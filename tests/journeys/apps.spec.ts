@@ -88,6 +88,7 @@ test('an app keeps its state in every mode, calls tools with consent and writes 
   const refused = ask('tools/call', { name: 'for_page' });
   await answer('拒绝');
   expect(await refused).toBe('用户未允许这次操作。');
+  await expect(page.getByRole('article').locator('[data-role=assistant]')).toHaveCount(1);
 
   // While a turn waits the chat takes no message, and the app is told so.
   const message = { role: 'user', content: [{ type: 'text', text: '6 * 7' }] };

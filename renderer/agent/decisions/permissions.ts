@@ -5,7 +5,7 @@ import type {
 } from '@agentclientprotocol/sdk';
 import { createStore } from '../../lib/store.ts';
 import { isAsk } from './accessMode.ts';
-import { isObject, readToolCallNames } from '../agentMeta.ts';
+import { isAppCall, isObject, readToolCallNames } from '../agentMeta.ts';
 import {
   acpChatSessionActions,
   acpChatSessionStore,
@@ -92,6 +92,10 @@ export function answerPermissionRequest(
   }
   pending.delete(keyOf(sessionId, toolCallId));
   notify();
+  // The question would stay behind as the last message of a turn that it has nothing to do with.
+  if (isAppCall(entry.request.toolCall)) {
+    acpChatSessionActions.cancelPermissionRequest(sessionId, toolCallId, generation);
+  }
   acpChatSessionActions.resolveUserInputRequest(
     sessionId,
     acpPermissionUserInputRequestId(toolCallId),
