@@ -85,9 +85,12 @@ test('an app keeps its state in every mode, calls tools with consent and writes 
   await expect(mode).toHaveText('inline');
   await expect.poll(() => box.boundingBox()).toMatchObject({ height: 242 });
 
-  const refused = ask('tools/call', { name: 'for_page' });
-  await answer('拒绝');
-  expect(await refused).toBe('用户未允许这次操作。');
+  const stop = () => page.getByRole('button', { name: /^停止/ }).click();
+  for (const refuse of [() => answer('拒绝'), stop]) {
+    const refused = ask('tools/call', { name: 'for_page' });
+    await refuse();
+    expect(await refused).toBe('用户未允许这次操作。');
+  }
   await expect(page.getByRole('article').locator('[data-role=assistant]')).toHaveCount(1);
 
   // While a turn waits the chat takes no message, and the app is told so.

@@ -19,7 +19,7 @@ import {
   type Message,
   type MessageImage,
 } from '../message.ts';
-import { cancelSessionPermissions } from '../decisions/permissions.ts';
+import { cancelAppPermissions, cancelSessionPermissions } from '../decisions/permissions.ts';
 import { getPendingModelSwitch, isBusy } from './promptAttempts.ts';
 import type { NimbrelExtension } from '../records/extensions.ts';
 import {
@@ -238,6 +238,7 @@ function cancelQuestions(sessionId: string): void {
 function stop(sessionId: string): void {
   const snapshot = acpChatSessionStore.getSnapshot(sessionId);
   if (!snapshot?.activePromptAttemptId) {
+    cancelAppPermissions(sessionId);
     if (snapshot?.chatState !== 'loadingConversation') {
       acpChatSessionActions.setChatState(sessionId, 'idle');
     }

@@ -112,6 +112,13 @@ export function cancelSessionPermissions(sessionId: string): void {
   }
 }
 
+/** Ends the questions about calls of the session's apps, which need no turn. */
+export function cancelAppPermissions(sessionId: string): void {
+  for (const entry of pending.values()) {
+    if (entry.request.sessionId === sessionId && isAppCall(entry.request.toolCall)) withdraw(entry);
+  }
+}
+
 function withdraw(entry: PendingPermission): void {
   const { request, generation, answer } = entry;
   const { sessionId, toolCall } = request;

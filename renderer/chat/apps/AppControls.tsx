@@ -41,7 +41,7 @@ function ModeButtons({ display: { activeMode, effectiveModes }, onChange }: Cont
 
 export function InlineControls(props: ControlsProps) {
   return (
-    <div className="absolute top-2 right-2 flex rounded-md border bg-background-primary p-px opacity-0 transition-opacity duration-[120ms] group-hover/app:opacity-100 empty:hidden has-focus-visible:opacity-100">
+    <div className="ov-app-buttons absolute top-2 right-2 flex rounded-md border bg-background-primary p-px transition-opacity duration-[120ms] empty:hidden">
       <ModeButtons {...props} />
     </div>
   );

@@ -108,7 +108,7 @@ export function McpAppRenderer(props: McpAppRendererProps) {
   return (
     <div
       ref={slot}
-      className="ov-app group/app"
+      className="ov-app"
       data-mode={mode}
       data-changed={display.changedAt !== undefined || undefined}
       data-border={hasBorder || undefined}
