@@ -23,7 +23,7 @@ test('a new installation asks before tools run and has its own extensions', asyn
   const store = openConfigStore(root);
   expect(await store.read('NIMBREL_MODE')).toBe('approve');
   const keys = (await store.enabledExtensions()).map(({ key }) => key);
-  expect(keys).toEqual(['developer', 'todo', 'summon']);
+  expect(keys).toEqual(['developer', 'todo', 'summon', 'apps']);
 });
 
 test('two processes and many calls that write at once lose nothing', async () => {
@@ -74,16 +74,21 @@ test('a new session does without the programs that this system lacks', async () 
   await store.saveExtension(record('mine', 'my-own-mistake', false), true);
   await store.saveExtension(record('off', 'node', true), false);
   const keys = (await store.enabledExtensions()).map(({ key }) => key);
-  expect(keys).toEqual(['developer', 'todo', 'summon', 'here', 'mine']);
+  expect(keys).toEqual(['developer', 'todo', 'summon', 'apps', 'here', 'mine']);
 });
 
 test('a removed own extension stays away until it is added again', async () => {
   const store = openConfigStore(root);
   const [developer] = await store.extensions();
   await store.removeExtension('developer');
-  expect((await store.extensions()).map(({ key }) => key)).toEqual(['todo', 'summon']);
+  expect((await store.extensions()).map(({ key }) => key)).toEqual(['todo', 'summon', 'apps']);
   await store.saveExtension(developer!.record, true);
-  expect((await store.extensions()).map(({ key }) => key)).toEqual(['todo', 'summon', 'developer']);
+  expect((await store.extensions()).map(({ key }) => key)).toEqual([
+    'todo',
+    'summon',
+    'apps',
+    'developer',
+  ]);
 });
 
 test('a broken file is neither overwritten nor quoted', async () => {

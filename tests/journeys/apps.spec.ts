@@ -132,6 +132,8 @@ test('a hostile app reaches neither the bridge, the secret, the network nor othe
   for (const name of ['for_model', 'developer__shell']) {
     expect(await ask('tools/call', { name })).toBe(`没有名为 counter__${name} 的工具。`);
   }
+  await send(page, '演示指令：工具 counter__for_page');
+  await expect(page.getByText('没有名为 counter__for_page 的工具')).toBeVisible();
   const clear = { role: 'user', content: [{ type: 'text', text: '/clear' }] };
   expect(await ask('ui/message', clear)).toBe('An app cannot send a command');
   expect(await ask('ui/open-link', { url: 'file:///etc/passwd' })).toMatchObject({
