@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
+import { chmodSync, cpSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'vite';
 import { buildExecutable } from './buildExecutable.ts';
@@ -32,21 +32,27 @@ export async function buildAgentServer(
     logLevel: 'error',
     ssr: { noExternal: true, target: 'node' },
     build: {
-      ssr: 'agent-server/start.ts',
+      ssr: true,
       outDir: folder,
       emptyOutDir: true,
       copyPublicDir: false,
       target: 'node24',
       minify: true,
       rolldownOptions: {
+        input: {
+          nimbrel: 'agent-server/start.ts',
+          officeWorker: 'agent-server/extensions/office/officeWorker.ts',
+        },
         output: {
           format: 'es',
-          entryFileNames: 'nimbrel.mjs',
+          entryFileNames: '[name].mjs',
           chunkFileNames: '[name]-[hash].mjs',
         },
       },
     },
   });
+  // Many Chinese PDF files cannot be read without these character tables.
+  cpSync(join(root, 'node_modules/pdfjs-dist/cmaps'), join(folder, 'cmaps'), { recursive: true });
   mkdirSync(join(launcher, '..'), { recursive: true });
   const program = join(folder, 'nimbrel.mjs');
   if (launcher.endsWith('.exe')) {

@@ -39,16 +39,23 @@ export async function changeFile(
   }
 }
 
-export async function replaceFile(path: string, mode: number, text: string): Promise<void> {
+/** `lastCheck` runs when the content is on the disk; its failure leaves `path` as it is. */
+export async function replaceFile(
+  path: string,
+  mode: number,
+  content: string | Uint8Array,
+  lastCheck?: () => Promise<void>,
+): Promise<void> {
   const beside = `${path}.${randomUUID()}.tmp`;
   try {
     const file = await open(beside, 'wx', mode);
     try {
-      await file.writeFile(text);
+      await file.writeFile(content);
       await file.sync();
     } finally {
       await file.close();
     }
+    await lastCheck?.();
     await rename(beside, path);
   } catch (error) {
     await rm(beside, { force: true });

@@ -2,11 +2,13 @@ import type { Ability } from './ability.ts';
 import { basicAbilities } from './basicAbilities.ts';
 import { chartAbility } from './chartAbility.ts';
 import { formAbility } from './formAbility.ts';
+import { officeAbilities } from './officeAbilities.ts';
 import { subtaskAbility } from './subtaskAbility.ts';
 
 /** The first ability that recognises a request does it. */
 export const abilities: readonly Ability[] = [
   subtaskAbility,
+  ...officeAbilities,
   formAbility,
   chartAbility,
   ...basicAbilities,

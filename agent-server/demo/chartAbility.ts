@@ -1,4 +1,5 @@
 import type { Ability } from './ability.ts';
+import { readPairs } from './numberPairs.ts';
 
 const kinds = [
   { type: 'pie', title: '饼图', sign: /饼图|\bpie chart\b/i },
@@ -11,16 +12,6 @@ const kinds = [
 ];
 
 const EXAMPLE = '画柱状图：一月 120，二月 150，三月 90';
-/** A comma before three digits belongs to a number. */
-const SEPARATOR = /[，；;、\n]|,(?!\d{3}(?!\d))/;
-const PAIR = /^(?<label>.*?)[\s:：=]*(?<![\d.,-])(?<value>-?\d[\d,]*(?:\.\d+)?)\s*[^\d\s]{0,3}$/;
-
-function readPairs(text: string): { label: string; value: number }[] {
-  return text.split(SEPARATOR).flatMap((item) => {
-    const { label, value } = PAIR.exec(item.trim().slice(0, 200))?.groups ?? {};
-    return label && value ? [{ label, value: Number(value.replaceAll(',', '')) }] : [];
-  });
-}
 
 export const chartAbility: Ability = {
   example: `画柱状图、折线图或饼图，例如：${EXAMPLE}`,

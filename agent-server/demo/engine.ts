@@ -13,6 +13,7 @@ import { FINAL_OUTPUT } from '../turn/finalOutput.ts';
 import { conversationTokens, estimateTokens } from '../turn/modelMessages.ts';
 import { abilities } from './abilities.ts';
 import type { Call, Step } from './ability.ts';
+import { describeMadeFile } from './officeAbilities.ts';
 import { DELEGATE, describeReport, latestTask } from './subtaskAbility.ts';
 
 const INTRODUCTION = '我是内置演示模型，不是大语言模型，只能完成下列简单操作。';
@@ -65,6 +66,8 @@ function describeResult(name: string, { parts, failed }: ToolResult): string {
     return `这一步没有完成：${lines.slice(-2).map(quoteLine).join('') || '没有说明原因'}。`;
   if (lines.length === 0) return '这一步完成了，没有文字结果。';
   if (name === DELEGATE) return describeReport(textOf(parts));
+  const made = describeMadeFile(name, first);
+  if (made) return made;
   // A web interface hands on a refusal like a result; a list begins with the folder's path.
   if (name === 'developer__tree' && isAbsolute(first)) return describeTree(lines);
   if (lines.length === 1) return `结果是：${quoteLine(first)}。`;

@@ -7,9 +7,12 @@ import { findPlaywright } from './browser/playwright.ts';
 import { openDeveloper } from './developer/developer.ts';
 import { openImage, serviceOrigin } from './image/image.ts';
 import { openMemory } from './memory/memory.ts';
+import { openOfficeEditor } from './office/officeEditor.ts';
+import { openOfficeMaker } from './office/officeMaker.ts';
 import { channelsBridge, openSearch } from './search/search.ts';
 import { openSummon } from './summon/summon.ts';
 import { openTodo } from './todo.ts';
+import { openTutorial } from './tutorial/tutorial.ts';
 
 interface Opening {
   record: ExtensionRecord;
@@ -29,13 +32,16 @@ type Opener = (opening: Opening) => ToolSource | Promise<ToolSource>;
 const openers = new Map<string, Opener>([
   ['apps', () => openApps()],
   ['autovisualiser', () => openAutovisualiser()],
+  ['computercontroller', ({ record }) => openOfficeEditor(extensionTimeout(record))],
   ['developer', ({ record }) => openDeveloper(extensionTimeout(record))],
   ['memory', ({ workingDir }) => openMemory(workingDir)],
   ['orvane-image', ({ record, config }) => openImage(record, config)],
+  ['orvane-office', ({ record }) => openOfficeMaker(extensionTimeout(record))],
   ['orvane-playwright', ({ record, sessionId, config }) => openBrowser(record, sessionId, config)],
   ['orvane-search', ({ record }) => openSearch(record)],
   ['summon', () => openSummon()],
   ['todo', () => openTodo()],
+  ['tutorial', () => openTutorial()],
 ]);
 
 /** What a launcher needs from the application around this program, and may not find. */

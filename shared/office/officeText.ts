@@ -13,36 +13,51 @@ import {
 } from './xmlParts.ts';
 
 const MOST_SHEETS = 30;
-const LONGEST_WORKBOOK_TEXT = 96_000;
 const TOO_LONG = '提取文本过长，请拆分后再导入。';
 
-type Budget = { bytes: number };
+export interface SheetReading {
+  readonly xmlBytes: number;
+  readonly characters: number;
+  /** A formula then stands in brackets behind its result. */
+  readonly withFormulas: boolean;
+}
+
+const usualReading = { xmlBytes: officeTextBudget, characters: 96_000, withFormulas: false };
 
 export interface SheetRows {
   readonly name: string;
   /** A row ends with its last cell; a gap before that is an empty text. */
   readonly rows: readonly (readonly string[])[];
+  /** Of each of `rows` on its sheet; empty rows are mostly not stored. */
+  readonly rowNumbers: readonly number[];
 }
 
 /** The paragraphs of a DOCX file, or the visible sheets of an XLSX file as rows with tabs. */
 export async function extractOfficeText(bytes: Uint8Array, isWord: boolean): Promise<string> {
-  if (isWord) return readWord(await openOfficeFile(bytes), { bytes: officeTextBudget });
+  if (isWord) return extractWordText(bytes);
   const sheets = await extractSheetRows(bytes);
   return sheets
     .map(({ name, rows }) => [`工作表：${name}`, ...rows.map((row) => row.join('\t'))].join('\n'))
     .join('\n\n');
 }
 
-async function readWord(zip: JSZip, budget: Budget): Promise<string> {
-  const document = await readZipXmlPart(zip.file('word/document.xml'), budget);
+export async function extractWordText(
+  bytes: Uint8Array,
+  xmlBytes = officeTextBudget,
+): Promise<string> {
+  const zip = await openOfficeFile(bytes);
+  const document = await readZipXmlPart(zip.file('word/document.xml'), { bytes: xmlBytes });
   if (!document) throw new Error('无法读取 Word 正文。');
   return xmlParagraphs(document).map(xmlText).join('\n');
 }
 
 /** The visible sheets of an XLSX file that hold anything. */
-export async function extractSheetRows(bytes: Uint8Array): Promise<SheetRows[]> {
+export async function extractSheetRows(
+  bytes: Uint8Array,
+  reading: SheetReading = usualReading,
+): Promise<SheetRows[]> {
   const zip = await openOfficeFile(bytes);
-  const budget = { bytes: officeTextBudget };
+  const budget = { bytes: reading.xmlBytes };
   const stringTable = await readZipXmlPart(zip.file('xl/sharedStrings.xml'), budget);
   const workbook = await readZipXmlPart(zip.file('xl/workbook.xml'), budget);
   const relationships = await readZipXmlPart(zip.file('xl/_rels/workbook.xml.rels'), budget);
@@ -55,15 +70,18 @@ export async function extractSheetRows(bytes: Uint8Array): Promise<SheetRows[]> 
     stringTable ? xmlElements(stringTable, 'si').map(xmlText) : [],
     await readDateStyles(zip),
     countsFrom1904(workbook),
+    reading,
   );
   const found: SheetRows[] = [];
   for (const sheet of sheets) {
     const path = visibleSheetPath(sheet, targets);
     const content = path && (await readZipXmlPart(zip.file(`xl/${path}`), budget));
     if (!content) continue;
-    const rows = xmlElements(content, 'row').map((row) => cells.readRow(row));
+    const stored = xmlElements(content, 'row');
+    const rows = stored.map((row) => cells.readRow(row));
+    const rowNumbers = stored.map((row, index) => Number(row.getAttribute('r')) || index + 1);
     const hasText = rows.some((row) => row.some((cell) => cell.trim()));
-    if (hasText) found.push({ name: sheet.getAttribute('name') ?? '', rows });
+    if (hasText) found.push({ name: sheet.getAttribute('name') ?? '', rows, rowNumbers });
   }
   return found;
 }
@@ -88,9 +106,16 @@ class CellReader {
   readonly #strings: readonly string[];
   readonly #dateStyles: ReadonlySet<string>;
   readonly #startsIn1904: boolean;
+  readonly #reading: SheetReading;
   #length = 0;
 
-  constructor(strings: readonly string[], dateStyles: ReadonlySet<string>, startsIn1904: boolean) {
+  constructor(
+    strings: readonly string[],
+    dateStyles: ReadonlySet<string>,
+    startsIn1904: boolean,
+    reading: SheetReading,
+  ) {
+    this.#reading = reading;
     this.#strings = strings;
     this.#dateStyles = dateStyles;
     this.#startsIn1904 = startsIn1904;
@@ -100,13 +125,19 @@ class CellReader {
     const values: string[] = [];
     for (const cell of xmlElements(row, 'c')) {
       const column = findCellPlace(cell.getAttribute('r') ?? '')?.[1] ?? values.length + 1;
-      const value = this.#readValue(cell);
+      const value = this.#readValue(cell) + this.#readFormula(cell);
       this.#length += Math.max(0, column - Math.max(1, values.length)) + value.length + 1;
-      if (this.#length > LONGEST_WORKBOOK_TEXT) throw new Error(TOO_LONG);
+      if (this.#length > this.#reading.characters) throw new Error(TOO_LONG);
       while (values.length < column) values.push('');
       values[column - 1] += value;
     }
     return values;
+  }
+
+  #readFormula(cell: Element): string {
+    const [formula] = this.#reading.withFormulas ? xmlElements(cell, 'f') : [];
+    // A formula that was filled down or across is spelled out only in its first cell.
+    return formula ? ` [=${formula.textContent || '…'}]` : '';
   }
 
   #readValue(cell: Element): string {

@@ -13,9 +13,12 @@ import {
 const MOST_SLIDES = 150;
 
 /** The text of each shown slide of a PPTX file under its number. */
-export async function extractPptxText(bytes: Uint8Array): Promise<string> {
+export async function extractPptxText(
+  bytes: Uint8Array,
+  xmlBytes = officeTextBudget,
+): Promise<string> {
   const zip = await openOfficeFile(bytes);
-  const budget = { bytes: officeTextBudget };
+  const budget = { bytes: xmlBytes };
   const presentation = await readZipXmlPart(zip.file('ppt/presentation.xml'), budget);
   const relationships = await readZipXmlPart(zip.file('ppt/_rels/presentation.xml.rels'), budget);
   if (!presentation || !relationships) throw new Error('无法读取 PowerPoint 演示文稿。');

@@ -4,3 +4,7 @@ const FORBIDDEN = /[^\t\n\r\x20-\uD7FF\uE000-\uFFFD\u{10000}-\u{10FFFF}]/u;
 export function hasForbiddenXmlCharacter(text: string): boolean {
   return FORBIDDEN.test(text);
 }
+
+export function withoutForbiddenXmlCharacters(text: string): string {
+  return text.split(FORBIDDEN).join('');
+}

@@ -7,11 +7,12 @@ import { isMissing } from '../../config/changeFile.ts';
 import type { ToolContent } from '../../contracts.ts';
 import { ownTool, success, text, type OwnTool } from '../ownTools.ts';
 import { replaceText, usesCrLf, withCrLf } from './lineEndings.ts';
+import { oneAtATime } from './oneAtATime.ts';
 import { pictureType } from './pictures.ts';
 import { inspectPath, resolvePath } from './places.ts';
+import { READ_LIMIT_BYTES, readBytes } from './readBytes.ts';
 import { type DecodedText, decodeText, encodeText, UTF_8 } from './textEncoding.ts';
 
-const READ_LIMIT_BYTES = 20_000_000;
 const READ_LIMIT_LINES = 2_000;
 const READ_LIMIT_CHARACTERS = 60_000;
 /** Longer texts would only burden the connection: no view compares them. */
@@ -127,20 +128,6 @@ export const fileTools: readonly OwnTool[] = [
   }),
 ];
 
-const busy = new Map<string, Promise<unknown>>();
-
-/** Calls run side by side: without an order, one change of a file could undo another. */
-async function oneAtATime<T>(file: string, work: (file: string) => Promise<T>): Promise<T> {
-  const turn = (busy.get(file) ?? Promise.resolve()).then(() => work(file));
-  const done = turn.catch(() => undefined);
-  busy.set(file, done);
-  try {
-    return await turn;
-  } finally {
-    if (busy.get(file) === done) busy.delete(file);
-  }
-}
-
 /** In place, since links and rights belong to the file. A full disk does not cost the old content. */
 async function replaceContent(
   file: string,
@@ -196,16 +183,6 @@ function inFormOf(old: PreviousFile | null, content: string) {
     bytes: bytes ?? Buffer.from(written),
     remark: remarks.filter(Boolean).join(''),
   };
-}
-
-async function readBytes(file: string): Promise<Buffer> {
-  const found = await stat(file);
-  // Reading a pipe or a device might never end.
-  if (!found.isFile()) throw new Error(`${file} is not a file.`);
-  if (found.size > READ_LIMIT_BYTES) {
-    throw new Error(`${file} is too large (${found.size} bytes); use the shell to look into it.`);
-  }
-  return readFile(file);
 }
 
 function selectLines(content: string, offset = 1, limit = READ_LIMIT_LINES): string {

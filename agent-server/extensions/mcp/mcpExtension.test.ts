@@ -203,6 +203,6 @@ test('a failed start keeps the system’s words and hides secrets', async () => 
 });
 
 test('own extensions that this version lacks load without tools', async () => {
-  const source = await connect({ type: 'builtin', name: 'computercontroller' });
+  const source = await connect({ type: 'builtin', name: 'of-a-later-version' });
   expect(source.tools()).toEqual([]);
 });

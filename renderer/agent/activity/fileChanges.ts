@@ -81,6 +81,9 @@ function findFileChanges(
     (entry): entry is JsonObject => isObject(entry) && entry['type'] === 'diff',
   );
   if (diffs?.length) return diffContentChanges(diffs, isDelete);
+  // Files that are no text, such as documents.
+  const listed = response.toolResult.value?._meta?.['fileChanges'];
+  if (Array.isArray(listed)) return listed.flatMap(toListedChange);
   if (operation === 'apply_patch') return parseApplyPatch(readArgument(args, 'patch'));
   const path = readArgument(args, 'path');
   if (typeof path !== 'string' || !path) return [];

@@ -14,6 +14,15 @@ const argumentLabels: ReadonlyMap<string, string> = new Map([
   ['filePath', '文件'],
   ['filename', '文件'],
   ['file', '文件'],
+  ['overwrite', '覆盖'],
+  ['title', '标题'],
+  ['subtitle', '副标题'],
+  ['slides', '幻灯片'],
+  ['markdown', '正文'],
+  ['sheet', '工作表'],
+  ['sheets', '工作表'],
+  ['cells', '单元格'],
+  ['replacements', '替换'],
   ['command', COMMAND],
   ['cmd', COMMAND],
   ['script', '脚本'],
@@ -32,7 +41,7 @@ const argumentLabels: ReadonlyMap<string, string> = new Map([
 const decisiveLabels = new Set([COMMAND, '脚本', '文件', '文件夹', '工作目录', '网址']);
 
 /** Mere text: its line breaks and joined emoji need no signs. */
-const proseFields = new Set(['content', 'before', 'after', 'items', 'instructions']);
+const proseFields = new Set(['content', 'before', 'after', 'items', 'instructions', 'markdown']);
 
 interface ApprovalArgumentFieldProps {
   /** The name of the argument. */

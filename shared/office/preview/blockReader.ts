@@ -1,5 +1,6 @@
 import type { Element } from '@xmldom/xmldom';
 import type JSZip from 'jszip';
+import { toBase64 } from '../base64.ts';
 import {
   childElements,
   readZipEntryBytes,
@@ -15,14 +16,6 @@ const MOST_TABLE_ROWS = 1_000;
 const MOST_WORD_COLUMNS = 63;
 const MOST_IMAGES = 40;
 const LARGEST_IMAGE_BYTES = 2 * 1024 * 1024;
-
-function toBase64(bytes: Uint8Array): string {
-  let binary = '';
-  for (let at = 0; at < bytes.length; at += 8_192) {
-    binary += String.fromCharCode(...bytes.subarray(at, at + 8_192));
-  }
-  return btoa(binary);
-}
 
 /** Word leaves out the cells that a merged one covers; those after it must stay in their columns. */
 function coveredCells(cell: Element): string[] {

@@ -39,10 +39,14 @@ function findJpegSize(view: DataView): Size | undefined {
   return undefined;
 }
 
+export function findImageSize(bytes: Uint8Array, format: ImageFormat): Size | undefined {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
+  return format === 'png' ? findPngSize(view) : findJpegSize(view);
+}
+
 /** A small file may unpack to a huge picture: its header is asked before a browser gets it. */
 export function validateEmbeddedImage(bytes: Uint8Array, format: ImageFormat): boolean {
-  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
-  const size = format === 'png' ? findPngSize(view) : findJpegSize(view);
+  const size = findImageSize(bytes, format);
   if (!size) return false;
   const [width, height] = size;
   const fits = (side: number) => side >= 1 && side <= LONGEST_SIDE;

@@ -1,0 +1,33 @@
+import { fileURLToPath } from 'node:url';
+import { getDocument, PasswordException } from 'pdfjs-dist/legacy/build/pdf.mjs';
+// With its other half at hand the library starts no thread of its own.
+import 'pdfjs-dist/legacy/build/pdf.worker.mjs';
+
+/** The build puts the character tables beside the bundle. */
+const tables = import.meta.url.endsWith('.ts')
+  ? new URL(import.meta.resolve('pdfjs-dist/cmaps/'))
+  : new URL('cmaps/', import.meta.url);
+
+async function openPdf(data: Uint8Array) {
+  const cMapUrl = fileURLToPath(tables).replaceAll('\\', '/');
+  try {
+    return await getDocument({ data, cMapUrl, useWasm: false, disableFontFace: true }).promise;
+  } catch (cause) {
+    const isLocked = cause instanceof PasswordException;
+    throw new Error(isLocked ? 'The PDF needs a password.' : 'This is no readable PDF.', { cause });
+  }
+}
+
+/** The text of each page under its number. A page is read when it is asked for. */
+export async function* pdfPages(bytes: Uint8Array): AsyncGenerator<string> {
+  const file = await openPdf(bytes);
+  for (let number = 1; number <= file.numPages; number += 1) {
+    const page = await file.getPage(number);
+    const { items } = await page.getTextContent();
+    page.cleanup();
+    const text = items
+      .map((item) => ('str' in item ? item.str + (item.hasEOL ? '\n' : '') : ''))
+      .join('');
+    yield `[Page ${number} of ${file.numPages}]\n${text.trim() || '(no text: blank, or a scan)'}`;
+  }
+}

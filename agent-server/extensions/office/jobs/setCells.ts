@@ -1,0 +1,63 @@
+import { findCellPlace } from '../../../../shared/office/cellRefs.ts';
+import type { EditPage } from '../../../../shared/office/edit/editPage.ts';
+import { loadOfficeDocument } from '../../../../shared/office/edit/officeDocument.ts';
+import { storedFormula } from '../../../../shared/office/make/sheets/formulaText.ts';
+import { updateFormulas } from './updateFormulas.ts';
+import { writable } from './writable.ts';
+
+interface CellChange {
+  cell: string;
+  value: string | number | null;
+}
+
+function findSheet(sheets: readonly EditPage[], name: string | undefined): EditPage {
+  const only = sheets.length === 1 ? sheets[0] : undefined;
+  const found = name === undefined ? only : sheets.find((sheet) => sheet.name === name);
+  if (found) return found;
+  const names = sheets.map((sheet) => JSON.stringify(sheet.name)).join(', ');
+  throw new Error(`Set sheet to one of ${names}. Hidden and protected sheets cannot be changed.`);
+}
+
+function checkCells({ fields, prefix }: EditPage, cells: readonly string[]): void {
+  const unknown = cells.find((cell) => !findCellPlace(cell));
+  if (unknown !== undefined) throw new Error(`${unknown} is not one cell, such as B2.`);
+  const locked = new Set(fields.filter((field) => field.locked).map(({ id }) => id));
+  const refused = cells.filter((cell) => locked.has(prefix + cell));
+  if (refused.length === 0) return;
+  throw new Error(
+    `Leave out ${refused.join(', ')}. Formulas, dates, booleans, table headers and cells ` +
+      'covered by a merged one cannot be changed.',
+  );
+}
+
+/** A spreadsheet would take 1e-7 for a text. */
+const inDigits = (number: number) =>
+  number.toLocaleString('en', { useGrouping: false, maximumSignificantDigits: 15 });
+
+export async function setCells(
+  bytes: Uint8Array,
+  sheetName: string | undefined,
+  changes: readonly CellChange[],
+) {
+  const { pages } = await loadOfficeDocument(bytes, 'xlsx');
+  const sheet = findSheet(pages, sheetName);
+  const { prefix = '' } = sheet;
+  const values = new Map(writable(changes).map(({ cell, value }) => [cell, value ?? '']));
+  checkCells(sheet, [...values.keys()]);
+
+  const edits = new Map<string, string>();
+  const formulas = new Map<string, string>();
+  for (const [cell, value] of values) {
+    const text = typeof value === 'number' ? inDigits(value) : value;
+    if (text.startsWith('=')) formulas.set(cell, storedFormula(text, cell));
+    edits.set(prefix + cell, formulas.has(cell) ? '' : text.replace(/^'/, ''));
+  }
+  const { zip } = await loadOfficeDocument(bytes, 'xlsx', edits);
+  const unknown = await updateFormulas(zip, pages, { sheet, formulas });
+  const remark =
+    unknown > 0 ? `; ${unknown} formulas are worked out anew only when Excel opens it` : '';
+  return {
+    bytes: await zip.generateAsync({ type: 'uint8array', compression: 'DEFLATE' }),
+    detail: `${values.size === 1 ? '1 cell' : `${values.size} cells`}${remark}`,
+  };
+}

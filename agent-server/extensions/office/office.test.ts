@@ -1,0 +1,222 @@
+import {
+  chmod,
+  copyFile,
+  lstat,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  realpath,
+  rm,
+  symlink,
+  writeFile,
+} from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import {
+  findChangedParts,
+  officeFile,
+  partText,
+  sheetFile,
+  wordFile,
+} from '../../../tests/officeFiles.ts';
+import { CHINESE_FONT, smallPdf } from '../../../tests/smallPdf.ts';
+import type { JsonObject } from '../../contracts.ts';
+import { openOfficeEditor } from './officeEditor.ts';
+import { changeOfficeFile } from './officeFiles.ts';
+import { openOfficeMaker } from './officeMaker.ts';
+
+// Each call starts a thread that loads its libraries.
+vi.setConfig({ testTimeout: 60_000 });
+
+const [maker, editor] = [openOfficeMaker(300), openOfficeEditor(300)];
+const icon = join(import.meta.dirname, '../../../src/images/icon.png');
+let outside: string;
+let folder: string;
+
+beforeEach(async () => {
+  outside = await realpath(await mkdtemp(join(tmpdir(), 'office-')));
+  folder = join(outside, 'project');
+  await mkdir(folder);
+});
+afterEach(() => rm(outside, { recursive: true }));
+
+const put = (name: string, content: string | Uint8Array) => writeFile(join(folder, name), content);
+const bytesOf = (name: string) => readFile(join(folder, name));
+
+/** The text of the result; that of a failure begins with "!". */
+async function call(tool: string, input: JsonObject, signal = new AbortController().signal) {
+  const [source, name] = tool.startsWith('create')
+    ? [maker, 'orvane-office']
+    : [editor, 'computercontroller'];
+  const context = { sessionId: 's1', workingDir: folder, signal, notify: () => undefined };
+  const {
+    content: [first],
+    failed,
+  } = await source.call(`${name}__${tool}`, input, context);
+  return (failed ? '!' : '') + (first?.type === 'content' ? String(first.content['text']) : '');
+}
+
+const read = (path: string, part = 1) => call('read_document', { path, part });
+const inspect = (tool: string, input: JsonObject) =>
+  maker.inspect!(`orvane-office__${tool}`, input, folder);
+
+test('a document is made with its picture, and read again with its structure', async () => {
+  await copyFile(icon, join(folder, '图 1.png'));
+  const markdown =
+    '# 周\u0007报\n\n| 门店 | 收入 |\n|---|---|\n| 一店 | 320 |\n\n![标志](图%201.png)';
+  expect(await call('create_document', { path: 'new/a.docx', markdown })).toBe(
+    'Created new/a.docx',
+  );
+  expect(await read('new/a.docx')).toBe('# 周报\n| 门店 | 收入 |\n| 一店 | 320 |\n[Picture]\n标志');
+});
+
+test('a file is replaced only on request, through its link and never by half', async () => {
+  await put('real.docx', 'old');
+  await symlink('real.docx', join(folder, 'a.docx'));
+  const input = { path: 'a.docx', markdown: 'new' };
+  expect((await inspect('create_document', input)).warning).toBe(
+    '已有同名文件，将另存为：a (2).docx',
+  );
+  const both = await Promise.all([call('create_document', input), call('create_document', input)]);
+  expect(both.map((text) => text.split('\n')[0]!).sort()).toEqual([
+    'Created a (2).docx',
+    'Created a (3).docx',
+  ]);
+
+  const replacing = { ...input, overwrite: true };
+  expect((await inspect('create_document', replacing)).warning).toContain('将覆盖已有文件：a.docx');
+  const stop = new AbortController();
+  const stopped = call('create_document', replacing, stop.signal);
+  stop.abort();
+  expect(await stopped).toMatch(/^!/);
+  expect(String(await bytesOf('real.docx'))).toBe('old');
+
+  await chmod(join(folder, 'real.docx'), 0o600);
+  expect(await call('create_document', replacing)).toBe('Replaced a.docx');
+  expect(await read('real.docx')).toBe('new');
+  expect((await lstat(join(folder, 'real.docx'))).mode & 0o777).toBe(0o600);
+  expect(await readdir(folder)).toHaveLength(4);
+});
+
+test('the user is told of a file or a picture that lies outside the working folder', async () => {
+  await symlink(outside, join(folder, 'link'));
+  const inspections = await Promise.all([
+    inspect('create_document', { path: 'link/a.docx', markdown: 'a' }),
+    inspect('create_document', { path: 'a.docx', markdown: '- ![][x]\n\n[x]: link/a.png' }),
+    inspect('create_presentation', {
+      path: 'a.pptx',
+      title: 'a',
+      slides: [{ title: 'b', picture: '../a.png' }],
+    }),
+    editor.inspect!('computercontroller__read_document', { path: 'link/a.pdf' }, folder),
+  ]);
+  const told = {
+    warning: expect.stringContaining(`工作目录之外：${join(outside, 'a.')}`),
+    isSensitive: true,
+  };
+  expect(inspections).toEqual([told, told, told, told]);
+});
+
+test.each([
+  ['create_document', { path: 'a.doc', markdown: 'a' }, 'must end in .docx'],
+  [
+    'create_document',
+    { path: 'a.docx', markdown: '![](https://example.org/a.png)' },
+    'Save the picture first',
+  ],
+  ['create_document', { path: 'a.docx', markdown: '![](none.png)' }, 'There is no picture at'],
+  ['create_document', { path: 'a.docx', markdown: '![](b.pdf)' }, 'not a PNG or JPEG'],
+  [
+    'create_presentation',
+    { path: 'a.pptx', title: 'a', slides: [{ title: 'b', text: 'c' }] },
+    '"text"',
+  ],
+  ['read_document', { path: 'b.pdf' }, 'no readable PDF'],
+])('%s with %j says what is wrong and writes nothing', async (tool, input, reason) => {
+  await put('b.pdf', 'secret');
+  expect(await call(tool, input)).toMatch(new RegExp(`^![^]*${reason}`));
+  expect(await readdir(folder)).toEqual(['b.pdf']);
+});
+
+test('a long text comes in parts that leave nothing out, also beyond what a preview shows', async () => {
+  const lines = Array.from({ length: 250 }, (_, index) => `${index}:${'文'.repeat(1_000)}`);
+  await put(
+    'a.docx',
+    await wordFile(lines.map((line) => `<w:p><w:r><w:t>${line}</w:t></w:r></w:p>`).join('')),
+  );
+  const [first, second, last, beyond] = await Promise.all(
+    [1, 2, 9, 10].map((part) => read('a.docx', part)),
+  );
+  expect(first).toBe([...lines.slice(0, 29), '[There is more: read part 2.]'].join('\n'));
+  expect(second).toMatch(/^29:/);
+  expect(last).toMatch(/\n249:文+\n\[This is the last part\.]$/);
+  expect(beyond).toBe('!The last part is 9.');
+});
+
+test('a PDF is read by pages, with the character tables that it does not bring', async () => {
+  await put(
+    'a.pdf',
+    smallPdf('BT /F1 12 Tf 50 700 Td <D6D0CEC4> Tj ET', { font: CHINESE_FONT, pages: 2 }),
+  );
+  expect(await read('a.pdf')).toBe('[Page 1 of 2]\n中文\n[Page 2 of 2]\n中文');
+});
+
+test('text is replaced across runs, all of it or none', async () => {
+  const runs =
+    '<w:r><w:t>毛利</w:t></w:r><w:r><w:rPr><w:b/></w:rPr><w:t>率下降，毛利率</w:t></w:r>';
+  const before = await wordFile(`<w:p>${runs}</w:p>`);
+  await put('a.docx', before);
+  const replace = (...replacements: object[]) =>
+    call('replace_text', { path: 'a.docx', replacements });
+  const rises = { before: '下降', after: '$&上升' };
+  expect(await replace(rises, { before: '毛利率', after: '利润' })).toMatch(/^!.*occurs 2 times/);
+  expect(await replace(rises, { before: '没有', after: '' })).toMatch(/^!.*does not occur/);
+  expect((await bytesOf('a.docx')).equals(before)).toBe(true);
+
+  expect(await replace(rises, { before: '毛利率', after: '利润', replace_all: true })).toBe(
+    'Edited a.docx (3 places)',
+  );
+  expect(await read('a.docx')).toBe('利润$&上升，利润');
+  expect(await findChangedParts(before, await bytesOf('a.docx'))).toEqual(['word/document.xml']);
+});
+
+test('cells are set by the places that reading shows, and the totals follow', async () => {
+  const rows =
+    '<row r="3"><c r="B3"><v>1</v></c><c r="C3"><f t="shared" si="0" ref="C3:C4">B3*$B$3</f><v>1</v></c></row>' +
+    '<row r="4"><c r="B4"><v>2</v></c><c r="C4"><f t="shared" si="0"/><v>2</v></c></row>';
+  await put('a.xlsx', await sheetFile(rows));
+  const sheet = /^\[Sheet "(.+?)"/.exec(await read('a.xlsx'))![1];
+  const set = (values: JsonObject, name = sheet) =>
+    call('set_cells', {
+      path: 'a.xlsx',
+      sheet: name,
+      cells: Object.entries(values).map(([cell, value]) => ({ cell, value })),
+    });
+  expect(await set({ B3: 5, C4: 1 })).toMatch(/^!Leave out C4\./);
+  expect(await set({ 'B3:B4': 5 })).toMatch(/^!B3:B4 is not one cell/);
+  expect(await set({ B3: 5 }, 'other')).toContain(`!Set sheet to one of "${sheet}"`);
+
+  await set({ b3: 10, A6: '合计', C6: '=SUM(C3:C4)', D6: '=IFS(C6>1,"高")' });
+  expect((await read('a.xlsx')).split('\n').slice(1, 5)).toEqual([
+    '| row | A | B | C | D |',
+    '| 3 |  | 10 | 100 [=B3*$B$3] |',
+    '| 4 |  | 2 | 20 [=…] |',
+    '| 6 | 合计 |  | 120 [=SUM(C3:C4)] | [=_xlfn.IFS(C6>1,"高")] |',
+  ]);
+  expect(await partText(await bytesOf('a.xlsx'), 'xl/workbook.xml')).toContain(
+    'fullCalcOnLoad="1"',
+  );
+});
+
+test('what another program saves during an edit is kept', async () => {
+  await put('a.pptx', await officeFile('pptx'));
+  const context = { workingDir: folder, signal: new AbortController().signal };
+  const editing = changeOfficeFile('a.pptx', context, async (bytes) => {
+    await put('a.pptx', 'theirs');
+    return { bytes, detail: '' };
+  });
+  await expect(editing).rejects.toThrow('Another program saved');
+  expect([String(await bytesOf('a.pptx')), await readdir(folder)]).toEqual(['theirs', ['a.pptx']]);
+});

@@ -1,0 +1,86 @@
+import { z } from 'zod';
+import type { ToolSource } from '../../contracts.ts';
+import { inspectPath, resolvePath } from '../developer/places.ts';
+import { readBytes } from '../developer/readBytes.ts';
+import { ownTool, ownToolSource, success, text } from '../ownTools.ts';
+import { changeOfficeFile, FILE_LIMIT_BYTES, kindOf, pathOf } from './officeFiles.ts';
+import { runJob } from './runJob.ts';
+
+const inspect = ({ path }: { path: string }, workingDir: string) => inspectPath(path, workingDir);
+
+/** Reads Office and PDF files, and changes texts and cells in those that exist. */
+export function openOfficeEditor(limitSeconds: number): ToolSource {
+  const readDocument = ownTool({
+    name: 'read_document',
+    description:
+      'Read the text of a Word, Excel, PowerPoint or PDF file. A long text comes in parts; the ' +
+      'result says when there are more.',
+    input: z.object({
+      path: pathOf('docx', 'xlsx', 'pptx', 'pdf'),
+      part: z.int().min(1).default(1),
+    }),
+    readOnly: true,
+    inspect,
+    async run({ path, part }, { workingDir, signal }) {
+      const bytes = await readBytes(resolvePath(path, workingDir), FILE_LIMIT_BYTES);
+      return success(
+        text(await runJob('readText', [bytes, kindOf(path), part], limitSeconds, signal)),
+      );
+    },
+  });
+
+  const replaceText = ownTool({
+    name: 'replace_text',
+    description:
+      'Replace text in the body and tables of a Word document, or on the slides of a ' +
+      'presentation, keeping all formatting. Each `before` must match exactly within one ' +
+      'paragraph and occur only once, unless `replace_all` is set. If one fails, nothing changes.',
+    input: z.object({
+      path: pathOf('docx', 'pptx'),
+      replacements: z
+        .array(
+          z.strictObject({
+            before: z.string().min(1),
+            after: z.string(),
+            replace_all: z.boolean().optional(),
+          }),
+        )
+        .min(1),
+    }),
+    readOnly: false,
+    inspect,
+    run: ({ path, replacements }, context) =>
+      changeOfficeFile(path, context, (bytes) => {
+        const kind = kindOf(path) === 'docx' ? 'docx' : 'pptx';
+        return runJob('replaceText', [bytes, kind, replacements], limitSeconds, context.signal);
+      }),
+  });
+
+  const setCells = ownTool({
+    name: 'set_cells',
+    description:
+      'Set cells of an Excel workbook, keeping all formatting. A value is a number, text, a ' +
+      'formula ("=SUM(B2:B9)") or null to clear. Cells that hold a formula or a date cannot be ' +
+      'changed. If one cell fails, nothing changes.',
+    input: z.object({
+      path: pathOf('xlsx'),
+      sheet: z.string().optional().describe('Its name; needed when there are several'),
+      cells: z
+        .array(
+          z.strictObject({
+            cell: z.string().toUpperCase().describe('Such as B2'),
+            value: z.union([z.string(), z.number(), z.null()]),
+          }),
+        )
+        .min(1),
+    }),
+    readOnly: false,
+    inspect,
+    run: ({ path, sheet, cells }, context) =>
+      changeOfficeFile(path, context, (bytes) =>
+        runJob('setCells', [bytes, sheet, cells], limitSeconds, context.signal),
+      ),
+  });
+
+  return ownToolSource('computercontroller', [readDocument, replaceText, setCells]);
+}

@@ -1,0 +1,134 @@
+import { access, constants, lstat, mkdir, stat, writeFile } from 'node:fs/promises';
+import { dirname, extname } from 'node:path';
+import { z } from 'zod';
+import { replaceFile } from '../../config/changeFile.ts';
+import type { CallInspection, ToolOutcome } from '../../contracts.ts';
+import { oneAtATime } from '../developer/oneAtATime.ts';
+import { inspectPath, realPath, resolvePath } from '../developer/places.ts';
+import { readBytes } from '../developer/readBytes.ts';
+import { success, text } from '../ownTools.ts';
+
+export const FILE_LIMIT_BYTES = 100_000_000;
+const NEW_FILE_MODE = 0o666;
+
+export const kindOf = (path: string) => extname(path).slice(1).toLowerCase();
+
+export function pathOf(...kinds: string[]) {
+  const endings = kinds.map((kind) => `.${kind}`).join(', ');
+  return z
+    .string()
+    .refine((path) => kinds.includes(kindOf(path)), `The name must end in ${endings}`)
+    .describe(`Absolute, or relative to the working folder; ends in ${endings}`);
+}
+
+export interface Target {
+  path: string;
+  overwrite?: boolean | undefined;
+}
+
+/** A link that leads nowhere takes its name too. */
+const isTaken = (file: string) =>
+  lstat(file).then(
+    () => true,
+    () => false,
+  );
+
+/** The named path, or one with a number where that would replace a file unasked. */
+async function choosePath({ path, overwrite }: Target, workingDir: string): Promise<string> {
+  if (overwrite) return path;
+  const ending = extname(path);
+  let chosen = path;
+  for (let number = 2; await isTaken(resolvePath(chosen, workingDir)); number += 1) {
+    chosen = `${path.slice(0, -ending.length)} (${number})${ending}`;
+  }
+  return chosen;
+}
+
+/** Where a new file would go, what it would replace, and where its pictures would be taken from. */
+export async function inspectCreation(
+  target: Target,
+  pictures: readonly string[],
+  workingDir: string,
+): Promise<CallInspection> {
+  const place = await inspectPath(target.path, workingDir, {
+    followsLink: target.overwrite === true,
+  });
+  const sources = await Promise.all(pictures.map((path) => inspectPath(path, workingDir)));
+  const named = resolvePath(target.path, workingDir);
+  // Another computer's share is not looked at before the user has agreed.
+  const isThere = !(place.isSensitive && named.startsWith('\\\\')) && (await isTaken(named));
+  const warnings = [
+    place.warning,
+    isThere && target.overwrite && `将覆盖已有文件：${target.path}`,
+    isThere &&
+      !target.overwrite &&
+      `已有同名文件，将另存为：${await choosePath(target, workingDir)}`,
+    ...sources.map(({ warning }) => warning && `图片：${warning}`),
+  ].filter(Boolean);
+  const isSensitive = [place, ...sources].some((one) => one.isSensitive);
+  return warnings.length > 0 ? { warning: warnings.join('\n'), isSensitive } : {};
+}
+
+/** The file is the old one or the new one at every moment. A link to it stays a link. */
+async function replaceExisting(file: string, bytes: Uint8Array, lastCheck: () => Promise<void>) {
+  const real = await realPath(file);
+  const found = await stat(real);
+  if (!found.isFile()) throw new Error(`${file} is not a file.`);
+  try {
+    await access(real, constants.W_OK);
+    await replaceFile(real, found.mode & 0o777, bytes, lastCheck);
+  } catch (cause) {
+    const { code = '' } = cause as NodeJS.ErrnoException;
+    if (!['EBUSY', 'EPERM', 'EACCES'].includes(code)) throw cause;
+    throw new Error(`${file} is read-only or open in another program; it was not changed.`, {
+      cause,
+    });
+  }
+}
+
+/** The protocol's own record of a change holds only texts, so this one travels beside it. */
+function written(operation: 'add' | 'modify', path: string, message: string): ToolOutcome {
+  return { ...success(text(message)), meta: { fileChanges: [{ operation, path }] } };
+}
+
+/** `detail` is for the model, in brackets behind the name. */
+export function saveNewFile(
+  target: Target,
+  { bytes, detail }: { bytes: Uint8Array; detail?: string },
+  { workingDir, signal }: { workingDir: string; signal: AbortSignal },
+): Promise<ToolOutcome> {
+  return oneAtATime(resolvePath(target.path, workingDir), async () => {
+    const path = await choosePath(target, workingDir);
+    const file = resolvePath(path, workingDir);
+    const named = detail ? `${path} (${detail})` : path;
+    if (target.overwrite && (await isTaken(file))) {
+      await replaceExisting(file, bytes, async () => signal.throwIfAborted());
+      return written('modify', file, `Replaced ${named}`);
+    }
+    await mkdir(dirname(file), { recursive: true });
+    await replaceFile(file, NEW_FILE_MODE, bytes, () => {
+      signal.throwIfAborted();
+      // Fails if another program has taken the name meanwhile.
+      return writeFile(file, '', { flag: 'wx' });
+    });
+    const remark = path === target.path ? '' : `\n${target.path} exists and was left as it is.`;
+    return written('add', file, `Created ${named}${remark}`);
+  });
+}
+
+export function changeOfficeFile(
+  path: string,
+  { workingDir, signal }: { workingDir: string; signal: AbortSignal },
+  change: (bytes: Uint8Array) => Promise<{ bytes: Uint8Array; detail: string }>,
+): Promise<ToolOutcome> {
+  return oneAtATime(resolvePath(path, workingDir), async (file) => {
+    const before = await readBytes(file, FILE_LIMIT_BYTES);
+    const { bytes, detail } = await change(before);
+    await replaceExisting(file, bytes, async () => {
+      const isSame = before.equals(await readBytes(file, FILE_LIMIT_BYTES));
+      if (!isSame) throw new Error(`Another program saved ${path} meanwhile. Read it again.`);
+      signal.throwIfAborted();
+    });
+    return written('modify', file, `Edited ${path} (${detail})`);
+  });
+}

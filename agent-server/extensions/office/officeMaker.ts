@@ -1,0 +1,142 @@
+import { z } from 'zod';
+import type { ToolSource } from '../../contracts.ts';
+import { ownTool, ownToolSource } from '../ownTools.ts';
+import { inspectCreation, pathOf, saveNewFile } from './officeFiles.ts';
+import { picturePath, readPictures } from './pictureFiles.ts';
+import { runJob } from './runJob.ts';
+
+const overwrite = z
+  .boolean()
+  .optional()
+  .describe('Replace a file of that name. Otherwise it is kept and the new name gets a number');
+const someText = z.string().trim().min(1);
+
+const sheet = z.strictObject({
+  name: someText.max(31),
+  columns: z
+    .array(
+      z.strictObject({
+        header: z.string(),
+        format: z
+          .string()
+          .min(1)
+          .max(100)
+          .optional()
+          .describe('Excel number format, such as #,##0.00, or 0.0% for 0.125, or @ for text'),
+        width: z
+          .number()
+          .min(2)
+          .max(255)
+          .optional()
+          .describe('In characters; default: fits the content'),
+      }),
+    )
+    .min(1)
+    .max(500),
+  rows: z.array(z.array(z.union([z.string(), z.number(), z.boolean(), z.null()]))),
+});
+
+const slide = z.strictObject({
+  title: someText,
+  bullets: z
+    .array(z.string())
+    .optional()
+    .describe('Short points. Two leading spaces make a sub-point; **bold** works'),
+  table: z
+    .array(
+      z
+        .array(z.union([z.string(), z.number()]))
+        .min(1)
+        .max(12),
+    )
+    .min(1)
+    .optional()
+    .describe('Rows; the first is the header'),
+  chart: z
+    .strictObject({
+      type: z.enum(['bar', 'line', 'pie']),
+      categories: z.array(z.string()).min(1).max(100),
+      series: z
+        .array(z.strictObject({ name: someText, values: z.array(z.number()) }))
+        .min(1)
+        .max(6)
+        .describe('Each has one value per category. Put the unit in the name'),
+    })
+    .optional(),
+  picture: someText.optional().describe('Path of a PNG or JPEG file'),
+  notes: z.string().optional().describe('Speaker notes'),
+});
+
+const picturesOf = (slides: readonly z.infer<typeof slide>[]) =>
+  slides.flatMap(({ picture }) => picture ?? []);
+
+/** Makes new Word, Excel and PowerPoint files. */
+export function openOfficeMaker(limitSeconds: number): ToolSource {
+  const picturesIn = async (markdown: string, signal?: AbortSignal) =>
+    markdown.includes('![') ? runJob('listPictures', [markdown], limitSeconds, signal) : [];
+
+  const createDocument = ownTool({
+    name: 'create_document',
+    description:
+      'Create an editable Word document from Markdown: headings, lists, tables, bold, italics, ' +
+      'links, quotes, code, and local PNG or JPEG pictures as ![caption](path). Begin with the ' +
+      'title as the only # heading. No HTML or LaTeX.',
+    input: z.object({ path: pathOf('docx'), markdown: someText, overwrite }),
+    readOnly: false,
+    inspect: async (input, workingDir) =>
+      inspectCreation(input, (await picturesIn(input.markdown)).map(picturePath), workingDir),
+    async run(input, context) {
+      const { signal, workingDir } = context;
+      const pictures = await readPictures(await picturesIn(input.markdown, signal), workingDir);
+      const made = await runJob('createDocument', [input.markdown, pictures], limitSeconds, signal);
+      return saveNewFile(input, made, context);
+    },
+  });
+
+  const createWorkbook = ownTool({
+    name: 'create_workbook',
+    description:
+      'Create an Excel workbook. The headers of `columns` fill row 1, so `rows` start in row 2. ' +
+      'A cell is a number, text, boolean, null, a date ("2026-03-01", "2026-03-01 14:30") or a ' +
+      'formula ("=SUM(B2:B9)"). Give amounts as numbers and totals as formulas. A leading \' ' +
+      'keeps a value text.',
+    input: z.object({ path: pathOf('xlsx'), sheets: z.array(sheet).min(1).max(30), overwrite }),
+    readOnly: false,
+    inspect: (input, workingDir) => inspectCreation(input, [], workingDir),
+    async run(input, context) {
+      const made = await runJob('createWorkbook', [input.sheets], limitSeconds, context.signal);
+      return saveNewFile(input, made, context);
+    },
+  });
+
+  const createPresentation = ownTool({
+    name: 'create_presentation',
+    description:
+      'Create an editable 16:9 PowerPoint presentation. `title` and `subtitle` make the cover. ' +
+      'Each further slide has a title, and bullets, or one of table, chart and picture, or both ' +
+      'side by side. A slide with only a title opens a section. Design and layout are automatic; ' +
+      'what does not fit continues on a further slide.',
+    input: z.object({
+      path: pathOf('pptx'),
+      title: someText,
+      subtitle: z.string().trim().optional(),
+      slides: z.array(slide).max(100),
+      overwrite,
+    }),
+    readOnly: false,
+    inspect: (input, workingDir) =>
+      inspectCreation(input, picturesOf(input.slides).map(picturePath), workingDir),
+    async run(input, context) {
+      const pictures = await readPictures(picturesOf(input.slides), context.workingDir);
+      const made = await runJob(
+        'createPresentation',
+        [input, pictures],
+        limitSeconds,
+        context.signal,
+      );
+      return saveNewFile(input, made, context);
+    },
+  });
+
+  return ownToolSource('orvane-office', [createDocument, createWorkbook, createPresentation]);
+}

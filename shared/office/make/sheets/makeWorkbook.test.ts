@@ -1,0 +1,78 @@
+import { expect, test } from 'vitest';
+import { partText } from '../../../../tests/officeFiles.ts';
+import { extractSheetRows } from '../../officeText.ts';
+import { makeWorkbook } from './makeWorkbook.ts';
+import type { CellValue } from './sheetCells.ts';
+
+const numbers = {
+  name: "R&D's $1",
+  columns: [{ header: 'n' }],
+  rows: [[1.5], [4], ['文字'], [null]],
+};
+const other = { ...numbers, name: '明细' };
+
+function workbookWith(value: CellValue, format?: string): Promise<Uint8Array> {
+  return makeWorkbook([
+    { name: 'a', columns: [{ header: 'h', format }, { header: 'i' }], rows: [[value, 3]] },
+    numbers,
+    other,
+  ]);
+}
+
+test.each<[CellValue, string | undefined, string, string]>([
+  [12.5, '0.0"元"', 'number', '12.5'],
+  ['12.5', '0.00', 'number', '12.5'],
+  ['007', undefined, 'text', '007'],
+  ['110101199003071234', '0', 'text', '110101199003071234'],
+  ['2026-03-01', undefined, 'number', '2026-03-01'],
+  ['2026-03-01 14:30', '0.00', 'number', '2026-03-01 14:30:00'],
+  ['2026-02-30', undefined, 'text', '2026-02-30'],
+  ["'=1+1", undefined, 'text', '=1+1'],
+  ['=1+1', '@', 'text', '=1+1'],
+])('%j in a column of format %j is a %s', async (value, format, type, shown) => {
+  const bytes = await workbookWith(value, format);
+  const isText = /<c r="A2"[^>]*t="s"/.test(await partText(bytes, 'xl/worksheets/sheet1.xml'));
+  const [sheet] = await extractSheetRows(bytes);
+  expect([isText ? 'text' : 'number', sheet!.rows[1]![0]]).toEqual([type, shown]);
+  expect(await partText(bytes, 'xl/styles.xml')).not.toContain('"元"');
+});
+
+test.each([
+  ['=1+B2*2^2-50%', '12.5'],
+  ['=-B2^2/(1-$B$2)', '-4.5'],
+  ['=SUM(明细!A2:A9, B2)', '8.5'],
+  ["=AVERAGE('明细'!A2:A5)", '2.75'],
+  ['=ROUND(1.005,2)+ROUND(-2.5,0)', '-1.99'],
+  ['=0.1+0.2', '0.3'],
+  ['=明细!A4+1', ''],
+  ['=B2/0', ''],
+  ['=A2+1', ''],
+  ['=B2&"元"', ''],
+  ['=B2>1', ''],
+  ['=SUM(B:B)', ''],
+  ['=LOG10(B2)', ''],
+])('the stored result of %s is %j', async (formula, result) => {
+  const [sheet] = await extractSheetRows(await workbookWith(formula));
+  expect(sheet!.rows[1]![0]).toBe(result);
+});
+
+test.each([
+  ['=SUM(B2', 'unbalanced'],
+  ['=SUM（B2）', 'stray （'],
+  ['=IF(B2;1;2)', 'commas'],
+  ['=B2+', 'incomplete'],
+  ['=== 备注 ===', 'incomplete'],
+  ["=cmd|' /c calc'!A1", 'stray |'],
+])('%s would damage the workbook and is refused', async (formula, reason) => {
+  await expect(workbookWith(formula)).rejects.toThrow(
+    new RegExp(`a!A2.*${reason.replace('|', '\\|')}`),
+  );
+});
+
+test('sheets that cannot be stored are refused', async () => {
+  await expect(makeWorkbook([{ ...other, name: '1/2' }])).rejects.toThrow('cannot be named');
+  await expect(makeWorkbook([other, other])).rejects.toThrow('Two sheets');
+  await expect(makeWorkbook([{ ...other, rows: [[1, 2]] }])).rejects.toThrow(
+    '2 cells for 1 columns',
+  );
+});

@@ -1,0 +1,152 @@
+import writeExcelFile, { type CellObject } from 'write-excel-file/universal';
+import { columnLetters } from '../../cellRefs.ts';
+import { colours, FONT } from '../design.ts';
+import { countLines, sum, textWidth } from '../measure.ts';
+import { reviseParts } from '../reviseParts.ts';
+import { workOutFormulas } from './formulaResults.ts';
+import { type Cell, sheetCells, type SheetColumn, type SheetContent } from './sheetCells.ts';
+import { propertiesPart, workbookRevisions } from './workbookParts.ts';
+
+type Results = ReadonlyMap<Cell, number>;
+
+const FONT_POINTS = 10;
+/** Widths of columns count digits. */
+const DIGITS_PER_EM = 1.85;
+const WIDTH = { least: 9, most: 50, padding: 4, unknownResult: 14, ofPortraitPage: 90 };
+const HEIGHT = { line: 15, padding: 6, most: 409 };
+const TOTAL = /^(?:[合总小共]\s*计|(?:grand |sub)?total)\s*[:：]?$/i;
+const BAD_NAME = /[\\/?*[\]:]|^'|'$|^history$/i;
+
+const types = {
+  text: String,
+  formula: 'Formula',
+  truth: Boolean,
+  number: Number,
+  date: Number,
+  moment: Number,
+  empty: String,
+} as const;
+const dateFormats: Partial<Record<Cell['kind'], string>> = {
+  date: 'yyyy-mm-dd',
+  moment: 'yyyy-mm-dd hh:mm',
+};
+
+const isFigure = ({ kind }: Cell) => kind === 'number' || kind === 'formula';
+
+function formatOf(cell: Cell, { format }: SheetColumn, results: Results): string | undefined {
+  if (cell.kind === 'text' || cell.kind === 'empty') return format === '@' ? format : undefined;
+  if (cell.kind === 'truth') return undefined;
+  if (dateFormats[cell.kind])
+    return format && /[yd]/i.test(format) ? format : dateFormats[cell.kind];
+  const number = results.get(cell) ?? cell.value;
+  if (format || typeof number !== 'number') return format;
+  // Left to itself, a long number turns into 1.2E+11 and a third fills its column with digits.
+  if (Number.isInteger(number)) return Math.abs(number) >= 1e11 ? '0' : undefined;
+  return cell.kind === 'formula' && /\.\d{5}/.test(String(number)) && Math.abs(number) > 0.01
+    ? '0.00'
+    : undefined;
+}
+
+/** A number in too narrow a column shows as ###. */
+function neededWidth(cell: Cell, format: string | undefined, results: Results): number {
+  const value = cell.kind === 'formula' ? results.get(cell) : cell.value;
+  if (value === undefined) return Math.max(WIDTH.unknownResult, format?.length ?? 0);
+  if (typeof value !== 'number' || !format) return textWidth(String(value ?? '')) * DIGITS_PER_EM;
+  const marks = textWidth(format.split(';')[0]!.replace(/\[[^\]]*]|["#,\\]/g, '')) * DIGITS_PER_EM;
+  return dateFormats[cell.kind] ? marks : marks + Math.trunc(value).toLocaleString('en').length;
+}
+
+function columnWidth(column: SheetColumn, cells: readonly Cell[], results: Results): number {
+  const widest = (some: readonly Cell[]) =>
+    some.reduce(
+      (most, cell) => Math.max(most, neededWidth(cell, formatOf(cell, column, results), results)),
+      0,
+    );
+  const numbers = widest(cells.filter(({ kind }) => kind !== 'text'));
+  const fitting = Math.min(WIDTH.most, Math.max(WIDTH.least, widest(cells) + WIDTH.padding));
+  return Math.ceil(Math.max(column.width ?? fitting, numbers + 2));
+}
+
+function rowLook(row: readonly Cell[], index: number): CellObject {
+  if (index === 0) {
+    return {
+      fontWeight: 'bold',
+      textColor: `#${colours.paper}`,
+      backgroundColor: `#${colours.heading}`,
+    };
+  }
+  const isTotal = TOTAL.test(String(row.find(({ kind }) => kind !== 'empty')?.value));
+  return isTotal ? { fontWeight: 'bold', backgroundColor: `#${colours.tint}` } : {};
+}
+
+function layOutSheet({ name, columns }: SheetContent, grid: readonly Cell[][], results: Results) {
+  const byColumn = columns.map((_, at) => grid.map((row) => row[at]!));
+  const widths = columns.map((column, at) => columnWidth(column, byColumn[at]!, results));
+  const alignments = byColumn.map((cells) => {
+    const filled = cells.slice(1).filter(({ kind }) => kind !== 'empty');
+    return filled.filter(isFigure).length > filled.length / 2 ? 'right' : 'left';
+  });
+  const data = grid.map((row, index) => {
+    const lines = row.map(({ kind, value }, at) =>
+      kind === 'text' ? countLines(value, Math.max(1, widths[at]! - 3) / DIGITS_PER_EM) : 1,
+    );
+    const height = Math.min(HEIGHT.most, Math.max(...lines) * HEIGHT.line + HEIGHT.padding);
+    const look = rowLook(row, index);
+    return row.map((cell, at): CellObject => {
+      const format = formatOf(cell, columns[at]!, results);
+      return {
+        ...look,
+        ...(cell.value !== null && { type: types[cell.kind], value: cell.value }),
+        ...(format && { format }),
+        height,
+        wrap: cell.kind === 'text',
+        align: alignments[at]!,
+        alignVertical: 'center',
+        indent: 1,
+        borderStyle: 'thin',
+        borderColor: `#${colours.line}`,
+      };
+    });
+  });
+  return { sheet: name, data, columns: widths.map((width) => ({ width })), stickyRowsCount: 1 };
+}
+
+function checkNames(sheets: readonly SheetContent[]): void {
+  const seen = new Set<string>();
+  for (const { name } of sheets) {
+    if (BAD_NAME.test(name)) {
+      throw new Error(
+        `A sheet cannot be named ${name}. Leave out \\ / ? * [ ] : and outer quotes.`,
+      );
+    }
+    if (seen.has(name.toLowerCase())) throw new Error(`Two sheets are named ${name}.`);
+    seen.add(name.toLowerCase());
+  }
+}
+
+function resultsByReference(grid: readonly Cell[][], results: Results): Map<string, number> {
+  return new Map(
+    grid.flatMap((row, index) =>
+      row.flatMap((cell, at) => {
+        const result = results.get(cell);
+        return result === undefined
+          ? []
+          : [[`${columnLetters(at + 1)}${index + 1}`, result] as const];
+      }),
+    ),
+  );
+}
+
+export async function makeWorkbook(sheets: readonly SheetContent[]): Promise<Uint8Array> {
+  checkNames(sheets);
+  const grids = new Map(sheets.map((sheet) => [sheet.name, sheetCells(sheet)]));
+  const results = workOutFormulas(grids);
+  const laidOut = sheets.map((sheet) => layOutSheet(sheet, grids.get(sheet.name)!, results));
+  const file = await writeExcelFile(laidOut, { fontFamily: FONT, fontSize: FONT_POINTS }).toBlob();
+  const facts = laidOut.map(({ sheet, columns }) => ({
+    name: sheet,
+    isWide: sum(columns.map(({ width }) => width)) > WIDTH.ofPortraitPage,
+    results: resultsByReference(grids.get(sheet)!, results),
+  }));
+  return reviseParts(await file.arrayBuffer(), workbookRevisions(facts), propertiesPart);
+}

@@ -1,0 +1,68 @@
+import { AUTHOR } from '../design.ts';
+import type { Revision } from '../reviseParts.ts';
+
+export interface SheetFacts {
+  readonly name: string;
+  readonly isWide: boolean;
+  /** Of formulas, by the reference of their cell. */
+  readonly results: ReadonlyMap<string, number>;
+}
+
+const PROPERTIES = 'docProps/core.xml';
+const PACKAGE = 'http://schemas.openxmlformats.org/package/2006';
+const A4 = 9;
+
+export const propertiesPart = {
+  [PROPERTIES]:
+    `<?xml version="1.0" encoding="UTF-8"?><cp:coreProperties xmlns:cp="${PACKAGE}/metadata/core-properties" ` +
+    `xmlns:dc="http://purl.org/dc/elements/1.1/"><dc:creator>${AUTHOR}</dc:creator></cp:coreProperties>`,
+};
+
+const before = (end: string, added: string) => (xml: string) => xml.replace(end, () => added + end);
+
+/** On paper a sheet is one page wide. */
+function reviseSheet(xml: string, { isWide, results }: SheetFacts): string {
+  const setup = `<pageSetup paperSize="${A4}" fitToHeight="0" orientation="${isWide ? 'landscape' : 'portrait'}"/>`;
+  return before(
+    '</worksheet>',
+    setup,
+  )(xml)
+    .replace('activePane="bottomRight"', 'activePane="bottomLeft"')
+    .replace(/<worksheet[^>]*>/, '$&<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>')
+    .replace(/<c r="(\w+)"[^>]*><f>[^<]*<\/f>/g, (cell, reference: string) =>
+      results.has(reference) ? `${cell}<v>${results.get(reference)}</v>` : cell,
+    );
+}
+
+/** Each printed page repeats the headings, and whoever can work out formulas does so anew. */
+function reviseWorkbook(xml: string, sheets: readonly SheetFacts[]): string {
+  const titles = sheets.map(({ name }, index) => {
+    const quoted = name.replaceAll("'", "''").replaceAll('&', '&amp;').replaceAll('<', '&lt;');
+    return `<definedName name="_xlnm.Print_Titles" localSheetId="${index}">'${quoted}'!$1:$1</definedName>`;
+  });
+  const added = `<definedNames>${titles.join('')}</definedNames><calcPr fullCalcOnLoad="1"/>`;
+  return before('</workbook>', added)(xml.replace(/<(?:definedNames|calcPr)\s*\/>/g, ''));
+}
+
+export function workbookRevisions(sheets: readonly SheetFacts[]): Revision[] {
+  const type = 'application/vnd.openxmlformats-package.core-properties+xml';
+  const relation = `${PACKAGE}/relationships/metadata/core-properties`;
+  return [
+    ...sheets.map((sheet, index): Revision => [
+      new RegExp(`^xl/worksheets/sheet${index + 1}\\.xml$`),
+      (xml) => reviseSheet(xml, sheet),
+    ]),
+    [/^xl\/workbook\.xml$/, (xml) => reviseWorkbook(xml, sheets)],
+    [
+      /^\[Content_Types]\.xml$/,
+      before('</Types>', `<Override PartName="/${PROPERTIES}" ContentType="${type}"/>`),
+    ],
+    [
+      /^_rels\/\.rels$/,
+      before(
+        '</Relationships>',
+        `<Relationship Id="properties" Type="${relation}" Target="${PROPERTIES}"/>`,
+      ),
+    ],
+  ];
+}

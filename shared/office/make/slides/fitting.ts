@@ -1,0 +1,119 @@
+/** Text first gets smaller, as far as it can be read in a room; then it goes on to a further slide. */
+import { countLines, shareWidth, sum } from '../measure.ts';
+import { withoutMarks } from './slideContent.ts';
+import { type Box, BULLET_INDENT_POINTS, LINE_SPACING, type TextBox } from './slideLayouts.ts';
+
+export const POINTS_PER_INCH = 72;
+const LINE_EM = 1.25;
+const TABLE_SIZES = [18, 16, 14, 13, 12];
+/** A table that needs several slides anyway is not made smaller than this for it. */
+const LONG_TABLE_SIZE = 14;
+export const CELL_PADDING_EM = { x: 0.6, y: 0.35 };
+
+export interface Bullet {
+  readonly text: string;
+  readonly isInner: boolean;
+}
+
+export const bulletLook = ({ isInner }: Bullet, size: number) => ({
+  size: isInner ? size - 2 : size,
+  spaceBefore: Math.round(size * (isInner ? 0.3 : 0.7)),
+});
+
+/** In points. Some of the width is left over, since punctuation may not begin a line. */
+function textHeight(text: string, size: number, widthPoints: number): number {
+  return countLines(withoutMarks(text), Math.max(1, widthPoints / size - 0.3)) * size * LINE_EM;
+}
+
+export function fitText(text: string, { w, h, sizes }: TextBox, name: string): number {
+  const size = sizes.find(
+    (size) => textHeight(text, size, w * POINTS_PER_INCH) <= h * POINTS_PER_INCH,
+  );
+  if (!size) throw new Error(`The ${name} is too long; shorten it.`);
+  return size;
+}
+
+/** As few pages as hold the items, about equally full. */
+function paginate<T>(items: readonly T[], heightOf: (item: T) => number, room: number): T[][] {
+  const fill = (limit: number) => {
+    const pages: T[][] = [[]];
+    let used = 0;
+    for (const item of items) {
+      if (used > 0 && used + heightOf(item) > limit) [pages[pages.length], used] = [[], 0];
+      pages.at(-1)!.push(item);
+      used += heightOf(item);
+    }
+    return pages;
+  };
+  const fullest = fill(room);
+  for (let limit = sum(items.map(heightOf)) / fullest.length; limit < room; limit += 4) {
+    const pages = fill(limit);
+    if (pages.length === fullest.length) return pages;
+  }
+  return fullest;
+}
+
+export function fitBullets(bullets: readonly Bullet[], box: TextBox) {
+  const room = box.h * POINTS_PER_INCH;
+  const heightOf = (some: readonly Bullet[], outerSize: number) =>
+    sum(
+      some.map((bullet) => {
+        const { size, spaceBefore } = bulletLook(bullet, outerSize);
+        const width = box.w * POINTS_PER_INCH - BULLET_INDENT_POINTS * (bullet.isInner ? 2 : 1);
+        return textHeight(bullet.text, size, width) * LINE_SPACING + spaceBefore;
+      }),
+    );
+  const smallest = box.sizes.at(-1)!;
+  const pageCount = (size: number) =>
+    paginate(bullets, (bullet) => heightOf([bullet], size), room).length;
+  const fitsAlone = (size: number) => bullets.every((bullet) => heightOf([bullet], size) <= room);
+  const fewest = pageCount(smallest);
+  const size = box.sizes.find((size) => fitsAlone(size) && pageCount(size) <= fewest) ?? smallest;
+  const long = bullets.findIndex((bullet) => heightOf([bullet], size) > room);
+  if (long >= 0)
+    throw new Error(`Bullet ${long + 1} is longer than a slide; move detail to notes.`);
+
+  const families: Bullet[][] = [];
+  for (const bullet of bullets) {
+    const last = families.at(-1);
+    if (last && bullet.isInner && heightOf([...last, bullet], size) <= room) last.push(bullet);
+    else families.push([bullet]);
+  }
+  const pages = paginate(families, (family) => heightOf(family, size), room);
+  return { size, pages: pages.map((page) => page.flat()) };
+}
+
+export interface TableRow {
+  readonly cells: readonly string[];
+  /** In points. */
+  readonly height: number;
+}
+
+function measureTable(table: readonly (readonly string[])[], box: Box, size: number) {
+  const columns = table[0]!.map((_, at) => table.map((row) => withoutMarks(row[at]!)));
+  const padding = CELL_PADDING_EM.x * 2;
+  const widths = shareWidth(columns, (box.w * POINTS_PER_INCH) / size, padding + 0.5);
+  const rows = table.map((cells): TableRow => {
+    const heights = cells.map((cell, at) => textHeight(cell, size, (widths[at]! - padding) * size));
+    return { cells, height: Math.max(...heights) + (CELL_PADDING_EM.y * 2 + 0.25) * size };
+  });
+  return { size, rows, widths: widths.map((width) => (width * size) / POINTS_PER_INCH) };
+}
+
+/** Every page begins with the row of headings. */
+export function fitTable(table: readonly (readonly string[])[], box: Box) {
+  const room = box.h * POINTS_PER_INCH;
+  const choices = TABLE_SIZES.map((size) => measureTable(table, box, size));
+  const { rows, ...look } =
+    choices.find(({ rows }) => sum(rows.map(({ height }) => height)) <= room) ??
+    choices.find(({ size }) => size === LONG_TABLE_SIZE)!;
+  const [header, ...body] = rows as [TableRow, ...TableRow[]];
+  const left = room - header.height;
+  if (left < 0 || body.some(({ height }) => height > left)) {
+    throw new Error('A row of the table is taller than a slide; shorten its cells.');
+  }
+  return {
+    ...look,
+    pages: paginate(body, ({ height }) => height, left).map((page) => [header, ...page]),
+  };
+}

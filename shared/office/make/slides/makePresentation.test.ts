@@ -1,0 +1,74 @@
+import JSZip from 'jszip';
+import { expect, test } from 'vitest';
+import { openOfficePackage } from '../../preview/officePreview.ts';
+import { childElements, parseXml, xmlElements } from '../../xmlParts.ts';
+import { makePresentation } from './makePresentation.ts';
+import type { ChartContent, SlideContent } from './slideContent.ts';
+
+const make = async (...slides: SlideContent[]) =>
+  (await makePresentation({ title: 'R&D <回顾>', slides }, new Map())).bytes;
+const pagesOf = async (slide: SlideContent) =>
+  (await openOfficePackage(await make(slide), 'pptx')).pages.slice(1);
+const chart: ChartContent = {
+  type: 'bar',
+  categories: ['a & b', 'c'],
+  series: [{ name: '<收入>', values: [0, 2] }],
+};
+
+test('points that do not fit go on under the same title, and none is lost', async () => {
+  const bullets = Array.from({ length: 14 }, (_, index) => `${index} ${'要点'.repeat(30)}`);
+  const blocks = (await pagesOf({ title: '进展', bullets })).flatMap((page) => page.blocks);
+  const texts = (kind: string) =>
+    blocks.flatMap((block) => (block.kind === kind && 'text' in block ? block.text : []));
+  expect(texts('heading')).toEqual(['进展', '进展（续）', '进展（续）']);
+  expect(texts('paragraph').filter((text) => text.includes('要点'))).toEqual(bullets);
+});
+
+test('a long table goes on with its headings', async () => {
+  const rows = Array.from({ length: 20 }, (_, index) => [`门店 ${index}`, `${index}`]);
+  const pages = await pagesOf({ title: '明细', table: [['门店', '收入'], ...rows] });
+  const tables = pages.flatMap(({ blocks }) =>
+    blocks.flatMap((block) => (block.kind === 'table' ? [block.rows] : [])),
+  );
+  expect(tables).toEqual(
+    [rows.slice(0, 10), rows.slice(10)].map((some) => [['门店', '收入'], ...some]),
+  );
+});
+
+test('the package has none of the flaws for which PowerPoint offers a repair', async () => {
+  const zip = await JSZip.loadAsync(
+    await make(
+      {
+        title: 'a',
+        bullets: ['b **c** d', '  e'],
+        table: [['f **g**\nh', '']],
+        notes: '<备注> & 说明',
+      },
+      { title: 'R&D "i"', chart },
+    ),
+  );
+  const flaws: string[] = [];
+  for (const part of zip.file(/\.(?:xml|rels)$/)) {
+    const xml = parseXml(await part.async('string'), `${part.name} is not XML`);
+    const ids = xmlElements(xml, 'cNvPr').map((shape) => shape.getAttribute('id'));
+    if (new Set(ids).size < ids.length) flaws.push(`${part.name}: one number for two shapes`);
+    if (xmlElements(xml, 'p').some((paragraph) => childElements(paragraph, 'pPr').length > 1)) {
+      flaws.push(`${part.name}: repeated settings`);
+    }
+    const listed = xmlElements(xml, 'Override').map((entry) => entry.getAttribute('PartName')!);
+    flaws.push(...listed.filter((path) => !zip.file(path.slice(1))));
+  }
+  expect(flaws).toEqual([]);
+});
+
+test.each<[Partial<SlideContent>, string]>([
+  [{ chart, table: [['a']] }, 'more than one of'],
+  [{ chart: { ...chart, categories: ['a'] } }, '2 values for 1 categories'],
+  [{ chart: { ...chart, type: 'pie', series: [{ name: 'a', values: [1, -1] }] } }, 'none negative'],
+  [{ bullets: ['a', '长'.repeat(2_000)] }, 'Bullet 2 is longer than a slide'],
+  [{ bullets: ['a'], title: '长'.repeat(200) }, 'title is too long'],
+])('a slide that cannot be drawn is named with the reason (%#)', async (slide, reason) => {
+  await expect(make({ title: 'a' }, { title: 'b', ...slide })).rejects.toThrow(
+    new RegExp(`^slides\\[1].*${reason}`),
+  );
+});

@@ -1,0 +1,54 @@
+import { colours, FONT } from '../design.ts';
+import type { Revision } from '../reviseParts.ts';
+
+const themeColours = {
+  dk1: colours.text,
+  lt1: colours.paper,
+  dk2: colours.heading,
+  lt2: colours.tint,
+  ...Object.fromEntries(colours.accents.map((colour, index) => [`accent${index + 1}`, colour])),
+  hlink: colours.accents[0],
+  folHlink: colours.accents[3],
+};
+
+function reviseTheme(xml: string): string {
+  const scheme = Object.entries(themeColours).map(
+    ([name, colour]) => `<a:${name}><a:srgbClr val="${colour}"/></a:${name}>`,
+  );
+  return xml
+    .replace(/(<a:clrScheme [^>]*>).*?(?=<\/a:clrScheme>)/s, `$1${scheme.join('')}`)
+    .replace(/(<a:ea|<a:font script="Hans") typeface="[^"]*"/g, `$1 typeface="${FONT}"`);
+}
+
+/** The generator repeats a paragraph's settings before each run, and gives shapes the same number. */
+function reviseShapes(xml: string): string {
+  let id = 0;
+  return xml
+    .replace(/(<\/a:r>|<a:br\/>)<a:pPr\b[^>]*>.*?<\/a:pPr>/gs, '$1')
+    .replace(/<p:cNvPr id="\d+"/g, () => `<p:cNvPr id="${(id += 1)}"`)
+    .replace(/<p:ph\s+idx="\d+"\s+type="title"/g, '<p:ph type="title"')
+    .replace(/\s+hasCustomPrompt="1"/g, '')
+    .replaceAll('<a:tblPr/>', '<a:tblPr firstRow="1"/>');
+}
+
+/** So that a slide which the user adds has its text where the others have theirs. */
+function reviseLayout(xml: string): string {
+  const anchor = xml.includes('name="节标题"') ? 'ctr' : 'b';
+  const insets = 'lIns="0" tIns="0" rIns="0" bIns="0"';
+  return xml.replace(
+    /(<p:ph\b[^>]*type="(title|body)".*?<a:bodyPr)[^>]*>/gs,
+    (_, start: string, type: string) =>
+      `${start} ${insets} anchor="${type === 'title' ? anchor : 't'}">`,
+  );
+}
+
+export const presentationRevisions: readonly Revision[] = [
+  [/^ppt\/theme\/theme1\.xml$/, reviseTheme],
+  [/^ppt\/(?:slides|slideLayouts)\/\w+\.xml$/, reviseShapes],
+  [/^ppt\/slideLayouts\/\w+\.xml$/, reviseLayout],
+  // The generator lists a master for each slide, though there is only one.
+  [
+    /^\[Content_Types]\.xml$/,
+    (xml) => xml.replace(/<Override PartName="[^"]*\/slideMaster(?!1\.)\d+\.xml"[^>]*>/g, ''),
+  ],
+];

@@ -1,0 +1,59 @@
+import type PptxGenJS from 'pptxgenjs';
+import { languageOf } from '../design.ts';
+import { type Bullet, bulletLook } from './fitting.ts';
+import { splitAtBold } from './slideContent.ts';
+import { BULLET_INDENT_POINTS, LINE_SPACING } from './slideLayouts.ts';
+
+type Look = PptxGenJS.TextPropsOptions;
+
+/** The runs of one paragraph; `paragraph` holds what belongs to it as a whole. */
+export function paragraphRuns(
+  text: string,
+  look: Look,
+  paragraph: Look = {},
+): PptxGenJS.TextProps[] {
+  const lang = languageOf(text);
+  const runs = text.split(/\r?\n/).flatMap((line, lineIndex) =>
+    splitAtBold(line)
+      .map((piece, index) => ({
+        text: piece,
+        options: { ...look, lang, ...(index % 2 === 1 && { bold: true }) },
+      }))
+      .filter((run) => run.text !== '')
+      .map((run, index) => ({
+        ...run,
+        options: { ...run.options, softBreakBefore: lineIndex > 0 && index === 0 },
+      })),
+  );
+  return runs.map(({ text, options }, index) => ({
+    text,
+    options: { ...options, ...(index === 0 && paragraph), breakLine: index === runs.length - 1 },
+  }));
+}
+
+/** A mark that the writer put before a point would stand beside the slide's own. */
+export function readBullets(lines: readonly string[]): Bullet[] {
+  return lines
+    .flatMap((line) => line.split(/\r?\n/))
+    .filter((line) => line.trim() !== '')
+    .map((line, index) => ({
+      text: line.trim().replace(/^[-*•·]\s+/, ''),
+      isInner: index > 0 && /^(?: {2}|[\t\u3000])/.test(line),
+    }));
+}
+
+export function bulletRuns(bullets: readonly Bullet[], outerSize: number): PptxGenJS.TextProps[] {
+  return bullets.flatMap((bullet) => {
+    const { size, spaceBefore } = bulletLook(bullet, outerSize);
+    return paragraphRuns(
+      bullet.text,
+      { fontSize: size, color: 'tx1', align: 'left' },
+      {
+        bullet: { indent: BULLET_INDENT_POINTS, characterCode: bullet.isInner ? '2013' : '2022' },
+        indentLevel: bullet.isInner ? 1 : 0,
+        paraSpaceBefore: spaceBefore,
+        lineSpacingMultiple: LINE_SPACING,
+      },
+    );
+  });
+}

@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest';
+import { partText } from '../../../../tests/officeFiles.ts';
+import { parseXml, xmlAttributeByLocalName, xmlElements, xmlText } from '../../xmlParts.ts';
+import { makeDocument } from './makeDocument.ts';
+
+async function partOf(markdown: string, path = 'word/document.xml') {
+  return parseXml(await partText(await makeDocument(markdown, new Map()), path), 'not XML');
+}
+
+async function paragraphsOf(markdown: string, ...settings: string[]): Promise<string[][]> {
+  return xmlElements(await partOf(markdown), 'p').map((paragraph) => [
+    xmlText(paragraph),
+    ...settings.map((name) => xmlAttributeByLocalName(xmlElements(paragraph, name)[0], 'val')),
+  ]);
+}
+
+test.each([
+  ['# a\n## b\n### c', ['Title', 'Heading1', 'Heading2']],
+  ['# a\n## b\n# c', ['Heading1', 'Heading2', 'Heading1']],
+  ['> a\n\n```\nb\n```', ['Quote', 'Code']],
+])('%j gets real styles', async (markdown, styles) => {
+  expect((await paragraphsOf(markdown, 'pStyle')).map(([, style]) => style)).toEqual(styles);
+});
+
+test('lists are real, and each numbered one counts for itself', async () => {
+  const items = await paragraphsOf('1. a\n   - b\n2. c\n\n---\n\n1. d', 'ilvl', 'numId');
+  const [a, b, c, , d] = items.map(([, , list]) => list);
+  expect(items.map(([text, level]) => text! + level!)).toEqual(['a0', 'b1', 'c0', '', 'd0']);
+  expect([a === c, a === b, a === d]).toEqual([true, false, false]);
+});
+
+test.each([
+  ['**注意：**正文，**又：**一处', '注意：正文，又：一处'],
+  ['R&D &amp; <成本> 1 < 2 \\*', 'R&D & <成本> 1 < 2 *'],
+  ['`**a** &amp;`', '**a** &amp;'],
+  ['a<br>b\nc', 'a\nb\nc'],
+  ['- [x] a', '☑ a'],
+  ['CURRENT', 'CURRENT'],
+])('%j reads %j', async (markdown, text) => {
+  expect(await paragraphsOf(markdown)).toEqual([[text]]);
+});
+
+test('only links to the web can be pressed', async () => {
+  const links = await partOf(
+    '[a](https://example.org/?a&b) [b](file://host/a.exe)',
+    'word/_rels/document.xml.rels',
+  );
+  const outer = xmlElements(links, 'Relationship').filter((link) =>
+    link.getAttribute('TargetMode'),
+  );
+  expect(outer.map((link) => link.getAttribute('Target'))).toEqual(['https://example.org/?a&b']);
+});

@@ -1,0 +1,153 @@
+import {
+  Document,
+  Footer,
+  type ILevelsOptions,
+  type IParagraphOptions,
+  Packer,
+  PageNumber,
+  Paragraph,
+  type Table,
+  TextRun,
+} from 'docx';
+import type { MarkedToken, Token, Tokens } from 'marked';
+import { AUTHOR, languageOf, type Pictures } from '../design.ts';
+import { known, plainText, readMarkdown } from './markdownTokens.ts';
+import { type Room, textRuns, wordRuns } from './wordRuns.ts';
+import {
+  DEEPEST_LIST,
+  LIST_INDENT,
+  listLevels,
+  MARGIN,
+  PAGE,
+  TEXT_WIDTH,
+  thinLine,
+  wordStyles,
+} from './wordStyles.ts';
+import { wordTable } from './wordTable.ts';
+
+type Block = Paragraph | Table;
+
+interface Place {
+  readonly pictures: Pictures;
+  /** The marks of the lists so far. Each numbered list has its own, or it would count on. */
+  readonly lists: { reference: string; levels: ILevelsOptions[] }[];
+  /** The heading that is the document's title, if there is one. */
+  readonly title: MarkedToken | undefined;
+  /** In how many lists it lies. */
+  readonly depth: number;
+  readonly style?: string;
+}
+
+const BULLETS = 'bullets';
+
+const indentOf = ({ depth }: Place) => Math.min(depth, DEEPEST_LIST + 1) * LIST_INDENT;
+
+function roomOf(place: Place): Room {
+  return { pictures: place.pictures, width: TEXT_WIDTH - indentOf(place) };
+}
+
+function paragraph(place: Place, options: IParagraphOptions): Paragraph {
+  return new Paragraph({
+    ...(place.style && { style: place.style }),
+    ...(place.depth > 0 && { indent: { left: indentOf(place) } }),
+    ...options,
+  });
+}
+
+/** A picture that stands alone is centred, with its description below it. */
+function textBlocks(tokens: readonly Token[], place: Place): Block[] {
+  const children = wordRuns(tokens, roomOf(place));
+  const [only, ...others] = known(tokens);
+  if (only?.type !== 'image' || others.length > 0) return [paragraph(place, { children })];
+  const picture = paragraph(place, { children, alignment: 'center', keepNext: only.text !== '' });
+  if (!only.text) return [picture];
+  return [picture, paragraph(place, { style: 'Caption', children: textRuns(only.text) })];
+}
+
+function listBlocks({ ordered, start, items }: Tokens.List, place: Place): Block[] {
+  const reference = ordered ? `list-${place.lists.length}` : BULLETS;
+  if (ordered) place.lists.push({ reference, levels: listLevels(start === '' ? 1 : start) });
+  const numbering = { reference, level: Math.min(place.depth, DEEPEST_LIST) };
+  const inner = { ...place, depth: place.depth + 1 };
+  return items.flatMap(({ tokens, task, checked }) => {
+    const content = known(tokens).filter(({ type }) => type !== 'checkbox');
+    const [first] = content;
+    const text = first?.type === 'text' || first?.type === 'paragraph' ? first.tokens : undefined;
+    const box = task ? textRuns(checked ? '☑ ' : '☐ ') : [];
+    const children = [...box, ...wordRuns(text ?? [], roomOf(inner))];
+    return [new Paragraph({ numbering, children }), ...blocks(content.slice(text ? 1 : 0), inner)];
+  });
+}
+
+function headingBlock(token: Tokens.Heading, place: Place): Paragraph {
+  const level = Math.max(1, token.depth - (place.title ? 1 : 0));
+  const style = token === place.title ? 'Title' : `Heading${level}`;
+  return paragraph(place, { style, children: wordRuns(token.tokens, roomOf(place)) });
+}
+
+/** A table has no space of its own below it, and two in a row would become one. */
+const gap = () => new Paragraph({ spacing: { after: 0, line: 160, lineRule: 'exact' } });
+
+function blocks(tokens: readonly Token[], place: Place): Block[] {
+  return known(tokens).flatMap((token): Block[] => {
+    switch (token.type) {
+      case 'heading':
+        return [headingBlock(token, place)];
+      case 'paragraph':
+      case 'text':
+        return textBlocks(token.tokens ?? [token], place);
+      case 'list':
+        return listBlocks(token, place);
+      case 'table':
+        return [wordTable(token, roomOf(place), indentOf(place)), gap()];
+      case 'blockquote':
+        return blocks(token.tokens, { ...place, style: 'Quote' });
+      case 'code':
+        return [paragraph(place, { style: 'Code', children: textRuns(token.text) })];
+      case 'hr':
+        return [paragraph(place, { border: { bottom: thinLine } })];
+      case 'html': {
+        const text = token.text.replace(/<!--[^]*?-->|<br\s*\/?>/gi, '').trim();
+        return text ? [paragraph(place, { children: textRuns(text) })] : [];
+      }
+      default:
+        return [];
+    }
+  });
+}
+
+/** A first-level heading at the very start is the title, unless there are more of its rank. */
+function findTitle(tokens: readonly MarkedToken[]): Tokens.Heading | undefined {
+  const [first, second] = tokens
+    .filter((token) => token.type === 'heading')
+    .filter(({ depth }) => depth === 1);
+  return first === tokens[0] && !second ? first : undefined;
+}
+
+export async function makeDocument(markdown: string, pictures: Pictures): Promise<Uint8Array> {
+  const tokens = readMarkdown(markdown);
+  const title = findTitle(tokens);
+  const lists = [{ reference: BULLETS, levels: listLevels() }];
+  const children = blocks(tokens, { pictures, lists, title, depth: 0 });
+  const pageNumber = new TextRun({ children: [PageNumber.CURRENT] });
+  const margin = { top: MARGIN, bottom: MARGIN, left: MARGIN, right: MARGIN };
+  const document = new Document({
+    creator: AUTHOR,
+    lastModifiedBy: AUTHOR,
+    title: title ? plainText(title.tokens) : '',
+    styles: wordStyles(languageOf(markdown)),
+    numbering: { config: lists },
+    sections: [
+      {
+        properties: { page: { size: PAGE, margin } },
+        footers: {
+          default: new Footer({
+            children: [new Paragraph({ style: 'Footer', children: [pageNumber] })],
+          }),
+        },
+        children,
+      },
+    ],
+  });
+  return new Uint8Array(await Packer.toArrayBuffer(document));
+}

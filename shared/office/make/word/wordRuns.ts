@@ -1,0 +1,80 @@
+import {
+  ExternalHyperlink,
+  ImageRun,
+  type IRunOptions,
+  type ParagraphChild,
+  Tab,
+  TextRun,
+} from 'docx';
+import type { Token, Tokens } from 'marked';
+import { pictureAt, type Pictures } from '../design.ts';
+import { fitInto } from '../measure.ts';
+import { decodeEntities, known, LINE_BREAK } from './markdownTokens.ts';
+
+const TWIPS_PER_PIXEL = 15;
+const TALLEST_PICTURE_PIXELS = 560;
+/** A click on any other kind of address could start a program. */
+const WEB_ADDRESS = /^(?:https?|mailto):/i;
+
+const looks = { strong: { bold: true }, em: { italics: true }, del: { strike: true } };
+
+/** What the content of a paragraph needs to know of the place where it stands. */
+export interface Room {
+  readonly pictures: Pictures;
+  readonly width: number;
+}
+
+function pictureRun({ href, text }: Tokens.Image, room: Room): ImageRun {
+  const picture = pictureAt(room.pictures, href);
+  const widest = Math.min(picture.width, room.width / TWIPS_PER_PIXEL);
+  return new ImageRun({
+    type: picture.format === 'png' ? 'png' : 'jpg',
+    data: picture.bytes,
+    transformation: fitInto(picture, widest, TALLEST_PICTURE_PIXELS),
+    altText: { name: text, description: text },
+  });
+}
+
+/** Line ends and tabs are elements of their own in a document. */
+export function textRuns(text: string, look: IRunOptions = {}): TextRun[] {
+  return text
+    .split(/([\n\t])/)
+    .filter(Boolean)
+    .map((piece) => {
+      if (piece === '\t') return new TextRun({ ...look, children: [new Tab()] });
+      return new TextRun({ ...look, ...(piece === '\n' ? { break: 1 } : { text: piece }) });
+    });
+}
+
+export function wordRuns(
+  tokens: readonly Token[],
+  room: Room,
+  look: IRunOptions = {},
+): ParagraphChild[] {
+  return known(tokens).flatMap((token): ParagraphChild[] => {
+    switch (token.type) {
+      case 'strong':
+      case 'em':
+      case 'del':
+        return wordRuns(token.tokens, room, { ...look, ...looks[token.type] });
+      case 'codespan':
+        return textRuns(token.text, { ...look, style: 'InlineCode' });
+      case 'link': {
+        if (!WEB_ADDRESS.test(token.href)) return wordRuns(token.tokens, room, look);
+        const children = wordRuns(token.tokens, room, { ...look, style: 'Hyperlink' });
+        return [new ExternalHyperlink({ link: token.href, children })];
+      }
+      case 'image':
+        return [pictureRun(token, room)];
+      case 'checkbox':
+        return [];
+      case 'text':
+        if (token.tokens) return wordRuns(token.tokens, room, look);
+        return textRuns(decodeEntities(token.text), look);
+      case 'escape':
+        return textRuns(token.text, look);
+      default:
+        return textRuns(token.type === 'br' || LINE_BREAK.test(token.raw) ? '\n' : token.raw, look);
+    }
+  });
+}
