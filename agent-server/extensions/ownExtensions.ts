@@ -25,6 +25,17 @@ interface Opening {
 
 type Opener = (opening: Opening) => ToolSource | Promise<ToolSource>;
 
+/** For tools that keep nothing of a session: their long descriptions are worked out once. */
+function sharedOpener(open: (limitSeconds: number) => ToolSource): Opener {
+  const sources = new Map<number, ToolSource>();
+  return ({ record }) => {
+    const limit = extensionTimeout(record);
+    const source = sources.get(limit) ?? open(limit);
+    sources.set(limit, source);
+    return source;
+  };
+}
+
 /**
  * The extensions that run inside this program, by the name of a built-in, of a platform extension
  * or of a bundled launcher. Every new chat opens them, so what their tools need loads at a call.
@@ -32,11 +43,11 @@ type Opener = (opening: Opening) => ToolSource | Promise<ToolSource>;
 const openers = new Map<string, Opener>([
   ['apps', () => openApps()],
   ['autovisualiser', () => openAutovisualiser()],
-  ['computercontroller', ({ record }) => openOfficeEditor(extensionTimeout(record))],
+  ['computercontroller', sharedOpener(openOfficeEditor)],
   ['developer', ({ record }) => openDeveloper(extensionTimeout(record))],
   ['memory', ({ workingDir }) => openMemory(workingDir)],
   ['orvane-image', ({ record, config }) => openImage(record, config)],
-  ['orvane-office', ({ record }) => openOfficeMaker(extensionTimeout(record))],
+  ['orvane-office', sharedOpener(openOfficeMaker)],
   ['orvane-playwright', ({ record, sessionId, config }) => openBrowser(record, sessionId, config)],
   ['orvane-search', ({ record }) => openSearch(record)],
   ['summon', () => openSummon()],

@@ -3,8 +3,9 @@ import type { ToolSource } from '../../contracts.ts';
 import { inspectPath, resolvePath } from '../developer/places.ts';
 import { readBytes } from '../developer/readBytes.ts';
 import { ownTool, ownToolSource, success, text } from '../ownTools.ts';
-import { changeOfficeFile, FILE_LIMIT_BYTES, kindOf, pathOf } from './officeFiles.ts';
+import { changeOfficeFile, FILE_LIMIT_BYTES } from './officeFiles.ts';
 import { runJob } from './runJob.ts';
+import { cellText, kindOf, pathOf } from './toolInputs.ts';
 
 const inspect = ({ path }: { path: string }, workingDir: string) => inspectPath(path, workingDir);
 
@@ -61,7 +62,8 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
     description:
       'Set cells of an Excel workbook, keeping all formatting. A value is a number, text, a ' +
       'formula ("=SUM(B2:B9)") or null to clear. Cells that hold a formula or a date cannot be ' +
-      'changed. If one cell fails, nothing changes.',
+      'changed. Plain digits become a number unless the cell is formatted as text. If one cell ' +
+      'fails, nothing changes.',
     input: z.object({
       path: pathOf('xlsx'),
       sheet: z.string().optional().describe('Its name; needed when there are several'),
@@ -69,7 +71,7 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
         .array(
           z.strictObject({
             cell: z.string().toUpperCase().describe('Such as B2'),
-            value: z.union([z.string(), z.number(), z.null()]),
+            value: z.union([cellText, z.number(), z.null()]),
           }),
         )
         .min(1),

@@ -1,6 +1,5 @@
 import { access, constants, lstat, mkdir, stat, writeFile } from 'node:fs/promises';
 import { dirname, extname } from 'node:path';
-import { z } from 'zod';
 import { replaceFile } from '../../config/changeFile.ts';
 import type { CallInspection, ToolOutcome } from '../../contracts.ts';
 import { oneAtATime } from '../developer/oneAtATime.ts';
@@ -11,17 +10,7 @@ import { success, text } from '../ownTools.ts';
 export const FILE_LIMIT_BYTES = 100_000_000;
 const NEW_FILE_MODE = 0o666;
 
-export const kindOf = (path: string) => extname(path).slice(1).toLowerCase();
-
-export function pathOf(...kinds: string[]) {
-  const endings = kinds.map((kind) => `.${kind}`).join(', ');
-  return z
-    .string()
-    .refine((path) => kinds.includes(kindOf(path)), `The name must end in ${endings}`)
-    .describe(`Absolute, or relative to the working folder; ends in ${endings}`);
-}
-
-export interface Target {
+interface Target {
   path: string;
   overwrite?: boolean | undefined;
 }

@@ -1,9 +1,10 @@
 import { z } from 'zod';
 import type { ToolSource } from '../../contracts.ts';
 import { ownTool, ownToolSource } from '../ownTools.ts';
-import { inspectCreation, pathOf, saveNewFile } from './officeFiles.ts';
+import { inspectCreation, saveNewFile } from './officeFiles.ts';
 import { picturePath, readPictures } from './pictureFiles.ts';
 import { runJob } from './runJob.ts';
+import { cellText, pathOf } from './toolInputs.ts';
 
 const overwrite = z
   .boolean()
@@ -33,7 +34,7 @@ const sheet = z.strictObject({
     )
     .min(1)
     .max(500),
-  rows: z.array(z.array(z.union([z.string(), z.number(), z.boolean(), z.null()]))),
+  rows: z.array(z.array(z.union([cellText, z.number(), z.boolean(), z.null()]))),
 });
 
 const slide = z.strictObject({
@@ -45,7 +46,7 @@ const slide = z.strictObject({
   table: z
     .array(
       z
-        .array(z.union([z.string(), z.number()]))
+        .array(z.union([cellText, z.number()]))
         .min(1)
         .max(12),
     )

@@ -53,9 +53,11 @@ export async function setCells(
     edits.set(prefix + cell, formulas.has(cell) ? '' : text.replace(/^'/, ''));
   }
   const { zip } = await loadOfficeDocument(bytes, 'xlsx', edits);
-  const unknown = await updateFormulas(zip, pages, { sheet, formulas });
-  const remark =
-    unknown > 0 ? `; ${unknown} formulas are worked out anew only when Excel opens it` : '';
+  const hasFormulas =
+    formulas.size > 0 ||
+    pages.some(({ fields }) => fields.some(({ value }) => value.startsWith('=')));
+  const unknown = hasFormulas ? await updateFormulas(zip, pages, { sheet, formulas }) : 0;
+  const remark = unknown > 0 ? `; formulas not recalculated until Excel opens it: ${unknown}` : '';
   return {
     bytes: await zip.generateAsync({ type: 'uint8array', compression: 'DEFLATE' }),
     detail: `${values.size === 1 ? '1 cell' : `${values.size} cells`}${remark}`,

@@ -1,0 +1,15 @@
+import { extname } from 'node:path';
+import { z } from 'zod';
+
+export const kindOf = (path: string) => extname(path).slice(1).toLowerCase();
+
+export function pathOf(...kinds: string[]) {
+  const endings = kinds.map((kind) => `.${kind}`).join(', ');
+  return z
+    .string()
+    .refine((path) => kinds.includes(kindOf(path)), `The name must end in ${endings}`)
+    .describe(`Absolute, or relative to the working folder; ends in ${endings}`);
+}
+
+/** Described, it makes a union an `anyOf`; not every provider takes a list of types. */
+export const cellText = z.string().describe('Text');
