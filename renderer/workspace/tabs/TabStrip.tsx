@@ -42,7 +42,7 @@ function Tab({ workspace, tab }: { workspace: Workspace; tab: WorkspaceTab }) {
         'ov-preview-tab group relative flex h-7 max-w-39 items-center rounded-md text-xs',
         isCurrent
           ? 'shrink-0 bg-background-primary ring-1 ring-border-primary'
-          : 'min-w-26 pr-2 text-text-secondary hover:bg-background-tertiary',
+          : 'min-w-30 pr-2 text-text-secondary hover:bg-background-tertiary',
       )}
     >
       <button
@@ -75,13 +75,14 @@ function Tab({ workspace, tab }: { workspace: Workspace; tab: WorkspaceTab }) {
 }
 
 export function TabStrip({ workspace }: { workspace: Workspace }) {
-  const { tabs, active, visible } = useStore(workspace.state);
+  const { tabs, active, visible, pinned } = useStore(workspace.state);
   const list = useRef<HTMLUListElement>(null);
   useEffect(() => {
     list.current
       ?.querySelector('[aria-current]')
       ?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
-  }, [active, visible]);
+    // The mark of an edit makes a tab wider.
+  }, [active, visible, pinned]);
   return (
     <ul
       ref={list}
