@@ -11,6 +11,8 @@ export async function isInstalled(record: ExtensionRecord): Promise<boolean> {
   const command = bundledCommand(record);
   if (command === undefined) return true;
   if (findOwnOpener(record)) return !lacksWhatItNeeds(record);
+  // The application's launchers run inside this program or not at all: no chat waits for a search.
+  if (/^orvane-[a-z]+(?:\.cmd)?$/.test(command)) return false;
   const folders = /[\\/]/.test(command) ? [''] : (process.env['PATH'] ?? '').split(delimiter);
   const endings = process.platform === 'win32' ? ['', '.exe', '.cmd', '.bat'] : [''];
   const places = folders.flatMap((folder) => endings.map((end) => join(folder, command + end)));
