@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import '../../tests/window.ts';
+import { buildDelegationPrompt } from '../../renderer/composer/delegation/delegationPrompt.ts';
 import type { ModelMessage } from '../contracts.ts';
 import { abilities } from './abilities.ts';
 import { demoEngine } from './engine.ts';
@@ -21,4 +23,13 @@ test.each([
 ])('the demo model finds the file in %j', (text, input) => {
   const steps = abilities.flatMap((ability) => ability.recognise(text, []) ?? []);
   expect(steps[0]).toMatchObject({ input });
+});
+
+test.each([
+  ['分成两个子任务：运行 `a; b`；【算】1 + 1', ['【任务 1】运行 `a; b`', '【算】1 + 1']],
+  ['分成两个子任务', ['【任务 1】列出文件夹', '【任务 2】现在几点']],
+  [`1 + 1\n2 + 2\n${buildDelegationPrompt([])}`, ['【任务 1】1 + 1', '【任务 2】2 + 2']],
+])('the demo model divides %j', (text, tasks) => {
+  const [calls] = abilities.map((ability) => ability.recognise(text, [])).filter(Boolean);
+  expect(calls).toMatchObject(tasks.map((instructions) => ({ input: { instructions } })));
 });

@@ -1,9 +1,10 @@
 import { Hourglass } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { use, useEffect, useState } from 'react';
 import type { ChatState } from '../agent/conversation/snapshot.ts';
 import type { Message } from '../agent/message.ts';
 import { Button } from '../shell/ui/Button.tsx';
 import { LoadingIndicator } from '../shell/LoadingIndicator.tsx';
+import { DelegationContext } from '../workspace/delegation.ts';
 import { classifyStall, formatIdleTime, type StallKind } from './stall.ts';
 
 const STALL_MS = 30_000;
@@ -56,7 +57,10 @@ export function StallIndicator({
   if (seconds * 1000 < STALL_MS)
     return <LoadingIndicator chatState={chatState} message={message} />;
 
-  const kind = classifyStall(messages);
+  const hasSubagents = [...use(DelegationContext).latest.values()].some(
+    ({ state }) => state === '工作中',
+  );
+  const kind = hasSubagents ? 'tool' : classifyStall(messages);
   return (
     <div className="grid grid-cols-[16px_1fr_auto] items-center gap-x-2 gap-y-0.5 text-sm">
       <Hourglass aria-hidden className="size-3.5 text-text-warning" />

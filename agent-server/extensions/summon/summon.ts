@@ -14,17 +14,21 @@ const delegate = ownTool({
       .trim()
       .min(1)
       .describe('A short name in 【】, then the task with all facts it needs and what to deliver'),
-    name: z.string().optional().describe('A short name, when the instructions begin with none'),
+    name: z.string().nullish().describe('A short name, when the instructions begin with none'),
     session_id: z
       .string()
-      .optional()
+      .nullish()
       .describe('Only to let an earlier sub-agent go on: the id from its result'),
   }),
   readOnly: false,
   async run({ instructions, name, session_id: sessionId }, { turn }) {
     if (!turn) throw new Error('只有智能体可以分配子代理。');
     const given = /^【([^】\n]{1,40})】/.exec(instructions)?.[1] ?? name;
-    const task = { name: titleFrom(given || instructions), instructions, sessionId };
+    const task = {
+      name: titleFrom(given || instructions),
+      instructions,
+      sessionId: sessionId ?? undefined,
+    };
     const { id, ended } = await startSubagent(turn, task);
     const report = ended.then((end) => [text(describeEnd(id, end))]);
     // The model reads this only when the program ended before the sub-agent did.

@@ -72,7 +72,7 @@ export const JobRow = memo(function JobRow(props: JobRowProps) {
   const mark = useStore(review.state, ({ marks }) => marks[job.request]);
   const state = shownState(job, superseded, mark);
   return (
-    <li className="border-t">
+    <li className="border-t [contain-intrinsic-size:auto_52px] [content-visibility:auto] [&_.ov-pulse]:animate-none">
       <button
         type="button"
         aria-expanded={isOpen}

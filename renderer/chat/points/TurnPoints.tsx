@@ -11,5 +11,7 @@ export function TurnPoints({
   isRunning: boolean;
 }) {
   const points = useReconciledPoints(receipts, isRunning);
-  return <span className="tabular-nums">{describePoints(points, receipts, isRunning)}</span>;
+  return (
+    <span className="truncate tabular-nums">{describePoints(points, receipts, isRunning)}</span>
+  );
 }
