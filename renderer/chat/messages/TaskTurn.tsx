@@ -208,7 +208,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
             <CopyMessageButton compact text={answerText} contentRef={answerBox} />
           )}
           {cost.receipts && <TurnPoints receipts={cost.receipts} isRunning={isRunning} />}
-          <span className="shrink-[9] truncate">{cost.model}</span>
+          <span className="flex-1 truncate">{cost.model}</span>
         </footer>
       )}
     </article>
