@@ -25,8 +25,6 @@ export const missingOperations = {
   composerScreenshot: notBuiltYet('Taking a screenshot'),
 
   orvaneKnowledgeSearch: workbench,
-  cloudDoc: workbench,
-  previewBrowser: workbench,
 
   sorvelStatus: sorvel,
   sorvelProjects: sorvel,

@@ -13,7 +13,11 @@ import type { ChatCaller, SomeMessages, SomeOperations } from './serve.ts';
 const LONGEST_DRAFT = 32_000;
 
 /** Fails unless the service knows the signed-in account by the name that the window gives. */
-async function confirmOwner(caller: ChatCaller, username: string): Promise<OwnerContext> {
+export async function confirmOwner(
+  caller: ChatCaller,
+  username: unknown,
+  signedOut = '请先登录 Orvane。',
+): Promise<OwnerContext> {
   const revision = accountRevision();
   const assertActive = () => {
     caller.assertAuthorized();
@@ -22,7 +26,7 @@ async function confirmOwner(caller: ChatCaller, username: string): Promise<Owner
   const profile = await withAccountSession((token) =>
     verifySignedInUser(caller, username, revision, token),
   );
-  if (!profile) throw new Error('请先登录 Orvane。');
+  if (!profile) throw new Error(signedOut);
   assertActive();
   return { owner: ownerIdOf(profile), assertActive };
 }

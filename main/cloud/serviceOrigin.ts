@@ -40,3 +40,15 @@ export const uploadOrigins = readSetting('ORVANE_UPLOAD_ORIGINS')
   .split(',')
   .filter(Boolean)
   .map((setting) => checkedOrigin('ORVANE_UPLOAD_ORIGINS', setting));
+
+/** Pairs like `https://docs.qq.com=http://127.0.0.1:4000`, with commas between them. */
+const originMap = new Map(
+  readSetting('ORVANE_ORIGIN_MAP')
+    .split(',')
+    .filter(Boolean)
+    .map((pair) => pair.split('=').map((side) => checkedOrigin('ORVANE_ORIGIN_MAP', side)))
+    .map(([origin, double]) => [origin, double]),
+);
+
+/** Where requests to an outside service go: in development a double of it may answer them. */
+export const mappedOrigin = (origin: string): string => originMap.get(origin) ?? origin;

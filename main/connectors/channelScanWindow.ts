@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { BrowserWindow } from 'electron';
 import { serviceOrigin, weChatOrigin, weComOrigin } from '../cloud/serviceOrigin.ts';
+import { confinePage, foreignPagePreferences } from '../views/foreignPages.ts';
 
 const weComHost = new URL(weComOrigin).host;
 
@@ -42,25 +43,10 @@ function createScanWindow(parent: BrowserWindow, kind: ScanKind): BrowserWindow 
     minHeight: 510,
     autoHideMenuBar: true,
     title: channels[kind].title,
-    webPreferences: {
-      // Not kept, so every scan starts without cookies.
-      partition: `orvane-channel-scan-${randomUUID()}`,
-      sandbox: true,
-      contextIsolation: true,
-      nodeIntegration: false,
-    },
+    // Not kept, so every scan starts without cookies.
+    webPreferences: foreignPagePreferences(`orvane-channel-scan-${randomUUID()}`),
   });
-  const page = window.webContents;
-  const keepInside = (event: { url: string; preventDefault: () => void }) => {
-    if (!isAllowed(event.url, kind)) event.preventDefault();
-  };
-  page.session.setPermissionRequestHandler((_page, _permission, answer) => answer(false));
-  page.on('will-navigate', keepInside);
-  page.on('will-redirect', keepInside);
-  page.setWindowOpenHandler(({ url }) => {
-    if (isAllowed(url, kind)) window.loadURL(url).catch(() => undefined);
-    return { action: 'deny' };
-  });
+  confinePage(window.webContents, { isAllowed: (url) => isAllowed(url, kind) });
   window.once('ready-to-show', () => window.show());
   return window;
 }

@@ -1,6 +1,5 @@
 /** What the tabs show beyond media and plain text. The code of each comes at its first use. */
 import type { ComponentType } from 'react';
-import type { CloudDocProvider } from '../../shared/embeddedViews.ts';
 import type { Message } from '../agent/message.ts';
 import { atFirstUse } from '../lib/atFirstUse.tsx';
 import type { EditorProps } from './tabs/editorProps.ts';
@@ -41,19 +40,11 @@ export const LazyReview = atFirstUse<ReviewProps>(
   <TabNote>正在读取变更…</TabNote>,
 );
 
-export interface PreviewBrowserProps {
-  target: { readonly url: string };
-  /** True in at most one panel of a window: that of the chat on the screen. */
-  visible: boolean;
-}
+export const PreviewBrowser = atFirstUse(
+  async () => (await import('./web/PreviewBrowser.tsx')).PreviewBrowser,
+);
 
-export const PreviewBrowser: ComponentType<PreviewBrowserProps> = notBuiltYet('使用内置浏览器');
-
-export interface CloudDocPageProps {
-  provider: CloudDocProvider;
-  username: string;
-  url: string;
-  back: () => void;
-}
-
-export const CloudDocPage: ComponentType<CloudDocPageProps> = notBuiltYet('打开云文档');
+export const CloudDocPage = atFirstUse(
+  async () => (await import('./web/CloudDocPage.tsx')).CloudDocPage,
+  <TabNote>正在打开文档…</TabNote>,
+);

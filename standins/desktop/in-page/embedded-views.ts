@@ -34,7 +34,8 @@ export type ViewInput =
 
 /** What the core's side calls in this world. */
 export interface EmbeddedViews {
-  place(id: string, area: ViewArea | null): void;
+  /** `area` is in the pixels of the window, which `zoom` makes those of this page. */
+  place(id: string, area: ViewArea | null, zoom: number): void;
   draw(id: string, picture: string): Promise<void>;
   copy(text: string): Promise<void>;
   remove(id: string): void;
@@ -148,18 +149,19 @@ export function createEmbeddedViews(
   }
 
   return {
-    place(id, area) {
+    place(id, area, zoom) {
       const { style } = findView(id).host;
       style.display = area ? 'block' : 'none';
       if (!area) return;
-      for (const side of ['width', 'height'] as const) style[side] = `${area[side]}px`;
-      style.left = `${area.x}px`;
-      style.top = `${area.y}px`;
+      for (const side of ['width', 'height'] as const) style[side] = `${area[side] / zoom}px`;
+      style.left = `${area.x / zoom}px`;
+      style.top = `${area.y / zoom}px`;
     },
     async draw(id, picture) {
       const bytes = Uint8Array.from(atob(picture), (character) => character.charCodeAt(0));
       const image = await createImageBitmap(new Blob([bytes]));
-      const { canvas } = findView(id);
+      const canvas = views.get(id)?.canvas;
+      if (!canvas) return image.close();
       if (canvas.width !== image.width) canvas.width = image.width;
       if (canvas.height !== image.height) canvas.height = image.height;
       canvas.getContext('2d')?.drawImage(image, 0, 0);

@@ -31,6 +31,7 @@ export function reportPageEvents(
       height: window.outerHeight,
       contentWidth: window.innerWidth,
       contentHeight: window.innerHeight,
+      pixelRatio: window.devicePixelRatio,
     };
   }
 

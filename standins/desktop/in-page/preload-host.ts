@@ -10,7 +10,10 @@ export interface PreloadOptions {
   linkName: string;
   /** The function that hands a text to the core; only the preload's world has it. */
   binding: string;
-  /** Where this window's long and synchronous messages go. */
+  /**
+   * Where this window's long and synchronous messages go. Empty for a page from the web, whose
+   * content-security policy would report the address to it.
+   */
   address: string;
   platform: string;
   arch: string;
@@ -50,7 +53,11 @@ export function preloadHost(
   let isPaused = false;
 
   function send(message: object): void {
-    const packed = format.pack({ ...message, number: sentCount, pageId });
+    const packed = format[options.address ? 'pack' : 'packAsText']({
+      ...message,
+      number: sentCount,
+      pageId,
+    });
     const number = sentCount++;
     if (typeof packed === 'string') return sendText(packed);
     fetch(`${options.address}message`, { method: 'POST', body: packed }).catch(() => {
@@ -194,10 +201,14 @@ export function preloadHost(
   });
   send({ kind: 'hello' });
   reportPageEvents(report, (name, detail) => {
+    if (!options.address) {
+      report(name, detail);
+      return false;
+    }
     try {
       return sendSync({ notice: { name, detail } });
     } catch {
-      // A foreign page's content-security policy may keep it from reaching the core.
+      // The page's content-security policy may keep it from reaching the core.
       return false;
     }
   });

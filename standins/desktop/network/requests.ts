@@ -7,6 +7,7 @@ import type {
   WebRequestFilter,
 } from 'electron';
 import type { Chromium, ProtocolEvent } from '../chromium/chromium-process.ts';
+import { askDouble, isMapped, mappedOrigins } from './origin-map.ts';
 import { type PermissionHandler, settlePermissions } from './permissions.ts';
 import { allowSchemeAddresses } from './schemes.ts';
 
@@ -185,7 +186,8 @@ export async function changeRequestHeaders(
 async function decide(chromium: Chromium, paused: PausedRequest): Promise<object | null> {
   const frame = frames.get(paused.frameId);
   if (paused.resourceType !== 'Document') {
-    return frame && !(await isCancelled(paused, frame)) ? {} : null;
+    if (!frame) return isMapped(paused.request.url) ? {} : null;
+    return (await isCancelled(paused, frame)) ? null : {};
   }
   // A page that no window opened is about to be closed: it must not reach the network.
   if (!frame) return (await chromium.isPage(paused.frameId)) ? null : {};
@@ -193,6 +195,17 @@ async function decide(chromium: Chromium, paused: PausedRequest): Promise<object
   return paused.responseStatusCode === undefined
     ? changeRequest(paused, frame)
     : changeResponse(chromium, paused, frame);
+}
+
+async function answerByDouble({ browser }: Chromium, paused: PausedRequest): Promise<void> {
+  const { requestId, request, frameId, resourceType } = paused;
+  const answer = await askDouble(request).catch(() => null);
+  if (!answer)
+    return browser.tell('Fetch.failRequest', { requestId, errorReason: 'ConnectionRefused' });
+  const frame = frames.get(frameId);
+  if (frame?.isMainFrame && resourceType === 'Document')
+    frame.owner.noteResponse(answer.responseCode, '');
+  browser.tell('Fetch.fulfillRequest', { requestId, ...answer });
 }
 
 export async function answerDocumentRequests(chromium: Chromium): Promise<void> {
@@ -205,6 +218,7 @@ export async function answerDocumentRequests(chromium: Chromium): Promise<void> 
       return null;
     });
     if (!changes) browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    else if (isMapped(paused.request.url)) await answerByDouble(chromium, paused);
     else if ('responseCode' in changes)
       browser.tell('Fetch.continueResponse', { requestId, ...changes });
     else browser.tell('Fetch.continueRequest', { requestId, ...changes });
@@ -214,6 +228,7 @@ export async function answerDocumentRequests(chromium: Chromium): Promise<void> 
       { resourceType: 'Document', requestStage: 'Request' },
       { resourceType: 'Document', requestStage: 'Response' },
       { urlPattern: 'file:*', requestStage: 'Request' },
+      ...mappedOrigins.map((origin) => ({ urlPattern: `${origin}/*` })),
     ],
   });
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Rectangle } from 'electron';
-import type { Page } from '../chromium/chromium-process.ts';
+import type { Page, ProtocolSession } from '../chromium/chromium-process.ts';
 import type { EmbeddedViews, ViewInput } from '../in-page/embedded-views.ts';
 import type { WebContents } from './web-contents.ts';
 
@@ -25,16 +25,16 @@ export class EmbeddedPage {
     embeddedPages.set(this.#id, this);
     shown.page.then((page) => this.#follow(page)).catch(() => {});
     shown.on('zoom-set', () => this.place(this.#area));
-    host.on('dom-ready', () => this.#showAgain());
-    shown.on('did-stop-loading', () => this.#showAgain());
+    host.on('dom-ready', this.#showAgain);
+    shown.on('did-stop-loading', this.#showAgain);
     shown.once('destroyed', () => this.remove());
   }
 
   /** Null hides the picture. */
   place(area: Rectangle | null): void {
     this.#area = area;
-    void this.#callHost('place', this.#id, area);
-    void this.#shown.page.then(({ session }) => {
+    void this.#callHost('place', this.#id, area, this.#host.getZoomFactor());
+    this.#inShownPage((session) => {
       if (!area) return session.tell('Page.stopScreencast');
       const zoom = this.#shown.getZoomFactor();
       session.tell('Emulation.setDeviceMetricsOverride', {
@@ -50,17 +50,19 @@ export class EmbeddedPage {
   remove(): void {
     embeddedPages.delete(this.#id);
     this.#stop();
+    this.#host.off('dom-ready', this.#showAgain);
+    this.#shown.off('did-stop-loading', this.#showAgain);
     void this.#callHost('remove', this.#id);
   }
 
   passInput(input: ViewInput): void {
     if (input.kind === 'copy') return void this.#copy(input.isCut);
-    void this.#shown.page.then(({ session }) => {
+    this.#inShownPage((session) => {
       const { kind, ...event } = input;
       if (kind === 'text') return session.tell('Input.insertText', input);
       if (input.kind === 'key') return session.tell('Input.dispatchKeyEvent', event);
       if (input.kind !== 'mouse') return;
-      const zoom = this.#shown.getZoomFactor();
+      const zoom = this.#shown.getZoomFactor() / this.#host.getZoomFactor();
       const place = { x: input.x / zoom, y: input.y / zoom };
       session.tell('Input.dispatchMouseEvent', { ...event, ...place });
     });
@@ -70,13 +72,22 @@ export class EmbeddedPage {
    * A new document around it has nothing of the picture, and a page at rest sends none by itself.
    * Nor does a page always send one that was loaded while its pictures began.
    */
-  #showAgain(): void {
-    void this.#shown.page.then(({ session }) => session.tell('Page.stopScreencast'));
+  readonly #showAgain = (): void => {
+    this.#inShownPage((session) => session.tell('Page.stopScreencast'));
     this.place(this.#area);
+  };
+
+  /** A page that was closed while it was being opened gets nothing. */
+  #inShownPage(work: (session: ProtocolSession) => void): void {
+    this.#shown.page.then(({ session }) => work(session)).catch(() => {});
   }
 
   #follow({ session }: Page): void {
     session.tell('Emulation.setFocusEmulationEnabled', { enabled: true });
+    // Nobody sees the dialogs of a page without a window, and it stands still until they end.
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      session.tell('Page.handleJavaScriptDialog', { accept: type === 'alert' });
+    });
     this.#stop = session.on('Page.screencastFrame', async ({ data, sessionId }) => {
       await this.#callHost('draw', this.#id, data);
       session.tell('Page.screencastFrameAck', { sessionId });

@@ -11,16 +11,34 @@ export class NavigationHistory {
   readonly #page: Promise<Page>;
   #entries: Entry[] = [];
   #activeIndex = 0;
+  #reading: Promise<void> | undefined;
 
   constructor(page: Promise<Page>) {
     this.#page = page;
   }
 
-  async refresh(): Promise<void> {
+  refresh(): void {
+    const reading = this.#read()
+      .catch(() => {})
+      .then(() => {
+        if (this.#reading === reading) this.#reading = undefined;
+      });
+    this.#reading = reading;
+  }
+
+  /** For events whose listeners ask where the history can go. */
+  whenCurrent(announce: () => void): void {
+    if (this.#reading) void this.#reading.then(announce);
+    else announce();
+  }
+
+  async #read(): Promise<void> {
     const { session } = await this.#page;
     const { currentIndex, entries } = await session.send('Page.getNavigationHistory');
-    this.#entries = entries;
-    this.#activeIndex = currentIndex;
+    // The empty page that it was opened with is nothing to go back to.
+    const first = currentIndex > 0 && entries[0]?.url === 'about:blank' ? 1 : 0;
+    this.#entries = entries.slice(first);
+    this.#activeIndex = currentIndex - first;
   }
 
   canGoBack(): boolean {

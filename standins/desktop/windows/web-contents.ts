@@ -10,6 +10,8 @@ import type {
   WindowOpenHandlerResponse,
 } from 'electron';
 import type { Page, ProtocolSession } from '../chromium/chromium-process.ts';
+import { WINDOW_PARTITION } from '../chromium/browsers.ts';
+import { BrowserZoom } from './browser-zoom.ts';
 import { passViewInput } from './embedded-views.ts';
 import { answerPathRequest, describeException, evaluate } from '../chromium/evaluation.ts';
 import { appEvents, createEvent } from '../events.ts';
@@ -76,6 +78,7 @@ export class WebContents extends EventEmitter implements DocumentOwner {
   readonly session: Session;
   readonly mainFrame = new WebFrameMain(this);
   readonly navigationHistory: NavigationHistory;
+  readonly #browserZoom: BrowserZoom;
   readonly #host: ContentsHost;
   readonly #preferences: WebPreferences;
   readonly #messages: PageMessages;
@@ -90,6 +93,7 @@ export class WebContents extends EventEmitter implements DocumentOwner {
   /** It has been decided that the page goes; the browser need not ask again. */
   #isUnloadSettled = false;
   #isLoading = false;
+  #loadCount = 0;
   #hasLoaded = false;
   #hasFailed = false;
   #failedUrl = '';
@@ -111,6 +115,7 @@ export class WebContents extends EventEmitter implements DocumentOwner {
       (notice) => this.#onNotice(notice),
     );
     this.#page = this.#open();
+    this.#browserZoom = new BrowserZoom(this.#page);
     this.navigationHistory = new NavigationHistory(this.#page);
     this.#page.catch((error: unknown) => {
       if (!this.#isDestroyed) console.error('A window could not be opened:', error);
@@ -123,6 +128,10 @@ export class WebContents extends EventEmitter implements DocumentOwner {
   /** Resolves once the page exists; for the window that shows it. */
   get page(): Promise<Page> {
     return this.#page;
+  }
+
+  get #isOwnPage(): boolean {
+    return this.session.partition === WINDOW_PARTITION;
   }
 
   send(channel: string, ...args: unknown[]): void {
@@ -201,6 +210,10 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     return this.#isLoading;
   }
 
+  isLoadingMainFrame(): boolean {
+    return this.#isLoading;
+  }
+
   isDestroyed(): boolean {
     return this.#isDestroyed;
   }
@@ -267,7 +280,7 @@ export class WebContents extends EventEmitter implements DocumentOwner {
   }
 
   getZoomFactor(): number {
-    return this.#zoomFactor;
+    return this.#zoomFactor * this.#browserZoom.factor;
   }
 
   copyImageAt(x: number, y: number): void {
@@ -383,7 +396,7 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     const options = {
       linkName,
       binding: BINDING,
-      address: this.#messages.address,
+      address: preload || this.#isOwnPage ? this.#messages.address : '',
       platform: process.platform,
       arch: process.arch,
       argv: [process.execPath, ...additionalArguments],
@@ -451,24 +464,27 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     session.on('Page.frameStartedLoading', ({ frameId }) => {
       if (frameId !== targetId) return;
       this.#isLoading = true;
+      this.#loadCount += 1;
       this.#hasFailed = false;
       this.emit('did-start-loading');
     });
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== targetId) return;
       this.#isUnloadSettled = false;
+      this.navigationHistory.refresh();
       if (frame.unreachableUrl) return this.#onErrorPage(frame.unreachableUrl);
       this.mainFrame.url = frame.url + (frame.urlFragment ?? '');
       this.#isCrashed = false;
-      void this.navigationHistory.refresh().catch(() => {});
       this.emit('did-navigate', createEvent({}), this.getURL(), ...this.#status);
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       const isMainFrame = frameId === targetId;
       if (isMainFrame) this.mainFrame.url = url;
       this.#isPageNavigating = false;
-      void this.navigationHistory.refresh().catch(() => {});
-      this.emit('did-navigate-in-page', createEvent({}), url, isMainFrame);
+      this.navigationHistory.refresh();
+      this.navigationHistory.whenCurrent(() =>
+        this.emit('did-navigate-in-page', createEvent({}), url, isMainFrame),
+      );
     });
     session.on('Page.domContentEventFired', () => {
       if (this.#isLoading) this.emit('dom-ready', createEvent({}));
@@ -479,11 +495,19 @@ export class WebContents extends EventEmitter implements DocumentOwner {
       }
     });
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
-      if (frameId !== targetId || !this.#isLoading) return;
-      this.#isLoading = false;
-      this.emit('did-stop-loading');
-      if (!this.#hasFailed) this.emit('did-finish-load', createEvent({}));
+      if (frameId !== targetId) return;
+      const load = this.#loadCount;
+      // While a page changes its process the history may not be readable.
+      if (!this.#isOwnPage) this.navigationHistory.refresh();
+      this.navigationHistory.whenCurrent(() => load === this.#loadCount && this.#endLoad());
     });
+  }
+
+  #endLoad(): void {
+    if (!this.#isLoading || this.#isDestroyed) return;
+    this.#isLoading = false;
+    this.emit('did-stop-loading');
+    if (!this.#hasFailed) this.emit('did-finish-load', createEvent({}));
   }
 
   allowsDocument(url: string, isMainFrame: boolean, isRedirect: boolean): boolean {
@@ -532,6 +556,9 @@ export class WebContents extends EventEmitter implements DocumentOwner {
       const frame = { frame: this.mainFrame, pageURL: this.getURL(), frameURL: '' };
       const spelling = { misspelledWord: '', dictionarySuggestions: [] };
       this.emit('context-menu', createEvent({}), { ...detail, ...frame, ...spelling });
+    }
+    if (this.#isOwnPage && (name === 'resize' || name === 'focus')) {
+      this.#browserZoom.notePixelRatio(detail.pixelRatio);
     }
     if (name === 'view-input') passViewInput(detail);
     if (name === 'color-scheme') appEvents.emit('color-scheme', detail);

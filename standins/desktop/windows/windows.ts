@@ -435,8 +435,13 @@ export class BrowserWindow extends EventEmitter {
 
   #onMeasured({ x, y, width, height, contentWidth, contentHeight }: any): void {
     const before = this.#bounds;
+    const zoom = this.#surface.getZoomFactor();
     this.#bounds = hasNoDisplay
-      ? { ...before, width: contentWidth, height: contentHeight }
+      ? {
+          ...before,
+          width: Math.round(contentWidth * zoom),
+          height: Math.round(contentHeight * zoom),
+        }
       : { x, y, width, height };
     this.#readState();
     if (before.x !== this.#bounds.x || before.y !== this.#bounds.y) this.emit('move');

@@ -1,0 +1,67 @@
+import { BrowserWindow } from 'electron';
+import { cloudDocAllowedHost, tencentDocsOrigin } from '../../../shared/cloudDocs.ts';
+import { cloudDocPartition } from '../../views/cloudDocPartitions.ts';
+import { confinePage, foreignPagePreferences } from '../../views/foreignPages.ts';
+import { INVALID_AUTH_LINK, isTencentAuthPageUrl } from './authorization.ts';
+
+interface AuthWindow {
+  window: BrowserWindow;
+  partition: string;
+  url: string;
+  close: () => void;
+}
+
+/** By the id of the parent. */
+const tencentAuthWindows = new Map<number, AuthWindow>();
+
+const isAllowed = (url: string) => cloudDocAllowedHost('tencent', url) !== '';
+
+function createAuthWindow(parent: BrowserWindow, partition: string, url: string): AuthWindow {
+  const { id: parentId } = parent;
+  const window = new BrowserWindow({
+    parent,
+    title: '腾讯文档 · Agent 授权',
+    width: 1_040,
+    height: 740,
+    autoHideMenuBar: true,
+    webPreferences: foreignPagePreferences(partition),
+  });
+  const close = () => {
+    if (!window.isDestroyed()) window.destroy();
+  };
+  const created = { window, partition, url, close };
+  tencentAuthWindows.set(parentId, created);
+  parent.once('closed', close);
+  window.once('closed', () => {
+    parent.off('closed', close);
+    if (tencentAuthWindows.get(parentId) === created) tencentAuthWindows.delete(parentId);
+  });
+  confinePage(window.webContents, { isAllowed })(url);
+  return created;
+}
+
+/** It shares the sign-in of the owner's Tencent Docs view. Answers the function that closes it. */
+export function openTencentDocsAuthWindow(
+  parent: BrowserWindow,
+  owner: string,
+  page?: string,
+): () => void {
+  if (page !== undefined && !isTencentAuthPageUrl(page)) throw new Error(INVALID_AUTH_LINK);
+  const url = page ?? `${tencentDocsOrigin}/open/auth/mcp.html`;
+  const partition = cloudDocPartition(owner, 'tencent');
+  const known = tencentAuthWindows.get(parent.id);
+  if (known?.partition === partition && known.url === url && !known.window.isDestroyed()) {
+    known.window.show();
+    known.window.focus();
+    return known.close;
+  }
+  known?.close();
+  return createAuthWindow(parent, partition, url).close;
+}
+
+/** Those of one partition, or all. */
+export function closeTencentAuthWindows(partition?: string): void {
+  for (const known of tencentAuthWindows.values()) {
+    if (partition === undefined || known.partition === partition) known.close();
+  }
+}
