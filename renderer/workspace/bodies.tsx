@@ -1,15 +1,10 @@
 /** What the tabs show beyond media and plain text. The code of each comes at its first use. */
-import type { ComponentType } from 'react';
 import type { Message } from '../agent/message.ts';
 import { atFirstUse } from '../lib/atFirstUse.tsx';
 import type { EditorProps } from './tabs/editorProps.ts';
 import { TabNote } from './tabs/TabNote.tsx';
 
-// A body fills its tab (`min-h-0 flex-1`) and scrolls by itself. One that is built is loaded by
-// `atFirstUse(load, <TabNote>正在…</TabNote>)`.
-function notBuiltYet(what: string) {
-  return () => <TabNote isAlert>此版本还不能{what}。</TabNote>;
-}
+// A body fills its tab (`min-h-0 flex-1`) and scrolls by itself.
 
 export const LazyEmployeePreview = atFirstUse(
   async () => (await import('./documents/preview/EmployeePreview.tsx')).EmployeePreview,

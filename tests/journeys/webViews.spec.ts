@@ -72,14 +72,7 @@ const lastVisit = () => expect.poll(() => site.visits.at(-1), { timeout: 15_000 
 test('the browser shows a local page, gives way to menus and follows size and zoom', async () => {
   await browse('mailto:lin@example.com');
   await expect(panel().getByRole('alert')).toContainText('请输入 HTTP 或 HTTPS 网址');
-  site.answers.set('/week', null);
   await browse(`${site.origin}/week`);
-  await expect(panel().getByRole('alert')).toContainText('网页加载失败，请重试');
-  await expect(view()).toBeHidden();
-  site.answers.clear();
-  await button('重试').click();
-  await expect(panel().getByRole('alert')).toBeHidden();
-
   await pressInView('next', () => expect(addressBar()).toHaveValue(`${site.origin}/week2`));
   await button('后退').click();
   await expect(addressBar()).toHaveValue(`${site.origin}/week`);
@@ -109,8 +102,14 @@ test('the browser shows a local page, gives way to menus and follows size and zo
 
   await button('关闭 浏览器').click();
   await expect(view()).toHaveCount(0);
+  site.answers.set('/again', null);
   await browse(`${site.origin}/again`);
-  await lastVisit().toBe(`${site.host}/again`);
+  await expect(panel().getByRole('alert')).toContainText('网页加载失败，请重试');
+  await expect(view()).toBeHidden();
+  site.answers.clear();
+  await button('重试').click();
+  // The sign-in went with the tab.
+  await pressInView('next', () => lastVisit().toBe(`${site.host}/again2`));
   await page().reload();
   await expect(shownChat(page())).toBeVisible();
   await expect(view()).toHaveCount(0);

@@ -97,9 +97,9 @@ export function CloudDocPage({
         <IconButton label="刷新网页" disabled={!view} onClick={() => session.navigate('reload')}>
           <ReloadIcon isLoading={page?.loading} />
         </IconButton>
-        <div className="mx-1.5 flex min-w-0 flex-1 items-baseline gap-1.5">
-          <b className="shrink-0">{name}</b>
-          <span title={page?.host} className="truncate text-xs text-text-tertiary">
+        <div className="mx-1.5 grid min-w-0 flex-1">
+          <b className="truncate leading-[18px]">{name}</b>
+          <span title={page?.host} className="truncate text-xs leading-4 text-text-tertiary">
             {page?.host || (!failure && '正在连接…')}
           </span>
         </div>

@@ -268,6 +268,8 @@ async function tryStart(options: ChromiumOptions): Promise<Chromium> {
       '--password-store=basic',
       '--allow-file-access-from-files',
       '--disable-backgrounding-occluded-windows',
+      // Electron does not load a failed page again by itself.
+      '--disable-auto-reload',
       ...quietSwitches,
       ...(options.isHeadless ? ['--headless=new'] : []),
       ...rootSwitches(),

@@ -88,8 +88,11 @@ export class EmbeddedPage {
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       session.tell('Page.handleJavaScriptDialog', { accept: type === 'alert' });
     });
+    let drawn = Promise.resolve();
     this.#stop = session.on('Page.screencastFrame', async ({ data, sessionId }) => {
-      await this.#callHost('draw', this.#id, data);
+      // One after the other, or an older picture that is decoded later would stay.
+      drawn = drawn.then(() => this.#callHost('draw', this.#id, data));
+      await drawn;
       session.tell('Page.screencastFrameAck', { sessionId });
     });
   }

@@ -1,4 +1,9 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from '../chromium/chromium-process.ts';
+
+/** While a page changes its process, the browser refuses to tell its history. */
+const READ_ATTEMPTS = 20;
+const READ_PAUSE_MS = 50;
 
 interface Entry {
   id: number;
@@ -18,18 +23,25 @@ export class NavigationHistory {
   }
 
   refresh(): void {
-    const reading = this.#read()
-      .catch(() => {})
-      .then(() => {
-        if (this.#reading === reading) this.#reading = undefined;
-      });
+    const reading = this.#readPatiently().then(() => {
+      if (this.#reading === reading) this.#reading = undefined;
+    });
     this.#reading = reading;
   }
 
-  /** For events whose listeners ask where the history can go. */
   whenCurrent(announce: () => void): void {
     if (this.#reading) void this.#reading.then(announce);
     else announce();
+  }
+
+  async #readPatiently(): Promise<void> {
+    for (let attempt = 0; attempt < READ_ATTEMPTS; attempt += 1) {
+      try {
+        return await this.#read();
+      } catch {
+        await sleep(READ_PAUSE_MS, undefined, { ref: false });
+      }
+    }
   }
 
   async #read(): Promise<void> {

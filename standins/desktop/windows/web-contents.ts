@@ -475,16 +475,15 @@ export class WebContents extends EventEmitter implements DocumentOwner {
       if (frame.unreachableUrl) return this.#onErrorPage(frame.unreachableUrl);
       this.mainFrame.url = frame.url + (frame.urlFragment ?? '');
       this.#isCrashed = false;
-      this.emit('did-navigate', createEvent({}), this.getURL(), ...this.#status);
+      const arrival = [this.getURL(), ...this.#status];
+      this.#withHistory(() => this.emit('did-navigate', createEvent({}), ...arrival));
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       const isMainFrame = frameId === targetId;
       if (isMainFrame) this.mainFrame.url = url;
       this.#isPageNavigating = false;
       this.navigationHistory.refresh();
-      this.navigationHistory.whenCurrent(() =>
-        this.emit('did-navigate-in-page', createEvent({}), url, isMainFrame),
-      );
+      this.#withHistory(() => this.emit('did-navigate-in-page', createEvent({}), url, isMainFrame));
     });
     session.on('Page.domContentEventFired', () => {
       if (this.#isLoading) this.emit('dom-ready', createEvent({}));
@@ -497,14 +496,18 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId !== targetId) return;
       const load = this.#loadCount;
-      // While a page changes its process the history may not be readable.
-      if (!this.#isOwnPage) this.navigationHistory.refresh();
-      this.navigationHistory.whenCurrent(() => load === this.#loadCount && this.#endLoad());
+      this.#withHistory(() => load === this.#loadCount && this.#endLoad());
     });
   }
 
+  /** Those who follow a page from the web ask at each event where its history can go. */
+  #withHistory(announce: () => void): void {
+    if (this.#isOwnPage) announce();
+    else this.navigationHistory.whenCurrent(() => this.#isDestroyed || announce());
+  }
+
   #endLoad(): void {
-    if (!this.#isLoading || this.#isDestroyed) return;
+    if (!this.#isLoading) return;
     this.#isLoading = false;
     this.emit('did-stop-loading');
     if (!this.#hasFailed) this.emit('did-finish-load', createEvent({}));
