@@ -4,6 +4,10 @@ import type { Page, ProtocolSession } from '../chromium/chromium-process.ts';
 import type { EmbeddedViews, ViewInput } from '../in-page/embedded-views.ts';
 import type { WebContents } from './web-contents.ts';
 
+const PICTURE = { format: 'jpeg', quality: 85 } as const;
+/** The browser may fail to send the first picture of a page at rest; it is then asked for one. */
+const FIRST_PICTURE_MS = 1_000;
+
 const embeddedPages = new Map<string, EmbeddedPage>();
 
 /** Called with what the user did in a picture. */
@@ -17,6 +21,8 @@ export class EmbeddedPage {
   readonly #shown: WebContents;
   readonly #host: WebContents;
   #area: Rectangle | null = null;
+  #overdue: NodeJS.Timeout | undefined;
+  #newestPicture: string | undefined;
   #stop: () => void = () => {};
 
   constructor(shown: WebContents, host: WebContents) {
@@ -35,6 +41,7 @@ export class EmbeddedPage {
     this.#area = area;
     void this.#callHost('place', this.#id, area, this.#host.getZoomFactor());
     this.#inShownPage((session) => {
+      this.#endWait();
       if (!area) return session.tell('Page.stopScreencast');
       const zoom = this.#shown.getZoomFactor();
       session.tell('Emulation.setDeviceMetricsOverride', {
@@ -43,13 +50,26 @@ export class EmbeddedPage {
         deviceScaleFactor: zoom,
         mobile: false,
       });
-      session.tell('Page.startScreencast', { format: 'jpeg', quality: 85 });
+      session.tell('Page.startScreencast', PICTURE);
+      this.#overdue = setTimeout(() => void this.#takePicture(session), FIRST_PICTURE_MS).unref();
     });
+  }
+
+  #endWait(): void {
+    clearTimeout(this.#overdue);
+    this.#overdue = undefined;
+  }
+
+  async #takePicture(session: ProtocolSession): Promise<void> {
+    const wait = this.#overdue;
+    const picture = await session.send('Page.captureScreenshot', PICTURE).catch(() => null);
+    if (picture && wait === this.#overdue) await this.#draw(picture.data);
   }
 
   remove(): void {
     embeddedPages.delete(this.#id);
     this.#stop();
+    this.#endWait();
     this.#host.off('dom-ready', this.#showAgain);
     this.#shown.off('did-stop-loading', this.#showAgain);
     void this.#callHost('remove', this.#id);
@@ -88,13 +108,24 @@ export class EmbeddedPage {
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       session.tell('Page.handleJavaScriptDialog', { accept: type === 'alert' });
     });
-    let drawn = Promise.resolve();
-    this.#stop = session.on('Page.screencastFrame', async ({ data, sessionId }) => {
-      // One after the other, or an older picture that is decoded later would stay.
-      drawn = drawn.then(() => this.#callHost('draw', this.#id, data));
-      await drawn;
+    this.#stop = session.on('Page.screencastFrame', ({ data, sessionId }) => {
+      // At once: the browser drops pictures while it waits for this, also the last one of a page.
       session.tell('Page.screencastFrameAck', { sessionId });
+      this.#endWait();
+      void this.#draw(data);
     });
+  }
+
+  /** One at a time; of those that come meanwhile only the newest is drawn. */
+  async #draw(picture: string): Promise<void> {
+    const isDrawing = this.#newestPicture !== undefined;
+    this.#newestPicture = picture;
+    if (isDrawing) return;
+    for (let drawn; drawn !== this.#newestPicture;) {
+      drawn = this.#newestPicture;
+      await this.#callHost('draw', this.#id, drawn);
+    }
+    this.#newestPicture = undefined;
   }
 
   /** The shown page's process has a clipboard of its own. */
