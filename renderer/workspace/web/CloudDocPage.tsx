@@ -95,7 +95,7 @@ export function CloudDocPage({
           <House aria-hidden />
         </IconButton>
         <IconButton label="刷新网页" disabled={!view} onClick={() => session.navigate('reload')}>
-          <ReloadIcon isLoading={page?.loading} />
+          <ReloadIcon isLoading={page?.loading && !failure} />
         </IconButton>
         <div className="mx-1.5 grid min-w-0 flex-1">
           <b className="truncate leading-[18px]">{name}</b>

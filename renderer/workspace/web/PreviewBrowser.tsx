@@ -68,7 +68,7 @@ export function PreviewBrowser({ target, visible }: PreviewBrowserProps) {
           disabled={!page && !address}
           onClick={() => (failure || !page ? loadAddress() : tab.navigate('reload'))}
         >
-          <ReloadIcon isLoading={page?.loading} />
+          <ReloadIcon isLoading={page?.loading && !failure} />
         </IconButton>
         <AddressBar tab={tab} target={target} />
         <IconButton
