@@ -262,13 +262,3 @@ export async function newestCaptcha({ origin, controlKey }: Cloud): Promise<stri
   const { data } = (await reply.json()) as { data: { answer: string } };
   return data.answer;
 }
-
-/** Puts an extension into the agent's configuration, as the settings screen would. */
-export function installExtension(application: Application, name: string, program: string): void {
-  const file = join(application.folder, 'config/Orvane/agent/config/config.yaml');
-  const config = parse(readFileSync(file, 'utf8'));
-  const server = { name, command: process.execPath, args: [program], env: [] };
-  const extension = { type: 'mcp', server, envKeys: [], description: name, timeout: 60 };
-  config.extensions[name] = { enabled: true, extension };
-  writeFileSync(file, stringify(config));
-}
