@@ -78,6 +78,15 @@ test('turns that appear together share one lookup for fifty ids', async () => {
   expect([sizes, told.length, told.at(-1)]).toEqual([[50, 50, 20], 119, 2]);
 });
 
+test('turns that cannot be settled share their repeated lookups as well', async () => {
+  const lookUp = vi.fn(async () => []);
+  bridge.orvaneGetUsageLogs = lookUp;
+  const stops = Array.from({ length: 120 }, (_, place) => followPoints([idOf(place)], () => {}));
+  await vi.runAllTimersAsync();
+  stops.forEach((stop) => stop());
+  expect(lookUp).toHaveBeenCalledTimes(4 * 3);
+});
+
 test('what is not booked is asked for four times, and anew when network or account change', async () => {
   const lookUp = vi.fn().mockRejectedValue(new Error('offline'));
   bridge.orvaneGetUsageLogs = lookUp;

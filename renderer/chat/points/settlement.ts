@@ -35,25 +35,35 @@ function fetchUsageLogsBatched(id: string): Promise<UsageLogEntry[]> {
   return lookup.promise;
 }
 
+/** The pauses that have begun in this moment, by their length. */
+const newPauses = new Map<number, Promise<void>>();
+
+/** Views that pause together go on together. With a timer each, every one would ask by itself. */
+function pauseTogether(delayMs: number): Promise<void> {
+  if (newPauses.size === 0) setTimeout(() => newPauses.clear());
+  const pause = newPauses.get(delayMs) ?? new Promise((resolve) => setTimeout(resolve, delayMs));
+  newPauses.set(delayMs, pause);
+  return pause;
+}
+
 /** Tells what these requests have cost, and again when that may have changed, until it is stopped. */
 export function followPoints(
   ids: readonly string[],
   publish: (points: SettledPoints) => void,
 ): () => void {
   const ask = latestOnly();
-  let retry: ReturnType<typeof setTimeout> | undefined;
   let isUnsettled = false;
 
   async function lookUp(attempt: number): Promise<void> {
-    clearTimeout(retry);
     const isLatest = ask();
     const records = await Promise.all(ids.map(fetchUsageLogsBatched));
     if (!isLatest()) return;
     const points = reconcilePoints(ids, records.flat());
     const delay = RETRY_DELAYS_MS[attempt];
     isUnsettled = points === null;
-    if (isUnsettled && delay) retry = setTimeout(() => void lookUp(attempt + 1), delay);
-    else publish(points);
+    if (!isUnsettled || !delay) return publish(points);
+    await pauseTogether(delay);
+    if (isLatest()) await lookUp(attempt + 1);
   }
 
   function startAnew(): void {
@@ -67,7 +77,6 @@ export function followPoints(
   void lookUp(0);
   return () => {
     ask();
-    clearTimeout(retry);
     stopListening();
     window.removeEventListener('online', whenOnline);
   };
