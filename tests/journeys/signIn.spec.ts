@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
 import type { CloudState } from '../../standins/cloud/state.ts';
@@ -103,6 +103,34 @@ test('a change of the password signs out, and is no failure', async () => {
     await window.desktopBridge.orvaneHasSession(),
   ]);
   expect(seen).toEqual([{ result: { reauth: true } }, false]);
+});
+
+test('the key goes also when the window that changed the password does not remove it', async () => {
+  const { cloud, page } = application;
+  const secrets = noteSecrets(cloud.state);
+  await signInUncounted(page);
+
+  // The window is closed as soon as the core has signed out; another one stays.
+  const second = await application.nextWindow(() =>
+    page.evaluate(() => window.desktopBridge.createChatWindow()),
+  );
+  await expect(accountButton(second)).toContainText('demo');
+  const change = { currentPassword: 'orvane-demo', password: 'second-password' };
+  await second.evaluate(
+    (data) => window.desktopBridge.orvaneProfile('demo', 'password', data),
+    change,
+  );
+  await second.close();
+  await expect.poll(() => placesOf(application, secrets)).toEqual([]);
+
+  // No window is left to do it before the next start.
+  await page.reload();
+  await signIn(application, page, { username: 'demo', password: change.password });
+  expect(placesOf(application, secrets)).toEqual(['secrets.yaml']);
+  rmSync(join(application.folder, 'config/Orvane/orvane-session.bin'));
+  await application.restart();
+  await expect(signInScreen(application.page)).toBeVisible();
+  await expect.poll(() => placesOf(application, secrets)).toEqual([]);
 });
 
 test('whoever was signed out by the service can sign out and in again', async () => {

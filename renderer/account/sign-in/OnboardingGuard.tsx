@@ -6,7 +6,7 @@ import { Button } from '../../shell/ui/Button.tsx';
 import { AppIcon } from '../../shell/ui/images.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
 import { CloudLoginPanel } from './CloudLoginPanel.tsx';
-import { checkAccount, type GateState, saveConfiguredModel } from './onboarding.ts';
+import { checkAccount, followSignOuts, type GateState, saveConfiguredModel } from './onboarding.ts';
 
 const messages = defineMessages({
   errorTitle: {
@@ -35,6 +35,7 @@ export function OnboardingGuard({ children }: { children: ReactNode }) {
     });
     return () => closed.abort();
   }, []);
+  useEffect(followSignOuts, []);
 
   switch (state) {
     case 'checking':

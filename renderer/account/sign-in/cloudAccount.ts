@@ -99,6 +99,17 @@ export async function undoBrokenSignIn(): Promise<boolean> {
   return true;
 }
 
+/**
+ * Finishes a sign-out whose window went away before it had removed the key. The core is asked
+ * last, and without a session it answers at once: a sign-in meanwhile keeps its key.
+ */
+export async function forgetKeyLeftBehind(): Promise<void> {
+  if (typeof (await readConfig(KEY_OWNER)) !== 'string') return;
+  // A failure says nothing about the session: the service may only be out of reach.
+  const profile = await desktopBridge.orvaneGetProfile().catch(() => undefined);
+  if (profile === null) await forgetCloudAccount().catch(forgetCloudAccount);
+}
+
 /** Takes the account's key and its models away from the agent. */
 export async function forgetCloudAccount(): Promise<void> {
   const removed = await Promise.allSettled([forgetProviderKey(), removeConfig(IMAGE_KEY, true)]);

@@ -15,7 +15,7 @@ import {
   getFallbackModelAndProvider,
   refreshCurrentModelAndProvider,
 } from '../../models/modelAndProvider.ts';
-import { type ConfiguredModel, undoBrokenSignIn } from './cloudAccount.ts';
+import { type ConfiguredModel, forgetKeyLeftBehind, undoBrokenSignIn } from './cloudAccount.ts';
 
 const ATTEMPTS = 4;
 const ATTEMPT_STEP_MS = 1_000;
@@ -49,7 +49,10 @@ async function isReady(): Promise<boolean> {
   // Asked at the same time, but not waited for when there is no session.
   const ofAgent = Promise.all([undoBrokenSignIn(), acpReadDefaults()]);
   ofAgent.catch(() => undefined);
-  if (!(await desktopBridge.orvaneHasSession())) return false;
+  if (!(await desktopBridge.orvaneHasSession())) {
+    void finishSignOut();
+    return false;
+  }
   const [wasBroken, { providerId, modelId }] = await ofAgent;
   if (wasBroken) return false;
   if (providerId?.trim()) {
@@ -64,6 +67,16 @@ async function isReady(): Promise<boolean> {
   if (!stored.providerId?.trim() || !stored.modelId?.trim()) return false;
   await refreshCurrentModelAndProvider();
   return true;
+}
+
+/** Every window sees to it that the key goes, since the one that signed out may not live to. */
+export const followSignOuts = (): (() => void) =>
+  desktopBridge.onAccessDefaultChanged(() => void finishSignOut());
+
+async function finishSignOut(): Promise<void> {
+  await forgetKeyLeftBehind().catch((error: unknown) =>
+    console.error('Failed to remove the key of the account:', error),
+  );
 }
 
 async function replaceRetiredModel(provider: string): Promise<void> {
