@@ -26,3 +26,18 @@ test.each<[WeChatAttemptState, string, number]>([
   expect(bridge.orvaneWeChatPoll).toHaveBeenCalledTimes(polls);
   expect(bridge.orvaneWeChatCancel).toHaveBeenCalledOnce();
 });
+
+test('an account that the core has taken reaches the agent although the dialog has closed', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  bridge.orvaneWeChatStart = async () => ({ image: 'code', expiresAt: Date.now() + 6_000 });
+  bridge.orvaneWeChatCancel = async () => undefined;
+  bridge.orvaneWeChatPoll = async () => {
+    close();
+    return { status: 'authorized', account };
+  };
+  const register = vi.fn(async () => undefined);
+  const close = followWeChatSignIn(() => {}, register);
+  await vi.runAllTimersAsync();
+  expect(register.mock.calls).toEqual([[account]]);
+});

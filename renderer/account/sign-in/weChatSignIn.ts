@@ -11,7 +11,8 @@ export type QrState =
 
 /**
  * Shows a code and waits until the phone has confirmed it. The returned function ends the attempt;
- * nothing is reported after that.
+ * nothing is shown after that, but an account that the core has taken by then is still reported:
+ * the agent would otherwise go on paying with the former one's key.
  */
 export function followWeChatSignIn(
   show: (state: QrState) => void,
@@ -36,11 +37,12 @@ export function followWeChatSignIn(
   async function poll(image: string, expiresAt: number): Promise<void> {
     if (Date.now() >= expiresAt) return fail('二维码已过期');
     const attempt = await desktopBridge.orvaneWeChatPoll(true);
+    if (attempt.status === 'authorized') {
+      if (active) show({ phase: 'configuring' });
+      return onAuthorized(attempt.account);
+    }
     if (!active) return;
     switch (attempt.status) {
-      case 'authorized':
-        show({ phase: 'configuring' });
-        return onAuthorized(attempt.account);
       case 'unlinked':
         return fail('暂时无法注册，请刷新二维码后重试');
       case 'expired':
