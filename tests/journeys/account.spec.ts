@@ -162,6 +162,7 @@ test('a new password takes the key away, and the next sign-in is billed again', 
   await button(page, '保存新密码').click();
 
   await page.getByRole('dialog', { name: '登录 Orvane' }).waitFor();
+  await expect(page.getByLabel('密码', { exact: true })).toBeFocused();
   await page.keyboard.press('Escape');
   await expect(accountButton(page)).toContainText('个人中心');
   expect(keys).toHaveLength(1);

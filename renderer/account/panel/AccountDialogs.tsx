@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { atFirstUse } from '../../lib/atFirstUse.tsx';
 import { useStore } from '../../lib/store.ts';
 import { showErrorToast } from '../../shell/toasts/toasts.ts';
@@ -69,15 +69,21 @@ export function AccountDialogs() {
 }
 
 function SignInDialog() {
+  const panel = useRef<HTMLDivElement>(null);
+  const firstEmptyField = () =>
+    [...(panel.current?.querySelectorAll('input') ?? [])].find(({ value }) => !value) ?? true;
   return (
     <AccountDialogFrame
       title="登录 Orvane"
       description="重新登录后会刷新积分和可用模型。"
       className="sm:max-w-[400px]"
       holdsInput
+      initialFocus={firstEmptyField}
       onClose={closeAccountDialog}
     >
-      <CloudLoginPanel embedded onConfigured={finishSignIn} />
+      <div ref={panel}>
+        <CloudLoginPanel embedded onConfigured={finishSignIn} />
+      </div>
     </AccountDialogFrame>
   );
 }
