@@ -67,7 +67,8 @@ export async function getFallbackModelAndProvider(): Promise<ModelAndProvider> {
 export async function refreshCurrentModelAndProvider(): Promise<void> {
   try {
     const { model, provider } = await getCurrentModelAndProvider();
-    defaultModel.set({ model, provider });
+    const shown = defaultModel.get();
+    if (model !== shown.model || provider !== shown.provider) defaultModel.set({ model, provider });
   } catch (error) {
     console.error('Failed to refresh current model and provider:', error);
   }

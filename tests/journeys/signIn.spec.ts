@@ -109,6 +109,7 @@ test('the key goes also when the window that changed the password does not remov
   const { cloud, page } = application;
   const secrets = noteSecrets(cloud.state);
   await signInUncounted(page);
+  await expect(page.getByText('nemotron-demo')).toBeVisible();
 
   // The window is closed as soon as the core has signed out; another one stays.
   const second = await application.nextWindow(() =>
@@ -122,10 +123,16 @@ test('the key goes also when the window that changed the password does not remov
   );
   await second.close();
   await expect.poll(() => placesOf(application, secrets)).toEqual([]);
+  // The model that new chats have lost is no longer named for them.
+  await expect(async () => {
+    await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+    expect(await page.getByText('nemotron-demo').count()).toBe(0);
+  }).toPass();
+});
 
-  // No window is left to do it before the next start.
-  await page.reload();
-  await signIn(application, page, { username: 'demo', password: change.password });
+test('a key that outlived its session goes at the next start', async () => {
+  const secrets = noteSecrets(application.cloud.state);
+  await signInUncounted(application.page);
   expect(placesOf(application, secrets)).toEqual(['secrets.yaml']);
   rmSync(join(application.folder, 'config/Orvane/orvane-session.bin'));
   await application.restart();
