@@ -116,7 +116,8 @@ export function dropAccount(): void {
 /** Keeps the state fresh until the returned function is called. */
 export function followAccount(): () => void {
   const refresh = () => void refreshAccount();
-  const timer = setInterval(refresh, REFRESH_STEP_MS);
+  // A window that nobody sees catches up when it gets the focus.
+  const timer = setInterval(() => document.hidden || refresh(), REFRESH_STEP_MS);
   window.addEventListener('focus', refresh);
   const stops = [
     listenAppEvent(appEvents.BILLING_CHANGED, refresh),
