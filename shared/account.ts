@@ -1,3 +1,6 @@
+/** The service counts in whole units of quota. */
+export const QUOTA_PER_POINT = 5_000;
+
 export interface BillingAccount {
   /** The enterprise space that pays, or null for the personal points. */
   teamId: string | null;
@@ -12,6 +15,9 @@ export interface AccountProfile {
   balance: number;
   billing?: BillingAccount | undefined;
 }
+
+/** The id under which everything of an account is kept. */
+export const ownerIdOf = (profile: AccountProfile): string => profile.storageId ?? profile.username;
 
 /** What a window learns of a finished sign-in. */
 export interface SignInSummary {
@@ -71,6 +77,10 @@ export interface UsageLogEntry {
   modelName: string;
   points: number;
 }
+
+/** Whether it has the form of the ids by which the service books its requests. */
+export const isRequestId = (id: unknown): id is string =>
+  typeof id === 'string' && /^(?:[0-9a-f]{32}){1,2}$/.test(id);
 
 /** How the agent's tools are allowed to run in new chats of the account or of one project. */
 export type AccessMode = 'approve' | 'smart_approve' | 'auto';

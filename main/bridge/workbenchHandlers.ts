@@ -1,6 +1,7 @@
+import { ownerIdOf } from '../../shared/account.ts';
 import { withAccountSession } from '../cloud/accountSession.ts';
 import { accountRevision, assertAccountRevision } from '../cloud/accountSwitch.ts';
-import { type OwnerContext, ownerIdOf, verifySignedInUser } from '../cloud/owner.ts';
+import { type OwnerContext, verifySignedInUser } from '../cloud/owner.ts';
 import { isWorkbenchOperation } from '../cloud/workbench/areas.ts';
 import { handOverDraft, takeDraftReceipt } from '../cloud/workbench/draftHandOff.ts';
 import { runWorkbenchCall } from '../cloud/workbench/gateway.ts';

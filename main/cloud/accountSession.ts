@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { app } from 'electron';
-import type { AccountProfile, BillingAccount } from '../../shared/account.ts';
+import { type AccountProfile, type BillingAccount, QUOTA_PER_POINT } from '../../shared/account.ts';
 import { writeFileAtomically } from '../lib/atomicWrite.ts';
 import { isMissing, isRecord } from '../lib/checks.ts';
 import { errorMessage } from '../lib/errorTexts.ts';
@@ -14,8 +14,6 @@ import { accountRevision, switchAccount } from './accountSwitch.ts';
 import { canEncrypt, decrypt, encrypt } from './secureStorage.ts';
 import { bearer, fetchServiceBody, fetchServiceJson, ServiceError } from './serviceClient.ts';
 import { serviceOrigin } from './serviceOrigin.ts';
-
-export const QUOTA_PER_POINT = 5_000;
 
 export interface AccountSession {
   accessToken: string;

@@ -1,5 +1,5 @@
 /** Whose records a request may touch. */
-import type { AccountProfile } from '../../shared/account.ts';
+import { type AccountProfile, ownerIdOf } from '../../shared/account.ts';
 import { fetchAccountProfile, withAccountSession } from './accountSession.ts';
 import {
   AccountChangedError,
@@ -7,9 +7,6 @@ import {
   assertAccountRevision,
   onAccountSwitch,
 } from './accountSwitch.ts';
-
-/** The id under which everything of an account is kept. */
-export const ownerIdOf = (profile: AccountProfile): string => profile.storageId ?? profile.username;
 
 let lastRead: { username: string; id: string } | undefined;
 onAccountSwitch(() => (lastRead = undefined));

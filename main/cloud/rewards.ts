@@ -1,6 +1,5 @@
-import type { RewardsStatus } from '../../shared/account.ts';
+import { QUOTA_PER_POINT, type RewardsStatus } from '../../shared/account.ts';
 import { isRecord, type JsonRecord } from '../lib/checks.ts';
-import { QUOTA_PER_POINT } from './accountSession.ts';
 import { bearer, fetchServiceBody } from './serviceClient.ts';
 
 const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {});

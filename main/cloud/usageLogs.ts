@@ -1,6 +1,5 @@
-import type { UsageLogEntry } from '../../shared/account.ts';
+import { isRequestId, QUOTA_PER_POINT, type UsageLogEntry } from '../../shared/account.ts';
 import { isRecord } from '../lib/checks.ts';
-import { QUOTA_PER_POINT } from './accountSession.ts';
 import { bearer, fetchServiceBody } from './serviceClient.ts';
 import { DEDICATED_TOKEN } from './signIn.ts';
 
@@ -8,8 +7,6 @@ const MAX_SPAN_S = 7 * 86_400;
 const MAX_REQUEST_IDS = 50;
 const MAX_PAGES = 10;
 const PAGE_SIZE = 100;
-
-const isRequestId = (id: unknown) => typeof id === 'string' && /^(?:[0-9a-f]{32}){1,2}$/.test(id);
 
 export function isUsageQuery(start: number, end: number, ids: unknown): boolean {
   if (!Number.isFinite(start) || !Number.isFinite(end)) return false;

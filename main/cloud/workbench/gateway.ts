@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { app } from 'electron';
-import type { WorkbenchResult } from '../../../shared/account.ts';
+import { ownerIdOf, type WorkbenchResult } from '../../../shared/account.ts';
 import { withAccountSession } from '../accountSession.ts';
 import { AccountChangedError, accountRevision, assertAccountRevision } from '../accountSwitch.ts';
-import { cachedProfile, ownerContext, ownerIdOf, verifySignedInUser } from '../owner.ts';
+import { cachedProfile, ownerContext, verifySignedInUser } from '../owner.ts';
 import { ServiceError, workbenchRequest } from '../serviceClient.ts';
 import type { SessionCall, SessionRoute, WorkbenchCall } from './calls.ts';
 import { localRoutes } from './localRoutes.ts';

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { ownerIdOf } from '../../../shared/account.ts';
 import { useStore } from '../../lib/store.ts';
 import { classes } from '../../shell/classes.ts';
 import {
@@ -16,7 +17,6 @@ import {
   accountState,
   billingName,
   currentBilling,
-  currentUser,
   displayName,
   followAccount,
   refreshAccount,
@@ -32,7 +32,7 @@ export function SidebarAccountPanel({ onSettings }: { onSettings: (section?: str
     setMenuOpen(isOpen);
     if (isOpen) void refreshAccount();
   };
-  const noticeOwner = currentUser(state) && (state.profile?.storageId ?? currentUser(state));
+  const noticeOwner = state.profile && !state.expired && ownerIdOf(state.profile);
 
   return (
     <footer className="shrink-0 border-t px-2">

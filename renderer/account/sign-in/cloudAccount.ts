@@ -3,7 +3,7 @@ import {
   CLOUD_PROVIDER_NAME,
   isCloudProvider,
 } from '../../../shared/cloudModels.ts';
-import type { AccountProfile, SignInSummary } from '../../../shared/account.ts';
+import { ownerIdOf, type SignInSummary } from '../../../shared/account.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { setConfigExtensionEnabled } from '../../agent/extensions/extensions.ts';
 import {
@@ -72,14 +72,12 @@ async function registerProvider(account: SignInSummary): Promise<ConfiguredModel
   }
   await upsertConfig(IMAGE_KEY, account.apiKey, true);
   const profile = await desktopBridge.orvaneGetProfile();
-  await upsertConfig(KEY_OWNER, profile && idOf(profile));
+  await upsertConfig(KEY_OWNER, profile && ownerIdOf(profile));
   await setConfigExtensionEnabled(IMAGE_EXTENSION, true);
   const defaults = known ? await acpReadDefaults().catch(() => null) : null;
   const current = defaults?.providerId === provider ? defaults.modelId : null;
   return { provider, model: chooseDefaultCloudModel(account.models, current) };
 }
-
-const idOf = ({ storageId, username }: AccountProfile) => storageId ?? username;
 
 async function undoSignIn(username: string): Promise<void> {
   await Promise.allSettled([forgetCloudAccount(), desktopBridge.orvaneLogout(username)]);
@@ -94,7 +92,7 @@ export async function undoBrokenSignIn(): Promise<boolean> {
     readConfig(KEY_OWNER),
     desktopBridge.orvaneGetProfile().catch(() => null),
   ]);
-  if (typeof owner !== 'string' || !profile || owner === idOf(profile)) return false;
+  if (typeof owner !== 'string' || !profile || owner === ownerIdOf(profile)) return false;
   await undoSignIn(profile.username);
   return true;
 }

@@ -1,4 +1,4 @@
-import type { UsageLogEntry } from '../../../shared/account.ts';
+import { isRequestId, QUOTA_PER_POINT, type UsageLogEntry } from '../../../shared/account.ts';
 import {
   calledTool,
   getToolRequests,
@@ -6,9 +6,6 @@ import {
   type Message,
   type ToolResponsePart,
 } from '../../agent/message.ts';
-
-/** Points are added up in the service's whole units, so that 0.1 and 0.2 make 0.3. */
-const UNITS_PER_POINT = 5_000;
 
 /** The requests for which the service has billed some messages. */
 export interface UsageReceipts {
@@ -18,9 +15,6 @@ export interface UsageReceipts {
   /** Sub-agents have worked, too; they are billed in their own sessions. */
   readonly delegated: boolean;
 }
-
-const isRequestId = (id: unknown): id is string =>
-  typeof id === 'string' && /^(?:[0-9a-f]{32}){1,2}$/.test(id);
 
 /** Nothing for a failed call, which costs nothing. */
 function imageReceipt({ toolResult: { value } }: ToolResponsePart): unknown[] {
@@ -54,16 +48,17 @@ export function reconcilePoints(
   records: readonly UsageLogEntry[],
 ): number | null {
   const wanted = new Set(ids);
+  // Added up in the service's whole units, so that 0.1 and 0.2 make 0.3.
   const units = new Map<string, number>();
   for (const { requestId = '', points } of records) {
     if (!wanted.has(requestId)) continue;
     if (!Number.isFinite(points) || points < 0) return null;
-    const billed = Math.round(points * UNITS_PER_POINT);
+    const billed = Math.round(points * QUOTA_PER_POINT);
     if ((units.get(requestId) ?? billed) !== billed) return null;
     units.set(requestId, billed);
   }
   if (wanted.size === 0 || units.size < wanted.size) return null;
-  return [...units.values()].reduce((sum, one) => sum + one) / UNITS_PER_POINT;
+  return [...units.values()].reduce((sum, one) => sum + one) / QUOTA_PER_POINT;
 }
 
 /** Two to four decimals: 1.50 积分, 0.123 积分. */
