@@ -83,7 +83,7 @@ export function PreviewBrowser({ target, visible }: PreviewBrowserProps) {
         ref={placeholder}
         failure={failure}
         retry={loadAddress}
-        note={page?.loading || target.url ? '正在打开网页…' : '在上方输入网址'}
+        note={view || target.url ? '正在打开网页…' : '在上方输入网址'}
       />
     </div>
   );
