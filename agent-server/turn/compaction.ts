@@ -27,35 +27,62 @@ const SUMMARY_START = 'Summary of the conversation up to here:\n\n';
 export const isSummary = (part: ModelPart): boolean =>
   part.type === 'text' && part.text.startsWith(SUMMARY_START);
 
-/** Whether the last request was so long that the conversation is summarised before the next. */
-export async function isPastCompactionLimit(
+/** The number of tokens beyond which the conversation is summarised. */
+async function readCompactionLimit(
   { store, config }: TurnServices,
   sessionId: string,
-): Promise<boolean> {
+): Promise<number> {
   const [threshold, tokenLimit] = await Promise.all([
     config.read('NIMBREL_AUTO_COMPACT_THRESHOLD'),
     config.read('NIMBREL_AUTO_COMPACT_TOKEN_LIMIT'),
   ]);
   const share = typeof threshold === 'number' ? threshold : DEFAULT_THRESHOLD;
   const most = typeof tokenLimit === 'number' ? tokenLimit : DEFAULT_TOKEN_LIMIT;
-  const { usedTokens = 0, contextLimit = 0 } = store.get(sessionId) ?? {};
-  return usedTokens > (contextLimit > 0 ? Math.min(most, contextLimit * share) : most);
+  const contextLimit = store.get(sessionId)?.contextLimit ?? 0;
+  return contextLimit > 0 ? Math.min(most, contextLimit * share) : most;
+}
+
+/** Whether the last request was so long that the conversation is summarised before the next. */
+export async function isPastCompactionLimit(
+  services: TurnServices,
+  sessionId: string,
+): Promise<boolean> {
+  const limit = await readCompactionLimit(services, sessionId);
+  return (services.store.get(sessionId)?.usedTokens ?? 0) > limit;
+}
+
+/**
+ * The same for a turn that is running. A summary must be able to save much: instructions and tools
+ * alone may be past a low limit, and every step would ask for one.
+ */
+async function hasOutgrownLimit(
+  services: TurnServices,
+  sessionId: string,
+  { messages }: ModelRequest,
+): Promise<boolean> {
+  const limit = await readCompactionLimit(services, sessionId);
+  if ((services.store.get(sessionId)?.usedTokens ?? 0) <= limit) return false;
+  const lastStep = messages.findLastIndex(({ role }) => role === 'assistant');
+  const earlier = messages.slice(0, lastStep).filter(({ parts }) => !parts.some(isSummary));
+  return conversationTokens(earlier) > limit / 2;
 }
 
 /**
  * The message from which on the conversation stays as it is when the rest has to be summarised to
- * let the next request fit. Nothing when it fits, or when the prompt alone is too long.
+ * let the next request fit, or to keep it within the user's limit. Nothing when neither is needed,
+ * or when the prompt alone is too long.
  */
-export function findCompactionEnd(
-  { store }: TurnServices,
+export async function findCompactionEnd(
+  services: TurnServices,
   sessionId: string,
   { request, room, isShortened }: NextRequest,
   prompt: Message,
-): Message | undefined {
+): Promise<Message | undefined> {
   const isOverfull = conversationTokens(request.messages) > room * OVERFULL;
-  if (!isShortened && !isOverfull) return undefined;
+  const isDue = isShortened || isOverfull || (await hasOutgrownLimit(services, sessionId, request));
+  if (!isDue) return undefined;
   if (conversationTokens(toModelMessages([prompt], false)) > room) return undefined;
-  const messages = store.messages(sessionId);
+  const messages = services.store.messages(sessionId);
   const start = messages.findIndex(({ id }) => id === prompt.id);
   const isSummedUp = toSummarise(messages, prompt).length === 0;
   if (!isOverfull && !isSummedUp) return prompt;

@@ -188,6 +188,21 @@ describe('tool pair summaries', () => {
   });
 });
 
+test.each([
+  ['is summarised when it passes the token limit', 4_000, 7_000, 1],
+  ['with short steps is not, however low the limit', 10, 300, 0],
+])('a running turn %s', async (_name, length, tokens, summaries) => {
+  const calls = ['a', 'b', 'c', 'd', 'e'].map((letter) => ({ reply: letter.repeat(length) }));
+  const limit = { NIMBREL_AUTO_COMPACT_TOKEN_LIMIT: tokens };
+  const { requests, summaryRequests } = await play(limit, calls);
+  const sent = JSON.stringify(requests.at(-1)?.messages);
+  expect(summaryRequests).toHaveLength(summaries);
+  expect([sent.includes(calls[0]!.reply), sent.includes(calls[4]!.reply)]).toEqual([
+    !summaries,
+    true,
+  ]);
+});
+
 test('with commands off, "/clear" is a message like any other', async () => {
   const { requests, say } = await play({ NIMBREL_SLASH_COMMANDS_ENABLED: false }, []);
   await say('/clear');

@@ -172,7 +172,7 @@ async function requestMaker(
   return async () => {
     maySummarise &&= await summariseOldToolPairs(services, session, run, life);
     const next = await build();
-    const end = mayCompact && findCompactionEnd(services, session.id, next, prompt);
+    const end = mayCompact && (await findCompactionEnd(services, session.id, next, prompt));
     if (!end) return next;
     mayCompact = await compactBefore(end);
     return build();
