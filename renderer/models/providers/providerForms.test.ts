@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { CustomProviderRequest, ProviderConfigKey } from '../../agent/providers/providers.ts';
-import { findFaults, findHeaderFault, toFields, toRequest } from './custom/customProviderFields.ts';
+import { findPairFault } from '../../shell/ui/pairs.ts';
+import { findFaults, toFields, toRequest } from './custom/customProviderFields.ts';
 import {
   dropProviderName,
   findMissingKeys,
@@ -58,7 +59,7 @@ test.each([
   [{ key: 'x-team', value: 'x' }, 'duplicate'],
   [{ key: 'X-Other', value: 'x' }, undefined],
 ])('the header %j: %s', (header, fault) => {
-  expect(findHeaderFault(header, [{ key: 'X-Team', value: 'red' }])).toBe(fault);
+  expect(findPairFault(header, [{ key: 'X-Team', value: 'red' }])).toBe(fault);
 });
 
 const key = (name: string, change: Partial<ProviderConfigKey> = {}): ProviderConfigKey => ({

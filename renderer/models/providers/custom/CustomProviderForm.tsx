@@ -2,6 +2,7 @@ import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { getErrorMessage } from '../../../agent/connection/agentErrors.ts';
 import type { CustomProviderRequest } from '../../../agent/providers/providers.ts';
 import { defineMessages, useIntl } from '../../../shell/i18n.ts';
+import { PairRows } from '../../../shell/ui/PairRows.tsx';
 import {
   type CustomProviderFields,
   type FieldFault,
@@ -10,7 +11,7 @@ import {
   toRequest,
 } from './customProviderFields.ts';
 import { AddressFields, KeyFields, ModelsFields } from './CustomProviderInputs.tsx';
-import { HeaderFields } from './HeaderFields.tsx';
+import { headerMessages } from './headerMessages.ts';
 import { FormButtons, RemovalQuestion } from '../ProviderButtons.tsx';
 import { SecureStorageNotice } from '../SecureStorageNotice.tsx';
 
@@ -74,7 +75,8 @@ export function CustomProviderForm({
   const part = {
     fields,
     faults,
-    change: (changed: Partial<CustomProviderFields>) => setFields({ ...fields, ...changed }),
+    change: (changed: Partial<CustomProviderFields>) =>
+      setFields((now) => ({ ...now, ...changed })),
   };
 
   async function run(work: () => Promise<void>): Promise<void> {
@@ -112,10 +114,13 @@ export function CustomProviderForm({
           <KeyFields {...part} isStored={initialData !== undefined} />
           {isEditable && <ModelsFields {...part} />}
           {isEditable && (
-            <HeaderFields
-              headers={fields.headers}
-              newHeader={fields.newHeader}
-              onChange={part.change}
+            <PairRows
+              messages={headerMessages}
+              rows={fields.headers}
+              pending={fields.newHeader}
+              hasUniqueNames
+              onRowsChange={(headers) => part.change({ headers })}
+              onPendingChange={(newHeader) => part.change({ newHeader })}
             />
           )}
           <SecureStorageNotice />

@@ -1,4 +1,5 @@
 import type { CustomProviderRequest } from '../../../agent/providers/providers.ts';
+import { findPairFault, type Pair } from '../../../shell/ui/pairs.ts';
 
 /** The forms in which stored providers name the engines, with the form's own names. */
 const customProviderEngines: ReadonlyMap<string, string> = new Map([
@@ -14,11 +15,6 @@ export function normalizeProviderEngine(engine: string): string {
   return customProviderEngines.get(engine.trim().toLowerCase()) ?? 'openai_compatible';
 }
 
-export interface HeaderRow {
-  key: string;
-  value: string;
-}
-
 /** The form of a custom provider as it stands on the screen. */
 export interface CustomProviderFields {
   engine: string;
@@ -31,9 +27,9 @@ export interface CustomProviderFields {
   models: string;
   supportsStreaming: boolean;
   toolshim: boolean;
-  headers: readonly HeaderRow[];
+  headers: readonly Pair[];
   /** Typed and not yet added to the others. */
-  newHeader: HeaderRow;
+  newHeader: Pair;
 }
 
 export function toFields(stored: CustomProviderRequest | undefined): CustomProviderFields {
@@ -77,32 +73,12 @@ export function findFaults(
   return all.filter((fault) => isEmpty[fault]);
 }
 
-const sameName = (left: string, right: string) =>
-  left.trim().toLowerCase() === right.trim().toLowerCase();
-
-export type HeaderFault = 'bothRequired' | 'noSpaces' | 'duplicate';
-
-/** Why a header cannot be added to the others. */
-export function findHeaderFault(
-  { key, value }: HeaderRow,
-  others: readonly HeaderRow[],
-): HeaderFault | undefined {
-  if (!key.trim() || !value.trim()) return 'bothRequired';
-  if (/\s/.test(key)) return 'noSpaces';
-  return others.some((other) => sameName(other.key, key)) ? 'duplicate' : undefined;
-}
-
-/** Whether an existing row may get this name. */
-export function canRenameHeader(name: string, others: readonly HeaderRow[]): boolean {
-  return !/\s/.test(name) && (!name || others.every((other) => !sameName(other.key, name)));
-}
-
 export function toRequest(
   fields: CustomProviderFields,
   stored: CustomProviderRequest | undefined,
 ): CustomProviderRequest {
   const { headers, newHeader } = fields;
-  const isComplete = !findHeaderFault(newHeader, headers);
+  const isComplete = !findPairFault(newHeader, headers);
   const rows = (isComplete ? [...headers, newHeader] : headers)
     .map(({ key, value }) => [key.trim(), value.trim()])
     .filter(([key, value]) => key && value);

@@ -8,10 +8,12 @@ import { Button } from '../../../shell/ui/Button.tsx';
 import { ConfirmationModal } from '../../../shell/ui/ConfirmationModal.tsx';
 import { Dialog, DialogContent, DialogFooter, DialogTitle } from '../../../shell/ui/Dialog.tsx';
 import { isComposing } from '../../../shell/ui/keys.ts';
+import { PairRows } from '../../../shell/ui/PairRows.tsx';
 import { Spinner } from '../../../shell/ui/Spinner.tsx';
 import { ExtensionConfigFields, ExtensionInfoFields } from './ExtensionFields.tsx';
+import { isMasked } from './extensionForm.ts';
 import { rowKindsOf } from './formChecks.ts';
-import { RowsSection } from './RowsSection.tsx';
+import { rowMessages } from './rowMessages.ts';
 import { type ExtensionFormOptions, useExtensionForm } from './useExtensionForm.ts';
 
 const messages = defineMessages({
@@ -100,11 +102,13 @@ function FormBody({ state, ownName }: FormBodyProps) {
         {rowKindsOf(form).map((kind) => (
           <Fragment key={kind}>
             <hr />
-            <RowsSection
-              kind={kind}
+            <PairRows
+              messages={rowMessages[kind]}
+              hasUniqueNames={kind === 'headers'}
+              isMasked={isMasked}
               rows={form[kind]}
               pending={pending[kind]}
-              submitAttempted={faults !== undefined}
+              marksEmpty={faults !== undefined}
               onRowsChange={(rows) => change({ [kind]: rows })}
               onPendingChange={(row) => changePending({ [kind]: row })}
             />

@@ -1,7 +1,7 @@
+import { findPairFault } from '../../../shell/ui/pairs.ts';
 import { type ExtensionFormData, type ExtensionFormRow, workingTimeout } from './extensionForm.ts';
 
-export type RowKind = 'envVars' | 'headers';
-export type RowFault = 'bothRequired' | 'noSpaces' | 'duplicate';
+type RowKind = 'envVars' | 'headers';
 
 /** What stands in the two fields for a new row, and has not been added. */
 export type PendingRows = Record<RowKind, ExtensionFormRow>;
@@ -40,29 +40,12 @@ export function isFormValid(form: ExtensionFormData): boolean {
   );
 }
 
-/** Why a row cannot have this name beside the others. */
-export function findNameFault(
-  kind: RowKind,
-  name: string,
-  others: readonly ExtensionFormRow[],
-): RowFault | undefined {
-  if (/\s/.test(name)) return 'noSpaces';
-  const isTaken = others.some(({ key }) => key.trim().toLowerCase() === name.toLowerCase());
-  return kind === 'headers' && name && isTaken ? 'duplicate' : undefined;
-}
-
-export function findNewRowFault(
-  kind: RowKind,
-  { key, value }: ExtensionFormRow,
-  rows: readonly ExtensionFormRow[],
-): RowFault | undefined {
-  return key.trim() && value.trim() ? findNameFault(kind, key, rows) : 'bothRequired';
-}
-
 /** A complete new row counts although it was never added. */
 export function withPendingRows(form: ExtensionFormData, pending: PendingRows): ExtensionFormData {
   const rowsOf = (kind: RowKind) =>
-    findNewRowFault(kind, pending[kind], form[kind]) ? form[kind] : [...form[kind], pending[kind]];
+    findPairFault(pending[kind], kind === 'headers' ? form[kind] : [])
+      ? form[kind]
+      : [...form[kind], pending[kind]];
   return { ...form, envVars: rowsOf('envVars'), headers: rowsOf('headers') };
 }
 

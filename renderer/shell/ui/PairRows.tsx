@@ -1,93 +1,46 @@
 import { Pencil, Plus, X } from 'lucide-react';
 import { type KeyboardEvent, useRef, useState } from 'react';
-import { classes } from '../../../shell/classes.ts';
-import { defineMessages, useIntl } from '../../../shell/i18n.ts';
-import { Button } from '../../../shell/ui/Button.tsx';
-import { IconButton } from '../../../shell/ui/IconButton.tsx';
-import { Input } from '../../../shell/ui/Input.tsx';
-import { isEnter } from '../../../shell/ui/keys.ts';
-import { type ExtensionFormRow, isMasked } from './extensionForm.ts';
-import {
-  emptyRow,
-  findNameFault,
-  findNewRowFault,
-  type RowFault,
-  type RowKind,
-} from './formChecks.ts';
+import { classes } from '../classes.ts';
+import { defineMessages, type MessageDescriptor, useIntl } from '../i18n.ts';
+import { Button } from './Button.tsx';
+import { IconButton } from './IconButton.tsx';
+import { Input } from './Input.tsx';
+import { isEnter } from './keys.ts';
+import { findNameFault, findPairFault, type Pair, type PairFault } from './pairs.ts';
 
 const common = defineMessages({
   edit: { id: 'extensionRows.edit', defaultMessage: 'Change the value of {name}' },
-  remove: { id: 'extensionRows.remove', defaultMessage: 'Remove {name}' },
-  duplicate: {
-    id: 'headersSection.duplicateHeader',
-    defaultMessage: 'A header with this name already exists',
-  },
 });
 
-const envVars = defineMessages({
-  title: { id: 'envVarsSection.environmentVariables', defaultMessage: 'Environment Variables' },
-  description: {
-    id: 'envVarsSection.envVarsDescription',
-    defaultMessage:
-      'Add key-value pairs for environment variables. Click the "+" button to add after filling both fields. For existing secret values, click the edit button to modify.',
-  },
-  name: { id: 'envVarsSection.variableName', defaultMessage: 'Variable name' },
-  value: { id: 'envVarsSection.value', defaultMessage: 'Value' },
-  bothRequired: {
-    id: 'envVarsSection.bothRequired',
-    defaultMessage: 'Both variable name and value must be entered',
-  },
-  noSpaces: {
-    id: 'envVarsSection.noSpaces',
-    defaultMessage: 'Variable name cannot contain spaces',
-  },
-  add: { id: 'envVarsSection.add', defaultMessage: 'Add' },
-});
+/** `remove` is given the row's `name`. */
+type PairMessages = Record<
+  'title' | 'description' | 'name' | 'value' | 'add' | 'remove' | PairFault,
+  MessageDescriptor
+>;
 
-const headers = defineMessages({
-  title: { id: 'headersSection.requestHeaders', defaultMessage: 'Request Headers' },
-  description: {
-    id: 'headersSection.headersDescription',
-    defaultMessage:
-      'Add custom HTTP headers to include in requests to the MCP server. Click the "+" button to add after filling both fields.',
-  },
-  name: { id: 'headersSection.headerName', defaultMessage: 'Header name' },
-  value: { id: 'headersSection.value', defaultMessage: 'Value' },
-  bothRequired: {
-    id: 'headersSection.bothRequired',
-    defaultMessage: 'Both header name and value must be entered',
-  },
-  noSpaces: {
-    id: 'headersSection.noSpaces',
-    defaultMessage: 'Header name cannot contain spaces',
-  },
-  add: { id: 'headersSection.add', defaultMessage: 'Add' },
-});
-
-const messagesByKind = { envVars, headers };
-
-interface RowInputsProps {
-  kind: RowKind;
-  row: ExtensionFormRow;
+interface RowInputsProps<Row> {
+  messages: PairMessages;
+  row: Row;
+  isLocked?: boolean;
   marksEmpty: boolean;
   hasBadName?: boolean;
-  onChange: (row: ExtensionFormRow) => void;
+  onChange: (row: Row) => void;
   onKeyDown?: (event: KeyboardEvent) => void;
 }
 
 /** The name of a stored secret is locked with its value: under another name there would be none. */
-function RowInputs({
-  kind,
+function RowInputs<Row extends Pair>({
+  messages,
   row,
+  isLocked = false,
   marksEmpty,
   hasBadName = false,
   onChange,
   onKeyDown,
-}: RowInputsProps) {
+}: RowInputsProps<Row>) {
   const { formatMessage } = useIntl();
-  const isLocked = isMasked(row);
   const input = (field: 'key' | 'value') => {
-    const label = formatMessage(messagesByKind[kind][field === 'key' ? 'name' : 'value']);
+    const label = formatMessage(messages[field === 'key' ? 'name' : 'value']);
     return {
       'aria-label': label,
       'aria-invalid': (marksEmpty && !row[field].trim()) || (field === 'key' && hasBadName),
@@ -111,38 +64,43 @@ function RowInputs({
   );
 }
 
-interface RowsSectionProps {
-  kind: RowKind;
-  rows: readonly ExtensionFormRow[];
-  pending: ExtensionFormRow;
-  submitAttempted: boolean;
-  onRowsChange: (rows: readonly ExtensionFormRow[]) => void;
-  onPendingChange: (row: ExtensionFormRow) => void;
+interface PairRowsProps<Row> {
+  messages: PairMessages;
+  rows: readonly Row[];
+  /** Typed and not yet added to the others. */
+  pending: Row;
+  /** As for headers: no name comes twice, and none gets a blank later. */
+  hasUniqueNames: boolean;
+  marksEmpty?: boolean;
+  /** Whether a row stands for a stored secret, which can only be replaced. */
+  isMasked?: (row: Row) => boolean;
+  onRowsChange: (rows: readonly Row[]) => void;
+  onPendingChange: (row: Row) => void;
 }
 
 const rowClass = 'grid grid-cols-[1fr_1fr_80px] gap-2';
 
-/** The environment variables or the request headers of an extension. */
-export function RowsSection(props: RowsSectionProps) {
-  const { kind, rows, pending, submitAttempted, onRowsChange, onPendingChange } = props;
+/** A list of names and values with a line for the next one. */
+export function PairRows<Row extends Pair>(props: PairRowsProps<Row>) {
+  const { messages, rows, pending, hasUniqueNames, onRowsChange, onPendingChange } = props;
+  const { marksEmpty = false, isMasked = () => false } = props;
   const { formatMessage } = useIntl();
-  const messages = { ...common, ...messagesByKind[kind] };
-  const [fault, setFault] = useState<RowFault>();
+  const [fault, setFault] = useState<PairFault>();
   const newRow = useRef<HTMLDivElement>(null);
   const focusNewRow = () => newRow.current?.querySelector('input')?.focus();
 
   function add(): void {
-    const found = findNewRowFault(kind, pending, rows);
+    const found = findPairFault(pending, hasUniqueNames ? rows : []);
     setFault(found);
     if (found) return;
     onRowsChange([...rows, pending]);
-    onPendingChange(emptyRow);
+    onPendingChange({ ...pending, key: '', value: '' });
     focusNewRow();
   }
 
-  function replace(index: number, row: ExtensionFormRow): void {
-    const isRenamed = kind === 'headers' && row.key !== rows[index]?.key;
-    if (isRenamed && findNameFault(kind, row.key, rows.toSpliced(index, 1))) return;
+  function replace(index: number, row: Row): void {
+    const isRenamed = hasUniqueNames && row.key !== rows[index]?.key;
+    if (isRenamed && findNameFault(row.key, rows.toSpliced(index, 1))) return;
     onRowsChange(rows.with(index, row));
   }
 
@@ -155,15 +113,16 @@ export function RowsSection(props: RowsSectionProps) {
       {rows.map((row, index) => (
         <div key={index} className={rowClass}>
           <RowInputs
-            kind={kind}
+            messages={messages}
             row={row}
-            marksEmpty={submitAttempted}
+            isLocked={isMasked(row)}
+            marksEmpty={marksEmpty}
             onChange={(changed) => replace(index, changed)}
           />
           <div className="flex items-center justify-end gap-2">
             {isMasked(row) && (
               <IconButton
-                label={formatMessage(messages.edit, { name: row.key })}
+                label={formatMessage(common.edit, { name: row.key })}
                 className="size-9"
                 onClick={({ currentTarget }) => {
                   currentTarget.closest('.grid')?.querySelectorAll('input')[1]?.focus();
@@ -188,7 +147,7 @@ export function RowsSection(props: RowsSectionProps) {
       ))}
       <div ref={newRow} className={rowClass}>
         <RowInputs
-          kind={kind}
+          messages={messages}
           row={pending}
           marksEmpty={fault === 'bothRequired'}
           hasBadName={fault === 'noSpaces' || fault === 'duplicate'}
