@@ -193,9 +193,10 @@ export const operations = {
   getSetting: ask<(key: string) => unknown>('get-setting', 'any window'),
   setSetting: ask<(key: string, value: unknown) => void>('set-setting', 'any window'),
   setMenuBarIcon: ask<(show: boolean) => boolean>('set-menu-bar-icon', 'any window'),
-  getMenuBarIconState: ask<() => boolean>('get-menu-bar-icon-state', 'any window'),
+  /** Undefined where there is no such icon to switch. */
+  getMenuBarIconState: ask<() => boolean | undefined>('get-menu-bar-icon-state', 'any window'),
   setDockIcon: ask<(show: boolean) => boolean>('set-dock-icon', 'any window'),
-  getDockIconState: ask<() => boolean>('get-dock-icon-state', 'any window'),
+  getDockIconState: ask<() => boolean | undefined>('get-dock-icon-state', 'any window'),
   setWakelock: ask<(enable: boolean) => boolean>('set-wakelock', 'any window'),
   getWakelockState: ask<() => boolean>('get-wakelock-state', 'any window'),
   setSpellcheck: ask<(enable: boolean) => boolean>('set-spellcheck', 'any window'),

@@ -16,9 +16,9 @@ const historyImport = notBuiltYet('Importing the history of other programs');
 /** Whoever builds one of these takes its row out and joins handlers of their own in `start.ts`. */
 export const missingOperations = {
   setMenuBarIcon: tray,
-  getMenuBarIconState: tray,
+  getMenuBarIconState: () => undefined,
   setDockIcon: tray,
-  getDockIconState: tray,
+  getDockIconState: () => undefined,
 
   transcribeVideo: notBuiltYet('Speech recognition'),
 

@@ -102,7 +102,7 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
       toast(
         <span className="flex items-center gap-2">
           请先开启“{label}”所需的技能
-          <Button variant="outline" size="xs" onClick={() => setView('skills')}>
+          <Button variant="outline" size="xs" onClick={() => setView('extensions')}>
             去开启
           </Button>
         </span>,
