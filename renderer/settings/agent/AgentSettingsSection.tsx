@@ -1,8 +1,9 @@
+import { classes } from '../../shell/classes.ts';
 import { useIntl } from '../../shell/i18n.ts';
-import { Checkbox } from '../../shell/ui/Checkbox.tsx';
 import { Field } from '../../shell/ui/Field.tsx';
 import { Input } from '../../shell/ui/Input.tsx';
 import { SettingRow, SettingsCard } from '../../shell/ui/SettingRow.tsx';
+import { Switch } from '../../shell/ui/Switch.tsx';
 import { NotUsedNote, ReadFailure } from '../agentConfig/ConfigNotes.tsx';
 import { useAgentConfig, useSaveConfig } from '../agentConfig/useAgentConfig.tsx';
 import { useEdited } from '../agentConfig/useEdited.ts';
@@ -44,44 +45,42 @@ function AgentOperationRow({ operation, config, isReady }: AgentOperationRowProp
   const isOn = useEdited(typeof stored === 'boolean' ? stored : (flag?.fallback ?? true));
   const disabled = !isReady || !isOn.value;
   const title = formatMessage(operation.title);
-  const underTitle = flag ? 'pl-6' : '';
   return (
     <SettingRow
-      label={
-        flag ? (
-          <Checkbox
-            className="w-fit"
-            aria-label={formatMessage(texts.enable, { operation: title })}
-            checked={isOn.value}
-            disabled={!isReady}
-            onChange={({ target: { checked } }) => isOn.showWhile(checked, save(flag.key, checked))}
-          >
-            {title}
-          </Checkbox>
-        ) : (
-          title
-        )
-      }
+      label={title}
       description={
-        <div className={underTitle}>
+        <>
           {formatMessage(operation.description)}
           {isUnused && <NotUsedNote />}
-        </div>
+        </>
       }
-    >
-      {(numbers ?? apiKey) && (
-        <div className={`flex flex-wrap gap-x-6 gap-y-2 pb-1 ${underTitle}`}>
-          {apiKey && <ApiKeyField secretKey={apiKey} disabled={disabled} />}
-          {numbers?.map((setting) => (
-            <AgentNumberField
-              key={setting.key}
-              setting={setting}
-              stored={config[setting.key]}
-              disabled={disabled}
+      control={({ 'aria-describedby': descriptionId }) => (
+        <>
+          {numbers && (
+            <div className={classes('grid justify-items-end gap-2', flag && 'mr-2')}>
+              {numbers.map((setting) => (
+                <AgentNumberField
+                  key={setting.key}
+                  setting={setting}
+                  stored={config[setting.key]}
+                  disabled={disabled}
+                />
+              ))}
+            </div>
+          )}
+          {flag && (
+            <Switch
+              aria-label={formatMessage(texts.enable, { operation: title })}
+              aria-describedby={descriptionId}
+              checked={isOn.value}
+              disabled={!isReady}
+              onCheckedChange={(checked) => isOn.showWhile(checked, save(flag.key, checked))}
             />
-          ))}
-        </div>
+          )}
+        </>
       )}
+    >
+      {apiKey && <ApiKeyField secretKey={apiKey} disabled={disabled} />}
     </SettingRow>
   );
 }

@@ -16,7 +16,7 @@ export function ApiKeyField({ secretKey, disabled }: { secretKey: string; disabl
   };
   return (
     <form
-      className="flex min-w-0 flex-1 items-center gap-2"
+      className="flex min-w-0 items-center gap-2 pb-1"
       onSubmit={(event) => {
         event.preventDefault();
         void store(typed.trim());

@@ -81,7 +81,7 @@ function ThresholdRow() {
         <Input
           {...labelling}
           type="number"
-          className="h-8 w-24 text-sm tabular-nums"
+          className="h-8 w-28 text-sm tabular-nums"
           min={LEAST_THRESHOLD}
           max={1}
           step={0.01}
