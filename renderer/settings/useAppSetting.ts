@@ -1,21 +1,24 @@
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import type { AppSettings, SettableSettingKey } from '../../shared/settings.ts';
 import { desktopBridge } from '../agent/bridge.ts';
-import { getErrorMessage } from '../agent/connection/agentErrors.ts';
-import { defineMessages, useIntl } from '../shell/i18n.ts';
-import { showErrorToast } from '../shell/toasts/toasts.ts';
+import { announceChange, followOtherWindows } from '../shell/config/otherWindows.ts';
+import { useSaving } from './useSaving.ts';
 
-const messages = defineMessages({
-  saveFailed: { id: 'configSettings.saveFailed', defaultMessage: 'Save Failed' },
-});
+/** As `useSaving`, for what the core stores: the other windows hear of it. */
+export function useAppSaving(): (writing: Promise<unknown>) => Promise<boolean> {
+  const keep = useSaving();
+  return (writing) => keep(writing.then(() => announceChange('appSettings')));
+}
 
-/** Tells the user that the core has not kept a choice. */
-export function useSaveFailure(): (error: unknown) => void {
-  const { formatMessage } = useIntl();
-  return (error) => {
-    console.error('Failed to save a setting:', error);
-    showErrorToast({ title: formatMessage(messages.saveFailed), msg: getErrorMessage(error) });
-  };
+/** What `read` answers, undefined until then, and anew when another window changes a setting. */
+export function useCoreValue<Value>(read: () => Promise<Value>) {
+  const [value, setValue] = useState<Value>();
+  useEffect(() => {
+    const load = () => read().then(setValue);
+    void load();
+    return followOtherWindows('appSettings', load);
+  }, [read]);
+  return [value, setValue] as const;
 }
 
 /**
@@ -23,21 +26,11 @@ export function useSaveFailure(): (error: unknown) => void {
  * `save` answers whether the change was kept; if not, the user has been told.
  */
 export function useAppSetting<Key extends SettableSettingKey & keyof AppSettings>(key: Key) {
-  const [value, setValue] = useState<AppSettings[Key]>();
-  const showFailure = useSaveFailure();
-  useEffect(() => {
-    void desktopBridge.getSetting(key).then(setValue);
-  }, [key]);
-
-  const save = async (wanted: AppSettings[Key]): Promise<boolean> => {
-    try {
-      await desktopBridge.setSetting(key, wanted);
-      setValue(wanted);
-      return true;
-    } catch (error) {
-      showFailure(error);
-      return false;
-    }
-  };
+  const [value, setValue] = useCoreValue<AppSettings[Key]>(
+    useCallback(() => desktopBridge.getSetting(key), [key]),
+  );
+  const keep = useAppSaving();
+  const save = (wanted: AppSettings[Key]) =>
+    keep(desktopBridge.setSetting(key, wanted).then(() => setValue(wanted)));
   return [value, save] as const;
 }

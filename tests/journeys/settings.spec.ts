@@ -161,6 +161,37 @@ test('the theme reaches the other window, and a language comes back on the same 
   await expect(page.getByRole('switch', { name: 'Prevent Sleep' })).toBeVisible();
 });
 
+test('a window that is open already follows what is chosen in another', async () => {
+  const { page } = application;
+  await openTab(page, '模型');
+  const second = await application.nextWindow(() =>
+    application.startBeside('orvane://new-session?prompt=hello'),
+  );
+  await expect(second.getByRole('textbox', { name: '消息', exact: true })).toHaveValue('hello');
+  await button(second, '新对话').click();
+  await button(page, '切换模型').click();
+  await page.getByRole('combobox', { name: /^选择模型/ }).click();
+  await page.getByRole('option', { name: 'orvane-demo-max' }).click();
+  await button(page, '使用此模型').click();
+  await expect(button(second, '模型：orvane-demo-max')).toBeVisible();
+  await tab(page, '聊天').click();
+  await page.getByRole('radio', { name: /^智能/ }).click();
+  await expect(button(second, '智能审核')).toBeVisible();
+
+  await openTab(second, '聊天');
+  await page.getByRole('radio', { name: /^详细/ }).check();
+  await expect(second.getByRole('radio', { name: /^详细/ })).toBeChecked();
+  for (const window of [page, second]) await tab(window, '智能体').click();
+  await page.getByRole('switch', { name: '使用外部后端' }).click();
+  // Each field stores the whole record, which must not be an old one.
+  await second.getByLabel('后端地址').fill('http://127.0.0.1:1');
+  await second.keyboard.press('Tab');
+  await expect(page.getByLabel('后端地址')).toHaveValue('http://127.0.0.1:1');
+  await page.getByLabel('后端地址').fill('http://127.0.0.1:2');
+  await page.keyboard.press('Tab');
+  await expect(second.getByLabel('后端地址')).toHaveValue('http://127.0.0.1:2');
+});
+
 test('a new window talks to the agent server whose address was entered', async () => {
   const { page } = application;
   const secret = 'word-of-the-other-server';

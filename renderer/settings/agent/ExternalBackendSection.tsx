@@ -28,7 +28,7 @@ function findAddressFault({
 
 interface ServerFieldsProps {
   record: ExternalBackendSetting;
-  edit: (record: ExternalBackendSetting) => void;
+  edit: (change: Partial<ExternalBackendSetting>) => void;
   save: () => void;
 }
 
@@ -45,7 +45,7 @@ function ServerFields({ record, edit, save }: ServerFieldsProps) {
       autoComplete: 'off',
       onChange: ({ target }: { target: HTMLInputElement }) => {
         if (isAddress) setChecking(true);
-        edit({ ...record, [name]: target.value });
+        edit({ [name]: target.value });
       },
       onBlur: () => (isAddress && fault ? setChecking(true) : save()),
     };
@@ -102,8 +102,12 @@ function ServerFields({ record, edit, save }: ServerFieldsProps) {
 export function ExternalBackendSection() {
   const { formatMessage } = useIntl();
   const [stored, save] = useAppSetting('externalNimbreld');
-  const [typed, setTyped] = useState<ExternalBackendSetting>();
-  const record = stored && { ...(typed ?? stored), enabled: stored.enabled };
+  const [typed, setTyped] = useState<Partial<ExternalBackendSetting>>({});
+  const record = stored && { ...stored, ...typed };
+  /** What is stored is no longer an edit, so that a change in another window shows. */
+  const keep = async (wanted: ExternalBackendSetting) => {
+    if (await save(wanted)) setTyped((now) => (now === typed ? {} : now));
+  };
   return (
     <SettingsCard
       id="external-backend"
@@ -115,10 +119,14 @@ export function ExternalBackendSection() {
         description={formatMessage(messages.useExternalServerDescription)}
         checked={record?.enabled ?? false}
         disabled={!record}
-        onChange={(enabled) => record && void save({ ...record, enabled })}
+        onChange={(enabled) => record && void keep({ ...record, enabled })}
       />
       {record?.enabled && (
-        <ServerFields record={record} edit={setTyped} save={() => void save(record)} />
+        <ServerFields
+          record={record}
+          edit={(change) => setTyped({ ...typed, ...change })}
+          save={() => void keep(record)}
+        />
       )}
     </SettingsCard>
   );

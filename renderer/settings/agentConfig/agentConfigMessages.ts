@@ -6,7 +6,6 @@ export const agentConfigMessages = defineMessages({
     defaultMessage: 'The stored settings could not be read.',
   },
   retry: { id: 'agentConfig.retry', defaultMessage: 'Try again' },
-  saveFailed: { id: 'agentConfig.saveFailed', defaultMessage: 'The setting was not saved' },
   notUsed: {
     id: 'agentConfig.notUsed',
     defaultMessage: 'The built-in agent does not use this setting yet.',

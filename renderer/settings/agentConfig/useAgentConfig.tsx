@@ -2,23 +2,14 @@ import { useEffect, useState } from 'react';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { hasMaskedValue } from '../../shell/config/config.ts';
 import { useConfig } from '../../shell/config/ConfigContext.tsx';
-import { useIntl } from '../../shell/i18n.ts';
-import { toastService } from '../../shell/toasts/toasts.ts';
-import { agentConfigMessages as texts } from './agentConfigMessages.ts';
+import { useSaving } from '../useSaving.ts';
 
 /** Stores a setting, or removes it for undefined. False after a failure, which the user is told. */
 export function useSaveConfig() {
   const { upsert, remove } = useConfig();
-  const { formatMessage } = useIntl();
-  return async (key: string, value: unknown, isSecret = false): Promise<boolean> => {
-    try {
-      await (value === undefined ? remove(key, isSecret) : upsert(key, value, isSecret));
-      return true;
-    } catch (error) {
-      toastService.error({ title: formatMessage(texts.saveFailed), msg: getErrorMessage(error) });
-      return false;
-    }
-  };
+  const keep = useSaving();
+  return (key: string, value: unknown, isSecret = false): Promise<boolean> =>
+    keep(value === undefined ? remove(key, isSecret) : upsert(key, value, isSecret));
 }
 
 /**

@@ -1,4 +1,4 @@
-import { useEffect, useId, useState } from 'react';
+import { useId, useState } from 'react';
 import { appConfig, desktopBridge } from '../../agent/bridge.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { projectLinks } from '../../shell/projectLinks.ts';
@@ -9,8 +9,9 @@ import { Checkbox } from '../../shell/ui/Checkbox.tsx';
 import { AppIcon } from '../../shell/ui/images.tsx';
 import { SettingsCard } from '../../shell/ui/SettingRow.tsx';
 import { readUsageCountsOptIn, setUsageCountsOptIn } from '../../shell/usageEvents.ts';
+import { useCoreValue } from '../useAppSetting.ts';
 import { AppearanceCard } from './AppearanceCard.tsx';
-import { type AppSwitches, loadAppSwitches } from './appSwitches.ts';
+import { loadAppSwitches } from './appSwitches.ts';
 import { LanguageCard } from './LanguageCard.tsx';
 
 const messages = defineMessages({
@@ -86,11 +87,8 @@ function HelpCard() {
 
 export function AppSettingsSection() {
   const { formatMessage } = useIntl();
-  const [switches, setSwitches] = useState<AppSwitches>();
+  const [switches] = useCoreValue(loadAppSwitches);
   const version = appConfig.get('NIMBREL_VERSION');
-  useEffect(() => {
-    void loadAppSwitches().then(setSwitches);
-  }, []);
   // The first card's height depends on the answer; the others would jump.
   if (!switches) return null;
   return (

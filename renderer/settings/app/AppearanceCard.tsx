@@ -6,7 +6,7 @@ import { defineMessages, type MessageDescriptor, useIntl } from '../../shell/i18
 import { showErrorToast } from '../../shell/toasts/toasts.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { SettingRow, SettingsCard, SwitchRow } from '../../shell/ui/SettingRow.tsx';
-import { useSaveFailure } from '../useAppSetting.ts';
+import { useAppSaving } from '../useAppSetting.ts';
 import { type AppSwitch, type AppSwitches, changeAppSwitch } from './appSwitches.ts';
 import { NotificationGuide } from './NotificationGuide.tsx';
 
@@ -92,8 +92,11 @@ function NotificationsRow() {
 
 export function AppearanceCard({ stored }: { stored: AppSwitches }) {
   const { formatMessage } = useIntl();
-  const showFailure = useSaveFailure();
-  const [switches, setSwitches] = useState(stored);
+  const keep = useAppSaving();
+  // What was switched here holds until the settings are read anew.
+  const [changed, setChanged] = useState<{ over: AppSwitches; switches: AppSwitches }>();
+  const shown = (known: typeof changed) => (known?.over === stored ? known.switches : stored);
+  const switches = shown(changed);
   const [isDockPaused, setDockPaused] = useState(false);
   useEffect(() => {
     if (!isDockPaused) return;
@@ -102,12 +105,12 @@ export function AppearanceCard({ stored }: { stored: AppSwitches }) {
   }, [isDockPaused]);
 
   const show = (name: AppSwitch, isOn: boolean) => {
-    setSwitches((known) => ({ ...known, [name]: isOn }));
+    setChanged((known) => ({ over: stored, switches: { ...shown(known), [name]: isOn } }));
     if (name === 'pricing') sendAppEvent(appEvents.SHOW_PRICING_CHANGED);
   };
   const change = (name: AppSwitch, isOn: boolean) => {
     if (name === 'dockIcon') setDockPaused(true);
-    changeAppSwitch(switches, name, isOn, show).catch(showFailure);
+    void keep(changeAppSwitch(switches, name, isOn, show));
   };
 
   return (

@@ -6,6 +6,7 @@ import { Input } from '../../shell/ui/Input.tsx';
 import { agentConfigMessages } from '../agentConfig/agentConfigMessages.ts';
 import { useSaveConfig, useSecret } from '../agentConfig/useAgentConfig.tsx';
 import { useEdited } from '../agentConfig/useEdited.ts';
+import { isWebAddress } from '../extensions/form/formChecks.ts';
 import { securityMessages as texts } from './securityMessages.ts';
 
 const classifiers = {
@@ -34,8 +35,6 @@ const classifiers = {
     },
   },
 };
-
-const isWebAddress = (text: string) => /^https?:$/.test(URL.parse(text)?.protocol ?? '');
 
 /** Where a classifier is asked, and with which token. Each field is stored when it is left. */
 export function ClassifierEndpointFields({ classifier }: { classifier: keyof typeof classifiers }) {

@@ -1,10 +1,9 @@
-import { useEffect, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
-import { useConfig } from '../../shell/config/ConfigContext.tsx';
 import { useIntl } from '../../shell/i18n.ts';
 import { SwitchRow } from '../../shell/ui/SettingRow.tsx';
 import { NotUsedNote } from '../agentConfig/ConfigNotes.tsx';
-import { useSaveConfig } from '../agentConfig/useAgentConfig.tsx';
+import { useAgentConfig, useSaveConfig } from '../agentConfig/useAgentConfig.tsx';
+import { useAppSaving, useCoreValue } from '../useAppSetting.ts';
 import { chatSettingsMessages as texts } from './chatSettingsMessages.ts';
 
 const LIVE_VOICE = 'NIMBREL_LIVE_VOICE_ENABLED';
@@ -12,13 +11,8 @@ const waysToSayOn: readonly unknown[] = [true, 1, '1', 'true'];
 
 export function LiveVoiceToggle() {
   const { formatMessage } = useIntl();
-  const { read } = useConfig();
+  const { config, isReady } = useAgentConfig();
   const save = useSaveConfig();
-  const [isOn, setOn] = useState<boolean>();
-  useEffect(
-    () => void read(LIVE_VOICE).then((value) => setOn(waysToSayOn.includes(value))),
-    [read],
-  );
   return (
     <SwitchRow
       label={formatMessage(texts.liveVoice)}
@@ -28,26 +22,25 @@ export function LiveVoiceToggle() {
           <NotUsedNote />
         </>
       }
-      checked={isOn ?? false}
-      disabled={isOn === undefined}
-      onChange={(value) => void save(LIVE_VOICE, value).then((isSaved) => isSaved && setOn(value))}
+      checked={waysToSayOn.includes(config[LIVE_VOICE])}
+      disabled={!isReady}
+      onChange={(value) => void save(LIVE_VOICE, value)}
     />
   );
 }
 
+const readSpellcheck = () => desktopBridge.getSpellcheckState();
+
 export function SpellcheckToggle() {
   const { formatMessage } = useIntl();
-  const [isOn, setOn] = useState(true);
-  useEffect(() => void desktopBridge.getSpellcheckState().then(setOn), []);
+  const [isOn = true, setOn] = useCoreValue(readSpellcheck);
+  const keep = useAppSaving();
   return (
     <SwitchRow
       label={formatMessage(texts.spellcheck)}
       description={formatMessage(texts.spellcheckDescription)}
       checked={isOn}
-      onChange={(value) => {
-        setOn(value);
-        void desktopBridge.setSpellcheck(value);
-      }}
+      onChange={(value) => void keep(desktopBridge.setSpellcheck(value).then(() => setOn(value)))}
     />
   );
 }

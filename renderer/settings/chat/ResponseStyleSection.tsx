@@ -1,4 +1,4 @@
-import { useEffect, useId } from 'react';
+import { useId } from 'react';
 import type { AppSettings } from '../../../shared/settings.ts';
 import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
@@ -8,6 +8,7 @@ import { useIntl } from '../../shell/i18n.ts';
 import { Radio } from '../../shell/ui/Checkbox.tsx';
 import { Select } from '../../shell/ui/Select.tsx';
 import { SettingRow } from '../../shell/ui/SettingRow.tsx';
+import { useAppSaving } from '../useAppSetting.ts';
 import { chatSettingsMessages as texts } from './chatSettingsMessages.ts';
 
 const responseStyles = [
@@ -20,10 +21,11 @@ const showThinkingModes = ['always', 'collapsed', 'never'] as const;
 /** The event makes everything read what is stored, so a choice that failed is taken back. */
 async function chooseStyle(style: AppSettings['responseStyle']): Promise<void> {
   responseStyle.set(style);
-  await desktopBridge.setSetting('responseStyle', style).catch((error: unknown) => {
-    console.error('Error saving response style:', error);
-  });
-  sendAppEvent(appEvents.RESPONSE_STYLE_CHANGED);
+  try {
+    await desktopBridge.setSetting('responseStyle', style);
+  } finally {
+    sendAppEvent(appEvents.RESPONSE_STYLE_CHANGED);
+  }
 }
 
 async function chooseThinking(mode: AppSettings['showThinking']): Promise<void> {
@@ -39,8 +41,7 @@ export function ResponseStyleSection() {
   const { formatMessage } = useIntl();
   const name = useId();
   const current = useStore(responseStyle) ?? 'concise';
-  // Another window may have changed it.
-  useEffect(() => sendAppEvent(appEvents.RESPONSE_STYLE_CHANGED), []);
+  const keep = useAppSaving();
   return (
     <div role="radiogroup" aria-label={formatMessage(texts.responseStyles)}>
       {responseStyles.map(({ key, label, description }) => (
@@ -49,7 +50,7 @@ export function ResponseStyleSection() {
           name={name}
           className="min-h-13 cursor-pointer content-center border-t py-2"
           checked={key === current}
-          onChange={() => void chooseStyle(key)}
+          onChange={() => void keep(chooseStyle(key))}
         >
           {formatMessage(label)}
           <span className="block text-xs text-text-secondary">{formatMessage(description)}</span>
@@ -62,7 +63,7 @@ export function ResponseStyleSection() {
 export function ShowThinkingSetting() {
   const { formatMessage } = useIntl();
   const stored = useStore(showThinking);
-  useEffect(() => sendAppEvent(appEvents.SHOW_THINKING_CHANGED), []);
+  const keep = useAppSaving();
   return (
     <SettingRow
       label={formatMessage(texts.showThinking)}
@@ -76,7 +77,7 @@ export function ShowThinkingSetting() {
             label: formatMessage(texts[value]),
           }))}
           value={showThinkingModes.find((mode) => mode === stored) ?? 'collapsed'}
-          onValueChange={(mode) => void chooseThinking(mode)}
+          onValueChange={(mode) => void keep(chooseThinking(mode))}
         />
       }
     />

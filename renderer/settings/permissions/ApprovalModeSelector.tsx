@@ -4,6 +4,7 @@ import { useConfig } from '../../shell/config/ConfigContext.tsx';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { Radio } from '../../shell/ui/Checkbox.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
+import { useSaveConfig } from '../agentConfig/useAgentConfig.tsx';
 import { permissionRulesMessages } from './permissionRules.ts';
 
 const PermissionRulesModal = lazy(async () => ({
@@ -76,19 +77,11 @@ function ModeSelectionItem({ mode, group, isCurrent, ...on }: ModeSelectionItemP
 
 /** The mode that new sessions start with. A row is marked only once its mode is stored. */
 export function ApprovalModeSelector() {
-  const { config, upsert } = useConfig();
+  const { config } = useConfig();
+  const save = useSaveConfig();
   const group = useId();
   const [showsRules, setShowsRules] = useState(false);
   const currentMode = config['NIMBREL_MODE'] || 'auto';
-
-  async function choose(key: string): Promise<void> {
-    try {
-      await upsert('NIMBREL_MODE', key, false);
-    } catch (error) {
-      console.error('Error updating nimbrel mode:', error);
-      throw new Error(`Failed to store new nimbrel mode: ${key}`, { cause: error });
-    }
-  }
 
   return (
     <div className="-mb-1.5">
@@ -98,7 +91,7 @@ export function ApprovalModeSelector() {
           mode={mode}
           group={group}
           isCurrent={mode.key === currentMode}
-          onChoose={() => void choose(mode.key)}
+          onChoose={() => void save('NIMBREL_MODE', mode.key)}
           onConfigure={() => setShowsRules(true)}
         />
       ))}

@@ -20,6 +20,7 @@ import { acpListProviderDetails, type ProviderDetails } from '../../agent/provid
 import { loadExtensionsAtStart } from './builtinExtensions.ts';
 import { readAllConfig, readConfig, removeConfig, upsertConfig } from './config.ts';
 import { normalizeExtensionKey } from './extensionNames.ts';
+import { announceChange, followOtherWindows } from './otherWindows.ts';
 
 interface ConfigContextValue {
   /** The agent's whole configuration, as last read. */
@@ -65,7 +66,7 @@ function useLatestState<Value>(initial: Value) {
   return [value, set, latest] as const;
 }
 
-/** The window's copy of the agent's configuration, read again after every change. */
+/** The window's copy of the agent's configuration, read again after any window's change. */
 export function ConfigProvider({ children }: { children: ReactNode }) {
   const [config, setConfig] = useState<Readonly<Record<string, unknown>>>({});
   const [providersList, setProviders, providers] = useLatestState<readonly ProviderDetails[]>([]);
@@ -83,12 +84,14 @@ export function ConfigProvider({ children }: { children: ReactNode }) {
       return listed.extensions;
     };
     const reloadBoth = async () => {
+      announceChange('extensions');
       await reloadConfig();
       await reloadExtensions();
     };
     return {
       upsert: async (key: string, value: unknown, isSecret = false) => {
         await upsertConfig(key, value, isSecret);
+        announceChange('agentConfig');
         await reloadConfig();
       },
       read: async (key: string, isSecret = false, options: { throwOnError?: boolean } = {}) => {
@@ -101,6 +104,7 @@ export function ConfigProvider({ children }: { children: ReactNode }) {
       },
       remove: async (key: string, isSecret: boolean) => {
         await removeConfig(key, isSecret);
+        announceChange('agentConfig');
         await reloadConfig();
       },
       addExtension: async (_name: string, extension: ExtensionConfig, enabled: boolean) => {
@@ -130,6 +134,12 @@ export function ConfigProvider({ children }: { children: ReactNode }) {
       loadConfig: reloadConfig,
     };
   }, [extensions, providers, setExtensions, setProviders]);
+
+  useEffect(() => followOtherWindows('agentConfig', operations.loadConfig), [operations]);
+  useEffect(
+    () => followOtherWindows('extensions', () => operations.getExtensions(true)),
+    [operations],
+  );
 
   const started = useRef(false);
   useEffect(() => {

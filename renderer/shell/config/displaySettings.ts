@@ -2,6 +2,7 @@ import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import type { AppSettings } from '../../../shared/settings.ts';
 import { createStore, type Store } from '../../lib/store.ts';
+import { followOtherWindows } from './otherWindows.ts';
 
 /** A setting as it is now. All rows of all chats share one reading of it. */
 function followSetting<Key extends 'responseStyle' | 'showThinking' | 'showPricing'>(
@@ -23,6 +24,7 @@ function followSetting<Key extends 'responseStyle' | 'showThinking' | 'showPrici
       if (!isFollowing) {
         isFollowing = true;
         listenAppEvent(event, () => void read());
+        followOtherWindows('appSettings', read);
         void read();
       }
       return store.subscribe(listener);
