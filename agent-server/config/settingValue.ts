@@ -19,8 +19,37 @@ const settingKinds: Record<string, 'number' | 'flag'> = {
   SECURITY_PROMPT_THRESHOLD: 'number',
 };
 
+/** What must hold for a setting to work: a threshold of 80 would switch its check off unseen. */
+const fraction = {
+  holds: (value: unknown) => typeof value === 'number' && value > 0 && value <= 1,
+  wanted: '大于 0 且不超过 1 的数',
+};
+const count = {
+  holds: (value: unknown) => typeof value === 'number' && value >= 1,
+  wanted: '不小于 1 的数',
+};
+const rules: Record<string, typeof count> = {
+  NIMBREL_AUTO_COMPACT_THRESHOLD: fraction,
+  NIMBREL_MAX_TURNS: count,
+  NIMBREL_MODE: {
+    holds: (value) => ['approve', 'smart_approve', 'auto'].some((mode) => mode === value),
+    wanted: ' approve、smart_approve 或 auto',
+  },
+  NIMBREL_TOOL_CALL_CUTOFF: count,
+  SECURITY_PROMPT_THRESHOLD: fraction,
+};
+
 /** The value to store; undefined, for an emptied number or flag, removes the setting. */
 export function settingValue(key: string, value: unknown): unknown {
+  const typed = typedValue(key, value);
+  const rule = Object.hasOwn(rules, key) ? rules[key] : undefined;
+  if (rule && typed !== undefined && !rule.holds(typed)) {
+    throw new Error(`${key} 只能是${rule.wanted}。`);
+  }
+  return typed;
+}
+
+function typedValue(key: string, value: unknown): unknown {
   const kind = settingKinds[key];
   if (value === null) return undefined;
   if (kind === undefined || typeof value !== 'string') return value;

@@ -272,6 +272,13 @@ test('settings keep their kind and have one value under both their names', async
   await client.configUpsert_unstable({ key: 'NIMBREL_MODEL', value: '4711' });
   const wrong = client.configUpsert_unstable({ key: 'NIMBREL_MAX_TURNS', value: 'many' });
   await expect(wrong).rejects.toThrow('需要一个数字');
+  for (const [key, value] of [
+    ['NIMBREL_MAX_TURNS', '0'],
+    ['SECURITY_PROMPT_THRESHOLD', '80'],
+    ['NIMBREL_MODE', 'banana'],
+  ] as const) {
+    await expect(client.configUpsert_unstable({ key, value })).rejects.toThrow('只能是');
+  }
   await client.preferencesSave_unstable({ values: [{ key: 'autoCompactThreshold', value: 0.5 }] });
   await client.configUpsert_unstable({ key: 'ORVANE_IMAGE_API_KEY', value: 's3', isSecret: true });
   const { config } = await client.configReadAll_unstable({});
