@@ -8,3 +8,6 @@ export const projectLinks = {
   diagnostics: `${DOCUMENTATION}/troubleshooting/diagnostics`,
   hints: `${DOCUMENTATION}/guides/hints`,
 } as const;
+
+/** An address that only holds the place would lead nowhere. */
+export const isPublished = (link: string): boolean => !new URL(link).hostname.endsWith('.invalid');

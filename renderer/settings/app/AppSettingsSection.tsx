@@ -1,7 +1,7 @@
 import { useId, useState } from 'react';
 import { appConfig, desktopBridge } from '../../agent/bridge.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
-import { projectLinks } from '../../shell/projectLinks.ts';
+import { isPublished, projectLinks } from '../../shell/projectLinks.ts';
 import { ThemeSelector } from '../../shell/theme/ThemeSelector.tsx';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Card } from '../../shell/ui/Card.tsx';
@@ -55,9 +55,6 @@ function UsageSharingToggle() {
   );
 }
 
-/** An address that only holds the place would lead nowhere. */
-const hasIssueTracker = !new URL(projectLinks.newIssue).hostname.endsWith('.invalid');
-
 const feedbackForms = [
   { template: 'bug_report.md', label: messages.reportBug },
   { template: 'feature_request.md', label: messages.requestFeature },
@@ -102,7 +99,7 @@ export function AppSettingsSection() {
       </SettingsCard>
       <LanguageCard />
       <UsageSharingToggle />
-      {hasIssueTracker && <HelpCard />}
+      {isPublished(projectLinks.newIssue) && <HelpCard />}
       {version && (
         <SettingsCard
           title={formatMessage(messages.version)}

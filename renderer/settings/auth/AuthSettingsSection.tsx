@@ -1,4 +1,4 @@
-import { KeyRound, LogIn, RefreshCw, Trash2 } from 'lucide-react';
+import { LogIn, RefreshCw, Trash2 } from 'lucide-react';
 import type { ProviderSecretEntry } from '../../agent/records/providers.ts';
 import { useModelAndProvider } from '../../models/useModelAndProvider.ts';
 import { useIntl } from '../../shell/i18n.ts';
@@ -20,12 +20,7 @@ export function AuthSettingsSection() {
   return (
     <SettingsCard
       id="auth"
-      title={
-        <span className="flex items-center gap-2">
-          <KeyRound aria-hidden className="size-4 text-text-secondary" strokeWidth={1.75} />
-          {formatMessage(texts.title)}
-        </span>
-      }
+      title={formatMessage(texts.title)}
       description={formatMessage(texts.description)}
     >
       {!credentials?.length && (

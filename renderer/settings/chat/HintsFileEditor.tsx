@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { ExternalLink } from '../../models/providers/SetupSteps.tsx';
 import { type MessageDescriptor, useIntl } from '../../shell/i18n.ts';
-import { projectLinks } from '../../shell/projectLinks.ts';
+import { isPublished, projectLinks } from '../../shell/projectLinks.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import {
   Dialog,
@@ -143,7 +143,7 @@ function Help() {
     <div className="grid gap-1 rounded-md bg-background-secondary px-3 py-2 text-xs text-text-secondary">
       <p>{formatMessage(texts.helpText1)}</p>
       <p>{formatMessage(texts.helpText2, { bold })}</p>
-      <p>{formatMessage(texts.helpText3, { link })}</p>
+      {isPublished(projectLinks.hints) && <p>{formatMessage(texts.helpText3, { link })}</p>}
     </div>
   );
 }
