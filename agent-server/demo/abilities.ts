@@ -3,11 +3,13 @@ import { basicAbilities } from './basicAbilities.ts';
 import { chartAbility } from './chartAbility.ts';
 import { formAbility } from './formAbility.ts';
 import { officeAbilities } from './officeAbilities.ts';
+import { starterAbilities } from './starterAbilities.ts';
 import { subtaskAbility } from './subtaskAbility.ts';
 
 /** The first ability that recognises a request does it. */
 export const abilities: readonly Ability[] = [
   subtaskAbility,
+  ...starterAbilities,
   ...officeAbilities,
   formAbility,
   chartAbility,

@@ -12,7 +12,7 @@ export type Step = { say: string } | Call | Call[];
 
 export interface Ability {
   /** A line of the list that the model shows. */
-  example: string;
+  example?: string;
   /** Said where the session lacks the tool. */
   withoutTool?: string;
   recognise(text: string, files: readonly AttachedFile[]): Step | undefined;

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import '../../tests/window.ts';
 import { buildDelegationPrompt } from '../../renderer/composer/delegation/delegationPrompt.ts';
+import { defaultTaskStarters } from '../../renderer/composer/home/taskStarters.ts';
 import type { ModelMessage } from '../contracts.ts';
 import { abilities } from './abilities.ts';
 import { demoEngine } from './engine.ts';
@@ -32,4 +33,23 @@ test.each([
 ])('the demo model divides %j', (text, tasks) => {
   const [calls] = abilities.map((ability) => ability.recognise(text, [])).filter(Boolean);
   expect(calls).toMatchObject(tasks.map((instructions) => ({ input: { instructions } })));
+});
+
+test('the demo model has an answer of its own to each starter of the home screen', () => {
+  const steps = defaultTaskStarters.map(({ label, prompt }) => {
+    const text = `${prompt}一店 1,320，二店 280`;
+    const [step] = abilities.flatMap((ability) => ability.recognise(text, []) ?? []);
+    return [label, step && ('say' in step ? step.say : step.tool)];
+  });
+  const sums = expect.stringContaining('合计 1,600，平均 800\n- 最高：一店 1,320');
+  expect(Object.fromEntries(steps)).toEqual({
+    创建文档: 'orvane-office__create_document',
+    分析数据: sums,
+    代码开发: 'developer__tree',
+    设计创意: expect.stringContaining('需要真正的模型'),
+    生图生视频: 'orvane-image__generate_image',
+    金融服务: sums,
+    制作PPT: 'orvane-office__create_presentation',
+    深度研究: 'orvane-search__search_web',
+  });
 });

@@ -14,12 +14,13 @@ import { conversationTokens, estimateTokens } from '../turn/modelMessages.ts';
 import { abilities } from './abilities.ts';
 import type { Call, Step } from './ability.ts';
 import { describeMadeFile } from './officeAbilities.ts';
+import { describeSearch } from './starterAbilities.ts';
 import { DELEGATE, describeReport, latestTask } from './subtaskAbility.ts';
 
 const INTRODUCTION = '我是内置演示模型，不是大语言模型，只能完成下列简单操作。';
 const WAY_OUT = '要使用真正的模型，请到 设置 → 模型 里添加。';
 const CANNOT = '演示模型不会做这项任务。';
-const abilityList = abilities.map(({ example }) => `- ${example}`).join('\n');
+const abilityList = abilities.flatMap(({ example }) => (example ? `- ${example}` : [])).join('\n');
 
 /** Small pieces at a steady pace, so that an answer appears as that of other models does. */
 const PIECE = /[\s\S]{1,4}/gu;
@@ -66,7 +67,7 @@ function describeResult(name: string, { parts, failed }: ToolResult): string {
     return `这一步没有完成：${lines.slice(-2).map(quoteLine).join('') || '没有说明原因'}。`;
   if (lines.length === 0) return '这一步完成了，没有文字结果。';
   if (name === DELEGATE) return describeReport(textOf(parts));
-  const made = describeMadeFile(name, first);
+  const made = describeMadeFile(name, first) ?? describeSearch(name, first);
   if (made) return made;
   // A web interface hands on a refusal like a result; a list begins with the folder's path.
   if (name === 'developer__tree' && isAbsolute(first)) return describeTree(lines);
