@@ -5,6 +5,7 @@ import { bridge, renderScreen } from '../../../tests/screen.tsx';
 import * as agent from '../../agent/extensions/extensions.ts';
 import * as secrets from '../../shell/config/config.ts';
 import * as configuration from '../../shell/config/ConfigContext.tsx';
+import { toastService } from '../../shell/toasts/toasts.ts';
 import { ExtensionsView } from './ExtensionsView.tsx';
 
 vi.mock(import('../../agent/extensions/extensions.ts'), { spy: true });
@@ -22,7 +23,10 @@ beforeEach(() => {
     addExtension,
     setExtensionEnabled,
     getExtensions: async () => [],
-    extensionsList: [{ type: 'stdio', name: 'vault', cmd: 'x', env_keys: ['KEY'], enabled: true }],
+    extensionsList: [
+      { type: 'stdio', name: 'vault', cmd: 'x', env_keys: ['KEY'], enabled: true },
+      { type: 'stdio', name: 'orvane-desktop', cmd: 'x', bundled: true, enabled: false },
+    ],
   };
   vi.mocked(configuration.useConfig).mockReturnValue(config as Required<typeof config>);
   vi.mocked(agent.getMissingExtensionKeys).mockResolvedValue([]);
@@ -75,6 +79,18 @@ test('a switch moves at once, takes no second press, and returns after a failure
   write.reject(new Error('refused'));
   await expect.element(toggle).toBeChecked();
   expect(setExtensionEnabled.mock.calls).toEqual([['vault', false]]);
+});
+
+test('an extension without its program stays off and says why', async () => {
+  using told = vi.spyOn(toastService, 'error');
+  vi.mocked(agent.getMissingExtensionKeys).mockResolvedValue(['orvane-desktop']);
+  const screen = await openScreen();
+  await expect.element(screen.getByText('Not installed')).toBeVisible();
+  const toggle = screen.getByRole('switch', { name: 'Toggle 电脑控制' });
+  await toggle.click();
+  await expect.element(toggle).not.toBeChecked();
+  expect(told.mock.calls).toMatchObject([[{ msg: expect.stringContaining('组件未安装') }]]);
+  expect(setExtensionEnabled).not.toHaveBeenCalled();
 });
 
 test('a browser is installed before its controller is added, one at a time', async () => {

@@ -158,7 +158,7 @@ export function ExtensionsView({ viewOptions }: { viewOptions: ViewState }) {
               extensions={store.extensionsList}
               missingKeys={missingKeys}
               searchTerm={searchTerm}
-              onToggle={(extension) => toggleExtension(store, extension)}
+              onToggle={(extension) => toggleExtension(store, extension, missingKeys)}
               onConfigure={setDialog}
             />
           </div>

@@ -2,12 +2,16 @@ import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import type { ConfiguredExtension, ExtensionConfig } from '../../agent/extensions/extensions.ts';
 import { moveToolPermissions } from '../../agent/extensions/tools.ts';
 import {
+  COMPONENT_MISSING,
   configKeyOf,
   removeExtensionFromConfig,
   toggleExtensionDefault,
 } from '../../shell/config/builtinExtensions.ts';
 import { removeConfig } from '../../shell/config/config.ts';
-import { normalizeExtensionKey } from '../../shell/config/extensionNames.ts';
+import {
+  getExtensionDisplayName,
+  normalizeExtensionKey,
+} from '../../shell/config/extensionNames.ts';
 import { toastService } from '../../shell/toasts/toasts.ts';
 import { isHeaderSecret } from './form/headerSecrets.ts';
 
@@ -18,10 +22,16 @@ export interface ExtensionStore {
   setExtensionEnabled: (configKey: string, enabled: boolean) => Promise<void>;
 }
 
-export function toggleExtension(
+/** One whose program is among `missingKeys` can only be switched off. */
+export async function toggleExtension(
   store: ExtensionStore,
   extension: ConfiguredExtension,
+  missingKeys: readonly string[],
 ): Promise<void> {
+  if (!extension.enabled && missingKeys.includes(configKeyOf(extension))) {
+    toastService.error({ title: getExtensionDisplayName(extension), msg: COMPONENT_MISSING });
+    return;
+  }
   return toggleExtensionDefault({
     toggle: extension.enabled ? 'toggleOff' : 'toggleOn',
     extensionConfig: extension,

@@ -367,13 +367,13 @@ export async function removeExtensionFromConfig(options: {
   }
 }
 
+export const COMPONENT_MISSING = '组件未安装或启动命令不可用，请先在技能市场安装后重试';
+
 const missingComponent =
   /ENOENT|not found|not recognized|找不到|未安装|executable|command failed to start/i;
 
 export function extensionToggleErrorMessage(error: string, verb: string): string {
-  return missingComponent.test(error)
-    ? '组件未安装或启动命令不可用，请先在技能市场安装后重试'
-    : `${verb}失败，请检查组件配置后重试`;
+  return missingComponent.test(error) ? COMPONENT_MISSING : `${verb}失败，请检查组件配置后重试`;
 }
 
 interface SessionToggle {
