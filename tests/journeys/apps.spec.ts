@@ -175,6 +175,7 @@ test('a stored app opens in its own window, follows a change and takes its sessi
   await expect(appIn(window).locator('body')).toContainText('三分钟');
   await expect(window).toHaveTitle('Tea Timer');
   await expect.poll(countSessions).toBe(2);
+  expect(application.output()).not.toContain('not authorized');
 
   await runTool('apps__update_app', { name: 'tea-timer', html: html('五分钟') });
   await expect(appIn(window).locator('body')).toContainText('五分钟');

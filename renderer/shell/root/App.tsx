@@ -108,6 +108,7 @@ function AppInner() {
   const liveVoice = useLiveVoice();
   useLiveVoiceOnlyInChats(liveVoice);
   const [chat, setChat] = useState(emptyChat);
+  const isAppWindow = useLocation().pathname === '/standalone-app';
 
   // Two screens take the place of the chats, and so of their edits: those come first.
   const hasEdits = useHasUnsavedEdits();
@@ -118,7 +119,7 @@ function AppInner() {
   const providers = <Route path="configure-providers" element={<ConfigureProvidersRoute />} />;
   return (
     <>
-      <screens.UpdateReadyPrompt />
+      {!isAppWindow && <screens.UpdateReadyPrompt />}
       <screens.ConnectorDialogHost />
       <ToastContainer
         onAskAgent={(hint) => void startNewSession(hint, setView, getDefaultWorkingDir())}
