@@ -8,6 +8,7 @@ import {
   type ToolOutcome,
   type ToolSource,
 } from '../contracts.ts';
+import { plainSchema } from './plainSchema.ts';
 
 /** A tool that this program runs itself. What it throws becomes the text of a failed result. */
 export interface OwnTool {
@@ -54,7 +55,7 @@ const schemas = new WeakMap<z.ZodType, JsonObject>();
 function schemaOf(input: z.ZodType): JsonObject {
   const known = schemas.get(input);
   if (known) return known;
-  const { $schema: _, ...schema } = z.toJSONSchema(input, { io: 'input' });
+  const schema = plainSchema(z.toJSONSchema(input, { io: 'input' }));
   schemas.set(input, schema);
   return schema;
 }

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium } from '@playwright/test';
@@ -93,9 +93,23 @@ test.each([
     : [[['--browser', 'msedge'], '没有找到 Microsoft Edge，'] as [string[], string]]),
 ])('a missing browser is told in one sentence: %s', async (args, words) => {
   vi.stubEnv('PLAYWRIGHT_MCP_EXECUTABLE_PATH', undefined);
-  const outcome = await (await openChat(args)).call('browser_navigate', { url: site.url });
+  const { source, call } = await openChat(args);
+  expect([await source.instructions?.(), source.tools()]).toEqual([
+    expect.stringContaining(words),
+    [],
+  ]);
+  const outcome = await call('browser_navigate', { url: site.url });
   expect(outcome.failed).toBe(true);
   expect(textOf(outcome)).toMatch(new RegExp(`^这台电脑上${words}[^。]+。$`));
+});
+
+test('a browser that is installed meanwhile has its tools in the next turn', async () => {
+  vi.stubEnv('PLAYWRIGHT_MCP_EXECUTABLE_PATH', undefined);
+  const program = join(root, 'QQBrowser.exe');
+  const { source } = await openChat(['--executable-path', program]);
+  writeFileSync(program, '');
+  expect(await source.instructions?.()).toContain('browser_snapshot');
+  expect(source.tools()).not.toEqual([]);
 });
 
 test.each([

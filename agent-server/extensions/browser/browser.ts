@@ -1,8 +1,10 @@
-import { extensionName } from '../../config/records.ts';
+import { extensionName, isObject } from '../../config/records.ts';
 import type { ConfigStore, ExtensionRecord, ToolCallContext, ToolSource } from '../../contracts.ts';
 import { toDefinition } from '../mcp/toolDefinition.ts';
 import type { BrowserSession } from './browserSession.ts';
+import { isBrowserMissing } from './findBrowser.ts';
 import { inspectBrowserCall } from './inspectCall.ts';
+import { explainMissingBrowser } from './outcomes.ts';
 import { findPlaywright } from './playwright.ts';
 
 const INSTRUCTIONS = `The browser opens in a window that the user sees, and keeps its sign-ins.
@@ -13,7 +15,15 @@ To show the user a page, give browser_take_screenshot a new "filename" that ends
 /** Each is a whole browser with a window. */
 const MOST_BROWSERS = 4;
 
-/** Lists Playwright's tools; Playwright and the browser start at the first call. */
+function argumentsOf(record: ExtensionRecord): string[] {
+  const { args } = isObject(record['server']) ? record['server'] : record;
+  return Array.isArray(args) ? args.map(String) : [];
+}
+
+/**
+ * Lists Playwright's tools; Playwright and the browser start at the first call. Their descriptions
+ * are long, so without a browser the model gets one sentence instead.
+ */
 export function openBrowser(
   record: ExtensionRecord,
   chatId: string,
@@ -22,6 +32,8 @@ export function openBrowser(
   const playwright = findPlaywright();
   if (!playwright) throw new Error('找不到浏览器控制组件，请更新 Orvane。');
   const tools = playwright.tools.map((tool) => toDefinition(extensionName(record), tool));
+  const args = argumentsOf(record);
+  let isMissing = isBrowserMissing(args);
   const browsers = new Map<string, Promise<BrowserSession>>();
   const create = async () => {
     const { BrowserSession } = await import('./browserSession.ts');
@@ -51,8 +63,13 @@ export function openBrowser(
   }
 
   return {
-    tools: () => tools,
-    instructions: () => Promise.resolve(INSTRUCTIONS),
+    tools: () => (isMissing ? [] : tools),
+    // Asked before each turn: the user may have installed it since the last one.
+    async instructions() {
+      isMissing &&= isBrowserMissing(args);
+      if (!isMissing) return INSTRUCTIONS;
+      return `When a task needs this browser, tell the user: ${explainMissingBrowser(args)}`;
+    },
     inspect: (_name, input, workingDir) => inspectBrowserCall(input, workingDir),
     async call(name, input, context) {
       if (!tools.some((tool) => tool.name === name)) throw new Error(`没有名为 ${name} 的工具。`);

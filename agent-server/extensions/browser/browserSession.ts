@@ -13,7 +13,7 @@ import type {
 import { describeServer } from '../mcp/connection.ts';
 import { openMcpExtension } from '../mcp/mcpExtension.ts';
 import { failure, success, text } from '../ownTools.ts';
-import { completed, explainMissingBrowser, isProfileInUse } from './outcomes.ts';
+import { completed, explainMissingBrowser, foundNoBrowser, isProfileInUse } from './outcomes.ts';
 import type { Playwright } from './playwright.ts';
 
 /** A browser writes its sign-ins down only when it gets the time to close. */
@@ -74,10 +74,9 @@ export class BrowserSession {
       await this.#start(context, false);
       return withNote(await this.call(name, input, context));
     }
-    const missing = explainMissingBrowser(outcome, args);
-    if (missing) {
+    if (foundNoBrowser(outcome)) {
       await this.close();
-      return failure(missing);
+      return failure(explainMissingBrowser(args));
     }
     const whole = await completed(outcome, name, input, context.workingDir);
     return isFirst && !hasProfile ? withNote(whole) : whole;

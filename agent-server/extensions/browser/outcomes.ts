@@ -21,8 +21,9 @@ function reasonOf({ failed, content: [first] }: ToolOutcome): string {
 
 export const isProfileInUse = (outcome: ToolOutcome) => PROFILE_IN_USE.test(reasonOf(outcome));
 
-export function explainMissingBrowser(outcome: ToolOutcome, args: readonly string[]) {
-  if (!MISSING.test(reasonOf(outcome))) return undefined;
+export const foundNoBrowser = (outcome: ToolOutcome) => MISSING.test(reasonOf(outcome));
+
+export function explainMissingBrowser(args: readonly string[]): string {
   const name = args.map((word) => browserNames.get(word)).find(Boolean);
   return `这台电脑上没有找到${name ? ` ${name}` : '所选的浏览器'}，请在「扩展」的「浏览器控制」里启用一个浏览器。`;
 }

@@ -5,7 +5,7 @@ import { readBytes } from '../developer/readBytes.ts';
 import { ownTool, ownToolSource, success, text } from '../ownTools.ts';
 import { changeOfficeFile, FILE_LIMIT_BYTES } from './officeFiles.ts';
 import { runJob } from './runJob.ts';
-import { cellText, kindOf, pathOf } from './toolInputs.ts';
+import { kindOf, pathOf } from './toolInputs.ts';
 
 const inspect = ({ path }: { path: string }, workingDir: string) => inspectPath(path, workingDir);
 
@@ -71,7 +71,7 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
         .array(
           z.strictObject({
             cell: z.string().toUpperCase().describe('Such as B2'),
-            value: z.union([cellText, z.number(), z.null()]),
+            value: z.union([z.string(), z.number(), z.null()]),
           }),
         )
         .min(1),

@@ -4,7 +4,7 @@ import { ownTool, ownToolSource } from '../ownTools.ts';
 import { inspectCreation, saveNewFile } from './officeFiles.ts';
 import { picturePath, readPictures } from './pictureFiles.ts';
 import { runJob } from './runJob.ts';
-import { cellText, pathOf } from './toolInputs.ts';
+import { pathOf } from './toolInputs.ts';
 
 const overwrite = z
   .boolean()
@@ -34,7 +34,7 @@ const sheet = z.strictObject({
     )
     .min(1)
     .max(500),
-  rows: z.array(z.array(z.union([cellText, z.number(), z.boolean(), z.null()]))),
+  rows: z.array(z.array(z.union([z.string(), z.number(), z.boolean(), z.null()]))),
 });
 
 const slide = z.strictObject({
@@ -46,7 +46,7 @@ const slide = z.strictObject({
   table: z
     .array(
       z
-        .array(z.union([cellText, z.number()]))
+        .array(z.union([z.string(), z.number()]))
         .min(1)
         .max(12),
     )

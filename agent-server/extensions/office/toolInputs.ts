@@ -10,6 +10,3 @@ export function pathOf(...kinds: string[]) {
     .refine((path) => kinds.includes(kindOf(path)), `The name must end in ${endings}`)
     .describe(`Absolute, or relative to the working folder; ends in ${endings}`);
 }
-
-/** Described, it makes a union an `anyOf`; not every provider takes a list of types. */
-export const cellText = z.string().describe('Text');

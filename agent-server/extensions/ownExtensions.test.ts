@@ -1,0 +1,53 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { bundledRecord } from '../../tests/ownExtension.ts';
+import { buildToolsFolder } from '../../tools/buildToolsFolder.ts';
+import type { ConfigStore, JsonObject } from '../contracts.ts';
+import { providerToolName, toolParameters } from '../models/toolNames.ts';
+import { extensionOpener } from './openExtension.ts';
+
+const builtIn = 'apps autovisualiser computercontroller developer memory summon todo tutorial';
+const launchers = 'orvane-image orvane-office orvane-playwright orvane-search';
+
+const COMMON_WORD =
+  /^(?:type|description|enum|default|properties|required|additionalProperties|items|anyOf|(?:min|max)(?:imum|Length|Items))$/;
+
+/** What the strictest providers refuse; one such tool would fail every request of a chat. */
+function faultsOf(schema: JsonObject, place: string): string[] {
+  const { type, properties = {}, items, anyOf = [] } = schema;
+  const inner = [...Object.values(properties as object), ...[items ?? [], anyOf].flat()];
+  const faults = [
+    ...Object.keys(schema).filter((word) => !COMMON_WORD.test(word)),
+    typeof type !== 'string' && !('anyOf' in schema) && 'no single type',
+    type === 'array' && !items && 'a list without items',
+    Number(schema['maximum']) > 2 ** 31 && 'a bound beyond 32 bits',
+  ];
+  return [
+    ...faults.flatMap((fault) => (fault ? `${place}: ${fault}` : [])),
+    ...inner.flatMap((one) => faultsOf(one, place)),
+  ];
+}
+
+test('every provider takes the names and schemas of all tools that come with the application', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'own-tools-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  await buildToolsFolder(join(folder, 'bin'));
+  vi.stubEnv('ORVANE_TOOLS_FOLDER', join(folder, 'bin'));
+  vi.stubEnv('ORVANE_SERVICE_ORIGIN', 'https://cloud.invalid');
+  vi.stubEnv('ORVANE_CHANNELS_BRIDGE', `${join(folder, 'bridge')}|secret`);
+  const open = extensionOpener({} as ConfigStore);
+  for (const record of [
+    ...builtIn.split(' ').map((name) => ({ type: 'builtin', name })),
+    ...launchers.split(' ').map((name) => bundledRecord(name)),
+  ]) {
+    const place = { sessionId: 's1', workingDir: folder };
+    const source = await open(record, place, new AbortController().signal);
+    const tools = source.tools();
+    await source.close();
+    expect(tools).not.toEqual([]);
+    expect(tools.filter(({ name }) => providerToolName(name) !== name)).toEqual([]);
+    expect(tools.flatMap((tool) => faultsOf(toolParameters(tool), tool.name))).toEqual([]);
+  }
+}, 60_000);
