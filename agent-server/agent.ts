@@ -7,6 +7,7 @@ import { diagnosticsMethods } from './diagnostics/methods.ts';
 import { appMethods } from './extensions/apps/methods.ts';
 import { extensionMethods } from './extensions/methods.ts';
 import { extensionOpener } from './extensions/openExtension.ts';
+import { describeOwnTools } from './extensions/ownExtensions.ts';
 import { endOrphanedGroups } from './extensions/processGroup.ts';
 import { DEMO_MODEL, openProviders } from './models/directory.ts';
 import { providerMethods } from './models/methods.ts';
@@ -21,6 +22,9 @@ import { sessionMethods } from './sessions/sessionMethods.ts';
 import { nowInSeconds } from './sessions/messages.ts';
 import { SessionStore } from './sessions/sessionStore.ts';
 import { Sessions } from './sessions/sessions.ts';
+
+/** By then the window has what it needs to open, and its user still types the first message. */
+const FIRST_LULL_MS = 1_000;
 
 export interface Agent {
   connect(socket: WebSocket): void;
@@ -60,6 +64,8 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
   const sessions = new Sessions({ store, locks, config, providers, openExtension });
   if (damaged) tellDamage(store, damaged);
   const stopScheduling = maySchedule ? competeForScheduler(locks) : undefined;
+  // Whatever fails here fails again in the chat, which tells of it.
+  const lull = setTimeout(() => void describeOwnTools(config).catch(() => {}), FIRST_LULL_MS);
   const methods: MethodTable = {
     ...sessionMethods(sessions, store, config),
     ...diagnosticsMethods(root, sessions, store, config),
@@ -74,6 +80,7 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
   return {
     connect: (socket) => serveClient({ sessions, store, methods }, socket),
     async close() {
+      clearTimeout(lull);
       stopScheduling?.();
       await sessions.closeAll();
       database.close();

@@ -85,3 +85,14 @@ export function findOwnOpener(record: ExtensionRecord): Opener | undefined {
   if (isBuiltIn(record)) return openers.get(extensionName(record));
   return openers.get(launcherOf(record));
 }
+
+/** Works out what the first chat would wait for: the descriptions of the enabled own tools. */
+export async function describeOwnTools(config: ConfigStore): Promise<void> {
+  const nowhere = { sessionId: '', workingDir: '', config, signal: new AbortController().signal };
+  for (const { record } of await config.enabledExtensions()) {
+    // To open it is to register with the core.
+    if (launcherOf(record) === 'orvane-search') continue;
+    const source = await findOwnOpener(record)?.({ ...nowhere, record });
+    await source?.close();
+  }
+}

@@ -2,9 +2,10 @@
  * What the application's own extensions cost a new agent server and its first chat: with all that
  * are on after a sign-in, beside the same with files, shell and memory alone.
  */
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { startAgentServer } from '../../main/agent-host/agentServer.ts';
 import { extensionConfigToNimbrelExtension } from '../../renderer/agent/extensions/extensions.ts';
 import { syncBuiltinExtensions } from '../../renderer/shell/config/builtinExtensions.ts';
@@ -12,6 +13,8 @@ import { AgentWindow } from '../agentWindow.ts';
 import { measure, median, report } from '../measures.ts';
 
 const ROUNDS = 11;
+/** Nobody has written a first message sooner. */
+const TYPING_MS = 1_500;
 const folder = mkdtempSync(join(tmpdir(), 'new-chat-bench-'));
 
 const setups = {
@@ -44,7 +47,12 @@ async function start(setup: Setup) {
     window.close();
     return server.cleanup();
   };
-  return { startMs, window, stop };
+  /** What its main thread has worked so far, whatever else the machine does. */
+  const workedMs = () =>
+    process.platform === 'linux'
+      ? parseInt(readFileSync(`/proc/${server.process.pid}/schedstat`, 'utf8'), 10) / 1e6
+      : NaN;
+  return { startMs, window, workedMs, stop };
 }
 
 async function configure(setup: Setup): Promise<void> {
@@ -58,20 +66,25 @@ async function configure(setup: Setup): Promise<void> {
   await stop();
 }
 
-async function untilFirstWords(window: AgentWindow): Promise<number> {
+async function untilFirstWords(window: AgentWindow, workedMs: () => number): Promise<number[]> {
+  const before = workedMs();
   const known = window.messages.length;
   let answer: Promise<unknown> | undefined;
   const time = await measure(async () => {
     answer = window.prompt(await window.newSession(folder), '1 + 1');
     await window.until(() => window.messages.length > known);
   });
+  const worked = workedMs() - before;
   await answer;
-  return time;
+  return [time, worked];
 }
 
 async function measureRound(setup: Setup): Promise<number[]> {
-  const { startMs, window, stop } = await start(setup);
-  const times = [startMs, await untilFirstWords(window), await untilFirstWords(window)];
+  const { startMs, window, workedMs, stop } = await start(setup);
+  const chat = () => untilFirstWords(window, workedMs);
+  const started = [startMs, workedMs()];
+  await sleep(TYPING_MS);
+  const times = [...started, ...(await chat()), ...(await chat())];
   await stop();
   return times;
 }
@@ -82,9 +95,14 @@ try {
   for (let round = 0; round < ROUNDS; round += 1) {
     rounds.push({ all: await measureRound('all'), few: await measureRound('few') });
   }
-  const names = ['start to healthy', 'first chat to first words', 'next chat to first words'];
+  const names = [
+    'start to healthy',
+    'first chat to first words',
+    'next chat to first words',
+  ].flatMap((name) => [name, `${name}, processor time`]);
   for (const [index, name] of names.entries()) {
     const of = (setup: Setup) => median(rounds.map((times) => times[setup][index] ?? NaN));
+    if (Number.isNaN(of('all'))) continue;
     report(`${name}, all default extensions`, of('all'), 'ms', { reference: of('few') });
   }
 } finally {
