@@ -18,7 +18,8 @@ function WholeText({ field, ...editing }: Editing & { field: EditField }) {
     <textarea
       {...useFieldText(field, editing)}
       aria-label="编辑正文"
-      className="mx-3 mt-px mb-3 min-h-0 flex-1 resize-none rounded-[8px] bg-background-primary p-5 font-mono text-sm leading-[22px] caret-accent-ink ring-1 ring-border-primary [text-autospace:no-autospace]"
+      // A scroll bar that came only when needed would have a long text laid out twice.
+      className="mx-3 mt-px mb-3 min-h-0 flex-1 resize-none overflow-y-scroll rounded-[8px] bg-background-primary p-5 font-mono text-sm leading-[22px] caret-accent-ink ring-1 ring-border-primary [text-autospace:no-autospace]"
     />
   );
 }
