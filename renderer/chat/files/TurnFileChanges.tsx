@@ -31,15 +31,17 @@ export const TurnFileChanges = memo(function TurnFileChanges({
       aria-label="本轮文件变更"
       className="mt-4 min-w-0 rounded-lg border bg-background-primary text-sm"
     >
-      <header className="flex items-center gap-2.5 py-2 pr-2 pl-3">
+      <header className="@container flex items-center gap-2.5 py-2 pr-2 pl-3">
         <Files aria-hidden className="size-4 shrink-0" strokeWidth={1.75} />
         <div className="min-w-0 flex-1">
-          <b>已变更 {files.length} 个文件</b>
-          <div className="text-xs text-text-tertiary">
+          <b className="block truncate">已变更 {files.length} 个文件</b>
+          <div className="text-xs break-keep text-text-tertiary">
             {groups.map(([kind, members]) => `${kind} ${members.length}`).join(' · ')}
           </div>
         </div>
-        <LineCountBadge files={files} />
+        <span className="contents @max-xs:hidden">
+          <LineCountBadge files={files} />
+        </span>
         {review && firstRequest !== undefined && (
           <Button size="xs" variant="outline" onClick={() => review(firstRequest)}>
             查看变更

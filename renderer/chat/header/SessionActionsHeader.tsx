@@ -46,7 +46,7 @@ export function SessionActionsHeader({
         // The window's buttons then stand over the panel.
         'has-[[data-workspace-toggle][aria-pressed=true]]:pr-3',
         // Beside the controls over the corner of the window, on their line.
-        !isNavExpanded && 'items-start pl-34',
+        !isNavExpanded && 'pb-4 pl-34',
         className,
       )}
     >

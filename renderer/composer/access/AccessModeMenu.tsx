@@ -57,7 +57,7 @@ export function AccessModeMenu({
         aria-label={name}
         title={hint}
         disabled={isLocked || ask}
-        className={pickClass}
+        className={classes(pickClass, 'shrink-0')}
       >
         <current.icon
           aria-hidden

@@ -53,15 +53,18 @@ export function FileHeader({
       <header
         data-chat-file={tab.path}
         data-chat-root={folder}
-        className="ov-preview-actions flex h-11 shrink-0 items-center gap-1.5 pr-3 pl-3.5 text-sm"
+        className="ov-preview-actions @container flex h-11 shrink-0 items-center gap-1.5 pr-3 pl-3.5 text-sm"
       >
         <FileTypeIcon name={tab.path} className="size-4" />
-        <b title={tabTooltip(tab)} className="min-w-0 overflow-hidden">
-          <FileName name={baseName(tab.path)} />
-        </b>
-        <span className="mr-auto shrink-0 text-xs text-text-tertiary tabular-nums">
-          {size !== undefined && formatFileSize(size)}
-        </span>
+        {/* A size that has no room beside the name wraps out of sight. */}
+        <div className="flex h-5 min-w-0 flex-1 flex-wrap items-baseline gap-x-1.5 overflow-hidden">
+          <b title={tabTooltip(tab)} className="min-w-0">
+            <FileName name={baseName(tab.path)} />
+          </b>
+          <span className="text-xs text-text-tertiary tabular-nums">
+            {size !== undefined && formatFileSize(size)}
+          </span>
+        </div>
         {!tab.file && (
           <IconButton size="sm" label="重新读取" disabled={locked} onClick={reload}>
             <RefreshCw aria-hidden />
@@ -81,7 +84,7 @@ export function FileHeader({
             onClick={source.toggle}
           >
             {source.isShown ? <Eye aria-hidden /> : <CodeXml aria-hidden />}
-            {source.isShown ? '预览' : '源码'}
+            <span className="@max-sm:sr-only">{source.isShown ? '预览' : '源码'}</span>
           </Button>
         )}
         {place && file && hasCodeLanguage(place.name) && (
