@@ -12,7 +12,9 @@ import { atFirstUse } from '../lib/atFirstUse.tsx';
 import { useStore } from '../lib/store.ts';
 import { openChatContextMenu } from '../shell/files/chatContextMenu.ts';
 import { ChatFileContext } from '../shell/files/chatFiles.ts';
+import { useRoomForThirdColumn } from '../shell/navigation/NavigationContext.tsx';
 import { noteUnsavedEdits } from '../shell/navigation/unsavedEdits.ts';
+import { ChatBoundary } from './ChatBoundary.tsx';
 import { DelegationContext, type DelegationViews, useDelegations } from './delegation.ts';
 import { REVIEW_TAB } from './tabs/workspaceTabs.ts';
 import { useAutoBrowsePreview } from './web/useAutoBrowsePreview.ts';
@@ -79,6 +81,7 @@ export function WorkspacePanel({
   const [workspace] = useState(() => new Workspace());
   useEffect(() => followEdits(workspace, sessionId), [workspace, sessionId]);
   const visible = useStore(workspace.state, (state) => state.visible);
+  useRoomForThirdColumn(visible && isOnScreen);
   const hasTabs = useStore(workspace.state, ({ tabs }) => tabs.length > 0);
   const isReviewing = useStore(workspace.state, ({ active }) => active === REVIEW_TAB);
   const delegations = useDelegations(workspace, messages, running, quote !== undefined);
@@ -115,7 +118,12 @@ export function WorkspacePanel({
             onContextMenu={openMenu}
             {...dropSurface}
           >
-            <div className="min-w-0 flex-1">{children}</div>
+            <div className="min-w-0 flex-1">
+              {/* The button that opens the panel goes with the chat. */}
+              <ChatBoundary onFailure={() => visible || workspace.toggle()}>
+                {children}
+              </ChatBoundary>
+            </div>
             <div
               hidden={!visible}
               className="w-[clamp(424px,36%,640px)] max-w-1/2 shrink-0 pt-[47px]"

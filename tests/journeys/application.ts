@@ -213,6 +213,8 @@ export const accountButton = (page: Page) => page.getByRole('button', { name: /^
 
 /** Opens the menu at the foot of the sidebar and chooses the entry whose text begins with `name`. */
 export async function chooseInAccountMenu(page: Page, name: string): Promise<void> {
+  const showSidebar = page.getByRole('button', { name: '打开导航' });
+  if (await showSidebar.isVisible()) await showSidebar.click();
   await accountButton(page).click();
   await page.getByRole('menuitem', { name: new RegExp(`^${name}`) }).click();
 }

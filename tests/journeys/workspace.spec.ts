@@ -11,7 +11,7 @@ import {
 import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
 import { CHINESE_FONT, smallPdf } from '../smallPdf.ts';
-import { send } from './application.ts';
+import { accountButton, send } from './application.ts';
 import { shownChat, sidePanel, startWorkspaceChat, type WorkspaceChat } from './workspaceChat.ts';
 
 let chat: WorkspaceChat;
@@ -44,6 +44,20 @@ test('a file that an answer names opens beside the chat and follows the disk', a
   await press('关闭 说明.md');
   await expect(panel()).toBeHidden();
   await expect(chat.application.page.getByRole('button', { name: '文件与浏览器' })).toBeFocused();
+});
+
+test('in a small window the sidebar gives way to the panel, and comes back', async () => {
+  const { page } = chat.application;
+  await page.setViewportSize({ width: 960, height: 640 });
+  await chat.openFile('说明.md');
+  await expect(accountButton(page)).not.toBeInViewport();
+  await press('收起右侧面板');
+  await expect(accountButton(page)).toBeInViewport();
+
+  await page.getByRole('button', { name: '文件与浏览器' }).click();
+  await expect(accountButton(page)).not.toBeInViewport();
+  await page.reload();
+  await expect(accountButton(page)).toBeInViewport();
 });
 
 test('what a run delivers is listed and opens once; the menu copies and attaches it', async () => {

@@ -14,6 +14,7 @@ const NAV_WIDTH = 280;
 const NARROWEST = 160;
 const WIDEST = 400;
 const NARROW_WINDOW_WIDTH = 700;
+const NO_ROOM_FOR_THREE_COLUMNS = '(width < 1120px)';
 
 interface NavigationContextValue {
   isNavExpanded: boolean;
@@ -21,6 +22,8 @@ interface NavigationContextValue {
   /** Pixels, while open. */
   navWidth: number;
   setNavWidth: (width: number) => void;
+  /** Closes it for now: the user may open it again, and their stored choice stays. */
+  setSteppedAside: (isAside: boolean) => void;
 }
 
 const NavigationContext = createContext<NavigationContextValue | null>(null);
@@ -35,6 +38,22 @@ export function useNavigationContext(): NavigationContextValue {
   return value;
 }
 
+/** In a small window the sidebar gives way while a third column is shown. */
+export function useRoomForThirdColumn(isShown: boolean): void {
+  const setSteppedAside = useOptionalNavigationContext()?.setSteppedAside;
+  useEffect(() => {
+    if (!isShown || !setSteppedAside) return;
+    const query = matchMedia(NO_ROOM_FOR_THREE_COLUMNS);
+    const follow = () => setSteppedAside(query.matches);
+    follow();
+    query.addEventListener('change', follow);
+    return () => {
+      query.removeEventListener('change', follow);
+      setSteppedAside(false);
+    };
+  }, [isShown, setSteppedAside]);
+}
+
 function readStoredWidth(): number {
   const width = Number.parseInt(localStorage.getItem(WIDTH_KEY) ?? '', 10);
   return width >= NARROWEST && width <= WIDEST ? width : NAV_WIDTH;
@@ -42,15 +61,17 @@ function readStoredWidth(): number {
 
 /** Whether the sidebar is open, and how wide; both survive a restart. */
 export function NavigationProvider({ children }: { children: ReactNode }) {
-  const [isNavExpanded, setExpanded] = useState(
-    () => localStorage.getItem(EXPANDED_KEY) !== 'false',
-  );
+  const [isWanted, setWanted] = useState(() => localStorage.getItem(EXPANDED_KEY) !== 'false');
+  const [isAside, setSteppedAside] = useState(false);
+  const isNavExpanded = isWanted && !isAside;
   const [navWidth, setWidth] = useState(readStoredWidth);
 
   const actions = useMemo(
     () => ({
+      setSteppedAside,
       setIsNavExpanded: (expanded: boolean) => {
-        setExpanded(expanded);
+        setWanted(expanded);
+        setSteppedAside(false);
         localStorage.setItem(EXPANDED_KEY, String(expanded));
       },
       setNavWidth: (wanted: number) => {
@@ -66,7 +87,7 @@ export function NavigationProvider({ children }: { children: ReactNode }) {
   useEffect(() => window.desktopBridge?.on('toggle-navigation', () => toggle()), []);
 
   const collapse = useEffectEvent(() => {
-    if (isNavExpanded) actions.setIsNavExpanded(false);
+    if (isWanted) actions.setIsNavExpanded(false);
   });
   useEffect(() => {
     let isNarrow = false;
