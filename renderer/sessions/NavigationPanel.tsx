@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef } from 'react';
+import { useCallback, useEffect, useEffectEvent, useRef } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { SidebarAccountPanel } from '../account/panel/SidebarAccountPanel.tsx';
 import { pairSessionPath } from '../agent/views.ts';
@@ -28,20 +28,21 @@ export function NavigationPanel({
   activeLiveVoiceSessionId,
   items,
 }: NavigationPanelProps) {
-  const { isNavExpanded } = useNavigationContext();
+  const { isNavExpanded, hasMovedByItself } = useNavigationContext();
   const { pathname, search } = useLocation();
   const navigate = useNavigate();
   const panel = useRef<HTMLDivElement>(null);
   const activeSessionId = new URLSearchParams(search).get('resumeSessionId');
 
   useEffect(() => showRecentSession(activeSessionId), [activeSessionId]);
+  const takeFocus = useEffectEvent(() => {
+    // Whoever writes goes on writing.
+    if (!isTyping() && !hasMovedByItself) panel.current?.focus({ preventScroll: true });
+  });
   useEffect(() => {
     if (!isNavExpanded) return;
     void fetchRecentSessions(true);
-    // Whoever writes goes on writing.
-    const frame = requestAnimationFrame(() => {
-      if (!isTyping()) panel.current?.focus({ preventScroll: true });
-    });
+    const frame = requestAnimationFrame(() => takeFocus());
     return () => cancelAnimationFrame(frame);
   }, [isNavExpanded]);
 

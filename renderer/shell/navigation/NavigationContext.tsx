@@ -24,6 +24,7 @@ interface NavigationContextValue {
   setNavWidth: (width: number) => void;
   /** Closes it for now: the user may open it again, and their stored choice stays. */
   setSteppedAside: (isAside: boolean) => void;
+  hasMovedByItself: boolean;
 }
 
 const NavigationContext = createContext<NavigationContextValue | null>(null);
@@ -62,7 +63,9 @@ function readStoredWidth(): number {
 /** Whether the sidebar is open, and how wide; both survive a restart. */
 export function NavigationProvider({ children }: { children: ReactNode }) {
   const [isWanted, setWanted] = useState(() => localStorage.getItem(EXPANDED_KEY) !== 'false');
-  const [isAside, setSteppedAside] = useState(false);
+  // Undefined since the user's own last choice.
+  const [isAside, setSteppedAside] = useState<boolean>();
+  const hasMovedByItself = isAside !== undefined;
   const isNavExpanded = isWanted && !isAside;
   const [navWidth, setWidth] = useState(readStoredWidth);
 
@@ -71,7 +74,7 @@ export function NavigationProvider({ children }: { children: ReactNode }) {
       setSteppedAside,
       setIsNavExpanded: (expanded: boolean) => {
         setWanted(expanded);
-        setSteppedAside(false);
+        setSteppedAside(undefined);
         localStorage.setItem(EXPANDED_KEY, String(expanded));
       },
       setNavWidth: (wanted: number) => {
@@ -102,8 +105,8 @@ export function NavigationProvider({ children }: { children: ReactNode }) {
   }, []);
 
   const value = useMemo(
-    () => ({ isNavExpanded, navWidth, ...actions }),
-    [isNavExpanded, navWidth, actions],
+    () => ({ isNavExpanded, hasMovedByItself, navWidth, ...actions }),
+    [isNavExpanded, hasMovedByItself, navWidth, actions],
   );
   return <NavigationContext value={value}>{children}</NavigationContext>;
 }
