@@ -1,4 +1,5 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from '@playwright/test';
 import { findChangedParts, officeFile, partText, wordFile } from '../officeFiles.ts';
 import { smallPdf } from '../smallPdf.ts';
@@ -63,6 +64,27 @@ test('a letter, a workbook and slides are corrected in place', async () => {
   await chat.application.page.getByRole('option', { name: '第 2 页' }).click();
   await field('段落 1').fill('损耗核对');
   expect((await saveSlides()).changed).toEqual(['ppt/slides/slide2.xml']);
+});
+
+test('a file picked from outside the project is saved in its place, again and again', async () => {
+  const { page, folder } = chat.application;
+  const path = join(folder, '自选.txt');
+  writeFileSync(path, '原文');
+  await page.getByRole('button', { name: '文件与浏览器' }).click();
+  await expect(panel()).toBeVisible();
+  // Playwright would hand over the content alone, without the path.
+  const browser = await page.context().newCDPSession(page);
+  const { result } = await browser.send('Runtime.evaluate', {
+    expression: 'document.querySelector("[data-workspace] aside input[type=file]")',
+  });
+  await browser.send('DOM.setFileInputFiles', { objectId: result.objectId!, files: [path] });
+  for (const text of ['第一稿', '第二稿']) {
+    await press('编辑');
+    await field('编辑正文').fill(text);
+    await press('保存');
+    await expect(shown('已保存')).toBeVisible();
+    expect(readFileSync(path, 'utf8')).toBe(text);
+  }
 });
 
 test('the last paragraph of a long document can be reached and changed', async () => {

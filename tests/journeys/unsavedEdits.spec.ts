@@ -71,6 +71,8 @@ test('an edit waits in its chat, whatever else the window does', async () => {
   expect([read('甲.md'), read('乙.md')]).toEqual(['原文', '改好了']);
 
   for (let index = 0; index < 10; index++) await chat.openChat(`任务 ${index}`);
+  await page.evaluate(() => (location.hash = '#/nowhere'));
+  await expect(page).toHaveURL(/#\/$/);
   await page.evaluate(() => (location.hash = '#/configure-providers'));
   await expect(page.getByRole('heading', { level: 1 })).toBeVisible();
   mkdirSync(join(folder, 'other'));

@@ -164,13 +164,14 @@ function AppInner() {
                 <Route path="apps" element={<screens.AppsView />} />
                 <Route path="phone/:conversationId" element={<screens.PhoneConversationRoute />} />
                 <Route path="matrix" element={<MatrixRoute liveVoice={liveVoice} />} />
-                <Route path="employee-workbench" element={<Navigate to="/" replace />} />
                 <Route path="sessions" element={<screens.SessionsRoute />} />
                 <Route path="schedules" element={<screens.SchedulesView />} />
                 <Route path="library" element={<screens.LibraryRoute />} />
                 <Route path="recipes" element={<screens.RecipesView />} />
                 <Route path="skills" element={<screens.SkillsView />} />
                 <Route path="permission" element={<PermissionRoute />} />
+                {/* An address that matched nothing would take the chats away, with their edits. */}
+                <Route path="*" element={<Navigate to="/" replace />} />
               </Route>
             </Routes>
           </Suspense>

@@ -57,7 +57,7 @@ export function FileHeader({
       >
         <FileTypeIcon name={tab.path} className="size-4" />
         {/* A size that has no room beside the name wraps out of sight. */}
-        <div className="flex h-5 min-w-0 flex-1 flex-wrap items-baseline gap-x-1.5 overflow-hidden">
+        <div className="flex h-5 min-w-0 flex-1 flex-wrap items-center gap-x-1.5 overflow-hidden">
           <b title={tabTooltip(tab)} className="min-w-0">
             <FileName name={baseName(tab.path)} />
           </b>
