@@ -119,6 +119,7 @@ test.each([
   ['browser_navigate', { url: 'view-source:file:///etc/passwd' }, '只能打开'],
   ['browser_navigate', { url: 'edge://settings/passwords' }, '只能打开'],
   ['browser_snapshot', { filename: 'notes.md' }, 'notes.md","isSensitive":true'],
+  ['browser_navigate', { url: 'http://10.0.0.1/', filename: 'a.png' }, '本机或内网'],
   ['browser_file_upload', { paths: ['a.png', '/etc/passwd'] }, '工作目录之外'],
 ])('before %s with %j the user hears: %s', async (tool, input, words) => {
   const told = await (await openChat()).inspect(tool, input).then(JSON.stringify, String);

@@ -23,20 +23,20 @@ async function inspectOutput(filename: string, workingDir: string): Promise<Call
   return { warning, isSensitive: true };
 }
 
-async function inspectUploads(paths: unknown[], workingDir: string): Promise<CallInspection> {
-  const found = await Promise.all(paths.map((path) => inspectPath(String(path), workingDir)));
-  const warnings = found.flatMap(({ warning }) => warning ?? []);
-  return warnings.length > 0 ? { warning: warnings.join('\n') } : {};
-}
-
-/** The browser's tools call the same things by the same names. */
+/**
+ * The browser's tools call the same things by the same names. They pass over an argument that they
+ * do not know, so the warning about one must not take the place of another.
+ */
 export async function inspectBrowserCall(
   { url, filename, paths }: JsonObject,
   workingDir: string,
 ): Promise<CallInspection> {
-  return {
-    ...(typeof url === 'string' && url && inspectAddress(url)),
-    ...(Array.isArray(paths) && (await inspectUploads(paths, workingDir))),
-    ...(typeof filename === 'string' && filename && (await inspectOutput(filename, workingDir))),
-  };
+  const uploads: unknown[] = Array.isArray(paths) ? paths : [];
+  const found: CallInspection[] = [
+    typeof url === 'string' && url ? inspectAddress(url) : {},
+    ...(await Promise.all(uploads.map((path) => inspectPath(String(path), workingDir)))),
+    typeof filename === 'string' && filename ? await inspectOutput(filename, workingDir) : {},
+  ];
+  const warning = found.flatMap((one) => one.warning ?? []).join('\n');
+  return warning ? { warning, isSensitive: found.some((one) => one.isSensitive) } : {};
 }
