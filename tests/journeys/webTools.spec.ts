@@ -15,7 +15,7 @@ test.beforeEach(async () => {
 test.afterEach(() => application.stop());
 
 const approval = () => page.getByRole('region', { name: '访问审核' });
-const answers = () => page.getByRole('paragraph').filter({ hasText: /^(结果是|得到|这一步)/ });
+const answers = () => page.getByRole('paragraph').filter({ hasText: /^(结果是|得到|找到|这一步)/ });
 
 /** Has the model call one tool, allows it, and waits for what the model says of the result. */
 async function useTool(name: string, input: object, warning = ''): Promise<void> {
