@@ -2,13 +2,20 @@ import { bridge } from '../../tests/window.ts';
 import { expect, test, vi } from 'vitest';
 import { assistant, user } from '../../tests/messages.ts';
 import { acpChatSessionActions } from '../agent/conversation/chatSessionStore.ts';
+import { getConfiguredExtensions } from '../agent/extensions/extensions.ts';
 import type { Session } from '../agent/session/sessions.ts';
 import { appendContextSection } from '../team/messageSections.ts';
 import { extractMemories } from './memoryExtraction.ts';
 
+vi.mock(import('../agent/extensions/extensions.ts'), { spy: true });
+
 const CLOUD = 'custom_orvane_cloud';
 
-async function extract(provider: string, model: string) {
+async function extract(provider: string, model: string, isMemoryOn = true) {
+  vi.mocked(getConfiguredExtensions).mockResolvedValue({
+    extensions: [{ type: 'builtin', name: 'memory', description: '', enabled: isMemoryOn }],
+    warnings: [],
+  });
   const send = vi.fn(async (..._args: unknown[]) => ({ attempted: false, saved: 0 }));
   bridge.orvaneAutoExtractMemory = send;
   const session = {
@@ -34,4 +41,8 @@ test.each([
   [CLOUD, 'demo'],
 ])('a conversation with %s and %s is sent nowhere', async (provider, model) => {
   expect(await extract(provider, model)).toBeUndefined();
+});
+
+test('nor is any while the memory is switched off', async () => {
+  expect(await extract(CLOUD, 'gpt-6.2', false)).toBeUndefined();
 });

@@ -59,6 +59,9 @@ test('each kind of file is taken as its message needs it', async () => {
     new File(['x'], 'pasted.zip'),
     new File([' '], 'd.txt'),
   ]);
+  // First, since the toast may be gone before the documents are read.
+  await expect.element(page.getByText('无法读取文件路径，请从本机选择文件')).toBeVisible();
+  await expect.element(page.getByText('pasted.zip')).toBeVisible();
   await expect.poll(() => filesNow().filter((file) => file.isLoading)).toEqual([]);
   const taken = filesNow().map(({ name, path, dataUrl, documentText, error }) => [
     name,
@@ -71,8 +74,6 @@ test('each kind of file is taken as its message needs it', async () => {
     ['c.mp4', '/home/c.mp4'],
     ['d.txt', '未读到有效文本，请检查文件。'],
   ]);
-  await expect.element(page.getByText('无法读取文件路径，请从本机选择文件')).toBeVisible();
-  await expect.element(page.getByText('pasted.zip')).toBeVisible();
 });
 
 test('a message takes ten pictures and videos, and any number of other files', async () => {
