@@ -24,6 +24,9 @@ export class BrowserZoom {
   async #confirm(ratio: number): Promise<void> {
     const { session } = await this.#page;
     const { cssVisualViewport } = await session.send('Page.getLayoutMetrics');
-    if (ratio === this.#pixelRatio) this.factor = cssVisualViewport.zoom ?? this.factor;
+    // After a second key the answer may be ahead of the page's news, which would count it again.
+    const { result } = await session.send('Runtime.evaluate', { expression: 'devicePixelRatio' });
+    if (ratio !== result.value || ratio !== this.#pixelRatio) return;
+    this.factor = cssVisualViewport.zoom ?? this.factor;
   }
 }
