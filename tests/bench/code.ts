@@ -40,6 +40,7 @@ try {
   }
   await shownChat(page)
     .getByText(/^已处理/)
+    .last()
     .waitFor();
   await shownChat(page).getByRole('button', { name: '查看变更', exact: true }).click();
 
