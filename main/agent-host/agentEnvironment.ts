@@ -1,3 +1,4 @@
+import { randomInt } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { homedir } from 'node:os';
@@ -59,12 +60,24 @@ export function resolveAgentBinary(isPackaged: boolean, resourcesPath?: string):
   throw new Error(`未找到 Orvane 本地服务，请重新安装完整版。检查路径 ${candidates.join(', ')}`);
 }
 
+/** Below those that systems hand out by themselves, to any listener or connection at any moment. */
+const OWN_PORTS = [20_000, 32_768] as const;
+const PORT_TRIES = 20;
+
 /** Another program may take the port before the agent server does; that start then fails. */
 export async function findFreePort(): Promise<number> {
+  for (let tries = 0; tries < PORT_TRIES; tries += 1) {
+    const port = await tryPort(randomInt(...OWN_PORTS)).catch(() => undefined);
+    if (port) return port;
+  }
+  return tryPort(0);
+}
+
+function tryPort(wanted: number): Promise<number> {
   return new Promise((found, reject) => {
     const listener = createServer();
     listener.once('error', reject);
-    listener.listen(0, '127.0.0.1', () => {
+    listener.listen(wanted, '127.0.0.1', () => {
       const address = listener.address();
       const port = typeof address === 'object' && address ? address.port : 0;
       listener.close(() => found(port));
