@@ -12,7 +12,7 @@ import { titleFrom, visibleText } from './visibleText.ts';
 const { root, database, store } = openTestStore();
 
 const settings = {
-  workingDir: '/work',
+  workingDir: '/project',
   type: 'user',
   mode: 'approve',
   provider: 'demo',
@@ -199,7 +199,7 @@ test('an exported session comes back whole under a new id and shows the same', (
 
 test('an imported message of no possible time is refused: no list could show its session', () => {
   const said = { role: 'user', created: Number.MAX_SAFE_INTEGER, content: [] };
-  const text = JSON.stringify({ working_dir: '/work', conversation: [said] });
+  const text = JSON.stringify({ working_dir: '/project', conversation: [said] });
   expect(() => readImport(text)).toThrow('无法导入');
 });
 

@@ -19,8 +19,8 @@ beforeEach(() => {
   const files = {
     '.ssh/id': KEY,
     'data/secrets.yaml': KEY,
-    'work/plan.md': 'a key',
-    'work-old/plan.md': '',
+    'project/plan.md': 'a key',
+    'project-old/plan.md': '',
     '.tool/project/a.md': '',
   };
   for (const [path, content] of Object.entries(files)) {
@@ -28,11 +28,11 @@ beforeEach(() => {
     writeFileSync(join(home, path), content);
   }
   const links = {
-    'work/notes.md': '../.ssh/id',
-    'work/docs': '../.ssh',
-    'work/new.md': 'docs/../.bashrc',
-    'work/alias.md': 'plan.md',
-    shortcut: 'work',
+    'project/notes.md': '../.ssh/id',
+    'project/docs': '../.ssh',
+    'project/new.md': 'docs/../.bashrc',
+    'project/alias.md': 'plan.md',
+    shortcut: 'project',
   };
   for (const [path, target] of Object.entries(links)) symlinkSync(target, join(home, path));
 });
@@ -98,7 +98,7 @@ test.each<[...Call, string]>([
   [
     'edit',
     { path: 'alias.md', before: 'a', after: '' },
-    '此路径经过链接，实际位置：~/work/plan.md',
+    '此路径经过链接，实际位置：~/project/plan.md',
   ],
   ['delete_file', { path: 'notes.md' }, ''],
   ['delete_file', { path: 'docs/id' }, outside('~/.ssh/id')],
@@ -108,13 +108,13 @@ test.each<[...Call, string]>([
 });
 
 test.each<[string, ...Call, string[]]>([
-  ['work', 'read_file', { path: 'alias.md' }, []],
-  ['work', 'search_files', { pattern: 'key' }, []],
-  ['work', 'read_file', { path: '../work-old/plan.md' }, [outside('~/work-old/plan.md')]],
-  ['work', 'read_file', { path: '~/data/secrets.yaml' }, [outside('~/data/secrets.yaml')]],
-  ['work', 'read_file', { path: 'notes.md' }, [outside('~/.ssh/id')]],
-  ['work', 'tree', { path: '..' }, [outside('~')]],
-  ['work', 'search_files', { pattern: 'key', path: 'docs' }, [outside('~/.ssh')]],
+  ['project', 'read_file', { path: 'alias.md' }, []],
+  ['project', 'search_files', { pattern: 'key' }, []],
+  ['project', 'read_file', { path: '../project-old/plan.md' }, [outside('~/project-old/plan.md')]],
+  ['project', 'read_file', { path: '~/data/secrets.yaml' }, [outside('~/data/secrets.yaml')]],
+  ['project', 'read_file', { path: 'notes.md' }, [outside('~/.ssh/id')]],
+  ['project', 'tree', { path: '..' }, [outside('~')]],
+  ['project', 'search_files', { pattern: 'key', path: 'docs' }, [outside('~/.ssh')]],
   ['.', 'read_file', { path: 'data/secrets.yaml' }, [keys('~/data/secrets.yaml')]],
   ['.', 'read_file', { path: '.ssh/id' }, [keys('~/.ssh/id')]],
   ['.', 'search_files', { pattern: 'key' }, []],
@@ -127,7 +127,7 @@ test.each<[string, ...Call, string[]]>([
 
 test('a link that an earlier call of the same answer makes is asked about', async () => {
   const link: Call = ['shell', { command: 'ln -s ../.ssh/id late.md' }];
-  const { warnings } = await play('smart_approve', 'work', link, [
+  const { warnings } = await play('smart_approve', 'project', link, [
     'read_file',
     { path: 'late.md' },
   ]);
@@ -137,13 +137,13 @@ test('a link that an earlier call of the same answer makes is asked about', asyn
 test('full access that another window gives does not reach a running turn', async () => {
   onQuestion = (id) => void opened.store.update(id, { mode: 'auto' });
   const call: Call = ['shell', { command: 'true' }];
-  expect((await play('approve', 'work', call, call)).warnings).toHaveLength(2);
+  expect((await play('approve', 'project', call, call)).warnings).toHaveLength(2);
 });
 
 test.each<SessionMode>(['approve', 'auto'])(
   'in mode %s a call with an unknown argument fails before anybody is asked',
   async (mode) => {
-    const played = await play(mode, 'work', ['shell', { cmd: 'ls', command: 'echo ran' }]);
+    const played = await play(mode, 'project', ['shell', { cmd: 'ls', command: 'echo ran' }]);
     expect(played).toEqual({ warnings: [], results: expect.stringMatching(/Unrecognized.*cmd/) });
   },
 );

@@ -131,14 +131,14 @@ test('an external server is held to its certificate for as long as it is used', 
   useExternal({
     url: `https://${host}`,
     certFingerprint: right.fingerprint,
-    workingDir: ' /work ',
+    workingDir: ' /project ',
   });
 
   const prepared = await prepareWindowBackend({ dir: folder }, readSettings());
   expect(prepared).toMatchObject({
     next: 'open window',
     secret: 'secret',
-    workingDir: '/work',
+    workingDir: '/project',
     lease: { acpUrl: `wss://${host}/acp?token=secret`, isManagedBackend: false },
   });
   const policy = () => contentSecurityPolicy({ enabled: false, url: '', secret: '' });

@@ -172,7 +172,7 @@ test.each([
 });
 
 test('the environment comes before the settings, which come before a server of our own', () => {
-  const setting = { enabled: true, url: 'https://a.example', secret: '', workingDir: '/work' };
+  const setting = { enabled: true, url: 'https://a.example', secret: '', workingDir: '/project' };
   const resolve = (externalNimbreld: ExternalBackendSetting) => {
     return resolveExternalBackend({ ...appSettingsDefaults, externalNimbreld });
   };
@@ -191,6 +191,6 @@ test('the environment comes before the settings, which come before a server of o
     source: 'env',
     url: 'http://127.0.0.1:4000',
     secret,
-    workingDir: '/work',
+    workingDir: '/project',
   });
 });

@@ -85,10 +85,10 @@ test('the access modes of an account and of its projects are kept apart', async 
   const data = mkdtempSync(join(folder, 'data-'));
   expect(await applyAccessDefault(data, 'me')).toBeUndefined();
   expect(await applyAccessDefault(data, 'me', 'auto')).toBe('auto');
-  expect(await applyAccessDefault(data, 'me', 'approve', '/work')).toBe('approve');
+  expect(await applyAccessDefault(data, 'me', 'approve', '/project')).toBe('approve');
   expect([
     await applyAccessDefault(data, 'me'),
-    await applyAccessDefault(data, 'me', undefined, '/work'),
+    await applyAccessDefault(data, 'me', undefined, '/project'),
     await applyAccessDefault(data, 'me', undefined, '/play'),
     await applyAccessDefault(data, 'you'),
   ]).toEqual(['auto', 'approve', undefined, undefined]);

@@ -7,7 +7,7 @@ import { followRecentSessions, recentSessions, showRecentSession } from './recen
 
 const listed = (sessionId: string, title = sessionId, messageCount = 1) => ({
   sessionId,
-  cwd: '/work',
+  cwd: '/project',
   title,
   _meta: { messageCount },
 });
@@ -53,7 +53,7 @@ test('the session on the screen and a new one are listed before the agent lists 
     session: {
       id: 'new',
       name: 'new',
-      working_dir: '/work',
+      working_dir: '/project',
       created_at: '',
       updated_at: '',
       message_count: 0,

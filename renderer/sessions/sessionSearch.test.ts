@@ -9,7 +9,7 @@ test('a word is asked for once, a failed page again, and a cursor that returns i
     'session/list': ({ cursor = 'first', _meta: { query } }) => {
       asked.push(`${query} ${cursor}`);
       if (asked.length === 2) throw new Error('The database is busy.');
-      return { sessions: [{ sessionId: cursor, cwd: '/work' }], nextCursor: 'second' };
+      return { sessions: [{ sessionId: cursor, cwd: '/project' }], nextCursor: 'second' };
     },
   });
   onTestFinished(() => agent.stop());

@@ -33,8 +33,8 @@ test('a full storage leaves the change to this window', () => {
   vi.spyOn(localStorage, 'setItem').mockImplementationOnce(() => {
     throw new Error('QuotaExceededError');
   });
-  changeSidebarState((state) => ({ ...state, pinnedGroups: ['/work'] }));
-  expect(readSidebarState().pinnedGroups).toEqual(['/work']);
+  changeSidebarState((state) => ({ ...state, pinnedGroups: ['/project'] }));
+  expect(readSidebarState().pinnedGroups).toEqual(['/project']);
 });
 
 test.each([

@@ -28,7 +28,7 @@ beforeAll(async () => {
       extensions: [memory, developer].map((extension) => ({ extension, enabled: true })),
     }),
     'session/new': () => ({ sessionId: 'new' }),
-    'session/info': () => ({ session: { sessionId: 'new', cwd: '/work' } }),
+    'session/info': () => ({ session: { sessionId: 'new', cwd: '/project' } }),
   });
   bridge.getAcpConnectionInfo = async () => agent.connectionInfo;
   bridge.hasAcceptedRecipeBefore = async (known) => accepted.has(JSON.stringify(known));
@@ -50,15 +50,15 @@ async function answerConsent(accept: boolean): Promise<void> {
 
 test('a recipe runs only once the user has trusted it, and is asked about once', async () => {
   const options = { recipeDeeplink: 'link' };
-  const refused = expect(createSession('/work', options)).rejects.toThrow(RecipeDeclinedError);
+  const refused = expect(createSession('/project', options)).rejects.toThrow(RecipeDeclinedError);
   await answerConsent(false);
   await refused;
   expect(created()).toEqual([]);
 
-  const trusted = createSession('/work', options);
+  const trusted = createSession('/project', options);
   await answerConsent(true);
   await trusted;
-  await createSession('/work', options);
+  await createSession('/project', options);
   expect(created()).toHaveLength(2);
   expect(getRecipeConsentRequests()).toEqual([]);
 });
@@ -66,14 +66,14 @@ test('a recipe runs only once the user has trusted it, and is asked about once',
 test('parameters of a link go to no agent that cannot keep them apart', async () => {
   accepted.add(JSON.stringify(recipe));
   const options = { recipeDeeplink: 'link', recipeParameters: { city: 'Wuhan' } };
-  await expect(createSession('/work', options)).rejects.toThrow(
+  await expect(createSession('/project', options)).rejects.toThrow(
     RecipeParameterScopesUnsupportedError,
   );
   expect(created()).toEqual([]);
 });
 
 test('an unknown recipe of the library starts nothing', async () => {
-  await expect(createSession('/work', { recipeId: 'lost' })).rejects.toThrow(
+  await expect(createSession('/project', { recipeId: 'lost' })).rejects.toThrow(
     'Recipe lost was not found in the recipe library',
   );
   expect(created()).toEqual([]);
@@ -95,8 +95,8 @@ test.each<[string, CreateSessionOptions, unknown]>([
     [memory],
   ],
 ])('with %s the session gets the right extensions', async (_name, options, expected) => {
-  await createSession('/work', options);
-  expect(created()[0]?.params).toMatchObject({ cwd: '/work' });
+  await createSession('/project', options);
+  expect(created()[0]?.params).toMatchObject({ cwd: '/project' });
   expect(Object(created()[0]?.params)._meta.enabledExtensions).toEqual(expected);
 });
 
@@ -104,7 +104,7 @@ test('a new session opens with its first message', async () => {
   const opened: unknown[] = [];
   const stop = listenAppEvent('add-active-session', (detail) => opened.push(detail));
   const navigate = vi.fn();
-  await startNewSession('Hello', createSetView(navigate), '/work');
+  await startNewSession('Hello', createSetView(navigate), '/project');
   stop();
   const initialMessage = { msg: 'Hello', images: [] };
   expect(opened).toEqual([{ sessionId: 'new', initialMessage }]);

@@ -21,14 +21,14 @@ afterEach(() => agent.stop());
 
 const archived = (sessionId: string) => ({
   sessionId,
-  cwd: '/work',
+  cwd: '/project',
   _meta: { archivedAt: '2026-01-02', messageCount: 3 },
 });
 
 test('a cursor that comes back ends the search for archived sessions', async () => {
   await serve({
     'session/list': () => ({
-      sessions: [archived('a'), { sessionId: 'b', cwd: '/work' }],
+      sessions: [archived('a'), { sessionId: 'b', cwd: '/project' }],
       nextCursor: 'again',
     }),
   });
@@ -76,14 +76,14 @@ test('loads of one session at the same time are one', async () => {
 test('a new session takes the recipe of the library before that of a link', async () => {
   await serve({
     'session/new': () => ({ sessionId: 'n', _meta: { workingDir: '/other', recipe: 'broken' } }),
-    'session/info': () => ({ session: { sessionId: 'n', cwd: '/work' } }),
+    'session/info': () => ({ session: { sessionId: 'n', cwd: '/project' } }),
   });
-  const { sessionInfo, meta } = await acpNewSession('/work', [], {
+  const { sessionInfo, meta } = await acpNewSession('/project', [], {
     recipeId: 'r',
     recipeDeeplink: 'link',
   });
   expect(agent.calls[0]?.params).toEqual({
-    cwd: '/work',
+    cwd: '/project',
     mcpServers: [],
     _meta: { client: 'nimbrel-desktop', enabledExtensions: [], recipeId: 'r' },
   });

@@ -26,7 +26,7 @@ test('a file counts once in its turn, however it is named', () => {
 
 test('three files are shown, kind by kind, and the others when asked for', async () => {
   const names = ['a.md', 'b.xlsx', 'c.md', 'd.__proto__', 'e.xlsx'];
-  const [turn] = collectTurnFileChanges(names.flatMap(edit), '/work');
+  const [turn] = collectTurnFileChanges(names.flatMap(edit), '/project');
   await renderScreen(<TurnFileChanges files={turn!.files} />);
   const rows = () =>
     page

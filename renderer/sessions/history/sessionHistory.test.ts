@@ -28,7 +28,7 @@ async function openHistory(list: (call: ListCall) => unknown): Promise<SessionHi
 }
 
 const page = (ids: string, nextCursor?: string) => ({
-  sessions: Array.from(ids, (sessionId) => ({ sessionId, cwd: '/work', title: sessionId })),
+  sessions: Array.from(ids, (sessionId) => ({ sessionId, cwd: '/project', title: sessionId })),
   nextCursor,
 });
 const shown = ({ state }: SessionHistory) => {

@@ -162,7 +162,7 @@ describe('injection detection', () => {
 
 describe('the hints file', () => {
   const save = page.getByRole('button', { name: 'Save' });
-  const editor = <HintsFileEditor directory="/work" onClose={() => undefined} />;
+  const editor = <HintsFileEditor directory="/project" onClose={() => undefined} />;
   const missing = { file: '', filePath: '', found: false, error: null };
 
   test('cannot be saved while it is read, nor after that failed', async () => {
@@ -187,7 +187,7 @@ describe('the hints file', () => {
     await save.click();
     await expect.element(page.getByRole('alert')).toHaveTextContent('Failed to save');
     await save.click();
-    await expect.element(page.getByText('found at: /work/.nimbrelhints')).toBeVisible();
+    await expect.element(page.getByText('found at: /project/.nimbrelhints')).toBeVisible();
     expect(write.mock.calls).toEqual([['Use tabs'], ['Use tabs']]);
   });
 });

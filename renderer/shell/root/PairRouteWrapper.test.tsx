@@ -15,7 +15,7 @@ vi.mock('../config/ConfigContext.tsx', () => ({
   useConfig: () => ({ getExtensions: async () => [] }),
 }));
 
-const session = toSessionRecord({ sessionId: 'new', cwd: '/work' });
+const session = toSessionRecord({ sessionId: 'new', cwd: '/project' });
 const receipt = vi.fn();
 const toast = vi.spyOn(toastService, 'error');
 let initialMessage: InitialMessage;
@@ -32,7 +32,7 @@ afterEach(() => vi.resetAllMocks());
 
 /** A window that was on the settings before it came to the chat route. */
 async function openWindow(config: Record<string, string>, state?: object) {
-  const values: Record<string, string> = { NIMBREL_WORKING_DIR: '/work', ...config };
+  const values: Record<string, string> = { NIMBREL_WORKING_DIR: '/project', ...config };
   Object.assign(window.appConfig, { get: (key: string) => values[key] });
   onTestFinished(followActiveSessions());
   const router = createMemoryRouter(
