@@ -13,7 +13,7 @@ import {
 } from '../../shell/ui/DropdownMenu.tsx';
 import { Switch } from '../../shell/ui/Switch.tsx';
 import { chosenAccessModes, describeAccessMode } from './accessModes.ts';
-import { pickClass } from '../pickClass.ts';
+import { pickClass } from '../../shell/ui/pickClass.ts';
 
 const scopeHints = {
   session: '当前选择仅用于本次会话',

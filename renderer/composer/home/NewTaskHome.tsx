@@ -19,7 +19,7 @@ import { useDropReceiver } from '../attachments/dropSurface.ts';
 import { insertText } from '../input/insertText.ts';
 import type { ComposerSubmission } from '../sending/messageAssembly.ts';
 import { createTask, hasTaskWorkspaces } from './newTask.ts';
-import { ProjectPicker } from '../projects/ProjectPicker.tsx';
+import { ProjectPicker } from '../../sessions/ProjectPicker.tsx';
 import { noProjectGroupId, normalizeDirPath } from '../../sessions/sidebarState.ts';
 import { TaskStarters } from './TaskStarters.tsx';
 import type { TaskStarter } from './taskStarters.ts';

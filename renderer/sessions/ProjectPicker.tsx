@@ -1,17 +1,17 @@
 import { Check, ChevronDown, Folder, FolderSearch } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { desktopBridge } from '../../agent/bridge.ts';
-import { acpListRecentSessions, type SessionListItem } from '../../agent/session/sessions.ts';
-import { buildSidebarGroups, startingFolder } from '../../sessions/sidebarGroups.ts';
-import { toast } from '../../shell/toasts/toasts.ts';
+import { desktopBridge } from '../agent/bridge.ts';
+import { acpListRecentSessions, type SessionListItem } from '../agent/session/sessions.ts';
+import { buildSidebarGroups, startingFolder } from './sidebarGroups.ts';
+import { toast } from '../shell/toasts/toasts.ts';
 import {
   DropdownMenu,
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuSeparator,
   DropdownMenuTrigger,
-} from '../../shell/ui/DropdownMenu.tsx';
-import { pickClass } from '../pickClass.ts';
+} from '../shell/ui/DropdownMenu.tsx';
+import { pickClass } from '../shell/ui/pickClass.ts';
 import {
   dirDisplayName,
   isTaskWorkspaceDir,
@@ -20,7 +20,7 @@ import {
   readSidebarState,
   type SidebarState,
   useSidebarState,
-} from '../../sessions/sidebarState.ts';
+} from './sidebarState.ts';
 
 const RECENT_SESSIONS = 50;
 
