@@ -33,7 +33,7 @@ import {
   refreshSkip,
   setupCatalogEntry,
 } from '../records/providers.ts';
-import type { Recipe } from '../records/recipes.ts';
+import type { Recipe, RecipeDraft } from '../records/recipes.ts';
 import { recipe, savedRecipe } from '../records/recipes.ts';
 import { contextReport, promptTemplate, scheduledJob, sessionInfo } from '../records/sessions.ts';
 import type { ImportSource, SourceTarget, SourceType } from '../records/sources.ts';
@@ -257,7 +257,7 @@ const agentMethods = {
   'recipes/delete': method<{ id: string }>().givesNothing(),
   'recipes/schedule': method<{ id: string; cron_schedule?: string | null }>().givesNothing(),
   'recipes/slash-command': method<{ id: string; slash_command?: string | null }>().givesNothing(),
-  'recipes/save': method<{ recipe: Recipe; id?: string }>().gives({
+  'recipes/save': method<{ recipe: RecipeDraft; id?: string }>().gives({
     id: z.string(),
     file_name: z.string(),
     file_path: z.string(),
@@ -269,7 +269,7 @@ const agentMethods = {
   'schedules/sessions/list': method<OfSchedule & { limit: number }>().gives({
     sessions: z.array(sessionInfo),
   }),
-  'schedules/create': method<{ id: string; recipe: Recipe; cron: string }>().gives({
+  'schedules/create': method<{ id: string; recipe: RecipeDraft; cron: string }>().gives({
     job: scheduledJob,
   }),
   'schedules/delete': method<OfSchedule>().givesNothing(),

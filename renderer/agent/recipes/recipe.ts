@@ -1,5 +1,5 @@
 import { askAgent } from '../connection/acpConnection.ts';
-import type { Recipe } from '../records/recipes.ts';
+import type { Recipe, RecipeDraft } from '../records/recipes.ts';
 
 const LINK_PREFIX = 'orvane://recipe?config=';
 const ACCEPTED_PREFIXES = [LINK_PREFIX, 'nimbrel://recipe?config='];
@@ -44,9 +44,10 @@ export async function generateDeepLink(recipe: Recipe): Promise<string> {
 }
 
 /** An empty list would start the session without any extension, which nobody chose. */
-export function stripEmptyExtensions(recipe: Recipe): Recipe {
+export function stripEmptyExtensions<Draft extends RecipeDraft>(recipe: Draft): Draft {
   if (recipe.extensions?.length !== 0) return recipe;
-  const { extensions: _none, ...rest } = recipe;
+  const rest = { ...recipe };
+  delete rest.extensions;
   return rest;
 }
 

@@ -1,7 +1,7 @@
 import { askAgent } from '../connection/acpConnection.ts';
 import type { NimbrelAcpClient } from '../connection/agentMethods.ts';
 import { stripEmptyExtensions } from './recipe.ts';
-import type { Recipe, SavedRecipe } from '../records/recipes.ts';
+import type { Recipe, RecipeDraft, SavedRecipe } from '../records/recipes.ts';
 
 export type { SavedRecipe } from '../records/recipes.ts';
 
@@ -19,7 +19,7 @@ export function listSavedRecipes(): Promise<SavedRecipe[]> {
 
 /** With `id` it replaces the recipe of that id. */
 export async function saveRecipe(
-  recipe: Recipe,
+  recipe: RecipeDraft,
   id?: string,
 ): Promise<{ id: string; fileName: string; filePath: string }> {
   const params = { recipe: stripEmptyExtensions(recipe), ...(id !== undefined && { id }) };

@@ -51,6 +51,8 @@ export const recipe = z.object({
   retry: recipeRetry.nullish(),
 });
 export type Recipe = z.infer<typeof recipe>;
+/** A recipe as a screen writes it; the agent gives it a version. */
+export type RecipeDraft = Omit<Recipe, 'version'> & { version?: string };
 
 /** An entry of the recipe library. */
 export const savedRecipe = z.object({
