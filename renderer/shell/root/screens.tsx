@@ -130,7 +130,10 @@ export const screens = {
     () => import('../../sessions/history/SessionsRoute.tsx').then((module) => module.SessionsRoute),
     { ahead: 'idle' },
   ),
-  SchedulesView: notYet('定时计划'),
+  SchedulesView: screen(
+    () => import('../../schedules/SchedulesView.tsx').then((module) => module.SchedulesView),
+    { path: '/schedules' },
+  ),
   LibraryRoute: notYet('资料库'),
   RecipesView: notYet('工作流'),
   SkillsView: notYet('技能'),
