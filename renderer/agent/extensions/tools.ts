@@ -1,3 +1,4 @@
+import { fromBase64 } from '../../../shared/office/base64.ts';
 import { getAcpClient } from '../connection/acpConnection.ts';
 import { passOverUnknownMethod } from '../connection/agentErrors.ts';
 import type { ToolEntry, ToolPermission } from '../records/extensions.ts';
@@ -88,5 +89,5 @@ export async function readResource(
 }
 
 function textFromBase64(base64: string): string {
-  return new TextDecoder().decode(Uint8Array.from(atob(base64), (char) => char.charCodeAt(0)));
+  return new TextDecoder().decode(fromBase64(base64));
 }

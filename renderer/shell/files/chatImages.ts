@@ -1,13 +1,8 @@
+import { fromBase64 } from '../../../shared/office/base64.ts';
+
 const LONGEST_SOURCE = 40_000_000;
 const MOST_PIXELS = 24_000_000;
 const UNREADABLE = '无法读取图片';
-
-function decodeBase64(text: string): Uint8Array<ArrayBuffer> {
-  const binary = atob(text);
-  const bytes = new Uint8Array(binary.length);
-  for (let index = 0; index < binary.length; index++) bytes[index] = binary.charCodeAt(index);
-  return bytes;
-}
 
 /** An image of the chat as a file; any that is no plain data URL is drawn anew. */
 export async function chatImageToFile(
@@ -19,7 +14,7 @@ export async function chatImageToFile(
   if (type !== undefined && data !== undefined) {
     if (source.length > LONGEST_SOURCE) throw new Error('图片过大');
     const kind = type.toLowerCase();
-    return new File([decodeBase64(data)], `聊天图片.${kind.slice(6)}`, { type: kind });
+    return new File([fromBase64(data)], `聊天图片.${kind.slice(6)}`, { type: kind });
   }
   const { naturalWidth: width = 0, naturalHeight: height = 0 } = image ?? {};
   if (!image || width === 0 || width * height > MOST_PIXELS) throw new Error(UNREADABLE);
