@@ -27,6 +27,8 @@ export const appEvents = {
   DEVICE_CODE: 'nimbrel:device-code',
   /** The balance, or the account that pays, is no longer what was last read. */
   BILLING_CHANGED: 'orvane-billing-changed',
+  /** The roster of a team of digital employees was saved in this window. */
+  TEAM_CHANGED: 'orvane-team-changed',
   /** A request about a sub-agent's job, for the text box of its chat. */
   TEAM_RETRY: 'orvane-team-retry',
 } as const;
@@ -75,6 +77,7 @@ export interface AppEventDetails {
   'platform-event': { readonly [key: string]: unknown; readonly sessionId: string };
   'nimbrel:device-code': ProviderDeviceCodeNotification;
   'orvane-billing-changed': undefined;
+  'orvane-team-changed': undefined;
   'orvane-team-retry': { sessionId: string; text: string };
 }
 

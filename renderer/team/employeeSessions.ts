@@ -1,4 +1,5 @@
 import { expertTeams, type TeamMember } from './expertTeams.ts';
+import { workbenchTasksKey } from './teamRoster.ts';
 
 /** A chat that a digital employee runs on this computer. */
 export interface EmployeeSessionLink {
@@ -13,7 +14,7 @@ const MOST_SESSIONS_WITH_FILES = 15;
 const links = new Map<string, EmployeeSessionLink>();
 const sentFiles = new Map<string, readonly File[]>();
 
-const keyOf = (accountId: string) => `orvane:employee-workbench:v1:${accountId}.localSessions`;
+const keyOf = (accountId: string) => `${workbenchTasksKey(accountId)}.localSessions`;
 
 const findMember = (id: unknown) =>
   expertTeams.flatMap(({ members }) => members).find((member) => member.id === id);
