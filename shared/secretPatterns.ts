@@ -7,6 +7,10 @@ const SECRET_KEY =
 
 export const isSecretField = (name: string): boolean => SECRET_KEY.test(name);
 
+/** Whether a header or a variable may carry a credential; wide, as another word costs little there. */
+export const isCredentialName = (name: string): boolean =>
+  /auth|key|token|secret|passw|cookie|credential/i.test(name);
+
 /** In this order: each pattern keeps what its first group holds and masks the rest. */
 const SECRETS: readonly [pattern: RegExp, replacement: string][] = [
   [

@@ -33,7 +33,7 @@ import {
   refreshSkip,
   setupCatalogEntry,
 } from '../records/providers.ts';
-import type { Recipe, RecipeDraft } from '../records/recipes.ts';
+import type { RecipeDraft } from '../records/recipes.ts';
 import { recipe, savedRecipe } from '../records/recipes.ts';
 import { contextReport, promptTemplate, scheduledJob, sessionInfo } from '../records/sessions.ts';
 import type { ImportSource, SourceTarget, SourceType } from '../records/sources.ts';
@@ -250,9 +250,9 @@ const agentMethods = {
     modelInfo: canonicalModelInfo.nullish(),
   }),
 
-  'recipes/encode': method<{ recipe: Recipe }>().gives({ deeplink: z.string() }),
+  'recipes/encode': method<{ recipe: RecipeDraft }>().gives({ deeplink: z.string() }),
   'recipes/decode': method<{ deeplink: string }>().gives({ recipe }),
-  'recipes/scan': method<{ recipe: Recipe }>().gives({ has_security_warnings: z.boolean() }),
+  'recipes/scan': method<{ recipe: RecipeDraft }>().gives({ has_security_warnings: z.boolean() }),
   'recipes/list': method().gives({ recipes: z.array(savedRecipe) }),
   'recipes/delete': method<{ id: string }>().givesNothing(),
   'recipes/schedule': method<{ id: string; cron_schedule?: string | null }>().givesNothing(),
@@ -263,7 +263,7 @@ const agentMethods = {
     file_path: z.string(),
   }),
   'recipes/parse': method<{ content: string }>().gives({ recipe }),
-  'recipes/to-yaml': method<{ recipe: Recipe }>().gives({ yaml: z.string() }),
+  'recipes/to-yaml': method<{ recipe: RecipeDraft }>().gives({ yaml: z.string() }),
 
   'schedules/list': method().gives({ jobs: z.array(scheduledJob) }),
   'schedules/sessions/list': method<OfSchedule & { limit: number }>().gives({

@@ -34,6 +34,31 @@ test('a recipe survives its link', async () => {
   expect(await parseDeeplink(link.replace('orvane:', 'nimbrel:'))).toEqual(tidy);
 });
 
+test('what only other programs know of a recipe stays in it', () => {
+  const foreign = {
+    ...tidy,
+    author: { contact: 'ann', team: 'a' },
+    retry: { max_retries: 2, checks: [{ type: 'shell', command: 'true', shell: 'zsh' }] },
+    settings: { temperature: 0.5, seed: 7 },
+    extensions: [{ type: 'inline', name: 'notes', code: 'x' }],
+    theme: 'dark',
+  };
+  expect(recipeRecord.parse(foreign)).toEqual(foreign);
+});
+
+test('a link holds no credential', async () => {
+  const extension = (token: string, login: string) => ({
+    type: 'streamable_http',
+    name: 'tracker',
+    uri: 'https://tracker.example/mcp',
+    headers: { Authorization: token, 'X-Team': 'a', 'X-Api-Key': 'Bearer ${TRACKER}' },
+    envs: { TRACKER_TOKEN: token, REGION: 'eu' },
+    server: { name: 'tracker', headers: [{ name: 'Cookie', value: login }] },
+  });
+  const link = await generateDeepLink({ ...tidy, extensions: [extension('t0p', 'id=7')] });
+  expect((await parseDeeplink(link))?.extensions).toEqual([extension('', '')]);
+});
+
 test.each([
   ['another address', () => 'orvane://recipe?id=1'],
   ['nothing behind the prefix', () => 'orvane://recipe?config='],

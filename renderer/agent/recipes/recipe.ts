@@ -1,11 +1,12 @@
 import { askAgent } from '../connection/acpConnection.ts';
 import type { Recipe, RecipeDraft } from '../records/recipes.ts';
+import { withoutCredentials } from './recipeCredentials.ts';
 
 const LINK_PREFIX = 'orvane://recipe?config=';
 const ACCEPTED_PREFIXES = [LINK_PREFIX, 'nimbrel://recipe?config='];
 
 /** The text of a recipe link behind its prefix; only the agent can read it. */
-export async function encodeRecipe(recipe: Recipe): Promise<string> {
+export async function encodeRecipe(recipe: RecipeDraft): Promise<string> {
   const failure = 'Failed to encode recipe';
   return logged(`${failure}:`, async () => {
     return (await askAgent(failure, (nimbrel) => nimbrel.recipesEncode_unstable({ recipe })))
@@ -39,8 +40,9 @@ export async function parseRecipeFromFile(content: string): Promise<Recipe> {
   return (await askAgent(failure, (nimbrel) => nimbrel.recipesParse_unstable({ content }))).recipe;
 }
 
-export async function generateDeepLink(recipe: Recipe): Promise<string> {
-  return LINK_PREFIX + (await encodeRecipe(recipe));
+/** For others to open, so it holds no credential. */
+export async function generateDeepLink(recipe: RecipeDraft): Promise<string> {
+  return LINK_PREFIX + (await encodeRecipe(withoutCredentials(recipe)));
 }
 
 /** An empty list would start the session without any extension, which nobody chose. */

@@ -1,7 +1,8 @@
 import { askAgent } from '../connection/acpConnection.ts';
 import type { NimbrelAcpClient } from '../connection/agentMethods.ts';
+import type { RecipeDraft, SavedRecipe } from '../records/recipes.ts';
 import { stripEmptyExtensions } from './recipe.ts';
-import type { Recipe, RecipeDraft, SavedRecipe } from '../records/recipes.ts';
+import { withoutCredentials } from './recipeCredentials.ts';
 
 export type { SavedRecipe } from '../records/recipes.ts';
 
@@ -47,8 +48,10 @@ export function setSavedRecipeSlashCommand(id: string, command: string | null): 
   );
 }
 
-export async function convertRecipeToYaml(recipe: Recipe): Promise<string> {
-  const ask = (nimbrel: NimbrelAcpClient) => nimbrel.recipesToYaml_unstable({ recipe });
+/** The text of a recipe file for others, so it holds no credential. */
+export async function convertRecipeToYaml(recipe: RecipeDraft): Promise<string> {
+  const shared = withoutCredentials(recipe);
+  const ask = (nimbrel: NimbrelAcpClient) => nimbrel.recipesToYaml_unstable({ recipe: shared });
   return (await askAgent('Failed to convert recipe to YAML', ask)).yaml;
 }
 

@@ -1,7 +1,9 @@
-import { extensionConfig } from './extensions.ts';
 import { count, optionalCount, optionalText, textList, textMap, z } from './zod.ts';
 
-export const recipeParameter = z.object({
+// Recipes are written and shared by other programs too. Whoever changes one here must not lose what
+// only those know, so every record of a recipe keeps the fields that it does not list.
+
+export const recipeParameter = z.looseObject({
   key: z.string(),
   input_type: z.enum(['string', 'number', 'boolean', 'date', 'file', 'select']),
   requirement: z.enum(['required', 'optional', 'user_prompt']),
@@ -11,48 +13,54 @@ export const recipeParameter = z.object({
 });
 export type RecipeParameter = z.infer<typeof recipeParameter>;
 
-const recipeSettings = z.object({
+const recipeSettings = z.looseObject({
   nimbrel_provider: optionalText,
   nimbrel_model: optionalText,
   temperature: z.number().nullish(),
   max_turns: optionalCount,
 });
 
-const subRecipe = z.object({
+const subRecipe = z.looseObject({
   name: z.string(),
   path: z.string(),
   values: textMap.nullish(),
   sequential_when_repeated: z.boolean().default(false),
   description: optionalText,
 });
+/** Another recipe that the agent may call as a tool while the recipe runs. */
+export type SubRecipe = z.infer<typeof subRecipe>;
 
-const recipeRetry = z.object({
+/** An `ExtensionConfig`, or one of a kind that this version does not know. */
+export const recipeExtension = z.looseObject({ type: z.string(), name: z.string().optional() });
+export type RecipeExtension = z.infer<typeof recipeExtension>;
+
+const recipeRetry = z.looseObject({
   max_retries: count,
-  checks: z.array(z.object({ type: z.literal('shell'), command: z.string() })).default([]),
+  checks: z.array(z.looseObject({ type: z.literal('shell'), command: z.string() })).default([]),
   on_failure: optionalText,
   timeout_seconds: optionalCount,
   on_failure_timeout_seconds: optionalCount,
 });
 
 /** A reusable agent configuration. */
-export const recipe = z.object({
+export const recipe = z.looseObject({
   version: z.string().default('1.0.0'),
   title: z.string(),
   description: z.string(),
   instructions: optionalText,
   prompt: optionalText,
-  extensions: z.array(extensionConfig).nullish(),
+  extensions: z.array(recipeExtension).nullish(),
   settings: recipeSettings.nullish(),
   activities: textList.nullish(),
-  author: z.object({ contact: optionalText, metadata: optionalText }).nullish(),
+  author: z.looseObject({ contact: optionalText, metadata: optionalText }).nullish(),
   parameters: z.array(recipeParameter).nullish(),
-  response: z.object({ json_schema: z.unknown() }).nullish(),
+  response: z.looseObject({ json_schema: z.unknown() }).nullish(),
   sub_recipes: z.array(subRecipe).nullish(),
   retry: recipeRetry.nullish(),
 });
 export type Recipe = z.infer<typeof recipe>;
-/** A recipe as a screen writes it; the agent gives it a version. */
-export type RecipeDraft = Omit<Recipe, 'version'> & { version?: string };
+/** A recipe on its way to the agent, which fills in what is left out. */
+export type RecipeDraft = z.input<typeof recipe>;
 
 /** An entry of the recipe library. */
 export const savedRecipe = z.object({

@@ -3,9 +3,8 @@
  * header that carries a credential holds only `${NAME}` there, which the agent fills in from the
  * secret of that name. The form shows such a header as one masked row.
  */
+import { isCredentialName } from '../../../../shared/secretPatterns.ts';
 import { type ExtensionFormData, type ExtensionFormRow, SECRET_MASK } from './extensionForm.ts';
-
-const credentialHeader = /auth|key|token|secret|passw|cookie|credential/i;
 
 /** Made for one header of one extension, unlike the variables that the user names. */
 export const isHeaderSecret = (name: string): boolean => /^MCP_HEADER_[\dA-F]{8}$/.test(name);
@@ -29,7 +28,7 @@ export function maskHeaderSecrets(form: ExtensionFormData): ExtensionFormData {
 function secretNameFor({ key, value, storedAs }: ExtensionFormRow): string | undefined {
   // The user's own variables are filled in only once, so a value that names one stays in place.
   if (!value || /\$\{\w+\}/.test(value)) return undefined;
-  return storedAs ?? (credentialHeader.test(key) ? newSecretName() : undefined);
+  return storedAs ?? (isCredentialName(key) ? newSecretName() : undefined);
 }
 
 export function extractHeaderSecrets(form: ExtensionFormData): ExtensionFormData {
