@@ -64,7 +64,7 @@ test('a phone number is verified by its code, and no longer once another is ente
 });
 
 test('an account made by a scan sets its first password without one, and signs in anew', async () => {
-  cloud.state.createAccount('wx_demo', 'nobody knows it', 'demo-wechat');
+  cloud.state.createAccount('wx_demo', 'nobody knows it', { wechat: 'demo-wechat' });
   const setPassword = () => ask('password', { password: '第一个密码！' }, 'wx_demo');
   await signInAs('wx_demo');
   expect([await setPassword(), hasSessionFile()]).toEqual([{ result: { reauth: true } }, false]);

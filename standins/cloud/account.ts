@@ -1,6 +1,7 @@
 import { randomBytes, randomInt } from 'node:crypto';
 import { captchaPicture, qrPicture } from './pictures.ts';
 import { type CloudRequest, ok, Refusal, type Route, type Service, textOf } from './contract.ts';
+import { billingOf, billingRecord, quotaOf } from './enterprise/billing.ts';
 import { DEMO_WECHAT, DEMO_WECHAT_USER } from './profile/details.ts';
 import type { Account, ApiToken } from './state.ts';
 
@@ -97,7 +98,7 @@ export function accountRoutes(service: Service): Route[] {
         attempts.delete(ticket);
         const password = randomBytes(24).toString('base64url');
         return loginAnswer(
-          known ?? state.createAccount(DEMO_WECHAT_USER, password, DEMO_WECHAT),
+          known ?? state.createAccount(DEMO_WECHAT_USER, password, { wechat: DEMO_WECHAT }),
           attempt.device,
         );
       },
@@ -130,13 +131,12 @@ export function accountRoutes(service: Service): Route[] {
       method: 'GET',
       path: /^\/api\/user\/self$/,
       credential: 'access',
-      answer: ({ account }) =>
-        ok({
-          username: account.username,
-          storageId: account.storageId,
-          quota: account.quota,
-          billing: { teamId: null, name: '个人空间', blocked: false },
-        }),
+      answer: ({ account }) => {
+        const { username, storageId } = account;
+        const billing = billingOf(service, account);
+        const quota = quotaOf(billing);
+        return ok({ username, storageId, quota, billing: billingRecord(billing) });
+      },
     },
     {
       method: 'POST',

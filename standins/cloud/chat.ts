@@ -18,6 +18,7 @@ import {
   type Upstream,
 } from './contract.ts';
 import { answerOfDemoModel } from './demoAnswers.ts';
+import { billingOf, chargeCall, checkBilling } from './enterprise/billing.ts';
 import { resolveReferences } from './market/market.ts';
 import { answerInResponsesForm } from './responses.ts';
 import { forward } from './upstream.ts';
@@ -53,12 +54,13 @@ export function chatRoutes(service: Service): Route[] {
     if (!modelsOf(service).some(({ id, kind }) => id === model && kind === 'chat')) {
       throw new Refusal(400, `没有模型 ${model}。`, 'model_not_found');
     }
-    if (account.quota <= 0) throw new Refusal(403, '积分不足', 'insufficient_user_quota');
+    const billing = billingOf(service, account);
+    checkBilling(billing);
     const body = await prepareBody(request, model);
     const id = randomUUID().replaceAll('-', '');
     const charge = (tokens: number) => {
       spent.tokens += tokens;
-      service.state.charge(account, {
+      chargeCall(service, account, billing, {
         token_name: token?.name ?? '',
         model_name: model,
         quota: Math.ceil(tokens * QUOTA_PER_TOKEN),

@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Account, ApiToken, CloudState } from './state.ts';
+import type { FileStore } from './fileStore.ts';
 import type { Upload } from './uploads.ts';
 
 /** A real provider that answers in place of the demonstration model. */
@@ -49,6 +50,7 @@ export function textOfMessage({ content }: ChatMessage): string {
 /** What a route knows of the service it belongs to. */
 export interface Service {
   state: CloudState;
+  files: FileStore;
   origin: () => string;
   now: () => number;
   playPhone: boolean;

@@ -1,6 +1,7 @@
 import { hash, randomUUID } from 'node:crypto';
 import { modelsOf } from './catalogs.ts';
 import { type CloudRequest, Refusal, type Route, type Service, textOf } from './contract.ts';
+import { billingOf, chargeCall, checkBilling } from './enterprise/billing.ts';
 import { demoPicture } from './pictures.ts';
 
 const SIZES = ['1024x1024', '1536x864', '864x1536'];
@@ -34,15 +35,17 @@ export function imageRoutes(service: Service): Route[] {
     const key = textOf(headers['idempotency-key']);
     if (!key) throw new Refusal(400, '缺少 Idempotency-Key。');
     if (accepted.has(`${account.id} ${key}`)) throw new Refusal(409, '这个请求已经受理。');
-    if ((headers['x-orvane-billing-team'] ?? 'personal') !== 'personal') {
+    const billing = billingOf(service, account);
+    const payer = billing.teamId ?? 'personal';
+    if ((headers['x-orvane-billing-team'] ?? payer) !== payer) {
       throw new Refusal(409, '扣费账户已变化。');
     }
-    if (account.quota < quota) throw new Refusal(402, '积分不足', 'insufficient_user_quota');
+    checkBilling(billing, quota, 402);
     const png = demoPicture(width, height, hash('sha256', prompt, 'buffer').readUInt8());
     const id = randomUUID().replaceAll('-', '');
     accepted.add(`${account.id} ${key}`);
     const entry = { token_name: token?.name ?? '', model_name: model, quota, request_id: id };
-    service.state.charge(account, entry);
+    chargeCall(service, account, billing, entry);
     const data = [{ b64_json: png.toString('base64') }];
     return { json: { id, data }, headers: { 'X-Orvane-Request-Id': id } };
   }

@@ -1,6 +1,7 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { dirname, join } from 'node:path';
 import { accountRoutes } from './account.ts';
 import { areaRoutes } from './areas/areas.ts';
 import { catalogRoutes } from './catalogs.ts';
@@ -9,8 +10,10 @@ import { orderRoutes, settleOrders } from './commerce/orders.ts';
 import { rewardRoutes } from './commerce/rewards.ts';
 import { usageLogRoutes } from './commerce/usageLog.ts';
 import { Refusal, type Route, type Service, textOf, type Upstream } from './contract.ts';
+import { FileStore } from './fileStore.ts';
 import { imageRoutes } from './images.ts';
 import { languagePackRoutes } from './languagePacks.ts';
+import { libraryRoutes } from './library/seed.ts';
 import { marketRoutes } from './market/market.ts';
 import { proofRoute } from './proof.ts';
 import { noticeRoutes } from './notices.ts';
@@ -28,6 +31,7 @@ const routeTables: ((service: Service) => Route[])[] = [
   chatRoutes,
   imageRoutes,
   languagePackRoutes,
+  libraryRoutes,
   noticeRoutes,
   marketRoutes,
   orderRoutes,
@@ -39,7 +43,7 @@ const routeTables: ((service: Service) => Route[])[] = [
 export interface CloudOptions {
   /** 0 takes any free port. */
   port?: number;
-  /** Keeps the state in this file; without it everything is forgotten at the end. */
+  /** Keeps the state in this file, and stored files beside it; without it everything is forgotten at the end. */
   dataFile?: string;
   /** Milliseconds, as `Date.now`. */
   now?: () => number;
@@ -84,6 +88,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
   const controlKey = randomBytes(24).toString('base64url');
   const service: Service = {
     state,
+    files: new FileStore(options.dataFile ? join(dirname(options.dataFile), 'files') : null),
     origin: () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     now,
     playPhone: options.playPhone ?? true,

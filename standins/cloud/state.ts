@@ -15,7 +15,15 @@ interface ModelOption {
   context: number;
 }
 
-export interface Account {
+/** A balance in quota units, of which halves exist: 0.0001 point can be moved. */
+export interface Purse {
+  /** Only `credit`, `debit`, `transfer` and `charge` change it. */
+  quota: number;
+  /** Why points were credited or taken back, and how many quota units. */
+  ledger: { [reason: string]: number };
+}
+
+export interface Account extends Purse {
   id: number;
   username: string;
   /** Never changes, whatever the account is called. */
@@ -23,11 +31,7 @@ export interface Account {
   passwordSalt: string;
   passwordHash: string;
   wechat: string | null;
-  /** The balance. Only `credit`, `debit` and `charge` change it. */
-  quota: number;
   modelOptions: { [model: string]: ModelOption };
-  /** Why points were credited or taken back, and how many quota units. */
-  ledger: { [reason: string]: number };
   sections: Sections;
 }
 
@@ -122,14 +126,19 @@ export class CloudState {
     return fillMissing((sections[name] ??= {}), fresh);
   }
 
-  createAccount(username: string, password: string, wechat: string | null = null): Account {
+  createAccount(
+    username: string,
+    password: string,
+    more: Partial<Pick<Account, 'wechat' | 'quota'>> = {},
+  ): Account {
     const account: Account = {
       id: this.#stored.nextId++,
       username,
       storageId: `u_${randomBytes(8).toString('hex')}`,
       ...sealPassword(password),
-      wechat,
+      wechat: null,
       ...accountDefaults(),
+      ...more,
     };
     this.#stored.accounts.push(account);
     this.save();
@@ -242,30 +251,46 @@ export class CloudState {
   }
 
   /** Credits once for each `reason`, such as `order:<id>`; answers whether it did now. */
-  credit(account: Account, points: number, reason: string): boolean {
-    return this.#book(account, Math.round(points * QUOTA_PER_POINT), reason);
+  credit(purse: Purse, points: number, reason: string): boolean {
+    return this.#book([{ purse, quota: toQuota(points) }], reason);
   }
 
   /** Like `credit`, but takes points away, at most those that are there. */
-  debit(account: Account, points: number, reason: string): boolean {
-    const quota = Math.min(account.quota, Math.round(points * QUOTA_PER_POINT));
-    return this.#book(account, -quota, reason);
+  debit(purse: Purse, points: number, reason: string): boolean {
+    return this.#book([{ purse, quota: -Math.min(purse.quota, toQuota(points)) }], reason);
   }
 
-  isBooked(account: Account, reason: string): boolean {
-    return Object.hasOwn(account.ledger, reason);
+  /** Like `credit`, with points that another purse has: the sum of both stays the same. */
+  transfer(from: Purse, to: Purse, points: number, reason: string): boolean {
+    const quota = toQuota(points);
+    const changes = [
+      { purse: from, quota: -quota },
+      { purse: to, quota },
+    ];
+    return quota <= from.quota && this.#book(changes, reason);
   }
 
-  #book(account: Account, quota: number, reason: string): boolean {
-    if (this.isBooked(account, reason)) return false;
-    account.ledger[reason] = quota;
-    account.quota += quota;
+  isBooked(purse: Purse, reason: string): boolean {
+    return Object.hasOwn(purse.ledger, reason);
+  }
+
+  #book(changes: { purse: Purse; quota: number }[], reason: string): boolean {
+    if (changes.some(({ purse }) => this.isBooked(purse, reason))) return false;
+    for (const { purse, quota } of changes) {
+      purse.ledger[reason] = quota;
+      purse.quota += quota;
+    }
     this.save();
     return true;
   }
 
-  charge(account: Account, entry: Omit<UsageEntry, 'id' | 'accountId' | 'created_at'>): void {
-    account.quota = Math.max(0, account.quota - entry.quota);
+  /** The call is the account's; `purse` pays for it. */
+  charge(
+    account: Account,
+    entry: Omit<UsageEntry, 'id' | 'accountId' | 'created_at'>,
+    purse: Purse = account,
+  ): void {
+    purse.quota = Math.max(0, purse.quota - entry.quota);
     this.#stored.usage.push({
       ...entry,
       id: this.#stored.nextId++,
@@ -286,6 +311,9 @@ export class CloudState {
     renameSync(`${this.#file}.new`, this.#file);
   }
 }
+
+/** To the half unit. */
+export const toQuota = (points: number) => Math.round(points * QUOTA_PER_POINT * 2) / 2;
 
 function sealPassword(password: string) {
   const passwordSalt = secret();

@@ -1,6 +1,8 @@
 import { type Area, type Data, ok, Refusal, type Route, type Service } from '../contract.ts';
 import { cloudArea } from './cloud.ts';
 import { commerceArea } from './commerce.ts';
+import { enterpriseArea } from './enterprise.ts';
+import { libraryArea } from './library.ts';
 import { modelOptionsArea } from './modelOptions.ts';
 import { profileArea } from './profile.ts';
 import { workbenchArea } from './workbench.ts';
@@ -8,6 +10,8 @@ import { workbenchArea } from './workbench.ts';
 const areas: { [name: string]: (service: Service) => Area } = {
   cloud: cloudArea,
   commerce: commerceArea,
+  enterprise: enterpriseArea,
+  library: libraryArea,
   'model-options': modelOptionsArea,
   profile: profileArea,
   workbench: workbenchArea,

@@ -2,7 +2,7 @@ import { type Area, type Data, Refusal, type Service, textOf } from '../contract
 import {
   accountDetails,
   checkCurrentPassword,
-  DEMO_WECHAT_USER,
+  checkNewUsername,
   profileOf,
   WELCOME_GIFT,
 } from '../profile/details.ts';
@@ -36,21 +36,15 @@ export function profileArea(service: Service): Area {
   };
 }
 
-function checkNewUsername(service: Service, account: Account, data: Data): string {
-  const username = textOf(data['username']);
-  checkCurrentPassword(service, account, data);
-  if (!/^[\w-]{3,40}$/.test(username)) throw new Refusal(400, '用户名无效。');
-  if (service.state.findAccount(username) || username === DEMO_WECHAT_USER) {
-    throw new Refusal(409, '该用户名已被使用。');
-  }
-  return username;
-}
-
 function saveProfile(service: Service, account: Account, data: Data) {
   const given = fields.filter(({ name }) => name in data);
   const wrong = given.find(({ name, form }) => !form.test(textOf(data[name])));
   if (wrong) throw new Refusal(400, wrong.refusal);
-  const username = 'username' in data && checkNewUsername(service, account, data);
+  const username = textOf(data['username']);
+  if ('username' in data) {
+    checkCurrentPassword(service, account, data);
+    checkNewUsername(service, username);
+  }
   const profile = profileOf(service, account);
   for (const { name } of given) profile[name] = textOf(data[name]);
   if (username) {

@@ -64,3 +64,10 @@ export function checkCurrentPassword({ state }: Service, account: Account, data:
     throw new Refusal(400, '当前密码不正确。');
   }
 }
+
+export function checkNewUsername({ state }: Service, username: string): void {
+  if (!/^[\w-]{3,40}$/.test(username)) throw new Refusal(400, '用户名无效。');
+  if (state.findAccount(username) || username === DEMO_WECHAT_USER) {
+    throw new Refusal(409, '该用户名已被使用。');
+  }
+}
