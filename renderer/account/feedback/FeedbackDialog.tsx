@@ -6,7 +6,7 @@ import { Button } from '../../shell/ui/Button.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
 import { Textarea } from '../../shell/ui/Input.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
-import { AccountDialogFrame } from '../AccountDialogFrame.tsx';
+import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
 import { copyText } from '../copyText.ts';
 import {
   attachmentTypes,
@@ -25,7 +25,7 @@ export function FeedbackDialog({ account, onClose }: { account: string; onClose:
   const textBox = useRef<HTMLTextAreaElement>(null);
   useEffect(() => form.stop, [form]);
   return (
-    <AccountDialogFrame
+    <DialogFrame
       title="意见反馈"
       description={
         submittedAs
@@ -42,7 +42,7 @@ export function FeedbackDialog({ account, onClose }: { account: string; onClose:
       ) : (
         <Editor form={form} account={account} textBox={textBox} />
       )}
-    </AccountDialogFrame>
+    </DialogFrame>
   );
 }
 

@@ -8,7 +8,7 @@ import { useConfig } from '../../shell/config/ConfigContext.tsx';
 import { Button } from '../../shell/ui/Button.tsx';
 import { SettingRow } from '../../shell/ui/SettingRow.tsx';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '../../shell/ui/Tabs.tsx';
-import { AccountDialogFrame } from '../AccountDialogFrame.tsx';
+import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
 import { MemoryCategories } from './MemoryCategories.tsx';
 import { memoryEditor, showMemories, switchMemory } from './memoryEditor.ts';
 
@@ -29,7 +29,7 @@ export function MemoryEditorDialog({ onClose }: { onClose: () => void }) {
   // Before the browser paints, or the entries of the former place would show for a moment.
   useLayoutEffect(() => void showMemories(scope, project), [scope, project]);
   return (
-    <AccountDialogFrame
+    <DialogFrame
       title="记忆与进化"
       description="自动提炼长期偏好和项目约定。可在这里查看、编辑或删除；新会话启动时载入。"
       className="h-[600px] sm:max-w-[720px]"
@@ -58,7 +58,7 @@ export function MemoryEditorDialog({ onClose }: { onClose: () => void }) {
           <MemoryCategories />
         </TabsContent>
       </Tabs>
-    </AccountDialogFrame>
+    </DialogFrame>
   );
 }
 

@@ -1,7 +1,7 @@
 import { Bell } from 'lucide-react';
 import { Button } from '../../shell/ui/Button.tsx';
 import { EmptyState } from '../../shell/ui/EmptyState.tsx';
-import { AccountDialogFrame } from '../AccountDialogFrame.tsx';
+import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
 import { actionLabels, type NoticeRecord } from './notices.ts';
 
 interface NoticeListDialogProps {
@@ -17,7 +17,7 @@ interface NoticeListDialogProps {
 export function NoticeListDialog(props: NoticeListDialogProps) {
   const { notices, unread, hasFailed } = props;
   return (
-    <AccountDialogFrame
+    <DialogFrame
       title="消息中心"
       description="查看版本更新和活动通知"
       className="gap-3"
@@ -45,7 +45,7 @@ export function NoticeListDialog(props: NoticeListDialogProps) {
           />
         ))}
       </ul>
-    </AccountDialogFrame>
+    </DialogFrame>
   );
 }
 

@@ -3,7 +3,7 @@ import { atFirstUse } from '../../lib/atFirstUse.tsx';
 import { useStore } from '../../lib/store.ts';
 import { showErrorToast } from '../../shell/toasts/toasts.ts';
 import { ConfirmationModal } from '../../shell/ui/ConfirmationModal.tsx';
-import { AccountDialogFrame } from '../AccountDialogFrame.tsx';
+import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
 import { failureText } from '../requests.ts';
 import { CloudLoginPanel } from '../sign-in/CloudLoginPanel.tsx';
 import { signOut } from '../sign-in/signOut.ts';
@@ -73,7 +73,7 @@ function SignInDialog() {
   const firstEmptyField = () =>
     [...(panel.current?.querySelectorAll('input') ?? [])].find(({ value }) => !value) ?? true;
   return (
-    <AccountDialogFrame
+    <DialogFrame
       title="登录 Orvane"
       description="重新登录后会刷新积分和可用模型。"
       className="sm:max-w-[400px]"
@@ -84,7 +84,7 @@ function SignInDialog() {
       <div ref={panel}>
         <CloudLoginPanel embedded onConfigured={finishSignIn} />
       </div>
-    </AccountDialogFrame>
+    </DialogFrame>
   );
 }
 

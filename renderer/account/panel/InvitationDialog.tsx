@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Input } from '../../shell/ui/Input.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
-import { AccountDialogFrame } from '../AccountDialogFrame.tsx';
+import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
 import { copyText } from '../copyText.ts';
 import { formatPoints } from '../shop/formats.ts';
 import { inviteLink, useReferrals } from './referrals.ts';
@@ -23,7 +23,7 @@ export function InvitationDialog({ username, onClose }: { username: string; onCl
   const [attempt, setAttempt] = useState(0);
   const { summary, error } = useReferrals(username, attempt);
   return (
-    <AccountDialogFrame title="邀请好友" description={describeOffer(summary)} onClose={onClose}>
+    <DialogFrame title="邀请好友" description={describeOffer(summary)} onClose={onClose}>
       {summary ? (
         <Invitations summary={summary} />
       ) : (
@@ -43,7 +43,7 @@ export function InvitationDialog({ username, onClose }: { username: string; onCl
           )}
         </div>
       )}
-    </AccountDialogFrame>
+    </DialogFrame>
   );
 }
 

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useStore } from '../../lib/store.ts';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '../../shell/ui/Tabs.tsx';
-import { AccountDialogFrame } from '../AccountDialogFrame.tsx';
+import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
 import { type AccountDetails, isWeChatOnly } from './accountDetails.ts';
 import { PasswordTab } from './PasswordTab.tsx';
 import { PhoneTab } from './PhoneTab.tsx';
@@ -27,7 +27,7 @@ export function AccountSettingsDialog(props: AccountSettingsDialogProps) {
     },
   ];
   return (
-    <AccountDialogFrame
+    <DialogFrame
       title="账号设置"
       description="更新 Orvane 的个人资料和账号安全设置。"
       // Held by its top, so that the tabs stay where they are while the height changes.
@@ -61,6 +61,6 @@ export function AccountSettingsDialog(props: AccountSettingsDialogProps) {
         </p>
       )}
       <output className="text-text-success empty:-mt-4">{status}</output>
-    </AccountDialogFrame>
+    </DialogFrame>
   );
 }

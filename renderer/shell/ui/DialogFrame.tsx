@@ -1,20 +1,14 @@
 import { type ComponentProps, type ReactNode, useLayoutEffect, useRef } from 'react';
-import { classes } from '../shell/classes.ts';
-import {
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogHeader,
-  DialogTitle,
-} from '../shell/ui/Dialog.tsx';
-import { isComposing } from '../shell/ui/keys.ts';
+import { classes } from '../classes.ts';
+import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from './Dialog.tsx';
+import { isComposing } from './keys.ts';
 
-interface AccountDialogFrameProps extends Pick<
+interface DialogFrameProps extends Pick<
   ComponentProps<typeof DialogContent>,
   'className' | 'initialFocus'
 > {
   title: string;
-  description: string;
+  description?: string;
   /** Nothing closes it meanwhile. */
   busy?: boolean;
   /** A click beside it would throw away what was typed, so it does not close it. */
@@ -40,7 +34,7 @@ function useFocusKept(busy: boolean) {
 }
 
 /** A dialog that is open for as long as it is drawn. */
-export function AccountDialogFrame({
+export function DialogFrame({
   title,
   description,
   busy = false,
@@ -49,7 +43,7 @@ export function AccountDialogFrame({
   className,
   children,
   ...rest
-}: AccountDialogFrameProps) {
+}: DialogFrameProps) {
   const dialog = useFocusKept(busy);
   return (
     <Dialog
@@ -67,7 +61,9 @@ export function AccountDialogFrame({
       >
         <DialogHeader>
           <DialogTitle>{title}</DialogTitle>
-          <DialogDescription className="text-pretty">{description}</DialogDescription>
+          {description && (
+            <DialogDescription className="text-pretty">{description}</DialogDescription>
+          )}
         </DialogHeader>
         {children}
       </DialogContent>
