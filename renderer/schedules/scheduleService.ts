@@ -1,6 +1,6 @@
 import { askAgent } from '../agent/connection/acpConnection.ts';
 import type { NimbrelAcpClient } from '../agent/connection/agentMethods.ts';
-import type { Recipe } from '../agent/records/recipes.ts';
+import type { RecipeDraft } from '../agent/records/recipes.ts';
 import type { ScheduledJob, SessionInfo } from '../agent/records/sessions.ts';
 
 /** Requests under way, never their results: callers at the same time share one. */
@@ -54,7 +54,7 @@ export function listScheduleSessions(scheduleId: string, limit: number): Promise
 /** `cron` has six fields, seconds first, and is read in the computer's own time zone. */
 export function createSchedule(schedule: {
   id: string;
-  recipe: Recipe;
+  recipe: RecipeDraft;
   cron: string;
 }): Promise<ScheduledJob> {
   return change(

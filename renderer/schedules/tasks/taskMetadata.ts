@@ -1,23 +1,78 @@
-/** What this computer knows of a task beside the agent's record. */
-export interface LocalTaskMetadata {
-  title: string;
+import { useEffect, useState } from 'react';
+import { desktopBridge } from '../../agent/bridge.ts';
+import { z } from '../../agent/records/zod.ts';
+import { latestOnly } from '../../lib/latestOnly.ts';
+
+const taskMetadata = z.looseObject({
+  title: z.string(),
   /** The prompt in one line. */
-  summary: string;
-  project: string;
-  model: string;
-  localTools: boolean;
+  summary: z.string(),
+  /** Empty for none. */
+  project: z.string(),
+  model: z.string(),
+  /** Extensions run without a question. */
+  localTools: z.boolean().catch(false),
   /** How many local paths the task refers to. */
-  sourceCount: number;
-}
+  sourceCount: z.number().catch(0),
+});
+/** What this computer knows of a task beside the agent's record. */
+export type LocalTaskMetadata = z.infer<typeof taskMetadata>;
 
 interface TaskMetadata {
   read: (taskId: string) => LocalTaskMetadata | undefined;
   forget: (taskId: string) => void;
 }
 
-const none: TaskMetadata = { read: () => undefined, forget: () => undefined };
+/** Whose tasks they are: accounts on one computer do not see each other's. */
+export async function getTaskOwnerId(): Promise<string> {
+  const profile = await desktopBridge.orvaneGetProfile();
+  return profile?.storageId || profile?.username || 'local';
+}
 
-/** No task has a local record yet: the dialog that writes them is still to be built. */
+export const taskMetadataKey = (ownerId: string, taskId: string): string =>
+  `orvane.task.v1.${encodeURIComponent(ownerId)}:${taskId}`;
+
+export function saveTaskMetadata(
+  ownerId: string,
+  taskId: string,
+  metadata: LocalTaskMetadata,
+): void {
+  localStorage.setItem(taskMetadataKey(ownerId, taskId), JSON.stringify(metadata));
+}
+
+export function removeTaskMetadata(ownerId: string, taskId: string): void {
+  localStorage.removeItem(taskMetadataKey(ownerId, taskId));
+}
+
+export function readTaskMetadata(ownerId: string, taskId: string): LocalTaskMetadata | undefined {
+  try {
+    const stored = localStorage.getItem(taskMetadataKey(ownerId, taskId));
+    return stored === null ? undefined : taskMetadata.safeParse(JSON.parse(stored)).data;
+  } catch {
+    return undefined;
+  }
+}
+
+/** The records of whoever is signed in; none until that is known. */
 export function useTaskMetadata(): TaskMetadata {
-  return none;
+  const [owner, setOwner] = useState('');
+  useEffect(() => {
+    const ask = latestOnly();
+    const findOwner = () => {
+      const isLatest = ask();
+      const keep = (id: string) => isLatest() && setOwner(id);
+      getTaskOwnerId().then(keep, () => keep(''));
+    };
+    findOwner();
+    // Also told when any window signs in or out.
+    const stop = desktopBridge.onAccessDefaultChanged(findOwner);
+    return () => {
+      ask();
+      stop();
+    };
+  }, []);
+  return {
+    read: (taskId) => (owner ? readTaskMetadata(owner, taskId) : undefined),
+    forget: (taskId) => owner && removeTaskMetadata(owner, taskId),
+  };
 }
