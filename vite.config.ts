@@ -7,7 +7,7 @@ import { defineConfig } from 'vite';
 const folder = process.env['BUILD_FOLDER'] ?? 'dist';
 const standIn = fileURLToPath(new URL('standins/desktop/electron.ts', import.meta.url));
 
-const core = (input: string, format: 'es' | 'cjs', file: string, external: string[]) => ({
+const core = (input: string[], format: 'es' | 'cjs', file: string, external: string[]) => ({
   consumer: 'server' as const,
   resolve: { noExternal: true as const, external },
   build: {
@@ -16,7 +16,11 @@ const core = (input: string, format: 'es' | 'cjs', file: string, external: strin
     copyPublicDir: false,
     target: 'node24',
     minify: false,
-    rolldownOptions: { input, external, output: { format, entryFileNames: file } },
+    rolldownOptions: {
+      input,
+      external,
+      output: { format, entryFileNames: file, chunkFileNames: '[name]-[hash].js' },
+    },
   },
 });
 
@@ -47,7 +51,12 @@ export default defineConfig(({ mode }) => ({
   builder: {},
   environments: {
     client: { build: { rolldownOptions: { output: { assetFileNames } } } },
-    main: core('main/app/start.ts', 'es', 'start.js', mode === 'standin' ? [] : ['electron']),
-    preload: core('main/bridge/preload.ts', 'cjs', 'preload.cjs', ['electron']),
+    main: core(
+      ['main/app/start.ts', 'main/files/office/officeWorker.ts'],
+      'es',
+      '[name].js',
+      mode === 'standin' ? [] : ['electron'],
+    ),
+    preload: core(['main/bridge/preload.ts'], 'cjs', 'preload.cjs', ['electron']),
   },
 }));

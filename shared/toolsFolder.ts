@@ -8,5 +8,7 @@ export function toolsLayout(platform: string) {
     playwright: 'orvane-tools/node_modules/playwright-core/cli.js',
     /** What that Playwright offers as tools, so that a chat can list them without starting it. */
     browserTools: 'orvane-tools/browser-tools.json',
+    /** What writes new Office files. */
+    officeFiles: 'orvane-tools/office-files.mjs',
   };
 }

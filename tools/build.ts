@@ -43,6 +43,7 @@ export function buildWhatIsStale(): void {
   run([vite, 'build', '--logLevel', 'error', ...mode]);
   run([join(import.meta.dirname, 'buildAgentServer.ts')]);
   run([join(import.meta.dirname, 'buildToolsFolder.ts')]);
+  run([join(import.meta.dirname, 'buildOfficeFiles.ts')]);
   mkdirSync(join(root, 'dist'), { recursive: true });
   writeFileSync(mark, state);
 }

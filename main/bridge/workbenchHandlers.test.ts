@@ -55,6 +55,7 @@ test.each<[string, object, object]>([
     { name: 'a'.repeat(241), body: '' },
     { error: '请检查文档名称和内容。' },
   ],
+  ['library/createOffice', { name: 'a.doc', body: '' }, { error: '不支持此文档类型。' }],
   ['media/catalog', {}, { error: '此版本尚未提供图片和视频生成。' }],
   ['publishing/scanBegin', {}, { error: '此版本尚未提供渠道操作。' }],
   ['publishing/connectorPreferences', {}, { error: '请先登录 Orvane 并打开应用市场。' }],

@@ -1,6 +1,5 @@
-/** The program of the thread that does one job on an Office file. Each job loads its own libraries. */
-import { parentPort, workerData } from 'node:worker_threads';
-import { messageOf } from '../../contracts.ts';
+/** The program of the thread that does one job on an Office file. */
+import { answerJob, type JobsOf } from '../../threads/jobThread.ts';
 
 const jobs = {
   listPictures: async () =>
@@ -13,22 +12,6 @@ const jobs = {
   setCells: async () => (await import('./jobs/setCells.ts')).setCells,
 };
 
-export type OfficeJobs = { [Name in keyof typeof jobs]: Awaited<ReturnType<(typeof jobs)[Name]>> };
-export type JobAnswer = { result: unknown } | { error: string };
+export type OfficeJobs = JobsOf<typeof jobs>;
 
-async function answer({
-  name,
-  args,
-}: {
-  name: keyof OfficeJobs;
-  args: unknown[];
-}): Promise<JobAnswer> {
-  try {
-    const job = (await jobs[name]()) as (...args: unknown[]) => unknown;
-    return { result: await job(...args) };
-  } catch (error) {
-    return { error: messageOf(error) };
-  }
-}
-
-void answer(workerData).then((reply) => parentPort?.postMessage(reply));
+void answerJob(jobs);

@@ -3,6 +3,9 @@ import {
   readPausedConnectors,
   togglePausedConnector,
 } from '../../connectors/connectorPreferences.ts';
+import { runOfficeJob } from '../../files/office/runOfficeJob.ts';
+import { errorMessage } from '../../lib/errorTexts.ts';
+import { toolsFolder } from '../../agent-host/toolsFolder.ts';
 import { ServiceError } from '../serviceClient.ts';
 import { officeOperations } from './areas.ts';
 import type { LocalRoute, OwnerCall, SessionCall } from './calls.ts';
@@ -19,11 +22,18 @@ async function toggleConnector({ owner, payload: { id, enabled }, assertActive }
   return { paused: await togglePausedConnector(owner, id, enabled, assertActive) };
 }
 
-function createOffice({ payload: { name, body } }: SessionCall): never {
+async function createOffice({ payload, assertActive, remote }: SessionCall): Promise<unknown> {
+  const { name, body, folderId, teamId } = payload;
   if (typeof name !== 'string' || name.length > 240 || typeof body !== 'string') {
     throw new ServiceError('请检查文档名称和内容。', 400);
   }
-  return notBuiltYet('新建文档')();
+  const base64 = await runOfficeJob('createDocument', toolsFolder(), name, body).catch(
+    (error: unknown) => {
+      throw new ServiceError(errorMessage(error), 400);
+    },
+  );
+  assertActive();
+  return remote('library', 'upload', { name, base64, folderId, teamId, returnCreatedId: true });
 }
 
 /** What the core answers itself; the first row that fits holds. The rest goes to the service. */

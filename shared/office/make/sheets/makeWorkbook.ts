@@ -2,10 +2,9 @@ import writeExcelFile, { type CellObject } from 'write-excel-file/universal';
 import { columnLetters } from '../../cellRefs.ts';
 import { colours, FONT } from '../design.ts';
 import { countLines, sum, textWidth } from '../measure.ts';
-import { reviseParts } from '../reviseParts.ts';
 import { workOutFormulas } from './formulaResults.ts';
 import { type Cell, sheetCells, type SheetColumn, type SheetContent } from './sheetCells.ts';
-import { propertiesPart, workbookRevisions } from './workbookParts.ts';
+import { finishWorkbook, workbookRevisions } from './workbookParts.ts';
 
 type Results = ReadonlyMap<Cell, number>;
 
@@ -148,5 +147,5 @@ export async function makeWorkbook(sheets: readonly SheetContent[]): Promise<Uin
     isWide: sum(columns.map(({ width }) => width)) > WIDTH.ofPortraitPage,
     results: resultsByReference(grids.get(sheet)!, results),
   }));
-  return reviseParts(await file.arrayBuffer(), workbookRevisions(facts), propertiesPart);
+  return finishWorkbook(await file.arrayBuffer(), workbookRevisions(facts));
 }

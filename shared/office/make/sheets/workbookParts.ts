@@ -1,5 +1,5 @@
 import { AUTHOR } from '../design.ts';
-import type { Revision } from '../reviseParts.ts';
+import { reviseParts, type Revision } from '../reviseParts.ts';
 
 export interface SheetFacts {
   readonly name: string;
@@ -12,7 +12,7 @@ const PROPERTIES = 'docProps/core.xml';
 const PACKAGE = 'http://schemas.openxmlformats.org/package/2006';
 const A4 = 9;
 
-export const propertiesPart = {
+const propertiesPart = {
   [PROPERTIES]:
     `<?xml version="1.0" encoding="UTF-8"?><cp:coreProperties xmlns:cp="${PACKAGE}/metadata/core-properties" ` +
     `xmlns:dc="http://purl.org/dc/elements/1.1/"><dc:creator>${AUTHOR}</dc:creator></cp:coreProperties>`,
@@ -44,25 +44,38 @@ function reviseWorkbook(xml: string, sheets: readonly SheetFacts[]): string {
   return before('</workbook>', added)(xml.replace(/<(?:definedNames|calcPr)\s*\/>/g, ''));
 }
 
+/** Tells the package of its properties, for which the generator has no option. */
+const propertiesRevisions: readonly Revision[] = [
+  [
+    /^\[Content_Types]\.xml$/,
+    before(
+      '</Types>',
+      `<Override PartName="/${PROPERTIES}" ContentType="application/vnd.openxmlformats-package.core-properties+xml"/>`,
+    ),
+  ],
+  [
+    /^_rels\/\.rels$/,
+    before(
+      '</Relationships>',
+      `<Relationship Id="properties" Type="${PACKAGE}/relationships/metadata/core-properties" Target="${PROPERTIES}"/>`,
+    ),
+  ],
+];
+
+/** The finished workbook, which names its author. */
+export function finishWorkbook(
+  file: ArrayBuffer,
+  revisions: readonly Revision[] = [],
+): Promise<Uint8Array> {
+  return reviseParts(file, [...revisions, ...propertiesRevisions], propertiesPart);
+}
+
 export function workbookRevisions(sheets: readonly SheetFacts[]): Revision[] {
-  const type = 'application/vnd.openxmlformats-package.core-properties+xml';
-  const relation = `${PACKAGE}/relationships/metadata/core-properties`;
   return [
     ...sheets.map((sheet, index): Revision => [
       new RegExp(`^xl/worksheets/sheet${index + 1}\\.xml$`),
       (xml) => reviseSheet(xml, sheet),
     ]),
     [/^xl\/workbook\.xml$/, (xml) => reviseWorkbook(xml, sheets)],
-    [
-      /^\[Content_Types]\.xml$/,
-      before('</Types>', `<Override PartName="/${PROPERTIES}" ContentType="${type}"/>`),
-    ],
-    [
-      /^_rels\/\.rels$/,
-      before(
-        '</Relationships>',
-        `<Relationship Id="properties" Type="${relation}" Target="${PROPERTIES}"/>`,
-      ),
-    ],
   ];
 }

@@ -1,0 +1,10 @@
+/** The program of the thread that does one job on an Office file. */
+import { answerJob, type JobsOf } from '../../../agent-server/threads/jobThread.ts';
+
+const jobs = {
+  createDocument: async () => (await import('./libraryDocument.ts')).createOfficeDocument,
+};
+
+export type OfficeJobs = JobsOf<typeof jobs>;
+
+void answerJob(jobs);
