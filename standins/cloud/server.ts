@@ -12,6 +12,7 @@ import { usageLogRoutes } from './commerce/usageLog.ts';
 import { Refusal, type Route, type Service, textOf, type Upstream } from './contract.ts';
 import { FileStore } from './fileStore.ts';
 import { imageRoutes } from './images.ts';
+import { knowledgeRoutes } from './knowledge/search.ts';
 import { languagePackRoutes } from './languagePacks.ts';
 import { libraryRoutes } from './library/seed.ts';
 import { marketRoutes } from './market/market.ts';
@@ -30,6 +31,7 @@ const routeTables: ((service: Service) => Route[])[] = [
   catalogRoutes,
   chatRoutes,
   imageRoutes,
+  knowledgeRoutes,
   languagePackRoutes,
   libraryRoutes,
   noticeRoutes,

@@ -52,7 +52,7 @@ export function seedEnterprise(service: Service): void {
       id: randomUUID(),
       title,
       source,
-      text: readFileSync(join(import.meta.dirname, 'documents', `${file}.md`), 'utf8').trim(),
+      text: readFileSync(join(import.meta.dirname, 'documents', `${file}.txt`), 'utf8').trim(),
       revision: 1,
       uploadedBy: index % 2 === 0 ? DEMO_EDITOR_ID : DEMO_ID,
       uploadedAt: begun + (index + 1) * 2 * DAY_S,

@@ -14,11 +14,12 @@ interface Text {
   text: string;
 }
 
-export interface Piece extends Text {
+/** Part of a text, with whatever else is known of that. */
+export type Piece<Whole extends Text> = Whole & {
   /** Counted from 1 within its text. */
   position: number;
   score: number;
-}
+};
 
 /** Whole lines as far as they fit; a longer line is cut behind a sentence. */
 export function cutIntoPieces(text: string): string[] {
@@ -30,7 +31,8 @@ export function cutIntoPieces(text: string): string[] {
   for (const line of lines) {
     const isFull = piece.length + line.length > PIECE_LENGTH;
     // A heading stays with what it stands over.
-    const beginsSection = line.startsWith('#') && piece.length > PIECE_LENGTH / 2;
+    const beginsSection =
+      /^(#|[一二三四五六七八九十]、)/.test(line) && piece.length > PIECE_LENGTH / 2;
     if (piece.trim() && (isFull || beginsSection)) {
       pieces.push(piece.trim());
       piece = '';
@@ -62,7 +64,7 @@ function countTerms(text: string): Map<string, number> {
 
 /** What a question is made of besides the thing it asks for. */
 const questionWords =
-  /请问|怎么样|怎么办|怎么|怎样|如何|什么|多少|多久|哪些|哪个|哪里|可以|能不能|是不是|有没有|需不需要|一下|我们|你们|他们|为什么|[的了吗呢吧啊呀我你他她它是在和与跟把被给要想会能就都也还很有这那几个]/gu;
+  /请问|[您你]好|谢谢|怎么样|怎么办|多少钱|怎么|怎样|如何|什么|多少|多久|哪些|哪个|哪里|可以|能不能|是不是|有没有|需不需要|一下|我们|你们|他们|为什么|[的了吗呢吧啊呀我你他她它是在和与跟把被给要想会能就都也还很有这那几个]/gu;
 
 /** Two neighbours each; a character that stands alone counts by itself. */
 function termsOfQuery(query: string): string[] {
@@ -112,12 +114,15 @@ function indexOf(given: Text): IndexedText {
 export const pieceCountOf = (text: Text): number => indexOf(text).pieces.length;
 
 /** The pieces that answer a question best, the best first. */
-export function searchPieces(texts: readonly Text[], query: string, most: number): Piece[] {
-  const pieces = texts
-    .map(indexOf)
-    .flatMap(({ of, titleCounts, pieces: own }) =>
-      own.map((piece) => ({ of, titleCounts, ...piece })),
-    );
+export function searchPieces<Whole extends Text>(
+  texts: readonly Whole[],
+  query: string,
+  most: number,
+): Piece<Whole>[] {
+  const pieces = texts.flatMap((whole) => {
+    const { titleCounts, pieces: own } = indexOf(whole);
+    return own.map((piece) => ({ whole, titleCounts, ...piece }));
+  });
   const terms = termsOfQuery(query);
   const average = pieces.reduce((sum, { length }) => sum + length, 0) / pieces.length;
   const rarities = terms.map((term) => {
@@ -126,14 +131,17 @@ export function searchPieces(texts: readonly Text[], query: string, most: number
     });
     return Math.log(1 + (pieces.length - holding.length + 0.5) / (holding.length + 0.5));
   });
-  const found = pieces.map(({ of, titleCounts, text, position, counts, length }): Piece => {
+  const found = pieces.map(({ whole, titleCounts, text, position, counts, length }) => {
     const damping = SATURATION * (1 - LENGTH_WEIGHT + LENGTH_WEIGHT * (length / average));
-    const score = terms.reduce((sum, term, index) => {
+    const scores = terms.map((term, index) => {
       const inTitle = titleCounts.has(term) ? TITLE_WEIGHT : 0;
       const count = (counts.get(term) ?? 0) + inTitle;
-      return sum + ((rarities[index] ?? 0) * count * (SATURATION + 1)) / (count + damping);
-    }, 0);
-    return { ...of, text, position, score };
+      return ((rarities[index] ?? 0) * count * (SATURATION + 1)) / (count + damping);
+    });
+    // Many words of the question tell more than a rare one alone.
+    const share = scores.filter(Boolean).length / terms.length;
+    const score = scores.reduce((sum, one) => sum + one, 0) * Math.sqrt(share);
+    return { ...whole, text, position, score };
   });
   found.sort((one, other) => other.score - one.score);
   const least = (found[0]?.score ?? 0) * LEAST_SHARE;
