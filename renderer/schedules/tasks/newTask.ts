@@ -1,6 +1,6 @@
 import type { RecipeDraft } from '../../agent/records/recipes.ts';
 import { z } from '../../agent/records/zod.ts';
-import { cutText } from '../../lib/cutText.ts';
+import { cutText } from '../../../shared/cutText.ts';
 import { visibleMessageText } from '../../team/messageSections.ts';
 import { createSchedule, listSchedules } from '../scheduleService.ts';
 import { buildSimpleCron, type SimpleSchedule } from './simpleSchedule.ts';
