@@ -53,24 +53,27 @@ export function stripEmptyExtensions<Draft extends RecipeDraft>(recipe: Draft): 
   return rest;
 }
 
-/** The recipe of a pasted or received link; null, with the reason in the log, when it has none. */
-export async function parseDeeplink(link: string): Promise<Recipe | null> {
+/**
+ * The recipe of a pasted or received link; null, with the reason in the log, when it has none.
+ * Whoever runs it unattended passes `acpDecodeRecipe`: a list of no extensions then stays one.
+ */
+export async function parseDeeplink(link: string, decode = decodeRecipe): Promise<Recipe | null> {
   try {
-    return await readLink(link.trim());
+    return await readLink(link.trim(), decode);
   } catch (error) {
     console.error('Failed to parse deeplink:', error);
     return null;
   }
 }
 
-async function readLink(link: string): Promise<Recipe> {
+async function readLink(link: string, decode: typeof decodeRecipe): Promise<Recipe> {
   const prefix = ACCEPTED_PREFIXES.find((accepted) => link.startsWith(accepted));
   if (!prefix) {
     throw new Error('Invalid deeplink format. Expected: orvane://recipe?config=...');
   }
   const config = link.slice(prefix.length);
   if (!config) throw new Error('No recipe configuration found in deeplink');
-  const recipe = await decodeRecipe(config);
+  const recipe = await decode(config);
   if (!recipe.title || !recipe.description) {
     throw new Error('Recipe is missing required fields (title, description)');
   }

@@ -7,7 +7,7 @@ interface DialogFrameProps extends Pick<
   ComponentProps<typeof DialogContent>,
   'className' | 'initialFocus'
 > {
-  title: string;
+  title: ReactNode;
   description?: string;
   /** Nothing closes it meanwhile. */
   busy?: boolean;
