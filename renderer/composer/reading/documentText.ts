@@ -7,6 +7,7 @@ const LARGEST_TEXT_FILE = 384_000;
 /** Of any result, in UTF-16 units. */
 const LONGEST_TEXT = 96_000;
 
+export const UNKNOWN_ENCODING = '无法识别编码，请另存为 UTF-8 后重试。';
 const TEXT_TOO_LONG = '文本过长，请拆分后发送。';
 
 export interface OfficeQuestion {
@@ -65,7 +66,7 @@ function decodeStrictly(bytes: Uint8Array): string {
   try {
     return new TextDecoder(encoding, { fatal: true }).decode(bytes);
   } catch {
-    throw new Error('无法识别编码，请另存为 UTF-8 后重试。');
+    throw new Error(UNKNOWN_ENCODING);
   }
 }
 

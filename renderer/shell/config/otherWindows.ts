@@ -1,5 +1,5 @@
 /** What every window keeps a copy of, although it is stored once. */
-type Subject = 'appSettings' | 'agentConfig' | 'extensions' | 'defaultModel';
+type Subject = 'appSettings' | 'agentConfig' | 'extensions' | 'defaultModel' | 'billing';
 
 let channel: BroadcastChannel | undefined;
 /** One for the window, or it would hear itself. */

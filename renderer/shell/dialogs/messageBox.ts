@@ -148,6 +148,17 @@ export async function showConfirmDialog(
   return response === 1;
 }
 
+/** Asks before edits are lost; true when they may go. */
+export const confirmDiscarding = (message?: string): Promise<boolean> =>
+  showConfirmDialog({
+    title: '放弃未保存的修改？',
+    ...(message ? { message } : {}),
+    confirmLabel: '放弃修改',
+    cancelLabel: '继续编辑',
+    tone: 'warning',
+    icon: 'edit',
+  });
+
 /** The trimmed text, or nothing when the user cancelled. */
 export async function showInputDialog(
   options: DialogOptions & { inputLabel: string; initialValue: string },

@@ -1,7 +1,7 @@
 import { appEvents, type InitialMessage, listenAppEvent } from '../../agent/appEvents.ts';
 import type { Session, SessionListItem } from '../../agent/session/sessions.ts';
 import { createStore } from '../../lib/store.ts';
-import { showConfirmDialog } from '../dialogs/messageBox.ts';
+import { confirmDiscarding } from '../dialogs/messageBox.ts';
 import { hasUnsavedEdits } from './unsavedEdits.ts';
 
 /** A chat that this window keeps loaded. */
@@ -38,14 +38,7 @@ function dropActiveSession(sessionId: string): void {
 
 /** The view of a deleted chat goes with its edits only when the user agrees; true if it went. */
 export async function askToDropDeletedChat(sessionId: string): Promise<boolean> {
-  const isConfirmed = await showConfirmDialog({
-    title: '放弃未保存的修改？',
-    message: '对话已删除，但其中还有文件尚未保存。',
-    confirmLabel: '放弃修改',
-    cancelLabel: '继续编辑',
-    tone: 'warning',
-    icon: 'edit',
-  });
+  const isConfirmed = await confirmDiscarding('对话已删除，但其中还有文件尚未保存。');
   if (isConfirmed) dropActiveSession(sessionId);
   return isConfirmed;
 }

@@ -5,6 +5,7 @@ import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { acpDeleteSession, acpListSessions } from '../../agent/session/sessions.ts';
 import { startNewSession } from '../../agent/session/sessionCreation.ts';
 import { pairSessionPath } from '../../agent/views.ts';
+import { followBillingChanges } from '../../account/billingChanges.ts';
 import { followSessions } from '../../sessions/followSessions.ts';
 import {
   activeSessions,
@@ -83,6 +84,7 @@ function useWindow(): string {
     const stops = [
       followActiveSessions(),
       followSessions(),
+      followBillingChanges(),
       listenAppEvent(
         appEvents.SESSION_DELETED,
         ({ sessionId }) => void leaveDeletedSession(sessionId),

@@ -1,25 +1,129 @@
-import { Hammer } from 'lucide-react';
+import { ArrowLeft, CircleCheck, RefreshCw } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useStore } from '../../lib/store.ts';
+import { Button } from '../../shell/ui/Button.tsx';
+import { Spinner } from '../../shell/ui/Spinner.tsx';
+import { Tabs, TabsContent, TabsList, TabsTrigger } from '../../shell/ui/Tabs.tsx';
 import type { WorkbenchRequester } from '../../shell/workbenchRequest.ts';
-import { EmptyState } from '../../shell/ui/EmptyState.tsx';
+import { AdminView } from './admin/AdminView.tsx';
+import { EnterpriseColumn } from './EnterpriseColumn.tsx';
+import { ErrorLine } from './ErrorLine.tsx';
+import { FilesView } from './files/FilesView.tsx';
+import { KnowledgeDialogs } from './KnowledgeDialogs.tsx';
+import {
+  createKnowledgeScreen,
+  isLocked,
+  type KnowledgeScreen,
+  type KnowledgeSelection,
+  type KnowledgeView,
+} from './knowledgeScreen.ts';
+import type { ReportStarter } from './reports/reportDraft.ts';
+import { WeComDocumentsReader } from './WeComDocumentsReader.tsx';
 
-export interface EnterpriseKnowledgeProps {
+interface EnterpriseKnowledgeProps {
   /** The key of the signed-in account. Another one starts the screen afresh. */
   accountId: string;
   /** Asks the workbench area `enterprise`. */
   request: WorkbenchRequester;
   /** What is selected at first; a document is opened. */
-  initialProject?: { team: string; project: string; documentId?: string | undefined } | undefined;
+  initialProject?: KnowledgeSelection | undefined;
   /** Hands a draft to the chat window; fails when the window did not take it. */
-  onStartReport?: ((text: string) => Promise<void>) | undefined;
-  /** Asks the workbench area `publishing`, for the documents in WeCom. */
+  onStartReport?: ReportStarter | undefined;
+  /** Asks the workbench area `publishing`. Without it no way leads to the documents in WeCom. */
   channelRequest?: WorkbenchRequester | undefined;
+  /** Only the documents in WeCom, beside the choice of a project to save them to. */
+  documentsOnly?: boolean;
 }
 
 /** Where the members of an enterprise keep its knowledge, its accounts and its points. */
-export function EnterpriseKnowledge(_props: EnterpriseKnowledgeProps) {
+export function EnterpriseKnowledge(props: EnterpriseKnowledgeProps) {
+  return <AccountKnowledge key={props.accountId} {...props} />;
+}
+
+function AccountKnowledge({
+  request,
+  initialProject,
+  onStartReport,
+  channelRequest,
+  documentsOnly = false,
+}: EnterpriseKnowledgeProps) {
+  const [screen] = useState(() => createKnowledgeScreen(request, initialProject));
+  useEffect(() => screen.setRequester(request), [screen, request]);
+  useEffect(() => screen.open(), [screen]);
+  const view = useStore(screen.state, (state) => state.view);
   return (
-    <EmptyState icon={Hammer} title="企业知识库" className="h-full content-center">
-      这个页面还没有做好。
-    </EmptyState>
+    <Tabs
+      value={documentsOnly ? 'wecom' : view}
+      onValueChange={(chosen: KnowledgeView) => screen.showView(chosen)}
+      className="@container flex h-full min-h-0 flex-col text-sm"
+    >
+      {!documentsOnly && <Header screen={screen} />}
+      <Feedback screen={screen} />
+      <div className="flex min-h-0 flex-1 flex-col border-t @2xl:flex-row">
+        <EnterpriseColumn screen={screen} />
+        <TabsContent value="files" className="min-h-0 min-w-0 flex-1 overflow-y-auto p-4">
+          <FilesView
+            screen={screen}
+            canStartReport={onStartReport !== undefined}
+            canReadWeCom={channelRequest !== undefined}
+          />
+        </TabsContent>
+        <TabsContent value="admin" className="min-h-0 min-w-0 flex-1 overflow-y-auto p-4">
+          <AdminView screen={screen} />
+        </TabsContent>
+        {channelRequest && (
+          <TabsContent value="wecom" className="min-h-0 min-w-0 flex-1 overflow-y-auto p-4">
+            {!documentsOnly && (
+              <Button variant="ghost" size="sm" onClick={() => screen.showView('files')}>
+                <ArrowLeft aria-hidden />
+                返回项目文件
+              </Button>
+            )}
+            <WeComDocumentsReader />
+          </TabsContent>
+        )}
+      </div>
+      <KnowledgeDialogs screen={screen} onStartReport={onStartReport} />
+    </Tabs>
+  );
+}
+
+function Header({ screen }: { screen: KnowledgeScreen }) {
+  const locked = useStore(screen.state, isLocked);
+  return (
+    <header className="flex flex-wrap items-center gap-x-4 gap-y-2 px-4">
+      <div className="min-w-0 flex-1 basis-56">
+        <h1 className="text-heading-sm font-semibold">企业知识库</h1>
+        <p className="text-xs text-text-secondary">企业成员按项目权限访问已导入的资料。</p>
+      </div>
+      <TabsList aria-label="知识库视图">
+        <TabsTrigger value="files">项目文件</TabsTrigger>
+        <TabsTrigger value="admin">企业管理</TabsTrigger>
+      </TabsList>
+      <Button variant="outline" size="sm" disabled={locked} onClick={() => void screen.refresh()}>
+        <RefreshCw aria-hidden />
+        刷新
+      </Button>
+    </header>
+  );
+}
+
+/** Keeps its line also when there is nothing to say, so that nothing below jumps. */
+function Feedback({ screen }: { screen: KnowledgeScreen }) {
+  const state = useStore(screen.state);
+  return (
+    <div className="flex min-h-9 flex-wrap items-center gap-x-4 px-4 py-2 text-xs">
+      <output className="flex items-center gap-1.5 text-text-secondary">
+        {isLocked(state) && <Spinner className="size-3.5" />}
+        {state.isLoading && '正在读取企业知识库…'}
+        {state.status && (
+          <>
+            <CircleCheck className="size-3.5 shrink-0 text-text-success" aria-hidden />
+            {state.status}
+          </>
+        )}
+      </output>
+      {!state.dialog && <ErrorLine text={state.error} />}
+    </div>
   );
 }

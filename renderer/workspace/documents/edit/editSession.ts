@@ -1,7 +1,7 @@
 import type { EditField, Edits } from '../../../../shared/office/edit/editPage.ts';
 import { desktopBridge } from '../../../agent/bridge.ts';
 import { createStore } from '../../../lib/store.ts';
-import { showConfirmDialog } from '../../../shell/dialogs/messageBox.ts';
+import { confirmDiscarding } from '../../../shell/dialogs/messageBox.ts';
 import type { EditorProps } from '../../tabs/editorProps.ts';
 import { createEditModel, type EditModel } from './editModel.ts';
 import { saveErrorText } from './saveErrorText.ts';
@@ -14,15 +14,6 @@ interface EditState {
   readonly error: string;
   readonly note: string;
 }
-
-const confirmDiscarding = () =>
-  showConfirmDialog({
-    title: '放弃未保存的修改？',
-    confirmLabel: '放弃修改',
-    cancelLabel: '继续编辑',
-    tone: 'warning',
-    icon: 'edit',
-  });
 
 /** The editing of one tab's file. No failure ever costs the edits. */
 export class EditSession {

@@ -1,0 +1,12 @@
+import { CircleAlert } from 'lucide-react';
+
+/** What went wrong; nothing for an empty text. */
+export function ErrorLine({ text }: { text: string }) {
+  if (!text) return null;
+  return (
+    <p role="alert" className="flex items-start gap-1.5 text-text-danger">
+      <CircleAlert className="mt-[3px] size-3.5 shrink-0" aria-hidden />
+      <span className="min-w-0 text-pretty wrap-anywhere">{text}</span>
+    </p>
+  );
+}

@@ -1,0 +1,24 @@
+import { readBytes } from '../../composer/reading/documentText.ts';
+
+/** Of a text file, in bytes. */
+const LARGEST_TEXT_FILE = 256_000;
+
+interface Refusals {
+  tooLarge: string;
+  /** Some bytes are no UTF-8. */
+  wrongEncoding: string;
+}
+
+/** The text of a file in UTF-8. Fails with one of the given texts. */
+export async function readUtf8File(file: File, refusals: Refusals): Promise<string> {
+  if (file.size > LARGEST_TEXT_FILE) throw new Error(refusals.tooLarge);
+  const bytes = await readBytes(file);
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    throw new Error(refusals.wrongEncoding);
+  }
+}
+
+/** The name without its last ending. */
+export const fileTitle = (name: string): string => name.replace(/(?<=.)\.[^.]*$/, '');
