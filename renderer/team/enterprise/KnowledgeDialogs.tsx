@@ -1,6 +1,6 @@
 import { useRef } from 'react';
 import { useStore } from '../../lib/store.ts';
-import { AccountDialogFrame } from '../../account/AccountDialogFrame.tsx';
+import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Field } from '../../shell/ui/Field.tsx';
 import { Input } from '../../shell/ui/Input.tsx';
@@ -34,7 +34,7 @@ export function KnowledgeDialogs({ screen, onStartReport }: KnowledgeDialogsProp
   if (dialog !== 'report') return <CreationDialog key={dialog} screen={screen} kind={dialog} />;
   const place = [currentTeam(state)?.id, currentProject(state)?.id].join(' ');
   return (
-    <AccountDialogFrame
+    <DialogFrame
       title="导入脱敏报表"
       description="CSV 和 XLSX 在本机提取。预览经确认后，可保存至当前企业项目或用于起草分析。"
       holdsInput
@@ -47,7 +47,7 @@ export function KnowledgeDialogs({ screen, onStartReport }: KnowledgeDialogsProp
         destination={destinationIn(screen, state)}
       />
       <ErrorLine text={error} />
-    </AccountDialogFrame>
+    </DialogFrame>
   );
 }
 
@@ -58,7 +58,7 @@ function CreationDialog({ screen, kind }: { screen: KnowledgeScreen; kind: 'team
   const { title, label, action } = texts[kind];
   const teamId = kind === 'project' ? currentTeam(state)?.id : undefined;
   return (
-    <AccountDialogFrame
+    <DialogFrame
       title={title}
       busy={locked}
       holdsInput
@@ -87,6 +87,6 @@ function CreationDialog({ screen, kind }: { screen: KnowledgeScreen; kind: 'team
           {action}
         </Button>
       </KnowledgeForm>
-    </AccountDialogFrame>
+    </DialogFrame>
   );
 }

@@ -6,7 +6,7 @@ import {
   knowledgeTextLimit,
   readEnterpriseDocumentText,
 } from '../../../../shared/enterprise.ts';
-import { AccountDialogFrame } from '../../../account/AccountDialogFrame.tsx';
+import { DialogFrame } from '../../../shell/ui/DialogFrame.tsx';
 import { confirmDiscarding } from '../../../shell/dialogs/messageBox.ts';
 import { Button } from '../../../shell/ui/Button.tsx';
 import { Field } from '../../../shell/ui/Field.tsx';
@@ -107,7 +107,7 @@ export function DocumentDetailDialog({
   }
 
   return (
-    <AccountDialogFrame
+    <DialogFrame
       title={isEditing ? '编辑资料' : document.title}
       busy={isSaving}
       holdsInput={isChanged}
@@ -194,7 +194,7 @@ export function DocumentDetailDialog({
           </div>
         </Form>
       )}
-    </AccountDialogFrame>
+    </DialogFrame>
   );
 }
 
