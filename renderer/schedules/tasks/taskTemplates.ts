@@ -296,14 +296,14 @@ export function isTemplateSaved(
   return title === template.title && instructions === templateToRecipe(template).instructions;
 }
 
-/** The templates of a category, or of all, that hold the searched text. */
+/** The templates that hold the searched text, without a category those of all. */
 export function findTaskTemplates(
-  category: TaskTemplateCategory | '全部',
+  category: TaskTemplateCategory | undefined,
   search: string,
 ): TaskTemplate[] {
   const wanted = search.trim().toLowerCase();
   return taskTemplates.filter((template) => {
-    if (category !== '全部' && category !== template.category) return false;
+    if (category && category !== template.category) return false;
     const { title, description, input, output, steps } = template;
     const text = [template.category, title, description, input, output, ...steps].join(' ');
     return text.toLowerCase().includes(wanted);

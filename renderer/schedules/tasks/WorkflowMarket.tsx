@@ -1,0 +1,225 @@
+import { ArrowRight, Check, ChevronRight, Plus, Search, SearchX } from 'lucide-react';
+import { useRef, useState } from 'react';
+import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
+import { type SavedRecipe, saveRecipe } from '../../agent/recipes/savedRecipes.ts';
+import { showErrorToast, showSuccessToast } from '../../shell/toasts/toasts.ts';
+import { Button } from '../../shell/ui/Button.tsx';
+import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
+import { EmptyState } from '../../shell/ui/EmptyState.tsx';
+import { Input } from '../../shell/ui/Input.tsx';
+import { Spinner } from '../../shell/ui/Spinner.tsx';
+import {
+  findTaskTemplates,
+  isTemplateSaved,
+  type TaskTemplate,
+  taskTemplateCategories,
+  type TaskTemplateCategory,
+  templateToRecipe,
+} from './taskTemplates.ts';
+
+interface WorkflowMarketProps {
+  saved: readonly SavedRecipe[];
+  /** Reads the saved workflows again. */
+  refresh: () => Promise<void>;
+  /** Starts a task from a template. */
+  useTemplate: (template: TaskTemplate) => void;
+  /** Nothing can be added or started at the moment. */
+  busy: boolean;
+}
+
+/** The templates that the product brings along: to read, to keep as workflows, to start at once. */
+export function WorkflowMarket({
+  saved,
+  refresh,
+  useTemplate: startTask,
+  busy,
+}: WorkflowMarketProps) {
+  const [search, setSearch] = useState('');
+  const [category, setCategory] = useState<TaskTemplateCategory>();
+  const [opened, setOpened] = useState<TaskTemplate>();
+  const [adding, setAdding] = useState('');
+  const isAdding = useRef(false);
+  const templates = findTaskTemplates(category, search);
+
+  const isSaved = (template: TaskTemplate) =>
+    saved.some(({ recipe }) => isTemplateSaved(recipe, template));
+
+  async function add(template: TaskTemplate): Promise<void> {
+    if (isAdding.current || busy || isSaved(template)) return;
+    isAdding.current = true;
+    setAdding(template.title);
+    try {
+      await saveRecipe(templateToRecipe(template));
+      await refresh();
+      showSuccessToast({ title: template.title, msg: '已添加到「我的工作流」' });
+    } catch (error) {
+      const msg = getErrorMessage(error, ' ').trim() || '请稍后再试';
+      showErrorToast({ title: '工作流未保存', msg });
+    } finally {
+      isAdding.current = false;
+      setAdding('');
+    }
+  }
+
+  const actions = (template: TaskTemplate) => (
+    <TemplateActions
+      state={isSaved(template) ? 'saved' : adding === template.title ? 'adding' : 'new'}
+      disabled={busy || adding !== ''}
+      add={() => void add(template)}
+      start={() => {
+        setOpened(undefined);
+        startTask(template);
+      }}
+    />
+  );
+
+  return (
+    <div className="grid gap-4">
+      <div className="flex flex-wrap items-center gap-x-4 gap-y-2">
+        <fieldset aria-label="分类" className="flex flex-wrap gap-1">
+          {[undefined, ...taskTemplateCategories].map((name) => (
+            <Button
+              key={name ?? ''}
+              variant="ghost"
+              size="sm"
+              aria-pressed={name === category}
+              className="px-3 aria-pressed:bg-background-tertiary aria-pressed:text-text-primary"
+              onClick={() => setCategory(name)}
+            >
+              {name ?? '全部'}
+            </Button>
+          ))}
+        </fieldset>
+        <div className="relative ml-auto w-56">
+          <Search
+            aria-hidden
+            className="absolute top-2 left-2.5 size-4 text-text-secondary"
+            strokeWidth={1.75}
+          />
+          <Input
+            aria-label="搜索市场工作流"
+            placeholder="搜索工作流"
+            className="h-8 pl-8 text-sm"
+            value={search}
+            onChange={({ target }) => setSearch(target.value)}
+          />
+        </div>
+      </div>
+      {templates.length > 0 ? (
+        <ul className="grid grid-cols-[repeat(auto-fill,minmax(264px,1fr))] gap-3">
+          {templates.map((template) => (
+            <li
+              key={template.title}
+              className="flex flex-col rounded-lg border bg-background-primary"
+            >
+              <button
+                type="button"
+                className="group flex-1 rounded-lg px-4 pt-3.5 pb-2 text-left"
+                onClick={() => setOpened(template)}
+              >
+                <span className="flex items-center gap-1.5 text-xs text-text-secondary">
+                  <template.icon aria-hidden className="size-4" strokeWidth={1.75} />
+                  {template.category}
+                  <ChevronRight aria-hidden className="size-3" strokeWidth={2} />
+                </span>
+                <b className="mt-2 block text-md group-hover:underline">{template.title}</b>
+                <span className="mt-0.5 block text-sm text-pretty text-text-secondary">
+                  {template.description}
+                </span>
+              </button>
+              <div className="px-2 pb-2">{actions(template)}</div>
+            </li>
+          ))}
+        </ul>
+      ) : (
+        <EmptyState
+          icon={SearchX}
+          title="没找到匹配的工作流"
+          className="py-16"
+          actions={
+            <Button
+              variant="outline"
+              size="xs"
+              onClick={() => {
+                setCategory(undefined);
+                setSearch('');
+              }}
+            >
+              清除筛选
+            </Button>
+          }
+        />
+      )}
+      {opened && (
+        <DialogFrame
+          title={opened.title}
+          description={opened.description}
+          className="sm:max-w-[560px]"
+          onClose={() => setOpened(undefined)}
+        >
+          <TemplateDetails template={opened} />
+          {actions(opened)}
+        </DialogFrame>
+      )}
+    </div>
+  );
+}
+
+function TemplateDetails({ template: { input, steps, output } }: { template: TaskTemplate }) {
+  return (
+    <div className="-mx-6 grid gap-4 overflow-y-auto px-6 leading-relaxed [&_h3]:font-semibold">
+      <section>
+        <h3>需要提供</h3>
+        <p>{input}</p>
+      </section>
+      <section>
+        <h3>执行步骤</h3>
+        <ol className="list-decimal space-y-1 pl-5 marker:text-text-tertiary">
+          {steps.map((step) => (
+            <li key={step}>{step}</li>
+          ))}
+        </ol>
+      </section>
+      <section>
+        <h3>交付内容</h3>
+        <p>{output}</p>
+      </section>
+    </div>
+  );
+}
+
+const addLabels = {
+  saved: [Check, '已添加'],
+  adding: [Spinner, '添加中…'],
+  new: [Plus, '添加到我的'],
+} as const;
+
+interface TemplateActionsProps {
+  state: keyof typeof addLabels;
+  disabled: boolean;
+  add: () => void;
+  start: () => void;
+}
+
+function TemplateActions({ state, disabled, add, start }: TemplateActionsProps) {
+  const [Icon, label] = addLabels[state];
+  return (
+    <div className="flex justify-between gap-2">
+      {/* Not `disabled`: whoever pressed it by key would lose the focus. */}
+      <Button
+        variant="ghost"
+        size="sm"
+        className="px-2 aria-disabled:cursor-not-allowed aria-disabled:opacity-50"
+        aria-disabled={disabled || state !== 'new'}
+        onClick={add}
+      >
+        <Icon aria-hidden />
+        {label}
+      </Button>
+      <Button variant="outline" size="sm" disabled={disabled} onClick={start}>
+        立即使用
+        <ArrowRight aria-hidden />
+      </Button>
+    </div>
+  );
+}
