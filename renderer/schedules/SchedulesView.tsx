@@ -1,60 +1,145 @@
-import { CalendarClock } from 'lucide-react';
-import { useCallback, useEffect, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
+import { useLocation, useNavigate } from 'react-router';
 import { getErrorMessage } from '../agent/connection/agentErrors.ts';
+import { scheduleSavedRecipe } from '../agent/recipes/savedRecipes.ts';
 import type { ScheduledJob } from '../agent/records/sessions.ts';
-import { Button } from '../shell/ui/Button.tsx';
-import { EmptyState } from '../shell/ui/EmptyState.tsx';
-import { PageLayout } from '../shell/ui/PageLayout.tsx';
-import { describeScheduleCron } from './cron/cron.ts';
-import { ScheduleNavTabs } from './ScheduleNavTabs.tsx';
-import { listSchedules } from './scheduleService.ts';
-import { NewScheduledTaskDialog, type TaskOrigin } from './tasks/NewScheduledTaskDialog.tsx';
+import { z } from '../agent/records/zod.ts';
+import { useStore } from '../lib/store.ts';
+import { defineMessages, useIntl } from '../shell/i18n.ts';
+import { showSuccessToast } from '../shell/toasts/toasts.ts';
+import { recordUsageEvent } from '../shell/usageEvents.ts';
+import type { ScheduleSubmission } from './dialog/scheduleForm.ts';
+import { ScheduleModal } from './dialog/ScheduleModal.tsx';
+import { ScheduleDetailView } from './detail/ScheduleDetailView.tsx';
+import { ScheduleList } from './scheduleList.ts';
+import { createSchedule, updateScheduleCron } from './scheduleService.ts';
+import { TaskDashboard } from './TaskDashboard.tsx';
 import { useTaskMetadata } from './tasks/taskMetadata.ts';
+import { useScheduleActions } from './useScheduleActions.ts';
 
-/** The agent's scheduled tasks. */
-export function SchedulesView() {
-  const [jobs, setJobs] = useState<readonly ScheduledJob[]>([]);
-  const [error, setError] = useState('');
-  const [origin, setOrigin] = useState<TaskOrigin>();
-  const metadata = useTaskMetadata();
-  const refresh = useCallback(() => {
-    listSchedules().then(setJobs, (failure: unknown) => setError(getErrorMessage(failure)));
-  }, []);
-  useEffect(refresh, [refresh]);
-  const finish = () => {
-    setOrigin(undefined);
-    refresh();
+const messages = defineMessages({
+  updated: { id: 'schedulesView.scheduleUpdated', defaultMessage: 'Schedule Updated' },
+  updatedText: {
+    id: 'schedulesView.scheduleUpdatedMsg',
+    defaultMessage: 'Successfully updated schedule "{id}"',
+  },
+});
+
+/** The link of a recipe that another screen wants scheduled. */
+const linkState = z.object({ pendingScheduleDeepLink: z.string() });
+
+async function createFrom(submission: Exclude<ScheduleSubmission, string>): Promise<void> {
+  if (submission.sourceType === 'saved') {
+    await scheduleSavedRecipe(submission.recipeId, submission.cron);
+  } else {
+    const { id, recipe, cron } = submission;
+    await createSchedule({ id, recipe, cron });
+  }
+  recordUsageEvent('schedule');
+}
+
+interface DialogProps {
+  /** The task whose times change; none for a new one. */
+  job: ScheduledJob | undefined;
+  deepLink: string | undefined;
+  name: string;
+  list: ScheduleList;
+  onClose: () => void;
+}
+
+function SavingDialog({ job, deepLink, name, list, onClose }: DialogProps) {
+  const { formatMessage } = useIntl();
+  const [isSaving, setSaving] = useState(false);
+  const [error, setError] = useState<string>();
+  const save = async (submission: ScheduleSubmission) => {
+    setSaving(true);
+    setError(undefined);
+    try {
+      if (typeof submission !== 'string') await createFrom(submission);
+      else if (job) {
+        await updateScheduleCron(job.id, submission);
+        const msg = formatMessage(messages.updatedText, { id: name });
+        showSuccessToast({ title: formatMessage(messages.updated), msg });
+      }
+      await list.fetch();
+      onClose();
+    } catch (failure) {
+      console.error('Failed to save schedule:', failure);
+      setError(getErrorMessage(failure, 'Unknown error saving schedule.'));
+      setSaving(false);
+    }
   };
   return (
-    <PageLayout>
-      <header className="flex items-center justify-between px-6 pt-4 pb-2">
-        <ScheduleNavTabs onChange={() => setOrigin(undefined)} />
-        <div className="flex gap-2">
-          <Button size="sm" variant="outline" onClick={() => setOrigin('template')}>
-            从模板新建
-          </Button>
-          <Button size="sm" onClick={() => setOrigin('blank')}>
-            新建
-          </Button>
-        </div>
-      </header>
-      {error && <p role="alert">{error}</p>}
-      {jobs.length === 0 && <EmptyState icon={CalendarClock} title="还没有定时任务" />}
-      <ul className="px-6">
-        {jobs.map(({ id, cron }) => (
-          <li key={id}>
-            {metadata.read(id)?.title ?? id} · {describeScheduleCron(cron).label}
-          </li>
-        ))}
-      </ul>
-      {origin && (
-        <NewScheduledTaskDialog
-          key={origin}
-          origin={origin}
-          onClose={() => setOrigin(undefined)}
-          onCreated={finish}
+    <ScheduleModal
+      schedule={job}
+      initialDeepLink={deepLink}
+      isLoadingExternally={isSaving}
+      apiErrorExternally={error}
+      onSubmit={(submission) => void save(submission)}
+      onClose={onClose}
+    />
+  );
+}
+
+/** The agent's scheduled tasks, or one of them. */
+export function SchedulesView() {
+  const { key: place, pathname, state: navigationState } = useLocation();
+  const navigate = useNavigate();
+  const metadata = useTaskMetadata();
+  const [list] = useState(() => new ScheduleList());
+  const { jobs, error, isLoading, lockedIds } = useStore(list.state);
+  const does = useScheduleActions(list, metadata);
+  const [detailId, setDetailId] = useState<string>();
+  const [dialog, setDialog] = useState<{ job?: ScheduledJob }>();
+  const deepLink = linkState.safeParse(navigationState).data?.pendingScheduleDeepLink;
+
+  const isListShown = detailId === undefined;
+  useEffect(() => (isListShown ? list.follow() : undefined), [list, isListShown, place]);
+
+  const actions = useMemo(
+    () => ({
+      refresh: () => void list.fetch(),
+      run: (id: string) => void does.run(id),
+      stop: (id: string) => void does.stop(id),
+      toggle: does.toggle,
+      remove: (id: string) => void does.askAndRemove(id),
+      edit: (job: ScheduledJob) => setDialog({ job }),
+      advanced: () => setDialog({}),
+      detail: setDetailId,
+    }),
+    [list, does],
+  );
+  const closeDialog = () => {
+    setDialog(undefined);
+    // Neither going back nor a reload may ask again.
+    if (deepLink) void navigate(pathname, { replace: true });
+  };
+
+  if (detailId !== undefined) {
+    return (
+      <ScheduleDetailView scheduleId={detailId} onNavigateBack={() => setDetailId(undefined)} />
+    );
+  }
+  const job = dialog?.job;
+  return (
+    <>
+      <TaskDashboard
+        jobs={jobs}
+        error={error}
+        pending={isLoading}
+        lockedIds={lockedIds}
+        metadata={metadata}
+        actions={actions}
+      />
+      {(dialog || deepLink) && (
+        <SavingDialog
+          job={job}
+          deepLink={deepLink}
+          name={job ? metadata.read(job.id)?.title || job.id : ''}
+          list={list}
+          onClose={closeDialog}
         />
       )}
-    </PageLayout>
+    </>
   );
 }

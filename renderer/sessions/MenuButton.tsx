@@ -7,6 +7,7 @@ import { IconButton } from '../shell/ui/IconButton.tsx';
 interface MenuButtonProps {
   label: string;
   className?: string;
+  disabled?: boolean;
   /** The entries of the menu. */
   children: ReactNode;
 }
@@ -15,7 +16,7 @@ interface MenuButtonProps {
  * Opens a menu at its right. The sidebar shows dozens of these when the window opens, so a menu is
  * only made when it is wanted.
  */
-export function MenuButton({ label, className, children }: MenuButtonProps) {
+export function MenuButton({ label, className, disabled, children }: MenuButtonProps) {
   const id = useId();
   const button = useRef<HTMLButtonElement>(null);
   const menu = useRef<HTMLDivElement>(null);
@@ -37,6 +38,7 @@ export function MenuButton({ label, className, children }: MenuButtonProps) {
         aria-haspopup="menu"
         aria-expanded={isOpen ?? false}
         className={className}
+        disabled={disabled}
         onClick={open}
       >
         <Ellipsis aria-hidden />

@@ -12,6 +12,7 @@ import { Input } from '../../shell/ui/Input.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '../../shell/ui/Tabs.tsx';
 import { CronPicker } from '../cron/CronPicker.tsx';
+import { Failure } from '../Failure.tsx';
 import { useTaskMetadata } from '../tasks/taskMetadata.ts';
 import { type RecipeSource, ScheduleForm, type ScheduleSubmission } from './scheduleForm.ts';
 
@@ -99,17 +100,6 @@ const problems = defineMessages({
 });
 
 const required = <span className="text-text-danger"> *</span>;
-
-function Failure({ children }: { children: ReactNode }) {
-  return (
-    <p
-      role="alert"
-      className="rounded-md border border-border-danger/40 bg-background-danger/10 px-3 py-2 text-sm wrap-anywhere text-text-danger"
-    >
-      {children}
-    </p>
-  );
-}
 
 function SavedRecipes({ form }: { form: ScheduleForm }) {
   const { formatMessage } = useIntl();

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { z } from '../../agent/records/zod.ts';
 import { latestOnly } from '../../lib/latestOnly.ts';
@@ -18,7 +18,7 @@ const taskMetadata = z.looseObject({
 /** What this computer knows of a task beside the agent's record. */
 export type LocalTaskMetadata = z.infer<typeof taskMetadata>;
 
-interface TaskMetadata {
+export interface TaskMetadata {
   read: (taskId: string) => LocalTaskMetadata | undefined;
   forget: (taskId: string) => void;
 }
@@ -53,7 +53,7 @@ export function readTaskMetadata(ownerId: string, taskId: string): LocalTaskMeta
   }
 }
 
-/** The records of whoever is signed in; none until that is known. */
+/** The records of whoever is signed in; none until that is known. A new object for each account. */
 export function useTaskMetadata(): TaskMetadata {
   const [owner, setOwner] = useState('');
   useEffect(() => {
@@ -71,8 +71,11 @@ export function useTaskMetadata(): TaskMetadata {
       stop();
     };
   }, []);
-  return {
-    read: (taskId) => (owner ? readTaskMetadata(owner, taskId) : undefined),
-    forget: (taskId) => owner && removeTaskMetadata(owner, taskId),
-  };
+  return useMemo(
+    () => ({
+      read: (taskId) => (owner ? readTaskMetadata(owner, taskId) : undefined),
+      forget: (taskId) => owner && removeTaskMetadata(owner, taskId),
+    }),
+    [owner],
+  );
 }
