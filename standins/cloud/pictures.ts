@@ -137,3 +137,48 @@ export function demoPicture(width: number, height: number, seed: number): Buffer
     return Math.max(ground, covered((0.9 - distance) * unit) * 0.9);
   });
 }
+
+interface Shape {
+  /** Its middle and half its size. */
+  at: readonly [x: number, y: number, halfWidth: number, halfHeight: number];
+  corner: number;
+  ink: number;
+}
+
+/** A desk with a screen and a lamp over it, from behind to the front, in a box of 120 by 90. */
+const deskShapes: Shape[] = [
+  { at: [60, 86, 60, 6], corner: 0, ink: 0.2 },
+  { at: [33, 71, 2, 16], corner: 0.6, ink: 0.62 },
+  { at: [87, 71, 2, 16], corner: 0.6, ink: 0.62 },
+  { at: [33, 86.5, 7, 1.2], corner: 1, ink: 0.7 },
+  { at: [87, 86.5, 7, 1.2], corner: 1, ink: 0.7 },
+  { at: [60, 55.5, 42, 1.7], corner: 0.8, ink: 0.88 },
+  { at: [60, 50, 1.6, 4.5], corner: 0.3, ink: 0.7 },
+  { at: [60, 53.2, 8, 0.7], corner: 0.6, ink: 0.7 },
+  { at: [60, 33, 24, 14], corner: 1.6, ink: 0.92 },
+  { at: [60, 33, 22.8, 12.8], corner: 0.8, ink: 0.5 },
+  { at: [60, 18, 15, 1.1], corner: 1, ink: 1 },
+  { at: [91, 50.3, 3.2, 3.6], corner: 0.8, ink: 0.55 },
+  { at: [30, 52.9, 5, 0.9], corner: 0.3, ink: 0.45 },
+  { at: [30.6, 51.2, 4.2, 0.8], corner: 0.3, ink: 0.65 },
+];
+
+export function deskPicture(): Buffer {
+  const unit = 8;
+  function coverage({ at: [left, top, width, height], corner }: Shape, x: number, y: number) {
+    const outX = Math.abs(x - left) - width + corner;
+    const outY = Math.abs(y - top) - height + corner;
+    if (outX > corner + 1 || outY > corner + 1) return 0;
+    const distance = Math.hypot(Math.max(outX, 0), Math.max(outY, 0)) - corner;
+    return Math.min(1, Math.max(0, 0.5 - distance * unit));
+  }
+  return inkPng(120 * unit, 90 * unit, [247, 249, 252], [24, 52, 88], (pointX, pointY) => {
+    const [x, y] = [pointX / unit, pointY / unit];
+    let ink = 0.17 * Math.min(1, Math.hypot((x - 60) / 52, (y - 40) / 42));
+    for (const shape of deskShapes) {
+      const part = coverage(shape, x, y);
+      ink = ink * (1 - part) + shape.ink * part;
+    }
+    return ink;
+  });
+}

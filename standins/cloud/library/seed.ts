@@ -2,6 +2,8 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { ok, Refusal, type Route, type Service, textOf } from '../contract.ts';
 import { type Account, DEMO_ID } from '../state.ts';
+import { makeAgreement } from './make/agreement.ts';
+import { deskPicture } from '../pictures.ts';
 import { emptySpace, newId, type Space, type StoredFile } from './spaces.ts';
 
 const DAY_MS = 86_400_000;
@@ -11,6 +13,25 @@ const seedFiles: { name: string; folder?: string; read: () => Buffer | Promise<B
   { name: '欢迎使用资料库.md', read: () => readSeed('welcome.md') },
   { name: '周会记录.txt', read: () => readSeed('meeting.txt') },
   { name: '六月订单明细.csv', read: () => readSeed('orders.csv') },
+  {
+    name: '上半年销售汇总.xlsx',
+    read: async () => {
+      const { makeSales } = await import('./make/sales.ts');
+      return makeSales(readSeed('orders.csv').toString());
+    },
+  },
+  {
+    name: '采购合同（示例）.docx',
+    folder: '合同',
+    read: async () => (await import('./make/contract.ts')).makeContract(),
+  },
+  { name: '保密协议（示例）.pdf', folder: '合同', read: makeAgreement },
+  {
+    name: '新品介绍.pptx',
+    folder: '素材',
+    read: async () => (await import('./make/launch.ts')).makeLaunch(),
+  },
+  { name: '产品主图.png', folder: '素材', read: deskPicture },
 ];
 
 const readSeed = (name: string) => readFileSync(join(import.meta.dirname, 'files', name));
