@@ -51,7 +51,7 @@ function readAnswer(text: string): JsonObject {
 }
 
 /** `bridge` is its address and its secret, joined by "|". The core's refusal is thrown. */
-async function askBridge(bridge: string, request: unknown, signal: AbortSignal) {
+export async function askBridge(bridge: string, request: unknown, signal: AbortSignal) {
   const payload = JSON.stringify(request);
   for (let pauseMs = BUSY_PAUSE_MS; ; pauseMs = Math.min(pauseMs * 2, LONGEST_BUSY_PAUSE_MS)) {
     const text = await exchange(bridge, payload, signal);
@@ -61,6 +61,21 @@ async function askBridge(bridge: string, request: unknown, signal: AbortSignal) 
       return answer;
     }
     await sleep(pauseMs, undefined, { signal });
+  }
+}
+
+/** Waits for an answer no longer than the extension's record allows. */
+export async function withinLimit<T>(
+  limitSeconds: number,
+  stopped: AbortSignal,
+  ask: (signal: AbortSignal) => Promise<T>,
+): Promise<T> {
+  const limit = AbortSignal.timeout(limitSeconds * 1_000);
+  try {
+    return await ask(AbortSignal.any([stopped, limit]));
+  } catch (error) {
+    if (stopped.aborted) throw new Error('已停止，没有执行完。', { cause: error });
+    throw limit.aborted ? new Error(`${limitSeconds} 秒内没有应答。`) : error;
   }
 }
 

@@ -9,7 +9,7 @@ import { providerToolName, toolParameters } from '../models/toolNames.ts';
 import { extensionOpener } from './openExtension.ts';
 
 const builtIn = 'apps autovisualiser computercontroller developer memory summon todo tutorial';
-const launchers = 'orvane-image orvane-office orvane-playwright orvane-search';
+const launchers = 'orvane-image orvane-knowledge orvane-office orvane-playwright orvane-search';
 
 const COMMON_WORD =
   /^(?:type|description|enum|default|properties|required|additionalProperties|items|anyOf|(?:min|max)(?:imum|Length|Items))$/;
@@ -37,6 +37,7 @@ test('every provider takes the names and schemas of all tools that come with the
   vi.stubEnv('ORVANE_TOOLS_FOLDER', join(folder, 'bin'));
   vi.stubEnv('ORVANE_SERVICE_ORIGIN', 'https://cloud.invalid');
   vi.stubEnv('ORVANE_CHANNELS_BRIDGE', `${join(folder, 'bridge')}|secret`);
+  vi.stubEnv('ORVANE_KNOWLEDGE_BRIDGE', `${join(folder, 'bridge')}|secret`);
   const open = extensionOpener({} as ConfigStore);
   for (const record of [
     ...builtIn.split(' ').map((name) => ({ type: 'builtin', name })),

@@ -6,6 +6,7 @@ import { openBrowser } from './browser/browser.ts';
 import { findPlaywright } from './browser/playwright.ts';
 import { openDeveloper } from './developer/developer.ts';
 import { openImage, serviceOrigin } from './image/image.ts';
+import { knowledgeBridge, openKnowledge } from './knowledge/knowledge.ts';
 import { openMemory } from './memory/memory.ts';
 import { openOfficeEditor } from './office/officeEditor.ts';
 import { openOfficeMaker } from './office/officeMaker.ts';
@@ -47,6 +48,7 @@ const openers = new Map<string, Opener>([
   ['developer', ({ record }) => openDeveloper(extensionTimeout(record))],
   ['memory', ({ workingDir }) => openMemory(workingDir)],
   ['orvane-image', ({ record, config }) => openImage(record, config)],
+  ['orvane-knowledge', ({ record }) => openKnowledge(record)],
   ['orvane-office', sharedOpener(openOfficeMaker)],
   ['orvane-playwright', ({ record, sessionId, config }) => openBrowser(record, sessionId, config)],
   ['orvane-search', ({ record }) => openSearch(record)],
@@ -58,9 +60,13 @@ const openers = new Map<string, Opener>([
 /** What a launcher needs from the application around this program, and may not find. */
 const needs = new Map<string, () => unknown>([
   ['orvane-image', serviceOrigin],
+  ['orvane-knowledge', knowledgeBridge],
   ['orvane-playwright', findPlaywright],
   ['orvane-search', channelsBridge],
 ]);
+
+/** To open one of these is to register with the core. */
+const registering = new Set(['orvane-knowledge', 'orvane-search']);
 
 export function isBuiltIn({ type }: ExtensionRecord): boolean {
   return type === 'builtin' || type === 'platform';
@@ -90,8 +96,7 @@ export function findOwnOpener(record: ExtensionRecord): Opener | undefined {
 export async function describeOwnTools(config: ConfigStore): Promise<void> {
   const nowhere = { sessionId: '', workingDir: '', config, signal: new AbortController().signal };
   for (const { record } of await config.enabledExtensions()) {
-    // To open it is to register with the core.
-    if (launcherOf(record) === 'orvane-search') continue;
+    if (registering.has(launcherOf(record))) continue;
     const source = await findOwnOpener(record)?.({ ...nowhere, record });
     await source?.close();
   }

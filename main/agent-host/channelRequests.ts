@@ -1,7 +1,6 @@
-import { fetchAccountProfile, withAccountSession } from '../cloud/accountSession.ts';
-import { accountRevision, assertAccountRevision } from '../cloud/accountSwitch.ts';
-import { workbenchRequest } from '../cloud/serviceClient.ts';
+import { accountRevision } from '../cloud/accountSwitch.ts';
 import { isRecord, type JsonRecord } from '../lib/checks.ts';
+import { workForAccount } from './accountWork.ts';
 import { ClientRegistry, isClientId } from './clientRegistry.ts';
 
 /** Runs for the account that was signed in at `revision`, and fails once that is another. */
@@ -21,15 +20,9 @@ async function publicSearch(args: JsonRecord, revision: number): Promise<unknown
   if (typeof accountKey === 'string' && accountKey.startsWith('wechat:manual:')) {
     throw new Error('海外检索通道不可用');
   }
-  const answer = await withAccountSession(async (token) => {
-    const { username } = await fetchAccountProfile(token);
-    assertAccountRevision(revision);
-    const payload = searchPayload(args);
-    return { data: await workbenchRequest(token, username, 'cloud', 'public-search', payload) };
-  });
-  assertAccountRevision(revision);
-  if (!answer) throw new Error('请先登录 Orvane。');
-  return answer.data;
+  return workForAccount(revision, (request) =>
+    request('cloud', 'public-search', searchPayload(args)),
+  );
 }
 
 const methods = new Map<unknown, ChannelMethod>([['public_search', publicSearch]]);

@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord } from '../lib/checks.ts';
 import { ClientRegistry, isClientId } from './clientRegistry.ts';
+import { isAccountTool } from './knowledge/accountTools.ts';
 
 /** What stands behind the knowledge bridge. */
 export interface KnowledgeTools {
@@ -11,14 +12,6 @@ export interface KnowledgeTools {
   /** Runs a library or enterprise tool for the account that was signed in at `revision`. */
   request(revision: number, method: string, args: JsonRecord): Promise<unknown>;
 }
-
-const accountMethods = new Set([
-  'library_list',
-  'library_read',
-  'enterprise_knowledge_list',
-  'enterprise_knowledge_read',
-  'enterprise_knowledge_edit',
-]);
 
 /** Answers what agent servers ask over the knowledge bridge, and remembers who registered. */
 export function knowledgeRequestHandler(
@@ -42,7 +35,7 @@ export function knowledgeRequestHandler(
       const { id, mode, start, end, count } = args;
       return { result: await tools.video({ id, mode, start, end, count }) };
     }
-    if (typeof method !== 'string' || !accountMethods.has(method) || !isRecord(args)) {
+    if (!isAccountTool(method) || !isRecord(args)) {
       throw new Error('未知的资料库工具或参数无效。');
     }
     return { result: await tools.request(revision, method, args) };

@@ -140,9 +140,10 @@ test('each bridge starts once, only where there is one, and says which tools are
   pretend(platform);
   expect(channels).toBe(again);
   expect(await ask(channels, '{"method":"register"}')).toBe('{"error":"渠道工具会话无效。"}');
-  expect(await ask(knowledge, '"合同"')).toBe('{"error":"此工具暂不可用。"}');
+  const video = JSON.stringify({ method: 'native_video', id: 'v', model: 'm' });
+  expect(await ask(knowledge, video)).toBe('{"error":"此工具暂不可用。"}');
   provideBridgeTools({ knowledge: tools });
-  expect(await ask(knowledge, '"合同"')).toBe('{"hits":[{"title":"合同"}]}');
+  expect(await ask(knowledge, video)).toBe('{"read":{"id":"v","nativeModel":"m"}}');
 });
 
 test('closed bridges leave nothing on disk', async () => {

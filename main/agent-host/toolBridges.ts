@@ -6,6 +6,8 @@ import { accountRevision } from '../cloud/accountSwitch.ts';
 import { isRecord } from '../lib/checks.ts';
 import { mainLog } from '../lib/log.ts';
 import { serveChannelsBridge } from './channelRequests.ts';
+import { runAccountTool } from './knowledge/accountTools.ts';
+import { searchKnowledge } from './knowledge/knowledgeCentre.ts';
 import { knowledgeRequestHandler, type KnowledgeTools } from './knowledgeRequests.ts';
 
 /**
@@ -168,10 +170,10 @@ async function notAvailable(): Promise<never> {
 }
 
 const knowledgeTools: KnowledgeTools = {
-  search: notAvailable,
+  search: searchKnowledge,
   video: notAvailable,
   revision: accountRevision,
-  request: notAvailable,
+  request: runAccountTool,
 };
 
 interface BridgeTools {

@@ -5,6 +5,7 @@ import type {
   SignInSummary,
   WorkbenchResult,
 } from '../../shared/account.ts';
+import { searchKnowledge } from '../agent-host/knowledge/knowledgeCentre.ts';
 import { discardUnsavedEdits, mayDiscardEdits } from '../app/unsavedEdits.ts';
 import { applyAccessDefault } from '../agent-host/providerFiles.ts';
 import { onPageReset } from '../app/chatWindowRegistry.ts';
@@ -210,6 +211,7 @@ export const accountHandlers = {
     return models;
   },
   orvaneModelSettings: (_caller, operation, data) => requestModelSettings(operation, data ?? {}),
+  orvaneKnowledgeSearch: (_caller, keyword) => searchKnowledge(keyword),
   orvaneGetModelPrices: fetchModelPrices,
   orvaneGetModelHealth: fetchModelHealth,
 

@@ -9,7 +9,6 @@ function notBuiltYet(what: string): () => never {
 
 const tray = notBuiltYet('The tray icon');
 const releaseFeed = notBuiltYet('Updating from the release feed');
-const workbench = notBuiltYet('The Orvane workbench');
 const sorvel = notBuiltYet('The Sorvel connector');
 const historyImport = notBuiltYet('Importing the history of other programs');
 
@@ -23,8 +22,6 @@ export const missingOperations = {
   transcribeVideo: notBuiltYet('Speech recognition'),
 
   composerScreenshot: notBuiltYet('Taking a screenshot'),
-
-  orvaneKnowledgeSearch: workbench,
 
   sorvelStatus: sorvel,
   sorvelProjects: sorvel,

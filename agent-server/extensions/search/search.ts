@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { extensionName, extensionTimeout } from '../../config/records.ts';
 import type { ExtensionRecord, JsonObject, ToolSource } from '../../contracts.ts';
-import { BridgeClient } from '../bridgeClient.ts';
+import { BridgeClient, withinLimit } from '../bridgeClient.ts';
 import { isLocalAddress } from '../localAddresses.ts';
 import { ownTool, ownToolSource, success, text } from '../ownTools.ts';
 
@@ -32,15 +32,10 @@ function publicAddress(address: string): string {
 function searchTools(bridge: BridgeClient, limitSeconds: number) {
   const found = new Set<string | undefined>();
 
-  async function ask(args: JsonObject, stopped: AbortSignal): Promise<unknown> {
-    const limit = AbortSignal.timeout(limitSeconds * 1_000);
-    try {
-      return (await bridge.request('public_search', args, AbortSignal.any([stopped, limit]))) ?? {};
-    } catch (error) {
-      if (stopped.aborted) throw new Error('已停止，没有执行完。', { cause: error });
-      throw limit.aborted ? new Error(`${limitSeconds} 秒内没有应答。`) : error;
-    }
-  }
+  const ask = (args: JsonObject, stopped: AbortSignal): Promise<unknown> =>
+    withinLimit(limitSeconds, stopped, async (signal) => {
+      return (await bridge.request('public_search', args, signal)) ?? {};
+    });
 
   const searchWeb = ownTool({
     name: 'search_web',

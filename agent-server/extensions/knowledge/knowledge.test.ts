@@ -1,0 +1,60 @@
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import { answerNext, signInAs } from '../../../main/bridge/testing/coreWithCloud.ts';
+import { bundledRecord, openBundled, textOf } from '../../../tests/ownExtension.ts';
+import { isInstalled } from '../../config/installed.ts';
+import type { JsonObject } from '../../contracts.ts';
+
+// The core's bridge and its tools are the real ones, and so is the service's stand-in.
+const { closeBridgeServers, startKnowledgeBridge } =
+  await import('../../../main/agent-host/toolBridges.ts');
+const bridge = await startKnowledgeBridge();
+afterAll(closeBridgeServers);
+beforeEach(async () => {
+  await signInAs('demo');
+  vi.stubEnv('ORVANE_KNOWLEDGE_BRIDGE', bridge);
+});
+
+async function openChat() {
+  const { call, source } = await openBundled('orvane-knowledge');
+  const ask = async (tool: string, input?: JsonObject) =>
+    JSON.parse(textOf(await call(tool, input)));
+  return { call, source, ask };
+}
+
+test('a chat lists and reads the library, and finds passages that name their source', async () => {
+  const { ask } = await openChat();
+  const { files } = await ask('library_list', { query: '周会' });
+  const page = await ask('library_read', { file_id: files[0].id, limit: 20 });
+  expect(page).toMatchObject({ file: files[0], offset: 0, next_offset: 20 });
+  const { hits } = await ask('search', { query: '短视频' });
+  expect(hits[0]).toMatchObject({ title: expect.any(String), source: expect.any(String) });
+});
+
+test('a chat reads the knowledge of an enterprise, and its refusals are told', async () => {
+  const { ask, call } = await openChat();
+  const { items } = await ask('enterprise_knowledge_list', { query: '产品资料' });
+  const { project_id } = items[0];
+  const documents = (await ask('enterprise_knowledge_list', { project_id })).items;
+  const place = { project_id, document_id: documents[0].document_id };
+  const { revision, text } = await ask('enterprise_knowledge_read', place);
+  const edit = { ...place, revision, old_text: `${text}${'长'.repeat(9_000)}`, new_text: '' };
+  const refused = await call('enterprise_knowledge_edit', edit);
+  expect([refused.failed, textOf(refused)]).toEqual([true, expect.stringContaining('唯一匹配')]);
+  answerNext('/orvane/enterprise', { message: '企业服务维护中' }, 503);
+  expect(textOf(await call('enterprise_knowledge_list'))).toBe('企业服务维护中');
+});
+
+test('a chat belongs to the account that was signed in when it opened', async () => {
+  const earlier = await openChat();
+  await earlier.ask('library_list');
+  await signInAs('demo-editor');
+  const refused = await earlier.call('library_list');
+  expect(textOf(refused)).toBe('账号已变化，请重新打开对话。');
+  expect(await (await openChat()).ask('library_list')).toMatchObject({ total: 0 });
+});
+
+test('without a bridge there are no tools and no error', async () => {
+  vi.stubEnv('ORVANE_KNOWLEDGE_BRIDGE', '');
+  expect((await openChat()).source.tools()).toEqual([]);
+  expect(await isInstalled(bundledRecord('orvane-knowledge'))).toBe(false);
+});

@@ -1,0 +1,129 @@
+import { z } from 'zod';
+import { extensionName, extensionTimeout } from '../../config/records.ts';
+import type { ExtensionRecord, JsonObject, ToolOutcome, ToolSource } from '../../contracts.ts';
+import { askBridge, BridgeClient, withinLimit } from '../bridgeClient.ts';
+import { ownTool, ownToolSource, success, text } from '../ownTools.ts';
+
+/** Empty where the core has none, and for an agent that runs without the application. */
+export const knowledgeBridge = (): string => process.env['ORVANE_KNOWLEDGE_BRIDGE'] ?? '';
+
+/** How long the core keeps a call open that waits for the user. */
+const CONFIRMATION_SECONDS = 280;
+
+const listOffset = z.int().min(0).optional().describe('next_offset of the page before');
+const projectId = z.string().describe('From enterprise_knowledge_list');
+const documentId = z.string().describe('From enterprise_knowledge_list with its project_id');
+
+const libraryList = {
+  name: 'library_list',
+  description:
+    "List the files that the user keeps in the cloud library (资料库 / 我的资料), the newest first. These are not the files of this computer's folders.",
+  input: z.object({
+    query: z.string().max(240).optional().describe('Part of a file name'),
+    offset: listOffset,
+    limit: z.int().min(1).max(50).optional().describe('Default: 20'),
+  }),
+  readOnly: true,
+};
+
+const libraryRead = {
+  name: 'library_read',
+  description:
+    'Read a file of the cloud library: text, Word and Excel files as text in pages; presentations, zip archives and, with `reference`, Word and Excel files as a summary of structure, colours, fonts and texts. When next_offset is a number, there is more.',
+  input: z.object({
+    file_id: z.string().describe('From library_list'),
+    offset: z.int().min(0).optional().describe('next_offset of the page before'),
+    limit: z
+      .int()
+      .min(1)
+      .max(16_000)
+      .optional()
+      .describe('Characters of text, default 8000; of a summary slides or sheets, at most 10'),
+    reference: z
+      .boolean()
+      .optional()
+      .describe('Set it to take structure and style of a Word or Excel file for a new one'),
+    archive_entry: z.string().max(500).optional().describe('The file to read in a zip archive'),
+  }),
+  readOnly: true,
+};
+
+const enterpriseList = {
+  name: 'enterprise_knowledge_list',
+  description:
+    "List the knowledge bases (projects) of the user's enterprises, or with `project_id` the documents of one.",
+  input: z.object({
+    query: z.string().max(200).optional().describe('Part of a name or title'),
+    offset: listOffset,
+    project_id: projectId.optional(),
+  }),
+  readOnly: true,
+};
+
+const enterpriseRead = {
+  name: 'enterprise_knowledge_read',
+  description: 'Read a document of an enterprise knowledge base whole. Name it as your source.',
+  input: z.object({ project_id: projectId, document_id: documentId }),
+  readOnly: true,
+};
+
+const enterpriseEdit = {
+  name: 'enterprise_knowledge_edit',
+  description:
+    'Replace one passage of a document in an enterprise knowledge base. Read the document first. The user is shown the change and decides whether it is saved.',
+  input: z.object({
+    project_id: projectId,
+    document_id: documentId,
+    revision: z.string().describe('As enterprise_knowledge_read gave it'),
+    old_text: z
+      .string()
+      .min(1)
+      .max(24_000)
+      .describe('Exactly as in the document, with enough around it to occur only once'),
+    new_text: z.string().max(24_000).describe('Empty to delete the passage'),
+  }),
+  readOnly: false,
+};
+
+function knowledgeTools(bridge: BridgeClient, limitSeconds: number) {
+  const answer = async (
+    stopped: AbortSignal,
+    seconds: number,
+    ask: (signal: AbortSignal) => Promise<unknown>,
+  ): Promise<ToolOutcome> =>
+    success(text(JSON.stringify(await withinLimit(seconds, stopped, ask))));
+
+  const search = ownTool({
+    name: 'search',
+    description:
+      'Search the public Orvane knowledge centre: articles about the product, marketing and daily office work. Answers up to five passages with title and source. For files of the user or an enterprise take the other tools.',
+    input: z.object({ query: z.string().trim().min(1).max(500).describe('A few keywords') }),
+    readOnly: true,
+    run: ({ query }, { signal }) =>
+      answer(signal, limitSeconds, (stop) => askBridge(knowledgeBridge(), query, stop)),
+  });
+
+  const accountTools = [libraryList, libraryRead, enterpriseList, enterpriseRead, enterpriseEdit];
+  return [
+    search,
+    ...accountTools.map((tool) =>
+      ownTool<JsonObject>({
+        ...tool,
+        run: (input, { signal }) => {
+          const seconds = tool === enterpriseEdit ? CONFIRMATION_SECONDS : limitSeconds;
+          return answer(signal, seconds, (stop) => bridge.request(tool.name, input, stop));
+        },
+      }),
+    ),
+  ];
+}
+
+/** The user's cloud library, the enterprises' knowledge and the public one, which the core asks. */
+export function openKnowledge(record: ExtensionRecord): ToolSource {
+  const name = extensionName(record);
+  if (!knowledgeBridge()) return ownToolSource(name, []);
+  const bridge = new BridgeClient(knowledgeBridge());
+  const release = () => bridge.release();
+  const tools = knowledgeTools(bridge, extensionTimeout(record));
+  return { ...ownToolSource(name, tools), rest: release, close: release };
+}

@@ -1,0 +1,49 @@
+import { BrowserWindow } from 'electron';
+import { assertAccountRevision } from '../../cloud/accountSwitch.ts';
+import { showRendererMessageBox } from '../../bridge/messageBoxes.ts';
+import type { JsonRecord } from '../../lib/checks.ts';
+import { workForAccount } from '../accountWork.ts';
+import { isEnterpriseKnowledgeTool, runEnterpriseKnowledgeTool } from './enterpriseTools.ts';
+import { isLibraryTool, runLibraryTool } from './libraryTools.ts';
+
+const CONFIRMATION_MS = 90_000;
+const SAVE = 1;
+
+async function confirmSaving(detail: string): Promise<boolean> {
+  const { response } = await showRendererMessageBox(
+    {
+      type: 'question',
+      title: 'Orvane · 企业知识库',
+      message: '保存对这篇企业知识库文档的修改？',
+      detail,
+      buttons: ['取消', '保存修改'],
+      defaultId: 0,
+      cancelId: 0,
+      signal: AbortSignal.timeout(CONFIRMATION_MS),
+    },
+    BrowserWindow.getFocusedWindow() ?? undefined,
+  );
+  return response === SAVE;
+}
+
+export const isAccountTool = (name: unknown): name is string =>
+  typeof name === 'string' && (isLibraryTool(name) || isEnterpriseKnowledgeTool(name));
+
+/** Runs a library or enterprise tool for the account that was signed in at `revision`. */
+export function runAccountTool(revision: number, name: string, args: JsonRecord): Promise<unknown> {
+  return workForAccount(revision, async (request) => {
+    if (isLibraryTool(name)) {
+      return runLibraryTool(name, args, (action, data) => request('library', action, data));
+    }
+    if (!isEnterpriseKnowledgeTool(name)) throw new Error('未知的资料库工具或参数无效。');
+    return runEnterpriseKnowledgeTool(name, args, {
+      request: (action, data) => request('enterprise', action, data),
+      confirm: async (detail) => {
+        assertAccountRevision(revision);
+        const isConfirmed = await confirmSaving(detail);
+        assertAccountRevision(revision);
+        return isConfirmed;
+      },
+    });
+  });
+}
