@@ -13,6 +13,10 @@ import { DEMO_MODEL, openProviders } from './models/directory.ts';
 import { providerMethods } from './models/methods.ts';
 import { promptMethods } from './prompts/methods.ts';
 import { recipeMethods } from './recipes/methods.ts';
+import { RecipeCommands } from './recipes/recipeCommands.ts';
+import { RecipeLibrary } from './recipes/recipeLibrary.ts';
+import { JobStore } from './schedules/jobStore.ts';
+import { scheduleMethods } from './schedules/methods.ts';
 import { competeForScheduler } from './schedulerRole.ts';
 import type { MethodTable } from './contracts.ts';
 import { serveClient } from './server/acpAgent.ts';
@@ -61,6 +65,9 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
   const providers = openProviders(root, config);
   const openExtension = extensionOpener(config);
   const locks = new Locks(database);
+  const library = new RecipeLibrary(root);
+  const recipeCommands = new RecipeCommands(database, library);
+  const jobs = new JobStore(database, locks);
   const sessions = new Sessions({ store, locks, config, providers, openExtension });
   if (damaged) tellDamage(store, damaged);
   const stopScheduling = maySchedule ? competeForScheduler(locks) : undefined;
@@ -74,7 +81,8 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
     ...extensionMethods(config, store),
     ...providerMethods(providers),
     ...appMethods,
-    ...recipeMethods,
+    ...recipeMethods(library, recipeCommands, jobs),
+    ...scheduleMethods(jobs, store),
     ...absentFeatures,
   };
   return {

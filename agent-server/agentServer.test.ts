@@ -263,6 +263,33 @@ test('two servers that write at the same time lose nothing', async () => {
   }
 });
 
+test('recipes and their schedules are the same in every server', async () => {
+  const { nimbrel } = await openWindow(await start('recipes'));
+  const { nimbrel: elsewhere } = await openWindow(await start('recipes'));
+  const recipe = { title: 'Week', description: 'd', prompt: '1 + 1', version: '1.0.0' };
+  const { id } = await nimbrel.recipesSave_unstable({ recipe });
+  await nimbrel.recipesSchedule_unstable({ id, cron_schedule: '0 0 9 * * 1' });
+  await nimbrel.recipesSlashCommand_unstable({ id, slash_command: 'week' });
+  const other = await nimbrel.recipesSave_unstable({ recipe });
+  const taken = nimbrel.recipesSlashCommand_unstable({ id: other.id, slash_command: 'week' });
+  await expect(taken).rejects.toThrow('已用于另一个工作流');
+  const invalid = nimbrel.schedulesCreate_unstable({ id: 'x', recipe, cron: '0 0 9 31 2 *' });
+  await expect(invalid).rejects.toThrow('不会到来');
+  await nimbrel.schedulesCreate_unstable({ id: 'own', recipe, cron: '0 0 9 * * *' });
+  await nimbrel.schedulesPause_unstable({ scheduleId: 'own' });
+
+  const { recipes } = await elsewhere.recipesList_unstable({});
+  const listed = { schedule_cron: '0 0 9 * * 1', slash_command: 'week', recipe };
+  expect(recipes.find((entry) => entry.id === id)).toMatchObject(listed);
+  const { jobs } = await elsewhere.schedulesList_unstable({});
+  expect(jobs).toMatchObject([
+    { id: 'own', paused: true, currentlyRunning: false },
+    { id, cron: '0 0 9 * * 1', paused: false },
+  ]);
+  await elsewhere.recipesDelete_unstable({ id });
+  expect((await nimbrel.schedulesList_unstable({})).jobs).toHaveLength(1);
+});
+
 test('what the server answers fits the records of the window', async () => {
   const window = await openWindow(await start('records'));
   const sessionId = await window.newSession(work);
@@ -302,5 +329,7 @@ test('what the server answers fits the records of the window', async () => {
 
   const voice = await nimbrel.sessionLiveVoiceAvailability_unstable({ sessionId });
   expect(voice.status).toBe('unavailable');
-  await expect(nimbrel.schedulesList_unstable({})).rejects.toMatchObject({ code: -32601 });
+  expect(await nimbrel.schedulesList_unstable({})).toEqual({ jobs: [] });
+  const missing = nimbrel.onboardingImportScan_unstable({});
+  await expect(missing).rejects.toMatchObject({ code: -32601 });
 });

@@ -1,16 +1,83 @@
+import { basename } from 'node:path';
 import { z } from 'zod';
 import type { MethodTable } from '../contracts.ts';
+import type { JobStore } from '../schedules/jobStore.ts';
+import { isoTime } from '../sessions/sessionInfo.ts';
 import { decodeRecipe, encodeRecipe, hasHiddenCharacters } from './recipe.ts';
+import type { RecipeCommands } from './recipeCommands.ts';
+import type { RecipeLibrary } from './recipeLibrary.ts';
+import { parseRecipe, recipeToYaml } from './recipeText.ts';
 
-/** Recipes as links carry them. */
-export const recipeMethods: MethodTable = {
-  async 'recipes/encode'({ recipe }) {
-    return { deeplink: encodeRecipe(recipe) };
-  },
-  async 'recipes/decode'(params) {
-    return { recipe: decodeRecipe(z.object({ deeplink: z.string() }).parse(params).deeplink) };
-  },
-  async 'recipes/scan'({ recipe }) {
-    return { has_security_warnings: hasHiddenCharacters(recipe) };
-  },
-};
+const ofRecipe = z.object({ id: z.string() });
+
+export function recipeMethods(
+  library: RecipeLibrary,
+  commands: RecipeCommands,
+  jobs: JobStore,
+): MethodTable {
+  return {
+    async 'recipes/encode'({ recipe }) {
+      return { deeplink: encodeRecipe(recipe) };
+    },
+    async 'recipes/decode'(params) {
+      return { recipe: decodeRecipe(z.object({ deeplink: z.string() }).parse(params).deeplink) };
+    },
+    async 'recipes/scan'({ recipe }) {
+      return { has_security_warnings: hasHiddenCharacters(recipe) };
+    },
+    async 'recipes/parse'(params) {
+      return { recipe: parseRecipe(z.object({ content: z.string() }).parse(params).content) };
+    },
+    async 'recipes/to-yaml'({ recipe }) {
+      return { yaml: recipeToYaml(recipe) };
+    },
+
+    async 'recipes/list'() {
+      const { recipes, faults } = await library.list();
+      const names = commands.byRecipe();
+      const crons = new Map(jobs.list().map(({ id, recipe, cron }) => [id, recipe ? '' : cron]));
+      return {
+        recipes: recipes.map(({ id, recipe, path, changedAt }) => ({
+          id,
+          recipe,
+          file_path: path,
+          last_modified: isoTime(changedAt),
+          schedule_cron: crons.get(id) || null,
+          slash_command: names.get(id) ?? null,
+        })),
+        warnings: faults,
+      };
+    },
+
+    async 'recipes/save'(params) {
+      const { recipe, id } = z
+        .object({ recipe: z.unknown(), id: z.string().nullish() })
+        .parse(params);
+      const saved = await library.save(recipe, id ?? undefined);
+      return { id: saved.id, file_name: basename(saved.path), file_path: saved.path };
+    },
+
+    async 'recipes/delete'(params) {
+      const { id } = ofRecipe.parse(params);
+      await library.delete(id);
+      jobs.scheduleRecipe(id, null);
+      commands.set(id, null);
+    },
+
+    async 'recipes/schedule'(params) {
+      const { id, cron_schedule: cron } = ofRecipe
+        .extend({ cron_schedule: z.string().nullish() })
+        .parse(params);
+      if (cron) await library.get(id);
+      jobs.scheduleRecipe(id, cron || null);
+    },
+
+    async 'recipes/slash-command'(params) {
+      const { id, slash_command: command } = ofRecipe
+        .extend({ slash_command: z.string().nullish() })
+        .parse(params);
+      if (command) await library.get(id);
+      commands.set(id, command ?? null);
+    },
+  };
+}

@@ -56,5 +56,5 @@ test('hidden characters are found and left out, joined emoji stay', () => {
 
 test('a recipe that needs more than there is does not start half', () => {
   expect(() => requireSupported({ ...recipe, retry: null, sub_recipes: [] })).not.toThrow();
-  expect(() => requireSupported({ ...recipe, sub_recipes: [{}] })).toThrow('子工作流');
+  expect(() => requireSupported({ ...recipe, retry: { max_retries: 1 } })).toThrow('自动重试');
 });

@@ -1,30 +1,74 @@
 import { z } from 'zod';
-import { isExtensionRecord } from '../config/records.ts';
-import type { ExtensionRecord } from '../contracts.ts';
 
 const optionalText = z.string().nullish();
+const optionalCount = z.int().min(0).nullish();
+const texts = z.array(z.string());
+/** A file may hold `default: 5` where a text is meant. */
+const plainValue = z.union([
+  z.string(),
+  z.number().transform(String),
+  z.boolean().transform(String),
+]);
 
-const recipeParameter = z.object({
+const recipeParameter = z.looseObject({
   key: z.string(),
   input_type: z.enum(['string', 'number', 'boolean', 'date', 'file', 'select']),
   requirement: z.enum(['required', 'optional', 'user_prompt']),
   description: z.string(),
-  default: optionalText,
-  options: z.array(z.string()).nullish(),
+  default: plainValue.nullish(),
+  options: z.array(plainValue).nullish(),
 });
 export type RecipeParameter = z.infer<typeof recipeParameter>;
 
-const recipeRecord = z.looseObject({
+/** The fields without which windows cannot show an extension. */
+const extensionFields = {
+  name: z.string(),
+  description: optionalText,
+  timeout: optionalCount,
+  available_tools: texts.nullish(),
+};
+const recipeExtension = z.discriminatedUnion('type', [
+  z.looseObject({ type: z.literal('builtin'), ...extensionFields }),
+  z.looseObject({ type: z.literal('platform'), ...extensionFields }),
+  z.looseObject({
+    type: z.literal('stdio'),
+    ...extensionFields,
+    cmd: z.string(),
+    args: texts.optional(),
+  }),
+  z.looseObject({ type: z.literal('streamable_http'), ...extensionFields, uri: z.string() }),
+]);
+
+const subRecipe = z.looseObject({
+  name: z.string(),
+  path: z.string(),
+  description: optionalText,
+  values: z.record(z.string(), plainValue).nullish(),
+  sequential_when_repeated: z.boolean().optional(),
+});
+export type SubRecipe = z.infer<typeof subRecipe>;
+
+export const recipeRecord = z.looseObject({
+  version: z.string().optional(),
   title: z.string(),
   description: z.string(),
   instructions: optionalText,
   prompt: optionalText,
-  activities: z.array(z.string()).nullish(),
+  activities: texts.nullish(),
+  author: z.looseObject({ contact: optionalText, metadata: optionalText }).nullish(),
   parameters: z.array(recipeParameter).nullish(),
-  extensions: z.array(z.custom<ExtensionRecord>(isExtensionRecord)).nullish(),
+  extensions: z.array(recipeExtension).nullish(),
   settings: z
-    .looseObject({ nimbrel_provider: optionalText, nimbrel_model: optionalText })
+    .looseObject({
+      nimbrel_provider: optionalText,
+      nimbrel_model: optionalText,
+      temperature: z.number().nullish(),
+      max_turns: optionalCount,
+    })
     .nullish(),
+  response: z.looseObject({ json_schema: z.unknown() }).nullish(),
+  sub_recipes: z.array(subRecipe).nullish(),
+  retry: z.looseObject({ max_retries: z.int().min(0) }).nullish(),
 });
 /** A task that can be started again and again. */
 export type Recipe = z.infer<typeof recipeRecord>;

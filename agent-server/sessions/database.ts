@@ -80,6 +80,26 @@ const schemaSteps = [
   ALTER TABLE sessions ADD COLUMN recipe TEXT;
   ALTER TABLE sessions ADD COLUMN recipe_values TEXT;
   `,
+  `
+  CREATE TABLE jobs (
+    id TEXT PRIMARY KEY,
+    recipe TEXT,
+    cron TEXT NOT NULL,
+    paused INTEGER NOT NULL DEFAULT 0,
+    created_at INTEGER NOT NULL,
+    last_due INTEGER,
+    last_run INTEGER,
+    run_id TEXT,
+    run_session_id TEXT
+  ) STRICT;
+  CREATE INDEX sessions_by_job ON sessions (scheduled_job_id, created_at DESC)
+  WHERE scheduled_job_id IS NOT NULL;
+
+  CREATE TABLE recipe_commands (
+    recipe_id TEXT PRIMARY KEY,
+    command TEXT NOT NULL UNIQUE
+  ) STRICT;
+  `,
 ];
 
 const BUSY_LIMIT_MS = 5_000;

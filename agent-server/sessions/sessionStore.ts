@@ -260,6 +260,17 @@ export class SessionStore {
     return { sessions, nextCursor: `${last.updatedAt}.${last.id}` };
   }
 
+  /** The runs of a scheduled job, the latest first. */
+  runsOfJob(jobId: string, limit: number): SessionSummary[] {
+    const rows = this.#database.all(
+      `${withSummary} WHERE s.scheduled_job_id = ? AND s.session_type = 'scheduled'
+      ORDER BY s.created_at DESC LIMIT ?`,
+      jobId,
+      limit,
+    );
+    return rows.map((row) => this.#toSummary(row));
+  }
+
   /** Adds the message, or replaces the one of the same id where it stands. */
   saveMessage(sessionId: string, message: Message): void {
     const found = this.#database.run(

@@ -1,0 +1,111 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeEach, expect, test } from 'vitest';
+import { savedRecipe } from '../../renderer/agent/records/recipes.ts';
+import { RecipeLibrary } from './recipeLibrary.ts';
+import { parseRecipe, recipeToYaml } from './recipeText.ts';
+
+const root = mkdtempSync(join(tmpdir(), 'recipes-'));
+const folder = join(root, 'config', 'recipes');
+afterAll(() => rmSync(root, { recursive: true }));
+beforeEach(() => {
+  rmSync(folder, { recursive: true, force: true });
+  mkdirSync(folder, { recursive: true });
+});
+const write = (name: string, text: string) => writeFileSync(join(folder, name), text);
+const read = (name: string) => readFileSync(join(folder, name), 'utf8');
+const library = new RecipeLibrary(root);
+
+const recipe = { title: '周报：第 1 周', description: 'd', instructions: 'Look\nat {{ shop }}' };
+
+test('recipes get files with the words of their titles, and come back as they were', async () => {
+  const first = await library.save(recipe);
+  const second = await library.save(recipe);
+  const odd = await library.save({ ...recipe, title: '../con' });
+  expect([first.id, second.id, odd.id]).toEqual(['周报-第-1-周', '周报-第-1-周-2', 'recipe']);
+  expect((await library.get(first.id)).recipe).toEqual(recipe);
+  await library.delete('../recipes/周报-第-1-周');
+  await library.delete(second.id);
+  expect((await library.list()).recipes.map(({ id }) => id).toSorted()).toEqual([odd.id, first.id]);
+});
+
+/** As the dialog of the windows hands a recipe back: without what their record does not know. */
+const asWindowsSaveIt = (known: unknown) => {
+  const { recipe: shown } = savedRecipe.parse({
+    id: '',
+    file_path: '',
+    last_modified: '',
+    recipe: known,
+  });
+  return { ...shown, activities: [], parameters: shown.parameters ?? [], instructions: '' };
+};
+
+test('a new title changes nothing else in the file', async () => {
+  const text = `# Written by hand
+title: Old
+description: d # short
+prompt: Do it
+author:
+  contact: ann
+  team: blue
+extensions: []
+settings:
+  temperature: 0.5
+  seed: 7
+parameters:
+  - key: shop
+    input_type: string
+    requirement: optional
+    description: Which
+    default: 5
+    hint: a number
+sub_recipes:
+  - name: part
+    path: ./part.yaml
+retry:
+  max_retries: 2
+  checks: []
+colour: red
+`;
+  write('old.yaml', text);
+  const { recipe: stored } = await library.get('old');
+  const { extensions: _none, ...shown } = asWindowsSaveIt(stored);
+  await library.save({ ...shown, title: 'New' }, 'old');
+  expect(read('old.yaml')).toBe(text.replace('Old', 'New'));
+
+  const { prompt: _prompt, settings: _settings, ...shorter } = shown;
+  await library.save({ ...shorter, instructions: 'Now' }, 'old');
+  const { recipe: changed } = await library.get('old');
+  expect(changed).toMatchObject({ instructions: 'Now', colour: 'red' });
+  expect(changed).not.toHaveProperty('prompt');
+});
+
+test('a broken file hides no other, and is not written over', async () => {
+  write('good.yml', 'title: Good\ndescription: d\nprompt: p\n');
+  write('broken.yaml', 'title: Broken\ndescription: [\n');
+  write('notes.txt', 'title: x');
+  const { recipes, faults } = await library.list();
+  expect(recipes.map(({ id }) => id)).toEqual(['good.yml']);
+  expect(faults).toEqual([expect.stringContaining('broken.yaml：第 3 行有误')]);
+  await expect(library.save(recipe, 'broken')).rejects.toThrow('第 3 行有误');
+});
+
+test.each([
+  ['title: a\ndescription: b: c\n', '第 2 行'],
+  ['title: a\ndescription: d\nprompt: {{ x }}\n', '第 3 行有误：prompt'],
+  [
+    '{\n"title": "a",\n"description": "d",\n"activities": [\n"b",\n7]}',
+    '第 6 行有误：activities.1',
+  ],
+  ['title: a\nprompt: p\nsub_recipes:\n  - name: x\n', '第 1 行有误：description'],
+  ['title: a\ndescription: d\n', 'instructions'],
+  ['nothing', '第 1 行'],
+])('%j is refused with its line', (text, reason) => {
+  expect(() => parseRecipe(text)).toThrow(reason);
+});
+
+test('a recipe is read back from its YAML and from JSON', () => {
+  expect(parseRecipe(recipeToYaml(recipe))).toEqual(recipe);
+  expect(parseRecipe(JSON.stringify(recipe, undefined, '\t'))).toEqual(recipe);
+});

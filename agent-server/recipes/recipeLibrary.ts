@@ -1,0 +1,138 @@
+import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { isMissing, lock, replaceFile } from '../config/changeFile.ts';
+import { messageOf } from '../contracts.ts';
+import { type Recipe, recipeRecord } from './recipe.ts';
+import { changeRecipe } from './recipeChanges.ts';
+import { readDocument, recipeToYaml } from './recipeText.ts';
+
+export interface SavedRecipe {
+  id: string;
+  recipe: Recipe;
+  path: string;
+  /** Milliseconds. */
+  changedAt: number;
+}
+
+const ENDING = /\.ya?ml$/;
+const NAME_LENGTH = 60;
+/** Windows keeps these names for devices. */
+const DEVICE = /^(con|prn|aux|nul|com\d|lpt\d)$/;
+
+/** A part of a file name, in the letters of any script; "recipe" when `text` has none. */
+export function fileNameOf(text: string): string {
+  const words = text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+  const name = Array.from(words.join('-')).slice(0, NAME_LENGTH).join('');
+  return name && !DEVICE.test(name) ? name : 'recipe';
+}
+
+/** The recipes that the user keeps, one YAML file each, which may also be written by hand. */
+export class RecipeLibrary {
+  readonly #folder: string;
+  /** Parsing takes far longer than a look at the file. */
+  readonly #read = new Map<string, { stamp: string; recipe: Recipe | Error }>();
+
+  constructor(root: string) {
+    this.#folder = join(root, 'config', 'recipes');
+  }
+
+  async #files(): Promise<string[]> {
+    const names = await readdir(this.#folder).catch((error: unknown) => {
+      if (isMissing(error)) return [];
+      throw error;
+    });
+    return names.filter((name) => ENDING.test(name));
+  }
+
+  /** An id never forms a path: it only chooses among the files that are there. */
+  async #pathOf(id: string): Promise<string | undefined> {
+    const name = (await this.#files()).find((file) => idOf(file) === id);
+    return name && join(this.#folder, name);
+  }
+
+  /** Fails for a file that is no recipe. */
+  async #load(name: string): Promise<SavedRecipe> {
+    const path = join(this.#folder, name);
+    const { mtimeMs, size } = await stat(path);
+    const stamp = `${mtimeMs} ${size}`;
+    let known = this.#read.get(name);
+    if (known?.stamp !== stamp) {
+      known = { stamp, recipe: readSafely(name, await readFile(path, 'utf8')) };
+      this.#read.set(name, known);
+    }
+    const { recipe } = known;
+    if (recipe instanceof Error) throw recipe;
+    return { id: idOf(name), recipe, path, changedAt: mtimeMs };
+  }
+
+  /** The latest first. A file that cannot be read hides no other; `faults` tells what is wrong. */
+  async list(): Promise<{ recipes: SavedRecipe[]; faults: string[] }> {
+    const loaded = await Promise.allSettled((await this.#files()).map((name) => this.#load(name)));
+    const recipes = loaded.flatMap((entry) => (entry.status === 'fulfilled' ? [entry.value] : []));
+    return {
+      recipes: recipes.toSorted((a, b) => b.changedAt - a.changedAt),
+      faults: loaded.flatMap((entry) =>
+        entry.status === 'rejected' ? [messageOf(entry.reason)] : [],
+      ),
+    };
+  }
+
+  async get(id: string): Promise<SavedRecipe> {
+    const path = await this.#pathOf(id);
+    if (!path) throw new Error('这个工作流已不存在。');
+    return this.#load(basename(path));
+  }
+
+  /** A recipe that was deleted while somebody edited it is stored as a new one. */
+  async save(recipe: unknown, id?: string): Promise<{ id: string; path: string }> {
+    const record = recipeRecord.parse(recipe);
+    return this.#alone(async () => {
+      const known = id === undefined ? undefined : await this.#pathOf(id);
+      const path = known ?? (await this.#freePath(record.title));
+      await replaceFile(path, 0o600, known ? await changed(known, record) : recipeToYaml(record));
+      return { id: idOf(basename(path)), path };
+    });
+  }
+
+  async #freePath(title: string): Promise<string> {
+    const taken = new Set((await this.#files()).map((name) => idOf(name).toLowerCase()));
+    const name = fileNameOf(title);
+    let free = name;
+    for (let count = 2; taken.has(free); count++) free = `${name}-${count}`;
+    return join(this.#folder, `${free}.yaml`);
+  }
+
+  async delete(id: string): Promise<void> {
+    const path = await this.#pathOf(id);
+    if (path) await rm(path, { force: true });
+  }
+
+  async #alone<T>(work: () => Promise<T>): Promise<T> {
+    await mkdir(this.#folder, { recursive: true, mode: 0o700 });
+    const unlock = await lock(`${this.#folder}.lock`);
+    try {
+      return await work();
+    } finally {
+      unlock();
+    }
+  }
+}
+
+/** The name without its ending; one with the rarer ending keeps it, so that two never share an id. */
+function idOf(fileName: string): string {
+  return fileName.replace(/\.yaml$/, '');
+}
+
+function readSafely(name: string, text: string): Recipe | Error {
+  try {
+    return readDocument(text).recipe;
+  } catch (error) {
+    return new Error(`${name}：${messageOf(error)}`, { cause: error });
+  }
+}
+
+async function changed(path: string, record: Recipe): Promise<string> {
+  const { document, recipe } = readDocument(await readFile(path, 'utf8'));
+  changeRecipe(document, recipe, record);
+  return document.toString({ lineWidth: 0 });
+}
