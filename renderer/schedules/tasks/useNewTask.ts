@@ -6,7 +6,7 @@ import {
   acpListRecentSessions,
   type SessionListItem,
 } from '../../agent/session/sessions.ts';
-import { cutText } from '../../lib/cutText.ts';
+import { cutText } from '../../../shared/cutText.ts';
 import { createScheduledTask, lastUserTextOfSession, type TaskSubmission } from './newTask.ts';
 import { getTaskOwnerId } from './taskMetadata.ts';
 import { listTaskModels, type TaskModelChoices } from './taskModels.ts';
