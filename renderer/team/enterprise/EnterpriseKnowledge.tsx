@@ -7,7 +7,7 @@ import { Tabs, TabsContent, TabsList, TabsTrigger } from '../../shell/ui/Tabs.ts
 import type { WorkbenchRequester } from '../../shell/workbenchRequest.ts';
 import { AdminView } from './admin/AdminView.tsx';
 import { EnterpriseColumn } from './EnterpriseColumn.tsx';
-import { ErrorLine } from './ErrorLine.tsx';
+import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
 import { FilesView } from './files/FilesView.tsx';
 import { KnowledgeDialogs } from './KnowledgeDialogs.tsx';
 import {

@@ -5,7 +5,7 @@ import { Button } from '../../shell/ui/Button.tsx';
 import { Field } from '../../shell/ui/Field.tsx';
 import { Input } from '../../shell/ui/Input.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
-import { ErrorLine } from './ErrorLine.tsx';
+import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
 import { KnowledgeForm } from './KnowledgeForm.tsx';
 import {
   currentProject,

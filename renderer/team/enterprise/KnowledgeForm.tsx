@@ -1,29 +1,5 @@
-import type { ComponentProps } from 'react';
-import { isComposing } from '../../shell/ui/keys.ts';
+import { Form, type FormProps } from '../../shell/ui/Form.tsx';
 import type { KnowledgeScreen } from './knowledgeScreen.ts';
-
-type FormProps = Omit<ComponentProps<'form'>, 'onSubmit'>;
-
-/** A form that says itself what is missing. Enter submits nothing while a word is composed. */
-export function Form({
-  onSubmit,
-  ...rest
-}: FormProps & { onSubmit: (form: HTMLFormElement) => void }) {
-  return (
-    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the keys are those of its fields
-    <form
-      noValidate
-      onKeyDown={(event) => {
-        if (event.key === 'Enter' && isComposing(event)) event.preventDefault();
-      }}
-      onSubmit={(event) => {
-        event.preventDefault();
-        onSubmit(event.currentTarget);
-      }}
-      {...rest}
-    />
-  );
-}
 
 interface KnowledgeFormProps extends FormProps {
   screen: KnowledgeScreen;

@@ -13,9 +13,9 @@ import { Field } from '../../../shell/ui/Field.tsx';
 import { Input } from '../../../shell/ui/Input.tsx';
 import { Spinner } from '../../../shell/ui/Spinner.tsx';
 import type { WorkbenchRequester } from '../../../shell/workbenchRequest.ts';
-import { ErrorLine } from '../ErrorLine.tsx';
-import { LongTextField } from '../LongTextField.tsx';
-import { Form } from '../KnowledgeForm.tsx';
+import { ErrorLine } from '../../../shell/ui/ErrorLine.tsx';
+import { LongTextField } from '../../../shell/ui/LongTextField.tsx';
+import { Form } from '../../../shell/ui/Form.tsx';
 import { describeError } from '../knowledgeScreen.ts';
 
 /** What an edit sends: the text only when it has changed. */

@@ -6,7 +6,7 @@ import { classes } from '../../../shell/classes.ts';
 import { Button } from '../../../shell/ui/Button.tsx';
 import { Field } from '../../../shell/ui/Field.tsx';
 import { Input } from '../../../shell/ui/Input.tsx';
-import { LongTextField } from '../LongTextField.tsx';
+import { LongTextField } from '../../../shell/ui/LongTextField.tsx';
 import { KnowledgeForm } from '../KnowledgeForm.tsx';
 import { isLocked, type KnowledgeDraft, type KnowledgeScreen } from '../knowledgeScreen.ts';
 import {

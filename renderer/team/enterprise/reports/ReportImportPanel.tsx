@@ -9,7 +9,7 @@ import { Button } from '../../../shell/ui/Button.tsx';
 import { Checkbox } from '../../../shell/ui/Checkbox.tsx';
 import { Textarea } from '../../../shell/ui/Input.tsx';
 import { Spinner } from '../../../shell/ui/Spinner.tsx';
-import { ErrorLine } from '../ErrorLine.tsx';
+import { ErrorLine } from '../../../shell/ui/ErrorLine.tsx';
 import { LONGEST_SOURCE, LONGEST_TITLE } from '../files/knowledgeFile.ts';
 import type { KnowledgeDestination } from '../knowledgeScreen.ts';
 import { fileTitle } from '../utf8File.ts';

@@ -1,5 +1,5 @@
 import { type ComponentProps, useId } from 'react';
-import { Textarea } from '../../shell/ui/Input.tsx';
+import { Textarea } from './Input.tsx';
 
 /** A label above a field of several lines. */
 export function LongTextField({
