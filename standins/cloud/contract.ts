@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Account, ApiToken, CloudState } from './state.ts';
 import type { FileStore } from './fileStore.ts';
+import type { OfficeLink } from './office/officePage.ts';
 import type { Upload } from './uploads.ts';
 
 /** A real provider that answers in place of the demonstration model. */
@@ -62,6 +63,7 @@ export interface Service {
   extraModels: string[];
   /** By id, while they are under way; a restart forgets them. */
   uploads: Map<string, Upload>;
+  officeLinks: Map<string, OfficeLink>;
 }
 
 export interface CloudRequest {

@@ -16,6 +16,7 @@ import { knowledgeRoutes } from './knowledge/search.ts';
 import { languagePackRoutes } from './languagePacks.ts';
 import { libraryRoutes } from './library/seed.ts';
 import { marketRoutes } from './market/market.ts';
+import { officeRoutes } from './office/officePage.ts';
 import { proofRoute } from './proof.ts';
 import { noticeRoutes } from './notices.ts';
 import { bindingRoutes } from './profile/binding.ts';
@@ -36,6 +37,7 @@ const routeTables: ((service: Service) => Route[])[] = [
   libraryRoutes,
   noticeRoutes,
   marketRoutes,
+  officeRoutes,
   orderRoutes,
   rewardRoutes,
   uploadRoutes,
@@ -99,6 +101,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
     upstream: options.upstream ?? null,
     extraModels: options.extraModels ?? [],
     uploads: new Map(),
+    officeLinks: new Map(),
   };
   const disturbances = new Map<string, Disturbance>();
   const routes = routeTables.flatMap((routesOf) => routesOf(service));

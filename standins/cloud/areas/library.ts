@@ -9,6 +9,7 @@ import {
 import { findTeam, roleIn } from '../enterprise/teams.ts';
 import { seedLibrary } from '../library/seed.ts';
 import { emptySpace, newId, type Space, type StoredFile } from '../library/spaces.ts';
+import { openOfficeLink } from '../office/officePage.ts';
 import type { Account } from '../state.ts';
 
 /** The most that the agent's tools read. */
@@ -36,9 +37,13 @@ function snapshotOf({ space, ...library }: Library) {
     maxFileBytes: MAX_FILE_BYTES,
     usedBytes: usedBytes(space),
     quotaBytes: QUOTA_BYTES,
-    onlineOffice: false,
+    onlineOffice: true,
     teamLibraries: true,
   };
+}
+
+function checkWritable({ canWrite }: Library): void {
+  if (!canWrite) throw new Refusal(403, '你在这个团队空间只能查看，不能修改。');
 }
 
 function findFile({ space }: Library, data: Data): StoredFile {
@@ -95,7 +100,7 @@ export function libraryArea(service: Service): Area {
   /** Answers the library as it is afterwards. */
   const changing = (act: Act) =>
     reading((library, data) => {
-      if (!library.canWrite) throw new Refusal(403, '你在这个团队空间只能查看，不能修改。');
+      checkWritable(library);
       const more = act(library, data);
       state.save();
       return { ...snapshotOf(library), ...more };
@@ -140,6 +145,10 @@ export function libraryArea(service: Service): Area {
       const folder = library.space.folders.find((known) => known.id === id);
       if (!folder) throw new Refusal(400, '请选择文件夹。');
       folder.name = folderName(library, textOf(data['name']).trim(), folder.parentId, folder.id);
+    }),
+    openOffice: reading((library, data) => {
+      checkWritable(library);
+      return openOfficeLink(service, library.space, findFile(library, data));
     }),
     moveFile: changing((library, data) => {
       findFile(library, data).folderId = folderOf(library, data['folderId']);
