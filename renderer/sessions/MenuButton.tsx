@@ -1,4 +1,4 @@
-import { Ellipsis } from 'lucide-react';
+import { Ellipsis, type LucideIcon } from 'lucide-react';
 import { type MouseEvent, type ReactNode, useId, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { DropdownMenu, DropdownMenuContent } from '../shell/ui/DropdownMenu.tsx';
@@ -6,6 +6,7 @@ import { IconButton } from '../shell/ui/IconButton.tsx';
 
 interface MenuButtonProps {
   label: string;
+  icon?: LucideIcon;
   className?: string;
   disabled?: boolean;
   /** The entries of the menu. */
@@ -16,7 +17,13 @@ interface MenuButtonProps {
  * Opens a menu at its right. The sidebar shows dozens of these when the window opens, so a menu is
  * only made when it is wanted.
  */
-export function MenuButton({ label, className, disabled, children }: MenuButtonProps) {
+export function MenuButton({
+  label,
+  icon: Icon = Ellipsis,
+  className,
+  disabled,
+  children,
+}: MenuButtonProps) {
   const id = useId();
   const button = useRef<HTMLButtonElement>(null);
   const menu = useRef<HTMLDivElement>(null);
@@ -41,7 +48,7 @@ export function MenuButton({ label, className, disabled, children }: MenuButtonP
         disabled={disabled}
         onClick={open}
       >
-        <Ellipsis aria-hidden />
+        <Icon aria-hidden />
       </IconButton>
       {isOpen !== undefined && (
         <DropdownMenu

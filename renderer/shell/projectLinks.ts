@@ -7,6 +7,7 @@ export const projectLinks = {
   troubleshooting: `${DOCUMENTATION}/troubleshooting`,
   diagnostics: `${DOCUMENTATION}/troubleshooting/diagnostics`,
   hints: `${DOCUMENTATION}/guides/hints`,
+  recipes: `${DOCUMENTATION}/guides/recipes`,
 } as const;
 
 /** An address that only holds the place would lead nowhere. */

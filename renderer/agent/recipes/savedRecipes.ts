@@ -8,14 +8,26 @@ export type { SavedRecipe } from '../records/recipes.ts';
 
 let listing: Promise<SavedRecipe[]> | undefined;
 
+/** A list that was asked for before the change does not show it, so the next caller gets a new one. */
+async function changeLibrary<Answer>(
+  failure: string,
+  change: (nimbrel: NimbrelAcpClient) => Promise<Answer>,
+): Promise<Answer> {
+  const answer = await askAgent(failure, change);
+  listing = undefined;
+  return answer;
+}
+
 /** The recipe library; callers at the same time share one answer. */
 export function listSavedRecipes(): Promise<SavedRecipe[]> {
-  listing ??= askAgent('Failed to list recipes', async (nimbrel) => {
+  if (listing) return listing;
+  const asked = askAgent('Failed to list recipes', async (nimbrel) => {
     return (await nimbrel.recipesList_unstable({})).recipes;
   }).finally(() => {
-    listing = undefined;
+    if (listing === asked) listing = undefined;
   });
-  return listing;
+  listing = asked;
+  return asked;
 }
 
 /** With `id` it replaces the recipe of that id. */
@@ -24,26 +36,28 @@ export async function saveRecipe(
   id?: string,
 ): Promise<{ id: string; fileName: string; filePath: string }> {
   const params = { recipe: stripEmptyExtensions(recipe), ...(id !== undefined && { id }) };
-  const saved = await askAgent('Failed to save recipe', (nimbrel) =>
+  const saved = await changeLibrary('Failed to save recipe', (nimbrel) =>
     nimbrel.recipesSave_unstable(params),
   );
   return { id: saved.id, fileName: saved.file_name, filePath: saved.file_path };
 }
 
 export function deleteSavedRecipe(id: string): Promise<void> {
-  return askAgent('Failed to delete recipe', (nimbrel) => nimbrel.recipesDelete_unstable({ id }));
+  return changeLibrary('Failed to delete recipe', (nimbrel) =>
+    nimbrel.recipesDelete_unstable({ id }),
+  );
 }
 
 /** Null ends the schedule. */
 export function scheduleSavedRecipe(id: string, cron: string | null): Promise<void> {
-  return askAgent('Failed to schedule recipe', (nimbrel) =>
+  return changeLibrary('Failed to schedule recipe', (nimbrel) =>
     nimbrel.recipesSchedule_unstable({ id, cron_schedule: cron }),
   );
 }
 
 /** Null takes the command away. */
 export function setSavedRecipeSlashCommand(id: string, command: string | null): Promise<void> {
-  return askAgent('Failed to set recipe slash command', (nimbrel) =>
+  return changeLibrary('Failed to set recipe slash command', (nimbrel) =>
     nimbrel.recipesSlashCommand_unstable({ id, slash_command: command }),
   );
 }

@@ -135,7 +135,9 @@ export const screens = {
     { path: '/schedules' },
   ),
   LibraryRoute: notYet('资料库'),
-  RecipesView: notYet('工作流'),
+  RecipesView: screen(() => import('../../workflows/RecipesView.tsx').then((m) => m.RecipesView), {
+    path: '/recipes',
+  }),
   SkillsView: notYet('技能'),
   PermissionSettingsView: screen(() =>
     import('../../settings/permissions/PermissionSettingsView.tsx').then(

@@ -35,6 +35,7 @@ export function DialogOverlay({
 type DialogContentProps = WithClass<ComponentProps<typeof BaseDialog.Popup>> & {
   overlayClassName?: string;
   showCloseButton?: boolean;
+  closeLabel?: string | undefined;
 };
 
 /** The centred panel of a dialog with the dimming layer under it. */
@@ -42,10 +43,12 @@ export function DialogContent({
   className,
   overlayClassName,
   showCloseButton = true,
+  closeLabel,
   children,
   ...rest
 }: DialogContentProps) {
   const { formatMessage } = useIntl();
+  const closeText = closeLabel ?? formatMessage(messages.close);
   return (
     <DialogPortal>
       <DialogOverlay className={overlayClassName} />
@@ -64,10 +67,10 @@ export function DialogContent({
         {showCloseButton && (
           <DialogClose
             className="absolute top-4 right-4 grid size-8 place-items-center rounded-md text-text-secondary hover:bg-background-secondary hover:text-text-primary"
-            title={formatMessage(messages.close)}
+            title={closeText}
           >
             <X className="size-4" strokeWidth={1.75} aria-hidden />
-            <span className="sr-only">{formatMessage(messages.close)}</span>
+            <span className="sr-only">{closeText}</span>
           </DialogClose>
         )}
       </BaseDialog.Popup>

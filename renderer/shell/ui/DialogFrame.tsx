@@ -5,7 +5,7 @@ import { isComposing } from './keys.ts';
 
 interface DialogFrameProps extends Pick<
   ComponentProps<typeof DialogContent>,
-  'className' | 'initialFocus'
+  'className' | 'initialFocus' | 'closeLabel'
 > {
   title: ReactNode;
   description?: string;

@@ -1,0 +1,83 @@
+import { CircleAlert, Search, Workflow } from 'lucide-react';
+import { useEffect, useMemo, useRef } from 'react';
+import { useStore } from '../lib/store.ts';
+import { keepFocusInRows } from '../sessions/keepFocus.ts';
+import { useIntl } from '../shell/i18n.ts';
+import { Button } from '../shell/ui/Button.tsx';
+import { EmptyState } from '../shell/ui/EmptyState.tsx';
+import { Skeleton } from '../shell/ui/Skeleton.tsx';
+import { findRecipes, type RecipeLibrary } from './recipeLibrary.ts';
+import { RecipeRow, type RecipeRowActions } from './RecipeRow.tsx';
+import { recipesMessages as texts } from './recipesMessages.ts';
+
+interface SavedRecipesProps {
+  library: RecipeLibrary;
+  search: string;
+  actions: RecipeRowActions;
+  isBusy: boolean;
+}
+
+/** The recipes of the library, or why there are none to see. */
+export function SavedRecipes({ library, search, actions, isBusy }: SavedRecipesProps) {
+  const { formatMessage } = useIntl();
+  const { recipes, error } = useStore(library.state);
+  const found = useMemo(() => findRecipes(recipes ?? [], search), [recipes, search]);
+  const list = useRef<HTMLUListElement>(null);
+  const hasRows = !error && found.length > 0;
+  useEffect(() => (hasRows ? keepFocusInRows(list.current) : undefined), [hasRows]);
+
+  if (error) {
+    return (
+      <EmptyState
+        icon={CircleAlert}
+        title={formatMessage(texts.errorLoadingRecipes)}
+        actions={
+          <Button size="sm" variant="outline" onClick={() => void library.load()}>
+            {formatMessage(texts.tryAgain)}
+          </Button>
+        }
+      >
+        <span role="alert" className="wrap-anywhere">
+          {error}
+        </span>
+      </EmptyState>
+    );
+  }
+  if (!recipes) return <RecipesSkeleton />;
+  if (recipes.length === 0) {
+    return (
+      <EmptyState icon={Workflow} title={formatMessage(texts.noSavedRecipes)}>
+        {formatMessage(texts.noSavedRecipesDescription)}
+      </EmptyState>
+    );
+  }
+  if (found.length === 0) {
+    return (
+      <EmptyState icon={Search} title={formatMessage(texts.noMatchingRecipes)}>
+        {formatMessage(texts.adjustSearchTerms)}
+      </EmptyState>
+    );
+  }
+  return (
+    <ul ref={list}>
+      {found.map((saved) => (
+        <RecipeRow key={saved.id} saved={saved} actions={actions} isBusy={isBusy} />
+      ))}
+    </ul>
+  );
+}
+
+function RecipesSkeleton() {
+  return (
+    <div className="grid gap-6 px-2 py-3">
+      <Skeleton className="w-24" />
+      {['w-40', 'w-56', 'w-48'].map((width) => (
+        <div key={width} className="grid gap-2">
+          <Skeleton className={width} />
+          <Skeleton className="w-2/3" />
+          <Skeleton className="w-20" />
+        </div>
+      ))}
+    </div>
+  );
+}

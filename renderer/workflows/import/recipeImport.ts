@@ -1,0 +1,47 @@
+import { parseDeeplink, parseRecipeFromFile } from '../../agent/recipes/recipe.ts';
+import { saveRecipe } from '../../agent/recipes/savedRecipes.ts';
+import type { Recipe } from '../../agent/records/recipes.ts';
+
+export const maxRecipeImportBytes = 1_048_576;
+
+const LINK = /^(?:orvane|nimbrel):\/\/recipe\?config=/;
+const TOO_LARGE = 'File is too large, max size is 1MB';
+
+/** A recipe comes from a link or from a file. */
+export interface RecipeSource {
+  readonly deeplink: string;
+  readonly file: File | undefined;
+}
+
+export interface RecipeSourceFaults {
+  readonly deeplink?: string;
+  readonly file?: string;
+}
+
+/** Undefined when the source can be read. */
+export function findSourceFaults({ deeplink, file }: RecipeSource): RecipeSourceFaults | undefined {
+  const link = deeplink.trim();
+  const faults = {
+    ...(link
+      ? !LINK.test(link) && {
+          deeplink: 'Invalid deeplink format. Expected: orvane://recipe?config=...',
+        }
+      : !file && { deeplink: 'Either of deeplink or recipe file are required' }),
+    ...(file && file.size > maxRecipeImportBytes && { file: TOO_LARGE }),
+  };
+  return Object.keys(faults).length > 0 ? faults : undefined;
+}
+
+async function readSource({ deeplink, file }: RecipeSource): Promise<Recipe> {
+  if (!deeplink.trim() && file) return parseRecipeFromFile(await file.text());
+  const recipe = await parseDeeplink(deeplink);
+  if (!recipe) throw new Error('Invalid deeplink or recipe format');
+  return recipe;
+}
+
+/** Adds the recipe to the library; fails with what is wrong with it, and then adds nothing. */
+export async function importRecipe(source: RecipeSource): Promise<Recipe> {
+  const recipe = await readSource(source);
+  await saveRecipe(recipe);
+  return recipe;
+}

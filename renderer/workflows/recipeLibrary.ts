@@ -1,0 +1,79 @@
+import { getErrorMessage } from '../agent/connection/agentErrors.ts';
+import { listSavedRecipes, type SavedRecipe } from '../agent/recipes/savedRecipes.ts';
+import { latestOnly } from '../lib/latestOnly.ts';
+import { createStore } from '../lib/store.ts';
+import { cronSentence, splitCron } from '../schedules/cron/cron.ts';
+
+interface RecipeLibraryState {
+  /** Undefined until they have been read once. */
+  readonly recipes: readonly SavedRecipe[] | undefined;
+  readonly isLoading: boolean;
+  /** What went wrong last, until the next list is there. */
+  readonly error: string | undefined;
+}
+
+/** The saved recipes as their screen shows them. */
+export class RecipeLibrary {
+  readonly state = createStore<RecipeLibraryState>({
+    recipes: undefined,
+    isLoading: true,
+    error: undefined,
+  });
+  readonly #ask = latestOnly();
+
+  #change(changes: Partial<RecipeLibraryState>): void {
+    this.state.set({ ...this.state.get(), ...changes });
+  }
+
+  readonly load = async (): Promise<void> => {
+    const isLatest = this.#ask();
+    this.#change({ isLoading: true, error: undefined });
+    try {
+      const recipes = await listSavedRecipes();
+      if (isLatest()) this.#change({ recipes, isLoading: false });
+    } catch (error) {
+      if (!isLatest()) return;
+      this.#change({
+        isLoading: false,
+        error: getErrorMessage(error, 'Failed to load recipes'),
+      });
+    }
+  };
+
+  /** Changes a recipe and reads the list again. The reason when that failed, else nothing. */
+  async change(work: () => Promise<void>, failure: string): Promise<string | undefined> {
+    try {
+      await work();
+    } catch (failed) {
+      const error = getErrorMessage(failed, failure);
+      this.#change({ error });
+      return error;
+    }
+    await this.load();
+    return undefined;
+  }
+}
+
+/** Those that have the text in their title, their description or their command. */
+export function findRecipes(recipes: readonly SavedRecipe[], search: string): SavedRecipe[] {
+  const wanted = search.toLowerCase();
+  return recipes.filter(({ recipe, slash_command: command }) =>
+    [recipe.title, recipe.description, command ?? ''].some((text) =>
+      text.toLowerCase().includes(wanted),
+    ),
+  );
+}
+
+/** The times of a recipe in words, which are English in every language. */
+export function describeRecipeSchedule(cron: string): string {
+  try {
+    return cronSentence(splitCron(cron).slice(1).join(' '), 'en').toLowerCase();
+  } catch {
+    return cron;
+  }
+}
+
+export function recipeFileName(title: string): string {
+  const name = (title || 'recipe').toLowerCase().replaceAll(/[^a-z0-9]+/g, '-');
+  return `${name.replaceAll(/^-|-$/g, '')}.yaml`;
+}
