@@ -1,6 +1,5 @@
 import { Plus } from 'lucide-react';
 import { useStore } from '../../lib/store.ts';
-import { classes } from '../../shell/classes.ts';
 import { moveByArrows } from '../../shell/ui/arrowKeys.ts';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
 import { Select } from '../../shell/ui/Select.tsx';
@@ -13,6 +12,10 @@ import {
   type KnowledgeScreen,
 } from './knowledgeScreen.ts';
 
+/** One line in little room; else a heading with its button, and the rest below them. */
+const group = 'flex min-w-0 items-center gap-x-2 gap-y-1 @2xl:flex-wrap';
+const heading = 'text-xs text-text-secondary @2xl:flex-1 @2xl:px-2';
+
 /** The choice of an enterprise and of one of its projects. In little room it lies above the view. */
 export function EnterpriseColumn({ screen }: { screen: KnowledgeScreen }) {
   const state = useStore(screen.state);
@@ -23,10 +26,24 @@ export function EnterpriseColumn({ screen }: { screen: KnowledgeScreen }) {
   return (
     <nav
       aria-label="企业和项目"
-      className="flex max-h-44 shrink-0 flex-col gap-1 border-b p-3 @2xl:max-h-none @2xl:w-52 @2xl:border-r @2xl:border-b-0"
+      className="grid shrink-0 content-start gap-2 border-b px-4 py-2.5 @2xl:w-56 @2xl:gap-4 @2xl:overflow-y-auto @2xl:border-r @2xl:border-b-0 @2xl:px-3"
     >
-      <div className="flex min-h-7 items-center justify-between pl-1">
-        <h2 className="text-xs text-text-secondary">企业</h2>
+      <div className={group}>
+        <h2 className={heading}>企业</h2>
+        <Select
+          aria-label="当前企业"
+          className="h-8 flex-1 basis-0 text-sm @2xl:order-1 @2xl:basis-full"
+          placeholder="暂无企业"
+          disabled={locked || !team}
+          value={team?.id ?? null}
+          options={teams.map(({ id, name }) => ({ value: id, label: name }))}
+          onValueChange={screen.selectTeam}
+        />
+        {team && (
+          <p className="text-xs text-text-tertiary @2xl:order-1 @2xl:basis-full @2xl:px-2">
+            {enterpriseRoleLabels[team.role]}
+          </p>
+        )}
         {canCreateTeams(state) && (
           <IconButton
             label="创建企业"
@@ -38,50 +55,25 @@ export function EnterpriseColumn({ screen }: { screen: KnowledgeScreen }) {
           </IconButton>
         )}
       </div>
-      <Select
-        aria-label="当前企业"
-        className="text-sm"
-        placeholder="暂无企业"
-        disabled={locked || !team}
-        value={team?.id ?? null}
-        options={teams.map(({ id, name }) => ({ value: id, label: name }))}
-        onValueChange={screen.selectTeam}
-      />
       {team && (
-        <>
-          <p className="px-1 text-xs text-text-tertiary">{enterpriseRoleLabels[team.role]}</p>
-          <div className="mt-1 flex min-h-7 items-center justify-between pl-1">
-            <h2 className="text-xs text-text-secondary">项目</h2>
-            {team.role === 'owner' && (
-              <IconButton
-                label="新建项目"
-                aria-label="添加项目"
-                disabled={locked}
-                onClick={() => screen.openDialog('project')}
-              >
-                <Plus aria-hidden />
-              </IconButton>
-            )}
-          </div>
+        <div className={group}>
+          <h2 className={heading}>项目</h2>
           {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the keys are those of its buttons */}
           <ul
             aria-label="项目列表"
-            className="-mx-1 min-h-0 overflow-y-auto px-1"
+            className="-m-1 flex max-h-18 flex-1 basis-0 flex-wrap gap-1 overflow-y-auto p-1 @2xl:order-1 @2xl:block @2xl:max-h-none @2xl:basis-full"
             onKeyDown={(event) => moveByArrows(event, 'button')}
           >
             {team.projects.length === 0 && (
-              <li className="px-1 text-xs text-text-tertiary">还没有项目</li>
+              <li className="text-xs text-text-tertiary @2xl:px-2">还没有项目</li>
             )}
             {team.projects.map(({ id, name, documents }) => (
-              <li key={id}>
+              <li key={id} className="max-w-full">
                 <button
                   type="button"
                   aria-current={id === project?.id || undefined}
                   disabled={locked}
-                  className={classes(
-                    'flex h-8 w-full items-center gap-2 rounded-md px-2 text-left',
-                    'hover:bg-background-secondary aria-[current]:bg-background-tertiary',
-                  )}
+                  className="flex h-8 w-full items-center gap-2 rounded-md px-2 text-left hover:bg-background-secondary aria-[current]:bg-background-tertiary"
                   onClick={() => screen.selectProject(id)}
                 >
                   <span className="min-w-0 flex-1 truncate" title={name}>
@@ -94,7 +86,17 @@ export function EnterpriseColumn({ screen }: { screen: KnowledgeScreen }) {
               </li>
             ))}
           </ul>
-        </>
+          {team.role === 'owner' && (
+            <IconButton
+              label="新建项目"
+              aria-label="添加项目"
+              disabled={locked}
+              onClick={() => screen.openDialog('project')}
+            >
+              <Plus aria-hidden />
+            </IconButton>
+          )}
+        </div>
       )}
     </nav>
   );

@@ -58,7 +58,10 @@ function AccountKnowledge({
       className="@container flex h-full min-h-0 flex-col text-sm"
     >
       {!documentsOnly && <Header screen={screen} />}
-      <Feedback screen={screen} />
+      <Feedback
+        screen={screen}
+        idleText={documentsOnly ? '' : '企业成员按项目权限访问已导入的资料。'}
+      />
       <div className="flex min-h-0 flex-1 flex-col border-t @2xl:flex-row">
         <EnterpriseColumn screen={screen} />
         <TabsContent value="files" className="min-h-0 min-w-0 flex-1 overflow-y-auto p-4">
@@ -91,11 +94,8 @@ function AccountKnowledge({
 function Header({ screen }: { screen: KnowledgeScreen }) {
   const locked = useStore(screen.state, isLocked);
   return (
-    <header className="flex flex-wrap items-center gap-x-4 gap-y-2 px-4">
-      <div className="min-w-0 flex-1 basis-56">
-        <h1 className="text-heading-sm font-semibold">企业知识库</h1>
-        <p className="text-xs text-text-secondary">企业成员按项目权限访问已导入的资料。</p>
-      </div>
+    <header className="flex items-center gap-3 px-4">
+      <h1 className="min-w-0 flex-1 truncate text-heading-sm font-semibold">企业知识库</h1>
       <TabsList aria-label="知识库视图">
         <TabsTrigger value="files">项目文件</TabsTrigger>
         <TabsTrigger value="admin">企业管理</TabsTrigger>
@@ -108,13 +108,16 @@ function Header({ screen }: { screen: KnowledgeScreen }) {
   );
 }
 
-/** Keeps its line also when there is nothing to say, so that nothing below jumps. */
-function Feedback({ screen }: { screen: KnowledgeScreen }) {
+/** There is always a line, so that nothing below jumps when there is something to tell. */
+function Feedback({ screen, idleText }: { screen: KnowledgeScreen; idleText: string }) {
   const state = useStore(screen.state);
+  const locked = isLocked(state);
+  const error = state.dialog ? '' : state.error;
   return (
-    <div className="flex min-h-9 flex-wrap items-center gap-x-4 px-4 py-2 text-xs">
-      <output className="flex items-center gap-1.5 text-text-secondary">
-        {isLocked(state) && <Spinner className="size-3.5" />}
+    <div className="flex min-h-9 flex-wrap items-center gap-x-4 px-4 py-2 text-xs text-text-secondary">
+      {!locked && !state.status && !error && idleText}
+      <output className="flex items-center gap-1.5 empty:hidden">
+        {locked && <Spinner className="size-3.5" />}
         {state.isLoading && '正在读取企业知识库…'}
         {state.status && (
           <>
@@ -123,7 +126,7 @@ function Feedback({ screen }: { screen: KnowledgeScreen }) {
           </>
         )}
       </output>
-      {!state.dialog && <ErrorLine text={state.error} />}
+      <ErrorLine text={error} />
     </div>
   );
 }

@@ -66,6 +66,9 @@ function Balance({ name, points }: { name: string; points: number | undefined })
   );
 }
 
+/** The field takes an empty value for none. */
+const PERSONAL = 'personal';
+
 function BillingSwitch({
   screen,
   listing,
@@ -101,10 +104,10 @@ function BillingSwitch({
           aria-label="选择模型计费账户"
           className="h-8 max-w-80 flex-1 basis-48 text-sm"
           disabled={locked}
-          value={chosenId}
-          onValueChange={setChoice}
+          value={chosenId || PERSONAL}
+          onValueChange={(id) => setChoice(id === PERSONAL ? '' : id)}
           options={[
-            { value: '', label: '个人积分' },
+            { value: PERSONAL, label: '个人积分' },
             ...(lost ? [{ value: lost.id, label: `${lost.name}（不可用）`, disabled: true }] : []),
             ...wallets.map(({ id, name }) => ({ value: id, label: `${name} · 企业共享积分` })),
           ]}

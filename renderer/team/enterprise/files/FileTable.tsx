@@ -1,6 +1,7 @@
 import { Info, Pencil, Trash2 } from 'lucide-react';
 import { memo } from 'react';
 import { type EnterpriseDocument, parseServiceTime } from '../../../../shared/enterprise.ts';
+import { classes } from '../../../shell/classes.ts';
 import { showConfirmDialog } from '../../../shell/dialogs/messageBox.ts';
 import { IconButton } from '../../../shell/ui/IconButton.tsx';
 import type { KnowledgeScreen } from '../knowledgeScreen.ts';
@@ -65,13 +66,13 @@ export const FileTable = memo(function FileTable({
           <th scope="col" className={head}>
             文件名
           </th>
-          <th scope="col" className={`${head} w-28 @max-md:hidden`}>
+          <th scope="col" className={classes(head, 'w-28 @max-md:hidden')}>
             上传人
           </th>
-          <th scope="col" className={`${head} w-24`}>
+          <th scope="col" className={classes(head, 'w-24')}>
             导入时间
           </th>
-          <th scope="col" className={`${head} w-24 pr-0 text-right`}>
+          <th scope="col" className={classes(head, 'w-21 pr-1.5 text-right')}>
             操作
           </th>
         </tr>
@@ -88,17 +89,20 @@ export const FileTable = memo(function FileTable({
               >
                 {document.title}
               </button>
-              <span className="block truncate text-xs text-text-tertiary" title={document.source}>
-                {document.source || '文本资料'} · {document.chunks} 个片段
+              <span className="flex text-xs whitespace-pre text-text-tertiary">
+                <span className="truncate" title={document.source}>
+                  {document.source || '文本资料'}
+                </span>
+                {` · ${document.chunks} 个片段`}
               </span>
             </td>
-            <td className={`${cell} truncate text-text-secondary @max-md:hidden`}>
+            <td className={classes(cell, 'truncate text-text-secondary @max-md:hidden')}>
               {document.uploadedBy || '—'}
             </td>
-            <td className={`${cell} text-text-secondary tabular-nums`}>
+            <td className={classes(cell, 'text-text-secondary tabular-nums')}>
               {parseServiceTime(document.uploadedAt)?.toLocaleDateString('zh-CN') ?? '—'}
             </td>
-            <td className={`${cell} pr-0 text-right whitespace-nowrap`}>
+            <td className={classes(cell, 'pr-0 text-right whitespace-nowrap')}>
               <IconButton label="文件详情" onClick={() => onOpen({ id: document.id })}>
                 <Info aria-hidden />
               </IconButton>

@@ -125,7 +125,7 @@ export function ProjectFilesView({
           type="search"
           aria-label="筛选文件名"
           placeholder="按文件名或来源筛选"
-          className="h-8 flex-1 basis-40 text-sm"
+          className="h-8 flex-1 basis-40 text-sm [&::-webkit-search-cancel-button]:grayscale"
           value={filter}
           onChange={({ target }) => setFilter(target.value)}
         />

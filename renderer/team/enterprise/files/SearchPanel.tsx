@@ -48,7 +48,7 @@ export function SearchPanel({ screen, projectId, hits, onHits }: SearchPanelProp
           maxLength={500}
           aria-label="检索项目资料"
           placeholder="输入关键词"
-          className="h-8 text-sm"
+          className="h-8 text-sm [&::-webkit-search-cancel-button]:grayscale"
         />
         <Button type="submit" size="sm" disabled={locked}>
           检索
