@@ -15,9 +15,10 @@ import { promptMethods } from './prompts/methods.ts';
 import { recipeMethods } from './recipes/methods.ts';
 import { RecipeCommands } from './recipes/recipeCommands.ts';
 import { RecipeLibrary } from './recipes/recipeLibrary.ts';
+import { JobRunner } from './schedules/jobRunner.ts';
 import { JobStore } from './schedules/jobStore.ts';
 import { scheduleMethods } from './schedules/methods.ts';
-import { competeForScheduler } from './schedulerRole.ts';
+import { startScheduler } from './schedules/scheduler.ts';
 import type { MethodTable } from './contracts.ts';
 import { serveClient } from './server/acpAgent.ts';
 import { databasePath, openDatabase } from './sessions/database.ts';
@@ -70,7 +71,12 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
   const jobs = new JobStore(database, locks);
   const sessions = new Sessions({ store, locks, config, providers, openExtension });
   if (damaged) tellDamage(store, damaged);
-  const stopScheduling = maySchedule ? competeForScheduler(locks) : undefined;
+  const runner = new JobRunner(root, { jobs, library, sessions, store });
+  const scheduler = maySchedule
+    ? // What went wrong stands in the session of the run.
+      startScheduler(jobs, ({ id }) => void runner.run(id).catch(() => {}))
+    : undefined;
+  const followJobs = () => scheduler?.look();
   // Whatever fails here fails again in the chat, which tells of it.
   const lull = setTimeout(() => void describeOwnTools(config).catch(() => {}), FIRST_LULL_MS);
   const methods: MethodTable = {
@@ -81,16 +87,16 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
     ...extensionMethods(config, store),
     ...providerMethods(providers),
     ...appMethods,
-    ...recipeMethods(library, recipeCommands, jobs),
-    ...scheduleMethods(jobs, store),
+    ...recipeMethods(library, recipeCommands, jobs, followJobs),
+    ...scheduleMethods(jobs, runner, store, followJobs),
     ...absentFeatures,
   };
   return {
     connect: (socket) => serveClient({ sessions, store, methods }, socket),
     async close() {
       clearTimeout(lull);
-      stopScheduling?.();
-      await sessions.closeAll();
+      scheduler?.stop();
+      await Promise.all([runner.close(), sessions.closeAll()]);
       database.close();
     },
   };

@@ -5,13 +5,11 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { DatabaseSync } from 'node:sqlite';
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { type AgentServerHandle, startAgentServer } from '../main/agent-host/agentServer.ts';
 import type { Message } from '../renderer/agent/message.ts';
 import { buildAgentServer } from '../tools/buildAgentServer.ts';
 import { AgentWindow } from '../tests/agentWindow.ts';
-import { databasePath } from './sessions/database.ts';
 import { isRunning } from '../tests/isRunning.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'agent-server-'));
@@ -225,19 +223,6 @@ test('two servers share their data, and only one runs a turn of a session', asyn
   await Promise.all([running, once(one.process, 'exit')]);
   expect(await elsewhere.prompt(session, '1 + 1')).toBe('end_turn');
   expect(textOf(elsewhere.messages.at(-1))).toBe('1 + 1 = 2');
-});
-
-test('of two servers one is the scheduler, and the other takes over when it dies', async () => {
-  const first = await start('scheduler');
-  const second = await start('scheduler');
-  const database = new DatabaseSync(databasePath(join(folder, 'scheduler')), { timeout: 5_000 });
-  onTestFinished(() => database.close());
-  const holder = database.prepare("SELECT owner FROM locks WHERE name = 'scheduler'");
-  const scheduler = () => Number.parseInt(String(holder.get()?.['owner']), 10);
-  expect(scheduler()).toBe(first.process.pid);
-
-  first.process.kill('SIGKILL');
-  await expect.poll(scheduler).toBe(second.process.pid);
 });
 
 test('two servers that write at the same time lose nothing', async () => {

@@ -14,6 +14,8 @@ const SECRET = 'secret of this test run';
 const program = join(import.meta.dirname, '..', 'agent-server', 'start.ts');
 
 export interface TestAgentServer {
+  /** Where it keeps its data. */
+  readonly root: string;
   readonly connectionInfo: AcpConnectionInfo;
   /** Answers as the core does: during a restart, only when the new process is there. */
   whenRunning(): Promise<AcpConnectionInfo>;
@@ -29,9 +31,9 @@ export interface TestAgentServer {
   stop(): Promise<void>;
 }
 
-/** The real agent server on a free port with data of its own. */
-export async function startAgentServer(): Promise<TestAgentServer> {
-  const folder = mkdtempSync(join(tmpdir(), 'agent-server-'));
+/** The real agent server on a free port, with data of its own or with that of another one. */
+export async function startAgentServer(other?: TestAgentServer): Promise<TestAgentServer> {
+  const folder = other?.root ?? mkdtempSync(join(tmpdir(), 'agent-server-'));
   const workingDir = mkdtempSync(join(tmpdir(), 'agent-work-'));
   let { server, port } = await launch(folder);
   let restarted = Promise.resolve();
@@ -45,6 +47,7 @@ export async function startAgentServer(): Promise<TestAgentServer> {
     await once(server, 'exit');
   };
   return {
+    root: folder,
     get connectionInfo() {
       return connectionInfo();
     },
@@ -64,7 +67,9 @@ export async function startAgentServer(): Promise<TestAgentServer> {
       })),
     stop: async () => {
       await kill();
-      for (const path of [folder, workingDir]) rmSync(path, { recursive: true, force: true });
+      for (const path of [workingDir, ...(other ? [] : [folder])]) {
+        rmSync(path, { recursive: true, force: true });
+      }
     },
   };
 }

@@ -3,17 +3,19 @@ import { z } from 'zod';
 import type { MethodTable } from '../contracts.ts';
 import type { JobStore } from '../schedules/jobStore.ts';
 import { isoTime } from '../sessions/sessionInfo.ts';
-import { decodeRecipe, encodeRecipe, hasHiddenCharacters } from './recipe.ts';
+import { decodeRecipe, encodeRecipe, hasHiddenCharacters, unattendedValues } from './recipe.ts';
 import type { RecipeCommands } from './recipeCommands.ts';
 import type { RecipeLibrary } from './recipeLibrary.ts';
 import { parseRecipe, recipeToYaml } from './recipeText.ts';
 
 const ofRecipe = z.object({ id: z.string() });
 
+/** `scheduled` lets the scheduler look at once. */
 export function recipeMethods(
   library: RecipeLibrary,
   commands: RecipeCommands,
   jobs: JobStore,
+  scheduled: () => void,
 ): MethodTable {
   return {
     async 'recipes/encode'({ recipe }) {
@@ -68,8 +70,9 @@ export function recipeMethods(
       const { id, cron_schedule: cron } = ofRecipe
         .extend({ cron_schedule: z.string().nullish() })
         .parse(params);
-      if (cron) await library.get(id);
+      if (cron) unattendedValues((await library.get(id)).recipe);
       jobs.scheduleRecipe(id, cron || null);
+      scheduled();
     },
 
     async 'recipes/slash-command'(params) {

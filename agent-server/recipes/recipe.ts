@@ -1,3 +1,4 @@
+import { resolve } from 'node:path';
 import { z } from 'zod';
 
 const optionalText = z.string().nullish();
@@ -133,13 +134,30 @@ export function parameterValues(
   return Object.fromEntries(values);
 }
 
-/** The recipe with its values in place of `{{ key }}`. */
-export function fillRecipe(recipe: Recipe, values: RecipeValues): Recipe {
+/** The values of a recipe that runs by itself. Fails when somebody would have to give one. */
+export function unattendedValues(recipe: Recipe): RecipeValues {
+  const parameters = recipe.parameters ?? [];
+  const usual = parameters.flatMap(({ key, default: value }) => (value ? [[key, value]] : []));
+  const given: RecipeValues = Object.fromEntries(usual);
+  const open = parameters.find(({ key, requirement }) => requirement !== 'optional' && !given[key]);
+  if (open) {
+    const label = open.description || open.key;
+    throw new Error(`定时运行时没有人填写“${label}”，请先把这个参数改为可选。`);
+  }
+  return parameterValues(parameters, given);
+}
+
+/**
+ * The recipe with its values in place of `{{ key }}`, and the folder of its file in that of
+ * `{{ recipe_dir }}`.
+ */
+export function fillRecipe(recipe: Recipe, values: RecipeValues, folder?: string): Recipe {
+  const places = folder === undefined ? values : { ...values, recipe_dir: folder };
   const fill = (text: string) =>
     text.replace(/\{\{\s*([^{}\s]+)\s*\}\}/g, (mark, key: string) =>
-      Object.hasOwn(values, key) ? (values[key] ?? mark) : mark,
+      Object.hasOwn(places, key) ? (places[key] ?? mark) : mark,
     );
-  const { title, description, instructions, prompt, activities } = recipe;
+  const { title, description, instructions, prompt, activities, sub_recipes: parts } = recipe;
   return {
     ...recipe,
     title: fill(title),
@@ -147,5 +165,11 @@ export function fillRecipe(recipe: Recipe, values: RecipeValues): Recipe {
     ...(instructions && { instructions: fill(instructions) }),
     ...(prompt && { prompt: fill(prompt) }),
     ...(activities && { activities: activities.map(fill) }),
+    ...(parts && {
+      sub_recipes: parts.map((part) => {
+        const path = fill(part.path);
+        return { ...part, path: folder === undefined ? path : resolve(folder, path) };
+      }),
+    }),
   };
 }

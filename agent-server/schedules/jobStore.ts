@@ -1,3 +1,5 @@
+import { randomUUID } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { nextCronRun } from '../../shared/cron.ts';
 import type { Recipe } from '../recipes/recipe.ts';
 import { type Database, type Row, textIn } from '../sessions/database.ts';
@@ -17,8 +19,19 @@ export interface Job {
   runSessionId?: string;
 }
 
+/** One run as its process sees it. */
+export interface JobRunRecord {
+  /** False once somebody has stopped the run or deleted the job. */
+  isWanted(): boolean;
+  setSession(sessionId: string): void;
+  end(): void;
+}
+
+const STOP_LIMIT_MS = 5_000;
+const STOP_STEP_MS = 50;
+
 /** Held by the process that runs the job. */
-export const jobLock = (id: string) => `job:${id}`;
+const jobLock = (id: string) => `job:${id}`;
 
 function toJob(row: Row): Job {
   const recipe = textIn(row, 'recipe');
@@ -103,6 +116,66 @@ export class JobStore {
   /** The sessions of its runs stay; one that is running stops. */
   delete(id: string): void {
     this.#database.run('DELETE FROM jobs WHERE id = ?', id);
+  }
+
+  /** What the scheduler looks at, without the recipes. */
+  active(): Pick<Job, 'id' | 'cron'>[] {
+    return this.#database
+      .all('SELECT id, cron FROM jobs WHERE paused = 0')
+      .map((row) => ({ id: textIn(row, 'id'), cron: textIn(row, 'cron') }));
+  }
+
+  /**
+   * True for one process alone, and only while the job still has this cron: it runs what is due at
+   * `due`. A later time in the row than now stems from a clock that was wrong.
+   */
+  claim({ id, cron }: Pick<Job, 'id' | 'cron'>, due: number): boolean {
+    const claimed = this.#database.run(
+      `UPDATE jobs SET last_due = ?1 WHERE id = ?2 AND cron = ?3 AND paused = 0
+        AND (last_due IS NULL OR last_due < ?1 OR last_due > ?4)`,
+      due,
+      id,
+      cron,
+      Date.now(),
+    );
+    return claimed > 0;
+  }
+
+  /** Notes that this process runs the job; undefined while an earlier run is not over. */
+  begin(id: string): JobRunRecord | undefined {
+    let isLost = false;
+    if (!this.#locks.take(jobLock(id), () => (isLost = true))) return undefined;
+    const runId = randomUUID();
+    const isCurrent = 'WHERE id = ? AND run_id = ?';
+    try {
+      this.#database.run(
+        'UPDATE jobs SET last_run = ?, run_id = ?, run_session_id = NULL WHERE id = ?',
+        Date.now(),
+        runId,
+        id,
+      );
+    } catch (error) {
+      this.#locks.release(jobLock(id));
+      throw error;
+    }
+    return {
+      isWanted: () =>
+        !isLost && this.#database.get(`SELECT 1 FROM jobs ${isCurrent}`, id, runId) !== undefined,
+      setSession: (sessionId) =>
+        this.#database.run(`UPDATE jobs SET run_session_id = ? ${isCurrent}`, sessionId, id, runId),
+      end: () => this.#locks.release(jobLock(id)),
+    };
+  }
+
+  /** Asks whatever process runs the job to stop; the lock of one that does not answer is taken. */
+  async stop(id: string): Promise<void> {
+    if (!this.isRunning(id)) throw new Error('这个任务没有在运行。');
+    this.#database.run('UPDATE jobs SET run_id = NULL WHERE id = ?', id);
+    const deadline = performance.now() + STOP_LIMIT_MS;
+    while (this.isRunning(id)) {
+      if (performance.now() > deadline) this.#locks.revoke(jobLock(id));
+      await sleep(STOP_STEP_MS);
+    }
   }
 
   /** Schedules a recipe of the library, or no longer. */

@@ -1,11 +1,13 @@
 import { z } from 'zod';
 import type { MethodTable } from '../contracts.ts';
-import { recipeRecord } from '../recipes/recipe.ts';
+import { recipeRecord, unattendedValues } from '../recipes/recipe.ts';
 import { isoTime, toSessionInfo } from '../sessions/sessionInfo.ts';
 import type { SessionStore } from '../sessions/sessionStore.ts';
+import type { JobRunner } from './jobRunner.ts';
 import type { Job, JobStore } from './jobStore.ts';
 
 const ofSchedule = z.object({ scheduleId: z.string() });
+const ofJob = z.object({ jobId: z.string() });
 
 /** A job as windows know it. */
 function toRecord(jobs: JobStore, { id, recipe, cron, paused, lastRun, runSessionId }: Job) {
@@ -22,7 +24,13 @@ function toRecord(jobs: JobStore, { id, recipe, cron, paused, lastRun, runSessio
   };
 }
 
-export function scheduleMethods(jobs: JobStore, store: SessionStore): MethodTable {
+/** `changed` lets the scheduler look at once. */
+export function scheduleMethods(
+  jobs: JobStore,
+  runner: JobRunner,
+  store: SessionStore,
+  changed: () => void,
+): MethodTable {
   return {
     'schedules/list': async () => ({ jobs: jobs.list().map((job) => toRecord(jobs, job)) }),
 
@@ -39,7 +47,10 @@ export function scheduleMethods(jobs: JobStore, store: SessionStore): MethodTabl
         cron: z.string(),
       });
       const { id, recipe, cron } = record.parse(params);
-      return { job: toRecord(jobs, jobs.create(id, cron, recipe)) };
+      unattendedValues(recipe);
+      const job = jobs.create(id, cron, recipe);
+      changed();
+      return { job: toRecord(jobs, job) };
     },
 
     async 'schedules/delete'(params) {
@@ -52,11 +63,34 @@ export function scheduleMethods(jobs: JobStore, store: SessionStore): MethodTabl
 
     async 'schedules/unpause'(params) {
       jobs.pause(ofSchedule.parse(params).scheduleId, false);
+      changed();
     },
 
     async 'schedules/update'(params) {
       const { scheduleId, cron } = ofSchedule.extend({ cron: z.string() }).parse(params);
-      return { job: toRecord(jobs, jobs.changeCron(scheduleId, cron)) };
+      const job = jobs.changeCron(scheduleId, cron);
+      changed();
+      return { job: toRecord(jobs, job) };
+    },
+
+    async 'schedules/run-now'(params) {
+      return runner.run(ofSchedule.parse(params).scheduleId);
+    },
+
+    async 'schedules/running-job/kill'(params) {
+      await jobs.stop(ofJob.parse(params).jobId);
+      return { message: '任务已停止。' };
+    },
+
+    async 'schedules/running-job/inspect'(params) {
+      const job = jobs.get(ofJob.parse(params).jobId);
+      if (!jobs.isRunning(job.id) || job.lastRun === undefined) return { running: false };
+      return {
+        running: true,
+        sessionId: job.runSessionId ?? null,
+        jobStartTime: isoTime(job.lastRun),
+        runningDurationSeconds: Math.max(0, Math.round((Date.now() - job.lastRun) / 1_000)),
+      };
     },
   };
 }

@@ -14,7 +14,7 @@ import type {
 } from '../contracts.ts';
 import { contextReport } from '../turn/contextReport.ts';
 import { Run } from '../turn/run.ts';
-import { type StopReason, runTurn, userMessage } from '../turn/turn.ts';
+import { type StopReason, runTurn, showNotice, userMessage } from '../turn/turn.ts';
 import type { TurnServices } from '../turn/services.ts';
 import { type Client, sendUpdate } from './client.ts';
 import { LiveSession } from './liveSession.ts';
@@ -79,7 +79,11 @@ export function keyed(records: readonly ExtensionRecord[]): Session['extensions'
 function chooseExtensions(available: Session['extensions'], recipe: Recipe | undefined) {
   if (!recipe?.extensions) return { extensions: available, missing: [] };
   const wanted = new Map(recipe.extensions.map((record) => [extensionKey(record), record]));
-  const extensions = available.filter(({ key }) => wanted.delete(key));
+  const extensions = available.flatMap(({ key, record }) => {
+    const chosen = wanted.get(key);
+    wanted.delete(key);
+    return chosen ? [{ key, record: withChosenTools(record, chosen) }] : [];
+  });
   const missing = [...wanted.values()].map((record) => ({
     name: extensionName(record),
     success: false,
@@ -87,6 +91,19 @@ function chooseExtensions(available: Session['extensions'], recipe: Recipe | und
   }));
   return { extensions, missing };
 }
+
+/** A recipe may name some tools of an extension; it never gets one that the user has left out. */
+function withChosenTools(record: ExtensionRecord, chosen: ExtensionRecord): ExtensionRecord {
+  const [known, wanted] = [record, chosen].map(({ available_tools: tools }) =>
+    Array.isArray(tools) && tools.length > 0 ? tools.map(plainToolName) : undefined,
+  );
+  if (!wanted || isDeepStrictEqual(known, wanted)) return record;
+  const tools = known ? wanted.filter((tool) => known.includes(tool)) : wanted;
+  // An empty list would be all of them.
+  return { ...record, available_tools: tools.length > 0 ? tools : [''] };
+}
+
+const plainToolName = (name: unknown) => String(name).replace(/^.*?__/, '');
 
 /** An extension that starts more slowly must not keep the user from the conversation. */
 const EXTENSIONS_WAIT_MS = 1_000;
@@ -170,7 +187,7 @@ export class Sessions {
     await requireFolder(workingDir);
     const [chosen, mode, installed] = await Promise.all([
       this.usableModel(provider, model),
-      this.startingMode(),
+      values.mode ?? this.startingMode(),
       Promise.all(records.map(isInstalled)),
     ]);
     const available = keyed(records.filter((_, index) => installed[index]));
@@ -185,14 +202,9 @@ export class Sessions {
   /** The given model when this installation has it, else the default one. */
   async usableModel(provider: string | null | undefined, model: string | null | undefined) {
     const { providers } = this.#services;
-    if (provider && model) {
-      const usable = await providers.choose(provider, model).then(
-        () => true,
-        () => false,
-      );
-      if (usable) return { provider, model };
-    }
-    return providers.defaultModel();
+    const chosen =
+      provider && (await providers.choose(provider, model ?? '').catch(() => undefined));
+    return chosen ? { provider, model: chosen.model } : providers.defaultModel();
   }
 
   /**
@@ -262,6 +274,11 @@ export class Sessions {
       locks.release(runLock(id));
       run.end();
     }
+  }
+
+  /** A line for the user in the conversation, now and after a reload. */
+  tell(id: string, text: string): void {
+    showNotice(this.#services.store, this.#open(id), text);
   }
 
   /** The windows that show the session follow. */

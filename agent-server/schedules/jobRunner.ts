@@ -1,0 +1,139 @@
+import { createHash } from 'node:crypto';
+import { mkdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { type ExtensionRecord, messageOf } from '../contracts.ts';
+import {
+  fillRecipe,
+  type Recipe,
+  requireSupported,
+  unattendedValues,
+  withoutHiddenCharacters,
+} from '../recipes/recipe.ts';
+import { fileNameOf, type RecipeLibrary } from '../recipes/recipeLibrary.ts';
+import type { Client } from '../sessions/client.ts';
+import type { Session, SessionStore } from '../sessions/sessionStore.ts';
+import type { Sessions } from '../sessions/sessions.ts';
+import { BrokenTurnError } from '../turn/turn.ts';
+import type { Job, JobRunRecord, JobStore } from './jobStore.ts';
+
+const WATCH_STEP_MS = 300;
+/** For a recipe that has only instructions. */
+const START = '请开始。';
+
+export interface JobEnd {
+  status: 'completed' | 'cancelled';
+  sessionId: string;
+}
+
+/** Nobody is there: every question is given up at once, also while a window shows the run. */
+function absentUser(): Client {
+  return {
+    notify: () => {},
+    notifyAtOnce: (work) => work(),
+    request: () => Promise.reject(new Error('Nobody is there to answer.')),
+    drained: async () => {},
+    closed: new AbortController().signal,
+  };
+}
+
+/** Runs jobs in this process, each in a session and a folder of its own. */
+export class JobRunner {
+  readonly #root: string;
+  readonly #jobs: JobStore;
+  readonly #library: RecipeLibrary;
+  readonly #sessions: Sessions;
+  readonly #store: SessionStore;
+  readonly #running = new Set<Promise<unknown>>();
+  #isClosed = false;
+
+  constructor(
+    root: string,
+    services: { jobs: JobStore; library: RecipeLibrary; sessions: Sessions; store: SessionStore },
+  ) {
+    this.#root = root;
+    this.#jobs = services.jobs;
+    this.#library = services.library;
+    this.#sessions = services.sessions;
+    this.#store = services.store;
+  }
+
+  /** Resolves when the run has ended; fails with the reason when it could not do its work. */
+  async run(id: string): Promise<JobEnd> {
+    const job = this.#jobs.get(id);
+    const record = this.#jobs.begin(id);
+    if (!record) throw new Error('这个任务正在运行。');
+    const running = this.#work(job, record).finally(() => record.end());
+    this.#running.add(running);
+    try {
+      return await running;
+    } finally {
+      this.#running.delete(running);
+    }
+  }
+
+  /** Stops all runs and waits until they are noted as ended. */
+  async close(): Promise<void> {
+    this.#isClosed = true;
+    await Promise.allSettled(this.#running);
+  }
+
+  async #work(job: Job, record: JobRunRecord): Promise<JobEnd> {
+    const { id, recipe } = await this.#openSession(job);
+    record.setSession(id);
+    const watch = setInterval(() => {
+      if (this.#isClosed || !record.isWanted()) this.#sessions.cancel(id);
+    }, WATCH_STEP_MS);
+    try {
+      const text = recipe?.prompt?.trim() || START;
+      const reason = await this.#sessions.prompt(absentUser(), id, [{ type: 'text', text }]);
+      return { status: reason === 'cancelled' ? 'cancelled' : 'completed', sessionId: id };
+    } catch (error) {
+      // A broken turn has told it already.
+      if (!(error instanceof BrokenTurnError)) this.#sessions.tell(id, messageOf(error));
+      throw error;
+    } finally {
+      clearInterval(watch);
+      await this.#sessions.close(id);
+    }
+  }
+
+  async #openSession(job: Job): Promise<Session> {
+    const folder = join(this.#root, 'data', 'jobs', folderName(job.id));
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    const values = { mode: 'auto', scheduledJobId: job.id, name: job.id } as const;
+    const create = (records: ExtensionRecord[], more: Partial<Session>) =>
+      this.#sessions.create(absentUser(), folder, 'scheduled', records, { ...values, ...more });
+    let recipe: Recipe;
+    try {
+      recipe = await this.#readRecipe(job);
+    } catch (error) {
+      // The list of runs is where the user looks for what went wrong.
+      const { session } = await create([], {});
+      this.#sessions.tell(session.id, messageOf(error));
+      throw error;
+    }
+    const records = await this.#sessions.enabledExtensions();
+    const { session, extensionResults } = await create(records, { recipe, name: recipe.title });
+    for (const { name, error } of extensionResults) {
+      if (error) this.#sessions.tell(session.id, `扩展 ${name} 没有启动：${error}`);
+    }
+    const { nimbrel_provider: provider, nimbrel_model: model } = recipe.settings ?? {};
+    // Another model than the chosen one could cost more or do worse, and nobody would notice.
+    if (provider && provider !== session.provider) {
+      this.#store.update(session.id, { provider, model: model ?? '' });
+    }
+    return session;
+  }
+
+  async #readRecipe({ id, recipe: own }: Job): Promise<Recipe> {
+    const saved = own ? undefined : await this.#library.get(id);
+    const recipe = withoutHiddenCharacters(saved?.recipe ?? own!);
+    requireSupported(recipe);
+    return fillRecipe(recipe, unattendedValues(recipe), saved && dirname(saved.path));
+  }
+}
+
+/** Any text can be the id of a job. */
+function folderName(id: string): string {
+  return `${fileNameOf(id)}-${createHash('sha256').update(id).digest('hex').slice(0, 8)}`;
+}

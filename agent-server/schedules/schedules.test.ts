@@ -1,0 +1,77 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterEach, expect, test } from 'vitest';
+import { startAgentServer, type TestAgentServer } from '../../tests/agentServer.ts';
+import { AgentWindow } from '../../tests/agentWindow.ts';
+
+const servers: TestAgentServer[] = [];
+afterEach(async () => {
+  // The first one's data are also those of the others.
+  for (const server of servers.splice(0).toReversed()) await server.stop();
+});
+
+async function openWindow(): Promise<{ server: TestAgentServer } & Pick<AgentWindow, 'nimbrel'>> {
+  const server = await startAgentServer(servers[0]);
+  servers.push(server);
+  const window = new AgentWindow(server.connectionInfo.acpUrl);
+  await window.open();
+  return { server, nimbrel: window.nimbrel };
+}
+
+const recipe = { version: '1.0.0', title: 'Sums', description: '', prompt: '1 + 1' };
+const endless = { ...recipe, prompt: '运行 `sleep 600`' };
+const scheduleId = 'sums';
+const never = '0 0 0 29 2 *';
+
+async function runsOf({ nimbrel }: Pick<AgentWindow, 'nimbrel'>) {
+  const { sessions } = await nimbrel.schedulesSessionsList_unstable({ scheduleId, limit: 20 });
+  return sessions;
+}
+
+test('each time runs once, whichever servers are open, and the runs go on when one dies', async () => {
+  const windows = [await openWindow(), await openWindow(), await openWindow()] as const;
+  await windows[0].nimbrel.schedulesCreate_unstable({
+    id: scheduleId,
+    recipe,
+    cron: '*/2 * * * * *',
+  });
+  await sleep(6_000);
+  const before = (await runsOf(windows[2])).length;
+  expect(before).toBeGreaterThanOrEqual(2);
+  await Promise.all([windows[0].server.kill(), windows[1].server.kill()]);
+  await expect
+    .poll(async () => (await runsOf(windows[2])).length, { timeout: 10_000 })
+    .toBeGreaterThan(before + 1);
+
+  const runs = await runsOf(windows[2]);
+  const times = runs.map(({ _meta }) =>
+    Math.floor(Date.parse(String(_meta?.['createdAt'])) / 2_000),
+  );
+  expect(new Set(times).size).toBe(times.length);
+  expect(runs.at(-1)).toMatchObject({ title: 'Sums', _meta: { sessionType: 'scheduled' } });
+});
+
+test('a run is stopped from another server, and one whose server dies is over', async () => {
+  const [first, second] = [await openWindow(), await openWindow()];
+  await first.nimbrel.schedulesCreate_unstable({ id: scheduleId, recipe: endless, cron: never });
+  const isRunning = async () => {
+    const state = await second.nimbrel.schedulesRunningJobInspect_unstable({ jobId: scheduleId });
+    return typeof state.sessionId === 'string';
+  };
+  const stopped = first.nimbrel.schedulesRunNow_unstable({ scheduleId });
+  await expect.poll(isRunning).toBe(true);
+  await expect(second.nimbrel.schedulesRunNow_unstable({ scheduleId })).rejects.toThrow('正在运行');
+  await second.nimbrel.schedulesRunningJobKill_unstable({ jobId: scheduleId });
+  const [run] = await runsOf(second);
+  expect(await stopped).toEqual({ status: 'cancelled', sessionId: run?.sessionId });
+
+  const lost = first.nimbrel.schedulesRunNow_unstable({ scheduleId }).catch(() => undefined);
+  await expect.poll(isRunning).toBe(true);
+  await Promise.all([first.server.kill(), lost]);
+  const { jobs } = await second.nimbrel.schedulesList_unstable({});
+  expect(jobs).toMatchObject([{ currentlyRunning: false }]);
+  const again = second.nimbrel.schedulesRunNow_unstable({ scheduleId });
+  await expect.poll(isRunning).toBe(true);
+  await second.nimbrel.schedulesDelete_unstable({ scheduleId });
+  expect(await again).toMatchObject({ status: 'cancelled' });
+  expect(await runsOf(second)).toHaveLength(3);
+});
