@@ -5,6 +5,7 @@ import { useIntl } from '../shell/i18n.ts';
 import { Button } from '../shell/ui/Button.tsx';
 import { DialogFooter } from '../shell/ui/Dialog.tsx';
 import { DialogFrame } from '../shell/ui/DialogFrame.tsx';
+import { ErrorLine } from '../shell/ui/ErrorLine.tsx';
 import { Input } from '../shell/ui/Input.tsx';
 import { onEnter } from './form/TextField.tsx';
 import { recipesMessages as texts } from './recipesMessages.ts';
@@ -19,7 +20,7 @@ interface RecipeDialogProps<Value> {
 /** The dialog closes when its value was saved, and else says why it was not. */
 function useSaving<Value>({ onSave, onClose }: RecipeDialogProps<Value>) {
   const [isSaving, setSaving] = useState(false);
-  const [error, setError] = useState<string>();
+  const [error, setError] = useState('');
   const save = async (value: Value) => {
     if (isSaving) return;
     setSaving(true);
@@ -28,12 +29,7 @@ function useSaving<Value>({ onSave, onClose }: RecipeDialogProps<Value>) {
     setError(failure);
     setSaving(false);
   };
-  const fault = error && (
-    <p role="alert" className="wrap-anywhere text-text-danger">
-      {error}
-    </p>
-  );
-  return { isSaving, save, fault };
+  return { isSaving, save, error };
 }
 
 /** When a saved recipe runs by itself. Null ends that. */
@@ -43,7 +39,7 @@ export function RecipeScheduleDialog(props: RecipeDialogProps<string | null>) {
   const stored = saved.schedule_cron ?? undefined;
   const [cron, setCron] = useState(stored ?? '0 0 14 * * *');
   const [isValid, setValid] = useState(true);
-  const { isSaving, save, fault } = useSaving(props);
+  const { isSaving, save, error } = useSaving(props);
   return (
     <DialogFrame
       title={formatMessage(texts.scheduleDialogTitle, { action: stored ? '编辑' : '添加' })}
@@ -57,7 +53,7 @@ export function RecipeScheduleDialog(props: RecipeDialogProps<string | null>) {
         onChange={setCron}
         isValid={setValid}
       />
-      {fault}
+      <ErrorLine text={error} />
       <DialogFooter>
         {stored && (
           <Button
@@ -85,7 +81,7 @@ export function SlashCommandDialog(props: RecipeDialogProps<string>) {
   const { saved, onClose } = props;
   const { formatMessage } = useIntl();
   const [command, setCommand] = useState(saved.slash_command ?? '');
-  const { isSaving, save, fault } = useSaving(props);
+  const { isSaving, save, error } = useSaving(props);
   return (
     <DialogFrame
       title={formatMessage(texts.slashCommandTitle)}
@@ -110,7 +106,7 @@ export function SlashCommandDialog(props: RecipeDialogProps<string>) {
           {command && formatMessage(texts.slashCommandUsageHint, { command })}
         </p>
       </div>
-      {fault}
+      <ErrorLine text={error} />
       <DialogFooter>
         {saved.slash_command && (
           <Button

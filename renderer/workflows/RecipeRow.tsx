@@ -41,7 +41,7 @@ interface RecipeRowProps {
 
 /** One saved recipe. */
 export const RecipeRow = memo(function RecipeRow({ saved, actions, isBusy }: RecipeRowProps) {
-  const { formatMessage } = useIntl();
+  const { formatMessage, locale } = useIntl();
   // There may be hundreds of rows, each with nine buttons.
   const [watch, isNear] = useIsNear();
   const { recipe, last_modified: modified, schedule_cron: cron, slash_command: command } = saved;
@@ -58,7 +58,7 @@ export const RecipeRow = memo(function RecipeRow({ saved, actions, isBusy }: Rec
           {recipe.description}
         </p>
         <p className="flex flex-wrap gap-x-4 text-xs text-text-tertiary">
-          <time dateTime={modified}>{formatLocalDate(modified)}</time>
+          <time dateTime={modified}>{formatLocalDate(modified, locale)}</time>
           {cron && (
             <span>{formatMessage(texts.runs, { schedule: describeRecipeSchedule(cron) })}</span>
           )}

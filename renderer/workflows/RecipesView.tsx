@@ -44,7 +44,11 @@ export function RecipesView() {
   /** Another key closes the find bar with its text. */
   const [search, setSearch] = useState({ text: '', key: 0 });
   const clearSearch = () => setSearch(({ key }) => ({ text: '', key: key + 1 }));
-  const closeDialog = () => setDialog(undefined);
+  const closeDialog = () => {
+    setDialog(undefined);
+    // The list comes back when a change that it could not make was given up.
+    if (library.state.get().error && recipes) void library.load();
+  };
 
   const rowActions = useMemo<RecipeRowActions>(() => {
     const open = (kind: 'edit' | 'schedule' | 'command') => (saved: SavedRecipe) =>

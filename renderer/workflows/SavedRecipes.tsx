@@ -5,6 +5,7 @@ import { keepFocusInRows } from '../sessions/keepFocus.ts';
 import { useIntl } from '../shell/i18n.ts';
 import { Button } from '../shell/ui/Button.tsx';
 import { EmptyState } from '../shell/ui/EmptyState.tsx';
+import { ErrorLine } from '../shell/ui/ErrorLine.tsx';
 import { Skeleton } from '../shell/ui/Skeleton.tsx';
 import { findRecipes, type RecipeLibrary } from './recipeLibrary.ts';
 import { RecipeRow, type RecipeRowActions } from './RecipeRow.tsx';
@@ -18,7 +19,23 @@ interface SavedRecipesProps {
 }
 
 /** The recipes of the library, or why there are none to see. */
-export function SavedRecipes({ library, search, actions, isBusy }: SavedRecipesProps) {
+export function SavedRecipes(props: SavedRecipesProps) {
+  const { error, warnings } = useStore(props.library.state);
+  return (
+    <>
+      {!error && warnings.length > 0 && (
+        <div className="mb-2 grid gap-1 px-2 text-sm">
+          {warnings.map((warning) => (
+            <ErrorLine key={warning} text={warning} />
+          ))}
+        </div>
+      )}
+      <RecipeList {...props} />
+    </>
+  );
+}
+
+function RecipeList({ library, search, actions, isBusy }: SavedRecipesProps) {
   const { formatMessage } = useIntl();
   const { recipes, error } = useStore(library.state);
   const found = useMemo(() => findRecipes(recipes ?? [], search), [recipes, search]);

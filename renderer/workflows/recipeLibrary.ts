@@ -1,5 +1,5 @@
 import { getErrorMessage } from '../agent/connection/agentErrors.ts';
-import { listSavedRecipes, type SavedRecipe } from '../agent/recipes/savedRecipes.ts';
+import { readRecipeFiles, type SavedRecipe } from '../agent/recipes/savedRecipes.ts';
 import { latestOnly } from '../lib/latestOnly.ts';
 import { createStore } from '../lib/store.ts';
 import { cronSentence, splitCron } from '../schedules/cron/cron.ts';
@@ -7,6 +7,8 @@ import { cronSentence, splitCron } from '../schedules/cron/cron.ts';
 interface RecipeLibraryState {
   /** Undefined until they have been read once. */
   readonly recipes: readonly SavedRecipe[] | undefined;
+  /** Why other files are not among them. */
+  readonly warnings: readonly string[];
   readonly isLoading: boolean;
   /** What went wrong last, until the next list is there. */
   readonly error: string | undefined;
@@ -16,6 +18,7 @@ interface RecipeLibraryState {
 export class RecipeLibrary {
   readonly state = createStore<RecipeLibraryState>({
     recipes: undefined,
+    warnings: [],
     isLoading: true,
     error: undefined,
   });
@@ -29,8 +32,8 @@ export class RecipeLibrary {
     const isLatest = this.#ask();
     this.#change({ isLoading: true, error: undefined });
     try {
-      const recipes = await listSavedRecipes();
-      if (isLatest()) this.#change({ recipes, isLoading: false });
+      const files = await readRecipeFiles();
+      if (isLatest()) this.#change({ ...files, isLoading: false });
     } catch (error) {
       if (!isLatest()) return;
       this.#change({

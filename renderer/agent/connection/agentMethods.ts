@@ -253,7 +253,11 @@ const agentMethods = {
   'recipes/encode': method<{ recipe: RecipeDraft }>().gives({ deeplink: z.string() }),
   'recipes/decode': method<{ deeplink: string }>().gives({ recipe }),
   'recipes/scan': method<{ recipe: RecipeDraft }>().gives({ has_security_warnings: z.boolean() }),
-  'recipes/list': method().gives({ recipes: z.array(savedRecipe) }),
+  'recipes/list': method().gives({
+    recipes: z.array(savedRecipe),
+    /** What is wrong with the files that are no recipes. */
+    warnings: textList.default([]),
+  }),
   'recipes/delete': method<{ id: string }>().givesNothing(),
   'recipes/schedule': method<{ id: string; cron_schedule?: string | null }>().givesNothing(),
   'recipes/slash-command': method<{ id: string; slash_command?: string | null }>().givesNothing(),

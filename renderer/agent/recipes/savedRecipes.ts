@@ -6,7 +6,13 @@ import { withoutCredentials } from './recipeCredentials.ts';
 
 export type { SavedRecipe } from '../records/recipes.ts';
 
-let listing: Promise<SavedRecipe[]> | undefined;
+interface RecipeFiles {
+  readonly recipes: SavedRecipe[];
+  /** Why other files of the library cannot be read; each begins with the file's name. */
+  readonly warnings: readonly string[];
+}
+
+let listing: Promise<RecipeFiles> | undefined;
 
 /** A list that was asked for before the change does not show it, so the next caller gets a new one. */
 async function changeLibrary<Answer>(
@@ -19,16 +25,19 @@ async function changeLibrary<Answer>(
 }
 
 /** The recipe library; callers at the same time share one answer. */
-export function listSavedRecipes(): Promise<SavedRecipe[]> {
+export function readRecipeFiles(): Promise<RecipeFiles> {
   if (listing) return listing;
-  const asked = askAgent('Failed to list recipes', async (nimbrel) => {
-    return (await nimbrel.recipesList_unstable({})).recipes;
-  }).finally(() => {
+  const asked = askAgent('Failed to list recipes', (nimbrel) =>
+    nimbrel.recipesList_unstable({}),
+  ).finally(() => {
     if (listing === asked) listing = undefined;
   });
   listing = asked;
   return asked;
 }
+
+export const listSavedRecipes = async (): Promise<SavedRecipe[]> =>
+  (await readRecipeFiles()).recipes;
 
 /** With `id` it replaces the recipe of that id. */
 export async function saveRecipe(
@@ -69,6 +78,6 @@ export async function convertRecipeToYaml(recipe: RecipeDraft): Promise<string> 
   return (await askAgent('Failed to convert recipe to YAML', ask)).yaml;
 }
 
-export function formatLocalDate(date: Date | string): string {
-  return date ? new Date(date).toLocaleDateString() : '';
+export function formatLocalDate(date: Date | string, locale?: string): string {
+  return date ? new Date(date).toLocaleDateString(locale) : '';
 }

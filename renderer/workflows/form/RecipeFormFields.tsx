@@ -105,12 +105,12 @@ export function RecipeFormFields({ form }: FormPartProps) {
         rows={3}
         hasPlaceholders
       />
-      <section className="rounded-lg border">
+      <section className="border-t pt-2">
         <button
           type="button"
           aria-expanded={isAdvanced}
           aria-controls={advancedId}
-          className="flex w-full items-center gap-2 rounded-lg px-4 py-3 text-left hover:bg-background-secondary"
+          className="-mx-2 flex w-[calc(100%+1rem)] items-center gap-2 rounded-lg px-2 py-2 text-left hover:bg-background-secondary"
           onClick={() => setAdvanced(!isAdvanced)}
         >
           <Chevron className="size-4 shrink-0 text-text-secondary" aria-hidden />
@@ -124,7 +124,7 @@ export function RecipeFormFields({ form }: FormPartProps) {
           </span>
         </button>
         {isAdvanced && (
-          <div id={advancedId} className="grid gap-6 border-t px-4 py-4">
+          <div id={advancedId} className="grid gap-6 py-4">
             <AdvancedFields form={form} />
           </div>
         )}

@@ -91,6 +91,7 @@ export function CreateSubRecipeInline({
       closeLabel={formatMessage(texts.closeModal)}
       busy={isSaving}
       holdsInput
+      className="sm:max-w-2xl"
       onClose={onClose}
     >
       <TextField
@@ -132,7 +133,7 @@ export function CreateSubRecipeInline({
         onChange={(description) => change({ description })}
       />
       <CallFields texts={texts} call={draft} onChange={change} />
-      <DialogFooter>
+      <DialogFooter className="sticky -bottom-6 -mb-6 bg-background-primary pt-2 pb-6">
         <Button variant="outline" disabled={isSaving} onClick={onClose}>
           {formatMessage(texts.cancel)}
         </Button>
