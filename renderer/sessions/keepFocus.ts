@@ -6,7 +6,7 @@ const LAYERS = '[role="menu"], [role="dialog"], [role="alertdialog"]';
  */
 export function keepFocusInRows(list: HTMLElement | null): (() => void) | undefined {
   if (!list) return;
-  const rows = () => [...list.querySelectorAll('li')];
+  const rows = () => [...list.querySelectorAll('li, tr')];
   let last: { control: Element; place: number } | undefined;
 
   const note = ({ target }: FocusEvent) => {

@@ -1,5 +1,5 @@
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { flushSync } from 'react-dom';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useListPlace } from '../../shell/ui/useListPlace.ts';
 import { keepFocusInRows } from '../keepFocus.ts';
 import type { DayGroup } from './dayGroups.ts';
 import { columnsIn, daysBetween, GAP_PX, placeDays } from './dayLayout.ts';
@@ -22,33 +22,11 @@ export function Days({ days, actions }: DaysProps) {
   const [start, setStart] = useState(0);
   const placed = useMemo(() => placeDays(days, columns), [days, columns]);
   const last = placed.at(-1);
-  const look = useCallback(() => {
-    if (!list.current) return;
-    const { top, width } = list.current.getBoundingClientRect();
+  const look = useCallback(({ top, width }: DOMRect) => {
     setColumns(columnsIn(width));
     setStart(Math.floor(-top / STEP_PX) * STEP_PX);
   }, []);
-
-  // What stands above the list may have changed as well.
-  useLayoutEffect(look);
-  useLayoutEffect(() => {
-    const follow = ({ target }: Event) => {
-      const hadFocus = list.current?.contains(document.activeElement);
-      // In time for this frame: the next one would show an empty place until then.
-      flushSync(look);
-      // Keys go on scrolling when the card with the focus is out of sight.
-      if (hadFocus && document.activeElement === document.body && target instanceof HTMLElement) {
-        target.focus({ preventScroll: true });
-      }
-    };
-    const observer = new ResizeObserver(look);
-    if (list.current) observer.observe(list.current);
-    document.addEventListener('scroll', follow, { capture: true, passive: true });
-    return () => {
-      observer.disconnect();
-      document.removeEventListener('scroll', follow, { capture: true });
-    };
-  }, [look]);
+  useListPlace(list, look);
 
   useEffect(() => keepFocusInRows(list.current), []);
 
