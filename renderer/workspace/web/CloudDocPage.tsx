@@ -78,7 +78,13 @@ export function CloudDocPage({
   const hasDialog = selection !== undefined || isSigningOut;
   const placeholder = useNativeViewBounds(view, !hasDialog && !failure, session.place);
   useEffect(() => {
-    session.open({ provider, username, ...(url !== undefined && { url }) });
+    const request = {
+      action: 'open',
+      provider,
+      username,
+      ...(url !== undefined && { url }),
+    } as const;
+    session.open(async () => request);
     return session.close;
   }, [session, provider, username, url]);
 

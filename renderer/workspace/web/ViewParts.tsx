@@ -38,14 +38,21 @@ interface ViewPlaceholderProps {
   ref: Ref<HTMLDivElement>;
   failure: string | undefined;
   retry: () => void;
+  retryLabel?: string;
   note: string;
 }
 
 /** The native view lies over it; what it says is seen only while that is hidden. */
-export function ViewPlaceholder({ ref, failure, retry, note }: ViewPlaceholderProps) {
+export function ViewPlaceholder({
+  ref,
+  failure,
+  retry,
+  retryLabel = '重试',
+  note,
+}: ViewPlaceholderProps) {
   const button = (
     <Button size="sm" variant="outline" onClick={retry}>
-      重试
+      {retryLabel}
     </Button>
   );
   return (

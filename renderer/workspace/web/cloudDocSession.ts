@@ -2,7 +2,20 @@ import type { CloudDocRequest, CloudDocState, ViewBounds } from '../../../shared
 import { desktopBridge } from '../../agent/bridge.ts';
 import { createStore } from '../../lib/store.ts';
 
-type Opening = Pick<CloudDocRequest, 'provider' | 'username' | 'url'>;
+/** Finds out what the core is to open. */
+type FindRequest = () => Promise<Omit<CloudDocRequest, 'id'>>;
+
+interface FailureTexts {
+  readonly unopened: (error: unknown) => string;
+  readonly closed: string;
+  readonly unplaced: string;
+}
+
+const serviceTexts: FailureTexts = {
+  unopened: () => '连接失败，请检查网络或重新登录 Orvane',
+  closed: '当前页面已关闭',
+  unplaced: '无法显示网页',
+};
 
 interface CloudDocSessionState {
   /** The id of the view, once it is open. */
@@ -16,10 +29,12 @@ interface CloudDocSessionState {
 export class CloudDocSession {
   readonly state = createStore<CloudDocSessionState>({});
   readonly #onSelection: (text: string) => void;
-  #current: { id: string; opening: Opening; stop: () => void } | undefined;
+  readonly #texts: FailureTexts;
+  #current: { id: string; find: FindRequest; stop: () => void } | undefined;
 
-  constructor(onSelection: (text: string) => void) {
+  constructor(onSelection: (text: string) => void, texts = serviceTexts) {
     this.#onSelection = onSelection;
+    this.#texts = texts;
   }
 
   /** What comes late for a former view changes nothing. */
@@ -27,19 +42,25 @@ export class CloudDocSession {
     if (id === this.#current?.id) this.state.set({ ...this.state.get(), ...change });
   }
 
-  open(opening: Opening): void {
+  open(find: FindRequest): void {
     this.close();
     const id = crypto.randomUUID();
     const stop = desktopBridge.onCloudDoc((page) => page.id === id && this.#notePage(page));
-    this.#current = { id, opening, stop };
+    this.#current = { id, find, stop };
     this.state.set({});
-    desktopBridge.cloudDoc({ id, action: 'open', ...opening }).then(
-      () => this.state.get().failure ?? this.#change(id, { view: id }),
-      () => this.#change(id, { failure: '连接失败，请检查网络或重新登录 Orvane' }),
+    this.#connect(id, find).catch((error: unknown) =>
+      this.#change(id, { failure: this.#texts.unopened(error) }),
     );
   }
 
-  readonly retry = (): void => this.#current && this.open(this.#current.opening);
+  async #connect(id: string, find: FindRequest): Promise<void> {
+    const request = await find();
+    if (id !== this.#current?.id) return;
+    await desktopBridge.cloudDoc({ id, ...request });
+    if (!this.state.get().failure) this.#change(id, { view: id });
+  }
+
+  readonly retry = (): void => this.#current && this.open(this.#current.find);
 
   readonly close = (): void => {
     if (!this.#current) return;
@@ -57,7 +78,7 @@ export class CloudDocSession {
   };
 
   readonly place = (bounds: ViewBounds | null): void =>
-    this.#request({ action: 'bounds', bounds }, '无法显示网页');
+    this.#request({ action: 'bounds', bounds }, this.#texts.unplaced);
 
   /** Wipes the sign-in to the service. The core knows it only by an open view. */
   async disconnect(): Promise<void> {
@@ -69,7 +90,7 @@ export class CloudDocSession {
   #notePage(page: CloudDocState): void {
     const { id, closed, blocked, loading, selection } = page;
     if (closed)
-      return this.#change(id, { view: undefined, page: undefined, failure: '当前页面已关闭' });
+      return this.#change(id, { view: undefined, page: undefined, failure: this.#texts.closed });
     this.#change(id, { page, ...((blocked || loading) && { isBlocked: blocked === true }) });
     if (selection) this.#onSelection(selection);
   }
