@@ -15,7 +15,8 @@ export interface TeamScope {
   readonly scope: string;
 }
 
-function scopeOf(profile: AccountProfile | null | undefined): TeamScope | undefined {
+/** Nothing without an account or while the space that pays is unavailable. */
+export function scopeOf(profile: AccountProfile | null | undefined): TeamScope | undefined {
   if (!profile || profile.billing?.blocked) return undefined;
   const account = ownerIdOf(profile);
   return { account, scope: JSON.stringify([account, profile.billing?.teamId ?? null]) };

@@ -1,4 +1,4 @@
-import { ChevronRight, FileText } from 'lucide-react';
+import { ChevronRight } from 'lucide-react';
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { cloudDocServices } from '../../../shared/cloudDocs.ts';
 import { redactSecrets } from '../../../shared/secretPatterns.ts';
@@ -10,6 +10,7 @@ import { FileName } from '../../composer/attachments/FileName.tsx';
 import { useIsNear } from '../../lib/useIsNear.ts';
 import { useLoaded } from '../../lib/useLoaded.ts';
 import { classes } from '../../shell/classes.ts';
+import { CloudDocIcon } from '../../shell/files/CloudDocIcon.tsx';
 import { useChatFiles } from '../../shell/files/chatFiles.ts';
 import { fileKindLabel, formatFileSize, mediaTypeOf } from '../../shell/files/fileKinds.ts';
 import { FileTypeIcon } from '../../shell/files/FileTypeIcon.tsx';
@@ -66,22 +67,11 @@ function FileCard({ path, size, open }: FileCardProps) {
   );
 }
 
-const providerColours = {
-  tencent: 'text-text-info',
-  feishu: 'text-teal-600 dark:text-teal-400',
-  wps: 'text-text-danger',
-};
-
 function CloudDocCard({ doc, browse }: { doc: CloudDocLink; browse: (url: string) => void }) {
   const { provider, url, title } = doc;
   return (
     <DeliveryCard
-      icon={
-        <FileText
-          aria-hidden
-          className={classes('size-[19px] shrink-0', providerColours[provider])}
-        />
-      }
+      icon={<CloudDocIcon provider={provider} className="size-[19px]" />}
       caption={`${cloudDocServices[provider].name} · ${new URL(url).hostname}`}
       title={url}
       data-chat-url={url}

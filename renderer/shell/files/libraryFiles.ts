@@ -7,9 +7,10 @@ import {
   type LibraryTarget,
 } from '../../../shared/library.ts';
 import { fromBase64 } from '../../../shared/office/base64.ts';
-import { appConfig, desktopBridge } from '../../agent/bridge.ts';
+import { appConfig } from '../../agent/bridge.ts';
 import { fileExtension } from '../../agent/paths.ts';
 import { readAsDataUrl } from '../../lib/dataUrl.ts';
+import { createWorkbenchRequester } from '../workbenchRequest.ts';
 
 const libraryMimeTypes: Readonly<Record<string, string>> = {
   png: 'image/png',
@@ -37,13 +38,9 @@ async function libraryRequest<Result = LibrarySnapshot>(
 ): Promise<Result> {
   const { username, teamId } =
     typeof target === 'string' ? { username: target, teamId: undefined } : target;
-  const { result, error } = await desktopBridge.orvaneWorkbenchRequest(
-    'library',
-    operation,
-    teamId === undefined ? payload : { ...payload, teamId },
-    username,
-  );
-  if (error || !result) throw new Error(error || '云资料库暂时不可用');
+  const parameters = teamId === undefined ? payload : { ...payload, teamId };
+  const result = await createWorkbenchRequester(username, 'library')(operation, parameters);
+  if (!result) throw new Error('云资料库暂时不可用');
   const isForeign =
     teamId !== undefined &&
     !answersWithoutTeam.has(operation) &&

@@ -134,10 +134,13 @@ export const screens = {
     () => import('../../schedules/SchedulesView.tsx').then((module) => module.SchedulesView),
     { path: '/schedules' },
   ),
-  LibraryRoute: notYet('资料库'),
   RecipesView: screen(() => import('../../workflows/RecipesView.tsx').then((m) => m.RecipesView), {
     path: '/recipes',
   }),
+  LibraryRoute: screen(
+    () => import('../../workspace/library/LibraryRoute.tsx').then((module) => module.LibraryRoute),
+    { path: '/library' },
+  ),
   SkillsView: notYet('技能'),
   PermissionSettingsView: screen(() =>
     import('../../settings/permissions/PermissionSettingsView.tsx').then(

@@ -20,6 +20,16 @@ export function formatByteCount(bytes: number): string {
   return `${(bytes / KIB ** 3).toFixed(1)}GB`;
 }
 
+const units = ['B', 'KB', 'MB', 'GB', 'TB'];
+
+/** With up to two decimals: 1.5 KB, 12.34 MB. */
+export function formatBytes(bytes: number): string {
+  let value = bytes;
+  let unit = 0;
+  for (; value >= KIB && unit < units.length - 1; unit += 1) value /= KIB;
+  return `${Number(value.toFixed(2))} ${units[unit]}`;
+}
+
 /** The keys that open the find bar. */
 export function findShortcutLabel(): string {
   return desktopBridge.platform === 'darwin' ? '⌘F' : 'Ctrl+F';

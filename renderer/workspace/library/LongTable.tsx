@@ -1,0 +1,99 @@
+import {
+  type ComponentProps,
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useRef,
+  useState,
+} from 'react';
+import { keepFocusInRows } from '../../sessions/keepFocus.ts';
+import { classes } from '../../shell/classes.ts';
+import { moveByArrows } from '../../shell/ui/arrowKeys.ts';
+import { useListPlace } from '../../shell/ui/useListPlace.ts';
+
+const ROW_PX = 34;
+/** Rows are drawn this far beyond the window, and others each time it has moved one step. */
+const AHEAD_PX = 340;
+const STEP_PX = 170;
+
+interface LongTableProps {
+  /** The classes that lay out the cells of a row. */
+  columns: string;
+  /** The heads of the columns. */
+  children: ReactNode;
+  count: number;
+  drawRow: (place: number) => ReactNode;
+}
+
+/** However many rows there are, only those near the window are drawn. */
+export function LongTable({ columns, children, count, drawRow }: LongTableProps) {
+  const body = useRef<HTMLTableSectionElement>(null);
+  /** The height in the list at which the window begins. */
+  const [start, setStart] = useState(0);
+  const look = useCallback(
+    ({ top }: DOMRect) => setStart(Math.floor(-top / STEP_PX) * STEP_PX),
+    [],
+  );
+  useListPlace(body, look);
+  useEffect(() => keepFocusInRows(body.current), []);
+
+  const first = Math.max(0, Math.floor((start - AHEAD_PX) / ROW_PX));
+  const end = Math.ceil((start + STEP_PX + window.innerHeight + AHEAD_PX) / ROW_PX);
+  const drawn = Math.max(0, Math.min(count, end) - first);
+  return (
+    <table aria-rowcount={count + 1} className="@container block text-sm tabular-nums">
+      <thead className="sticky top-0 z-1 block border-b bg-background-primary text-xs text-text-tertiary">
+        <tr
+          aria-rowindex={1}
+          className={classes(columns, 'h-8 items-center text-left [&>th]:font-normal')}
+        >
+          {children}
+        </tr>
+      </thead>
+      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the keys are those of its buttons */}
+      <tbody
+        ref={body}
+        className="relative mt-1 block"
+        style={{ height: count * ROW_PX }}
+        onKeyDown={(event) => moveByArrows(event, '[data-row-name]')}
+      >
+        {Array.from({ length: drawn }, (_, index) => drawRow(first + index))}
+      </tbody>
+    </table>
+  );
+}
+
+interface LongTableRowProps {
+  columns: string;
+  /** Which row it is, from 0. */
+  place: number;
+  children: ReactNode;
+}
+
+export const LongTableRow = ({ columns, place, children }: LongTableRowProps) => (
+  <tr
+    aria-rowindex={place + 2}
+    style={{ top: place * ROW_PX, height: ROW_PX }}
+    className={classes(
+      columns,
+      'group/row absolute inset-x-0 items-center rounded-md text-text-secondary hover:bg-background-secondary has-focus-visible:bg-background-secondary',
+    )}
+  >
+    {children}
+  </tr>
+);
+
+/** The first cell, whose button opens the row. The arrows go from one to the next. */
+export const LongTableName = ({ className, ...rest }: ComponentProps<'button'>) => (
+  <td className="h-full min-w-0 text-text-primary">
+    <button
+      type="button"
+      data-row-name
+      className={classes(
+        'flex h-full w-full min-w-0 cursor-pointer items-center gap-2 rounded-md text-left disabled:cursor-default',
+        className,
+      )}
+      {...rest}
+    />
+  </td>
+);

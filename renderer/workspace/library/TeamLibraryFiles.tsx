@@ -1,0 +1,103 @@
+import { SearchX, Users } from 'lucide-react';
+import { useEffect, useMemo, useState } from 'react';
+import { type EnterpriseDocument, readEnterpriseListing } from '../../../shared/enterprise.ts';
+import { coreErrorText } from '../../agent/bridge.ts';
+import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
+import { createWorkbenchRequester } from '../../shell/workbenchRequest.ts';
+import type { KnowledgeSelection } from '../../team/enterprise/knowledgeScreen.ts';
+import { LibraryFileIcon } from './LibraryFileIcon.tsx';
+import { libraryFileType, type LibraryTypeFilter } from './libraryItems.ts';
+import { LibraryNote } from './LibraryNote.tsx';
+import { formatLibraryTime } from './libraryTimes.ts';
+import { LongTable, LongTableName, LongTableRow } from './LongTable.tsx';
+
+interface SharedDocument extends EnterpriseDocument {
+  readonly team: string;
+  readonly project: string;
+  readonly location: string;
+}
+
+async function fetchSharedDocuments(username: string): Promise<SharedDocument[]> {
+  const answer = await createWorkbenchRequester(username, 'enterprise')('list');
+  return readEnterpriseListing(answer).teams.flatMap((team) =>
+    team.projects.flatMap((project) =>
+      project.documents.map((document) => ({
+        ...document,
+        team: team.id,
+        project: project.id,
+        location: `${team.name} / ${project.name}`,
+      })),
+    ),
+  );
+}
+
+const columns =
+  'grid grid-cols-[minmax(0,1fr)_96px] gap-3 px-2 ' +
+  '@min-[440px]:grid-cols-[minmax(0,1fr)_minmax(0,0.6fr)_96px] ' +
+  '@min-[600px]:grid-cols-[minmax(0,1fr)_96px_minmax(0,0.6fr)_96px]';
+const uploaderCell = 'hidden truncate @min-[600px]:block';
+const locationCell = 'hidden truncate @min-[440px]:block';
+
+interface TeamLibraryFilesProps {
+  username: string;
+  query: string;
+  kind: LibraryTypeFilter;
+  openProject: (document: KnowledgeSelection) => void;
+}
+
+/** The documents of all enterprises whose knowledge the user may read. */
+export function TeamLibraryFiles({ username, query, kind, openProject }: TeamLibraryFilesProps) {
+  const [documents, setDocuments] = useState<readonly SharedDocument[]>();
+  const [error, setError] = useState('');
+  useEffect(() => {
+    let isWanted = true;
+    fetchSharedDocuments(username).then(
+      (found) => isWanted && setDocuments(found),
+      (failure: unknown) => isWanted && setError(coreErrorText(failure) || '团队资料暂时无法读取'),
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [username]);
+  const shown = useMemo(() => {
+    const term = query.trim().toLowerCase();
+    return (documents ?? []).filter(
+      ({ title, source, location }) =>
+        (kind === '全部类型' || libraryFileType(source || title) === kind) &&
+        `${title} ${source} ${location}`.toLowerCase().includes(term),
+    );
+  }, [documents, query, kind]);
+  if (error) return <ErrorLine text={error} />;
+  if (!documents) return <LibraryNote>正在读取团队资料…</LibraryNote>;
+  if (documents.length === 0)
+    return <LibraryNote icon={Users}>暂无与你共享的企业知识库资料。</LibraryNote>;
+  if (shown.length === 0) return <LibraryNote icon={SearchX}>未找到匹配的资料</LibraryNote>;
+
+  function drawRow(place: number) {
+    const document = shown[place];
+    if (!document) return null;
+    const { id, title, source, location, team, project, uploadedBy, uploadedAt } = document;
+    return (
+      <LongTableRow key={id} columns={columns} place={place}>
+        <LongTableName
+          title={`打开企业知识库 · ${location} · ${title}`}
+          onClick={() => openProject({ team, project, documentId: id })}
+        >
+          <LibraryFileIcon name={source || title} />
+          <span className="truncate">{title}</span>
+        </LongTableName>
+        <td className={uploaderCell}>{uploadedBy || '—'}</td>
+        <td className={locationCell}>{location}</td>
+        <td className="truncate">{formatLibraryTime(uploadedAt)}</td>
+      </LongTableRow>
+    );
+  }
+  return (
+    <LongTable columns={columns} count={shown.length} drawRow={drawRow}>
+      <th>名称</th>
+      <th className={uploaderCell}>上传人</th>
+      <th className={locationCell}>企业 / 项目</th>
+      <th>上传时间</th>
+    </LongTable>
+  );
+}
