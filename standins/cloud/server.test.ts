@@ -1,11 +1,10 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, request, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { json, text } from 'node:stream/consumers';
 import { expect, onTestFinished, test } from 'vitest';
 import { type CloudOptions, startCloud } from './server.ts';
+import { newDataFile } from './testing/areaClient.ts';
 
 const device = 'a'.repeat(64);
 
@@ -80,9 +79,7 @@ test('a cookie renews on its own device, and for a minute after it was replaced'
 });
 
 test('tokens and keys outlast a restart, and none stands in the file', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'orvane-cloud-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  const dataFile = join(folder, 'state.json');
+  const dataFile = newDataFile();
   const { state, account, key } = await openCloud({ dataFile });
   const { accessToken, refreshCookie } = state.login(account, device);
   const later = (await openCloud({ dataFile })).state;

@@ -1,8 +1,7 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
 import { type CloudOptions, startCloud } from '../server.ts';
+import { newDataFile } from '../testing/areaClient.ts';
 
 const requestId = 'request-000000001';
 const pack = { planId: 'pack-1000', priceFen: 2_000, points: 1_000, requestId };
@@ -31,12 +30,6 @@ async function openCloud(options: CloudOptions = {}) {
   }
   const entitlements = async () => (await ask('summary')).entitlements;
   return { ...cloud, clock, post, ask, showCode, entitlements };
-}
-
-function newDataFile(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'orvane-cloud-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  return join(folder, 'state.json');
 }
 
 test.each([

@@ -1,4 +1,5 @@
 const PIECE_LENGTH = 800;
+const SHORTEST_REST = 200;
 
 /** How soon a repeated word stops to count, and how much long pieces are held back (BM25). */
 const SATURATION = 1.2;
@@ -21,26 +22,27 @@ export type Piece<Whole extends Text> = Whole & {
   score: number;
 };
 
-/** Whole lines as far as they fit; a longer line is cut behind a sentence. */
-export function cutIntoPieces(text: string): string[] {
-  const lines = text
-    .split('\n')
-    .flatMap((line) => line.match(/.{1,800}(?:$|(?<=[。！？；.!?;]))|.{1,800}/gsu) ?? ['']);
-  const pieces: string[] = [];
-  let piece = '';
-  for (const line of lines) {
-    const isFull = piece.length + line.length > PIECE_LENGTH;
-    // A heading stays with what it stands over.
-    const beginsSection =
-      /^(#|[一二三四五六七八九十]、)/.test(line) && piece.length > PIECE_LENGTH / 2;
-    if (piece.trim() && (isFull || beginsSection)) {
-      pieces.push(piece.trim());
-      piece = '';
-    }
-    piece += `${line}\n`;
+/** Lines, and the sentences of those that are too long for one piece. */
+function unitsOf(text: string): string[] {
+  return text.split(/(?<=\n)/).flatMap((line) => {
+    if (line.length <= PIECE_LENGTH) return [line];
+    return line.match(/.{1,400}?(?:[。！？；!?;]|$)|.{1,400}/gsu) ?? [];
+  });
+}
+
+/** Of whole lines or sentences. A heading stays with what it stands over. */
+function cutIntoPieces(text: string): string[] {
+  const pieces = [''];
+  for (const unit of unitsOf(text)) {
+    const { length } = pieces.at(-1) ?? '';
+    const beginsSection = /^(#|[一二三四五六七八九十]、)/.test(unit) && length > PIECE_LENGTH / 2;
+    if (length + unit.length > PIECE_LENGTH || beginsSection) pieces.push('');
+    pieces[pieces.length - 1] += unit;
   }
-  if (piece.trim()) pieces.push(piece.trim());
-  return pieces;
+  // A short rest would be found for the few words it has.
+  const rest = pieces.at(-1) ?? '';
+  if (pieces.length > 1 && rest.length < SHORTEST_REST) pieces.splice(-2, 2, pieces.at(-2) + rest);
+  return pieces.map((piece) => piece.trim()).filter(Boolean);
 }
 
 const normalize = (text: string) => text.normalize('NFKC').toLowerCase();
