@@ -1,10 +1,11 @@
-import { CircleAlert, Info, TriangleAlert } from 'lucide-react';
+import { TriangleAlert } from 'lucide-react';
 import { type ReactNode, useDeferredValue, useMemo } from 'react';
 import { classifyLocalOnlyRequest } from '../../../shared/cloudHosting.ts';
 import { ProjectPicker } from '../../sessions/ProjectPicker.tsx';
 import { Button } from '../../shell/ui/Button.tsx';
 import { DialogFooter } from '../../shell/ui/Dialog.tsx';
 import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
+import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
 import { Field } from '../../shell/ui/Field.tsx';
 import { Input } from '../../shell/ui/Input.tsx';
 import { Select } from '../../shell/ui/Select.tsx';
@@ -68,10 +69,10 @@ const extensionRights = [
   { value: 'auto', label: '允许自动执行已启用的扩展' },
 ] as const;
 
-function Hint({ icon: Icon, children }: { icon: typeof Info; children: ReactNode }) {
+function Warning({ children }: { children: ReactNode }) {
   return (
     <p className="grid grid-cols-[16px_1fr] gap-2 text-text-secondary">
-      <Icon aria-hidden className="mt-0.5 size-4 text-text-warning" strokeWidth={1.75} />
+      <TriangleAlert aria-hidden className="mt-0.5 size-4 text-text-warning" strokeWidth={1.75} />
       {children}
     </p>
   );
@@ -135,14 +136,12 @@ export function NewScheduledTaskDialog({
           />
         </div>
         {lacksExtensions && (
-          <Hint icon={TriangleAlert}>
-            引用的是本机路径。访问文件需允许自动执行扩展，或移除引用。
-          </Hint>
+          <Warning>引用的是本机路径。访问文件需允许自动执行扩展，或移除引用。</Warning>
         )}
         {extensionsAllowed && (
-          <Hint icon={TriangleAlert}>
+          <Warning>
             任务会自动调用运行时已启用的扩展，无需逐次确认。请核对提示词和引用路径。
-          </Hint>
+          </Warning>
         )}
         <hr />
         <RepeatFields schedule={form} disabled={busy} onChange={change} />
@@ -159,9 +158,8 @@ export function NewScheduledTaskDialog({
         </p>
       </div>
       {error && (
-        <div role="alert" className="flex items-start gap-2 text-text-danger">
-          <CircleAlert aria-hidden className="mt-0.5 size-4 shrink-0" strokeWidth={1.75} />
-          <span className="flex-1 wrap-anywhere">{error}</span>
+        <div className="flex items-start justify-between gap-2">
+          <ErrorLine text={error} />
           {task.canRetry && (
             <Button size="xs" variant="outline" onClick={task.retry}>
               重试

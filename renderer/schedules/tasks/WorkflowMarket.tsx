@@ -8,6 +8,7 @@ import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
 import { EmptyState } from '../../shell/ui/EmptyState.tsx';
 import { Input } from '../../shell/ui/Input.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
+import { FilterButton } from '../FilterButton.tsx';
 import {
   findTaskTemplates,
   isTemplateSaved,
@@ -61,8 +62,9 @@ export function WorkflowMarket({
     }
   }
 
-  const actions = (template: TaskTemplate) => (
+  const actions = (template: TaskTemplate, isMain = false) => (
     <TemplateActions
+      isMain={isMain}
       state={isSaved(template) ? 'saved' : adding === template.title ? 'adding' : 'new'}
       disabled={busy || adding !== ''}
       add={() => void add(template)}
@@ -78,16 +80,13 @@ export function WorkflowMarket({
       <div className="flex flex-wrap items-center gap-x-4 gap-y-2">
         <fieldset aria-label="分类" className="flex flex-wrap gap-1">
           {[undefined, ...taskTemplateCategories].map((name) => (
-            <Button
+            <FilterButton
               key={name ?? ''}
-              variant="ghost"
-              size="sm"
-              aria-pressed={name === category}
-              className="px-3 aria-pressed:bg-background-tertiary aria-pressed:text-text-primary"
+              isPressed={name === category}
               onClick={() => setCategory(name)}
             >
               {name ?? '全部'}
-            </Button>
+            </FilterButton>
           ))}
         </fieldset>
         <div className="relative ml-auto w-56">
@@ -114,7 +113,7 @@ export function WorkflowMarket({
             >
               <button
                 type="button"
-                className="group flex-1 rounded-lg px-4 pt-3.5 pb-2 text-left"
+                className="group flex flex-1 flex-col rounded-lg px-4 pt-3.5 pb-2 text-left"
                 onClick={() => setOpened(template)}
               >
                 <span className="flex items-center gap-1.5 text-xs text-text-secondary">
@@ -122,8 +121,8 @@ export function WorkflowMarket({
                   {template.category}
                   <ChevronRight aria-hidden className="size-3" strokeWidth={2} />
                 </span>
-                <b className="mt-2 block text-md group-hover:underline">{template.title}</b>
-                <span className="mt-0.5 block text-sm text-pretty text-text-secondary">
+                <b className="mt-2 text-md group-hover:underline">{template.title}</b>
+                <span className="mt-0.5 text-sm text-pretty text-text-secondary">
                   {template.description}
                 </span>
               </button>
@@ -158,7 +157,7 @@ export function WorkflowMarket({
           onClose={() => setOpened(undefined)}
         >
           <TemplateDetails template={opened} />
-          {actions(opened)}
+          {actions(opened, true)}
         </DialogFrame>
       )}
     </div>
@@ -195,16 +194,18 @@ const addLabels = {
 } as const;
 
 interface TemplateActionsProps {
+  /** The template stands alone, and starting it is what one came for. */
+  isMain: boolean;
   state: keyof typeof addLabels;
   disabled: boolean;
   add: () => void;
   start: () => void;
 }
 
-function TemplateActions({ state, disabled, add, start }: TemplateActionsProps) {
+function TemplateActions({ isMain, state, disabled, add, start }: TemplateActionsProps) {
   const [Icon, label] = addLabels[state];
   return (
-    <div className="flex justify-between gap-2">
+    <div className={isMain ? '-ml-2 flex justify-between gap-2' : 'flex justify-between gap-2'}>
       {/* Not `disabled`: whoever pressed it by key would lose the focus. */}
       <Button
         variant="ghost"
@@ -216,7 +217,12 @@ function TemplateActions({ state, disabled, add, start }: TemplateActionsProps) 
         <Icon aria-hidden />
         {label}
       </Button>
-      <Button variant="outline" size="sm" disabled={disabled} onClick={start}>
+      <Button
+        variant={isMain ? 'default' : 'outline'}
+        size="sm"
+        disabled={disabled}
+        onClick={start}
+      >
         立即使用
         <ArrowRight aria-hidden />
       </Button>
