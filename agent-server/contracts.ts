@@ -64,6 +64,7 @@ export interface ModelRequest {
   messages: ModelMessage[];
   tools: ToolDefinition[];
   thinkingEffort?: string;
+  temperature?: number;
   maxTokens?: number;
 }
 

@@ -1,5 +1,6 @@
 import { extensionName, extensionTimeout, isObject } from '../config/records.ts';
 import type { ConfigStore, ExtensionRecord, ToolSource } from '../contracts.ts';
+import { openRecipeTools } from '../recipes/recipeTools.ts';
 import { openApps } from './apps/apps.ts';
 import { openAutovisualiser } from './autovisualiser/autovisualiser.ts';
 import { openBrowser } from './browser/browser.ts';
@@ -52,6 +53,7 @@ const openers = new Map<string, Opener>([
   ['orvane-office', sharedOpener(openOfficeMaker)],
   ['orvane-playwright', ({ record, sessionId, config }) => openBrowser(record, sessionId, config)],
   ['orvane-search', ({ record }) => openSearch(record)],
+  ['recipe', ({ record }) => openRecipeTools(record)],
   ['summon', () => openSummon()],
   ['todo', () => openTodo()],
   ['tutorial', () => openTutorial()],

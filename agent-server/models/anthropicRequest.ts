@@ -1,6 +1,7 @@
 import { isObject } from '../config/records.ts';
 import type { JsonObject, ModelMessage, ModelPart, ModelRequest, Thinking } from '../contracts.ts';
 import type { RefusalRule } from './adaptingRequest.ts';
+import { temperatureOf } from './openAiRequest.ts';
 import { providerToolName, toolParameters } from './toolNames.ts';
 
 /** This provider insists on a limit. Models with a lower one name it in their refusal. */
@@ -16,9 +17,11 @@ export interface AnthropicHabits {
   thinking?: 'adaptive' | 'none';
   refusedEfforts?: readonly unknown[];
   withoutOldThinking?: boolean;
+  withoutTemperature?: boolean;
 }
 
 export const anthropicRules: readonly RefusalRule<AnthropicHabits>[] = [
+  { refusal: /^(?!messages\.).*temperature/is, learn: () => ({ withoutTemperature: true }) },
   {
     refusal: /max_tokens(?:: \d+ > |\D*\[1, ?)(\d+)/,
     learn: ({ words }) => ({ maxTokens: Number(words[1]) }),
@@ -78,6 +81,7 @@ export function anthropicBody(
   const end = last?.at(-1);
   if (last && end) last[last.length - 1] = { ...end, ...remembered };
   const maxTokens = Math.min(request.maxTokens ?? MAX_TOKENS, habits.maxTokens ?? Infinity);
+  const thinking = askToThink(request.thinkingEffort ?? '', maxTokens, habits);
   return {
     model: request.model,
     max_tokens: maxTokens,
@@ -91,7 +95,9 @@ export function anthropicBody(
         input_schema: toolParameters(tool),
       })),
     }),
-    ...askToThink(request.thinkingEffort ?? '', maxTokens, habits),
+    ...thinking,
+    // Who thinks does so at the usual temperature.
+    ...(!thinking['thinking'] && !habits.withoutTemperature && temperatureOf(request)),
   };
 }
 

@@ -19,7 +19,7 @@ import {
   type ModelEndpoint,
 } from './modelCall.ts';
 import { count, responseEvent } from './openai.ts';
-import { joinText } from './openAiRequest.ts';
+import { joinText, temperatureOf } from './openAiRequest.ts';
 import { toolParameters } from './toolNames.ts';
 
 export interface OllamaEndpoint extends ModelEndpoint {
@@ -116,7 +116,11 @@ function requestBody(
       })),
     }),
     ...(thinkingEffort && !cannotThink && { think: thinkingEffort !== 'off' }),
-    options: { num_ctx: contextLimit, ...(maxTokens && { num_predict: maxTokens }) },
+    options: {
+      num_ctx: contextLimit,
+      ...(maxTokens && { num_predict: maxTokens }),
+      ...temperatureOf(request),
+    },
   };
 }
 

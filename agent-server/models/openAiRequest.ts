@@ -15,6 +15,7 @@ export interface OpenAiHabits {
   /** The only effort that it takes together with tools. */
   effortWithTools?: string;
   withoutStreamOptions?: boolean;
+  withoutTemperature?: boolean;
   limitField?: string;
   withoutReasoning?: boolean;
   /** Stands for the reasoning of an answer that has none. */
@@ -43,6 +44,7 @@ export const openAiRules: readonly RefusalRule<OpenAiHabits>[] = [
     }),
   },
   { refusal: /stream_options/, learn: () => ({ withoutStreamOptions: true }) },
+  { refusal: /temperature/i, learn: () => ({ withoutTemperature: true }) },
   { refusal: /max_completion_tokens/, learn: () => ({ limitField: 'max_completion_tokens' }) },
   {
     refusal: /reasoning_content.*passed back|missing.*reasoning_content/is,
@@ -71,6 +73,11 @@ export const openAiRules: readonly RefusalRule<OpenAiHabits>[] = [
     learn: () => ({ answersEachResult: true }),
   },
 ];
+
+/** Without one the provider's own usual value holds. */
+export function temperatureOf({ temperature }: ModelRequest): { temperature?: number } {
+  return temperature === undefined ? {} : { temperature };
+}
 
 /** The efforts to ask for, the best first. */
 const efforts: Record<string, string[]> = {
@@ -110,6 +117,7 @@ export function openAiBody(
       })),
     }),
     ...(effort && { reasoning_effort: effort }),
+    ...(!habits.withoutTemperature && temperatureOf(request)),
     ...(request.maxTokens && { [habits.limitField ?? 'max_tokens']: request.maxTokens }),
     ...(streams && { stream: true }),
     ...(streams && !habits.withoutStreamOptions && { stream_options: { include_usage: true } }),

@@ -5,7 +5,6 @@ import {
   fillRecipe,
   hasHiddenCharacters,
   parameterValues,
-  requireSupported,
   withoutHiddenCharacters,
 } from './recipe.ts';
 
@@ -52,9 +51,4 @@ test('hidden characters are found and left out, joined emoji stay', () => {
   const hidden = { ...recipe, instructions: '看账\u{e0041}\u202e 👩‍💻' };
   expect([recipe, hidden].map(hasHiddenCharacters)).toEqual([false, true]);
   expect(withoutHiddenCharacters(hidden).instructions).toBe('看账 👩‍💻');
-});
-
-test('a recipe that needs more than there is does not start half', () => {
-  expect(() => requireSupported({ ...recipe, retry: null, sub_recipes: [] })).not.toThrow();
-  expect(() => requireSupported({ ...recipe, retry: { max_retries: 1 } })).toThrow('自动重试');
 });

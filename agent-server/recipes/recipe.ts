@@ -99,24 +99,6 @@ export function decodeRecipe(text: string): Recipe {
   }
 }
 
-const laterFeatures: Record<string, string> = {
-  sub_recipes: '子工作流',
-  response: '固定的结果格式',
-  retry: '自动重试',
-};
-
-/** Fails for a recipe that would do something else here than its author meant. */
-export function requireSupported(recipe: Recipe): void {
-  const wanted = Object.entries(laterFeatures).flatMap(([field, label]) => {
-    const value = recipe[field];
-    const isEmpty = value === null || value === undefined || (Array.isArray(value) && !value[0]);
-    return isEmpty ? [] : [label];
-  });
-  if (wanted.length > 0) {
-    throw new Error(`这个工作流需要当前版本还没有的功能：${wanted.join('、')}。`);
-  }
-}
-
 export type RecipeValues = Record<string, string>;
 
 /** The value of each parameter: the given one, else its default, else an empty text. */
@@ -172,4 +154,9 @@ export function fillRecipe(recipe: Recipe, values: RecipeValues, folder?: string
       }),
     }),
   };
+}
+
+/** What a recipe begins with when nobody types. */
+export function promptOf({ prompt }: Recipe): string {
+  return prompt?.trim() || '请开始。';
 }

@@ -1,13 +1,11 @@
 import { z } from 'zod';
 import type { Client } from '../sessions/client.ts';
+import { prepareRecipe } from './prepareRecipe.ts';
 import {
-  decodeRecipe,
-  fillRecipe,
   parameterValues,
   type Recipe,
   type RecipeParameter,
   type RecipeValues,
-  requireSupported,
   withoutHiddenCharacters,
 } from './recipe.ts';
 
@@ -46,20 +44,21 @@ async function askParameters(
   return answer.values;
 }
 
-/** Reads the recipe of a link and has the user fill in its parameters. */
+/**
+ * Has the user fill in the parameters of a recipe. `folder` is that of its file; a link has none.
+ */
 export async function startRecipe(
   client: Client,
   sessionId: string,
-  link: string,
+  { recipe: given, folder }: { recipe: Recipe; folder?: string },
   parameterScopeId?: string,
 ): Promise<StartedRecipe> {
-  const recipe = withoutHiddenCharacters(decodeRecipe(link));
-  requireSupported(recipe);
+  const recipe = withoutHiddenCharacters(given);
   const parameters = recipe.parameters ?? [];
-  const given =
+  const answers =
     parameters.length > 0
       ? await askParameters(client, sessionId, parameters, parameterScopeId)
       : {};
-  const recipeValues = parameterValues(parameters, given);
-  return { recipe: fillRecipe(recipe, recipeValues), recipeValues };
+  const recipeValues = parameterValues(parameters, answers);
+  return { recipe: await prepareRecipe(recipe, recipeValues, folder), recipeValues };
 }

@@ -3,12 +3,12 @@ import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { type ExtensionRecord, messageOf } from '../contracts.ts';
 import {
-  fillRecipe,
+  promptOf,
   type Recipe,
-  requireSupported,
   unattendedValues,
   withoutHiddenCharacters,
 } from '../recipes/recipe.ts';
+import { prepareRecipe } from '../recipes/prepareRecipe.ts';
 import { fileNameOf, type RecipeLibrary } from '../recipes/recipeLibrary.ts';
 import type { Client } from '../sessions/client.ts';
 import type { Session, SessionStore } from '../sessions/sessionStore.ts';
@@ -17,8 +17,6 @@ import { BrokenTurnError } from '../turn/turn.ts';
 import type { Job, JobRunRecord, JobStore } from './jobStore.ts';
 
 const WATCH_STEP_MS = 300;
-/** For a recipe that has only instructions. */
-const START = '请开始。';
 
 export interface JobEnd {
   status: 'completed' | 'cancelled';
@@ -84,7 +82,7 @@ export class JobRunner {
       if (this.#isClosed || !record.isWanted()) this.#sessions.cancel(id);
     }, WATCH_STEP_MS);
     try {
-      const text = recipe?.prompt?.trim() || START;
+      const text = recipe ? promptOf(recipe) : '';
       const reason = await this.#sessions.prompt(absentUser(), id, [{ type: 'text', text }]);
       return { status: reason === 'cancelled' ? 'cancelled' : 'completed', sessionId: id };
     } catch (error) {
@@ -128,8 +126,7 @@ export class JobRunner {
   async #readRecipe({ id, recipe: own }: Job): Promise<Recipe> {
     const saved = own ? undefined : await this.#library.get(id);
     const recipe = withoutHiddenCharacters(saved?.recipe ?? own!);
-    requireSupported(recipe);
-    return fillRecipe(recipe, unattendedValues(recipe), saved && dirname(saved.path));
+    return prepareRecipe(recipe, unattendedValues(recipe), saved && dirname(saved.path));
   }
 }
 

@@ -1,8 +1,11 @@
 import { randomUUID } from 'node:crypto';
+import { dirname } from 'node:path';
 import { type AgentApp, RequestError, agent } from '@agentclientprotocol/sdk/unstable';
 import type { WebSocket } from 'ws';
 import { z } from 'zod';
 import { isExtensionRecord, isObject } from '../config/records.ts';
+import { decodeRecipe } from '../recipes/recipe.ts';
+import type { RecipeLibrary } from '../recipes/recipeLibrary.ts';
 import { startRecipe } from '../recipes/startRecipe.ts';
 import type { ExtensionRecord, MethodTable } from '../contracts.ts';
 import type { Client } from '../sessions/client.ts';
@@ -22,6 +25,7 @@ const PAGE_SIZE = 500;
 export interface AgentServices {
   sessions: Sessions;
   store: SessionStore;
+  library: RecipeLibrary;
   methods: MethodTable;
 }
 
@@ -52,6 +56,7 @@ const newSessionMeta = z.object({
   client: z.string().optional(),
   enabledExtensions: z.array(z.custom<ExtensionRecord>(isExtensionRecord)).optional(),
   scheduledJobId: z.string().optional(),
+  recipeId: z.string().optional(),
   recipeDeeplink: z.string().optional(),
   recipeParameterScopeId: z.string().optional(),
 });
@@ -86,7 +91,7 @@ function told<Context, Result>(handler: (context: Context) => Promise<Result>) {
 
 /** Everything that one connected program can ask. */
 function createAcpAgent(services: AgentServices, client: Client): AgentApp {
-  const { sessions, store, methods } = services;
+  const { sessions, store, library, methods } = services;
 
   async function setOption(id: string, option: string, value: string) {
     const session = sessions.stored(id);
@@ -111,6 +116,14 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
     };
   }
 
+  async function findRecipe({ recipeId, recipeDeeplink }: z.infer<typeof newSessionMeta>) {
+    if (recipeId !== undefined) {
+      const { recipe, path } = await library.get(recipeId);
+      return { recipe, folder: dirname(path) };
+    }
+    return recipeDeeplink === undefined ? undefined : { recipe: decodeRecipe(recipeDeeplink) };
+  }
+
   return agent({ name: 'nimbrel' })
     .onRequest('initialize', () => ({
       protocolVersion: 1,
@@ -131,11 +144,10 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
         const meta = newSessionMeta.parse(params._meta ?? {});
         const records = meta.enabledExtensions ?? (await sessions.enabledExtensions());
         const type = meta.client === CHAT_WINDOW ? 'user' : 'acp';
-        const { scheduledJobId, recipeDeeplink, recipeParameterScopeId } = meta;
+        const { scheduledJobId, recipeParameterScopeId } = meta;
         const id = randomUUID();
-        const started =
-          recipeDeeplink !== undefined &&
-          (await startRecipe(client, id, recipeDeeplink, recipeParameterScopeId));
+        const source = await findRecipe(meta);
+        const started = source && (await startRecipe(client, id, source, recipeParameterScopeId));
         const opened = await sessions.create(
           client,
           params.cwd,

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { isExtensionRecord } from '../config/records.ts';
 import type { ConfigStore, ExtensionRecord, MethodTable } from '../contracts.ts';
 import { isCallableBy } from '../extensions/appPage.ts';
+import { isRecipeTool } from '../recipes/recipeExtension.ts';
 import { InjectionGuard } from '../security/injectionGuard.ts';
 import { type ToolLevel, askPermission, decide } from '../turn/permissions.ts';
 import { FORBIDDEN, REFUSED } from '../turn/toolCalls.ts';
@@ -83,7 +84,8 @@ export function sessionMethods(
       const { values, provider, model, messages } = readImport(input);
       const mode = await sessions.startingMode();
       const extensions = keyed(await sessions.enabledExtensions());
-      const chosen = await sessions.usableModel(provider, model);
+      const wanted = { nimbrel_provider: provider, nimbrel_model: model };
+      const chosen = await sessions.usableModel(wanted);
       const session = store.import({ ...values, ...chosen, mode, extensions }, messages);
       return {
         sessionId: session.id,
@@ -152,6 +154,7 @@ export function sessionMethods(
       const { extensions } = await sessions.ready(id);
       const levels = store.toolPermissions();
       const tools = extensions.tools().filter(({ name }) => {
+        if (isRecipeTool(name)) return false;
         return !extensionName || name.startsWith(`${extensionName}__`);
       });
       return {

@@ -4,7 +4,9 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { isInstalled } from '../config/installed.ts';
 import { extensionKey, extensionName } from '../config/records.ts';
+import { findModel } from '../models/findModel.ts';
 import type { Recipe } from '../recipes/recipe.ts';
+import { recipeExtensions } from '../recipes/recipeExtension.ts';
 import type {
   ConfigStore,
   ExtensionRecord,
@@ -158,9 +160,9 @@ export class Sessions {
    * tried again only when the session is loaded.
    */
   async ready(id: string): Promise<LiveSession> {
-    const { extensions, workingDir } = this.stored(id);
+    const { extensions, recipe, workingDir } = this.stored(id);
     const live = this.#open(id);
-    await live.extensions.follow(extensions, workingDir);
+    await live.extensions.follow([...extensions, ...recipeExtensions(recipe)], workingDir);
     return live;
   }
 
@@ -183,10 +185,9 @@ export class Sessions {
     values: Partial<Session> = {},
   ): Promise<Opened> {
     const { store } = this.#services;
-    const { nimbrel_provider: provider, nimbrel_model: model } = values.recipe?.settings ?? {};
     await requireFolder(workingDir);
     const [chosen, mode, installed] = await Promise.all([
-      this.usableModel(provider, model),
+      this.usableModel(values.recipe?.settings),
       values.mode ?? this.startingMode(),
       Promise.all(records.map(isInstalled)),
     ]);
@@ -199,12 +200,10 @@ export class Sessions {
     return { session, extensionResults: [...results, ...missing] };
   }
 
-  /** The given model when this installation has it, else the default one. */
-  async usableModel(provider: string | null | undefined, model: string | null | undefined) {
+  /** The wanted model when this installation has it, else the default one. */
+  async usableModel(wanted: Recipe['settings']) {
     const { providers } = this.#services;
-    const chosen =
-      provider && (await providers.choose(provider, model ?? '').catch(() => undefined));
-    return chosen ? { provider, model: chosen.model } : providers.defaultModel();
+    return (await findModel(providers, wanted)) ?? providers.defaultModel();
   }
 
   /**

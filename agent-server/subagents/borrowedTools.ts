@@ -1,7 +1,10 @@
 import { z } from 'zod';
-import type { ConfigStore } from '../contracts.ts';
+import type { ConfigStore, ToolSource } from '../contracts.ts';
 import { ownTool, ownToolSource, success, text } from '../extensions/ownTools.ts';
 import { renderPrompt } from '../prompts/templates.ts';
+import type { Recipe } from '../recipes/recipe.ts';
+import { choosesExtension, choosesTool } from '../recipes/recipeExtension.ts';
+import { openResultTool } from '../recipes/resultTool.ts';
 import { SessionExtensions, splitToolName } from '../sessions/sessionExtensions.ts';
 import { FINAL_OUTPUT } from '../turn/finalOutput.ts';
 
@@ -20,35 +23,55 @@ const finalOutput = ownToolSource(extension, [
 ]);
 
 /** A sub-agent starts none of its own. */
-const isLent = (name: string) => splitToolName(name).extension !== 'summon';
+const STARTER = 'summon';
 
 /**
  * A sub-agent works with its parent's connections: no program is started for it, and an extension
- * that the parent loses is gone for it at once.
+ * that the parent loses is gone for it at once. A recipe may choose among them.
  */
 export class BorrowedTools extends SessionExtensions {
   readonly #lender: SessionExtensions;
   readonly #config: ConfigStore;
+  readonly #result: ToolSource;
+  readonly #recipe: Recipe | undefined;
 
-  constructor(sessionId: string, lender: SessionExtensions, config: ConfigStore) {
+  constructor(
+    sessionId: string,
+    lender: SessionExtensions,
+    config: ConfigStore,
+    recipe: Recipe | undefined,
+  ) {
     super(sessionId, () => Promise.reject(new Error('子代理只能使用主会话的扩展。')));
     this.#lender = lender;
     this.#config = config;
+    const schema = recipe?.response?.json_schema;
+    this.#result = schema ? openResultTool(schema) : finalOutput;
+    this.#recipe = recipe;
   }
 
+  #isLent(name: string): boolean {
+    return splitToolName(name).extension !== STARTER && choosesTool(this.#recipe, name);
+  }
+
+  /** The parent connects. */
+  override async follow(): Promise<void> {}
+
   override tools() {
-    return [...this.#lender.tools().filter(({ name }) => isLent(name)), ...finalOutput.tools()];
+    const lent = this.#lender.tools().filter(({ name }) => this.#isLent(name));
+    return [...lent, ...this.#result.tools()];
   }
 
   override findTool(name: string) {
-    const own = finalOutput.tools().find((candidate) => candidate.name === name);
-    if (own) return { tool: own, source: finalOutput };
-    return isLent(name) ? this.#lender.findTool(name) : undefined;
+    const own = this.#result.tools().find((candidate) => candidate.name === name);
+    if (own) return { tool: own, source: this.#result };
+    return this.#isLent(name) ? this.#lender.findTool(name) : undefined;
   }
 
   override async instructions() {
-    const role = { extension: 'summon', text: await renderPrompt(this.#config, 'subagent.md', {}) };
-    const lent = await this.#lender.instructions();
-    return [...lent.filter((told) => told.extension !== role.extension), role];
+    const role = { extension: STARTER, text: await renderPrompt(this.#config, 'subagent.md', {}) };
+    const lent = (await this.#lender.instructions()).filter(
+      ({ extension }) => extension !== STARTER && choosesExtension(this.#recipe, extension),
+    );
+    return [...lent, role];
   }
 }

@@ -1,5 +1,7 @@
 import { setImmediate as nextRound } from 'node:timers/promises';
 import { messageOf } from '../contracts.ts';
+import { findModel } from '../models/findModel.ts';
+import type { Recipe } from '../recipes/recipe.ts';
 import { runLock } from '../sessions/locks.ts';
 import { textOf } from '../sessions/messages.ts';
 import { mustGet, type Session } from '../sessions/sessionStore.ts';
@@ -15,6 +17,8 @@ export interface SubagentTask {
   instructions: string;
   /** An earlier sub-agent of the same session, which goes on with all that it knows. */
   sessionId?: string | undefined;
+  /** With its values filled in. It may choose a model, and among the parent's extensions. */
+  recipe?: Recipe;
 }
 
 export interface SubagentEnd {
@@ -34,7 +38,10 @@ const failures: Record<Exclude<StopReason, 'end_turn'>, string> = {
 };
 
 /** The sub-agent's session, with the model and the folder that its parent has now. */
-function openSession({ store, session }: ToolTurn, { name, sessionId }: SubagentTask): Session {
+async function openSession(
+  { store, session, providers }: ToolTurn,
+  { name, sessionId, recipe }: SubagentTask,
+): Promise<Session> {
   const {
     id: parentId,
     workingDir,
@@ -49,8 +56,12 @@ function openSession({ store, session }: ToolTurn, { name, sessionId }: Subagent
     provider,
     model,
     ...(thinkingEffort && { thinkingEffort }),
+    ...(await findModel(providers, recipe?.settings)),
   };
-  if (!sessionId) return store.create({ ...inherited, type: 'sub_agent', parentId, name });
+  if (!sessionId) {
+    const values = { ...inherited, ...(recipe && { recipe }) };
+    return store.create({ ...values, type: 'sub_agent', parentId, name });
+  }
   if (store.get(sessionId)?.parentId !== parentId) {
     throw new Error(`这个会话没有子代理 ${sessionId}。要新建子代理，请不要填写 session_id。`);
   }
@@ -104,7 +115,7 @@ export async function startSubagent(
   const { locks } = parent;
   const leavePlace = await takePlace(parent.run.signal);
   try {
-    const child = openSession(parent, task);
+    const child = await openSession(parent, task);
     const { id } = child;
     const run = new Run(parent.run);
     if (!locks.take(runLock(id), () => run.stop())) throw new Error('这个子代理还在工作。');

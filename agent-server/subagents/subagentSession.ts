@@ -9,8 +9,8 @@ export class SubagentSession extends LiveSession {
   readonly #parent: ToolTurn;
   readonly #name: string;
 
-  constructor({ id, name }: Session, parent: ToolTurn) {
-    super(id, new BorrowedTools(id, parent.session.extensions, parent.config));
+  constructor({ id, name, recipe }: Session, parent: ToolTurn) {
+    super(id, new BorrowedTools(id, parent.session.extensions, parent.config, recipe));
     this.#parent = parent;
     this.#name = name;
   }

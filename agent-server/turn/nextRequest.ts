@@ -39,12 +39,14 @@ export async function buildNextRequest(
   const tools = session.extensions.tools().filter((tool) => isCallableBy('model', tool));
   const system = await systemPrompt(config, stored, tools, instructions);
   const effort = stored.thinkingEffort ?? (await config.read('NIMBREL_THINKING_EFFORT'));
+  const temperature = stored.recipe?.settings?.temperature;
   const request = {
     model: model.model,
     system: system.map(({ text }) => text).join('\n\n'),
     messages: [],
     tools,
     ...(typeof effort === 'string' && { thinkingEffort: effort }),
+    ...(typeof temperature === 'number' && { temperature }),
   };
   const room = conversationRoom(model.contextLimit, requestTokens(request));
   const all = toModelMessages(store.messages(session.id), model.seesImages, model.provider);

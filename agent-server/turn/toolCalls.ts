@@ -5,6 +5,7 @@ import type { InjectionGuard } from '../security/injectionGuard.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { type Message, VISIBLE, nowInSeconds } from '../sessions/messages.ts';
 import { toolCallRecord, toolEnd, toolProgress } from '../sessions/updates.ts';
+import { SUB_RECIPES } from '../recipes/recipeExtension.ts';
 import type { ToolCall } from './answer.ts';
 import { askForm, askPermission, decide, stricterMode } from './permissions.ts';
 import type { Run } from './run.ts';
@@ -29,11 +30,14 @@ function failure(text: string): ToolOutcome {
   return { content: [{ type: 'content', content: { type: 'text', text } }], failed: true };
 }
 
+/** Their calls start sub-agents. */
+const starters = new Set(['summon', SUB_RECIPES]);
+
 /** Calls that change something keep their order within one extension; others run side by side. */
 function mustWait(call: ToolCall, earlier: ToolCall, readsOnly: (call: ToolCall) => boolean) {
   return (
     call.extension === earlier.extension &&
-    call.extension !== 'summon' &&
+    !starters.has(call.extension) &&
     !(readsOnly(call) && readsOnly(earlier))
   );
 }

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { type ConfigStore, ModelError, messageOf } from '../contracts.ts';
+import { recipeExtensions } from '../recipes/recipeExtension.ts';
 import { InjectionGuard } from '../security/injectionGuard.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import {
@@ -93,9 +94,10 @@ export async function runTurn(
   const life = new SignOfLife(session.send);
   let answered = false;
   try {
-    const { extensions, workingDir } = mustGet(store, session.id);
+    const { extensions, recipe, workingDir } = mustGet(store, session.id);
+    const wanted = [...extensions, ...recipeExtensions(recipe)];
     life.waitFor('正在连接扩展');
-    await run.unlessStopped(session.extensions.follow(extensions, workingDir));
+    await run.unlessStopped(session.extensions.follow(wanted, workingDir));
     if (isCompaction) {
       const isDone = await compact(services, session, run, life, prompt);
       showNotice(store, session, isDone ? COMPACTED : '对话还很短，不需要整理。');
@@ -204,7 +206,8 @@ async function runRequests(
 ): Promise<StopReason> {
   const { store, config, session, run, life } = turn;
   const configured = await config.read('NIMBREL_MAX_TURNS');
-  const maxTurns = typeof configured === 'number' ? configured : DEFAULT_MAX_TURNS;
+  const ofRecipe = mustGet(store, session.id).recipe?.settings?.max_turns;
+  const maxTurns = ofRecipe || (typeof configured === 'number' ? configured : DEFAULT_MAX_TURNS);
   const nextRequest = await requestMaker(turn, session, run, life, prompt);
   for (let count = 0; count < maxTurns; count++) {
     life.waitFor(run.paused ? '任务已暂停' : '');

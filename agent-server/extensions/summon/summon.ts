@@ -1,10 +1,10 @@
 import { z } from 'zod';
 import type { ToolSource } from '../../contracts.ts';
 import { titleFrom } from '../../sessions/visibleText.ts';
-import { describeEnd, startSubagent } from '../../subagents/startSubagent.ts';
-import { ownTool, ownToolSource, success, text } from '../ownTools.ts';
+import { delegate } from '../../subagents/delegate.ts';
+import { ownTool, ownToolSource } from '../ownTools.ts';
 
-const delegate = ownTool({
+const delegateTool = ownTool({
   name: 'delegate',
   description:
     'Hand one task to a sub-agent and get its result. It has your tools and your folder, but sees nothing of this conversation. Several calls in one answer work side by side; do not let two change the same file. Each costs as much as doing the task yourself, so use it for larger independent tasks or when the user asks for it.',
@@ -29,14 +29,10 @@ const delegate = ownTool({
       instructions,
       sessionId: sessionId ?? undefined,
     };
-    const { id, ended } = await startSubagent(turn, task);
-    const report = ended.then((end) => [text(describeEnd(id, end))]);
-    // The model reads this only when the program ended before the sub-agent did.
-    const started = text(`Subagent ${id} has started and has not reported a result.`);
-    return { ...success(started), subagent: { id, report } };
+    return delegate(turn, task);
   },
 });
 
 export function openSummon(): ToolSource {
-  return ownToolSource('summon', [delegate]);
+  return ownToolSource('summon', [delegateTool]);
 }

@@ -1,0 +1,46 @@
+import { readFile } from 'node:fs/promises';
+import { dirname, isAbsolute } from 'node:path';
+import { messageOf } from '../contracts.ts';
+import {
+  fillRecipe,
+  type Recipe,
+  type RecipeValues,
+  type SubRecipe,
+  withoutHiddenCharacters,
+} from './recipe.ts';
+import { parseRecipe } from './recipeText.ts';
+
+/** A sub-recipe with what its file says. */
+export type LoadedSubRecipe = SubRecipe & { recipe: Recipe };
+
+async function loadSubRecipe(part: SubRecipe): Promise<LoadedSubRecipe> {
+  try {
+    if (!isAbsolute(part.path)) throw new Error(`路径不完整：${part.path}`);
+    const recipe = withoutHiddenCharacters(parseRecipe(await readFile(part.path, 'utf8')));
+    if (recipe.sub_recipes?.length) throw new Error('它自己不能再有子工作流。');
+    return { ...part, recipe };
+  } catch (error) {
+    throw new Error(`子工作流“${part.name}”无法使用：${messageOf(error)}`, { cause: error });
+  }
+}
+
+/**
+ * The recipe as a session starts with it. Sub-recipes are read now, so that one that is missing is
+ * told at once and a later change of its file changes nothing. `folder` is that of the recipe's own
+ * file.
+ */
+export async function prepareRecipe(
+  recipe: Recipe,
+  values: RecipeValues,
+  folder?: string,
+): Promise<Recipe> {
+  const filled = fillRecipe(recipe, values, folder);
+  const parts = filled.sub_recipes;
+  if (!parts?.length) return filled;
+  return { ...filled, sub_recipes: await Promise.all(parts.map(loadSubRecipe)) };
+}
+
+/** The texts of a sub-recipe with the values of one call. */
+export function fillSubRecipe({ recipe, path }: LoadedSubRecipe, values: RecipeValues): Recipe {
+  return fillRecipe(recipe, values, dirname(path));
+}
