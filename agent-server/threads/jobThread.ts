@@ -28,15 +28,20 @@ export async function answerJob(table: JobTable): Promise<void> {
   parentPort?.postMessage(await answerOf(table));
 }
 
-/** A stop is obeyed at once, and no library stays in memory. */
+/**
+ * A stop is obeyed at once, and no library stays in memory. What the transfer list names goes over
+ * without a copy.
+ */
 export async function runInThread<Jobs extends Record<keyof Jobs, Job>, Name extends keyof Jobs>(
   program: URL,
   name: Name,
   args: Parameters<Jobs[Name]>,
   signal: AbortSignal,
+  transferList: readonly ArrayBuffer[] = [],
 ): Promise<Awaited<ReturnType<Jobs[Name]>>> {
   const worker = new Worker(program, {
     workerData: { name, args },
+    transferList: [...transferList],
     resourceLimits: { maxOldGenerationSizeMb: MEMORY_LIMIT_MB },
     // What the libraries print about a file would otherwise end in the log.
     stdout: true,

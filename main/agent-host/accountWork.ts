@@ -1,10 +1,15 @@
 import { fetchAccountProfile, withAccountSession } from '../cloud/accountSession.ts';
 import { assertAccountRevision } from '../cloud/accountSwitch.ts';
-import { workbenchRequest } from '../cloud/serviceClient.ts';
+import { workbenchDownload, workbenchRequest } from '../cloud/serviceClient.ts';
 import type { JsonRecord } from '../lib/checks.ts';
 
-/** Asks an area of the service, unless another account has signed in meanwhile. */
-export type AccountRequest = (area: string, action: string, data: JsonRecord) => Promise<unknown>;
+type Ask<Answer> = (area: string, action: string, data: JsonRecord) => Promise<Answer>;
+
+/** Asks the areas of the service, unless another account has signed in meanwhile. */
+export interface AccountAccess {
+  request: Ask<unknown>;
+  download: Ask<Uint8Array<ArrayBuffer>[]>;
+}
 
 /**
  * Runs an agent's work for the account that was signed in at `revision`, once more after a renewal
@@ -12,17 +17,22 @@ export type AccountRequest = (area: string, action: string, data: JsonRecord) =>
  */
 export async function workForAccount<T>(
   revision: number,
-  work: (request: AccountRequest) => Promise<T>,
+  work: (access: AccountAccess) => Promise<T>,
 ): Promise<T> {
   const answer = await withAccountSession(async (token) => {
     assertAccountRevision(revision);
     const { username } = await fetchAccountProfile(token);
     assertAccountRevision(revision);
-    const result = await work((area, action, data) => {
-      assertAccountRevision(revision);
-      return workbenchRequest(token, username, area, action, data);
-    });
-    return { result };
+    const asUser =
+      <Answer>(
+        ask: (token: string, account: string, ...call: Parameters<Ask<Answer>>) => Promise<Answer>,
+      ): Ask<Answer> =>
+      (...call) => {
+        assertAccountRevision(revision);
+        return ask(token, username, ...call);
+      };
+    const access = { request: asUser(workbenchRequest), download: asUser(workbenchDownload) };
+    return { result: await work(access) };
   });
   assertAccountRevision(revision);
   if (!answer) throw new Error('请先登录 Orvane。');

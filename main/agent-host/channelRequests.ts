@@ -20,7 +20,7 @@ async function publicSearch(args: JsonRecord, revision: number): Promise<unknown
   if (typeof accountKey === 'string' && accountKey.startsWith('wechat:manual:')) {
     throw new Error('海外检索通道不可用');
   }
-  return workForAccount(revision, (request) =>
+  return workForAccount(revision, ({ request }) =>
     request('cloud', 'public-search', searchPayload(args)),
   );
 }

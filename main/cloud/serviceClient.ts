@@ -90,18 +90,11 @@ function areaTimeoutMs({ area, action }: AreaCall): number {
   return 30_000;
 }
 
-/** Calls one of the workbench areas and answers its `data`. */
-export async function workbenchRequest(
-  accessToken: string,
-  account: string,
-  area: string,
-  action: string,
-  data: JsonRecord,
-): Promise<unknown> {
+async function sendToArea(accessToken: string, account: string, call: AreaCall): Promise<Response> {
+  const { area, action, data } = call;
   const isHostedTask = area === 'cloud' && (action === 'quote' || action === 'submit');
   const objection = isHostedTask && checkCloudHostingRequest(data);
   if (objection) throw new ServiceError(objection, 400);
-  const call = { area, action, data };
   const text = JSON.stringify({ account, action, data });
   const limit = sizeLimits.find(({ fits }) => fits(call))?.limit ?? 0;
   if (text.length > limit) throw new ServiceError('提交内容过长，请分段处理。', 400);
@@ -114,9 +107,40 @@ export async function workbenchRequest(
     signal: AbortSignal.timeout(areaTimeoutMs(call)),
   });
   if (reply.status === 401) throw new ServiceError('请先重新登录 Orvane。', 401);
+  return reply;
+}
+
+/** Calls one of the workbench areas and answers its `data`. */
+export async function workbenchRequest(
+  accessToken: string,
+  account: string,
+  area: string,
+  action: string,
+  data: JsonRecord,
+): Promise<unknown> {
+  const reply = await sendToArea(accessToken, account, { area, action, data });
   const body: unknown = await reply.json();
   if (reply.ok && isRecord(body) && body['success'] === true) return body['data'];
   throw new ServiceError(refusalText(body, accessToken), reply.status);
+}
+
+/**
+ * Answers the pieces of the JSON text that holds the `data`. Windows would wait while a large one is
+ * parsed, so that is left to a thread.
+ */
+export async function workbenchDownload(
+  accessToken: string,
+  account: string,
+  area: string,
+  action: string,
+  data: JsonRecord,
+): Promise<Uint8Array<ArrayBuffer>[]> {
+  const reply = await sendToArea(accessToken, account, { area, action, data });
+  if (!reply.ok) throw new ServiceError(refusalText(await reply.json(), accessToken), reply.status);
+  const pieces: Uint8Array<ArrayBuffer>[] = [];
+  // Copied, since several may lie in the same memory, which can be handed to a thread only once.
+  for await (const piece of reply.body ?? []) pieces.push(new Uint8Array(piece));
+  return pieces;
 }
 
 function refusalText(body: unknown, accessToken: string): string {

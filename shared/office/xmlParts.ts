@@ -112,16 +112,27 @@ function isTooDeep(document: Document): boolean {
   return false;
 }
 
+/** The source of a part; null when the document has no such part. */
+export async function readZipXmlText(
+  entry: JSZip.JSZipObject | null,
+  budget: { bytes: number },
+  texts = importTexts,
+): Promise<string | null> {
+  if (!entry) return null;
+  const text = decodePart(await readZipEntryBytes(entry, budget, texts), texts);
+  // Refused before parsing, so that no entity is ever expanded.
+  if (/<!(?:DOCTYPE|ENTITY)/i.test(text)) throw new Error(texts.declaration);
+  return text;
+}
+
 /** Null when the document has no such part. */
 export async function readZipXmlPart(
   entry: JSZip.JSZipObject | null,
   budget: { bytes: number },
   texts = importTexts,
 ): Promise<Document | null> {
-  if (!entry) return null;
-  const text = decodePart(await readZipEntryBytes(entry, budget, texts), texts);
-  // Refused before parsing, so that no entity is ever expanded.
-  if (/<!(?:DOCTYPE|ENTITY)/i.test(text)) throw new Error(texts.declaration);
+  const text = await readZipXmlText(entry, budget, texts);
+  if (text === null) return null;
   const document = parseXml(text, texts.unreadable);
   if (isTooDeep(document)) throw new Error(texts.unreadable);
   return document;

@@ -33,6 +33,7 @@ async function start(setup: Setup) {
       NIMBREL_PATH_ROOT: join(folder, setup),
       // Nothing waits for these two before a tool is called.
       ORVANE_CHANNELS_BRIDGE: `${join(folder, 'bridge.sock')}|secret`,
+      ORVANE_KNOWLEDGE_BRIDGE: `${join(folder, 'bridge.sock')}|secret`,
       ORVANE_SERVICE_ORIGIN: 'https://cloud.orvane.invalid',
       ORVANE_TOOLS_FOLDER: join(import.meta.dirname, '..', '..', 'src', 'bin'),
     },

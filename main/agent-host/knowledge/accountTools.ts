@@ -31,9 +31,12 @@ export const isAccountTool = (name: unknown): name is string =>
 
 /** Runs a library or enterprise tool for the account that was signed in at `revision`. */
 export function runAccountTool(revision: number, name: string, args: JsonRecord): Promise<unknown> {
-  return workForAccount(revision, async (request) => {
+  return workForAccount(revision, async ({ request, download }) => {
     if (isLibraryTool(name)) {
-      return runLibraryTool(name, args, (action, data) => request('library', action, data));
+      return runLibraryTool(name, args, {
+        list: () => request('library', 'list', {}),
+        download: (id) => download('library', 'download', { id }),
+      });
     }
     if (!isEnterpriseKnowledgeTool(name)) throw new Error('未知的资料库工具或参数无效。');
     return runEnterpriseKnowledgeTool(name, args, {

@@ -16,13 +16,19 @@ function recordOf(name: string, content: string | Uint8Array = 'a') {
   return { id: ID, name, size: bytes.length, createdAt: 1, folderId: null, base64 };
 }
 
-const list = (names: readonly string[], args: Args = {}): Promise<Answer> =>
-  runLibraryTool('library_list', args, async () => ({
-    files: names.map((name) => recordOf(name)),
-  }));
+/** A library of these records, from which the first one can be fetched. */
+const libraryOf = (...files: object[]) => ({
+  list: async () => ({ files }),
+  download: async () => {
+    const json = new TextEncoder().encode(JSON.stringify({ success: true, data: files[0] }));
+    return [json.slice(0, 90), json.slice(90)];
+  },
+});
 
+const list = (names: readonly string[], args: Args = {}): Promise<Answer> =>
+  runLibraryTool('library_list', args, libraryOf(...names.map((name) => recordOf(name))));
 const readRecord = (record: object, args: Args = {}): Promise<Answer> =>
-  runLibraryTool('library_read', { file_id: ID, ...args }, async () => record);
+  runLibraryTool('library_read', { file_id: ID, ...args }, libraryOf(record));
 const read = (name: string, content: string | Uint8Array, args?: Args) =>
   readRecord(recordOf(name, content), args);
 

@@ -3,8 +3,7 @@ import { answerJob, type JobsOf } from '../../../agent-server/threads/jobThread.
 
 const jobs = {
   createDocument: async () => (await import('./libraryDocument.ts')).createOfficeDocument,
-  readTextPage: async () => (await import('./textPage.ts')).readTextPage,
-  readReference: async () => (await import('./referenceFile.ts')).readReferenceFile,
+  readLibraryFile: async () => (await import('./libraryFile.ts')).readLibraryFile,
 };
 
 export type OfficeJobs = JobsOf<typeof jobs>;

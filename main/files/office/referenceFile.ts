@@ -6,24 +6,26 @@ import {
   readXmlPart,
 } from '../../../shared/office/officePackage.ts';
 import {
+  readZipXmlText,
   relationshipId,
   xmlAttributeByLocalName,
   xmlElements,
   xmlParagraphs,
   xmlText,
 } from '../../../shared/office/xmlParts.ts';
-import { bytesOf, type CloudFile } from './cloudFile.ts';
 import {
   officeMainParts,
   openReferenceArchive,
   referenceFileLimit,
   referenceTexts,
 } from './referenceArchive.ts';
+import { XmlTable } from './xmlTable.ts';
 
 const DOCUMENT_BYTES = 28 * 1024 * 1024;
 const PART_BYTES = 12 * 1024 * 1024;
 const MOST_PAGES = 10;
 const GROUP_SIZE = 12;
+const MOST_CELLS = 100;
 const HEX_COLOUR = /^[\da-f]{6}$/i;
 
 export interface ReferenceOptions {
@@ -58,6 +60,8 @@ async function withinLimits<T>(
 
 const readPart = (file: OfficePackage, path: string): Promise<Document | null> =>
   withinLimits(file, (limited) => readXmlPart(limited, path));
+const readSource = (file: OfficePackage, path: string): Promise<string | null> =>
+  withinLimits(file, ({ zip, xml, texts }) => readZipXmlText(zip.file(path), xml, texts));
 
 const valueOf = (element: Element | undefined, name = 'val') =>
   xmlAttributeByLocalName(element, name);
@@ -112,23 +116,24 @@ function readWord(main: Document, { offset, end }: PageRange): ReferencePages {
   };
 }
 
-/** The parts to which some entries of the main part lead, one after the other. */
-async function readListedParts(
+/** Where some entries of the main part lead. */
+async function findListedParts(
   file: OfficePackage,
   mainPart: string,
   folder: string,
   entries: readonly Element[],
-): Promise<Document[]> {
+): Promise<string[]> {
   const targets = await withinLimits(file, (limited) => readPartRelationships(limited, mainPart));
-  const parts: Document[] = [];
-  for (const entry of entries) {
+  return entries.map((entry) => {
     const path = targets.get(relationshipId(entry));
     if (!path?.startsWith(folder)) throw new Error('参考文件缺少页面关系。');
-    const part = await readPart(file, path);
-    if (!part) throw new Error('参考文件缺少页面内容。');
-    parts.push(part);
-  }
-  return parts;
+    return path;
+  });
+}
+
+function present<T>(part: T | null): T {
+  if (part === null) throw new Error('参考文件缺少页面内容。');
+  return part;
 }
 
 function describeSlide(slide: Document, number: number, aspectRatio: number | undefined) {
@@ -171,29 +176,36 @@ async function readSlides(
   const [width, height] = [Number(valueOf(size, 'cx')), Number(valueOf(size, 'cy'))];
   const aspectRatio = width > 0 && height > 0 ? Number((width / height).toFixed(2)) : undefined;
   const shown = entries.slice(offset, end);
-  const slides = await readListedParts(file, officeMainParts.pptx, 'ppt/slides/', shown);
-  return {
-    total: entries.length,
-    pages: slides.map((slide, index) => describeSlide(slide, offset + index + 1, aspectRatio)),
-  };
+  const paths = await findListedParts(file, officeMainParts.pptx, 'ppt/slides/', shown);
+  const pages: object[] = [];
+  for (const [index, path] of paths.entries()) {
+    const slide = present(await readPart(file, path));
+    pages.push(describeSlide(slide, offset + index + 1, aspectRatio));
+  }
+  return { total: entries.length, pages };
 }
 
-function describeCells(sheet: Document, textAt: (index: number) => string | undefined) {
-  const cells = xmlElements(sheet, 'c')
-    .filter((cell) => ['v', 'f', 'is'].some((name) => xmlElements(cell, name).length > 0))
-    .slice(0, 100);
-  return cells.map((cell) => {
-    const stored = xmlElements(cell, 'v')[0]?.textContent ?? undefined;
-    const type = valueOf(cell, 't');
-    const value =
-      type === 'inlineStr' ? xmlText(cell) : type === 's' ? textAt(Number(stored)) : stored;
-    const formula = xmlElements(cell, 'f')[0]?.textContent;
-    return {
-      address: valueOf(cell, 'r'),
-      value: value === undefined ? undefined : cutText(value, 120),
-      ...(formula && { formula: cutText(formula, 200) }),
-    };
-  });
+/** Of the first cells that hold anything. */
+function readCells(sheet: XmlTable): Element[] {
+  const found: string[] = [];
+  for (const source of sheet.sources()) {
+    if (/<(?:[\w.-]+:)?(?:v|f|is)[\s/>]/.test(source)) found.push(source);
+    if (found.length === MOST_CELLS) break;
+  }
+  return found.length > 0 ? sheet.parse(found, referenceTexts.unreadable) : [];
+}
+
+function describeCell(cell: Element, textAt: (index: number) => string | undefined) {
+  const stored = xmlElements(cell, 'v')[0]?.textContent ?? undefined;
+  const type = valueOf(cell, 't');
+  const value =
+    type === 'inlineStr' ? xmlText(cell) : type === 's' ? textAt(Number(stored)) : stored;
+  const formula = xmlElements(cell, 'f')[0]?.textContent;
+  return {
+    address: valueOf(cell, 'r'),
+    value: value === undefined ? undefined : cutText(value, 120),
+    ...(formula && { formula: cutText(formula, 200) }),
+  };
 }
 
 async function readSheets(
@@ -205,31 +217,40 @@ async function readSheets(
     (sheet) => !/^(?:hidden|veryHidden)$/.test(valueOf(sheet, 'state')),
   );
   const names = entries.map((sheet) => valueOf(sheet, 'name'));
-  const strings = await readPart(file, 'xl/sharedStrings.xml');
-  const texts = strings ? xmlElements(strings, 'si') : [];
-  const textAt = (index: number) => texts[index] && xmlText(texts[index]);
-  const shown = entries.slice(offset, end);
-  const sheets = await readListedParts(file, officeMainParts.xlsx, 'xl/worksheets/', shown);
-  return {
-    total: entries.length,
-    pages: sheets.map((sheet, index) => ({
-      sheet: names[offset + index],
-      cells: describeCells(sheet, textAt),
-    })),
-    more: { sheets: names },
+  const strings = new XmlTable((await readSource(file, 'xl/sharedStrings.xml')) ?? '', 'si');
+  const texts = [...strings.sources()];
+  const textAt = (index: number) => {
+    const source = texts[index];
+    if (source === undefined) return undefined;
+    return strings.parse([source], referenceTexts.unreadable).map(xmlText).join('');
   };
+  const paths = await findListedParts(
+    file,
+    officeMainParts.xlsx,
+    'xl/worksheets/',
+    entries.slice(offset, end),
+  );
+  const pages: object[] = [];
+  for (const [index, path] of paths.entries()) {
+    const cells = readCells(new XmlTable(present(await readSource(file, path)), 'c'));
+    pages.push({
+      sheet: names[offset + index],
+      cells: cells.map((cell) => describeCell(cell, textAt)),
+    });
+  }
+  return { total: entries.length, pages, more: { sheets: names } };
 }
 
 /** Structure, colours and texts of a document that a new one is to resemble. */
 export async function readReferenceFile(
-  cloudFile: CloudFile,
+  bytes: Uint8Array,
+  fileName: string,
   { offset = 0, limit = 5, entry }: ReferenceOptions,
 ): Promise<object> {
-  const bytes = bytesOf(cloudFile);
   if (bytes.length === 0 || bytes.length > referenceFileLimit) {
     throw new Error('参考文件为空或超过读取上限。');
   }
-  const { zip, kind, name } = await openReferenceArchive(bytes, cloudFile.name, entry);
+  const { zip, kind, name } = await openReferenceArchive(bytes, fileName, entry);
   const file = { zip, xml: { bytes: DOCUMENT_BYTES }, texts: referenceTexts };
   const main = await readPart(file, officeMainParts[kind]);
   if (!main) throw new Error(referenceTexts.unreadable);

@@ -1,17 +1,16 @@
 import { cutText } from '../../../shared/cutText.ts';
 import { extractOfficeText } from '../../../shared/office/officeText.ts';
-import { bytesOf, type CloudFile } from './cloudFile.ts';
 
 const plainText = new Set(['md', 'markdown', 'txt', 'csv', 'tsv', 'json', 'html', 'htm', 'svg']);
 /** Longer than any character that people see as one. */
 const LONGEST_CHARACTER = 64;
 
-async function readText(file: CloudFile, extension: string): Promise<string> {
-  if (plainText.has(extension)) return new TextDecoder().decode(bytesOf(file));
+async function readText(bytes: Uint8Array, extension: string): Promise<string> {
+  if (plainText.has(extension)) return new TextDecoder().decode(bytes);
   if (extension !== 'docx' && extension !== 'xlsx') {
     throw new Error('此文件格式暂不能在对话中直接读取，可在「资料库 → 我的资料」下载原文件。');
   }
-  return extractOfficeText(bytesOf(file), extension === 'docx');
+  return extractOfficeText(bytes, extension === 'docx');
 }
 
 /** `length` units from `start` on, or fewer where that would halve a character. */
@@ -23,12 +22,11 @@ function pageOf(text: string, start: number, length: number): string {
 
 /** The pages of a file's text join to the whole when each begins at the `next_offset` before it. */
 export async function readTextPage(
-  file: CloudFile,
+  bytes: Uint8Array,
   extension: string,
-  offset: number,
-  limit: number,
+  { offset, limit }: { offset: number; limit: number },
 ) {
-  const text = await readText(file, extension);
+  const text = await readText(bytes, extension);
   // Where the offset lies inside a character, the page begins with it.
   const isInside = offset > 0 && text.codePointAt(offset - 1)! > 0xffff;
   const start = isInside ? offset - 1 : offset;
