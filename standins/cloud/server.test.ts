@@ -186,7 +186,7 @@ test('a model gets the text of a skill or an app in place of its name', async ()
     { role: 'user', content: '演示指令：提示词' },
   ];
   const reply = await (await openCloud()).chat('', { messages });
-  expect(await text(reply)).toMatch(/本周完成.*\|你是示例调研助手.*\|（该技能已更新，请重新选择）/);
+  expect(await text(reply)).toMatch(/本周完成.*\|你是调研助手.*\|（该技能已更新，请重新选择）/);
 });
 
 test("the account's saved effort and context window hold for its calls", async () => {
