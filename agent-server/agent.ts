@@ -69,7 +69,14 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
   const library = new RecipeLibrary(root);
   const recipeCommands = new RecipeCommands(database, library);
   const jobs = new JobStore(database, locks);
-  const sessions = new Sessions({ store, locks, config, providers, openExtension });
+  const sessions = new Sessions({
+    store,
+    locks,
+    config,
+    providers,
+    openExtension,
+    recipeCommands,
+  });
   if (damaged) tellDamage(store, damaged);
   const runner = new JobRunner(root, { jobs, library, sessions, store });
   const scheduler = maySchedule

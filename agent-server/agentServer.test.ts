@@ -275,6 +275,27 @@ test('recipes and their schedules are the same in every server', async () => {
   expect((await nimbrel.schedulesList_unstable({})).jobs).toHaveLength(1);
 });
 
+test('a saved recipe runs in a session of its own, or in any chat by its command', async () => {
+  const window = await openWindow(await start('command'));
+  const { nimbrel } = window;
+  const parameter = { input_type: 'string', requirement: 'required', description: 'Sum' } as const;
+  const recipe = { title: 'Sums', description: '', version: '1.0.0', prompt: '{{ sum }}' };
+  const withParameter = { ...recipe, parameters: [{ ...parameter, key: 'sum' }] };
+  const { id } = await nimbrel.recipesSave_unstable({ recipe: withParameter });
+  await nimbrel.recipesSlashCommand_unstable({ id, slash_command: 'sum' });
+  const chat = await window.newSession(work);
+  await window.prompt(chat, '/sum 2 + 3');
+  expect(window.messages.map(textOf).join()).toContain('2 + 3 = 5');
+  await window.load(chat, work);
+  expect(window.messages.map(textOf)[0]).toBe('/sum 2 + 3');
+
+  await expect(window.newSession(work, { recipeId: id })).rejects.toThrow('没有启动');
+  await nimbrel.recipesSave_unstable({ recipe: { ...recipe, instructions: 'Add' }, id });
+  const sessionId = await window.newSession(work, { recipeId: id });
+  const { session } = await nimbrel.sessionInfo_unstable({ sessionId });
+  expect(session).toMatchObject({ title: 'Sums', _meta: { hasRecipe: true } });
+});
+
 test('what the server answers fits the records of the window', async () => {
   const window = await openWindow(await start('records'));
   const sessionId = await window.newSession(work);

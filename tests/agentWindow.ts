@@ -101,11 +101,11 @@ export class AgentWindow {
     await this.#client.connection.agent.request('initialize', { protocolVersion: 1 });
   }
 
-  async newSession(cwd: string): Promise<string> {
+  async newSession(cwd: string, meta = {}): Promise<string> {
     const { sessionId } = await this.#client.connection.agent.request('session/new', {
       cwd,
       mcpServers: [],
-      _meta: { client: 'nimbrel-desktop' },
+      _meta: { client: 'nimbrel-desktop', ...meta },
     });
     return sessionId;
   }

@@ -1,5 +1,5 @@
 import { type Database, textIn } from '../sessions/database.ts';
-import type { RecipeLibrary } from './recipeLibrary.ts';
+import type { RecipeLibrary, SavedRecipe } from './recipeLibrary.ts';
 
 /** A recipe that a prompt of `/name` starts. */
 export interface RecipeCommand {
@@ -28,7 +28,7 @@ export class RecipeCommands {
     return new Map(rows.map((row) => [textIn(row, 'recipe_id'), textIn(row, 'command')]));
   }
 
-  async list(): Promise<RecipeCommand[]> {
+  async listRecipeCommands(): Promise<RecipeCommand[]> {
     const commands = this.byRecipe();
     if (commands.size === 0) return [];
     const { recipes } = await this.#library.list();
@@ -36,6 +36,16 @@ export class RecipeCommands {
       const name = commands.get(id);
       return name ? [{ name, description: recipe.description || recipe.title, recipeId: id }] : [];
     });
+  }
+
+  /** The recipe whose command begins `text`, with what follows the command. */
+  async find(text: string): Promise<{ recipe: SavedRecipe; more: string } | undefined> {
+    const [, name = '', more = ''] = /^\/(\S+)([^]*)$/.exec(text.trim()) ?? [];
+    const command = name.toLowerCase();
+    const id = [...this.byRecipe()].find(([, taken]) => taken === command)?.[0];
+    return id === undefined
+      ? undefined
+      : { recipe: await this.#library.get(id), more: more.trim() };
   }
 
   /** Null takes the command away. */

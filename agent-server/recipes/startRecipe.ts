@@ -27,21 +27,23 @@ const answerRecord = z.discriminatedUnion('action', [
   z.object({ action: z.literal('cancel') }),
 ]);
 
+export const ASK_PARAMETERS = '_nimbrel/unstable/session/recipe/request-params';
+
+/** The values in the answer to that request. */
+export function answeredValues(answer: unknown): RecipeValues {
+  const read = answerRecord.safeParse(answer);
+  if (!read.success || read.data.action === 'cancel') throw new RecipeCancelledError();
+  return read.data.values;
+}
+
 async function askParameters(
   client: Client,
   sessionId: string,
   parameters: readonly RecipeParameter[],
   parameterScopeId: string | undefined,
 ): Promise<RecipeValues> {
-  const answer = answerRecord.parse(
-    await client.request(
-      '_nimbrel/unstable/session/recipe/request-params',
-      { sessionId, parameters, ...(parameterScopeId && { parameterScopeId }) },
-      client.closed,
-    ),
-  );
-  if (answer.action === 'cancel') throw new RecipeCancelledError();
-  return answer.values;
+  const params = { sessionId, parameters, ...(parameterScopeId && { parameterScopeId }) };
+  return answeredValues(await client.request(ASK_PARAMETERS, params, client.closed));
 }
 
 /**

@@ -1,4 +1,5 @@
 import type { ConfigStore, ProviderDirectory } from '../contracts.ts';
+import type { RecipeCommands } from '../recipes/recipeCommands.ts';
 import type { Locks } from '../sessions/locks.ts';
 import type { SessionStore } from '../sessions/sessionStore.ts';
 
@@ -7,4 +8,6 @@ export interface TurnServices {
   locks: Locks;
   config: ConfigStore;
   providers: ProviderDirectory;
+  /** Without them no message starts a recipe. */
+  recipeCommands?: RecipeCommands;
 }

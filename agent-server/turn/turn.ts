@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type ConfigStore, ModelError, messageOf } from '../contracts.ts';
 import { recipeExtensions } from '../recipes/recipeExtension.ts';
+import { RecipeCancelledError } from '../recipes/startRecipe.ts';
 import { InjectionGuard } from '../security/injectionGuard.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import {
@@ -25,6 +26,7 @@ import { type Answer, requestAnswer } from './answer.ts';
 import { compact, findCompactionEnd, isPastCompactionLimit } from './compaction.ts';
 import { askWithinContext } from './contextLimit.ts';
 import { findFinalOutput } from './finalOutput.ts';
+import { startCommandedRecipe } from './commandedRecipe.ts';
 import { logRequest } from './modelLog.ts';
 import { type NextRequest, buildNextRequest } from './nextRequest.ts';
 import type { Run } from './run.ts';
@@ -95,7 +97,8 @@ export async function runTurn(
   let answered = false;
   try {
     const { extensions, recipe, workingDir } = mustGet(store, session.id);
-    const wanted = [...extensions, ...recipeExtensions(recipe)];
+    const started = await startCommandedRecipe(services, session, run, prompt);
+    const wanted = [...extensions, ...recipeExtensions(started ?? recipe)];
     life.waitFor('正在连接扩展');
     await run.unlessStopped(session.extensions.follow(wanted, workingDir));
     if (isCompaction) {
@@ -112,6 +115,10 @@ export async function runTurn(
     return reason;
   } catch (error) {
     if (run.signal.aborted || error instanceof SessionGoneError) return 'cancelled';
+    if (error instanceof RecipeCancelledError) {
+      showNotice(store, session, error.message);
+      return 'end_turn';
+    }
     // Windows have a notice of their own for spent credits, with a button.
     if (error instanceof ModelError && error.kind === 'credits') throw error;
     const reason = messageOf(error);
