@@ -78,6 +78,7 @@ test.each([
   ['s1', '/srv/a/', 'custom:1'],
   ['s2', '/srv/a/', '/srv/a'],
   ['s3', workspace, ':no-project'],
+  ['s4', '/srv/agent/data/jobs/ov-1-0a1b2c3d', ':no-project'],
   ['constructor', '/srv/a', '/srv/a'],
 ])('the session %s belongs to its group', (id, workingDir, group) => {
   const state = { ...defaultSidebarState, sessionGroups: { s1: 'custom:1' } };

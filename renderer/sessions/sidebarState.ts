@@ -110,6 +110,9 @@ export function useSidebarState(): SidebarState {
 const TASK_WORKSPACE =
   /(?:^|[\\/])Orvane[\\/]Tasks[\\/][\da-fA-F]{8}-(?:[\da-fA-F]{4}-){3}[\da-fA-F]{12}[\\/]?$/;
 
+/** Where the agent server runs a scheduled task. */
+const SCHEDULED_TASK_FOLDER = /[\\/]data[\\/]jobs[\\/][^\\/]+-[\da-f]{8}[\\/]?$/;
+
 /** True for a folder that the application made for one task; such a task has no project. */
 export function isTaskWorkspaceDir(path: string): boolean {
   return TASK_WORKSPACE.test(path);
@@ -144,7 +147,8 @@ interface GroupedSession {
 }
 
 export function folderGroupId(workingDir: string): string {
-  return isTaskWorkspaceDir(workingDir) ? noProjectGroupId : normalizeDirPath(workingDir);
+  const isOwn = isTaskWorkspaceDir(workingDir) || SCHEDULED_TASK_FOLDER.test(workingDir);
+  return isOwn ? noProjectGroupId : normalizeDirPath(workingDir);
 }
 
 /** The group that the user chose for the session, else that of its folder. */

@@ -4,7 +4,14 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { type Browser, type BrowserContext, chromium, expect, type Page } from '@playwright/test';
+import {
+  type Browser,
+  type BrowserContext,
+  chromium,
+  expect,
+  type Locator,
+  type Page,
+} from '@playwright/test';
 import { parse, stringify } from 'yaml';
 import { findFreePort } from '../../main/agent-host/agentEnvironment.ts';
 import { type Cloud, type CloudOptions, startCloud } from '../../standins/cloud/server.ts';
@@ -199,6 +206,19 @@ export async function send(page: Page, message: string): Promise<void> {
     .filter({ visible: true });
   await textBox.fill(message);
   await textBox.press('Enter');
+}
+
+/** Goes there with Tab, as someone without a mouse does. */
+export async function reach(page: Page, control: Locator): Promise<void> {
+  await control.waitFor();
+  const isThere = () => control.evaluate((element) => element === document.activeElement);
+  while (!(await isThere())) await page.keyboard.press('Tab');
+  await expect(control).toBeInViewport({ ratio: 1 });
+}
+
+export async function press(page: Page, control: Locator): Promise<void> {
+  await reach(page, control);
+  await page.keyboard.press('Enter');
 }
 
 /** Sends the first message, allows the step it leads to and reads the answer. */

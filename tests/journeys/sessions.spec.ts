@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, type Locator, type Page, test } from '@playwright/test';
-import { type Application, send, signIn, startApplication } from './application.ts';
+import { expect, type Page, test } from '@playwright/test';
+import { type Application, press, send, signIn, startApplication } from './application.ts';
 
 let application: Application;
 test.beforeEach(async () => {
@@ -132,15 +132,6 @@ test('a deleted session leaves every window, and comes back from its exported fi
   await expect(said(page, '我是内置演示模型')).toBeVisible();
   await expect(page.getByRole('textbox', { name: '消息', exact: true })).toBeFocused();
 });
-
-/** Goes there with Tab, as someone without a mouse does, and presses it. */
-async function press(page: Page, control: Locator): Promise<void> {
-  await control.waitFor();
-  const isThere = () => control.evaluate((element) => element === document.activeElement);
-  while (!(await isThere())) await page.keyboard.press('Tab');
-  await expect(control).toBeInViewport({ ratio: 1 });
-  await page.keyboard.press('Enter');
-}
 
 async function pressInMenu(page: Page, name: string, entry: string): Promise<void> {
   await press(page, sessions(page).getByRole('button', { name: `${name} 更多操作` }));
