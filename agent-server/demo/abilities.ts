@@ -2,6 +2,7 @@ import type { Ability } from './ability.ts';
 import { basicAbilities } from './basicAbilities.ts';
 import { chartAbility } from './chartAbility.ts';
 import { formAbility } from './formAbility.ts';
+import { knowledgeAbilities } from './knowledgeAbilities.ts';
 import { officeAbilities } from './officeAbilities.ts';
 import { starterAbilities } from './starterAbilities.ts';
 import { subtaskAbility } from './subtaskAbility.ts';
@@ -10,6 +11,7 @@ import { subtaskAbility } from './subtaskAbility.ts';
 export const abilities: readonly Ability[] = [
   subtaskAbility,
   ...starterAbilities,
+  ...knowledgeAbilities,
   ...officeAbilities,
   formAbility,
   chartAbility,

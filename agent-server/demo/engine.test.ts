@@ -2,19 +2,24 @@ import { expect, test } from 'vitest';
 import '../../tests/window.ts';
 import { buildDelegationPrompt } from '../../renderer/composer/delegation/delegationPrompt.ts';
 import { defaultTaskStarters } from '../../renderer/composer/home/taskStarters.ts';
-import type { ModelMessage } from '../contracts.ts';
+import type { ModelEvent, ModelMessage } from '../contracts.ts';
 import { abilities } from './abilities.ts';
 import { demoEngine } from './engine.ts';
 
+async function answerTo(messages: ModelMessage[]): Promise<ModelEvent[]> {
+  const events: ModelEvent[] = [];
+  const request = { model: 'orvane-demo', system: '', messages, tools: [] };
+  const stream = demoEngine.stream(request, new AbortController().signal);
+  for await (const event of stream) events.push(event);
+  return events;
+}
+
+const textOf = (events: readonly ModelEvent[]) =>
+  events.flatMap((event) => (event.type === 'text' ? event.text : [])).join('');
+
 test('the demo model answers what was said last, not what was stopped before', async () => {
   const parts = ['1 + 1', '2 + 3'].map((text) => ({ type: 'text' as const, text }));
-  const messages: ModelMessage[] = [{ role: 'user', parts }];
-  const request = { model: 'orvane-demo', system: '', messages, tools: [] };
-  let answer = '';
-  for await (const event of demoEngine.stream(request, new AbortController().signal)) {
-    if (event.type === 'text') answer += event.text;
-  }
-  expect(answer).toMatch(/2 \+ 3 = 5$/);
+  expect(textOf(await answerTo([{ role: 'user', parts }]))).toMatch(/2 \+ 3 = 5$/);
 });
 
 test.each([
@@ -52,4 +57,37 @@ test('the demo model has an answer of its own to each starter of the home screen
     制作PPT: 'orvane-office__create_presentation',
     深度研究: 'orvane-search__search_web',
   });
+});
+
+const knowledge = 'orvane-knowledge__';
+
+test.each([
+  ['我的资料库里有什么', `${knowledge}library_list`, {}],
+  ['读取资料库里的「周会记录」', `${knowledge}library_list`, { query: '周会记录' }],
+  ['有哪些企业知识库？', `${knowledge}enterprise_knowledge_list`, {}],
+  ['检索知识中心：短视频脚本', `${knowledge}search`, { query: '短视频脚本' }],
+])('the demo model looks up %j', (text, tool, input) => {
+  const [step] = abilities.flatMap((ability) => ability.recognise(text, []) ?? []);
+  expect(step).toEqual({ tool, input });
+});
+
+test('the demo model opens the file that it was to read, then quotes it', async () => {
+  const tool = `${knowledge}library_read`;
+  const messages: ModelMessage[] = [
+    { role: 'user', parts: [{ type: 'text', text: '读取资料库里的周会记录' }] },
+  ];
+  const follow = (name: string, result: object) => {
+    const parts = [{ type: 'text' as const, text: JSON.stringify(result) }];
+    messages.push(
+      { role: 'assistant', parts: [{ type: 'tool_call', id: 'a', name, input: {} }] },
+      { role: 'user', parts: [{ type: 'tool_result', callId: 'a', parts, failed: false }] },
+    );
+    return answerTo(messages);
+  };
+  const file = { id: 'f1', name: '周会记录.txt' };
+  const call = { type: 'tool_call', id: 'demo', name: tool, input: { file_id: 'f1' } };
+  const listed = await follow(`${knowledge}library_list`, { total: 1, files: [file] });
+  expect(listed).toContainEqual(call);
+  const read = await follow(tool, { file, text: '下周一发布。' });
+  expect(textOf(read)).toBe('资料库里「周会记录.txt」的开头是：\n\n> 下周一发布。');
 });

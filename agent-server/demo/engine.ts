@@ -13,6 +13,7 @@ import { FINAL_OUTPUT } from '../turn/finalOutput.ts';
 import { conversationTokens, estimateTokens } from '../turn/modelMessages.ts';
 import { abilities } from './abilities.ts';
 import type { Call, Step } from './ability.ts';
+import { describeKnowledge, quoteLookup, readListedFile } from './knowledgeAbilities.ts';
 import { describeMadeFile } from './officeAbilities.ts';
 import { describeSearch } from './starterAbilities.ts';
 import { DELEGATE, describeReport, latestTask } from './subtaskAbility.ts';
@@ -67,8 +68,9 @@ function describeResult(name: string, { parts, failed }: ToolResult): string {
     return `这一步没有完成：${lines.slice(-2).map(quoteLine).join('') || '没有说明原因'}。`;
   if (lines.length === 0) return '这一步完成了，没有文字结果。';
   if (name === DELEGATE) return describeReport(textOf(parts));
-  const made = describeMadeFile(name, first) ?? describeSearch(name, first);
-  if (made) return made;
+  const known =
+    describeMadeFile(name, first) ?? describeSearch(name, first) ?? describeKnowledge(name, first);
+  if (known) return known;
   // A web interface hands on a refusal like a result; a list begins with the folder's path.
   if (name === 'developer__tree' && isAbsolute(first)) return describeTree(lines);
   if (lines.length === 1) return `结果是：${quoteLine(first)}。`;
@@ -82,10 +84,17 @@ function toolNames(messages: readonly ModelMessage[]): Map<string, string> {
 
 const hasTool = ({ tools }: ModelRequest, tool: string) => tools.some(({ name }) => name === tool);
 
+/** What the user sent last. Earlier texts are requests that were stopped before an answer. */
+function latestRequest({ messages }: ModelRequest): string {
+  const sent = messages.flatMap(({ role, parts }) => (role === 'user' ? parts : []));
+  return latestTask(sent.filter(isText).map(({ text }) => text));
+}
+
 function chooseStep(request: ModelRequest): Step | undefined {
-  const sent = request.messages.flatMap(({ role, parts }) => (role === 'user' ? parts : []));
-  // Earlier texts are requests that were stopped before an answer.
-  const { typed, files } = readUserText(latestTask(sent.filter(isText).map(({ text }) => text)));
+  const sent = latestRequest(request);
+  const passages = quoteLookup(sent);
+  if (passages) return { say: passages };
+  const { typed, files } = readUserText(sent);
   for (const ability of abilities) {
     const step = ability.recognise(typed, files);
     if (!step || 'say' in step) {
@@ -115,6 +124,12 @@ function answer(request: ModelRequest): { text: string; calls?: Call[] } {
   const texts = results
     .filter(({ failed, callId }) => !isNewRequest || (!failed && names.get(callId) !== DELEGATE))
     .map((result) => describeResult(names.get(result.callId) ?? '', result));
+  const [only, ...others] = isNewRequest ? [] : results;
+  const next =
+    only && !only.failed && others.length === 0
+      ? readListedFile(latestRequest(request), names.get(only.callId) ?? '', textOf(only.parts))
+      : undefined;
+  if (next) return { text: '', calls: [next] };
   const isFirst = !request.messages.some(({ role }) => role === 'assistant');
   const isSubagent = hasTool(request, FINAL_OUTPUT);
   if (isNewRequest) {
