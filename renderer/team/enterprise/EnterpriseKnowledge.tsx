@@ -12,13 +12,15 @@ import { FilesView } from './files/FilesView.tsx';
 import { KnowledgeDialogs } from './KnowledgeDialogs.tsx';
 import {
   createKnowledgeScreen,
+  destinationIn,
   isLocked,
   type KnowledgeScreen,
   type KnowledgeSelection,
   type KnowledgeView,
+  placeOf,
 } from './knowledgeScreen.ts';
 import type { ReportStarter } from './reports/reportDraft.ts';
-import { WeComDocumentsReader } from './WeComDocumentsReader.tsx';
+import { WeComDocumentsReader } from './weComReader.ts';
 
 interface EnterpriseKnowledgeProps {
   /** The key of the signed-in account. Another one starts the screen afresh. */
@@ -50,10 +52,10 @@ function AccountKnowledge({
   const [screen] = useState(() => createKnowledgeScreen(request, initialProject));
   useEffect(() => screen.setRequester(request), [screen, request]);
   useEffect(() => screen.open(), [screen]);
-  const view = useStore(screen.state, (state) => state.view);
+  const state = useStore(screen.state);
   return (
     <Tabs
-      value={documentsOnly ? 'wecom' : view}
+      value={documentsOnly ? 'wecom' : state.view}
       onValueChange={(chosen: KnowledgeView) => screen.showView(chosen)}
       className="@container flex h-full min-h-0 flex-col text-sm"
     >
@@ -68,13 +70,13 @@ function AccountKnowledge({
           <FilesView
             screen={screen}
             canStartReport={onStartReport !== undefined}
-            canReadWeCom={channelRequest !== undefined}
+            canReadWeCom={WeComDocumentsReader !== undefined && channelRequest !== undefined}
           />
         </TabsContent>
         <TabsContent value="admin" className="min-h-0 min-w-0 flex-1 overflow-y-auto p-4">
           <AdminView screen={screen} />
         </TabsContent>
-        {channelRequest && (
+        {WeComDocumentsReader && channelRequest && (
           <TabsContent value="wecom" className="min-h-0 min-w-0 flex-1 overflow-y-auto p-4">
             {!documentsOnly && (
               <Button variant="ghost" size="sm" onClick={() => screen.showView('files')}>
@@ -82,7 +84,11 @@ function AccountKnowledge({
                 返回项目文件
               </Button>
             )}
-            <WeComDocumentsReader />
+            <WeComDocumentsReader
+              key={placeOf(state)}
+              request={channelRequest}
+              destination={destinationIn(screen, state)}
+            />
           </TabsContent>
         )}
       </div>

@@ -8,11 +8,11 @@ import { Spinner } from '../../shell/ui/Spinner.tsx';
 import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
 import { KnowledgeForm } from './KnowledgeForm.tsx';
 import {
-  currentProject,
   currentTeam,
   destinationIn,
   isLocked,
   type KnowledgeScreen,
+  placeOf,
 } from './knowledgeScreen.ts';
 import type { ReportStarter } from './reports/reportDraft.ts';
 import { ReportImportPanel } from './reports/ReportImportPanel.tsx';
@@ -32,7 +32,6 @@ export function KnowledgeDialogs({ screen, onStartReport }: KnowledgeDialogsProp
   const { dialog, error } = state;
   if (!dialog) return null;
   if (dialog !== 'report') return <CreationDialog key={dialog} screen={screen} kind={dialog} />;
-  const place = [currentTeam(state)?.id, currentProject(state)?.id].join(' ');
   return (
     <DialogFrame
       title="导入脱敏报表"
@@ -42,7 +41,7 @@ export function KnowledgeDialogs({ screen, onStartReport }: KnowledgeDialogsProp
       onClose={screen.closeDialog}
     >
       <ReportImportPanel
-        key={place}
+        key={placeOf(state)}
         onStartReport={onStartReport}
         destination={destinationIn(screen, state)}
       />

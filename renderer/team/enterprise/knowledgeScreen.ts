@@ -65,6 +65,10 @@ export function currentProject(state: KnowledgeState): EnterpriseProject | undef
   return projects?.find(({ id }) => id === state.projectId) ?? projects?.[0];
 }
 
+/** Names the current enterprise and project: what is begun for them ends with them. */
+export const placeOf = (state: KnowledgeState): string =>
+  [currentTeam(state)?.id, currentProject(state)?.id].join(' ');
+
 export const canWrite = (team: EnterpriseTeam | undefined): boolean =>
   team !== undefined && team.role !== 'reader';
 

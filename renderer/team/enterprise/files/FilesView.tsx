@@ -9,6 +9,7 @@ import {
   currentTeam,
   type KnowledgeScreen,
   type KnowledgeState,
+  placeOf,
 } from '../knowledgeScreen.ts';
 import { ProjectFilesView } from './ProjectFilesView.tsx';
 
@@ -28,7 +29,7 @@ export function FilesView({ screen, canStartReport, canReadWeCom }: FilesViewPro
   if (!team || !project) return <Setup screen={screen} canStartReport={canStartReport} />;
   return (
     <ProjectFilesView
-      key={`${team.id} ${project.id}`}
+      key={placeOf(state)}
       screen={screen}
       team={team}
       project={project}
