@@ -66,18 +66,27 @@ function AccountKnowledge({
       />
       <div className="flex min-h-0 flex-1 flex-col border-t @2xl:flex-row">
         <EnterpriseColumn screen={screen} />
-        <TabsContent value="files" className="min-h-0 min-w-0 flex-1 overflow-y-auto p-4 pr-2 [scrollbar-gutter:stable]">
+        <TabsContent
+          value="files"
+          className="min-h-0 min-w-0 flex-1 overflow-y-auto p-4 pr-2 [scrollbar-gutter:stable]"
+        >
           <FilesView
             screen={screen}
             canStartReport={onStartReport !== undefined}
             canReadWeCom={WeComDocumentsReader !== undefined && channelRequest !== undefined}
           />
         </TabsContent>
-        <TabsContent value="admin" className="min-h-0 min-w-0 flex-1 overflow-y-auto p-4 pr-2 [scrollbar-gutter:stable]">
+        <TabsContent
+          value="admin"
+          className="min-h-0 min-w-0 flex-1 overflow-y-auto p-4 pr-2 [scrollbar-gutter:stable]"
+        >
           <AdminView screen={screen} />
         </TabsContent>
         {WeComDocumentsReader && channelRequest && (
-          <TabsContent value="wecom" className="min-h-0 min-w-0 flex-1 overflow-y-auto p-4 pr-2 [scrollbar-gutter:stable]">
+          <TabsContent
+            value="wecom"
+            className="min-h-0 min-w-0 flex-1 overflow-y-auto p-4 pr-2 [scrollbar-gutter:stable]"
+          >
             {!documentsOnly && (
               <Button variant="ghost" size="sm" onClick={() => screen.showView('files')}>
                 <ArrowLeft aria-hidden />

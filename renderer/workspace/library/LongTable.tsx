@@ -17,16 +17,26 @@ const AHEAD_PX = 340;
 const STEP_PX = 170;
 
 interface LongTableProps {
+  label?: string;
   /** The classes that lay out the cells of a row. */
   columns: string;
   /** The heads of the columns. */
   children: ReactNode;
+  /** The height of a row. */
+  rowPx?: number;
   count: number;
   drawRow: (place: number) => ReactNode;
 }
 
 /** However many rows there are, only those near the window are drawn. */
-export function LongTable({ columns, children, count, drawRow }: LongTableProps) {
+export function LongTable({
+  label,
+  columns,
+  children,
+  rowPx = ROW_PX,
+  count,
+  drawRow,
+}: LongTableProps) {
   const body = useRef<HTMLTableSectionElement>(null);
   /** The height in the list at which the window begins. */
   const [start, setStart] = useState(0);
@@ -37,11 +47,15 @@ export function LongTable({ columns, children, count, drawRow }: LongTableProps)
   useListPlace(body, look);
   useEffect(() => keepFocusInRows(body.current), []);
 
-  const first = Math.max(0, Math.floor((start - AHEAD_PX) / ROW_PX));
-  const end = Math.ceil((start + STEP_PX + window.innerHeight + AHEAD_PX) / ROW_PX);
+  const first = Math.max(0, Math.floor((start - AHEAD_PX) / rowPx));
+  const end = Math.ceil((start + STEP_PX + window.innerHeight + AHEAD_PX) / rowPx);
   const drawn = Math.max(0, Math.min(count, end) - first);
   return (
-    <table aria-rowcount={count + 1} className="@container block text-sm tabular-nums">
+    <table
+      aria-label={label}
+      aria-rowcount={count + 1}
+      className="@container block text-sm tabular-nums"
+    >
       <thead className="sticky top-0 z-1 block border-b bg-background-primary text-xs text-text-tertiary">
         <tr
           aria-rowindex={1}
@@ -54,7 +68,7 @@ export function LongTable({ columns, children, count, drawRow }: LongTableProps)
       <tbody
         ref={body}
         className="relative mt-1 block"
-        style={{ height: count * ROW_PX }}
+        style={{ height: count * rowPx }}
         onKeyDown={(event) => moveByArrows(event, '[data-row-name]')}
       >
         {Array.from({ length: drawn }, (_, index) => drawRow(first + index))}
@@ -67,13 +81,14 @@ interface LongTableRowProps {
   columns: string;
   /** Which row it is, from 0. */
   place: number;
+  rowPx?: number;
   children: ReactNode;
 }
 
-export const LongTableRow = ({ columns, place, children }: LongTableRowProps) => (
+export const LongTableRow = ({ columns, place, rowPx = ROW_PX, children }: LongTableRowProps) => (
   <tr
     aria-rowindex={place + 2}
-    style={{ top: place * ROW_PX, height: ROW_PX }}
+    style={{ top: place * rowPx, height: rowPx }}
     className={classes(
       columns,
       'group/row absolute inset-x-0 items-center rounded-md text-text-secondary hover:bg-background-secondary has-focus-visible:bg-background-secondary',

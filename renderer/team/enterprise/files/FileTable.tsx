@@ -1,9 +1,8 @@
 import { Info, Pencil, Trash2 } from 'lucide-react';
-import { memo } from 'react';
 import { type EnterpriseDocument, parseServiceTime } from '../../../../shared/enterprise.ts';
-import { classes } from '../../../shell/classes.ts';
 import { showConfirmDialog } from '../../../shell/dialogs/messageBox.ts';
 import { IconButton } from '../../../shell/ui/IconButton.tsx';
+import { LongTable, LongTableName, LongTableRow } from '../../../workspace/library/LongTable.tsx';
 import type { KnowledgeScreen } from '../knowledgeScreen.ts';
 
 /** Which document's text is shown, if any. */
@@ -23,8 +22,12 @@ interface FileTableProps {
   onDeleted: (hits: undefined) => void;
 }
 
-const head = 'border-b py-1.5 pr-3 text-left text-xs font-normal text-text-secondary';
-const cell = 'border-b py-2 pr-3 align-top';
+/** The importer gives way first. */
+const columns =
+  'grid grid-cols-[minmax(0,1fr)_84px_84px] gap-3 px-2 ' +
+  '@md:grid-cols-[minmax(0,1fr)_112px_84px_84px]';
+const importerCell = 'hidden truncate @md:block';
+const ROW_PX = 52;
 
 async function deleteDocument(
   screen: KnowledgeScreen,
@@ -44,8 +47,7 @@ async function deleteDocument(
   );
 }
 
-/** Drawn again only when its documents change, not with every key typed beside it. */
-export const FileTable = memo(function FileTable({
+export function FileTable({
   screen,
   projectId,
   documents,
@@ -58,76 +60,65 @@ export const FileTable = memo(function FileTable({
     await deleteDocument(screen, projectId, document);
     onDeleted(undefined);
   };
-  return (
-    <table className="w-full table-fixed border-separate border-spacing-0">
-      <caption className="sr-only">项目文件</caption>
-      <thead>
-        <tr>
-          <th scope="col" className={head}>
-            文件名
-          </th>
-          <th scope="col" className={classes(head, 'w-28 @max-md:hidden')}>
-            上传人
-          </th>
-          <th scope="col" className={classes(head, 'w-24')}>
-            导入时间
-          </th>
-          <th scope="col" className={classes(head, 'w-21 pr-1.5 text-right')}>
-            操作
-          </th>
-        </tr>
-      </thead>
-      <tbody>
-        {documents.map((document) => (
-          <tr key={document.id}>
-            <td className={cell}>
-              <button
-                type="button"
-                title={document.title}
-                className="block max-w-full truncate rounded-sm text-left hover:underline"
-                onClick={() => onOpen({ id: document.id })}
+
+  function drawRow(place: number) {
+    const document = documents[place];
+    if (!document) return null;
+    const { id, title, source, chunks, uploadedBy, uploadedAt } = document;
+    return (
+      <LongTableRow key={id} columns={columns} place={place} rowPx={ROW_PX}>
+        <LongTableName
+          title={title}
+          className="grid content-center gap-0"
+          onClick={() => onOpen({ id })}
+        >
+          <span className="truncate">{title}</span>
+          <span className="flex min-w-0 text-xs whitespace-pre text-text-tertiary">
+            <span className="truncate">{source || '文本资料'}</span>
+            {` · ${chunks} 个片段`}
+          </span>
+        </LongTableName>
+        <td className={importerCell}>{uploadedBy || '—'}</td>
+        <td>{parseServiceTime(uploadedAt)?.toLocaleDateString('zh-CN') ?? '—'}</td>
+        <td className="flex justify-end">
+          <IconButton label="文件详情" onClick={() => onOpen({ id })}>
+            <Info aria-hidden />
+          </IconButton>
+          {canWrite && (
+            <>
+              <IconButton
+                label="编辑资料"
+                disabled={locked}
+                onClick={() => onOpen({ id, isEditing: true })}
               >
-                {document.title}
-              </button>
-              <span className="flex text-xs whitespace-pre text-text-tertiary">
-                <span className="truncate" title={document.source}>
-                  {document.source || '文本资料'}
-                </span>
-                {` · ${document.chunks} 个片段`}
-              </span>
-            </td>
-            <td className={classes(cell, 'truncate text-text-secondary @max-md:hidden')}>
-              {document.uploadedBy || '—'}
-            </td>
-            <td className={classes(cell, 'text-text-secondary tabular-nums')}>
-              {parseServiceTime(document.uploadedAt)?.toLocaleDateString('zh-CN') ?? '—'}
-            </td>
-            <td className={classes(cell, 'pr-0 text-right whitespace-nowrap')}>
-              <IconButton label="文件详情" onClick={() => onOpen({ id: document.id })}>
-                <Info aria-hidden />
+                <Pencil aria-hidden />
               </IconButton>
-              {canWrite && (
-                <>
-                  <IconButton
-                    label="编辑资料"
-                    disabled={locked}
-                    onClick={() => onOpen({ id: document.id, isEditing: true })}
-                  >
-                    <Pencil aria-hidden />
-                  </IconButton>
-                  <IconButton
-                    label="删除文件"
-                    disabled={locked}
-                    onClick={() => void remove(document)}
-                  >
-                    <Trash2 aria-hidden />
-                  </IconButton>
-                </>
-              )}
-            </td>
-          </tr>
-        ))}
-      </tbody>
-    </table>
+              <IconButton label="删除文件" disabled={locked} onClick={() => void remove(document)}>
+                <Trash2 aria-hidden />
+              </IconButton>
+            </>
+          )}
+        </td>
+      </LongTableRow>
+    );
+  }
+
+  return (
+    <LongTable
+      label="项目文件"
+      columns={columns}
+      rowPx={ROW_PX}
+      count={documents.length}
+      drawRow={drawRow}
+    >
+      <th scope="col">文件名</th>
+      <th scope="col" className={importerCell}>
+        上传人
+      </th>
+      <th scope="col">导入时间</th>
+      <th scope="col" className="text-right">
+        操作
+      </th>
+    </LongTable>
   );
-});
+}

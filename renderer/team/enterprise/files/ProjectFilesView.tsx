@@ -1,5 +1,5 @@
 import { ChevronUp, FileSpreadsheet, FileUp, MessagesSquare, Search } from 'lucide-react';
-import { type ReactNode, useDeferredValue, useMemo, useState } from 'react';
+import { type ReactNode, useMemo, useState } from 'react';
 import type {
   EnterpriseProject,
   EnterpriseSearchHit,
@@ -20,7 +20,7 @@ import {
 import { DocumentDetailDialog } from './DocumentDetailDialog.tsx';
 import { FileTable, type OpenedDocument } from './FileTable.tsx';
 import { ImportPanel } from './ImportPanel.tsx';
-import { type FileSort, shownDocuments } from './projectFiles.ts';
+import { type FileSort, filterDocuments, sortDocuments } from './projectFiles.ts';
 import { SearchPanel } from './SearchPanel.tsx';
 
 const sorts = [
@@ -57,8 +57,8 @@ export function ProjectFilesView({
   const isWritable = canWrite(team);
   const location = `${team.name} / ${project.name}`;
   const { documents } = project;
-  const wanted = useDeferredValue(filter);
-  const shown = useMemo(() => shownDocuments(documents, wanted, sort), [documents, wanted, sort]);
+  const sorted = useMemo(() => sortDocuments(documents, sort), [documents, sort]);
+  const shown = useMemo(() => filterDocuments(sorted, filter), [sorted, filter]);
   const openDocument = documents.find(({ id }) => id === opened.id);
   const close = () => setOpened({});
 
@@ -163,7 +163,7 @@ export function ProjectFilesView({
         />
       ) : (
         <NoFiles
-          isFiltered={wanted.trim() !== ''}
+          isFiltered={filter.trim() !== ''}
           canWrite={isWritable}
           action={
             isWritable &&
@@ -176,7 +176,7 @@ export function ProjectFilesView({
         />
       )}
       <p className="text-xs text-text-tertiary tabular-nums">
-        {wanted.trim()
+        {filter.trim()
           ? `显示 ${shown.length} / ${documents.length} 份资料`
           : `共 ${documents.length} 份资料`}
       </p>

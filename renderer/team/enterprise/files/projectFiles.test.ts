@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { citationOf, type FileSort, shownDocuments } from './projectFiles.ts';
+import { citationOf, type FileSort, filterDocuments, sortDocuments } from './projectFiles.ts';
 
 const documents = [
   { id: '1', title: '赵', source: 'Plan.docx', chunks: 1, uploadedAt: 1_700_000_000 },
@@ -13,7 +13,7 @@ test.each<[string, FileSort, string]>([
   ['', 'name', '2314'],
   [' plan ', 'time', '41'],
 ])('documents that hold %j, by %s', (filter, sort, ids) => {
-  const shown = shownDocuments(documents, filter, sort);
+  const shown = filterDocuments(sortDocuments(documents, sort), filter);
   expect(shown.map(({ id }) => id).join('')).toBe(ids);
 });
 

@@ -11,17 +11,12 @@ const chinese = new Intl.Collator('zh-CN');
 const importTime = ({ uploadedAt }: EnterpriseDocument) =>
   parseServiceTime(uploadedAt)?.getTime() ?? -Infinity;
 
-/** Those whose title or source holds `filter`; by time the newest first, and equal ones by title. */
-export function shownDocuments(
+/** By time the newest first, and equal ones by title. */
+export function sortDocuments(
   documents: readonly EnterpriseDocument[],
-  filter: string,
   sort: FileSort,
 ): readonly EnterpriseDocument[] {
-  const wanted = filter.trim().toLocaleLowerCase();
   return documents
-    .filter(({ title, source }) =>
-      [title, source].some((text) => text.toLocaleLowerCase().includes(wanted)),
-    )
     .map((document) => ({ document, time: sort === 'time' ? importTime(document) : 0 }))
     .toSorted(
       (one, other) =>
@@ -29,6 +24,18 @@ export function shownDocuments(
         chinese.compare(one.document.title, other.document.title),
     )
     .map(({ document }) => document);
+}
+
+/** Those whose title or source holds `filter`. */
+export function filterDocuments(
+  documents: readonly EnterpriseDocument[],
+  filter: string,
+): readonly EnterpriseDocument[] {
+  const wanted = filter.trim().toLocaleLowerCase();
+  if (!wanted) return documents;
+  return documents.filter(({ title, source }) =>
+    [title, source].some((text) => text.toLocaleLowerCase().includes(wanted)),
+  );
 }
 
 const pieceLabel = ({ position }: EnterpriseSearchHit) =>
