@@ -92,7 +92,7 @@ test('a new enterprise gets a project; its documents are found, quoted, changed 
   page = application.page;
   await openKnowledge(page);
   await choose(page, '当前企业', '星河文具');
-  await button(page, '退货').click();
+  await page.getByRole('button', { name: /^退货/ }).click();
   await expect(dialog(page)).toContainText('退货须在 19 天内提出。');
 });
 
@@ -189,8 +189,12 @@ test('the enterprise pays for chats once it was chosen, and an empty wallet refu
 
   await choose(page, '选择模型计费账户', '星河文具');
   await button(page, '切换计费账户').click();
-  await told(page, '计费账户已切换为「星河文具」。');
+  // The library begins anew for the space that pays now, in every window.
+  await expect(page.getByRole('heading', { name: '最近' })).toBeVisible();
   await expect(accountButton(other)).toContainText('星河文具');
+  await openAdministration(page);
+  await choose(page, '当前企业', '星河文具');
+  await expect(page.getByText('正在使用该企业额度')).toBeVisible();
 
   const before = personal();
   await send(other, '你好');
@@ -203,6 +207,7 @@ test('the enterprise pays for chats once it was chosen, and an empty wallet refu
   expect(personal()).toBe(before);
 
   const rest = (await shared.innerText()).replace(' 积分', '');
+  await button(page, '管理企业共享积分').click();
   await choose(page, '划转方向', '企业退回个人');
   await field(page, '划转积分').fill(rest);
   await button(page, '核对划转').click();
