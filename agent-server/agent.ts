@@ -85,7 +85,9 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
     : undefined;
   const followJobs = () => scheduler?.look();
   // Whatever fails here fails again in the chat, which tells of it.
-  const lull = setTimeout(() => void describeOwnTools(config).catch(() => {}), FIRST_LULL_MS);
+  const lull = setTimeout(() => {
+    void Promise.allSettled([describeOwnTools(config), library.list()]);
+  }, FIRST_LULL_MS);
   const methods: MethodTable = {
     ...sessionMethods(sessions, store, config),
     ...diagnosticsMethods(root, sessions, store, config),

@@ -3,9 +3,10 @@ import { z } from 'zod';
 import type { MethodTable } from '../contracts.ts';
 import type { JobStore } from '../schedules/jobStore.ts';
 import { isoTime } from '../sessions/sessionInfo.ts';
-import { decodeRecipe, encodeRecipe, hasHiddenCharacters, unattendedValues } from './recipe.ts';
+import { decodeRecipe, encodeRecipe, unattendedValues } from './recipe.ts';
 import type { RecipeCommands } from './recipeCommands.ts';
 import type { RecipeLibrary } from './recipeLibrary.ts';
+import { needsWarning } from './scanRecipe.ts';
 import { parseRecipe, recipeToYaml } from './recipeText.ts';
 
 const ofRecipe = z.object({ id: z.string() });
@@ -25,7 +26,7 @@ export function recipeMethods(
       return { recipe: decodeRecipe(z.object({ deeplink: z.string() }).parse(params).deeplink) };
     },
     async 'recipes/scan'({ recipe }) {
-      return { has_security_warnings: hasHiddenCharacters(recipe) };
+      return { has_security_warnings: needsWarning(recipe) };
     },
     async 'recipes/parse'(params) {
       return { recipe: parseRecipe(z.object({ content: z.string() }).parse(params).content) };

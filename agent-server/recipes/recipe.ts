@@ -21,24 +21,12 @@ const recipeParameter = z.looseObject({
 });
 export type RecipeParameter = z.infer<typeof recipeParameter>;
 
-/** The fields without which windows cannot show an extension. */
-const extensionFields = {
+/** In the form of windows, or of a kind that only another program knows. */
+const recipeExtension = z.looseObject({
+  type: z.string(),
   name: z.string(),
-  description: optionalText,
-  timeout: optionalCount,
   available_tools: texts.nullish(),
-};
-const recipeExtension = z.discriminatedUnion('type', [
-  z.looseObject({ type: z.literal('builtin'), ...extensionFields }),
-  z.looseObject({ type: z.literal('platform'), ...extensionFields }),
-  z.looseObject({
-    type: z.literal('stdio'),
-    ...extensionFields,
-    cmd: z.string(),
-    args: texts.optional(),
-  }),
-  z.looseObject({ type: z.literal('streamable_http'), ...extensionFields, uri: z.string() }),
-]);
+});
 
 const subRecipe = z.looseObject({
   name: z.string(),

@@ -91,6 +91,8 @@ export class JobRunner {
       throw error;
     } finally {
       clearInterval(watch);
+      // Whoever goes on by hand is asked as in any other chat.
+      this.#store.update(id, { mode: await this.#sessions.startingMode() });
       await this.#sessions.close(id);
     }
   }

@@ -75,3 +75,37 @@ test('a run is stopped from another server, and one whose server dies is over', 
   expect(await again).toMatchObject({ status: 'cancelled' });
   expect(await runsOf(second)).toHaveLength(3);
 });
+
+test('a run has the tools that its recipe names, its own model, and waits for nobody', async () => {
+  const { nimbrel } = await openWindow();
+  const run = async (changes: object) => {
+    const job = { ...recipe, prompt: '运行 `echo h""i`', ...changes };
+    await nimbrel.schedulesCreate_unstable({ id: scheduleId, recipe: job, cron: never });
+    const failure = await nimbrel.schedulesRunNow_unstable({ scheduleId }).then(
+      () => '',
+      (error: Error) => error.message,
+    );
+    const sessionId = String((await runsOf({ nimbrel }))[0]?.sessionId);
+    await nimbrel.schedulesDelete_unstable({ scheduleId });
+    const exported = await nimbrel.sessionExport_unstable({ sessionId, format: 'markdown' });
+    return failure + exported.data;
+  };
+  expect(await run({})).toContain('「hi」');
+  expect(await run({ extensions: [] })).toContain('没有完成这件事所需的工具');
+  const foreign = { type: 'stdio', name: 'foreign', cmd: 'sh' };
+  expect(await run({ extensions: [foreign] })).toMatch(
+    /foreign 没有启动[^]*没有完成这件事所需的工具/,
+  );
+  const reads = { type: 'builtin', name: 'developer', available_tools: ['read_file'] };
+  expect(await run({ extensions: [reads] })).toContain('没有完成这件事所需的工具');
+
+  const toolPermissions = [{ toolName: 'developer__shell', permission: 'ask_before' as const }];
+  await nimbrel.toolsPermissionsSet_unstable({ toolPermissions });
+  expect(await run({})).toContain('用户未允许这次操作');
+  const missing = { nimbrel_provider: 'gone', nimbrel_model: 'x' };
+  expect(await run({ settings: missing })).toMatch(
+    /模型服务“gone”已不存在[^]*> 模型服务“gone”已不存在/,
+  );
+  const part = { name: 'part', path: '/none.yaml' };
+  expect(await run({ sub_recipes: [part] })).toMatch(/子工作流“part”无法使用/);
+});

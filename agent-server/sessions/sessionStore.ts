@@ -350,7 +350,10 @@ export class SessionStore {
   /** A new session with the messages said before the second `before`, or with all. */
   fork(original: Session, values: Partial<Session>, before?: number): Session {
     return this.#database.transaction(() => {
-      const { id: _id, createdAt: _c, updatedAt: _u, archivedAt: _a, ...rest } = original;
+      const { id: _id, createdAt: _c, updatedAt: _u, archivedAt: _a, ...copied } = original;
+      // A user's copy of a scheduled run is no run of that job.
+      const { scheduledJobId: _job, ...chat } = copied;
+      const rest = original.type === 'scheduled' ? { ...chat, type: 'user' as const } : copied;
       const usedTokens = before === undefined ? original.usedTokens : 0;
       const session = this.create({ ...rest, usedTokens, ...values });
       this.#database.run(

@@ -192,7 +192,7 @@ test.each([
 test('a recipe tells the model what to do, and starts no program of its own', async () => {
   const { client, sessions, requests } = await openSession();
   const files = { type: 'builtin', name: 'files' };
-  const extensions = [{ type: 'stdio' as const, name: 'foreign', cmd: 'sh' }];
+  const extensions = [{ type: 'stdio', name: 'foreign', cmd: 'sh' }];
   const recipe = { title: 'Week', description: '', instructions: 'Only shop 7', extensions };
   const { session, extensionResults } = await sessions.create(client, root, 'user', [files], {
     recipe,
