@@ -70,7 +70,7 @@ function readBytes(base64: string): Buffer {
 }
 
 function folderName({ space }: Library, name: string, parentId: string | null, id?: string) {
-  if (!name || name.length > 120 || badInFileName.test(name)) {
+  if (!name || name.length > 120 || /[\\/\p{Cc}]/u.test(name)) {
     throw new Refusal(400, '请填写有效的文件夹名称，最多 120 个字符。');
   }
   const isTaken = (folder: Space['folders'][number]) =>
@@ -133,6 +133,8 @@ export function libraryArea(service: Service): Area {
     delete: changing((library, data) => {
       const file = findFile(library, data);
       library.space.files = library.space.files.filter((known) => known !== file);
+      // Only then the bytes: no file that is listed may lack them, whatever happens in between.
+      state.save();
       files.remove(file.id);
     }),
     createFolder: changing((library, data) => {
