@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import type { ScheduledJob } from '../agent/records/sessions.ts';
 import { useSetView } from '../shell/navigation/useSetView.ts';
 import { EmptyState } from '../shell/ui/EmptyState.tsx';
-import { Failure } from './Failure.tsx';
+import { ErrorLine } from '../shell/ui/ErrorLine.tsx';
 import { loadRuns, runsKey } from './runHistory.ts';
 import { formatRunTime } from './taskTexts.ts';
 import { Waiting } from './Waiting.tsx';
@@ -46,7 +46,7 @@ export function ScheduleRunHistory({ jobs, refreshes, title, query }: ScheduleRu
   }
   return (
     <>
-      {!loaded?.isComplete && <Failure>部分任务的运行记录未能加载，请刷新重试。</Failure>}
+      {!loaded?.isComplete && <ErrorLine text="部分任务的运行记录未能加载，请刷新重试。" />}
       {shown.length === 0 ? (
         <EmptyState icon={History} title="暂无匹配的运行记录" />
       ) : (

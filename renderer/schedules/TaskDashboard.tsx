@@ -11,11 +11,11 @@ import {
   DropdownMenuTrigger,
 } from '../shell/ui/DropdownMenu.tsx';
 import { EmptyState } from '../shell/ui/EmptyState.tsx';
+import { ErrorLine } from '../shell/ui/ErrorLine.tsx';
 import { IconButton } from '../shell/ui/IconButton.tsx';
 import { Input } from '../shell/ui/Input.tsx';
 import { isEscape } from '../shell/ui/keys.ts';
 import { PageLayout } from '../shell/ui/PageLayout.tsx';
-import { Failure } from './Failure.tsx';
 import { ScheduleNavTabs } from './ScheduleNavTabs.tsx';
 import { ScheduleRunHistory } from './ScheduleRunHistory.tsx';
 import { useScheduleNavTab } from './scheduleTabs.ts';
@@ -27,6 +27,8 @@ import { useMinute } from './useMinute.ts';
 import { Waiting } from './Waiting.tsx';
 
 const HISTORY_TAB = 1;
+/** What a large window shows before anybody scrolls. */
+const DRAWN_AT_ONCE = 24;
 
 const filters = [
   { label: '全部', passes: () => true },
@@ -242,7 +244,7 @@ export function TaskDashboard(props: TaskDashboardProps) {
           <b className="text-text-secondary">本机调度</b>{' '}
           电脑关机、休眠或本机服务退出时无法执行。错过运行请先核对记录，再决定是否补跑。
         </p>
-        {error && <Failure>{error}</Failure>}
+        <ErrorLine text={error} />
         {isHistory ? (
           <ScheduleRunHistory
             jobs={pending && jobs.length === 0 ? undefined : jobs}
@@ -288,10 +290,11 @@ export function TaskDashboard(props: TaskDashboardProps) {
                 ref={keepFocusInRows}
                 className="grid grid-cols-[repeat(auto-fill,minmax(min(300px,100%),1fr))] gap-3"
               >
-                {shown.map((task) => (
+                {shown.map((task, index) => (
                   <TaskTile
                     key={task.job.id}
                     task={task}
+                    isFirst={index < DRAWN_AT_ONCE}
                     now={now}
                     isBusy={isBatchRunning || lockedIds.has(task.job.id)}
                     isSelected={selectedIds?.has(task.job.id)}

@@ -1,6 +1,7 @@
 import { CalendarClock, History, Monitor, Play, Square, Trash2 } from 'lucide-react';
 import { memo, useLayoutEffect } from 'react';
 import type { ScheduledJob } from '../agent/records/sessions.ts';
+import { useIsNear } from '../lib/useIsNear.ts';
 import { MenuButton } from '../sessions/MenuButton.tsx';
 import { Checkbox } from '../shell/ui/Checkbox.tsx';
 import { DropdownMenuItem } from '../shell/ui/DropdownMenu.tsx';
@@ -107,7 +108,7 @@ function Controls({ task: { job, title }, isBusy, actions }: TaskTileProps) {
   );
 }
 
-export const TaskTile = memo(function TaskTile(props: TaskTileProps) {
+function Content(props: TaskTileProps) {
   const { task, now, isBusy, isSelected, actions } = props;
   const { job, title, local } = task;
   const { id, paused, currentlyRunning } = job;
@@ -118,10 +119,7 @@ export const TaskTile = memo(function TaskTile(props: TaskTileProps) {
   const place = placeOf(local);
   useFocusAfter(isBusy);
   return (
-    <li
-      data-paused={paused}
-      className="grid grid-cols-[minmax(0,1fr)] content-between gap-2 rounded-lg border bg-background-primary p-3.5 [contain-intrinsic-size:auto_118px] [content-visibility:auto]"
-    >
+    <>
       <div className="flex h-6 items-center gap-1">
         {isManaged && (
           <Checkbox
@@ -162,6 +160,20 @@ export const TaskTile = memo(function TaskTile(props: TaskTileProps) {
         )}
         <span className={currentlyRunning ? 'text-text-primary' : ''}>{state}</span>
       </div>
+    </>
+  );
+}
+
+/** With hundreds of tasks, only tiles that come near the window get their content. */
+export const TaskTile = memo(function TaskTile(props: TaskTileProps & { isFirst: boolean }) {
+  const [watch, isNear] = useIsNear();
+  return (
+    <li
+      ref={watch}
+      data-paused={props.task.job.paused}
+      className="grid min-h-27 grid-cols-[minmax(0,1fr)] grid-rows-[auto_1fr_auto] items-start gap-2 rounded-lg border p-3.5"
+    >
+      {(props.isFirst || isNear) && <Content {...props} />}
     </li>
   );
 });

@@ -11,6 +11,7 @@ import type { Message } from '../../agent-server/sessions/messages.ts';
 import { SessionStore } from '../../agent-server/sessions/sessionStore.ts';
 import { type Application, signIn, startApplication } from '../journeys/application.ts';
 import { median, report } from '../measures.ts';
+import { timeUntilShown } from '../pageTimes.ts';
 
 const FEW = 10;
 const MANY = 10_000;
@@ -97,32 +98,6 @@ async function measureScrolling(page: Page, list: string): Promise<number> {
     await page.waitForTimeout(16);
   }
   return page.evaluate(() => Math.max(...(window as unknown as { frames: number[] }).frames));
-}
-
-/** Milliseconds from the user's act, which causes the event, until a place holds the text. */
-async function timeUntilShown(
-  page: Page,
-  act: () => Promise<unknown>,
-  ...sight: [event: string, place: string, text: string]
-): Promise<number> {
-  await page.evaluate(([event, place, text]) => {
-    const watch = async (start: number) => {
-      const isShown = () =>
-        [...document.querySelectorAll(place)].some((found) => found.textContent.includes(text));
-      while (!isShown()) await new Promise((done) => requestAnimationFrame(done));
-      await new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
-      return performance.now() - start;
-    };
-    const time = new Promise((done) =>
-      addEventListener(event, ({ timeStamp }) => done(watch(timeStamp)), {
-        capture: true,
-        once: true,
-      }),
-    );
-    Object.assign(window, { time });
-  }, sight);
-  await act();
-  return page.evaluate(() => (window as unknown as { time: Promise<number> }).time);
 }
 
 const ROW = 'section[aria-label="会话"] li';

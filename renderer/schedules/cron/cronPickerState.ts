@@ -35,7 +35,7 @@ const DEFAULT_CRON = '0 0 14 * * *';
 export const defaultCronPickerState: CronPickerState = {
   period: 'day',
   second: '0',
-  minute: '0',
+  minute: '00',
   hour: '2',
   half: 'PM',
   dayOfWeek: '1',
@@ -81,11 +81,11 @@ const withoutZeros = (field: string): string => field.replace(/^0+(?=\d)/, '');
 /** The six fields that say what the picker shows. */
 export function pickerStateToCron(state: CronPickerState): string {
   const { period, second, minute, dayOfWeek, month, quarter, custom } = state;
-  const time = [second, withoutZeros(minute) || '0', readHour(state)];
+  const time = [withoutZeros(second), withoutZeros(minute) || '0', readHour(state)];
   const day = validDay(state) ?? '0';
   const fields = {
-    minute: () => [second, '*', '*', '*', '*', '*'],
-    hour: () => [second, minute, '*', '*', '*', '*'],
+    minute: () => [withoutZeros(second), '*', '*', '*', '*', '*'],
+    hour: () => [second, withoutZeros(minute), '*', '*', '*', '*'],
     day: () => [...time, '*', '*', '*'],
     week: () => [...time, '*', '*', dayOfWeek],
     month: () => [...time, day, '*', '*'],
@@ -113,7 +113,7 @@ export function cronToPickerState(cron: string): CronPickerState {
   const state: CronPickerState = {
     period: 'custom',
     second: number(0, '0'),
-    minute: number(1, '0'),
+    minute: number(1, '0').padStart(2, '0'),
     ...onTwelveHourClock(Number(number(2, '14'))),
     dayOfWeek: String(Number(number(5, '1')) % 7),
     dayOfMonth: number(3, '1'),
@@ -147,7 +147,7 @@ export function tidyPickerState(state: CronPickerState): CronPickerState {
   return {
     ...state,
     ...(hour < 24 && onTwelveHourClock(hour)),
-    ...(state.period !== 'hour' && { minute: state.minute.padStart(2, '0') }),
+    minute: state.minute.padStart(2, '0'),
   };
 }
 

@@ -8,11 +8,11 @@ import { useSetView } from '../../shell/navigation/useSetView.ts';
 import { showErrorToast, showSuccessToast } from '../../shell/toasts/toasts.ts';
 import { BackButton } from '../../shell/ui/BackButton.tsx';
 import { Button } from '../../shell/ui/Button.tsx';
+import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
 import { PageLayout } from '../../shell/ui/PageLayout.tsx';
 import { ScrollArea } from '../../shell/ui/ScrollArea.tsx';
 import { describeScheduleCron } from '../cron/cron.ts';
 import { ScheduleModal } from '../dialog/ScheduleModal.tsx';
-import { Failure } from '../Failure.tsx';
 import { createdAtOf } from '../runHistory.ts';
 import {
   inspectScheduleJob,
@@ -217,7 +217,7 @@ function RecentSessions({ detail }: { detail: ScheduleDetail }) {
   const { value: sessions = [], isLoading, error } = useStore(detail.sessions);
   return (
     <Section title={formatMessage(messages.recentSessions)}>
-      {error && <Failure>{formatMessage(messages.errorPrefix, { error })}</Failure>}
+      {error && <ErrorLine text={formatMessage(messages.errorPrefix, { error })} />}
       {sessions.length > 0 ? (
         <ul className="grid grid-cols-[repeat(auto-fill,minmax(min(260px,100%),1fr))] gap-3">
           {sessions.map((session) => (
@@ -351,7 +351,7 @@ function Detail({ id }: { id: string }) {
     <ScrollArea className="min-h-0 flex-1" paddingX={6} paddingY={4}>
       <div className="grid max-w-[1100px] gap-6">
         <Section title={formatMessage(messages.information)}>
-          {error && <Failure>{formatMessage(messages.errorPrefix, { error })}</Failure>}
+          {error && <ErrorLine text={formatMessage(messages.errorPrefix, { error })} />}
           {schedule ? (
             <Information schedule={schedule} />
           ) : (

@@ -2,6 +2,7 @@ import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import type { ScheduledJob, SessionInfo } from '../../agent/records/sessions.ts';
 import { latestOnly } from '../../lib/latestOnly.ts';
 import { createStore, type Store } from '../../lib/store.ts';
+import { locale } from '../../shell/i18n.ts';
 import { listSchedules, listScheduleSessions } from '../scheduleService.ts';
 
 const SHOWN_SESSIONS = 20;
@@ -61,7 +62,7 @@ export class ScheduleDetail {
   }
 }
 
-const dateFormat = new Intl.DateTimeFormat(undefined, {
+const dateFormat = new Intl.DateTimeFormat(locale, {
   year: 'numeric',
   month: 'short',
   day: 'numeric',

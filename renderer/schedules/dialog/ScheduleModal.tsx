@@ -7,12 +7,13 @@ import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { DialogFooter } from '../../shell/ui/Dialog.tsx';
 import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
+import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
 import { Field } from '../../shell/ui/Field.tsx';
+import { Form } from '../../shell/ui/Form.tsx';
 import { Input } from '../../shell/ui/Input.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '../../shell/ui/Tabs.tsx';
 import { CronPicker } from '../cron/CronPicker.tsx';
-import { Failure } from '../Failure.tsx';
 import { useTaskMetadata } from '../tasks/taskMetadata.ts';
 import { type RecipeSource, ScheduleForm, type ScheduleSubmission } from './scheduleForm.ts';
 
@@ -104,7 +105,7 @@ const required = <span className="text-text-danger"> *</span>;
 function SavedRecipes({ form }: { form: ScheduleForm }) {
   const { formatMessage } = useIntl();
   const { saved, savedId } = useStore(form.state);
-  if (saved === 'failed') return <Failure>{formatMessage(messages.failedLoadRecipes)}</Failure>;
+  if (saved === 'failed') return <ErrorLine text={formatMessage(messages.failedLoadRecipes)} />;
   if (saved === 'loading' || saved.length === 0) {
     const text = saved === 'loading' ? messages.loadingRecipes : messages.noSavedRecipes;
     return <output className="text-sm text-text-secondary">{formatMessage(text)}</output>;
@@ -240,17 +241,12 @@ function Frame(props: FrameProps) {
       holdsInput
       onClose={onClose}
     >
-      <form
-        // The dialog's own texts say what is missing, in the window's language.
-        noValidate
+      <Form
         className="flex min-h-0 flex-col gap-4"
-        onSubmit={(event) => {
-          event.preventDefault();
-          if (isValid && !isBusy) onSubmit(cron);
-        }}
+        onSubmit={() => isValid && !isBusy && onSubmit(cron)}
       >
         <div className="-mx-6 grid gap-4 overflow-y-auto px-6 py-1">
-          {error && <Failure>{error}</Failure>}
+          <ErrorLine text={error ?? ''} />
           {props.children}
           <fieldset className="min-w-0">
             <legend className="mb-2">{formatMessage(messages.scheduleLabel)}</legend>
@@ -266,7 +262,7 @@ function Frame(props: FrameProps) {
             {submitLabel}
           </Button>
         </DialogFooter>
-      </form>
+      </Form>
     </DialogFrame>
   );
 }
@@ -325,9 +321,9 @@ function NewDialog({ initialDeepLink, onSubmit, ...rest }: ScheduleModalProps) {
       onSubmit={submit}
     >
       {problem && (
-        <Failure>
-          {typeof problem === 'string' ? formatMessage(problems[problem]) : problem.text}
-        </Failure>
+        <ErrorLine
+          text={typeof problem === 'string' ? formatMessage(problems[problem]) : problem.text}
+        />
       )}
       <RecipeFields form={form} />
     </Frame>
