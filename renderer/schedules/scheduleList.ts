@@ -1,3 +1,4 @@
+import { dequal } from 'dequal/lite';
 import { getErrorMessage } from '../agent/connection/agentErrors.ts';
 import type { ScheduledJob } from '../agent/records/sessions.ts';
 import { latestOnly } from '../lib/latestOnly.ts';
@@ -63,7 +64,9 @@ export class ScheduleList {
     try {
       const jobs = await listSchedules();
       if (!isLatest()) return;
-      this.#change({ jobs, isLoading: false });
+      const { jobs: known } = this.state.get();
+      // Mostly nothing has changed, and nothing is then drawn again.
+      this.#change({ jobs: dequal(jobs, known) ? known : jobs, isLoading: false });
       // What went wrong since then still has to be read.
       if (this.state.get().error === earlier) this.fail('');
     } catch (failure) {
