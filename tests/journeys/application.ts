@@ -197,6 +197,18 @@ export function installExtension({ folder }: Application, name: string, program?
   writeFileSync(file, stringify(config));
 }
 
+/** Does what opens a file dialog, and answers it with a path. */
+export async function choosePath(
+  { nextWindow }: Application,
+  open: () => Promise<unknown>,
+  path: string,
+): Promise<void> {
+  const field = (await nextWindow(open)).getByLabel('路径');
+  await field.fill(path);
+  // The dialog may be gone before the key is let go.
+  await field.press('Enter').catch(() => undefined);
+}
+
 const demoUser = { username: 'demo', password: 'orvane-demo' };
 
 /** Writes a message into the chat on screen; the window also keeps the chats that are not. */

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, type Page } from '@playwright/test';
 import { AgentWindow } from '../agentWindow.ts';
-import { send, signIn, startApplication } from './application.ts';
+import { choosePath, send, signIn, startApplication } from './application.ts';
 import { startModelServer } from './modelServer.ts';
 
 export const shownChat = (page: Page) => page.locator('[data-session-id]:not([hidden])');
@@ -65,13 +65,7 @@ export async function startWorkspaceChat(env: NodeJS.ProcessEnv = {}) {
       await expect(turn.getByText(/^已处理/)).toBeVisible();
       await turn.getByRole('button', { name: label }).click();
     },
-    /** Does what opens a file dialog, and answers it with a path. */
-    async choosePath(open: () => Promise<unknown>, path: string): Promise<void> {
-      const field = (await application.nextWindow(open)).getByLabel('路径');
-      await field.fill(path);
-      // The dialog may be gone before the key is let go.
-      await field.press('Enter').catch(() => undefined);
-    },
+    choosePath: (open: () => Promise<unknown>, path: string) => choosePath(application, open, path),
     async stop(): Promise<void> {
       agent.close();
       await application.stop();

@@ -1,0 +1,170 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, type Page, test } from '@playwright/test';
+import { parse, stringify } from 'yaml';
+import { type Application, choosePath, signIn, startApplication } from './application.ts';
+
+let application: Application;
+let page: Page;
+let library: string;
+
+test.beforeEach(async () => {
+  application = await startApplication();
+  page = application.page;
+  library = join(application.folder, 'config/Orvane/agent/config/recipes');
+  await signIn(application, page);
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+});
+test.afterEach(() => application.stop());
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const dialog = (name: string) => page.getByRole('dialog', { name, exact: true });
+const trustQuestion = () => page.getByRole('dialog', { name: '新工作流警告' });
+const row = (title: string) => page.locator('main li').filter({ hasText: title });
+const readRecipe = (file: string) => parse(readFileSync(join(library, file), 'utf8'));
+
+async function openWorkflows(): Promise<void> {
+  await button('定时计划').click();
+  await button('我的工作流').click();
+}
+
+async function share(title: string, entry: string): Promise<void> {
+  await row(title).getByRole('button', { name: '分享工作流' }).click();
+  await page.getByRole('menuitem', { name: entry }).click();
+}
+
+async function copyLink(title: string): Promise<string> {
+  await page.evaluate(() => navigator.clipboard.writeText(''));
+  await share(title, '复制链接');
+  const read = () => page.evaluate(() => navigator.clipboard.readText());
+  await expect.poll(read).toContain('orvane://recipe?config=');
+  return read();
+}
+
+async function deleteRecipe(title: string): Promise<void> {
+  await row(title).getByRole('button', { name: '删除工作流' }).click();
+  await dialog('删除工作流').getByRole('button', { name: '删除' }).click();
+  await expect(row(title)).toBeHidden();
+}
+
+/** Chooses the file in the open import dialog. */
+const chooseFile = (path: string) => page.locator('input[type=file]').last().setInputFiles(path);
+const confirmImport = () =>
+  dialog('导入工作流').getByRole('button', { name: '导入工作流' }).click();
+
+test('a recipe is written, run, exported and deleted, and comes back by file and by link', async () => {
+  await openWorkflows();
+  await button('新建工作流').click();
+  const editor = dialog('新建工作流');
+
+  await test.step('a click that begins in the large editor keeps its text', async () => {
+    await editor.getByRole('button', { name: '打开编辑器' }).first().click();
+    const text = dialog('指令编辑器').getByRole('textbox');
+    await text.fill('查出 {{ city }} 的天气。');
+    const area = (await text.boundingBox())!;
+    await page.mouse.move(area.x + 200, area.y + 20);
+    await page.mouse.down();
+    await page.mouse.move(5, area.y + 40, { steps: 3 });
+    await page.mouse.up();
+    await dialog('指令编辑器').getByRole('button', { name: '保存指令' }).click();
+  });
+
+  await test.step('with a parameter and a sub-recipe', async () => {
+    await editor.getByLabel('标题').fill('每日天气');
+    await editor.getByLabel('描述').fill('说说一个城市的天气');
+    const prompt = '演示指令：工具 subrecipe__umbrella {"city":"{{ city }}"}';
+    await editor.getByLabel('初始提示词').fill(prompt);
+    await editor.getByRole('button', { name: /^高级选项/ }).click();
+    await editor.getByRole('button', { name: 'city', exact: true }).click();
+    await editor.getByLabel('描述').last().fill('哪个城市');
+    await editor.getByRole('button', { name: '新建子工作流' }).click();
+    const part = dialog('新建子工作流');
+    await part.getByLabel('名称').fill('umbrella');
+    await part.getByLabel('工作流标题').fill('要不要带伞');
+    await part.getByLabel('工作流描述').fill('看一个城市会不会下雨');
+    await part.getByLabel('指令').fill('回答要不要带伞。');
+    await part.getByRole('button', { name: '创建并添加' }).click();
+    await expect(editor.getByText(join(library, '要不要带伞.yaml'))).toBeVisible();
+    await editor.getByRole('button', { name: '保存工作流' }).click();
+    await expect(row('每日天气')).toBeVisible();
+  });
+  const written = readRecipe('每日天气.yaml');
+
+  await test.step('a declined question ends the start without a word', async () => {
+    await row('每日天气').getByRole('button', { name: '使用工作流' }).click();
+    await trustQuestion().getByRole('button', { name: '取消' }).click();
+    await expect(row('每日天气').getByRole('button', { name: '使用工作流' })).toBeEnabled();
+    await expect(page.getByText('工作流加载失败')).toBeHidden();
+  });
+
+  await test.step('it runs and calls its sub-recipe', async () => {
+    await row('每日天气').getByRole('button', { name: '使用工作流' }).click();
+    await trustQuestion().getByRole('button', { name: '信任并执行' }).click();
+    await dialog('工作流参数').getByLabel('哪个城市').fill('武汉');
+    await dialog('工作流参数').getByRole('button', { name: '启动工作流' }).click();
+    await expect(page.getByText('要不要带伞').filter({ visible: true }).first()).toBeVisible();
+  });
+
+  await openWorkflows();
+  const file = join(application.folder, '天气.yaml');
+  await choosePath(application, () => share('每日天气', '导出为文件'), file);
+  await expect(page.getByText(`工作流已保存到 ${file}`)).toBeVisible();
+  const link = await copyLink('每日天气');
+
+  for (const choose of [
+    () => chooseFile(file),
+    () => dialog('导入工作流').getByLabel('工作流链接').fill(link),
+  ]) {
+    await deleteRecipe('每日天气');
+    await button('导入工作流').click();
+    await choose();
+    await confirmImport();
+    await expect(row('每日天气')).toBeVisible();
+    expect(readRecipe('每日天气.yaml')).toEqual(written);
+  }
+});
+
+test('a recipe of another author keeps all but what is changed, and is shared without its secrets', async () => {
+  const recipe = {
+    title: 'Tracker',
+    description: 'Reads the tracker',
+    prompt: 'Read it',
+    author: { contact: 'ann' },
+    settings: { temperature: 0.2 },
+    retry: { max_retries: 1, checks: [{ type: 'shell', command: 'true' }] },
+    extensions: [
+      {
+        type: 'streamable_http',
+        name: 'tracker',
+        uri: 'https://tracker.example/mcp',
+        headers: { Authorization: 'Bearer t0psecret', 'X-Team': 'a' },
+      },
+    ],
+    theme: 'dark',
+  };
+  mkdirSync(library, { recursive: true });
+  writeFileSync(join(library, 'tracker.yaml'), stringify(recipe));
+  const broken = join(library, 'broken.yaml');
+  writeFileSync(broken, 'title: Broken\ndescription: x\nparameters: 5\n');
+
+  await openWorkflows();
+  // A file that is no recipe hides no other.
+  await expect(page.getByRole('alert')).toContainText('broken.yaml：第 3 行有误');
+  await row('Tracker').getByRole('button', { name: '编辑工作流' }).click();
+  const editor = dialog('查看或编辑工作流');
+  await editor.getByLabel('标题').fill('Board');
+  await editor.getByRole('button', { name: '保存工作流' }).click();
+  await expect(row('Board')).toBeVisible();
+  expect(readRecipe('tracker.yaml')).toEqual({ ...recipe, title: 'Board' });
+
+  const config = (await copyLink('Board')).split('config=')[1]!;
+  const shared = Buffer.from(config, 'base64url').toString();
+  expect(shared).toContain('"X-Team":"a"');
+  expect(shared).not.toContain('t0psecret');
+
+  await button('导入工作流').click();
+  await chooseFile(broken);
+  await confirmImport();
+  await expect(page.getByText('Failed to import recipe: 第 3 行有误').first()).toBeVisible();
+  await expect(dialog('导入工作流').getByText('broken.yaml')).toBeVisible();
+});
