@@ -47,6 +47,8 @@ async function deleteRecipe(title: string): Promise<void> {
   await expect(row(title)).toBeHidden();
 }
 
+/** By key: a toast may lie over the button. */
+const openImport = () => button('导入工作流').press('Enter');
 /** Chooses the file in the open import dialog. */
 const chooseFile = (path: string) => page.locator('input[type=file]').last().setInputFiles(path);
 const confirmImport = () =>
@@ -88,7 +90,8 @@ test('a recipe is written, run, exported and deleted, and comes back by file and
     await editor.getByRole('button', { name: '保存工作流' }).click();
     await expect(row('每日天气')).toBeVisible();
   });
-  const written = readRecipe('每日天气.yaml');
+  // The first version is that of a recipe without one.
+  const written = { version: '1.0.0', ...readRecipe('每日天气.yaml') };
 
   await test.step('a declined question ends the start without a word', async () => {
     await row('每日天气').getByRole('button', { name: '使用工作流' }).click();
@@ -116,7 +119,7 @@ test('a recipe is written, run, exported and deleted, and comes back by file and
     () => dialog('导入工作流').getByLabel('工作流链接').fill(link),
   ]) {
     await deleteRecipe('每日天气');
-    await button('导入工作流').click();
+    await openImport();
     await choose();
     await confirmImport();
     await expect(row('每日天气')).toBeVisible();
@@ -162,7 +165,7 @@ test('a recipe of another author keeps all but what is changed, and is shared wi
   expect(shared).toContain('"X-Team":"a"');
   expect(shared).not.toContain('t0psecret');
 
-  await button('导入工作流').click();
+  await openImport();
   await chooseFile(broken);
   await confirmImport();
   await expect(page.getByText('Failed to import recipe: 第 3 行有误').first()).toBeVisible();
