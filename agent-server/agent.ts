@@ -27,6 +27,8 @@ import { sessionMethods } from './sessions/sessionMethods.ts';
 import { nowInSeconds } from './sessions/messages.ts';
 import { SessionStore } from './sessions/sessionStore.ts';
 import { Sessions } from './sessions/sessions.ts';
+import { sourceMethods } from './skills/methods.ts';
+import { commandMethods } from './turn/commands.ts';
 
 /** By then the window has what it needs to open, and its user still types the first message. */
 const FIRST_LULL_MS = 1_000;
@@ -96,6 +98,8 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
     ...extensionMethods(config, store),
     ...providerMethods(providers),
     ...appMethods,
+    ...sourceMethods,
+    ...commandMethods(config, recipeCommands),
     ...recipeMethods(library, recipeCommands, jobs, followJobs),
     ...scheduleMethods(jobs, runner, store, followJobs),
     ...absentFeatures,

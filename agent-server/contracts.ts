@@ -181,7 +181,7 @@ export interface CallInspection {
 export interface ToolSource {
   tools(): ToolDefinition[];
   /** What the extension tells the model besides its tools; ask for it at the start of a turn. */
-  instructions?(): Promise<string>;
+  instructions?(workingDir: string): Promise<string>;
   /** Changes nothing. Fails when the call cannot run, so that nobody is asked about it. */
   inspect?(name: string, input: JsonObject, workingDir: string): Promise<CallInspection>;
   /** `name` is the full listed name. */

@@ -47,7 +47,7 @@ const openers = new Map<string, Opener>([
   ['autovisualiser', () => openAutovisualiser()],
   ['computercontroller', sharedOpener(openOfficeEditor)],
   ['developer', ({ record }) => openDeveloper(extensionTimeout(record))],
-  ['memory', ({ workingDir }) => openMemory(workingDir)],
+  ['memory', () => openMemory()],
   ['orvane-image', ({ record, config }) => openImage(record, config)],
   ['orvane-knowledge', ({ record }) => openKnowledge(record)],
   ['orvane-office', sharedOpener(openOfficeMaker)],

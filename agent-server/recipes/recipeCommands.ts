@@ -5,7 +5,7 @@ import type { RecipeLibrary, SavedRecipe } from './recipeLibrary.ts';
 export interface RecipeCommand {
   name: string;
   description: string;
-  recipeId: string;
+  path: string;
 }
 
 const builtIn = new Set(
@@ -32,9 +32,9 @@ export class RecipeCommands {
     const commands = this.byRecipe();
     if (commands.size === 0) return [];
     const { recipes } = await this.#library.list();
-    return recipes.flatMap(({ id, recipe }) => {
+    return recipes.flatMap(({ id, recipe, path }) => {
       const name = commands.get(id);
-      return name ? [{ name, description: recipe.description || recipe.title, recipeId: id }] : [];
+      return name ? [{ name, description: recipe.description || recipe.title, path }] : [];
     });
   }
 

@@ -64,7 +64,7 @@ export function openRecipeTools(record: ExtensionRecord): ToolSource {
   return {
     ...starters,
     tools: () => [...starters.tools(), ...result.tools()],
-    instructions: async () => (await result.instructions?.()) ?? '',
+    instructions: async (workingDir) => (await result.instructions?.(workingDir)) ?? '',
     call: (name, input, context) =>
       (starters.tools().some((tool) => tool.name === name) ? starters : result).call(
         name,

@@ -125,11 +125,11 @@ export class SessionExtensions {
   }
 
   /** What the extensions tell the model besides their tools. */
-  async instructions(): Promise<{ extension: string; text: string }[]> {
+  async instructions(workingDir: string): Promise<{ extension: string; text: string }[]> {
     const told = await Promise.all(
       [...this.#connections].map(async ([extension, { source }]) => {
         // An extension that just broke says so when its tools are used.
-        const text = await source?.instructions?.().catch(() => '');
+        const text = await source?.instructions?.(workingDir).catch(() => '');
         return { extension, text: text ?? '' };
       }),
     );

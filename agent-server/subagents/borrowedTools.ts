@@ -67,9 +67,9 @@ export class BorrowedTools extends SessionExtensions {
     return this.#isLent(name) ? this.#lender.findTool(name) : undefined;
   }
 
-  override async instructions() {
+  override async instructions(workingDir: string) {
     const role = { extension: STARTER, text: await renderPrompt(this.#config, 'subagent.md', {}) };
-    const lent = (await this.#lender.instructions()).filter(
+    const lent = (await this.#lender.instructions(workingDir)).filter(
       ({ extension }) => extension !== STARTER && choosesExtension(this.#recipe, extension),
     );
     return [...lent, role];

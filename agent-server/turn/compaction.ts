@@ -8,7 +8,7 @@ import { sessionUsage } from '../sessions/updates.ts';
 import { type Answer, requestAnswer } from './answer.ts';
 import { askWithinContext, chooseModel } from './contextLimit.ts';
 import { conversationTokens, requestTokens, toModelMessages } from './modelMessages.ts';
-import { type NextRequest, buildNextRequest } from './nextRequest.ts';
+import { type NextRequest, buildNextRequest, readInstructions } from './nextRequest.ts';
 import type { Run } from './run.ts';
 import type { SignOfLife } from './signOfLife.ts';
 import type { TurnServices } from './services.ts';
@@ -165,7 +165,7 @@ export async function compact(
       usage: { ...usage, isCompaction: true },
     },
   });
-  const instructions = await run.unlessStopped(session.extensions.instructions());
+  const instructions = await run.unlessStopped(readInstructions(services, session));
   const next = await buildNextRequest(services, session, instructions);
   countUsage(store, session.id, usage, requestTokens(next.request));
   life.send(sessionUsage(mustGet(store, session.id)));

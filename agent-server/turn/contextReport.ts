@@ -4,7 +4,7 @@ import type { LiveSession } from '../sessions/liveSession.ts';
 import { splitToolName } from '../sessions/sessionExtensions.ts';
 import { isSummary, isPastCompactionLimit } from './compaction.ts';
 import { IMAGE_TOKENS } from './modelMessages.ts';
-import { buildNextRequest } from './nextRequest.ts';
+import { buildNextRequest, readInstructions } from './nextRequest.ts';
 import type { TurnServices } from './services.ts';
 
 const PREVIEW_LENGTH = 2_000;
@@ -146,7 +146,7 @@ export async function contextReport(
   services: TurnServices,
   session: LiveSession,
 ): Promise<JsonObject> {
-  const instructions = await session.extensions.instructions();
+  const instructions = await readInstructions(services, session);
   const { model, request, system } = await buildNextRequest(services, session, instructions);
   const count = await loadTokenizer();
   const segments: ContextSegment[] = [];

@@ -27,6 +27,14 @@ function conversationRoom(contextLimit: number, otherTokens: number): number {
   return contextLimit * Math.max(LEAST_SHARE, Math.min(CONVERSATION_SHARE, left));
 }
 
+/** What the extensions tell the model, for all requests of one turn. */
+export function readInstructions(
+  { store }: TurnServices,
+  { id, extensions }: LiveSession,
+): Promise<ExtensionInstructions[]> {
+  return extensions.instructions(mustGet(store, id).workingDir);
+}
+
 /** What the model is asked next in a session, as things stand. */
 export async function buildNextRequest(
   services: TurnServices,

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { type ConfigStore, ModelError, messageOf } from '../contracts.ts';
+import { ModelError, messageOf } from '../contracts.ts';
 import { recipeExtensions } from '../recipes/recipeExtension.ts';
 import { RecipeCancelledError } from '../recipes/startRecipe.ts';
 import { InjectionGuard } from '../security/injectionGuard.ts';
@@ -23,12 +23,13 @@ import {
 } from '../sessions/updates.ts';
 import { titleFrom } from '../sessions/visibleText.ts';
 import { type Answer, requestAnswer } from './answer.ts';
+import { findCommand } from './commands.ts';
 import { compact, findCompactionEnd, isPastCompactionLimit } from './compaction.ts';
 import { askWithinContext } from './contextLimit.ts';
 import { findFinalOutput } from './finalOutput.ts';
 import { startCommandedRecipe } from './commandedRecipe.ts';
 import { logRequest } from './modelLog.ts';
-import { type NextRequest, buildNextRequest } from './nextRequest.ts';
+import { type NextRequest, buildNextRequest, readInstructions } from './nextRequest.ts';
 import type { Run } from './run.ts';
 import type { TurnServices } from './services.ts';
 import { SignOfLife } from './signOfLife.ts';
@@ -37,11 +38,6 @@ import { runToolCalls, type ToolTurn } from './toolCalls.ts';
 import { summariseOldToolPairs } from './toolSummaries.ts';
 
 const DEFAULT_MAX_TURNS = 1_000;
-/** What the windows themselves ask for in the words of a message. More words are a request. */
-const commands = [
-  { name: 'clear', words: /^\s*\/clear\s*$/ },
-  { name: 'compact', words: /^\s*\/(?:compact|summarize)(?!\S)/ },
-] as const;
 const NO_ANSWER = '模型没有给出回答。';
 const REFUSED = '模型拒绝了这个请求。';
 const COMPACTED = '较早的对话已整理成摘要，模型从摘要继续，原文仍可查看。';
@@ -59,11 +55,6 @@ export function userMessage(parts: MessagePart[], id = `msg_${randomUUID()}`): M
     parts,
     metadata: { ...VISIBLE },
   };
-}
-
-async function findCommand(config: ConfigStore, text: string) {
-  const name = commands.find(({ words }) => words.test(text))?.name;
-  return name && (await config.read('NIMBREL_SLASH_COMMANDS_ENABLED')) !== false ? name : undefined;
 }
 
 function clearConversation(store: SessionStore, session: LiveSession): void {
@@ -175,7 +166,7 @@ async function requestMaker(
   const compactBefore = (end: Message) => tryCompaction(services, session, run, life, end);
   const isLong = await isPastCompactionLimit(services, session.id);
   let mayCompact = !isLong || (await compactBefore(prompt));
-  const instructions = await run.unlessStopped(session.extensions.instructions());
+  const instructions = await run.unlessStopped(readInstructions(services, session));
   const build = () => run.unlessStopped(buildNextRequest(services, session, instructions));
   let maySummarise = true;
   return async () => {

@@ -39,7 +39,7 @@ test('the tools are there before anything runs, all but the one that runs any co
   expect(names).toContain('orvane-browser__browser_fill_form');
   expect(names.join()).not.toContain('run_code');
   await expect(call('browser_run_code_unsafe', { code: '' })).rejects.toThrow('没有名为');
-  expect(await source.instructions?.()).toContain('browser_snapshot');
+  expect(await source.instructions?.('')).toContain('browser_snapshot');
   expect((await call('browser_close')).failed).toBe(false);
   expect(readdirSync(root)).toEqual([]);
 });
@@ -94,7 +94,7 @@ test.each([
 ])('a missing browser is told in one sentence: %s', async (args, words) => {
   vi.stubEnv('PLAYWRIGHT_MCP_EXECUTABLE_PATH', undefined);
   const { source, call } = await openChat(args);
-  expect([await source.instructions?.(), source.tools()]).toEqual([
+  expect([await source.instructions?.(''), source.tools()]).toEqual([
     expect.stringContaining(words),
     [],
   ]);
@@ -108,7 +108,7 @@ test('a browser that is installed meanwhile has its tools in the next turn', asy
   const program = join(root, 'QQBrowser.exe');
   const { source } = await openChat(['--executable-path', program]);
   writeFileSync(program, '');
-  expect(await source.instructions?.()).toContain('browser_snapshot');
+  expect(await source.instructions?.('')).toContain('browser_snapshot');
   expect(source.tools()).not.toEqual([]);
 });
 

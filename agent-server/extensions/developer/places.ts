@@ -26,7 +26,7 @@ export async function realPath(path: string, links = 0): Promise<string> {
   return realPath(isAbsolute(target) ? target : `${folder}${sep}${target}`, links + 1);
 }
 
-function isInside(folder: string, path: string): boolean {
+export function isInside(folder: string, path: string): boolean {
   const way = relative(folder, path);
   return way.split(sep, 1)[0] !== '..' && !isAbsolute(way);
 }

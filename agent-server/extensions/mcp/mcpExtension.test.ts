@@ -77,7 +77,7 @@ test.for([
     { name: 'test__ask', appResource: 'ui://test/page' },
     { name: 'test__die' },
   ]);
-  expect(await source.instructions?.()).toBe('Be kind.');
+  expect(await source.instructions?.('')).toBe('Be kind.');
 
   const { heard, context } = listen();
   expect(await source.call('test__work', { steps: 2, pause: 1 }, context)).toMatchObject({

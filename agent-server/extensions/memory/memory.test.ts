@@ -29,7 +29,7 @@ async function call(tool: string, input: JsonObject, workingDir = project): Prom
     signal: new AbortController().signal,
     notify: () => undefined,
   };
-  const outcome = await openMemory(workingDir).call(`memory__${tool}`, input, context);
+  const outcome = await openMemory().call(`memory__${tool}`, input, context);
   return JSON.stringify(outcome.content);
 }
 
@@ -43,7 +43,7 @@ test('memories go into the files that the user can edit, and into every conversa
   expect(await readFile(path, 'utf8')).toBe('以后用中文 回答。\n喜欢表格\n');
   await call('remember', { category: 'build', content: 'Use make', scope: 'project' });
   expect(await readFile(join(project, '.nimbrel/memory/build.txt'), 'utf8')).toBe('Use make\n');
-  expect(await openMemory(project).instructions?.()).toContain(
+  expect(await openMemory().instructions?.(project)).toContain(
     '[偏好]\n以后用中文 回答。\n喜欢表格\n\n[build]\nUse make',
   );
   await call('forget', { category: '偏好', content: '喜欢表格。' });

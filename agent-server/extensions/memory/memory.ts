@@ -21,7 +21,7 @@ const scope = z
   .describe('"personal" holds everywhere, "project" only in the working folder');
 
 /** Lasting facts and preferences, kept as plain text files that the user can edit. */
-export function openMemory(workingDir: string): ToolSource {
+export function openMemory(): ToolSource {
   const tools = [
     ownTool({
       name: 'remember',
@@ -62,7 +62,7 @@ export function openMemory(workingDir: string): ToolSource {
     }),
   ];
   return ownToolSource('memory', tools, {
-    async instructions() {
+    async instructions(workingDir) {
       const known = describe(await allMemories(workingDir));
       const rule =
         'When the user tells a lasting preference or fact about themselves or this project, ' +

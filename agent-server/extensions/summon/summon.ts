@@ -3,6 +3,7 @@ import type { ToolSource } from '../../contracts.ts';
 import { titleFrom } from '../../sessions/visibleText.ts';
 import { delegate } from '../../subagents/delegate.ts';
 import { ownTool, ownToolSource } from '../ownTools.ts';
+import { loadSkillTool, skillInstructions } from './loadSkill.ts';
 
 const delegateTool = ownTool({
   name: 'delegate',
@@ -34,5 +35,7 @@ const delegateTool = ownTool({
 });
 
 export function openSummon(): ToolSource {
-  return ownToolSource('summon', [delegateTool]);
+  return ownToolSource('summon', [delegateTool, loadSkillTool], {
+    instructions: skillInstructions,
+  });
 }
