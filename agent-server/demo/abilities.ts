@@ -5,11 +5,12 @@ import { formAbility } from './formAbility.ts';
 import { knowledgeAbilities } from './knowledgeAbilities.ts';
 import { officeAbilities } from './officeAbilities.ts';
 import { starterAbilities } from './starterAbilities.ts';
-import { subtaskAbility } from './subtaskAbility.ts';
+import { subRecipeAbility, subtaskAbility } from './subtaskAbility.ts';
 
 /** The first ability that recognises a request does it. */
 export const abilities: readonly Ability[] = [
   subtaskAbility,
+  subRecipeAbility,
   ...starterAbilities,
   ...knowledgeAbilities,
   ...officeAbilities,

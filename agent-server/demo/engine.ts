@@ -16,7 +16,7 @@ import type { Call, Step } from './ability.ts';
 import { describeKnowledge, quoteLookup, readListedFile } from './knowledgeAbilities.ts';
 import { describeMadeFile } from './officeAbilities.ts';
 import { describeSearch } from './starterAbilities.ts';
-import { DELEGATE, describeReport, latestTask } from './subtaskAbility.ts';
+import { describeReport, latestTask, startsSubagent } from './subtaskAbility.ts';
 
 const INTRODUCTION = '我是内置演示模型，不是大语言模型，只能完成下列简单操作。';
 const WAY_OUT = '要使用真正的模型，请到 设置 → 模型 里添加。';
@@ -67,7 +67,7 @@ function describeResult(name: string, { parts, failed }: ToolResult): string {
   if (failed)
     return `这一步没有完成：${lines.slice(-2).map(quoteLine).join('') || '没有说明原因'}。`;
   if (lines.length === 0) return '这一步完成了，没有文字结果。';
-  if (name === DELEGATE) return describeReport(textOf(parts));
+  if (startsSubagent(name)) return describeReport(textOf(parts));
   const known =
     describeMadeFile(name, first) ?? describeSearch(name, first) ?? describeKnowledge(name, first);
   if (known) return known;
@@ -122,7 +122,10 @@ function answer(request: ModelRequest): { text: string; calls?: Call[] } {
   // What was stopped before a new request is no news any more.
   const names = toolNames(request.messages.slice(-2));
   const texts = results
-    .filter(({ failed, callId }) => !isNewRequest || (!failed && names.get(callId) !== DELEGATE))
+    .filter(
+      ({ failed, callId }) =>
+        !isNewRequest || (!failed && !startsSubagent(names.get(callId) ?? '')),
+    )
     .map((result) => describeResult(names.get(result.callId) ?? '', result));
   const [only, ...others] = isNewRequest ? [] : results;
   const next =

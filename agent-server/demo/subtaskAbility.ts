@@ -1,6 +1,7 @@
 import type { Ability } from './ability.ts';
 
-export const DELEGATE = 'summon__delegate';
+const DELEGATE = 'summon__delegate';
+const SUB_RECIPE = 'subrecipe__';
 
 const split = /^(?:请?[分拆]成.{0,3}子任务|split into \w+ sub-?tasks)\s*[:：]?(?<tasks>[^]*)$/i;
 /** What the composer's dialog writes: the request, this line, and the tasks with their numbers. */
@@ -34,6 +35,19 @@ export const subtaskAbility: Ability = {
     }));
   },
 };
+
+/** Only a recipe that has sub-recipes brings such tools. */
+export const subRecipeAbility: Ability = {
+  withoutTool: '这个会话里没有这个子工作流。',
+  recognise(text) {
+    const name = /^(?:运行子工作流|run sub-?recipe)\s*([\p{L}\p{N}_-]+)/iu.exec(text)?.[1];
+    return name ? { tool: `${SUB_RECIPE}${name}`, input: {} } : undefined;
+  },
+};
+
+export function startsSubagent(tool: string): boolean {
+  return tool === DELEGATE || tool.startsWith(SUB_RECIPE);
+}
 
 /** The latest of the texts that the user sent; a sub-agent's without its id and its name. */
 export function latestTask(texts: readonly string[]): string {
