@@ -1,4 +1,4 @@
-import { ArrowLeft, CircleCheck, RefreshCw } from 'lucide-react';
+import { ArrowLeft, CircleAlert, RefreshCw } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useStore } from '../../lib/store.ts';
 import { Button } from '../../shell/ui/Button.tsx';
@@ -7,7 +7,9 @@ import { Tabs, TabsContent, TabsList, TabsTrigger } from '../../shell/ui/Tabs.ts
 import type { WorkbenchRequester } from '../../shell/workbenchRequest.ts';
 import { AdminView } from './admin/AdminView.tsx';
 import { EnterpriseColumn } from './EnterpriseColumn.tsx';
+import { EmptyState } from '../../shell/ui/EmptyState.tsx';
 import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
+import { SuccessLine } from '../../shell/ui/SuccessLine.tsx';
 import { FilesView } from './files/FilesView.tsx';
 import { KnowledgeDialogs } from './KnowledgeDialogs.tsx';
 import {
@@ -37,6 +39,8 @@ interface EnterpriseKnowledgeProps {
   documentsOnly?: boolean;
 }
 
+const panel = 'min-h-0 min-w-0 flex-1 overflow-y-auto p-4 pr-2 [scrollbar-gutter:stable]';
+
 /** Where the members of an enterprise keep its knowledge, its accounts and its points. */
 export function EnterpriseKnowledge(props: EnterpriseKnowledgeProps) {
   return <AccountKnowledge key={props.accountId} {...props} />;
@@ -65,44 +69,56 @@ function AccountKnowledge({
         idleText={documentsOnly ? '' : '企业成员按项目权限访问已导入的资料。'}
       />
       <div className="flex min-h-0 flex-1 flex-col border-t @2xl:flex-row">
-        <EnterpriseColumn screen={screen} />
-        <TabsContent
-          value="files"
-          className="min-h-0 min-w-0 flex-1 overflow-y-auto p-4 pr-2 [scrollbar-gutter:stable]"
-        >
-          <FilesView
-            screen={screen}
-            canStartReport={onStartReport !== undefined}
-            canReadWeCom={WeComDocumentsReader !== undefined && channelRequest !== undefined}
-          />
-        </TabsContent>
-        <TabsContent
-          value="admin"
-          className="min-h-0 min-w-0 flex-1 overflow-y-auto p-4 pr-2 [scrollbar-gutter:stable]"
-        >
-          <AdminView screen={screen} />
-        </TabsContent>
-        {WeComDocumentsReader && channelRequest && (
-          <TabsContent
-            value="wecom"
-            className="min-h-0 min-w-0 flex-1 overflow-y-auto p-4 pr-2 [scrollbar-gutter:stable]"
-          >
-            {!documentsOnly && (
-              <Button variant="ghost" size="sm" onClick={() => screen.showView('files')}>
-                <ArrowLeft aria-hidden />
-                返回项目文件
-              </Button>
+        {!state.listing && !isLocked(state) && <Unreadable screen={screen} />}
+        {state.listing && (
+          <>
+            <EnterpriseColumn screen={screen} />
+            <TabsContent value="files" className={panel}>
+              <FilesView
+                screen={screen}
+                canStartReport={onStartReport !== undefined}
+                canReadWeCom={WeComDocumentsReader !== undefined && channelRequest !== undefined}
+              />
+            </TabsContent>
+            <TabsContent value="admin" className={panel}>
+              <AdminView screen={screen} />
+            </TabsContent>
+            {WeComDocumentsReader && channelRequest && (
+              <TabsContent value="wecom" className={panel}>
+                {!documentsOnly && (
+                  <Button variant="ghost" size="sm" onClick={() => screen.showView('files')}>
+                    <ArrowLeft aria-hidden />
+                    返回项目文件
+                  </Button>
+                )}
+                <WeComDocumentsReader
+                  key={placeOf(state)}
+                  request={channelRequest}
+                  destination={destinationIn(screen, state)}
+                />
+              </TabsContent>
             )}
-            <WeComDocumentsReader
-              key={placeOf(state)}
-              request={channelRequest}
-              destination={destinationIn(screen, state)}
-            />
-          </TabsContent>
+          </>
         )}
       </div>
       <KnowledgeDialogs screen={screen} onStartReport={onStartReport} />
     </Tabs>
+  );
+}
+
+/** Whether the account belongs to an enterprise is not known then. */
+function Unreadable({ screen }: { screen: KnowledgeScreen }) {
+  return (
+    <EmptyState
+      icon={CircleAlert}
+      title="未能读取企业资料"
+      className="flex-1 content-center"
+      actions={
+        <Button size="sm" onClick={() => void screen.refresh()}>
+          重新读取
+        </Button>
+      }
+    />
   );
 }
 
@@ -134,12 +150,7 @@ function Feedback({ screen, idleText }: { screen: KnowledgeScreen; idleText: str
       <output className="flex items-center gap-1.5 empty:hidden">
         {locked && <Spinner className="size-3.5" />}
         {state.isLoading && '正在读取企业知识库…'}
-        {state.status && (
-          <>
-            <CircleCheck className="size-3.5 shrink-0 text-text-success" aria-hidden />
-            {state.status}
-          </>
-        )}
+        <SuccessLine text={state.status} />
       </output>
       <ErrorLine text={error} />
     </div>

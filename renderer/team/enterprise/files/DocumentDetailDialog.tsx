@@ -164,6 +164,8 @@ export function DocumentDetailDialog({
           <fieldset disabled={isSaving} className="grid min-w-0 gap-3">
             <Field label="资料标题">
               <Input
+                // oxlint-disable-next-line jsx-a11y/no-autofocus -- the text comes after the dialog
+                autoFocus
                 required
                 maxLength={200}
                 value={edited.title}

@@ -24,8 +24,6 @@ export function FilesView({ screen, canStartReport, canReadWeCom }: FilesViewPro
   const state = useStore(screen.state);
   const team = currentTeam(state);
   const project = currentProject(state);
-  // What a failed reading would have told is unknown; the failure stands above.
-  if (!state.listing) return null;
   if (!team || !project) return <Setup screen={screen} canStartReport={canStartReport} />;
   return (
     <ProjectFilesView

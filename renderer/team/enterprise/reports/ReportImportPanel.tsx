@@ -10,6 +10,7 @@ import { Checkbox } from '../../../shell/ui/Checkbox.tsx';
 import { Textarea } from '../../../shell/ui/Input.tsx';
 import { Spinner } from '../../../shell/ui/Spinner.tsx';
 import { ErrorLine } from '../../../shell/ui/ErrorLine.tsx';
+import { SuccessLine } from '../../../shell/ui/SuccessLine.tsx';
 import { LONGEST_SOURCE, LONGEST_TITLE } from '../files/knowledgeFile.ts';
 import type { KnowledgeDestination } from '../knowledgeScreen.ts';
 import { fileTitle } from '../utf8File.ts';
@@ -195,7 +196,9 @@ export function ReportImportPanel({ onStartReport, destination }: ReportImportPa
           </Button>
         )}
       </div>
-      <output className="text-text-secondary empty:hidden">{report.status}</output>
+      <output className="empty:hidden">
+        <SuccessLine text={report.status} />
+      </output>
       <ErrorLine text={isTooLong ? REPORT_TOO_LONG : report.error} />
     </div>
   );
