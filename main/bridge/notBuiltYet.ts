@@ -21,8 +21,6 @@ export const missingOperations = {
 
   transcribeVideo: notBuiltYet('Speech recognition'),
 
-  composerScreenshot: notBuiltYet('Taking a screenshot'),
-
   sorvelStatus: sorvel,
   sorvelProjects: sorvel,
   sorvelConnect: sorvel,

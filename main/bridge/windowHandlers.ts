@@ -9,6 +9,7 @@ import { chatWindows } from '../app/chatWindowRegistry.ts';
 import { openChatWindow } from '../app/chatWindows.ts';
 import { openExternalUrl } from '../app/linkPolicy.ts';
 import { loadRecentDirectories } from '../app/recentDirectories.ts';
+import { captureScreenRegion } from '../app/screenRegion.ts';
 import { setWindowWorking } from '../app/wakelock.ts';
 import { noteUnsavedEdits } from '../app/unsavedEdits.ts';
 import { deliverInitialMessage, markWindowReady } from '../app/windowDeliveries.ts';
@@ -110,6 +111,7 @@ function showNotification(data: unknown, window: BrowserWindow | undefined): voi
 }
 
 export const windowHandlers = {
+  composerScreenshot: ({ window }) => captureScreenRegion(window),
   getIsFullScreen: ({ window }) => window?.isFullScreen() ?? false,
   isAnyWindowFocused: () => BrowserWindow.getFocusedWindow() !== null,
   launchApp: ({ window }, app) => launchApp(app, window),

@@ -345,6 +345,20 @@ describe('a window', () => {
     expect(await chosen).toEqual(['Two', 'New']);
   });
 
+  test('is seen in the picture of its screen, of which a part can be cut out', async () => {
+    const seen = await core.run(async ({ desktopCapturer, screen }) => {
+      const { id, size } = screen.getPrimaryDisplay();
+      const options = { types: ['screen' as const], thumbnailSize: size };
+      const sources = await desktopCapturer.getSources(options);
+      const own = sources.find((source) => source.display_id === String(id));
+      const part = own?.thumbnail.crop({ x: 5, y: 6, width: 70, height: 30 });
+      return [own?.thumbnail.getSize(), size, part?.getSize(), part?.toPNG().length];
+    });
+    const [picture, size, part, length] = seen;
+    expect([picture, part]).toEqual([size, { width: 70, height: 30 }]);
+    expect(length).toBeGreaterThan(60);
+  });
+
   test('is asked and answered by a message box', async () => {
     const opened = page.context().waitForEvent('page');
     const answer = core.run(({ dialog }) =>

@@ -13,7 +13,6 @@ export { protocol, session } from './network/partitions.ts';
 export { safeStorage } from './system/safe-storage.ts';
 export { screen } from './system/screens.ts';
 export {
-  desktopCapturer,
   globalShortcut,
   nativeTheme,
   powerMonitor,
@@ -21,6 +20,7 @@ export {
   shell,
   Tray,
 } from './system/system-services.ts';
+export { desktopCapturer } from './windows/screen-picture.ts';
 export { WebContentsView } from './windows/views.ts';
 export { webContents } from './windows/web-contents.ts';
 export { BrowserWindow } from './windows/windows.ts';

@@ -271,7 +271,7 @@ async function tryStart(options: ChromiumOptions): Promise<Chromium> {
       // Electron does not load a failed page again by itself.
       '--disable-auto-reload',
       ...quietSwitches,
-      ...(options.isHeadless ? ['--headless=new'] : []),
+      ...(options.isHeadless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
       ...rootSwitches(),
       ...options.switches,
     ],

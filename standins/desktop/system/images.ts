@@ -1,14 +1,13 @@
 import { readFileSync } from 'node:fs';
-import type { Size } from 'electron';
-
-const PNG_START = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]);
+import type { Rectangle, Size } from 'electron';
+import { cutOut, isPng, pngSize, readPng, writePng } from './png.ts';
 
 /** Holds a PNG file's bytes as they are. */
 export class NativeImage {
   readonly #png: Buffer;
 
   constructor(png: Buffer) {
-    this.#png = png.subarray(0, 8).equals(PNG_START) ? png : Buffer.alloc(0);
+    this.#png = isPng(png) ? png : Buffer.alloc(0);
   }
 
   isEmpty(): boolean {
@@ -16,8 +15,11 @@ export class NativeImage {
   }
 
   getSize(): Size {
-    if (this.isEmpty()) return { width: 0, height: 0 };
-    return { width: this.#png.readUInt32BE(16), height: this.#png.readUInt32BE(20) };
+    return this.isEmpty() ? { width: 0, height: 0 } : pngSize(this.#png);
+  }
+
+  crop(area: Rectangle): NativeImage {
+    return new NativeImage(writePng(cutOut(readPng(this.#png), area)));
   }
 
   toPNG(): Buffer {

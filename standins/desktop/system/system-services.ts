@@ -109,7 +109,3 @@ export class Tray {
     throw new Error('This desktop has no tray');
   }
 }
-
-export const desktopCapturer = {
-  getSources: (_options: object): Promise<never[]> => Promise.resolve([]),
-};

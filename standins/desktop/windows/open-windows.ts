@@ -5,6 +5,8 @@ import type { BrowserWindow } from './windows.ts';
 export const openWindows = new Set<BrowserWindow>();
 
 let focused: BrowserWindow | null = null;
+/** The window that had the focus last stands last. */
+export const focusedWindows = new Set<BrowserWindow>();
 
 export function focusedWindow(): BrowserWindow | null {
   return focused;
@@ -19,6 +21,8 @@ export function moveFocus(to: BrowserWindow | null): void {
     appEvents.emit('browser-window-blur', createEvent({}), from);
   }
   if (to) {
+    focusedWindows.delete(to);
+    focusedWindows.add(to);
     to.emit('focus');
     appEvents.emit('browser-window-focus', createEvent({}), to);
   }

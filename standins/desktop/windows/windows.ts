@@ -12,8 +12,9 @@ import { appEvents, createEvent } from '../events.ts';
 import type { NativeImage } from '../system/images.ts';
 import { Menu, runShortcut } from './menus.ts';
 import type { PageNotice } from './messages.ts';
-import { focusedWindow, moveFocus, openWindows } from './open-windows.ts';
+import { focusedWindow, focusedWindows, moveFocus, openWindows } from './open-windows.ts';
 import { centredIn, screen } from '../system/screens.ts';
+import { showWhatLiesBehind } from './screen-picture.ts';
 import { ContentView } from './views.ts';
 import { WebContents } from './web-contents.ts';
 
@@ -46,6 +47,8 @@ export class BrowserWindow extends EventEmitter {
   readonly id = ++lastId;
   readonly webContents: WebContents;
   readonly contentView = new ContentView(this);
+  /** For the layer: one sees what lies behind the window. */
+  readonly isTransparent: boolean;
   /** What is on screen: the window's own page, or one that shows it as a picture. */
   readonly #surface: WebContents;
   readonly #parent: BrowserWindow | null;
@@ -85,6 +88,7 @@ export class BrowserWindow extends EventEmitter {
     this.#normalBounds = this.#bounds;
     this.#title = options.title ?? '';
     this.#isVisible = options.show !== false;
+    this.isTransparent = options.transparent ?? false;
     const isParent = (window: unknown) => window === options.parent;
     this.#parent = BrowserWindow.getAllWindows().find(isParent) ?? null;
     this.#appearance = {
@@ -100,6 +104,7 @@ export class BrowserWindow extends EventEmitter {
     });
     this.#surface = this.#openSurface(options.webPreferences?.partition);
     if (options.backgroundColor) this.#surface.setGround(options.backgroundColor);
+    if (this.isTransparent) showWhatLiesBehind(this.webContents);
     openWindows.add(this);
     this.#changes = this.#surface.page.catch(() => {});
     this.#followContents();
@@ -474,6 +479,7 @@ export class BrowserWindow extends EventEmitter {
     if (!this.#isEndedByCore) this.emit('close', createEvent({}));
     this.#isDestroyed = true;
     openWindows.delete(this);
+    focusedWindows.delete(this);
     if (this.isFocused()) moveFocus(null);
     this.emit('closed');
     const children = this.getChildWindows();
