@@ -16,6 +16,7 @@ import { IconButton } from '../shell/ui/IconButton.tsx';
 import { Input } from '../shell/ui/Input.tsx';
 import { isEscape } from '../shell/ui/keys.ts';
 import { PageLayout } from '../shell/ui/PageLayout.tsx';
+import { FilterButton } from './FilterButton.tsx';
 import { ScheduleNavTabs } from './ScheduleNavTabs.tsx';
 import { ScheduleRunHistory } from './ScheduleRunHistory.tsx';
 import { useScheduleNavTab } from './scheduleTabs.ts';
@@ -256,15 +257,13 @@ export function TaskDashboard(props: TaskDashboardProps) {
           <>
             <div className="flex flex-wrap items-center gap-1">
               {filters.map(({ label, passes }, index) => (
-                <button
+                <FilterButton
                   key={label}
-                  type="button"
-                  aria-pressed={index === filter}
-                  className="h-7 rounded-md px-2.5 text-sm text-text-secondary tabular-nums hover:bg-background-secondary aria-pressed:bg-background-tertiary aria-pressed:text-text-primary"
+                  isPressed={index === filter}
                   onClick={() => chooseFilter(index)}
                 >
                   {label} ({jobs.filter(passes).length})
-                </button>
+                </FilterButton>
               ))}
               {selectedIds && (
                 <div className="ml-auto flex gap-2">

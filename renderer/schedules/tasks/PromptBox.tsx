@@ -21,7 +21,7 @@ export function PromptBox({ task }: PartProps) {
       <textarea
         aria-label="提示词"
         placeholder="添加提示词"
-        className="block field-sizing-content max-h-60 min-h-28 w-full resize-none bg-transparent px-3 py-2 text-md caret-accent-ink outline-none disabled:opacity-50"
+        className="block field-sizing-content max-h-60 min-h-24 w-full resize-none bg-transparent px-3 py-2 text-md caret-accent-ink outline-none disabled:opacity-50"
         disabled={busy}
         value={form.prompt}
         onChange={({ target }) => change({ prompt: target.value })}
