@@ -1,8 +1,14 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import '../../tests/window.ts';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test } from 'vitest';
-import { savedRecipe } from '../../renderer/agent/records/recipes.ts';
+import { stripEmptyExtensions } from '../../renderer/agent/recipes/recipe.ts';
+import { recipe as recipeRecord } from '../../renderer/agent/records/recipes.ts';
+import {
+  buildRecipeFromForm,
+  recipeToFormValues,
+} from '../../renderer/workflows/form/recipeForm.ts';
 import { RecipeLibrary } from './recipeLibrary.ts';
 import { parseRecipe, recipeToYaml } from './recipeText.ts';
 
@@ -30,16 +36,12 @@ test('recipes get files with the words of their titles, and come back as they we
   expect((await library.list()).recipes.map(({ id }) => id).toSorted()).toEqual([odd.id, first.id]);
 });
 
-/** As the dialog of the windows hands a recipe back: without what their record does not know. */
-const asWindowsSaveIt = (known: unknown) => {
-  const { recipe: shown } = savedRecipe.parse({
-    id: '',
-    file_path: '',
-    last_modified: '',
-    recipe: known,
-  });
-  return { ...shown, activities: [], parameters: shown.parameters ?? [], instructions: '' };
-};
+/** As the editor of the windows hands a recipe back. */
+function edit(stored: unknown, changes: object): unknown {
+  const shown = recipeRecord.parse(JSON.parse(JSON.stringify(stored)));
+  const built = buildRecipeFromForm({ ...recipeToFormValues(shown), ...changes }, shown);
+  return JSON.parse(JSON.stringify(stripEmptyExtensions(built)));
+}
 
 test('a new title changes nothing else in the file', async () => {
   const text = `# Written by hand
@@ -65,17 +67,14 @@ sub_recipes:
     path: ./part.yaml
 retry:
   max_retries: 2
-  checks: []
 colour: red
 `;
   write('old.yaml', text);
   const { recipe: stored } = await library.get('old');
-  const { extensions: _none, ...shown } = asWindowsSaveIt(stored);
-  await library.save({ ...shown, title: 'New' }, 'old');
+  await library.save(edit(stored, { title: 'New' }), 'old');
   expect(read('old.yaml')).toBe(text.replace('Old', 'New'));
 
-  const { prompt: _prompt, settings: _settings, ...shorter } = shown;
-  await library.save({ ...shorter, instructions: 'Now' }, 'old');
+  await library.save(edit(stored, { prompt: '', instructions: 'Now' }), 'old');
   const { recipe: changed } = await library.get('old');
   expect(changed).toMatchObject({ instructions: 'Now', colour: 'red' });
   expect(changed).not.toHaveProperty('prompt');
