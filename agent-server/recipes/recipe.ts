@@ -37,8 +37,17 @@ const subRecipe = z.looseObject({
 });
 export type SubRecipe = z.infer<typeof subRecipe>;
 
+const retry = z.looseObject({
+  max_retries: z.int().min(0),
+  checks: z.array(z.looseObject({ type: z.literal('shell'), command: z.string() })).optional(),
+  on_failure: optionalText,
+  timeout_seconds: optionalCount,
+  on_failure_timeout_seconds: optionalCount,
+});
+
+/** No looser than the record of windows: one recipe that they refuse would hide all others. */
 export const recipeRecord = z.looseObject({
-  version: z.string().optional(),
+  version: plainValue.optional(),
   title: z.string(),
   description: z.string(),
   instructions: optionalText,
@@ -57,7 +66,7 @@ export const recipeRecord = z.looseObject({
     .nullish(),
   response: z.looseObject({ json_schema: z.unknown() }).nullish(),
   sub_recipes: z.array(subRecipe).nullish(),
-  retry: z.looseObject({ max_retries: z.int().min(0) }).nullish(),
+  retry: retry.nullish(),
 });
 /** A task that can be started again and again. */
 export type Recipe = z.infer<typeof recipeRecord>;

@@ -98,6 +98,7 @@ test.each([
     '第 6 行有误：activities.1',
   ],
   ['title: a\nprompt: p\nsub_recipes:\n  - name: x\n', '第 1 行有误：description'],
+  ['title: a\ndescription: d\nretry:\n  max_retries: 1\n  checks:\n    - type: web\n', '第 6 行'],
   ['title: a\ndescription: d\n', 'instructions'],
   ['nothing', '第 1 行'],
 ])('%j is refused with its line', (text, reason) => {
