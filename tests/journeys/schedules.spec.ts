@@ -1,0 +1,123 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, type Page, test } from '@playwright/test';
+import { type Application, signIn, startApplication } from './application.ts';
+import { findProcesses } from './processes.ts';
+
+let application: Application;
+test.beforeEach(async () => {
+  application = await startApplication();
+  await signIn(application, application.page);
+});
+test.afterEach(() => application.stop());
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const tile = (page: Page, name: string) =>
+  page.getByRole('main').getByRole('listitem').filter({ hasText: name });
+const NEVER = '0 0 0 29 2 *';
+
+/** Once, a few seconds from now. */
+function soon(): string {
+  const time = new Date(Date.now() + 8_000);
+  return `${time.getSeconds()} ${time.getMinutes()} ${time.getHours()} * * *`;
+}
+
+async function choosePeriod(page: Page, cron: () => string): Promise<void> {
+  await page.getByRole('combobox', { name: '每' }).click();
+  await page.getByRole('option', { name: '自定义 Cron' }).click();
+  await page.getByRole('textbox', { name: 'Cron 表达式' }).fill(cron());
+}
+
+async function importTask(page: Page, name: string, prompt: string): Promise<void> {
+  const file = join(application.folder, `${name}.yaml`);
+  writeFileSync(file, `version: 1.0.0\ntitle: ${name}\ndescription: A task\nprompt: ${prompt}\n`);
+  await button(page, '新建方式').click();
+  await page.getByRole('menuitem', { name: '高级导入' }).click();
+  const chooser = await application.nextWindow(() => button(page, '选择 YAML 文件…').click());
+  await chooser.getByLabel('路径').fill(file);
+  await chooser.keyboard.down('Enter');
+  await expect(page.getByText(`标题：${name}`)).toBeVisible();
+  await choosePeriod(page, () => NEVER);
+  await button(page, '创建').click();
+  await expect(tile(page, name)).toBeVisible();
+}
+
+async function changeTime(page: Page, name: string, cron: () => string): Promise<void> {
+  await tile(page, name).getByRole('button', { name: '修改时间' }).click();
+  await choosePeriod(page, cron);
+  await button(page, '保存').click();
+  await expect(page.getByRole('dialog')).toBeHidden();
+}
+
+/** The list is read again every 15 seconds; who does not want to wait presses the button. */
+async function seeAfterRefresh(page: Page, check: () => Promise<unknown>): Promise<void> {
+  await expect(async () => {
+    // By keyboard: a notice may stand over it.
+    await button(page, '刷新').press('Enter');
+    await check();
+  }).toPass();
+}
+
+/** Wide enough that no notice stands over the first task. */
+async function openTasks(page: Page): Promise<void> {
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await button(page, '定时计划').click();
+}
+
+async function openSecondWindow(): Promise<Page> {
+  const other = await application.nextWindow(() =>
+    application.page.evaluate(() => window.desktopBridge.createChatWindow({})),
+  );
+  await openTasks(other);
+  return other;
+}
+
+test('a task runs once at its time in whichever window is left, and its runs open', async () => {
+  const { page } = application;
+  await openTasks(page);
+  await importTask(page, 'daily', 'Hello');
+  const other = await openSecondWindow();
+  await changeTime(page, 'daily', soon);
+
+  await button(other, '运行记录').click();
+  const runs = tile(other, 'daily');
+  await seeAfterRefresh(other, () => expect(runs).toHaveCount(1, { timeout: 1_000 }));
+  await page.close();
+  await button(other, '定时任务').click();
+  await changeTime(other, 'daily', soon);
+  await button(other, '运行记录').click();
+  await seeAfterRefresh(other, () => expect(runs).toHaveCount(2, { timeout: 1_000 }));
+  await runs.first().getByRole('button').click();
+  await expect(other.getByRole('paragraph').filter({ hasText: '我是内置演示模型' })).toBeVisible();
+});
+
+test('a running task is locked and can be stopped in every window, and outlives its agent', async () => {
+  const { page } = application;
+  await openTasks(page);
+  await importTask(page, 'long', '运行 `sleep 600`');
+  const other = await openSecondWindow();
+  const toggle = tile(other, 'long').getByRole('switch');
+  const stop = tile(other, 'long').getByRole('button', { name: '停止运行' });
+
+  await toggle.click();
+  await seeAfterRefresh(page, () =>
+    expect(tile(page, 'long')).toContainText('已暂停', { timeout: 1_000 }),
+  );
+  await tile(page, 'long').getByRole('button', { name: '立即运行' }).click();
+  await expect(tile(page, 'long')).toContainText('正在执行');
+  await seeAfterRefresh(other, () => expect(stop).toBeEnabled({ timeout: 1_000 }));
+  await expect(toggle).toBeDisabled();
+  await stop.click();
+  await expect(page.getByText('任务已取消')).toBeVisible();
+  await expect(tile(page, 'long').getByRole('button', { name: '立即运行' })).toBeEnabled();
+  await toggle.click();
+  await expect(toggle).toBeChecked();
+
+  await tile(page, 'long').getByRole('button', { name: '立即运行' }).click();
+  await seeAfterRefresh(other, () => expect(stop).toBeEnabled({ timeout: 1_000 }));
+  for (const agent of findProcesses(application, 'nimbrel.mjs')) process.kill(agent, 'SIGKILL');
+  await expect(page.getByText('未能执行任务')).toBeVisible();
+  await seeAfterRefresh(other, () => expect(stop).toBeHidden({ timeout: 1_000 }));
+  await changeTime(other, 'long', soon);
+  await seeAfterRefresh(other, () => expect(stop).toBeEnabled({ timeout: 1_000 }));
+});
