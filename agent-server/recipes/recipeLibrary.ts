@@ -1,6 +1,7 @@
 import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { isMissing, lock, replaceFile } from '../config/changeFile.ts';
+import { fileNameOf } from '../config/fileNames.ts';
 import { messageOf } from '../contracts.ts';
 import { type Recipe, recipeRecord } from './recipe.ts';
 import { changeRecipe } from './recipeChanges.ts';
@@ -15,16 +16,6 @@ export interface SavedRecipe {
 }
 
 const ENDING = /\.ya?ml$/;
-const NAME_LENGTH = 60;
-/** Windows keeps these names for devices. */
-const DEVICE = /^(con|prn|aux|nul|com\d|lpt\d)$/;
-
-/** A part of a file name, in the letters of any script; "recipe" when `text` has none. */
-export function fileNameOf(text: string): string {
-  const words = text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
-  const name = Array.from(words.join('-')).slice(0, NAME_LENGTH).join('');
-  return name && !DEVICE.test(name) ? name : 'recipe';
-}
 
 /** The recipes that the user keeps, one YAML file each, which may also be written by hand. */
 export class RecipeLibrary {
@@ -96,7 +87,7 @@ export class RecipeLibrary {
 
   async #freePath(title: string): Promise<string> {
     const taken = new Set((await this.#files()).map((name) => idOf(name).toLowerCase()));
-    const name = fileNameOf(title);
+    const name = fileNameOf(title, 'recipe');
     let free = name;
     for (let count = 2; taken.has(free); count++) free = `${name}-${count}`;
     return join(this.#folder, `${free}.yaml`);

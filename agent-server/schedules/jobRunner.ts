@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { fileNameOf } from '../config/fileNames.ts';
 import { type ExtensionRecord, messageOf } from '../contracts.ts';
 import {
   promptOf,
@@ -9,7 +10,7 @@ import {
   withoutHiddenCharacters,
 } from '../recipes/recipe.ts';
 import { prepareRecipe } from '../recipes/prepareRecipe.ts';
-import { fileNameOf, type RecipeLibrary } from '../recipes/recipeLibrary.ts';
+import type { RecipeLibrary } from '../recipes/recipeLibrary.ts';
 import type { Client } from '../sessions/client.ts';
 import type { Session, SessionStore } from '../sessions/sessionStore.ts';
 import type { Sessions } from '../sessions/sessions.ts';
@@ -134,5 +135,5 @@ export class JobRunner {
 
 /** Any text can be the id of a job. */
 function folderName(id: string): string {
-  return `${fileNameOf(id)}-${createHash('sha256').update(id).digest('hex').slice(0, 8)}`;
+  return `${fileNameOf(id, 'recipe')}-${createHash('sha256').update(id).digest('hex').slice(0, 8)}`;
 }

@@ -1,4 +1,4 @@
-import { isMap, parseDocument, stringify } from 'yaml';
+import { Document, isMap, isScalar, parseDocument, stringify } from 'yaml';
 import type { JsonObject } from '../contracts.ts';
 
 const NAME_LENGTH = 100;
@@ -14,44 +14,52 @@ export interface SkillText {
   properties: JsonObject;
 }
 
-const onOneLine = (value: unknown, length: number) =>
-  typeof value === 'string'
-    ? value.replace(/\s+/g, ' ').trim().slice(0, length).toWellFormed()
-    : '';
+/** Without `properties` the fields of the text that it replaces stay. */
+export interface NewSkillText extends Omit<SkillText, 'properties'> {
+  properties?: JsonObject | null | undefined;
+}
+
+function onOneLine(value: string, length: number): string {
+  return value.replace(/\s+/g, ' ').trim().slice(0, length).toWellFormed();
+}
 
 /** The lines between two `---` at the start, and the rest. */
 function splitFrontMatter(text: string): { fields: string; content: string } {
-  const lines = text.trimStart().split('\n');
+  const lines = text
+    .replace(/^\uFEFF/, '')
+    .replace(/\r\n?/g, '\n')
+    .trimStart()
+    .split('\n');
   const end = lines.findIndex((line, index) => index > 0 && line.trimEnd() === '---');
-  if (lines[0]?.trimEnd() !== '---' || end < 0) return { fields: '', content: text.trim() };
-  return {
-    fields: lines.slice(1, end).join('\n'),
-    content: lines
-      .slice(end + 1)
-      .join('\n')
-      .trim(),
-  };
+  if (lines[0]?.trimEnd() !== '---' || end < 0)
+    return { fields: '', content: lines.join('\n').trim() };
+  const content = lines
+    .slice(end + 1)
+    .join('\n')
+    .trim();
+  return { fields: `${lines.slice(1, end).join('\n')}\n`, content };
 }
 
-/** Many authors leave a value with a colon or a quote in it bare, which is no YAML. */
-function readBareFields(text: string): JsonObject {
-  const fields = text.matchAll(/^([\w-]+):[ \t]*([^]*?)(?=\n[\w-]+:|(?![^]))/gm);
-  return Object.fromEntries(
-    [...fields].map(([, key = '', value = '']) => [
-      key,
-      value
-        .replace(/^[>|][+-]?\n/, '')
-        .trim()
-        .replace(/^(["'])([^]*)\1$/, '$2'),
-    ]),
-  );
+/** Many authors leave a value bare that has a colon or a quote in it, which is no YAML. */
+function quoteBareFields(text: string): string {
+  const fields = text.matchAll(/^([\w-]+):[ \t]*([^]*?)(?=\n[\w-]+:|\n*(?![^]))/gm);
+  const values = [...fields].map(([, key = '', value = '']) => {
+    const [, , quoted] = /^(["'])([^]*)\1$/.exec(value.trim()) ?? [];
+    return [key, (quoted ?? value.replace(/^[>|][+-]?[ \t]*\n/, '')).replace(/\s+/g, ' ').trim()];
+  });
+  return stringify(Object.fromEntries(values));
 }
 
-function readFields(text: string): JsonObject {
-  // With this schema a version such as 1.10 stays the text that was written.
-  const document = parseDocument(text, { schema: 'failsafe', logLevel: 'error' });
-  if (document.errors.length > 0) return readBareFields(text);
-  return isMap(document.contents) ? (document.toJS() as JsonObject) : {};
+function readFields(text: string): Document {
+  const document = parseDocument(text, { logLevel: 'error' });
+  if (document.errors.length > 0) return parseDocument(quoteBareFields(text));
+  return isMap(document.contents) ? document : new Document({});
+}
+
+/** As it was written: a name such as 1.10 is no number. */
+function textAt(fields: Document, key: string): string {
+  const node = fields.get(key, true);
+  return isScalar(node) ? (node.source ?? String(node.value ?? '')) : '';
 }
 
 /** The first words of the instructions that are no heading. */
@@ -64,21 +72,24 @@ function firstWords(content: string): string {
  * description its first words tell what it is for. Fails when it has nothing to say.
  */
 export function readSkillText(text: string, folderName: string): SkillText {
-  const { fields, content } = splitFrontMatter(text.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n'));
-  const { name, description, ...properties } = readFields(fields);
-  const summary =
-    onOneLine(description, DESCRIPTION_LENGTH) ||
+  const { fields, content } = splitFrontMatter(text);
+  const document = readFields(fields);
+  const description =
+    onOneLine(textAt(document, 'description'), DESCRIPTION_LENGTH) ||
     onOneLine(firstWords(content), DESCRIPTION_LENGTH);
-  if (!summary) throw new Error('没有说明，也没有内容。');
-  return {
-    name: onOneLine(name, NAME_LENGTH) || folderName,
-    description: summary,
-    content,
-    properties,
-  };
+  if (!description) throw new Error('没有说明，也没有内容。');
+  const { name: _name, description: _description, ...properties } = document.toJS() as JsonObject;
+  const name = onOneLine(textAt(document, 'name'), NAME_LENGTH) || folderName;
+  return { name, description, content, properties };
 }
 
-export function writeSkillText({ name, description, content, properties }: SkillText): string {
-  const fields = stringify({ name, description, ...properties }, { lineWidth: 0 });
-  return `---\n${fields}---\n\n${content.trim()}\n`;
+export function writeSkillText(
+  { name, description, content, properties }: NewSkillText,
+  before = '',
+): string {
+  const fields = properties ? new Document({}) : readFields(splitFrontMatter(before).fields);
+  for (const [key, value] of Object.entries({ name, description, ...properties })) {
+    if (textAt(fields, key) !== value) fields.set(key, value);
+  }
+  return `---\n${fields.toString({ lineWidth: 0 })}---\n\n${content.trim()}\n`;
 }

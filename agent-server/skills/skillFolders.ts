@@ -7,17 +7,20 @@ import { readBytes } from '../extensions/developer/readBytes.ts';
 import { decodeText } from '../extensions/developer/textEncoding.ts';
 import { readSkillText, type SkillText } from './skillFile.ts';
 
-const SKILL_FILE = /^skill\.md$/i;
+export const SKILL_FILE = /^skill\.md$/i;
 const SKILL_LIMIT_BYTES = 1_000_000;
 /** Collections sort their skills into folders of a few levels. */
 const MAX_DEPTH = 4;
 const MAX_FOLDERS = 2_000;
-const MAX_SUPPORTING_FILES = 200;
+/** More would only fill the conversation. */
+const MOST_LISTED_FILES = 200;
 const SKIPPED = /^(?:\..*|node_modules|__pycache__)$/;
 
 /** A skill that lies in a folder of its own. */
 export interface InstalledSkill extends SkillText {
   folder: string;
+  /** Its `SKILL.md`. */
+  file: string;
   /** A global one holds in all projects. */
   origin: 'project' | 'global';
 }
@@ -51,11 +54,16 @@ async function readSkill(file: string, folder: string): Promise<SkillText> {
   return read.skill;
 }
 
+/** The whole text of a `SKILL.md`. */
+export async function readSkillFile(file: string): Promise<string> {
+  const decoded = decodeText(await readBytes(file, SKILL_LIMIT_BYTES));
+  if (!decoded) throw new Error('不是文本文件。');
+  return decoded.text;
+}
+
 async function readSafely(file: string, folderName: string): Promise<SkillText | Error> {
   try {
-    const decoded = decodeText(await readBytes(file, SKILL_LIMIT_BYTES));
-    if (!decoded) throw new Error('不是文本文件。');
-    return readSkillText(decoded.text, folderName);
+    return readSkillText(await readSkillFile(file), folderName);
   } catch (error) {
     return new Error(`${file}：${messageOf(error)}`, { cause: error });
   }
@@ -87,7 +95,7 @@ export async function findSkills({
       try {
         const path = join(folder, file);
         if (!isAllowed(await realpath(path))) throw new Error(`${path}：链接指向项目之外。`);
-        skills.push({ ...(await readSkill(path, folder)), folder, origin });
+        skills.push({ ...(await readSkill(path, folder)), folder, file: path, origin });
       } catch (error) {
         faults.push(messageOf(error));
       }
@@ -106,13 +114,16 @@ export async function findSkills({
   return { skills, faults };
 }
 
-/** The files beside a `SKILL.md`, with "/" between folders. Links are left out. */
-export async function listSupportingFiles(folder: string): Promise<string[]> {
+/** The files beside a `SKILL.md`, with "/" between folders. Links and hidden files are left out. */
+export async function listSupportingFiles(
+  folder: string,
+  most = MOST_LISTED_FILES,
+): Promise<string[]> {
   const files: string[] = [];
   async function list(below: string, depth: number): Promise<void> {
     const entries = await readdir(join(folder, below), { withFileTypes: true }).catch(() => []);
     for (const entry of entries.toSorted((a, b) => (a.name < b.name ? -1 : 1))) {
-      if (files.length >= MAX_SUPPORTING_FILES) return;
+      if (files.length >= most) return;
       const path = below ? `${below}/${entry.name}` : entry.name;
       if (SKIPPED.test(entry.name) || (!below && SKILL_FILE.test(entry.name))) continue;
       if (entry.isFile()) files.push(path);
