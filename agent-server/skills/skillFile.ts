@@ -59,7 +59,8 @@ function readFields(text: string): Document {
 /** As it was written: a name such as 1.10 is no number. */
 function textAt(fields: Document, key: string): string {
   const node = fields.get(key, true);
-  return isScalar(node) ? (node.source ?? String(node.value ?? '')) : '';
+  if (!isScalar(node)) return '';
+  return typeof node.value === 'string' ? node.value : (node.source ?? '');
 }
 
 /** The first words of the instructions that are no heading. */
