@@ -185,18 +185,6 @@ async function findBrowser(
   throw new Error(`The application did not open a window.\n${output()}`);
 }
 
-/** Does what opens a file dialog, and answers it with a path. */
-export async function choosePath(
-  application: Application,
-  open: () => Promise<unknown>,
-  path: string,
-): Promise<void> {
-  const field = (await application.nextWindow(open)).getByLabel('路径');
-  await field.fill(path);
-  // The dialog may be gone before the key is let go.
-  await field.press('Enter').catch(() => undefined);
-}
-
 /** Enables an extension in the agent's configuration; without a program it is a built-in one. */
 export function installExtension({ folder }: Application, name: string, program?: string): void {
   const file = join(folder, 'config/Orvane/agent/config/config.yaml');

@@ -8,7 +8,7 @@ interface DialogFrameProps extends Pick<
   'className' | 'initialFocus' | 'closeLabel'
 > {
   title: ReactNode;
-  description?: string;
+  description?: ReactNode;
   /** Nothing closes it meanwhile. */
   busy?: boolean;
   /** A click beside it would throw away what was typed, so it does not close it. */

@@ -196,6 +196,7 @@ export function LibrarySidebar({ library, upload }: LibrarySidebarProps) {
               <Row
                 key={file.id}
                 icon={<LibraryFileIcon name={file.name} />}
+                aria-label={file.name}
                 title={file.name}
                 className="text-text-secondary"
                 disabled={busy}

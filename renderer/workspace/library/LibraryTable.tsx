@@ -20,20 +20,13 @@ import { formatBytes } from '../../shell/texts/formats.ts';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
 import type { Library } from './library.ts';
 import { openItem, revealItem, transferItem } from './libraryActions.ts';
+import { columns, ownerCell, placeCell, timeCell } from './columns.ts';
 import { LibraryFileIcon } from './LibraryFileIcon.tsx';
 import { isLocalEntry, libraryItemLocation, type LibraryLocalEntry } from './libraryItems.ts';
 import type { LibraryItemRow, LibraryRows } from './libraryRows.ts';
 import { isBusy } from './libraryState.ts';
 import { formatMoment, formatRelativeTime } from './libraryTimes.ts';
 import { LongTable, LongTableName, LongTableRow } from './LongTable.tsx';
-
-/** The narrower the table, the fewer columns: the name needs its room. */
-const columns =
-  'grid grid-cols-[minmax(0,1fr)_96px] gap-3 px-2 ' +
-  '@min-[440px]:grid-cols-[minmax(0,1fr)_112px_96px] ' +
-  '@min-[600px]:grid-cols-[minmax(0,1fr)_88px_152px_96px]';
-const ownerCell = 'hidden truncate @min-[600px]:block';
-const locationCell = 'hidden truncate @min-[440px]:block';
 
 /** What the space allows, the same for all rows. */
 interface Offers {
@@ -87,8 +80,8 @@ const FolderRow = memo(function FolderRow({
         <span className="truncate">{folder.name}</span>
       </LongTableName>
       <td className={ownerCell}>{owner}</td>
-      <td className={locationCell}>{library.locate(folder.parentId)}</td>
-      <td>—</td>
+      <td className={placeCell}>{library.locate(folder.parentId)}</td>
+      <td className={timeCell}>—</td>
       {offers.change && (
         <RowActions>
           <Action
@@ -214,6 +207,7 @@ const ItemRow = memo(function ItemRow({
   return (
     <LongTableRow columns={columns} place={place}>
       <LongTableName
+        aria-label={item.name}
         title={`${item.name} · ${details}`}
         disabled={busy}
         onClick={() => (isEdited ? library.editOnline(item) : openItem(library, item))}
@@ -225,10 +219,10 @@ const ItemRow = memo(function ItemRow({
         )}
       </LongTableName>
       <td className={ownerCell}>{isLocal ? '—' : owner}</td>
-      <td className={locationCell}>
+      <td className={placeCell}>
         <Location library={library} item={item} />
       </td>
-      <td className="truncate" title={time > 0 ? formatMoment(time) : undefined}>
+      <td className={timeCell} title={time > 0 ? formatMoment(time) : undefined}>
         {time > 0 ? formatRelativeTime(time) : '—'}
       </td>
       {!(isLocal && item.directory) && (
@@ -274,8 +268,8 @@ export function LibraryTable({ library, rows: { folders, items }, readOnly }: Li
     <LongTable columns={columns} count={folders.length + items.length} drawRow={drawRow}>
       <th>名称</th>
       <th className={ownerCell}>所有者</th>
-      <th className={locationCell}>位置</th>
-      <th>{section === '我的资料' ? '上传时间' : '访问时间'}</th>
+      <th className={placeCell}>位置</th>
+      <th className={timeCell}>{section === '我的资料' ? '上传时间' : '访问时间'}</th>
       <th className="sr-only">操作</th>
     </LongTable>
   );

@@ -5,6 +5,7 @@ import { coreErrorText } from '../../agent/bridge.ts';
 import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
 import { createWorkbenchRequester } from '../../shell/workbenchRequest.ts';
 import type { KnowledgeSelection } from '../../team/enterprise/knowledgeScreen.ts';
+import { columns, ownerCell, placeCell, timeCell } from './columns.ts';
 import { LibraryFileIcon } from './LibraryFileIcon.tsx';
 import { libraryFileType, type LibraryTypeFilter } from './libraryItems.ts';
 import { LibraryNote } from './LibraryNote.tsx';
@@ -30,13 +31,6 @@ async function fetchSharedDocuments(username: string): Promise<SharedDocument[]>
     ),
   );
 }
-
-const columns =
-  'grid grid-cols-[minmax(0,1fr)_96px] gap-3 px-2 ' +
-  '@min-[440px]:grid-cols-[minmax(0,1fr)_minmax(0,0.6fr)_96px] ' +
-  '@min-[600px]:grid-cols-[minmax(0,1fr)_96px_minmax(0,0.6fr)_96px]';
-const uploaderCell = 'hidden truncate @min-[600px]:block';
-const locationCell = 'hidden truncate @min-[440px]:block';
 
 interface TeamLibraryFilesProps {
   username: string;
@@ -86,18 +80,18 @@ export function TeamLibraryFiles({ username, query, kind, openProject }: TeamLib
           <LibraryFileIcon name={source || title} />
           <span className="truncate">{title}</span>
         </LongTableName>
-        <td className={uploaderCell}>{uploadedBy || '—'}</td>
-        <td className={locationCell}>{location}</td>
-        <td className="truncate">{formatLibraryTime(uploadedAt)}</td>
+        <td className={ownerCell}>{uploadedBy || '—'}</td>
+        <td className={placeCell}>{location}</td>
+        <td className={timeCell}>{formatLibraryTime(uploadedAt)}</td>
       </LongTableRow>
     );
   }
   return (
     <LongTable columns={columns} count={shown.length} drawRow={drawRow}>
       <th>名称</th>
-      <th className={uploaderCell}>上传人</th>
-      <th className={locationCell}>企业 / 项目</th>
-      <th>上传时间</th>
+      <th className={ownerCell}>上传人</th>
+      <th className={placeCell}>企业 / 项目</th>
+      <th className={timeCell}>上传时间</th>
     </LongTable>
   );
 }

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { cutText } from '../../../../shared/cutText.ts';
 import { knowledgeTextLimit, readEnterpriseListing } from '../../../../shared/enterprise.ts';
 import { coreErrorText } from '../../../agent/bridge.ts';
+import { Field } from '../../../shell/ui/Field.tsx';
 import { LongTextField } from '../../../shell/ui/LongTextField.tsx';
 import { Select } from '../../../shell/ui/Select.tsx';
 import { Spinner } from '../../../shell/ui/Spinner.tsx';
@@ -9,6 +10,7 @@ import { LONGEST_TITLE } from '../../../team/enterprise/files/knowledgeFile.ts';
 import type { KnowledgeSelection } from '../../../team/enterprise/knowledgeScreen.ts';
 import { fileTitle } from '../../../team/enterprise/utf8File.ts';
 import { scopedWorkbenchRequest, type TeamScope } from '../../../team/teamScope.ts';
+import { PlainName } from '../PlainName.tsx';
 import { readImportableText } from './importableText.ts';
 import { LibraryForm } from './LibraryForm.tsx';
 
@@ -92,7 +94,12 @@ export function EnterpriseImportDialog({
   return (
     <LibraryForm
       title="加入企业知识库"
-      description={`将「${file.name}」的当前正文导入所选知识库，供有权限的成员检索。原文件后续修改需要重新导入。`}
+      description={
+        <>
+          将「<PlainName>{file.name}</PlainName>
+          」的当前正文导入所选知识库，供有权限的成员检索。原文件后续修改需要重新导入。
+        </>
+      }
       busy={isImporting}
       error={isTooLong ? '正文超过 24,000 字，请先精简或拆分。' : error}
       submitLabel={isImporting ? '正在导入…' : '确认导入'}
@@ -111,14 +118,15 @@ export function EnterpriseImportDialog({
       )}
       {targets && targets.length > 0 && (
         <>
-          <Select
-            aria-label="目标知识库"
-            placeholder="请选择目标知识库"
-            options={targets.map(({ project: value, name }) => ({ value, label: name }))}
-            value={project}
-            disabled={isImporting}
-            onValueChange={setProject}
-          />
+          <Field label="目标知识库">
+            <Select
+              placeholder="请选择目标知识库"
+              options={targets.map(({ project: value, name }) => ({ value, label: name }))}
+              value={project}
+              disabled={isImporting}
+              onValueChange={setProject}
+            />
+          </Field>
           <LongTextField
             label="导入正文"
             rows={9}

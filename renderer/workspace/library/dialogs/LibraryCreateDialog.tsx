@@ -63,7 +63,7 @@ export function LibraryCreateDialog({ library, kind }: LibraryCreateDialogProps)
             onFocus={(event) => event.target.select()}
             onChange={(event) => setName(event.target.value)}
           />
-          <span className="text-text-secondary">.{extensionOf(kind)}</span>
+          <span className="shrink-0 text-text-secondary">.{extensionOf(kind)}</span>
         </span>
       </Field>
       <LongTextField

@@ -3,6 +3,7 @@ import { formatBytes } from '../../../shell/texts/formats.ts';
 import { ConfirmationModal } from '../../../shell/ui/ConfirmationModal.tsx';
 import type { Library } from '../library.ts';
 import { deleteItem } from '../libraryActions.ts';
+import { PlainName } from '../PlainName.tsx';
 import { formatMoment } from '../libraryTimes.ts';
 
 interface LibraryDeleteDialogProps {
@@ -17,7 +18,11 @@ export function LibraryDeleteDialog({ library, item }: LibraryDeleteDialogProps)
     <ConfirmationModal
       isOpen
       title="删除云端文件？"
-      message={`删除「${name}」（${details}）后无法恢复。本地文件不受影响。`}
+      message={
+        <>
+          删除「<PlainName>{name}</PlainName>」（{details}）后无法恢复。本地文件不受影响。
+        </>
+      }
       confirmVariant="destructive"
       confirmLabel="确认删除"
       cancelLabel="取消"

@@ -7,7 +7,7 @@ import { Form } from '../../../shell/ui/Form.tsx';
 
 interface LibraryFormProps {
   title: string;
-  description: string;
+  description: ReactNode;
   busy: boolean;
   /** Why the last attempt failed, or an empty text. */
   error: string;

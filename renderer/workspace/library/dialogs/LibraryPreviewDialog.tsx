@@ -7,7 +7,9 @@ import { DialogFrame } from '../../../shell/ui/DialogFrame.tsx';
 import { LazyEmployeePreview } from '../../bodies.tsx';
 import { MediaPreview } from '../../media/MediaPreview.tsx';
 import { TextPreview } from '../../media/TextPreview.tsx';
+import { FileActionsSlot } from '../../tabs/FileActions.tsx';
 import { TabNote } from '../../tabs/TabNote.tsx';
+import { PlainName } from '../PlainName.tsx';
 import { isImportable } from './importableText.ts';
 
 const DOCUMENT = /\.(?:docx|xlsx|pptx|pdf|txt|md|json|csv|tsv)$/i;
@@ -33,13 +35,16 @@ interface LibraryPreviewDialogProps {
 export function LibraryPreviewDialog({ file, close, importKnowledge }: LibraryPreviewDialogProps) {
   return (
     <DialogFrame
-      title={file.name}
+      title={<PlainName>{file.name}</PlainName>}
       description={`只读预览 · ${formatBytes(file.size)}`}
       className="h-[min(760px,calc(100vh-4rem))] sm:max-w-[860px]"
       onClose={close}
     >
       <div className="-mx-3 flex min-h-0 flex-1 flex-col rounded-[10px] bg-background-secondary pt-2">
-        <Preview file={file} />
+        {/* The title names the file already. */}
+        <FileActionsSlot value={null}>
+          <Preview file={file} />
+        </FileActionsSlot>
       </div>
       {importKnowledge && isImportable(file.name) && (
         <DialogFooter>
