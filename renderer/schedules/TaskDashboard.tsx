@@ -1,7 +1,7 @@
 import { CalendarClock, ChevronDown, Plus, RefreshCw, Search } from 'lucide-react';
 import { type ReactNode, useDeferredValue, useMemo, useState } from 'react';
 import type { ScheduledJob } from '../agent/records/sessions.ts';
-import { keepFocusInRows } from '../sessions/keepFocus.ts';
+import { keepFocusInRows } from '../shell/ui/keepFocusInRows.ts';
 import { Button } from '../shell/ui/Button.tsx';
 import {
   DropdownMenu,

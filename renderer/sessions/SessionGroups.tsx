@@ -12,7 +12,7 @@ import { ScrollArea } from '../shell/ui/ScrollArea.tsx';
 import { ArchiveSection } from './ArchiveSection.tsx';
 import { nameGroup } from './arrangement.ts';
 import { GroupSection } from './GroupSection.tsx';
-import { keepFocusInRows } from './keepFocus.ts';
+import { keepFocusInRows } from '../shell/ui/keepFocusInRows.ts';
 import { maxRecentSessions, recentSessions } from './recentSessions.ts';
 import { archiveSessions, askAndDeleteAll } from './sessionActions.ts';
 import { sessionStatuses } from './sessionStatuses.ts';

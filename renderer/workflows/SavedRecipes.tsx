@@ -1,7 +1,7 @@
 import { CircleAlert, Search, Workflow } from 'lucide-react';
 import { useEffect, useMemo, useRef } from 'react';
 import { useStore } from '../lib/store.ts';
-import { keepFocusInRows } from '../sessions/keepFocus.ts';
+import { keepFocusInRows } from '../shell/ui/keepFocusInRows.ts';
 import { useIntl } from '../shell/i18n.ts';
 import { Button } from '../shell/ui/Button.tsx';
 import { EmptyState } from '../shell/ui/EmptyState.tsx';

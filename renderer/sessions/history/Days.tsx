@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useListPlace } from '../../shell/ui/useListPlace.ts';
-import { keepFocusInRows } from '../keepFocus.ts';
+import { keepFocusInRows } from '../../shell/ui/keepFocusInRows.ts';
 import type { DayGroup } from './dayGroups.ts';
 import { columnsIn, daysBetween, GAP_PX, placeDays } from './dayLayout.ts';
 import { SessionItem, type SessionItemActions } from './SessionItem.tsx';

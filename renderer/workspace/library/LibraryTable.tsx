@@ -26,7 +26,7 @@ import { isLocalEntry, libraryItemLocation, type LibraryLocalEntry } from './lib
 import type { LibraryItemRow, LibraryRows } from './libraryRows.ts';
 import { isBusy } from './libraryState.ts';
 import { formatMoment, formatRelativeTime } from './libraryTimes.ts';
-import { LongTable, LongTableName, LongTableRow } from './LongTable.tsx';
+import { LongTable, LongTableName, LongTableRow } from '../../shell/ui/LongTable.tsx';
 
 /** What the space allows, the same for all rows. */
 interface Offers {

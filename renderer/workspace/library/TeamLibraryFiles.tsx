@@ -10,7 +10,7 @@ import { LibraryFileIcon } from './LibraryFileIcon.tsx';
 import { libraryFileType, type LibraryTypeFilter } from './libraryItems.ts';
 import { LibraryNote } from './LibraryNote.tsx';
 import { formatLibraryTime } from './libraryTimes.ts';
-import { LongTable, LongTableName, LongTableRow } from './LongTable.tsx';
+import { LongTable, LongTableName, LongTableRow } from '../../shell/ui/LongTable.tsx';
 
 interface SharedDocument extends EnterpriseDocument {
   readonly team: string;

@@ -2,7 +2,7 @@ import { Info, Pencil, Trash2 } from 'lucide-react';
 import { type EnterpriseDocument, parseServiceTime } from '../../../../shared/enterprise.ts';
 import { showConfirmDialog } from '../../../shell/dialogs/messageBox.ts';
 import { IconButton } from '../../../shell/ui/IconButton.tsx';
-import { LongTable, LongTableName, LongTableRow } from '../../../workspace/library/LongTable.tsx';
+import { LongTable, LongTableName, LongTableRow } from '../../../shell/ui/LongTable.tsx';
 import type { KnowledgeScreen } from '../knowledgeScreen.ts';
 
 /** Which document's text is shown, if any. */

@@ -6,10 +6,10 @@ import {
   useRef,
   useState,
 } from 'react';
-import { keepFocusInRows } from '../../sessions/keepFocus.ts';
-import { classes } from '../../shell/classes.ts';
-import { moveByArrows } from '../../shell/ui/arrowKeys.ts';
-import { useListPlace } from '../../shell/ui/useListPlace.ts';
+import { keepFocusInRows } from './keepFocusInRows.ts';
+import { classes } from '../classes.ts';
+import { moveByArrows } from './arrowKeys.ts';
+import { useListPlace } from './useListPlace.ts';
 
 const ROW_PX = 34;
 /** Rows are drawn this far beyond the window, and others each time it has moved one step. */
