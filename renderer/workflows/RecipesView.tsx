@@ -1,6 +1,7 @@
 import { Plus } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
 import type { SavedRecipe } from '../agent/recipes/savedRecipes.ts';
+import { atFirstUse } from '../lib/atFirstUse.tsx';
 import { useStore } from '../lib/store.ts';
 import { ScheduleNavTabs } from '../schedules/ScheduleNavTabs.tsx';
 import { useScheduleNavTab } from '../schedules/scheduleTabs.ts';
@@ -10,8 +11,7 @@ import { useIntl } from '../shell/i18n.ts';
 import { Button } from '../shell/ui/Button.tsx';
 import { PageLayout } from '../shell/ui/PageLayout.tsx';
 import { ScrollArea } from '../shell/ui/ScrollArea.tsx';
-import { CreateEditRecipeModal } from './editor/CreateEditRecipeModal.tsx';
-import { ImportRecipeButton, ImportRecipeForm } from './import/ImportRecipeForm.tsx';
+import { ImportRecipeButton } from './import/ImportRecipeButton.tsx';
 import { RecipeScheduleDialog, SlashCommandDialog } from './RecipeDialogs.tsx';
 import { RecipeLibrary } from './recipeLibrary.ts';
 import type { RecipeRowActions } from './RecipeRow.tsx';
@@ -23,6 +23,13 @@ import {
   useRecipeActions,
   useRecipeStart,
 } from './useRecipeActions.ts';
+
+const CreateEditRecipeModal = atFirstUse(() =>
+  import('./editor/CreateEditRecipeModal.tsx').then((module) => module.CreateEditRecipeModal),
+);
+const ImportRecipeForm = atFirstUse(() =>
+  import('./import/ImportRecipeForm.tsx').then((module) => module.ImportRecipeForm),
+);
 
 const SAVED_TAB = 3;
 

@@ -74,7 +74,7 @@ test('a recipe is written, run, exported and deleted, and comes back by file and
   await test.step('with a parameter and a sub-recipe', async () => {
     await editor.getByLabel('标题').fill('每日天气');
     await editor.getByLabel('描述').fill('说说一个城市的天气');
-    const prompt = '演示指令：工具 subrecipe__umbrella {"city":"{{ city }}"}';
+    const prompt = '演示指令：工具 subrecipe__umbrella {}';
     await editor.getByLabel('初始提示词').fill(prompt);
     await editor.getByRole('button', { name: /^高级选项/ }).click();
     await editor.getByRole('button', { name: 'city', exact: true }).click();
@@ -105,7 +105,10 @@ test('a recipe is written, run, exported and deleted, and comes back by file and
     await trustQuestion().getByRole('button', { name: '信任并执行' }).click();
     await dialog('工作流参数').getByLabel('哪个城市').fill('武汉');
     await dialog('工作流参数').getByRole('button', { name: '启动工作流' }).click();
-    await expect(page.getByText('要不要带伞').filter({ visible: true }).first()).toBeVisible();
+    const approval = page.getByRole('region', { name: '访问审核' });
+    await expect(approval).toContainText('subrecipe__umbrella');
+    await approval.getByRole('button', { name: '允许执行' }).press('1');
+    await expect(page.getByText(/^结果是：「Subagent .* completed/)).toBeVisible();
   });
 
   await openWorkflows();

@@ -1,4 +1,4 @@
-import { Download, X } from 'lucide-react';
+import { X } from 'lucide-react';
 import { type ReactNode, useId, useRef, useState } from 'react';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { parseRecipeFromFile } from '../../agent/recipes/recipe.ts';
@@ -18,16 +18,6 @@ import {
   type RecipeSourceFaults,
 } from './recipeImport.ts';
 import { recipeJsonSchema } from './recipeJsonSchema.ts';
-
-export function ImportRecipeButton({ onClick }: { onClick: () => void }) {
-  const { formatMessage } = useIntl();
-  return (
-    <Button size="sm" variant="outline" onClick={onClick}>
-      <Download aria-hidden />
-      {formatMessage(texts.importRecipeButton)}
-    </Button>
-  );
-}
 
 interface ImportRecipeFormProps {
   onClose: () => void;
