@@ -18,7 +18,7 @@ writeFileSync(
   join(folder, 'count.yaml'),
   `title: Count
 description: Counts one shop
-instructions: Count {{ what }} of {{ shop }} in {{ recipe_dir }}
+instructions: Count {{ what }} of {{ shop }} in {{ recipe_dir }}, {{ pace }}
 parameters:
   - { key: shop, input_type: number, requirement: required, description: Which shop }
   - { key: what, input_type: string, requirement: required, description: What }
@@ -84,7 +84,7 @@ async function runRecipe(recipe: Recipe, answer: (request: ModelRequest) => Mode
 const parent = { title: 'All', description: '', prompt: 'Go' };
 
 test('a sub-recipe is a tool that works with its own instructions, tools and model', async () => {
-  const part = { name: 'count', path: './count.yaml', values: { what: 'chairs' } };
+  const part = { name: 'count', path: './count.yaml', values: { what: 'chairs', pace: 'slowly' } };
   const { requests, answer } = await runRecipe({ ...parent, sub_recipes: [part] }, (request) => {
     if (request.system.includes('Count chairs')) {
       return [use('recipe__final_output', { summary: `7 at ${request.model}` })];
@@ -104,7 +104,7 @@ test('a sub-recipe is a tool that works with its own instructions, tools and mod
     properties: { shop: { type: 'number', description: 'Which shop' } },
     required: ['shop'],
   });
-  expect(child?.system).toContain(`Count chairs of 3 in ${folder}`);
+  expect(child?.system).toContain(`Count chairs of 3 in ${folder}, slowly`);
   expect(child?.tools.map(({ name }) => name)).toEqual(['files__read', 'recipe__final_output']);
 });
 

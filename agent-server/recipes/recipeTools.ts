@@ -33,7 +33,9 @@ function subRecipeTool(part: LoadedSubRecipe): OwnTool {
       if (!turn) throw new Error('只有智能体可以运行子工作流。');
       const given = Object.entries(input).filter(([, value]) => value !== undefined);
       const texts = Object.fromEntries(given.map(([key, value]) => [key, String(value)]));
-      const filled = fillSubRecipe(part, parameterValues(parameters, { ...texts, ...fixed }));
+      // A fixed value may also stand for a placeholder that the sub-recipe lists as no parameter.
+      const values = { ...fixed, ...parameterValues(parameters, { ...texts, ...fixed }) };
+      const filled = fillSubRecipe(part, values);
       const before = earlier;
       const { promise, resolve } = Promise.withResolvers<void>();
       earlier = promise;

@@ -49,8 +49,8 @@ async function deleteRecipe(title: string): Promise<void> {
 
 /** By key: a toast may lie over the button. */
 const openImport = () => button('导入工作流').press('Enter');
-/** Chooses the file in the open import dialog. */
-const chooseFile = (path: string) => page.locator('input[type=file]').last().setInputFiles(path);
+const chooseFile = (path: string) =>
+  dialog('导入工作流').locator('input[type=file]').setInputFiles(path);
 const confirmImport = () =>
   dialog('导入工作流').getByRole('button', { name: '导入工作流' }).click();
 
@@ -108,7 +108,7 @@ test('a recipe is written, run, exported and deleted, and comes back by file and
     const approval = page.getByRole('region', { name: '访问审核' });
     await expect(approval).toContainText('subrecipe__umbrella');
     await approval.getByRole('button', { name: '允许执行' }).press('1');
-    await expect(page.getByText(/^结果是：「Subagent .* completed/)).toBeVisible();
+    await expect(page.getByText(/^Subagent .* completed/)).toBeVisible();
   });
 
   await openWorkflows();
