@@ -1,5 +1,5 @@
 import { CalendarClock, ChevronDown, Plus, RefreshCw, Search } from 'lucide-react';
-import { type ReactNode, useDeferredValue, useMemo, useState } from 'react';
+import { type ReactNode, useDeferredValue, useMemo, useRef, useState } from 'react';
 import type { ScheduledJob } from '../agent/records/sessions.ts';
 import { keepFocusInRows } from '../shell/ui/keepFocusInRows.ts';
 import { Button } from '../shell/ui/Button.tsx';
@@ -61,6 +61,7 @@ interface SearchToolsProps {
 
 function SearchTools({ query, onChange }: SearchToolsProps) {
   const isOpen = query !== undefined;
+  const button = useRef<HTMLButtonElement>(null);
   return (
     <>
       {isOpen && (
@@ -72,10 +73,15 @@ function SearchTools({ query, onChange }: SearchToolsProps) {
           className="h-8 w-44 text-sm"
           value={query}
           onChange={({ currentTarget }) => onChange(currentTarget.value)}
-          onKeyDown={(event) => isEscape(event) && onChange(undefined)}
+          onKeyDown={(event) => {
+            if (!isEscape(event)) return;
+            button.current?.focus();
+            onChange(undefined);
+          }}
         />
       )}
       <IconButton
+        ref={button}
         label="搜索"
         aria-pressed={isOpen}
         onClick={() => onChange(isOpen ? undefined : '')}
