@@ -28,7 +28,7 @@ import { nowInSeconds } from './sessions/messages.ts';
 import { SessionStore } from './sessions/sessionStore.ts';
 import { Sessions } from './sessions/sessions.ts';
 import { sourceMethods } from './skills/methods.ts';
-import { commandMethods } from './turn/commands.ts';
+import { commandMethods } from './commands/commands.ts';
 
 /** By then the window has what it needs to open, and its user still types the first message. */
 const FIRST_LULL_MS = 1_000;
@@ -99,7 +99,7 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
     ...providerMethods(providers),
     ...appMethods,
     ...sourceMethods,
-    ...commandMethods(config, recipeCommands),
+    ...commandMethods(config, store, recipeCommands),
     ...recipeMethods(library, recipeCommands, jobs, followJobs),
     ...scheduleMethods(jobs, runner, store, followJobs),
     ...absentFeatures,

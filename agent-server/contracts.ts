@@ -131,6 +131,10 @@ export interface ProviderDirectory {
   has(provider: string): Promise<boolean>;
   /** The stored default, else the environment's, else the demo model. */
   defaultModel(): Promise<{ provider: string; model: string }>;
+  /** Its name for the user. */
+  nameOf?(provider: string): Promise<string | undefined>;
+  /** Fails when the provider does not answer now, or refuses the key. */
+  check?(provider: string): Promise<void>;
 }
 
 /** One entry of `content` in a tool result, in the form of the Agent Client Protocol. */
@@ -177,6 +181,18 @@ export interface CallInspection {
   isSuspect?: boolean;
 }
 
+export interface PromptMessage {
+  role: 'user' | 'assistant';
+  content: unknown;
+}
+
+/** A request that an extension has ready for the user. */
+export interface ExtensionPrompt {
+  name: string;
+  description: string;
+  arguments: { name: string; description: string; required: boolean }[];
+}
+
 /** A connected extension of one session. */
 export interface ToolSource {
   tools(): ToolDefinition[];
@@ -187,6 +203,9 @@ export interface ToolSource {
   /** `name` is the full listed name. */
   call(name: string, input: JsonObject, context: ToolCallContext): Promise<ToolOutcome>;
   readResource?(uri: string): Promise<JsonObject>;
+  prompts?(): Promise<ExtensionPrompt[]>;
+  /** The messages of a prompt, as the Model Context Protocol has them. */
+  fillPrompt?(name: string, values: Record<string, string>): Promise<PromptMessage[]>;
   /** Ends what runs beside this program until a tool is used again. */
   rest?(): Promise<void>;
   close(): Promise<void>;

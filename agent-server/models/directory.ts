@@ -1,7 +1,7 @@
 import type { WritableConfigStore } from '../config/store.ts';
 import { ModelError, type ChosenModel, type ProviderDirectory } from '../contracts.ts';
 import { endpointOf, engineOf } from './endpoints.ts';
-import { Inventories } from './inventory.ts';
+import { fetchModels, Inventories } from './inventory.ts';
 import { loadLessons } from './lessons.ts';
 import { isCloud, ProviderSettings, type Provider } from './providers.ts';
 import { isObject } from '../config/records.ts';
@@ -53,6 +53,11 @@ export function openProviders(root: string, config: WritableConfigStore): Provid
     chosenDefault,
     has: async (id) => (await settings.find(id)) !== undefined,
     defaultModel: async () => (await chosenDefault()) ?? { provider: 'demo', model: DEMO_MODEL },
+    nameOf: async (id) => (await settings.find(id))?.name,
+    async check(id) {
+      const provider = await settings.find(id);
+      if (provider && provider.kind !== 'demo') await fetchModels(provider);
+    },
     async choose(id, model) {
       const provider = await settings.find(id);
       if (!provider) {

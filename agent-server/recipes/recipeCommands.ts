@@ -1,4 +1,5 @@
 import { type Database, textIn } from '../sessions/database.ts';
+import { reservedCommands, splitCommand } from '../commands/commands.ts';
 import type { RecipeLibrary, SavedRecipe } from './recipeLibrary.ts';
 
 /** A recipe that a prompt of `/name` starts. */
@@ -7,10 +8,6 @@ export interface RecipeCommand {
   description: string;
   path: string;
 }
-
-const builtIn = new Set(
-  'clear compact summarize status skills prompts prompt help doctor goal grind'.split(' '),
-);
 
 /** The commands that users give to their recipes. */
 export class RecipeCommands {
@@ -40,12 +37,12 @@ export class RecipeCommands {
 
   /** The recipe whose command begins `text`, with what follows the command. */
   async find(text: string): Promise<{ recipe: SavedRecipe; more: string } | undefined> {
-    const [, name = '', more = ''] = /^\/(\S+)([^]*)$/.exec(text.trim()) ?? [];
-    const command = name.toLowerCase();
+    const given = splitCommand(text);
+    const command = given?.word.toLowerCase();
     const id = [...this.byRecipe()].find(([, taken]) => taken === command)?.[0];
-    return id === undefined
-      ? undefined
-      : { recipe: await this.#library.get(id), more: more.trim() };
+    return given && id !== undefined
+      ? { recipe: await this.#library.get(id), more: given.more }
+      : undefined;
   }
 
   /** Null takes the command away. */
@@ -58,7 +55,7 @@ export class RecipeCommands {
     if (!/^[\p{L}\p{N}_-]+$/u.test(command)) {
       throw new Error('命令只能包含文字、数字、连字符和下划线。');
     }
-    if (builtIn.has(command)) throw new Error(`/${command} 是内置命令，请换一个名称。`);
+    if (reservedCommands.has(command)) throw new Error(`/${command} 是内置命令，请换一个名称。`);
     const owner = [...this.byRecipe()].find(([, taken]) => taken === command)?.[0];
     if (owner !== undefined && owner !== recipeId) {
       throw new Error(`/${command} 已用于另一个工作流，请换一个名称。`);

@@ -2,9 +2,11 @@ import { isDeepStrictEqual } from 'node:util';
 import { extensionName } from '../config/records.ts';
 import {
   messageOf,
+  type ExtensionPrompt,
   type ExtensionRecord,
   type JsonObject,
   type OpenExtension,
+  type PromptMessage,
   type ToolDefinition,
   type ToolSource,
 } from '../contracts.ts';
@@ -18,6 +20,11 @@ export interface ExtensionLoadResult {
   name: string;
   success: boolean;
   error?: string;
+}
+
+export interface SessionPrompt extends ExtensionPrompt {
+  extension: string;
+  fill(values: Record<string, string>): Promise<PromptMessage[]>;
 }
 
 interface Connection {
@@ -134,6 +141,22 @@ export class SessionExtensions {
       }),
     );
     return told.filter(({ text }) => text !== '');
+  }
+
+  /** The prompts of all extensions; one that cannot tell its own hides no other. */
+  async prompts(): Promise<SessionPrompt[]> {
+    const listed = await Promise.all(
+      [...this.#connections].map(async ([extension, { source }]) => {
+        const prompts = (await source?.prompts?.().catch(() => [])) ?? [];
+        return prompts.map((prompt) => ({
+          ...prompt,
+          extension,
+          fill: async (values: Record<string, string>) =>
+            (await source?.fillPrompt?.(prompt.name, values)) ?? [],
+        }));
+      }),
+    );
+    return listed.flat();
   }
 
   findTool(name: string): { tool: ToolDefinition; source: ToolSource } | undefined {

@@ -1,5 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { ModelError, messageOf } from '../contracts.ts';
+import { startCommandedRecipe } from '../commands/commandedRecipe.ts';
+import { findCommand, type GivenCommand } from '../commands/commands.ts';
+import { replaceForModel } from '../commands/replaceForModel.ts';
+import { replyToCommand } from '../commands/replies.ts';
 import { recipeExtensions } from '../recipes/recipeExtension.ts';
 import { RecipeCancelledError } from '../recipes/startRecipe.ts';
 import { InjectionGuard } from '../security/injectionGuard.ts';
@@ -23,11 +27,9 @@ import {
 } from '../sessions/updates.ts';
 import { titleFrom } from '../sessions/visibleText.ts';
 import { type Answer, requestAnswer } from './answer.ts';
-import { findCommand } from './commands.ts';
 import { compact, findCompactionEnd, isPastCompactionLimit } from './compaction.ts';
 import { askWithinContext } from './contextLimit.ts';
 import { findFinalOutput } from './finalOutput.ts';
-import { startCommandedRecipe } from './commandedRecipe.ts';
 import { logRequest } from './modelLog.ts';
 import { type NextRequest, buildNextRequest, readInstructions } from './nextRequest.ts';
 import type { Run } from './run.ts';
@@ -75,15 +77,14 @@ export async function runTurn(
 ): Promise<StopReason> {
   const { store, config } = services;
   const command = await findCommand(config, textOf(prompt));
-  if (command === 'clear') {
+  if (command?.name === 'clear') {
     clearConversation(store, session);
     return 'end_turn';
   }
-  const isCompaction = command === 'compact';
-  prompt.metadata.agentVisible = !isCompaction;
+  prompt.metadata.agentVisible = !command;
   store.saveMessage(session.id, prompt);
   session.send(activeRun(run.id));
-  giveTitle(store, session, prompt);
+  if (!command) giveTitle(store, session, prompt);
   const life = new SignOfLife(session.send);
   let answered = false;
   try {
@@ -92,12 +93,9 @@ export async function runTurn(
     const wanted = [...extensions, ...recipeExtensions(started ?? recipe)];
     life.waitFor('正在连接扩展');
     await run.unlessStopped(session.extensions.follow(wanted, workingDir));
-    if (isCompaction) {
-      const isDone = await compact(services, session, run, life, prompt);
-      showNotice(store, session, isDone ? COMPACTED : '对话还很短，不需要整理。');
-      // Messages may have come in meanwhile.
-      if (run.finish()) return 'end_turn';
-    }
+    const isDone = !started && (await obey(services, session, run, life, prompt, command));
+    // Messages may have come in meanwhile.
+    if (isDone && run.finish()) return 'end_turn';
     const guard = guardOf(services, session, run, prompt, parentGuard);
     const turn = { ...services, session, run, life, guard };
     const reason = await runRequests(turn, prompt, () => (answered = true));
@@ -124,6 +122,44 @@ export async function runTurn(
       session.send(activeRun(null));
     }
   }
+}
+
+/** True when nothing of the prompt is left for the model. */
+async function obey(
+  services: TurnServices,
+  session: LiveSession,
+  run: Run,
+  life: SignOfLife,
+  prompt: Message,
+  command: GivenCommand | undefined,
+): Promise<boolean> {
+  const { store } = services;
+  if (command?.name === 'compact') {
+    const isShorter = await compact(services, session, run, life, prompt);
+    showNotice(store, session, isShorter ? COMPACTED : '对话还很短，不需要整理。');
+    return true;
+  }
+  if (command) life.waitFor(`正在处理 /${command.name}`);
+  const reply = await run.unlessStopped(replyToCommand(services, session, run, prompt, command));
+  if (reply && 'answer' in reply) {
+    showAnswer(store, session, reply.answer);
+    return true;
+  }
+  if (reply) replaceForModel(store, session, prompt, reply.request);
+  return false;
+}
+
+/** Markdown for the user alone. */
+function showAnswer(store: SessionStore, session: LiveSession, text: string): void {
+  const answer: Message = {
+    id: `msg_${randomUUID()}`,
+    role: 'assistant',
+    created: nowInSeconds(),
+    parts: [{ type: 'text', text }],
+    metadata: { userVisible: true, agentVisible: false },
+  };
+  store.saveMessage(session.id, answer);
+  for (const update of replayUpdates(answer)) session.send(update);
 }
 
 /** Puts the messages that were sent into the running turn into the conversation. */

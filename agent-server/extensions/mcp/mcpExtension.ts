@@ -7,6 +7,7 @@ import type {
 } from '@modelcontextprotocol/client';
 import { isObject } from '../../config/records.ts';
 import {
+  type ExtensionPrompt,
   messageOf,
   type JsonObject,
   type ToolCallContext,
@@ -67,6 +68,12 @@ class McpExtension {
       call: (name, input, context) => this.#call(name, input, context),
       readResource: (uri) =>
         this.#request(async (client) => ({ ...(await client.readResource({ uri })) })),
+      prompts: () => this.#request(listPrompts),
+      fillPrompt: (name, values) =>
+        this.#request(async (client) => {
+          const params = { name, arguments: values };
+          return (await client.getPrompt(params)).messages;
+        }),
       rest: () => this.close(),
       close: () => this.close(),
     };
@@ -222,6 +229,20 @@ class McpExtension {
     const text = [messageOf(error), status && `HTTP ${status}`, output].filter(Boolean).join('\n');
     return this.#server.secrets.reduce((shown, secret) => shown.replaceAll(secret, '•••'), text);
   }
+}
+
+async function listPrompts(client: Client): Promise<ExtensionPrompt[]> {
+  if (!client.getServerCapabilities()?.prompts) return [];
+  const { prompts } = await client.listPrompts();
+  return prompts.map(({ name, title, description, arguments: values = [] }) => ({
+    name,
+    description: description || title || '',
+    arguments: values.map((value) => ({
+      name: value.name,
+      description: value.description ?? '',
+      required: value.required === true,
+    })),
+  }));
 }
 
 const errorOutput = (transport: Transport) =>

@@ -1,36 +1,8 @@
 import { z } from 'zod';
 import type { ToolOutcome } from '../../contracts.ts';
-import { listSupportingFiles } from '../../skills/skillFolders.ts';
-import { availableSkills, type Skill } from '../../skills/skills.ts';
+import { describeSkill, listForModel } from '../../skills/forModel.ts';
+import { availableSkills } from '../../skills/skills.ts';
 import { ownTool, success, text } from '../ownTools.ts';
-
-/** All names and descriptions together go into every request. */
-const LIST_LENGTH = 24_000;
-const MOST_SKILLS = 400;
-
-export function listForModel(skills: readonly Skill[]): string {
-  const listed = skills.slice(0, MOST_SKILLS);
-  const length = Math.floor(LIST_LENGTH / listed.length);
-  const rows = listed.map(({ name, description }) => {
-    const short = description.length > length ? `${description.slice(0, length)}…` : description;
-    return `- ${name}: ${short.toWellFormed()}`;
-  });
-  return rows.join('\n');
-}
-
-/** What the model reads of a skill: its instructions, and where the files lie that they name. */
-export async function describeSkill(skill: Skill): Promise<string> {
-  const { name, content } = skill;
-  const parts = [`Skill ${JSON.stringify(name)}:`, content];
-  if (skill.origin !== 'builtin') {
-    const files = await listSupportingFiles(skill.folder);
-    parts.push(
-      `This skill lies in ${skill.folder}; relative paths in it start there.`,
-      ...(files.length > 0 ? [`Its files:\n${files.join('\n')}`] : []),
-    );
-  }
-  return parts.join('\n\n');
-}
 
 export const loadSkillTool = ownTool({
   name: 'load_skill',

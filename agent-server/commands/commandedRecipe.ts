@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { dirname } from 'node:path';
 import { prepareRecipe } from '../recipes/prepareRecipe.ts';
 import { parameterValues, type Recipe, withoutHiddenCharacters } from '../recipes/recipe.ts';
@@ -6,8 +5,10 @@ import { answeredValues, ASK_PARAMETERS } from '../recipes/startRecipe.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { type Message, textOf } from '../sessions/messages.ts';
 import { readUserText } from '../sessions/visibleText.ts';
-import type { Run } from './run.ts';
-import type { TurnServices } from './services.ts';
+import type { Run } from '../turn/run.ts';
+import type { TurnServices } from '../turn/services.ts';
+import { hasCommands } from './commands.ts';
+import { replaceForModel } from './replaceForModel.ts';
 
 /**
  * The recipe that a message starts by its command. The conversation shows the command; the model
@@ -22,7 +23,7 @@ export async function startCommandedRecipe(
 ): Promise<Recipe | undefined> {
   const { typed } = readUserText(textOf(prompt));
   const found = typed.startsWith('/') && (await recipeCommands?.find(typed));
-  if (!found || (await config.read('NIMBREL_SLASH_COMMANDS_ENABLED')) === false) return undefined;
+  if (!found || !(await hasCommands(config))) return undefined;
   const { recipe: saved, more } = found;
   const recipe = withoutHiddenCharacters(saved.recipe);
   const parameters = recipe.parameters ?? [];
@@ -42,13 +43,6 @@ export async function startCommandedRecipe(
   );
   const attached = textOf(prompt).replace(typed, () => (isGiven ? '' : more));
   const text = [filled.instructions, filled.prompt, attached.trim()].filter(Boolean).join('\n\n');
-  prompt.metadata.agentVisible = false;
-  store.saveMessage(session.id, prompt);
-  store.saveMessage(session.id, {
-    ...prompt,
-    id: `msg_${randomUUID()}`,
-    parts: [{ type: 'text', text }, ...prompt.parts.filter(({ type }) => type !== 'text')],
-    metadata: { userVisible: false, agentVisible: true },
-  });
+  replaceForModel(store, session, prompt, [{ type: 'text', text }]);
   return filled;
 }
