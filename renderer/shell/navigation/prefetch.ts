@@ -4,12 +4,15 @@ export function offerScreenCode(path: string, fetchCode: () => Promise<unknown>)
   fetchersByPath.set(path, fetchCode);
 }
 
+/** Before anybody asks for the screen. A failure is told by the screen itself, when it is opened. */
+export function fetchScreenCode(path: string): void {
+  void fetchersByPath
+    .get(path)?.()
+    .catch(() => undefined);
+}
+
 /** Properties of a control that leads to a screen: its code comes as the pointer or the focus does. */
 export function prefetchScreen(path: string) {
-  // A failure is told by the screen itself, when it is opened.
-  const fetchCode = () =>
-    void fetchersByPath
-      .get(path)?.()
-      .catch(() => undefined);
+  const fetchCode = () => fetchScreenCode(path);
   return { onPointerEnter: fetchCode, onFocus: fetchCode };
 }

@@ -1,5 +1,6 @@
 import { Hammer } from 'lucide-react';
 import { type ComponentType, type ReactNode, type RefObject, use } from 'react';
+import { listSavedRecipes } from '../../agent/recipes/savedRecipes.ts';
 import type { SetView } from '../../agent/views.ts';
 import { OnboardingGuard } from '../../account/sign-in/OnboardingGuard.tsx';
 import { UpdateReadyPrompt } from '../../account/updates/UpdateReadyPrompt.tsx';
@@ -134,9 +135,14 @@ export const screens = {
     () => import('../../schedules/SchedulesView.tsx').then((module) => module.SchedulesView),
     { path: '/schedules' },
   ),
-  RecipesView: screen(() => import('../../workflows/RecipesView.tsx').then((m) => m.RecipesView), {
-    path: '/recipes',
-  }),
+  RecipesView: screen(
+    () => {
+      // The agent reads every file for its first list, so it begins while the code comes.
+      listSavedRecipes().catch(() => undefined);
+      return import('../../workflows/RecipesView.tsx').then((m) => m.RecipesView);
+    },
+    { path: '/recipes' },
+  ),
   LibraryRoute: screen(
     () => import('../../workspace/library/LibraryRoute.tsx').then((module) => module.LibraryRoute),
     { path: '/library' },
