@@ -296,6 +296,24 @@ test('a saved recipe runs in a session of its own, or in any chat by its command
   expect(session).toMatchObject({ title: 'Sums', _meta: { hasRecipe: true } });
 });
 
+test('a chat loads a skill of its project, whose files the model may read', async () => {
+  const home = join(folder, 'skill-home');
+  const skill = join(home, '.config/agents/skills/greeting');
+  mkdirSync(skill, { recursive: true });
+  writeFileSync(join(skill, 'SKILL.md'), '---\nname: greeting\ndescription: Greets\n---\nBe kind.');
+  writeFileSync(join(skill, 'words.txt'), 'Good day\n');
+  const window = await openWindow(await start('skill', { HOME: home, USERPROFILE: home }));
+  const { sources } = await window.nimbrel.sourcesList_unstable({ type: 'skill' });
+  expect(sources).toMatchObject([{ name: 'greeting', supportingFiles: ['words.txt'] }]);
+  await window.nimbrel.configUpsert_unstable({ key: 'NIMBREL_MODE', value: 'smart_approve' });
+  const chat = await window.newSession(work);
+  await window.prompt(chat, '请先使用 load_skill 加载技能 "greeting"，按其流程处理本次任务。');
+  expect(textOf(window.messages.at(-1))).toContain('已读取技能「greeting」');
+  await window.prompt(chat, `读取 ${join(skill, 'words.txt')}`);
+  expect(textOf(window.messages.at(-1))).toContain('Good day');
+  expect(window.asked).toEqual([]);
+});
+
 test('what the server answers fits the records of the window', async () => {
   const window = await openWindow(await start('records'));
   const sessionId = await window.newSession(work);

@@ -15,6 +15,7 @@ import { abilities } from './abilities.ts';
 import type { Call, Step } from './ability.ts';
 import { describeKnowledge, quoteLookup, readListedFile } from './knowledgeAbilities.ts';
 import { describeMadeFile } from './officeAbilities.ts';
+import { describeLoadedSkill, findChosenSkills, LOAD_SKILL } from './skillAbility.ts';
 import { describeSearch } from './starterAbilities.ts';
 import { describeReport, latestTask, startsSubagent } from './subtaskAbility.ts';
 
@@ -69,7 +70,10 @@ function describeResult(name: string, { parts, failed }: ToolResult): string {
   if (lines.length === 0) return '这一步完成了，没有文字结果。';
   if (startsSubagent(name)) return describeReport(textOf(parts));
   const known =
-    describeMadeFile(name, first) ?? describeSearch(name, first) ?? describeKnowledge(name, first);
+    describeMadeFile(name, first) ??
+    describeSearch(name, first) ??
+    describeKnowledge(name, first) ??
+    describeLoadedSkill(name, first);
   if (known) return known;
   // A web interface hands on a refusal like a result; a list begins with the folder's path.
   if (name === 'developer__tree' && isAbsolute(first)) return describeTree(lines);
@@ -91,7 +95,13 @@ function latestRequest({ messages }: ModelRequest): string {
 }
 
 function chooseStep(request: ModelRequest): Step | undefined {
-  const sent = latestRequest(request);
+  const { calls, rest } = findChosenSkills(latestRequest(request));
+  const step = chooseTask(request, rest);
+  if (calls.length === 0 || !hasTool(request, LOAD_SKILL)) return step;
+  return step && !('say' in step) ? [...calls, ...[step].flat()] : calls;
+}
+
+function chooseTask(request: ModelRequest, sent: string): Step | undefined {
   const passages = quoteLookup(sent);
   if (passages) return { say: passages };
   const { typed, files } = readUserText(sent);

@@ -1,6 +1,6 @@
 import { readdir, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, join } from 'node:path';
+import { basename, join, relative, sep } from 'node:path';
 import { messageOf } from '../contracts.ts';
 import { isInside } from '../extensions/developer/places.ts';
 import { readBytes } from '../extensions/developer/readBytes.ts';
@@ -132,4 +132,14 @@ export async function listSupportingFiles(
   }
   await list('', 0);
   return files;
+}
+
+/** Whether a file belongs to a skill that the user has installed for all projects. */
+export async function isOfInstalledSkill(realFile: string): Promise<boolean> {
+  const { skills } = await findSkills(globalPlace());
+  const folders = await Promise.all(skills.map(({ folder }) => realpath(folder)));
+  return folders.some((folder) => {
+    const parts = relative(folder, realFile).split(sep);
+    return isInside(folder, realFile) && !parts.some((part) => SKIPPED.test(part));
+  });
 }

@@ -5,6 +5,7 @@ import { buffer } from 'node:stream/consumers';
 import { z } from 'zod';
 import { isMissing } from '../../config/changeFile.ts';
 import type { ToolContent } from '../../contracts.ts';
+import { isOfInstalledSkill } from '../../skills/skillFolders.ts';
 import { ownTool, success, text, type OwnTool } from '../ownTools.ts';
 import { replaceText, usesCrLf, withCrLf } from './lineEndings.ts';
 import { oneAtATime } from './oneAtATime.ts';
@@ -36,7 +37,8 @@ export const fileTools: readonly OwnTool[] = [
       limit: z.int().min(1).optional().describe('Number of lines to read'),
     }),
     readOnly: true,
-    inspect,
+    inspect: (input, workingDir) =>
+      inspectPath(input.path, workingDir, { isOpen: isOfInstalledSkill }),
     async run({ path, offset, limit }, { workingDir }) {
       const file = resolvePath(path, workingDir);
       const bytes = await readBytes(file);

@@ -49,11 +49,18 @@ export async function privatePlaces(workingDir: string): Promise<(path: string) 
   };
 }
 
-/** What a path does not say by itself. With `followsLink` off, a link at its end is what is meant. */
+interface PathRules {
+  /** Off when a link at the end of the path is what is meant. */
+  followsLink?: boolean;
+  /** Tells real paths that need no word, wherever they are. */
+  isOpen?: (real: string) => Promise<boolean>;
+}
+
+/** What a path does not say by itself. */
 export async function inspectPath(
   path: string,
   workingDir: string,
-  { followsLink = true } = {},
+  { followsLink = true, isOpen }: PathRules = {},
 ): Promise<CallInspection> {
   const named = resolvePath(path, workingDir);
   // Only to look at another computer's share would send it the user's Windows sign-in.
@@ -62,8 +69,11 @@ export async function inspectPath(
     ? await realPath(named)
     : join(await realPath(dirname(named)), basename(named));
   const working = await realPath(workingDir);
-  if (!isInside(working, real)) return outside(real);
-  if ((await privatePlaces(workingDir))(real)) {
+  const isOutside = !isInside(working, real);
+  const isPrivate = (await privatePlaces(workingDir))(real);
+  if ((isOutside || isPrivate) && (await isOpen?.(real))) return {};
+  if (isOutside) return outside(real);
+  if (isPrivate) {
     return { warning: `此位置可能存有密钥或登录信息：${real}`, isSensitive: true };
   }
   const expected = [named, join(working, relative(workingDir, named))];

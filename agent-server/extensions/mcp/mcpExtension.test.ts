@@ -79,6 +79,13 @@ test.for([
   ]);
   expect(await source.instructions?.('')).toBe('Be kind.');
 
+  const to = { name: 'to', description: '', required: true };
+  const prompt = { name: 'letter', description: 'Writes a letter', arguments: [to] };
+  expect(await source.prompts?.()).toEqual([prompt]);
+  expect(await source.fillPrompt?.('letter', { to: 'Ada' })).toEqual([
+    { role: 'user', content: { type: 'text', text: 'Write to Ada' } },
+  ]);
+
   const { heard, context } = listen();
   expect(await source.call('test__work', { steps: 2, pause: 1 }, context)).toMatchObject({
     content: [{ type: 'content', content: { type: 'text', text: 'worked' } }],

@@ -58,6 +58,13 @@ function createExtension(): McpServer {
     answer(''),
   );
   task.execution = { taskSupport: 'required' };
+  server.registerPrompt(
+    'letter',
+    { description: 'Writes a letter', argsSchema: z.object({ to: z.string() }) },
+    ({ to }) => ({
+      messages: [{ role: 'user', content: { type: 'text', text: `Write to ${to}` } }],
+    }),
+  );
   server.registerResource('page', 'ui://test/page', {}, (uri) => ({
     contents: [{ uri: uri.href, mimeType: 'text/html', text: '<p>', _meta: { ui: { csp: {} } } }],
   }));
