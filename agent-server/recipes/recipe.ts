@@ -79,8 +79,12 @@ export function hasHiddenCharacters(recipe: unknown): boolean {
   return JSON.stringify(recipe).search(HIDDEN_CHARACTERS) >= 0;
 }
 
+export function withoutHidden(text: string): string {
+  return text.replace(HIDDEN_CHARACTERS, '');
+}
+
 export function withoutHiddenCharacters(recipe: Recipe): Recipe {
-  return recipeRecord.parse(JSON.parse(JSON.stringify(recipe).replace(HIDDEN_CHARACTERS, '')));
+  return recipeRecord.parse(JSON.parse(withoutHidden(JSON.stringify(recipe))));
 }
 
 /** The form in which a recipe stands in a link. */

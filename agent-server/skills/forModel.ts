@@ -2,7 +2,7 @@ import { listSupportingFiles } from './skillFolders.ts';
 import type { Skill } from './skills.ts';
 
 /** All names and descriptions together go into every request. */
-const LIST_LENGTH = 24_000;
+const LIST_LENGTH = 16_000;
 const MOST_SKILLS = 400;
 
 /** One line for each skill; the more there are, the shorter. */

@@ -1,5 +1,6 @@
 import { Document, isMap, isScalar, parseDocument, stringify } from 'yaml';
 import type { JsonObject } from '../contracts.ts';
+import { withoutHidden } from '../recipes/recipe.ts';
 
 const NAME_LENGTH = 100;
 const DESCRIPTION_LENGTH = 1_024;
@@ -25,19 +26,12 @@ function onOneLine(value: string, length: number): string {
 
 /** The lines between two `---` at the start, and the rest. */
 function splitFrontMatter(text: string): { fields: string; content: string } {
-  const lines = text
-    .replace(/^\uFEFF/, '')
-    .replace(/\r\n?/g, '\n')
-    .trimStart()
-    .split('\n');
-  const end = lines.findIndex((line, index) => index > 0 && line.trimEnd() === '---');
-  if (lines[0]?.trimEnd() !== '---' || end < 0)
-    return { fields: '', content: lines.join('\n').trim() };
-  const content = lines
-    .slice(end + 1)
-    .join('\n')
-    .trim();
-  return { fields: `${lines.slice(1, end).join('\n')}\n`, content };
+  const whole = text.replace(/\r\n?/g, '\n').trim();
+  const [, fields, content = ''] =
+    /^---[ \t]*\n((?:.*\n)*?)---[ \t]*(?:\n([^]*))?$/.exec(whole) ?? [];
+  return fields === undefined
+    ? { fields: '', content: whole }
+    : { fields, content: content.trim() };
 }
 
 /** Many authors leave a value bare that has a colon or a quote in it, which is no YAML. */
@@ -73,7 +67,7 @@ function firstWords(content: string): string {
  * description its first words tell what it is for. Fails when it has nothing to say.
  */
 export function readSkillText(text: string, folderName: string): SkillText {
-  const { fields, content } = splitFrontMatter(text);
+  const { fields, content } = splitFrontMatter(withoutHidden(text));
   const document = readFields(fields);
   const description =
     onOneLine(textAt(document, 'description'), DESCRIPTION_LENGTH) ||

@@ -1,3 +1,4 @@
+import type { Dirent } from 'node:fs';
 import { readdir, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, join, relative, sep } from 'node:path';
@@ -11,7 +12,7 @@ export const SKILL_FILE = /^skill\.md$/i;
 const SKILL_LIMIT_BYTES = 1_000_000;
 /** Collections sort their skills into folders of a few levels. */
 const MAX_DEPTH = 4;
-const MAX_FOLDERS = 2_000;
+const MOST_FOLDERS = 2_000;
 /** More would only fill the conversation. */
 const MOST_LISTED_FILES = 200;
 const SKIPPED = /^(?:\..*|node_modules|__pycache__)$/;
@@ -69,49 +70,65 @@ async function readSafely(file: string, folderName: string): Promise<SkillText |
   }
 }
 
-/**
- * The skills below a place, by path; a skill's own folder is not searched for more. One that
- * cannot be read hides no other: `faults` tells what is wrong with it.
- */
-export async function findSkills({
-  folder: place,
-  project,
-}: SkillPlace): Promise<{ skills: InstalledSkill[]; faults: string[] }> {
-  const skills: InstalledSkill[] = [];
-  const faults: string[] = [];
-  const border = project === undefined ? undefined : await realpath(project).catch(() => project);
-  const isAllowed = (path: string) => border === undefined || isInside(border, path);
-  const origin = project === undefined ? 'global' : 'project';
-  const visited = new Set<string>();
+interface FoundSkills {
+  skills: InstalledSkill[];
+  /** What is wrong with those that cannot be read. They hide no other. */
+  faults: string[];
+}
 
-  async function search(folder: string, depth: number): Promise<void> {
-    const real = await realpath(folder).catch(() => undefined);
-    if (real === undefined || visited.has(real) || visited.size >= MAX_FOLDERS) return;
-    visited.add(real);
-    if (!isAllowed(real)) return;
-    const entries = await readdir(real, { withFileTypes: true }).catch(() => []);
-    const file = entries.find(({ name }) => SKILL_FILE.test(name))?.name;
-    if (file !== undefined && depth > 0) {
-      try {
-        const path = join(folder, file);
-        if (!isAllowed(await realpath(path))) throw new Error(`${path}：链接指向项目之外。`);
-        skills.push({ ...(await readSkill(path, folder)), folder, file: path, origin });
-      } catch (error) {
-        faults.push(messageOf(error));
-      }
-      return;
-    }
-    if (depth >= MAX_DEPTH) return;
-    const folders = entries.filter(
-      (entry) => (entry.isDirectory() || entry.isSymbolicLink()) && !SKIPPED.test(entry.name),
-    );
-    for (const { name } of folders.toSorted((a, b) => (a.name < b.name ? -1 : 1))) {
-      await search(join(folder, name), depth + 1);
+/** The skills below a place, by path; a skill's own folder is not searched for more. */
+export async function findSkills({ folder: place, project }: SkillPlace): Promise<FoundSkills> {
+  const border = project === undefined ? undefined : await realpath(project).catch(() => project);
+  let left = MOST_FOLDERS;
+
+  /** Where an entry leads; undefined when that is nowhere, or out of the project. */
+  async function follow(path: string, isLink: boolean): Promise<string | undefined> {
+    if (!isLink) return path;
+    const real = await realpath(path).catch(() => undefined);
+    return real !== undefined && (border === undefined || isInside(border, real))
+      ? real
+      : undefined;
+  }
+
+  async function read(folder: string, entry: Dirent): Promise<FoundSkills> {
+    const file = join(folder, entry.name);
+    try {
+      if (!(await follow(file, entry.isSymbolicLink())))
+        throw new Error(`${file}：链接指向项目之外。`);
+      const origin = border === undefined ? 'global' : 'project';
+      const skill = { ...(await readSkill(file, folder)), folder, file, origin } as const;
+      return { skills: [skill], faults: [] };
+    } catch (error) {
+      return { skills: [], faults: [messageOf(error)] };
     }
   }
 
-  await search(place, 0);
-  return { skills, faults };
+  async function search(folder: string, isLink: boolean, depth: number): Promise<FoundSkills> {
+    const real = left-- > 0 ? await follow(folder, isLink) : undefined;
+    const entries =
+      real === undefined ? [] : await readdir(real, { withFileTypes: true }).catch(() => []);
+    const main = entries.find(({ name }) => SKILL_FILE.test(name));
+    if (main && depth > 0) return read(folder, main);
+    const folders = entries
+      .filter(
+        (entry) => !SKIPPED.test(entry.name) && (entry.isDirectory() || entry.isSymbolicLink()),
+      )
+      .toSorted((one, other) => (one.name < other.name ? -1 : 1));
+    const found = await Promise.all(
+      depth >= MAX_DEPTH
+        ? []
+        : folders.map((entry) =>
+            search(join(folder, entry.name), entry.isSymbolicLink(), depth + 1),
+          ),
+    );
+    return {
+      skills: found.flatMap(({ skills }) => skills),
+      faults: found.flatMap(({ faults }) => faults),
+    };
+  }
+
+  // The place itself or a folder above it may be a link.
+  return search(place, true, 0);
 }
 
 /** The files beside a `SKILL.md`, with "/" between folders. Links and hidden files are left out. */

@@ -23,7 +23,7 @@ const finalOutput = ownToolSource(extension, [
 ]);
 
 /** A sub-agent starts none of its own. */
-const STARTER = 'summon';
+const STARTER = 'summon__delegate';
 
 /**
  * A sub-agent works with its parent's connections: no program is started for it, and an extension
@@ -50,7 +50,7 @@ export class BorrowedTools extends SessionExtensions {
   }
 
   #isLent(name: string): boolean {
-    return splitToolName(name).extension !== STARTER && choosesTool(this.#recipe, name);
+    return name !== STARTER && choosesTool(this.#recipe, name);
   }
 
   /** The parent connects. */
@@ -68,9 +68,10 @@ export class BorrowedTools extends SessionExtensions {
   }
 
   override async instructions(workingDir: string) {
-    const role = { extension: STARTER, text: await renderPrompt(this.#config, 'subagent.md', {}) };
-    const lent = (await this.#lender.instructions(workingDir)).filter(
-      ({ extension }) => extension !== STARTER && choosesExtension(this.#recipe, extension),
+    const text = await renderPrompt(this.#config, 'subagent.md', {});
+    const role = { extension: splitToolName(STARTER).extension, text };
+    const lent = (await this.#lender.instructions(workingDir)).filter(({ extension }) =>
+      choosesExtension(this.#recipe, extension),
     );
     return [...lent, role];
   }

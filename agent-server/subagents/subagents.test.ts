@@ -117,6 +117,7 @@ test('sub-agents work side by side; windows know them at once, the model gets th
   expect(chat.seen.told.slice(3).toSorted()).toEqual(ends);
   expect(resultsIn(chat.requests['parent'])).toEqual(ends);
   expect(chat.requests['a']?.tools.map(({ name }) => name)).toEqual([
+    'summon__load_skill',
     'files__change',
     'recipe__final_output',
   ]);

@@ -2,7 +2,14 @@ import { z } from 'zod';
 import type { ToolSource } from '../../contracts.ts';
 import { ownTool, ownToolSource, success, text } from '../ownTools.ts';
 
-const topics = z.enum(['first-task', 'approvals', 'office-files', 'models', 'extensions']);
+const topics = z.enum([
+  'first-task',
+  'approvals',
+  'office-files',
+  'models',
+  'extensions',
+  'skills',
+]);
 export type Topic = z.infer<typeof topics>;
 
 export function openTutorial(): ToolSource {
