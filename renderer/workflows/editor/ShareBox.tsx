@@ -12,17 +12,16 @@ const COPIED_MS = 2_000;
 export function ShareBox({ shareLink }: { shareLink: ShareLink }) {
   const { formatMessage } = useIntl();
   const state = useStore(shareLink.state);
-  const [copies, setCopies] = useState(0);
-  const [isCopied, setCopied] = useState(false);
+  /** When the link was copied last; 0 once that needs no more telling. */
+  const [copiedAt, setCopiedAt] = useState(0);
+  const isCopied = copiedAt > 0;
   useEffect(() => {
-    if (!isCopied) return undefined;
-    const timer = setTimeout(() => setCopied(false), COPIED_MS);
+    if (!copiedAt) return undefined;
+    const timer = setTimeout(() => setCopiedAt(0), COPIED_MS);
     return () => clearTimeout(timer);
-  }, [isCopied, copies]);
+  }, [copiedAt]);
   const copy = async () => {
-    if (!(await shareLink.copy())) return;
-    setCopies((count) => count + 1);
-    setCopied(true);
+    if (await shareLink.copy()) setCopiedAt(Date.now());
   };
   const shown = {
     none: () => formatMessage(texts.clickToGenerateDeeplink),

@@ -1,12 +1,10 @@
 import type { RecipeExtension } from '../../agent/records/recipes.ts';
 
-const ownPrograms = 'name description display_name timeout bundled available_tools type enabled';
-
 /** What a recipe says of an extension, by its kind. Other kinds are not offered. */
 const keptFields = new Map(
   Object.entries({
-    builtin: ownPrograms,
-    platform: ownPrograms.replace('timeout ', ''),
+    builtin: 'name description display_name timeout bundled available_tools type enabled',
+    platform: 'name description display_name bundled available_tools type enabled',
     stdio:
       'name description cmd args envs env_keys timeout cwd bundled available_tools type enabled',
     streamable_http:

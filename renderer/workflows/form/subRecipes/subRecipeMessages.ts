@@ -153,14 +153,6 @@ export const newSubRecipeMessages = defineMessages({
     id: 'createSubRecipeInline.createAndAdd',
     defaultMessage: 'Create & Add Subrecipe',
   },
-  validationFailed: {
-    id: 'createSubRecipeInline.validationFailed',
-    defaultMessage: 'Validation Failed',
-  },
-  validationMsg: {
-    id: 'createSubRecipeInline.validationMsg',
-    defaultMessage: 'Name, title, recipe description, and instructions are required.',
-  },
   duplicateName: { id: 'createSubRecipeInline.duplicateName', defaultMessage: 'Duplicate Name' },
   duplicateNameMsg: {
     id: 'createSubRecipeInline.duplicateNameMsg',
