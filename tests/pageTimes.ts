@@ -25,3 +25,39 @@ export async function timeUntilShown(
   await act();
   return page.evaluate(() => (window as unknown as { time: Promise<number> }).time);
 }
+
+type WatchedWindow = Window & { frameTimes?: number[] };
+
+/** The longest time between two frames while `work` runs, in milliseconds. */
+export async function measureFrames(page: Page, work: () => Promise<unknown>): Promise<number> {
+  await page.evaluate(() => {
+    const watched: WatchedWindow = window;
+    const frames: number[] = (watched.frameTimes = []);
+    let last = 0;
+    requestAnimationFrame(function look(now) {
+      if (last) frames.push(now - last);
+      last = now;
+      if (watched.frameTimes === frames) requestAnimationFrame(look);
+    });
+  });
+  await work();
+  return page.evaluate(() => {
+    const watched: WatchedWindow = window;
+    const { frameTimes = [] } = watched;
+    delete watched.frameTimes;
+    return Math.max(...frameTimes);
+  });
+}
+
+/** Scrolls to the end and back as a wheel does. Answers the longest frame. */
+export async function measureScrolling(page: Page, list: string): Promise<number> {
+  const box = await page.locator(list).first().boundingBox();
+  if (!box) throw new Error(`${list} is not there.`);
+  await page.mouse.move(box.x + 100, box.y + box.height / 2);
+  return measureFrames(page, async () => {
+    for (let step = 0; step < 120; step += 1) {
+      await page.mouse.wheel(0, step < 90 ? 300 : -900);
+      await page.waitForTimeout(16);
+    }
+  });
+}

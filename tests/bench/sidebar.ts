@@ -11,7 +11,7 @@ import type { Message } from '../../agent-server/sessions/messages.ts';
 import { SessionStore } from '../../agent-server/sessions/sessionStore.ts';
 import { type Application, signIn, startApplication } from '../journeys/application.ts';
 import { median, report } from '../measures.ts';
-import { timeUntilShown } from '../pageTimes.ts';
+import { measureScrolling, timeUntilShown } from '../pageTimes.ts';
 
 const FEW = 10;
 const MANY = 10_000;
@@ -75,29 +75,6 @@ async function measureStarts(application: Application): Promise<number> {
     starts.push(start);
   }
   return median(starts);
-}
-
-/** Scrolls to the end and back as a wheel does. Answers the longest frame. */
-async function measureScrolling(page: Page, list: string): Promise<number> {
-  const box = await page.locator(list).first().boundingBox();
-  if (!box) throw new Error(`${list} is not there.`);
-  await page.mouse.move(box.x + 100, box.y + box.height / 2);
-  await page.evaluate(() => {
-    const frames: number[] = [];
-    let last = 0;
-    const look = (now: number) => {
-      if (last) frames.push(now - last);
-      last = now;
-      requestAnimationFrame(look);
-    };
-    requestAnimationFrame(look);
-    Object.assign(window, { frames });
-  });
-  for (let step = 0; step < 120; step += 1) {
-    await page.mouse.wheel(0, step < 90 ? 300 : -900);
-    await page.waitForTimeout(16);
-  }
-  return page.evaluate(() => Math.max(...(window as unknown as { frames: number[] }).frames));
 }
 
 const ROW = 'section[aria-label="会话"] li';

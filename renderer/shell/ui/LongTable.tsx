@@ -13,7 +13,7 @@ import { useListPlace } from './useListPlace.ts';
 
 const ROW_PX = 34;
 /** Rows are drawn this far beyond the window, and others each time it has moved one step. */
-const AHEAD_PX = 340;
+const AHEAD_PX = 170;
 const STEP_PX = 170;
 
 interface LongTableProps {
@@ -82,21 +82,41 @@ interface LongTableRowProps {
   /** Which row it is, from 0. */
   place: number;
   rowPx?: number;
+  /** Draws the buttons over the end of the row while the mouse or the keyboard is there. */
+  actions?: (() => ReactNode) | undefined;
   children: ReactNode;
 }
 
-export const LongTableRow = ({ columns, place, rowPx = ROW_PX, children }: LongTableRowProps) => (
-  <tr
-    aria-rowindex={place + 2}
-    style={{ top: place * rowPx, height: rowPx }}
-    className={classes(
-      columns,
-      'group/row absolute inset-x-0 items-center rounded-md text-text-secondary hover:bg-background-secondary has-focus-visible:bg-background-secondary',
-    )}
-  >
-    {children}
-  </tr>
-);
+export function LongTableRow({
+  columns,
+  place,
+  rowPx = ROW_PX,
+  actions,
+  children,
+}: LongTableRowProps) {
+  // Most rows are never used: their buttons would be most of what the table draws.
+  const [isUsed, setUsed] = useState(false);
+  const use = () => setUsed(true);
+  return (
+    <tr
+      aria-rowindex={place + 2}
+      style={{ top: place * rowPx, height: rowPx }}
+      className={classes(
+        columns,
+        'group/row absolute inset-x-0 items-center rounded-md text-text-secondary hover:bg-background-secondary has-focus-visible:bg-background-secondary',
+      )}
+      onPointerEnter={use}
+      onFocus={use}
+    >
+      {children}
+      {isUsed && actions && (
+        <td className="absolute inset-y-0 right-0 flex items-center rounded-md bg-background-secondary px-1 opacity-0 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100">
+          {actions()}
+        </td>
+      )}
+    </tr>
+  );
+}
 
 /** The first cell, whose button opens the row. The arrows go from one to the next. */
 export const LongTableName = ({ className, ...rest }: ComponentProps<'button'>) => (

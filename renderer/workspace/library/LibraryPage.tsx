@@ -160,9 +160,10 @@ function FileList({ library, pickFiles }: UploadingPartProps) {
   const state = useStore(library.state);
   const local = useStore(library.local.state);
   const history = useStore(library.history.entries);
-  const { section, recentView, typeFilter, folderId, snapshot } = state;
-  // The list may be long: typing goes first.
+  const { section, recentView, typeFilter, folderId } = state;
+  // The list may be long: typing goes first, and so does whatever came with the snapshot.
   const search = useDeferredValue(state.search);
+  const snapshot = useDeferredValue(state.snapshot);
   const rows = useMemo(
     () =>
       findRows(
@@ -173,7 +174,10 @@ function FileList({ library, pickFiles }: UploadingPartProps) {
     [section, recentView, typeFilter, search, folderId, snapshot, history, local.rows],
   );
   const isEmpty = rows.folders.length + rows.items.length === 0;
-  const note = emptyText(state, local);
+  const note = emptyText(
+    { ...state, isLoading: snapshot !== state.snapshot || state.isLoading },
+    local,
+  );
   const showsGuide =
     section === '最近' && recentView === '最近访问' && !search && typeFilter === '全部类型';
   return (

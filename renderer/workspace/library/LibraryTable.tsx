@@ -9,7 +9,7 @@ import {
   Star,
   Trash2,
 } from 'lucide-react';
-import { type ComponentProps, memo, type ReactNode, useMemo } from 'react';
+import { type ComponentProps, memo, useMemo } from 'react';
 import { Link } from 'react-router';
 import type { LibraryFile, LibraryFolder } from '../../../shared/library.ts';
 import { FileName } from '../../composer/attachments/FileName.tsx';
@@ -54,13 +54,6 @@ const Action = ({ of, label, ...rest }: ActionProps) => (
   <IconButton size="sm" label={label} aria-label={`${label} ${of}`} {...rest} />
 );
 
-/** Over the end of the row, while the mouse or the keyboard is there. */
-const RowActions = ({ children }: { children: ReactNode }) => (
-  <td className="absolute inset-y-0 right-0 flex items-center rounded-md bg-background-secondary px-1 opacity-0 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100">
-    {children}
-  </td>
-);
-
 const FolderRow = memo(function FolderRow({
   folder,
   library,
@@ -69,8 +62,18 @@ const FolderRow = memo(function FolderRow({
   owner,
   place,
 }: RowProps & { folder: LibraryFolder }) {
+  const drawActions = () => (
+    <Action
+      label="重命名文件夹"
+      of={folder.name}
+      disabled={busy}
+      onClick={() => library.show({ kind: 'folder', folder })}
+    >
+      <Pencil aria-hidden />
+    </Action>
+  );
   return (
-    <LongTableRow columns={columns} place={place}>
+    <LongTableRow columns={columns} place={place} actions={offers.change ? drawActions : undefined}>
       <LongTableName
         title={folder.name}
         disabled={busy}
@@ -82,18 +85,6 @@ const FolderRow = memo(function FolderRow({
       <td className={ownerCell}>{owner}</td>
       <td className={placeCell}>{library.locate(folder.parentId)}</td>
       <td className={timeCell}>—</td>
-      {offers.change && (
-        <RowActions>
-          <Action
-            label="重命名文件夹"
-            of={folder.name}
-            disabled={busy}
-            onClick={() => library.show({ kind: 'folder', folder })}
-          >
-            <Pencil aria-hidden />
-          </Action>
-        </RowActions>
-      )}
     </LongTableRow>
   );
 });
@@ -204,8 +195,15 @@ const ItemRow = memo(function ItemRow({
     ? [item.root, ...item.parts].join('/')
     : `${library.locate(item.folderId)} · ${formatBytes(item.size)}`;
   const isEdited = !isLocal && offers.editOnline && isEditableOfficeFile(item);
+  const common = { library, offers, isStarred, busy };
+  const drawActions = () =>
+    isLocal ? <LocalActions {...common} item={item} /> : <CloudActions {...common} item={item} />;
   return (
-    <LongTableRow columns={columns} place={place}>
+    <LongTableRow
+      columns={columns}
+      place={place}
+      actions={isLocal && item.directory ? undefined : drawActions}
+    >
       <LongTableName
         aria-label={item.name}
         title={`${item.name} · ${details}`}
@@ -225,15 +223,6 @@ const ItemRow = memo(function ItemRow({
       <td className={timeCell} title={time > 0 ? formatMoment(time) : undefined}>
         {time > 0 ? formatRelativeTime(time) : '—'}
       </td>
-      {!(isLocal && item.directory) && (
-        <RowActions>
-          {isLocal ? (
-            <LocalActions {...{ library, offers, item, isStarred, busy }} />
-          ) : (
-            <CloudActions {...{ library, offers, item, isStarred, busy }} />
-          )}
-        </RowActions>
-      )}
     </LongTableRow>
   );
 });
