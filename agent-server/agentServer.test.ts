@@ -296,7 +296,7 @@ test('a saved recipe runs in a session of its own, or in any chat by its command
   expect(session).toMatchObject({ title: 'Sums', _meta: { hasRecipe: true } });
 });
 
-test('a chat loads a skill of its project, whose files the model may read', async () => {
+test('a chat loads an installed skill, whose files the model may read', async () => {
   const home = join(folder, 'skill-home');
   const skill = join(home, '.config/agents/skills/greeting');
   mkdirSync(skill, { recursive: true });
@@ -305,6 +305,14 @@ test('a chat loads a skill of its project, whose files the model may read', asyn
   const window = await openWindow(await start('skill', { HOME: home, USERPROFILE: home }));
   const { sources } = await window.nimbrel.sourcesList_unstable({ type: 'skill' });
   expect(sources).toMatchObject([{ name: 'greeting', supportingFiles: ['words.txt'] }]);
+  const { availableCommands } = await window.nimbrel.slashCommandsList_unstable({ cwd: work });
+  expect(availableCommands).toContainEqual(
+    expect.objectContaining({
+      name: 'greeting',
+      _meta: { commandType: 'Skill', sourcePath: skill },
+    }),
+  );
+  expect(await window.nimbrel.agentMentionsList_unstable({ cwd: work })).toEqual({ agents: [] });
   await window.nimbrel.configUpsert_unstable({ key: 'NIMBREL_MODE', value: 'smart_approve' });
   const chat = await window.newSession(work);
   await window.prompt(chat, '请先使用 load_skill 加载技能 "greeting"，按其流程处理本次任务。');

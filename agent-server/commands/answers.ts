@@ -47,7 +47,7 @@ export async function describeSkills({ services, session }: Asked): Promise<Comm
       });
     return rows.length > 0 && `${title}：\n\n${listOf(rows)}`;
   });
-  const hint = `要添加技能，把带有 \`SKILL.md\` 的文件夹放进 \`${projectPlace(workingDir).folder}\`（只用于这个项目）或 \`${globalPlace().folder}\`（用于所有项目）。`;
+  const hint = `要添加技能，把带有 SKILL.md 的文件夹放进 \`${projectPlace(workingDir).folder}\`（只用于这个项目）或 \`${globalPlace().folder}\`（用于所有项目）。`;
   const broken = faults.length > 0 && `不能读取：\n\n${listOf(faults.map(plain))}`;
   return { answer: paragraphs(...groups, broken, hint) };
 }

@@ -7,7 +7,7 @@ export const listOf = (rows: readonly string[]): string => rows.map((row) => `- 
 export const paragraphs = (...parts: (string | false | undefined)[]): string =>
   parts.filter(Boolean).join('\n\n');
 
-const SUMMARY_LENGTH = 100;
+const SUMMARY_LENGTH = 160;
 
 /** The beginning of a description, for a list. */
 export function summaryOf(text: string): string {

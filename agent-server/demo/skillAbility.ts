@@ -1,4 +1,4 @@
-import type { Call } from './ability.ts';
+import type { Ability, Call } from './ability.ts';
 
 export const LOAD_SKILL = 'summon__load_skill';
 
@@ -14,7 +14,19 @@ export function findChosenSkills(text: string): { calls: Call[]; rest: string } 
   return { calls, rest: text.replace(chosen, '') };
 }
 
+function describeSkill(text: string): string | undefined {
+  const name = /^Skill "(.*)":$/m.exec(text)?.[1];
+  return name && `已读取技能「${name}」。演示模型只能读取技能，不会照着它工作。`;
+}
+
+/** The command of a skill sends its text. */
+export const skillAbility: Ability = {
+  recognise(text) {
+    const say = text.startsWith('Skill "') && describeSkill(text);
+    return say ? { say } : undefined;
+  },
+};
+
 export function describeLoadedSkill(tool: string, firstLine: string): string | undefined {
-  const name = tool === LOAD_SKILL && /^Skill "(.*)":$/.exec(firstLine)?.[1];
-  return name ? `已读取技能「${name}」。演示模型只能读取技能，不会照着它工作。` : undefined;
+  return tool === LOAD_SKILL ? describeSkill(firstLine) : undefined;
 }

@@ -87,12 +87,12 @@ const builtin = (name: string, description: string, content: string): BuiltinSki
 export const builtinSkills: readonly BuiltinSkill[] = [
   builtin(
     'web-search',
-    'Find out current or checkable facts on the public web, compare sources and cite them. Use it for news, prices, rules, versions and whatever may have changed.',
+    '搜索公开网页，核对来源并附上链接。要查新闻、价格、规定、版本等可能变化的事实时使用。',
     webSearch,
   ),
   builtin(
     'nimbrel-doc-guide',
-    'The documentation of Orvane, this application: first task, approvals, Office files, models, extensions, skills. Use it when the user asks how to use or set up Orvane.',
+    'Orvane 的使用文档：任务、审批、办公文件、模型、扩展和技能。用户问怎样使用或设置 Orvane 时使用。',
     docGuide,
   ),
   builtin(

@@ -5,9 +5,13 @@ import type { Skill } from './skills.ts';
 const LIST_LENGTH = 16_000;
 const MOST_SKILLS = 400;
 
-/** One line for each skill; the more there are, the shorter. */
+/** Authors mark so what only the user may begin, such as a release. */
+const waitsForUser = ({ properties }: Skill) =>
+  String(properties['disable-model-invocation']) === 'true';
+
+/** One line for each skill that the model may choose; the more there are, the shorter. */
 export function listForModel(skills: readonly Skill[]): string {
-  const listed = skills.slice(0, MOST_SKILLS);
+  const listed = skills.filter((skill) => !waitsForUser(skill)).slice(0, MOST_SKILLS);
   const length = Math.floor(LIST_LENGTH / listed.length);
   const rows = listed.map(({ name, description }) => {
     const short = description.length > length ? `${description.slice(0, length)}…` : description;

@@ -10,6 +10,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import { openSummon } from '../extensions/summon/summon.ts';
 import { sourceMethods } from './methods.ts';
 import { readSkillText, writeSkillText } from './skillFile.ts';
 
@@ -83,6 +84,17 @@ test('a project has its own skills and those of the user; a broken one hides no 
     { name: 'Both', description: 'of project', global: false, supportingFiles: ['scripts/run.py'] },
     { name: 'pdf', global: true, path: ofHome('tools/pdf') },
   ]);
+});
+
+test('the model learns of the skills that it may choose itself, in little room', async () => {
+  write(ofHome('release/SKILL.md'), front('description: d\ndisable-model-invocation: true'));
+  for (let count = 1; count <= 100; count++) {
+    write(ofHome(`s${count}/SKILL.md`), front(`description: ${'long '.repeat(200)}`));
+  }
+  const told = (await openSummon().instructions?.(project)) ?? '';
+  expect(told).toContain('\n- s100: long long');
+  expect(told).not.toContain('release');
+  expect(told.length).toBeLessThan(20_000);
 });
 
 test.skipIf(process.platform === 'win32')(
