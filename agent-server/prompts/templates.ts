@@ -73,6 +73,10 @@ export async function renderPrompt<Name extends TemplateName>(
 export async function summaryTask(
   config: ConfigStore,
   name: 'compaction.md' | 'tool_summary.md',
+  wish = '',
 ): Promise<string> {
-  return `${await renderPrompt(config, name, {})}\n\n${SUMMARY_GUARD}`;
+  const task = await renderPrompt(config, name, {});
+  return [task, wish && `The user asks for this summary: ${wish}`, SUMMARY_GUARD]
+    .filter(Boolean)
+    .join('\n\n');
 }

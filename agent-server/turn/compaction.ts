@@ -110,13 +110,14 @@ function summarise(
   messages: readonly ModelMessage[],
   run: Run,
   life: SignOfLife,
+  wish: string,
 ): Promise<Answer> {
   const prepare = async () => {
     const model = await chooseModel(services, session);
     const text = writeTranscript(messages, model.contextLimit * TRANSCRIPT_SHARE || Infinity);
     const request: ModelRequest = {
       model: model.model,
-      system: await summaryTask(services.config, 'compaction.md'),
+      system: await summaryTask(services.config, 'compaction.md', wish),
       messages: [{ role: 'user', parts: [{ type: 'text', text }] }],
       tools: [],
     };
@@ -134,7 +135,8 @@ function summarise(
 
 /**
  * Puts a summary in the place of what was said before `end`. The user keeps seeing all of it,
- * the model no longer does. False when there is nothing to summarise.
+ * the model no longer does. `wish` is what the user wants of the summary. False when there is
+ * nothing to summarise.
  */
 export async function compact(
   services: TurnServices,
@@ -142,6 +144,7 @@ export async function compact(
   run: Run,
   life: SignOfLife,
   end: Message,
+  wish = '',
 ): Promise<boolean> {
   const { store } = services;
   const stored = store.messages(session.id);
@@ -149,7 +152,7 @@ export async function compact(
   const last = stored[stored.findIndex(({ id }) => id === end.id) - 1];
   if (!last || messages.length === 0) return false;
   life.waitFor('正在整理较早的对话');
-  const { message, usage } = await summarise(services, session, messages, run, life);
+  const { message, usage } = await summarise(services, session, messages, run, life, wish);
   const summary = textOf(message).trim();
   if (!summary) throw new Error('没有得到摘要，对话保持原样。');
 

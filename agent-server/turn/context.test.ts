@@ -76,8 +76,9 @@ test('after /compact the model goes on from a summary, and the user still sees e
   const { id, requests, notices, say } = await openSession();
   await say('One');
   await say('Two');
-  await say('/compact');
+  await say('/compact Keep the names');
   await say('Three');
+  expect(requests[2]?.system).toContain('Keep the names');
   expect(textsOf(requests[2]?.messages)).toEqual([
     ['user: One\n\nassistant: A1\n\nuser: Two\n\nassistant: A2'],
   ]);
@@ -85,7 +86,7 @@ test('after /compact the model goes on from a summary, and the user still sees e
   expect(notices).toHaveLength(1);
   const visible = store.messages(id).filter(({ metadata }) => metadata.userVisible);
   expect(visible.flatMap(({ parts }) => parts).slice(0, 5)).toMatchObject(
-    ['One', 'A1', 'Two', 'A2', '/compact'].map((text) => ({ text })),
+    ['One', 'A1', 'Two', 'A2', '/compact Keep the names'].map((text) => ({ text })),
   );
 });
 

@@ -135,7 +135,7 @@ async function obey(
 ): Promise<boolean> {
   const { store } = services;
   if (command?.name === 'compact') {
-    const isShorter = await compact(services, session, run, life, prompt);
+    const isShorter = await compact(services, session, run, life, prompt, command.more);
     showNotice(store, session, isShorter ? COMPACTED : '对话还很短，不需要整理。');
     return true;
   }

@@ -25,5 +25,5 @@ export const loadSkillTool = ownTool({
 
 export async function skillInstructions(workingDir: string): Promise<string> {
   const { skills } = await availableSkills(workingDir);
-  return `Skills are instructions for certain kinds of work. When a task fits one, or the user names it, load it with \`summon__load_skill\` before you start and follow it.\n\n${listForModel(skills)}`;
+  return `Skills are instructions for certain kinds of work. When a task fits one, or the user names it, load it with \`summon__load_skill\` before you start and follow it; load it again once its text has left the conversation.\n\n${listForModel(skills)}`;
 }
