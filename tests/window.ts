@@ -26,5 +26,5 @@ const appConfig = {
 vi.stubGlobal('localStorage', localStorage);
 vi.stubGlobal(
   'window',
-  Object.assign(new EventTarget(), { localStorage, appConfig, desktopBridge: bridge }),
+  Object.assign(new EventTarget(), { navigator, localStorage, appConfig, desktopBridge: bridge }),
 );

@@ -10,7 +10,7 @@ import {
   Upload,
   Users,
 } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useStore } from '../../lib/store.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import {
@@ -41,6 +41,13 @@ export function LibraryNewMenu({ library, upload }: LibraryNewMenuProps) {
   const busy = useStore(library.state, isBusy);
   const snapshot = useStore(library.state, (state) => state.snapshot);
   const [page, setPage] = useState<MenuPage>('new');
+  const menu = useRef<HTMLDivElement>(null);
+  // The entry that led to the page has gone, and the keyboard with it.
+  useEffect(() => {
+    if (menu.current?.contains(document.activeElement) === false) {
+      menu.current.querySelector<HTMLElement>('[role=menuitem]')?.focus();
+    }
+  }, [page]);
 
   const entry = (label: string, sign: ReactNode, act: () => unknown) => (
     <DropdownMenuItem key={label} onClick={act}>
@@ -104,7 +111,7 @@ export function LibraryNewMenu({ library, upload }: LibraryNewMenuProps) {
         <Plus aria-hidden />
         新建
       </DropdownMenuTrigger>
-      <DropdownMenuContent align="end" className="w-52">
+      <DropdownMenuContent ref={menu} align="end" className="w-52">
         {pages[page]()}
       </DropdownMenuContent>
     </DropdownMenu>
