@@ -67,12 +67,14 @@ const sharedSignInHosts = new Set([
 
 const LONGEST_LINK = 8_192;
 
-function parsePlainHttps(text: string): URL | null {
+/** Nothing for an address with a name, a password or a port of its own. */
+export function parsePlainHttps(text: string): URL | null {
   const url = URL.parse(text);
   return url?.protocol === 'https:' && !url.username && !url.password && !url.port ? url : null;
 }
 
-const isWithin = (host: string, domains: readonly string[]) =>
+/** Whether the host is one of the domains or lies below one. */
+export const isWithin = (host: string, domains: readonly string[]): boolean =>
   domains.some((domain) => host === domain || host.endsWith(`.${domain}`));
 
 export function classifyCloudDocLink(text: unknown): CloudDocRef | undefined {

@@ -14,7 +14,7 @@ const file = (id: string, more: Partial<LibraryFile> = {}): LibraryFile => {
   return { id, name: `${id}.txt`, size: 1, createdAt: 1, ...more };
 };
 const local = (name: string, more: Partial<LibraryLocalEntry> = {}): LibraryLocalEntry => {
-  return { root: '/work', parts: [], name, ...more };
+  return { root: '/projects', parts: [], name, ...more };
 };
 const snapshot = (...files: LibraryFile[]): LibrarySnapshot => {
   const limits = { maxFileBytes: 10, usedBytes: 0, quotaBytes: 100 };
@@ -28,7 +28,7 @@ test('stars of two windows are all kept', () => {
   one.change(file('a'), 'star');
   other.change(local('b.md'), 'star');
   expect(readRecentLibraryItems(STORED).map(({ key }) => key)).toEqual([
-    '["/work","b.md"]',
+    '["/projects","b.md"]',
     'cloud:a',
   ]);
 });
@@ -69,11 +69,11 @@ test('the chosen folder is opened to the window before a file in it is read', as
   const calls: string[] = [];
   bridge.libraryFolder = async (_user, operation) => {
     calls.push(operation);
-    return '/work';
+    return '/projects';
   };
   bridge.composerRead = async (_root, _parts, name) => {
     calls.push(name);
-    return { name, path: `/work/${name}`, type: 'text/markdown', bytes: new Uint8Array(1) };
+    return { name, path: `/projects/${name}`, type: 'text/markdown', bytes: new Uint8Array(1) };
   };
   const artifacts = new LocalArtifacts('lin');
   await artifacts.read(local('a.md'));
@@ -89,7 +89,7 @@ test('the choice of the user wins over a folder that is restored late', async ()
   const artifacts = new LocalArtifacts('lin');
   artifacts.show();
   artifacts.showAgentFiles();
-  restoring.resolve('/work');
+  restoring.resolve('/projects');
   await new Promise((resolve) => setTimeout(resolve));
   expect(artifacts.state.get().folder).toBeUndefined();
 });
