@@ -63,7 +63,7 @@ export function unpackSkill(data: string): { name: string; files: SkillFile[] } 
   const files = packed.map(({ path, content, encoding, executable }) => {
     const parts = path.split('/');
     const key = path.toLowerCase();
-    if (parts.length > 8 || !parts.every(isPlainName) || taken.has(key)) {
+    if (path.length > 400 || !parts.every(isPlainName) || taken.has(key)) {
       throw new Error(`技能包含不允许的文件路径：${path.slice(0, 200)}`);
     }
     taken.add(key);

@@ -81,20 +81,22 @@ export async function findSkills({ folder: place, project }: SkillPlace): Promis
   const border = project === undefined ? undefined : await realpath(project).catch(() => project);
   let left = MOST_FOLDERS;
 
-  /** Where an entry leads; undefined when that is nowhere, or out of the project. */
-  async function follow(path: string, isLink: boolean): Promise<string | undefined> {
+  /** Where an entry leads; undefined when that is nowhere, or beyond `limit`. */
+  async function follow(path: string, isLink: boolean, limit = border) {
     if (!isLink) return path;
     const real = await realpath(path).catch(() => undefined);
-    return real !== undefined && (border === undefined || isInside(border, real))
-      ? real
-      : undefined;
+    const isAllowed = real !== undefined && (limit === undefined || isInside(limit, real));
+    return isAllowed ? real : undefined;
   }
 
   async function read(folder: string, entry: Dirent): Promise<FoundSkills> {
     const file = join(folder, entry.name);
     try {
-      if (!(await follow(file, entry.isSymbolicLink())))
-        throw new Error(`${file}：链接指向项目之外。`);
+      // A skill of somebody else must not pass the user's keys for its text.
+      const limit = border ?? (await realpath(folder));
+      if (!(await follow(file, entry.isSymbolicLink(), limit))) {
+        throw new Error(`${file}：链接指向${border === undefined ? '技能' : '项目'}之外。`);
+      }
       const origin = border === undefined ? 'global' : 'project';
       const skill = { ...(await readSkill(file, folder)), folder, file, origin } as const;
       return { skills: [skill], faults: [] };
@@ -137,17 +139,17 @@ export async function listSupportingFiles(
   most = MOST_LISTED_FILES,
 ): Promise<string[]> {
   const files: string[] = [];
-  async function list(below: string, depth: number): Promise<void> {
+  async function list(below: string): Promise<void> {
     const entries = await readdir(join(folder, below), { withFileTypes: true }).catch(() => []);
     for (const entry of entries.toSorted((a, b) => (a.name < b.name ? -1 : 1))) {
       if (files.length >= most) return;
       const path = below ? `${below}/${entry.name}` : entry.name;
       if (SKIPPED.test(entry.name) || (!below && SKILL_FILE.test(entry.name))) continue;
       if (entry.isFile()) files.push(path);
-      else if (entry.isDirectory() && depth < MAX_DEPTH) await list(path, depth + 1);
+      else if (entry.isDirectory()) await list(path);
     }
   }
-  await list('', 0);
+  await list('');
   return files;
 }
 

@@ -108,7 +108,9 @@ test.skipIf(process.platform === 'win32')(
     expect(await list()).toEqual([]);
     mkdirSync(ofHome(''), { recursive: true });
     symlinkSync(elsewhere, ofHome('linked'));
-    expect(await list()).toMatchObject([{ name: 'linked', global: true }]);
+    mkdirSync(ofHome('strange'));
+    symlinkSync(join(elsewhere, 'SKILL.md'), ofHome('strange/SKILL.md'));
+    expect(await list()).toMatchObject([{ name: 'linked', global: true, path: ofHome('linked') }]);
 
     symlinkSync(elsewhere, join(home, '.nimbrel'));
     const target = { scope: 'projectDir', projectDir: home };
