@@ -15,6 +15,7 @@ vi.mock('../../../main/cloud/accountSession.ts', () => ({
 }));
 vi.mock('../../../main/cloud/serviceClient.ts', () => ({
   workbenchRequest: async (...args: JsonObject[]) => service.ask(args[4] ?? {}),
+  workbenchDownload: async () => {},
 }));
 
 const serve = serveChannelsBridge();
