@@ -134,15 +134,21 @@ describe('a window', () => {
       const cyclic: Record<string, unknown> = { when: new Date(5), none: undefined };
       cyclic['self'] = cyclic;
       const values = [cyclic, new Map([[1, new Set(['a'])]]), 2n ** 70n, new Float32Array([0.5])];
-      const [object, map, big, floats] = await bridge['invoke']('echo', ...values);
+      const texts = ['\ufeff周报', 'half \ud83d'].map((text) => text.repeat(20_000));
+      const [object, map, big, floats, ...same] = await bridge['invoke'](
+        'echo',
+        ...values,
+        ...texts,
+      );
       return [
         object.self === object && 'none' in object && object.when.getTime() === 5,
         map.get(1).has('a'),
         big === 2n ** 70n,
         floats instanceof Float32Array && floats[0] === 0.5,
+        same.join() === texts.join(),
       ];
     });
-    expect(isSame).toEqual([true, true, true, true]);
+    expect(isSame).toEqual([true, true, true, true, true]);
   });
 
   test.each([

@@ -60,7 +60,9 @@ export function preloadHost(
     });
     const number = sentCount++;
     if (typeof packed === 'string') return sendText(packed);
-    fetch(`${options.address}message`, { method: 'POST', body: packed }).catch(() => {
+    // The page goes on while a blob is copied; it would wait for bytes.
+    const body = new Blob([packed]);
+    fetch(`${options.address}message`, { method: 'POST', body }).catch(() => {
       sendText(format.packAsText({ kind: 'lost', number, pageId }));
     });
   }

@@ -11,6 +11,7 @@ export interface MessageFormat {
  */
 export function createMessageFormat(): MessageFormat {
   const LONGEST_TEXT = 64 * 1024;
+  const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
   /** Marks an object that stands for something JSON has no form for. */
   const TAG = '$tag';
   const binaryTypes = {
@@ -41,7 +42,7 @@ export function createMessageFormat(): MessageFormat {
     throw new Error('An object could not be cloned.');
   }
 
-  function encode(root: unknown, binaries: Uint8Array[]): unknown {
+  function encode(root: unknown, binaries: Uint8Array[], longestText: number): unknown {
     const numbers = new Map<object, number>();
 
     function encodeBinary(value: ArrayBuffer | ArrayBufferView) {
@@ -76,6 +77,10 @@ export function createMessageFormat(): MessageFormat {
     }
 
     function encodeValue(value: unknown): unknown {
+      // Written as JSON, millions of letters would hold the page up.
+      if (typeof value === 'string' && value.length > longestText && value.isWellFormed()) {
+        return { [TAG]: 'text', index: binaries.push(new TextEncoder().encode(value)) - 1 };
+      }
       if (typeof value === 'object') return value === null ? null : encodeObject(value);
       if (value === undefined) return { [TAG]: 'undefined' };
       if (typeof value === 'bigint') return { [TAG]: 'bigint', digits: String(value) };
@@ -118,6 +123,8 @@ export function createMessageFormat(): MessageFormat {
           return objects[value['number']];
         case 'undefined':
           return undefined;
+        case 'text':
+          return decoder.decode(binaries[value['index']]);
         case 'bigint':
           return BigInt(value['digits']);
         case 'number':
@@ -203,7 +210,7 @@ export function createMessageFormat(): MessageFormat {
 
   function packWithin(longest: number, value: unknown): string | Uint8Array<ArrayBuffer> {
     const binaries: Uint8Array[] = [];
-    const text = JSON.stringify(encode(value, binaries));
+    const text = JSON.stringify(encode(value, binaries, longest));
     const length = binaries.reduce((sum, binary) => sum + binary.length, text.length);
     if (length > longest) return join([new TextEncoder().encode(text), ...binaries]);
     return JSON.stringify([text, ...binaries.map(toBase64)]);
@@ -218,7 +225,7 @@ export function createMessageFormat(): MessageFormat {
         return decode(JSON.parse(text), binaries.map(fromBase64));
       }
       const [text, ...binaries] = split(packed);
-      return decode(JSON.parse(new TextDecoder().decode(text)), binaries);
+      return decode(JSON.parse(decoder.decode(text)), binaries);
     },
   };
 }
