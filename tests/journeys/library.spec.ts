@@ -97,6 +97,7 @@ test('files are uploaded, put into a folder, found, read, fetched and deleted', 
   await page.keyboard.press('Escape');
   expect((await download('周报.txt')).toString()).toBe(text);
   await page.getByRole('textbox', { name: '搜索文件名称' }).press('Escape');
+  await expect(button('搜索资料')).toBeFocused();
 
   await act('素材.zip', '删除云端文件');
   await button('确认删除').click();

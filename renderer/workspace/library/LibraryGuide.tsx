@@ -52,8 +52,8 @@ export function LibraryGuide({ library, upload }: LibraryGuideProps) {
   const [isOpen, setOpen] = useState(() => localStorage.getItem(storageKey) !== 'closed');
   if (!isOpen) return null;
   function dismiss() {
-    localStorage.setItem(storageKey, 'closed');
     setOpen(false);
+    localStorage.setItem(storageKey, 'closed');
   }
   return (
     <section aria-label="了解资料库" className="mt-6 grid gap-2">

@@ -1,8 +1,9 @@
 import { CircleAlert, FolderOpen, PanelLeft, Search, Upload, X } from 'lucide-react';
-import { useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
+import { useDeferredValue, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { atFirstUse } from '../../lib/atFirstUse.tsx';
 import { useStore } from '../../lib/store.ts';
+import { classes } from '../../shell/classes.ts';
 import { formatBytes } from '../../shell/texts/formats.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
@@ -34,6 +35,10 @@ const EnterpriseKnowledge = atFirstUse(
 );
 
 const LONGEST_SEARCH = 250;
+
+/** Most operations end before anybody could read that they run. */
+const notAtOnce = 'transition-opacity delay-200 starting:opacity-0';
+const disabledNotAtOnce = '[&_:disabled]:transition-opacity [&_:disabled]:delay-200';
 
 interface PartProps {
   library: Library;
@@ -76,8 +81,17 @@ function EnterpriseArea({ library, selection }: PartProps & { selection?: Knowle
 
 function SearchField({ library }: PartProps) {
   const search = useStore(library.state, (state) => state.search);
+  const field = useRef<HTMLElement>(null);
+  const [opener] = useState(() => document.activeElement);
+  useLayoutEffect(() => {
+    const box = field.current;
+    return () => {
+      const hadFocus = box?.contains(document.activeElement);
+      if (hadFocus && opener instanceof HTMLElement) opener.focus();
+    };
+  }, [opener]);
   return (
-    <search className="relative min-w-40 flex-1 basis-40">
+    <search ref={field} className="relative min-w-40 flex-1 basis-40">
       <Input
         // oxlint-disable-next-line jsx-a11y/no-autofocus -- it opens to be typed into
         autoFocus
@@ -116,9 +130,13 @@ function Heading({ library, pickFiles }: UploadingPartProps) {
         </IconButton>
       )}
       {isSearching && <SearchField library={library} />}
-      <output className="mr-auto flex min-w-0 items-center gap-1.5 text-xs text-text-secondary">
-        {busy && <Spinner className="size-3.5" />}
-        <span className="truncate">{busy}</span>
+      <output className="mr-auto min-w-0 text-xs text-text-secondary">
+        {busy && (
+          <span className={classes('flex min-w-0 items-center gap-1.5', notAtOnce)}>
+            <Spinner className="size-3.5" />
+            <span className="truncate">{busy}</span>
+          </span>
+        )}
       </output>
       {isReadOnly(library.team, state) ? (
         <span className="text-sm text-text-secondary">只读</span>
@@ -183,7 +201,9 @@ function FileList({ library, pickFiles }: UploadingPartProps) {
   return (
     <>
       {isEmpty ? (
-        <LibraryNote {...(note !== '正在加载…' && { icon: FolderOpen })}>{note}</LibraryNote>
+        note && (
+          <LibraryNote {...(note !== '正在加载…' && { icon: FolderOpen })}>{note}</LibraryNote>
+        )
       ) : (
         <LibraryTable library={library} rows={rows} readOnly={isReadOnly(library.team, state)} />
       )}
@@ -280,7 +300,7 @@ export function LibraryPage(visit: LibraryVisit) {
   };
   if (edited) return <OnlineDocumentView library={library} item={edited} />;
   return (
-    <div className="flex h-full">
+    <div className={classes('flex h-full', disabledNotAtOnce)}>
       {!isCollapsed && <LibrarySidebar library={library} upload={() => pickFiles()} />}
       <Area library={library} pickFiles={pickFiles} />
       <input

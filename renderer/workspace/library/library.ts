@@ -141,15 +141,18 @@ export class Library {
     this.change({ busy: '' });
   }
 
-  /** A failure after the library was left is still told. */
+  /** A failure is also told when the list of files is not what the user sees by now. */
   report(error: string): void {
-    if (this.#isOpen) this.change({ error });
+    const { destination, edited } = this.state.get();
+    if (this.#isOpen && destination.kind === 'files' && !edited) this.change({ error });
     else if (error) toast.error(error);
   }
 
   readonly goTo = (section: LibrarySection): void => {
-    if (this.team) this.selectTeam(undefined, section);
-    else this.#showFiles({ section, folderId: null });
+    if (this.team) return this.selectTeam(undefined, section);
+    // That the files could not be read stays true in every section.
+    if (this.state.get().snapshot) this.change({ error: '' });
+    this.#showFiles({ section, folderId: null });
   };
 
   /** The folder that has just got something new. */
