@@ -44,7 +44,7 @@ export function OnlineDocumentView({ library, item: { id, name } }: OnlineDocume
           <ArrowLeft aria-hidden />
           返回资料库
         </Button>
-        <b className="ml-2 min-w-0 truncate">{name}</b>
+        <b className="ml-2 min-w-0 truncate [text-autospace:no-autospace]">{name}</b>
         <output className="ml-2 shrink-0 text-xs text-text-tertiary">
           {failure ? '连接异常' : status}
         </output>
