@@ -62,6 +62,12 @@ test('the agent reads the library page by page, and only for the account that is
   const slides = await useTool('library_read', { file_id: archive });
   expect(slides).toMatchObject({ name: '评审.pptx', format: 'pptx', pages: [{ slide: 1 }, {}] });
 
+  const letter = { name: '说明.docx', body: '甲 & 乙\n第二段' };
+  const { createdId } = await ask('library', 'createOffice', letter);
+  expect(await useTool('library_read', { file_id: createdId })).toMatchObject({
+    text: letter.body,
+  });
+
   const { page, cloud } = chat.application;
   const { id } = await page.evaluate(() => window.desktopBridge.orvaneCaptcha());
   const captcha = { id, answer: await newestCaptcha(cloud) };

@@ -1,4 +1,4 @@
-import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { answerNext, signInAs } from '../../../main/bridge/testing/coreWithCloud.ts';
 import { bundledRecord, openBundled, textOf } from '../../../tests/ownExtension.ts';
 import { isInstalled } from '../../config/installed.ts';
@@ -7,6 +7,8 @@ import type { JsonObject } from '../../contracts.ts';
 // The core's bridge and its tools are the real ones, and so is the service's stand-in.
 const { closeBridgeServers, startKnowledgeBridge } =
   await import('../../../main/agent-host/toolBridges.ts');
+const { answerMessageBox, setMessageBoxFallback, setMessageBoxHost } =
+  await import('../../../main/bridge/messageBoxes.ts');
 const bridge = await startKnowledgeBridge();
 afterAll(closeBridgeServers);
 beforeEach(async () => {
@@ -42,6 +44,43 @@ test('a chat reads the knowledge of an enterprise, and its refusals are told', a
   expect([refused.failed, textOf(refused)]).toEqual([true, expect.stringContaining('唯一匹配')]);
   answerNext('/orvane/enterprise', { message: '企业服务维护中' }, 503);
   expect(textOf(await call('enterprise_knowledge_list'))).toBe('企业服务维护中');
+});
+
+test('an edit is saved by a click within 90 seconds; then its question is withdrawn', async () => {
+  const events: unknown[][] = [];
+  const frame = {};
+  const send = (...event: unknown[]) => void events.push(event);
+  const page = { isDestroyed: () => false, mainFrame: frame, send } as never;
+  setMessageBoxHost(page, frame as never, true);
+  setMessageBoxFallback(() => ({ isDestroyed: () => false, webContents: page }) as never);
+  const limit = new AbortController();
+  const { timeout } = AbortSignal;
+  const patience = vi.spyOn(AbortSignal, 'timeout');
+  patience.mockImplementation((ms) => (ms === 90_000 ? limit.signal : timeout(ms)));
+  onTestFinished(() => patience.mockRestore());
+
+  const { ask, call } = await openChat();
+  const { items } = await ask('enterprise_knowledge_list');
+  const { project_id } = items[0];
+  const documents = (await ask('enterprise_knowledge_list', { project_id })).items;
+  const place = { project_id, document_id: documents[0].document_id };
+  const { revision, text } = await ask('enterprise_knowledge_read', place);
+  const change = { ...place, revision, old_text: text, new_text: '新的正文' };
+  const edit = call('enterprise_knowledge_edit', change);
+  await expect.poll(() => events).toHaveLength(1);
+  const [, id, question] = events[0]!;
+  expect(question).toMatchObject({ buttons: ['取消', '保存修改'], defaultId: 0, cancelId: 0 });
+  answerMessageBox(page, frame as never, id, { response: 1, checkboxChecked: false });
+  expect(JSON.parse(textOf(await edit))).toMatchObject({ updated: true });
+
+  const next = await ask('enterprise_knowledge_read', place);
+  expect(next.text).toBe('新的正文');
+  const again = { ...change, revision: next.revision, old_text: '新的', new_text: '旧的' };
+  const late = call('enterprise_knowledge_edit', again);
+  await expect.poll(() => events).toHaveLength(2);
+  limit.abort();
+  expect(textOf(await late)).toBe('用户取消保存。');
+  expect(events.at(-1)).toEqual(['orvane-message-box:cancel', events[1]![1]]);
 });
 
 test('a chat belongs to the account that was signed in when it opened', async () => {

@@ -19,7 +19,7 @@ afterAll(async () => {
 
 vi.doMock('electron', () => ({
   app: { isPackaged: false, getPath: () => folder },
-  BrowserWindow: { getAllWindows: () => [] },
+  BrowserWindow: { getAllWindows: () => [], getFocusedWindow: () => null },
   safeStorage: {
     setUsePlainTextEncryption: () => undefined,
     isEncryptionAvailable: () => true,
