@@ -54,7 +54,7 @@ test('an edit is saved by a click within 90 seconds; then its question is withdr
   setMessageBoxHost(page, frame as never, true);
   setMessageBoxFallback(() => ({ isDestroyed: () => false, webContents: page }) as never);
   const limit = new AbortController();
-  const { timeout } = AbortSignal;
+  const timeout = AbortSignal.timeout.bind(AbortSignal);
   const patience = vi.spyOn(AbortSignal, 'timeout');
   patience.mockImplementation((ms) => (ms === 90_000 ? limit.signal : timeout(ms)));
   onTestFinished(() => patience.mockRestore());
