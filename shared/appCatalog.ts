@@ -5,7 +5,7 @@ import type { AppCatalogEntry } from './cloudCatalogs.ts';
 export const isCatalogId = (value: unknown): value is string =>
   typeof value === 'string' && /^[a-z0-9-]{1,40}$/.test(value);
 
-function record(value: unknown): Record<string, unknown> {
+export function checkAppRecord(value: unknown): Record<string, unknown> {
   if (typeof value !== 'object' || value === null || Array.isArray(value)) {
     throw new Error('应用条目格式错误');
   }
@@ -42,12 +42,12 @@ function iconAddress(value: unknown): string {
 }
 
 function toTask(value: unknown) {
-  const { title, prompt } = record(value);
+  const { title, prompt } = checkAppRecord(value);
   return { title: text(title, 60, 1), prompt: text(prompt, 4_000, 1) };
 }
 
 function toCategory(value: unknown) {
-  const { title, tasks } = record(value);
+  const { title, tasks } = checkAppRecord(value);
   return { title: text(title, 60, 1), tasks: list(tasks, 30).map(toTask) };
 }
 
@@ -58,7 +58,7 @@ function toInstructions({ instructions, instructionSize: size }: Record<string, 
 }
 
 function toApp(value: unknown): AppCatalogEntry {
-  const app = record(value);
+  const app = checkAppRecord(value);
   const id = identifier(app['id']);
   const icon = iconAddress(app['icon']);
   const { revision } = app;
@@ -81,7 +81,7 @@ function toApp(value: unknown): AppCatalogEntry {
 }
 
 export function validateAppCatalog(document: unknown): AppCatalogEntry[] {
-  const { version, apps } = record(document);
+  const { version, apps } = checkAppRecord(document);
   if (version !== 1) throw new Error('应用目录版本无效');
   const entries = list(apps, 100).map(toApp);
   if (new Set(entries.map(({ id }) => id)).size < entries.length) throw new Error('应用标识重复');
