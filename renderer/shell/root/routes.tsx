@@ -1,11 +1,11 @@
 import { useEffect, useRef } from 'react';
 import { type Location, useLocation, useNavigate, useSearchParams } from 'react-router';
 import type { ViewState } from '../../agent/views.ts';
+import { setCurrentApp } from '../../composer/home/currentApp.ts';
 import type { LiveVoiceController } from '../liveVoice.ts';
 import { useSetView } from '../navigation/useSetView.ts';
 import { homeDrafts, matrixDrafts } from './drafts.ts';
 import { screens } from './screens.tsx';
-import { setCurrentApp } from './seams.ts';
 import { finishWindowRecipe } from './windowRecipe.ts';
 
 /** The router counts the entries it made; the first one is 0. */

@@ -13,10 +13,6 @@ const noLiveVoice: LiveVoiceController = {
 /** Until spoken conversations are built there is none. */
 export const useLiveVoice = (): LiveVoiceController => noLiveVoice;
 
-/** The market app chosen for the home screen; until the market is built there is none. */
-export const useCurrentApp = (): { id: string } | null => null;
-export const setCurrentApp = (_app: null): void => undefined;
-
 /** Nothing marks a session yet. */
 export const isSorvelSession = (_sessionId: string): boolean => false;
 export const isMatrixSession = (_sessionId: string): boolean => false;
