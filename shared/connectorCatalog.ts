@@ -7,7 +7,7 @@ interface Connector {
 }
 
 /** The outside services that an account can connect, in the order in which they are shown. */
-const connectorCatalog = {
+export const connectorCatalog = {
   feishu: {
     title: '飞书',
     description: '在本机授权，交给 Agent 查找和编辑飞书云文档。',
@@ -52,6 +52,8 @@ const connectorCatalog = {
 } satisfies Record<string, Connector>;
 
 export type ConnectorId = keyof typeof connectorCatalog;
+
+export const connectorIds = Object.keys(connectorCatalog) as ConnectorId[];
 
 export function isConnectorId(value: unknown): value is ConnectorId {
   return typeof value === 'string' && Object.hasOwn(connectorCatalog, value);

@@ -1,3 +1,4 @@
+import type { ConnectorId } from '../../shared/connectorCatalog.ts';
 import type { MessageImage } from './message.ts';
 import type { ExtensionLoadResult } from './records/extensions.ts';
 import type { ProviderDeviceCodeNotification } from './records/notifications.ts';
@@ -31,6 +32,12 @@ export const appEvents = {
   TEAM_CHANGED: 'orvane-team-changed',
   /** A request about a sub-agent's job, for the text box of its chat. */
   TEAM_RETRY: 'orvane-team-retry',
+  /** A screen asks for the setup of a connector. */
+  OPEN_CONNECTOR: 'orvane-open-connector',
+  /** A connector was paused or resumed. */
+  CONNECTOR_PREFERENCE_CHANGED: 'orvane-connector-preference-changed',
+  /** An account of a channel was connected, removed or has expired. */
+  CHANNEL_ACCOUNT_CHANGED: 'orvane-channel-account-changed',
 } as const;
 
 export interface InitialMessage {
@@ -79,6 +86,9 @@ export interface AppEventDetails {
   'orvane-billing-changed': undefined;
   'orvane-team-changed': undefined;
   'orvane-team-retry': { sessionId: string; text: string };
+  'orvane-open-connector': ConnectorId;
+  'orvane-connector-preference-changed': undefined;
+  'orvane-channel-account-changed': undefined;
 }
 
 type DetailArgument<Name extends keyof AppEventDetails> = undefined extends AppEventDetails[Name]

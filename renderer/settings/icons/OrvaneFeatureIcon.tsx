@@ -19,7 +19,7 @@ import { classes } from '../../shell/classes.ts';
 import { ChromeLogo, EdgeLogo, QqBrowserLogo } from './browserLogos.tsx';
 import { type Art, fallbackArt, featureArtFor } from './featureArt.ts';
 
-function Drawing({ art: { glyph: Glyph, colour, drawn } }: { art: Art }) {
+export function ArtDrawing({ art: { glyph: Glyph, colour, drawn } }: { art: Art }) {
   const grounds = {
     inset: 'var(--color-background-tertiary)',
     'white tile': 'white',
@@ -62,7 +62,7 @@ export function FeatureArt({ name, icon, className = 'size-10', local = false }:
           onError={() => setFailed([...failed, icon])}
         />
       ) : (
-        <Drawing art={fallbackArt(name, local)} />
+        <ArtDrawing art={fallbackArt(name, local)} />
       )}
     </span>
   );

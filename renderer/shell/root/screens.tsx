@@ -4,6 +4,7 @@ import { listSavedRecipes } from '../../agent/recipes/savedRecipes.ts';
 import type { SetView } from '../../agent/views.ts';
 import { OnboardingGuard } from '../../account/sign-in/OnboardingGuard.tsx';
 import { UpdateReadyPrompt } from '../../account/updates/UpdateReadyPrompt.tsx';
+import { ConnectorDialogHost } from '../../channels/connectors/ConnectorDialogHost.tsx';
 import { RecipeParameterModalHost } from '../../chat/recipes/RecipeParameterModalHost.tsx';
 import { RecipeWarningModalHost } from '../../chat/recipes/RecipeWarningModalHost.tsx';
 import type { Draft } from '../../composer/input/drafts.ts';
@@ -88,7 +89,7 @@ export const screens = {
   UpdateReadyPrompt,
   // The service has no announcements; its notices come through the bell.
   AnnouncementModal: nothingYet(),
-  ConnectorDialogHost: nothingYet(),
+  ConnectorDialogHost,
   // Imported directly, not by `screen`: it must hear the core from the first moment.
   ExtensionInstallModal,
   RecipeWarningModalHost,

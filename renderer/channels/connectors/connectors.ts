@@ -1,0 +1,54 @@
+import {
+  type ConnectorId,
+  connectorCatalog,
+  isConnectorId,
+} from '../../../shared/connectorCatalog.ts';
+import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
+import type { ExtensionConfig } from '../../agent/extensions/extensions.ts';
+import { anyMap } from '../../agent/records/zod.ts';
+import type { WorkbenchRequester } from '../../shell/workbenchRequest.ts';
+
+/** One that the core serves on this machine: all but Sorvel. */
+export function isLocalConnector(value: unknown): value is Exclude<ConnectorId, 'sorvel'> {
+  return isConnectorId(value) && value !== 'sorvel';
+}
+
+const documentConnectors: readonly ConnectorId[] = ['feishu', 'tencent-docs', 'wps'];
+
+export function isDocumentConnector(id: ConnectorId): boolean {
+  return documentConnectors.includes(id);
+}
+
+export function matchesConnectorQuery(id: ConnectorId, query: string): boolean {
+  const { title, description } = connectorCatalog[id];
+  return `${title} ${description} ${id}`.toLowerCase().includes(query.trim().toLowerCase());
+}
+
+const ownConnectors = ['orvane-channels', 'orvane-sorvel'];
+
+/** One that the user added as a connector of their own. */
+export function isUserExtension({ type, name, bundled }: ExtensionConfig): boolean {
+  const isShipped = bundled === true || type === 'builtin' || type === 'platform';
+  return !isShipped && !name.startsWith('orvane-browser') && !ownConnectors.includes(name);
+}
+
+export function parsePausedConnectors(reply: unknown): ConnectorId[] {
+  const paused = anyMap.safeParse(reply).data?.['paused'];
+  return Array.isArray(paused) ? paused.filter(isConnectorId) : [];
+}
+
+/** Pauses or resumes a connector and returns all that are paused now. Its authorisation stays. */
+export async function toggleConnector(
+  request: WorkbenchRequester,
+  id: ConnectorId,
+  enabled: boolean,
+): Promise<ConnectorId[]> {
+  const reply = await request('connectorToggle', { id, enabled });
+  sendAppEvent(appEvents.CONNECTOR_PREFERENCE_CHANGED);
+  return parsePausedConnectors(reply);
+}
+
+/** Opens the setup of a connector, from any screen. */
+export function openConnector(id: ConnectorId): void {
+  sendAppEvent(appEvents.OPEN_CONNECTOR, id);
+}
