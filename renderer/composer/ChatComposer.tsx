@@ -82,7 +82,7 @@ export interface ChatComposerProps {
   queueProcessingBlocked?: boolean;
   /** Put into an empty composer, and taken out again when it changes before the user did. */
   initialValue?: string;
-  placeholder?: string;
+  placeholder?: string | undefined;
   /** Only the composer on the screen takes the focus. */
   composerActive?: boolean;
   /** The text box. */

@@ -16,7 +16,7 @@ import { IconButton } from '../shell/ui/IconButton.tsx';
 import { Input } from '../shell/ui/Input.tsx';
 import { isEscape } from '../shell/ui/keys.ts';
 import { PageLayout } from '../shell/ui/PageLayout.tsx';
-import { FilterButton } from './FilterButton.tsx';
+import { FilterButton } from '../shell/ui/FilterButton.tsx';
 import { ScheduleNavTabs } from './ScheduleNavTabs.tsx';
 import { ScheduleRunHistory } from './ScheduleRunHistory.tsx';
 import { useScheduleNavTab } from './scheduleTabs.ts';

@@ -5,10 +5,13 @@ import type { ComposerAccessPolicy } from '../../agent/decisions/accessMode.ts';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
 import type { SetView } from '../../agent/views.ts';
+import { atFirstUse } from '../../lib/atFirstUse.tsx';
+import { useStore } from '../../lib/store.ts';
 import { LoadingIndicator } from '../../shell/LoadingIndicator.tsx';
 import { useConfig } from '../../shell/config/ConfigContext.tsx';
 import { showErrorToast, toast } from '../../shell/toasts/toasts.ts';
 import { Button } from '../../shell/ui/Button.tsx';
+import { FilterButton } from '../../shell/ui/FilterButton.tsx';
 import { recordUsageEvent } from '../../shell/usageEvents.ts';
 import { getDefaultWorkingDir } from '../../shell/config/workingDir.ts';
 import { ChatCard } from '../ChatCard.tsx';
@@ -17,12 +20,19 @@ import type { Draft } from '../input/drafts.ts';
 import { keptFiles } from '../attachments/droppedFiles.ts';
 import { useDropReceiver } from '../attachments/dropSurface.ts';
 import { insertText } from '../input/insertText.ts';
+import type { AppEntry } from '../skills/appInstructions.ts';
 import type { ComposerSubmission } from '../sending/messageAssembly.ts';
-import { createTask, hasTaskWorkspaces } from './newTask.ts';
+import { setCurrentApp, useCurrentApp } from './currentApp.ts';
+import { createTask, hasTaskWorkspaces, isCreatingTask } from './newTask.ts';
 import { ProjectPicker } from '../../sessions/ProjectPicker.tsx';
 import { noProjectGroupId, normalizeDirPath } from '../../sessions/sidebarState.ts';
 import { TaskStarters } from './TaskStarters.tsx';
-import type { TaskStarter } from './taskStarters.ts';
+import { defaultTaskStarters, type TaskStarter } from './taskStarters.ts';
+
+const AppHeader = atFirstUse(
+  async () => (await import('./AppHeader.tsx')).AppHeader,
+  <div className="h-8" />,
+);
 
 /** Where a new task belongs; both are empty for one without a project. */
 interface TaskPlace {
@@ -51,7 +61,12 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
   const { extensionsList, getExtensions } = useConfig();
   const input = useRef<HTMLTextAreaElement>(null);
   const shownVisit = useShownVisit(location.key);
-  const [isCreating, setCreating] = useState(false);
+  const isCreating = useStore(isCreatingTask);
+  const app = useCurrentApp();
+  const [chosenCategory, setCategory] = useState<{ app: typeof app; index: number }>();
+  const categoryIndex = chosenCategory?.app === app ? chosenCategory.index : 0;
+  /** The last text that a starter put into the box. */
+  const starterText = useRef('');
   // Also when the user asks for a new task on this very screen.
   useEffect(() => input.current?.focus(), [location.key]);
   const { receiver, surface } = useDropReceiver();
@@ -70,11 +85,17 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
     const intake = keptFiles('home');
     const files = intake.files.get();
     const visit = location.key;
-    setCreating(true);
+    isCreatingTask.set(true);
     try {
       // Another window may have changed them.
       const extensions = await getExtensions(true);
-      const session = await createTask({ folder, policy, extensions });
+      const session = await createTask({
+        folder,
+        policy,
+        extensions,
+        app,
+        message: initialMessage.msg,
+      });
       const { id: sessionId } = session;
       sendAppEvent(appEvents.SESSION_CREATED, {
         session,
@@ -85,13 +106,14 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
       if (draftRef.get() === draft) draftRef.set('');
       for (const { id } of files) intake.remove(id);
       // Who has asked for another new task stays here.
-      if (shownVisit.current !== visit) return setCreating(false);
+      if (shownVisit.current !== visit) return;
       setView('pair', { disableAnimation: true, resumeSessionId: sessionId, initialMessage });
     } catch (error) {
       console.error('Failed to create session:', error);
       recordUsageEvent('error');
       showErrorToast({ title: "Couldn't start chat", msg: getErrorMessage(error) });
-      setCreating(false);
+    } finally {
+      isCreatingTask.set(false);
     }
   }
 
@@ -113,21 +135,50 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
     // What stood there before can be brought back as after any other change.
     input.current.select();
     insertText(input.current, prompt);
+    starterText.current = prompt;
+  }
+
+  function leaveApp(): void {
+    // A starter that was not written on belongs to the app.
+    if (draftRef.get() === starterText.current) draftRef.set('');
+    setCurrentApp(null);
+    input.current?.focus();
   }
 
   return (
     <div className="relative flex min-h-full flex-col pt-12" {...surface}>
       <div className="m-auto w-full max-w-[760px] px-6 pb-22">
+        {app && (
+          <div className="mb-8">
+            <AppHeader app={app} leave={leaveApp} />
+          </div>
+        )}
         <TaskStarters
-          headline="Orvane，我帮你"
+          headline={app ? app.headline || app.title : 'Orvane，我帮你'}
+          actions={app ? appStarters(app, categoryIndex) : defaultTaskStarters}
           disabled={isCreating}
           selectStarter={selectStarter}
-        />
+        >
+          {app && app.categories.length > 0 && (
+            <div className="mt-5 flex flex-wrap justify-center gap-1">
+              {app.categories.map(({ title }, index) => (
+                <FilterButton
+                  key={title}
+                  isPressed={index === categoryIndex}
+                  onClick={() => setCategory({ app, index })}
+                >
+                  {title}
+                </FilterButton>
+              ))}
+            </div>
+          )}
+        </TaskStarters>
         <ChatCard className="mt-4">
           <ChatComposer
             sessionId={null}
             inputRef={input}
             draftRef={draftRef}
+            placeholder={app?.placeholder || undefined}
             chatState={isCreating ? 'loadingConversation' : 'idle'}
             handleSubmit={(submission, policy) => {
               if (isCreating || !policy) return false;
@@ -139,12 +190,14 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
             accessGroupId={groupId || noProjectGroupId}
             onWorkingDirChange={async (dir) => choosePlace(dir)}
             projectPicker={
-              <ProjectPicker
-                groupId={groupId}
-                workingDir={folder}
-                disabled={isCreating}
-                onChoose={choosePlace}
-              />
+              !app && (
+                <ProjectPicker
+                  groupId={groupId}
+                  workingDir={folder}
+                  disabled={isCreating}
+                  onChoose={choosePlace}
+                />
+              )
             }
           />
         </ChatCard>
@@ -156,6 +209,11 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
       )}
     </div>
   );
+}
+
+function appStarters({ categories }: AppEntry, index: number): readonly TaskStarter[] {
+  const tasks = categories[index]?.tasks ?? [];
+  return tasks.map(({ title, prompt }) => ({ label: title, prompt }));
 }
 
 /** Holds the visit to the screen that goes on; nothing once the screen has gone. */

@@ -6,7 +6,12 @@ import { appConfig, desktopBridge } from '../../agent/bridge.ts';
 import type { ConfiguredExtension } from '../../agent/extensions/extensions.ts';
 import { createSession } from '../../agent/session/sessionCreation.ts';
 import { acpDeleteSession, type Session } from '../../agent/session/sessions.ts';
+import { createStore } from '../../lib/store.ts';
 import { resolveWorkingDir } from '../../shell/config/workingDir.ts';
+import type { AppEntry } from '../skills/appInstructions.ts';
+
+/** Whether the session of a new task is being made. The user may leave the home meanwhile. */
+export const isCreatingTask = createStore(false);
 
 /** Whether a task without a project gets a folder of its own. A remote agent could not use it. */
 export const hasTaskWorkspaces = (): boolean => appConfig.get('NIMBREL_EXTERNAL_BACKEND') !== true;
@@ -25,16 +30,24 @@ interface NewTask {
   readonly policy: ComposerAccessPolicy;
   /** The enabled ones come along. */
   readonly extensions: readonly ConfiguredExtension[];
+  readonly app: AppEntry | null;
+  /** The first message. */
+  readonly message: string;
 }
 
 /** Makes the session of a new task, with its access set before anything is said in it. */
-export async function createTask({ folder, policy, extensions }: NewTask): Promise<Session> {
-  const session = await createSession(
-    await chooseFolder(folder),
-    policy.ask ? { extensionConfigs: [] } : { allExtensions: extensions },
-  );
+export async function createTask(task: NewTask): Promise<Session> {
+  const { folder, policy, extensions, app, message } = task;
+  const enabled = extensions.filter((extension) => extension.enabled);
+  const names = policy.ask ? [] : enabled.map(({ name }) => name);
+  const recipeDeeplink = app
+    ? await (await import('./appRecipe.ts')).encodeAppRecipe(app, message, names)
+    : undefined;
+  const session = await createSession(await chooseFolder(folder), {
+    ...(policy.ask ? { extensionConfigs: [] } : { allExtensions: extensions }),
+    recipeDeeplink,
+  });
   try {
-    const enabled = extensions.filter((extension) => extension.enabled);
     const ready = await applyComposerAccess(session, policy, enabled);
     unusedWorkspace = undefined;
     return ready;

@@ -49,7 +49,7 @@ export async function resolveAppEntry(app: AppEntry, isCloud: boolean): Promise<
     if (!isSame || entry.kind !== 'prompt') throw new Error('技能已变更，请重新选择');
     return marketPromptToApp(entry);
   }
-  if (app.instructionSize === undefined) return app;
+  if (!app.instructionSize) return app;
   if (isCloud && revision) {
     return { ...app, instructions: cloudCatalogReference('应用', id, revision) };
   }
@@ -135,18 +135,12 @@ function describeSkill(skill: SkillCatalogEntry, enabled: readonly string[]): st
   return `可使用已启用的技能「${title}」(${extension})。`;
 }
 
-export interface AppInstructions {
-  readonly title: string;
-  readonly description: string;
-  readonly instructions: string;
-}
-
 /** What a new session for the app is told; `enabled` names the extensions it will have. */
 export function composeAppInstructions(
   app: AppEntry,
   skills: readonly SkillCatalogEntry[],
   enabled: readonly string[],
-): AppInstructions {
+) {
   const { title } = app;
   const description = app.description || title;
   if (app.id === 'sorvel')

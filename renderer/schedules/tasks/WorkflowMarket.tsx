@@ -8,7 +8,7 @@ import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
 import { EmptyState } from '../../shell/ui/EmptyState.tsx';
 import { Input } from '../../shell/ui/Input.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
-import { FilterButton } from '../FilterButton.tsx';
+import { FilterButton } from '../../shell/ui/FilterButton.tsx';
 import {
   findTaskTemplates,
   isTemplateSaved,

@@ -6,7 +6,7 @@ interface FilterButtonProps {
   children: ReactNode;
 }
 
-/** One of a row of buttons that choose what a list shows. */
+/** One of a row of buttons that choose what is shown. */
 export function FilterButton({ isPressed, onClick, children }: FilterButtonProps) {
   return (
     <button
