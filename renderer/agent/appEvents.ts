@@ -30,6 +30,8 @@ export const appEvents = {
   BILLING_CHANGED: 'orvane-billing-changed',
   /** The roster of a team of digital employees was saved in this window. */
   TEAM_CHANGED: 'orvane-team-changed',
+  /** The knowledge bases of a chat or a project were chosen in this window. */
+  KNOWLEDGE_CHANGED: 'orvane-knowledge-changed',
   /** A request about a sub-agent's job, for the text box of its chat. */
   TEAM_RETRY: 'orvane-team-retry',
   /** A screen asks for the setup of a connector. */
@@ -85,6 +87,7 @@ export interface AppEventDetails {
   'nimbrel:device-code': ProviderDeviceCodeNotification;
   'orvane-billing-changed': undefined;
   'orvane-team-changed': undefined;
+  'orvane-knowledge-changed': undefined;
   'orvane-team-retry': { sessionId: string; text: string };
   'orvane-open-connector': ConnectorId;
   'orvane-connector-preference-changed': undefined;

@@ -23,5 +23,8 @@ test('each space has a roster of its own; a damaged one is no empty one', () => 
   localStorage.setItem(key, '{"hired":["finance-finance"]}');
   localStorage.setItem(`${key}.${inTeam.scope}`, '{"hired":["sales-sales"],"projects":{}}');
   expect(readTeamDirectory(inTeam)).toEqual({ hired: ['sales-sales'], projects: {} });
-  expect(() => readTeamDirectory(personal)).toThrow('无法读取成员绑定，请在管理团队中核对。');
+  const failure = '无法读取成员绑定，请在管理团队中核对。';
+  expect(() => readTeamDirectory(personal)).toThrow(failure);
+  localStorage.setItem(key, '{"hired":[');
+  expect(() => readTeamDirectory(personal)).toThrow(failure);
 });

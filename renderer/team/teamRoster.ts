@@ -23,12 +23,20 @@ export function teamDirectoryKey({ account, scope }: TeamScope): string {
 export function readTeamDirectory(scope: TeamScope): EmployeeDirectory {
   const stored = localStorage.getItem(teamDirectoryKey(scope));
   if (stored === null) return { hired: [], projects: {} };
-  const directory: Partial<EmployeeDirectory> | null = JSON.parse(stored);
+  const directory = parseDirectory(stored);
   const { hired, projects } = directory ?? {};
   if (!Array.isArray(hired) || typeof projects !== 'object' || !projects) {
     throw new Error('无法读取成员绑定，请在管理团队中核对。');
   }
   return { ...directory, hired, projects };
+}
+
+function parseDirectory(stored: string): Partial<EmployeeDirectory> | null {
+  try {
+    return JSON.parse(stored);
+  } catch {
+    return null;
+  }
 }
 
 /** The team's executors that take part in its work. */

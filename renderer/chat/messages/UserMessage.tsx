@@ -12,6 +12,7 @@ import { CopyMessageButton } from './CopyMessageButton.tsx';
 import { Disclosure } from '../Disclosure.tsx';
 import { useSentFiles } from '../employee/useSentFiles.ts';
 import { ImagePreview } from './ImagePreview.tsx';
+import { KnowledgeLookup } from './KnowledgeLookup.tsx';
 import { MarkdownContent } from '../markdown/MarkdownContent.tsx';
 import { detectTextDirection } from '../../shell/texts/textDirection.ts';
 import { type EditMode, readUserMessage } from './userMessage.ts';
@@ -106,6 +107,7 @@ export const UserMessage = memo(function UserMessage({
           </div>
         </div>
       )}
+      {text.knowledge && <KnowledgeLookup record={text.knowledge} />}
       {images.map((image, index) => (
         <ImagePreview key={index} src={`data:${image.mimeType};base64,${image.data}`} />
       ))}

@@ -2,6 +2,10 @@ import type { AcpChatSessionSnapshot } from '../../agent/conversation/snapshot.t
 import { getPendingConfirmationIds, getTextAndImages, type Message } from '../../agent/message.ts';
 import type { TeamMember } from '../../team/expertTeams.ts';
 import {
+  type KnowledgeLookupRecord,
+  parseKnowledgeLookupRecord,
+} from '../../team/knowledge/knowledgeRequests.ts';
+import {
   collapseVideoSections,
   type FileSectionPayload,
   parseExpertSection,
@@ -28,6 +32,8 @@ export interface UserMessageText {
   readonly files: readonly FileSectionPayload[];
   readonly expert?: TeamMember | undefined;
   readonly material?: AttachedMaterial | undefined;
+  /** What was looked up for the message before it was sent. */
+  readonly knowledge?: KnowledgeLookupRecord | undefined;
 }
 
 function splitMaterial(body: string): { body: string; material?: AttachedMaterial } {
@@ -50,7 +56,8 @@ export function readUserMessage(message: Message, isForEmployee: boolean): UserM
   const { body, expert } = parseExpertSection(stored);
   const { body: text, files } = parseFileSections(collapseVideoSections(body));
   const split = isForEmployee ? splitMaterial(text) : { body: text };
-  return { stored, ...split, visible: visibleMessageText(stored), files, expert };
+  const knowledge = parseKnowledgeLookupRecord(stored);
+  return { stored, ...split, visible: visibleMessageText(stored), files, expert, knowledge };
 }
 
 export type EditMode = 'edit' | 'fork';

@@ -2,11 +2,13 @@ import { Suspense, useEffect, useEffectEvent, useState } from 'react';
 import { HashRouter, Navigate, Route, Routes, useLocation, useNavigate } from 'react-router';
 import { listenPlatformEvents } from '../../agent/connection/agentRequests.ts';
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
+import { serveKnowledgeRequests } from '../../agent/conversation/chatController.ts';
 import { acpDeleteSession, acpListSessions } from '../../agent/session/sessions.ts';
 import { startNewSession } from '../../agent/session/sessionCreation.ts';
 import { pairSessionPath } from '../../agent/views.ts';
 import { followBillingChanges } from '../../account/billingChanges.ts';
 import { followSessions } from '../../sessions/followSessions.ts';
+import { matchKnowledgeRequest } from '../../team/knowledge/knowledgeRequests.ts';
 import {
   activeSessions,
   askToDropDeletedChat,
@@ -38,6 +40,8 @@ import {
 } from './routes.tsx';
 import { screens } from './screens.tsx';
 import { useLiveVoice } from './seams.ts';
+
+serveKnowledgeRequests(matchKnowledgeRequest);
 
 function sessionInAddress(search: string): string | null {
   return new URLSearchParams(search).get('resumeSessionId');

@@ -1,0 +1,252 @@
+import type { RequestPermissionRequest } from '@agentclientprotocol/sdk';
+import { cutText } from '../../../shared/cutText.ts';
+import { desktopBridge } from '../../agent/bridge.ts';
+import { getAcpClient } from '../../agent/connection/acpConnection.ts';
+import {
+  acpChatSessionActions,
+  acpChatSessionStore,
+} from '../../agent/conversation/chatSessionStore.ts';
+import { isAsk, verifyComposerAccess } from '../../agent/decisions/accessMode.ts';
+import { handlePermissionRequest } from '../../agent/decisions/permissions.ts';
+import { listTools } from '../../agent/extensions/tools.ts';
+import type { TeamMember } from '../expertTeams.ts';
+import { parseExpertSection, parseFileSections } from '../messageSections.ts';
+import { readTeamDirectory } from '../teamRoster.ts';
+import {
+  assertTeamScope,
+  listScopedEnterpriseTeams,
+  scopedWorkbenchRequest,
+  type TeamScope,
+} from '../teamScope.ts';
+import { type KnowledgeBaseRef, knowledgeBindingsEqual } from './knowledgeBindings.ts';
+import type {
+  KnowledgeLookupRecord,
+  KnowledgeReference,
+  KnowledgeRequest,
+} from './knowledgeRequests.ts';
+
+const LONGEST_QUERY = 500;
+const HITS_PER_SOURCE = 3;
+const MOST_KEYWORDS = 4;
+
+/** What an expert's question is searched for by, so that its other words stay on this computer. */
+const keywords =
+  'Sorvel Orvane 公众号 小红书 抖音 卖点 产品 视频 短剧 分镜 剧本 选题 拍摄 剪辑 营销 推广 内容 运营 品牌 文案 广告 设计 财务 预算 报表 对账 行政 招聘 培训 销售 客服 质检'.split(
+    ' ',
+  );
+
+const LOOKUP_UNWANTED =
+  /(?:不要|不用|不必|不|别|禁止)(?:检索|查阅|查|读取|使用)(?:企业|公共|任何)?知识库/;
+
+/** `review`: the user is asked first. */
+type KnowledgeToolAccess = 'disabled' | 'review' | 'full';
+
+/** One place to search. */
+interface KnowledgeSource {
+  readonly name: string;
+  /** Stands in place of an outcome when the place is gone. */
+  readonly isGone?: boolean;
+  readonly search: () => Promise<KnowledgeReference[]>;
+}
+
+/** The message as typed. */
+const plainTextOf = (text: string): string => parseFileSections(parseExpertSection(text).body).body;
+
+function extractKnowledgeKeywords(text: string, role: TeamMember | undefined): string {
+  if (!role) return '';
+  const found = keywords.filter((word) => text.includes(word)).slice(0, MOST_KEYWORDS);
+  return found.join(' ') || `${role.department.replace(/团队$/, '')} ${role.name}`;
+}
+
+/** The enterprise project that the role draws its knowledge from; empty without one. */
+function roleEnterpriseProject(scope: TeamScope, role: TeamMember | undefined): string {
+  if (!role) return '';
+  const { hired, projects } = readTeamDirectory(scope);
+  const project: unknown = hired.includes(role.id) && projects[role.id];
+  return typeof project === 'string' ? project : '';
+}
+
+async function knowledgeToolAccess(sessionId: string): Promise<KnowledgeToolAccess> {
+  if (isAsk(sessionId)) return 'disabled';
+  const tools = await listTools(sessionId, 'orvane-knowledge').catch(() => []);
+  const tool = tools.find(({ name }) => /^(?:orvane[-_]knowledge__)?search$/.test(name));
+  if (!tool || tool.permission === 'never_allow') return 'disabled';
+  const mode = acpChatSessionStore.getSnapshot(sessionId)?.session?.nimbrel_mode;
+  return mode === 'auto' && tool.permission !== 'ask_before' ? 'full' : 'review';
+}
+
+async function askKnowledgePermission(
+  sessionId: string,
+  query: string,
+  title: string,
+): Promise<boolean> {
+  const toolCallId = `role-knowledge-${crypto.randomUUID()}`;
+  const text = `${title}，将相关片段提供给本轮模型。检索词为“${query}”。`;
+  const request: RequestPermissionRequest = {
+    sessionId,
+    toolCall: {
+      toolCallId,
+      title,
+      kind: 'search',
+      rawInput: { query },
+      content: [{ type: 'content', content: { type: 'text', text } }],
+    },
+    options: [
+      { kind: 'allow_once', optionId: 'allow', name: '允许本次' },
+      { kind: 'reject_once', optionId: 'skip', name: '跳过' },
+    ],
+  };
+  // The conversation is loaded again over a new connection, without the question.
+  const { connection } = await getAcpClient();
+  const { outcome } = await handlePermissionRequest(request, connection.signal);
+  acpChatSessionActions.cancelPermissionRequest(sessionId, toolCallId);
+  return outcome.outcome === 'selected' && outcome.optionId === 'allow';
+}
+
+const isFilledText = (value: unknown): value is string =>
+  typeof value === 'string' && value.trim() !== '';
+
+function normalizeKnowledgeHits(hits: unknown, label: string): KnowledgeReference[] {
+  if (!Array.isArray(hits)) throw new Error('知识库响应格式异常');
+  return hits
+    .filter((hit) => isFilledText(hit?.text))
+    .slice(0, HITS_PER_SOURCE)
+    .map(({ title, source, position, text }) => ({
+      title: isFilledText(title) ? cutText(title, 160) : label,
+      source: [
+        label,
+        isFilledText(source) && cutText(source, 240),
+        Number.isInteger(position) && `片段 ${position}`,
+      ]
+        .filter(Boolean)
+        .join(' · '),
+      text: cutText(text, 1_200),
+    }));
+}
+
+async function searchProject(
+  scope: TeamScope,
+  projectId: string,
+  query: string,
+  label: string,
+): Promise<KnowledgeReference[]> {
+  const parameters = { projectId, query };
+  const answer = await scopedWorkbenchRequest(scope, 'enterprise', 'search', parameters);
+  return normalizeKnowledgeHits((answer as { hits?: unknown } | null)?.hits, label);
+}
+
+/** The names of all projects that the account can see, by their ids. */
+async function listProjectNames(scope: TeamScope): Promise<ReadonlyMap<string, string>> {
+  const teams = await listScopedEnterpriseTeams(scope);
+  return new Map(
+    teams.flatMap((team) =>
+      team.projects.map(({ id, name }) => [id, `${team.name} / ${name}`] as const),
+    ),
+  );
+}
+
+async function connectedSources(
+  scope: TeamScope,
+  bases: readonly KnowledgeBaseRef[],
+  query: string,
+): Promise<KnowledgeSource[]> {
+  const names = await listProjectNames(scope).catch(() => undefined);
+  const share = bases.length > 2 ? 2 : HITS_PER_SOURCE;
+  return bases.map((base) => {
+    // Without the list each base is still asked, and tells its own failure.
+    const name = names ? names.get(base.id) : base.name;
+    return {
+      name: name ?? base.name,
+      isGone: name === undefined,
+      search: async () =>
+        name === undefined
+          ? []
+          : (await searchProject(scope, base.id, query, name)).slice(0, share),
+    };
+  });
+}
+
+function roleSources(scope: TeamScope, project: string, query: string): KnowledgeSource[] {
+  const common: KnowledgeSource = {
+    name: '公共库',
+    search: async () =>
+      normalizeKnowledgeHits(await desktopBridge.orvaneKnowledgeSearch(query), '公共库'),
+  };
+  if (!project) return [common];
+  const name = '企业项目';
+  const search = async () => {
+    if (!(await listProjectNames(scope)).has(project)) throw new Error('企业项目不可用');
+    return searchProject(scope, project, query, name);
+  };
+  return [common, { name, search }];
+}
+
+function describeOutcome(
+  { name, isGone }: KnowledgeSource,
+  outcome: PromiseSettledResult<KnowledgeReference[]>,
+): string {
+  if (isGone) return '知识库已失效';
+  if (outcome.status === 'rejected') return `${name}检索失败`;
+  return outcome.value.length > 0 ? `${name} ${outcome.value.length} 条` : `${name}未命中`;
+}
+
+const endedWith = (status: string): KnowledgeLookupRecord => ({ status, refs: [] });
+
+/**
+ * Searches the knowledge bases that a message is connected to, else the public one and that of the
+ * role who answers. Fails when the message must not be sent: the account or its access has changed.
+ */
+export async function lookupRole(
+  sessionId: string,
+  text: string,
+  request: KnowledgeRequest,
+  isCurrent: () => boolean,
+): Promise<KnowledgeLookupRecord> {
+  const { scope, role, connected: bases = [] } = request;
+  const isConnected = bases.length > 0;
+  const plain = plainTextOf(text);
+  const query = isConnected
+    ? cutText(plain.trim(), LONGEST_QUERY)
+    : extractKnowledgeKeywords(plain, role);
+  if (!query) return endedWith('没有可检索的问题');
+  if (LOOKUP_UNWANTED.test(plain)) return endedWith('按要求跳过');
+
+  const assertScope = async () => assertTeamScope(await desktopBridge.orvaneGetProfile(), scope);
+  await verifyComposerAccess(sessionId);
+  await assertScope();
+  const project = isConnected ? '' : roleEnterpriseProject(scope, role);
+  const isBound = () =>
+    isConnected
+      ? knowledgeBindingsEqual(request, bases)
+      : roleEnterpriseProject(scope, role) === project;
+  if (!isBound()) return endedWith('项目绑定已变更');
+
+  const access = await knowledgeToolAccess(sessionId);
+  if (!isCurrent() || access === 'disabled') return endedWith('知识中心未启用或无权限');
+  if (access === 'review') {
+    const title = isConnected
+      ? `检索企业知识库 · ${bases.map(({ name }) => name).join('、')}`
+      : `检索岗位公共知识库${project && '和已绑定的企业项目'}`;
+    if (!(await askKnowledgePermission(sessionId, query, title))) return endedWith('本次未授权');
+    await assertScope();
+    if (!isCurrent() || (await knowledgeToolAccess(sessionId)) === 'disabled') {
+      return endedWith('检索已取消');
+    }
+  }
+  if (!isCurrent() || !isBound()) return endedWith('项目绑定已变更');
+
+  const sources = isConnected
+    ? await connectedSources(scope, bases, query)
+    : roleSources(scope, project, query);
+  if (!isCurrent() || !isBound()) return endedWith('检索已取消');
+  const outcomes = await Promise.allSettled(sources.map(({ search }) => search()));
+  const accessNow = await knowledgeToolAccess(sessionId);
+  await assertScope();
+  const isRevoked = accessNow === 'disabled' || (access === 'full' && accessNow !== 'full');
+  if (!isCurrent() || !isBound() || isRevoked) return endedWith('检索已取消');
+
+  const parts = sources.map((source, index) => describeOutcome(source, outcomes[index]!));
+  if (!isConnected && !project) parts.push('未绑定企业项目');
+  const refs = outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' ? outcome.value : []));
+  return { status: parts.join(' · '), query, refs };
+}
