@@ -1,5 +1,5 @@
 import { Bot } from 'lucide-react';
-import { classes } from '../shell/classes.ts';
+import { EmployeePortrait } from './EmployeePortrait.tsx';
 import { expertTeams } from './expertTeams.ts';
 
 /** What models call some members of the teams. */
@@ -13,22 +13,21 @@ const agentNameAliases = new Map([
   ['微信公众号运营专家', '公众号编辑'],
 ]);
 
-const memberNames = new Set(expertTeams.flatMap(({ members }) => members.map(({ name }) => name)));
+const members = new Map(
+  expertTeams.flatMap((team) => team.members).map((member) => [member.name, member]),
+);
 
-/** A member of a team is shown by its initial, any other agent by a sign. `size` is in pixels. */
+/** A member of a team is shown by its face, any other agent by a sign. `size` is in pixels. */
 export function AgentAvatar({ name, size = 20 }: { name: string; size?: number }) {
-  const known = agentNameAliases.get(name.trim()) ?? name.trim();
-  const isMember = memberNames.has(known);
+  const member = members.get(agentNameAliases.get(name.trim()) ?? name.trim());
+  if (member) return <EmployeePortrait role={member.role} employeeId={member.id} size={size} />;
   return (
     <span
       aria-hidden
-      className={classes(
-        'inline-grid shrink-0 place-items-center rounded-[21%] bg-background-tertiary leading-none',
-        isMember ? 'font-semibold text-accent-ink' : 'text-text-secondary',
-      )}
-      style={{ width: size, height: size, fontSize: size * 0.55 }}
+      className="inline-grid shrink-0 place-items-center rounded-[21%] bg-background-tertiary text-text-secondary"
+      style={{ width: size, height: size }}
     >
-      {isMember ? known[0] : <Bot size={Math.round(size * 0.7)} strokeWidth={1.75} />}
+      <Bot size={Math.round(size * 0.7)} strokeWidth={1.75} />
     </span>
   );
 }

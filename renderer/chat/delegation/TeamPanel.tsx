@@ -2,7 +2,7 @@ import { Users } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { DelegationJob } from '../../agent/activity/delegations.ts';
 import { useStore } from '../../lib/store.ts';
-import { AgentAvatar } from '../../team/AgentAvatar.tsx';
+import { EmployeePortrait } from '../../team/EmployeePortrait.tsx';
 import type { TeamChoice } from '../../team/expertTeams.ts';
 import { useTeamScopeText } from '../../team/teamScope.ts';
 import type { TeamPanelProps } from '../../workspace/delegation.ts';
@@ -16,7 +16,7 @@ function TeamHeader({ team }: { team: TeamChoice | undefined }) {
   return (
     <header className="flex items-center gap-3">
       {team ? (
-        <AgentAvatar name={team.lead.name} size={50} />
+        <EmployeePortrait role={team.lead.role} employeeId={team.lead.id} size={50} />
       ) : (
         <span className="grid size-[50px] shrink-0 place-items-center rounded-[21%] bg-background-tertiary text-text-secondary">
           <Users aria-hidden className="size-6" strokeWidth={1.75} />

@@ -1,4 +1,4 @@
-import { AgentAvatar } from '../../team/AgentAvatar.tsx';
+import { EmployeePortrait } from '../../team/EmployeePortrait.tsx';
 import type { TeamMember } from '../../team/expertTeams.ts';
 import { Disclosure } from '../Disclosure.tsx';
 
@@ -47,7 +47,7 @@ export function TeamRoster({ members, defaultOpen }: TeamRosterProps) {
         <ul className="mt-1 grid grid-cols-2 gap-2">
           {members.map(({ id, name, role, expertise }) => (
             <li key={id} title={expertise} className="flex min-w-0 items-center gap-2">
-              <AgentAvatar name={name} size={38} />
+              <EmployeePortrait role={role} employeeId={id} size={38} />
               <span className="grid">
                 <b className="truncate">{name}</b>
                 <span className="truncate text-xs text-text-secondary">

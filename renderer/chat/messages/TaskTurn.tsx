@@ -8,7 +8,7 @@ import { pathKey } from '../../agent/paths.ts';
 import { atFirstUse } from '../../lib/atFirstUse.tsx';
 import { classes } from '../../shell/classes.ts';
 import { appIconUrl } from '../../shell/ui/images.tsx';
-import { AgentAvatar } from '../../team/AgentAvatar.tsx';
+import { EmployeePortrait } from '../../team/EmployeePortrait.tsx';
 import { expertDisplayName } from '../../team/expertTeams.ts';
 import { useChatFiles } from '../../shell/files/chatFiles.ts';
 import { fileKindLabel } from '../../shell/files/fileKinds.ts';
@@ -116,7 +116,10 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
     <article className="min-w-0">
       <header className="flex min-h-7 items-center gap-2 text-sm text-text-secondary">
         {member ? (
-          <AgentAvatar name={member.name} />
+          // The name stands where it stands beside the narrower sign.
+          <span className="-mr-1 flex">
+            <EmployeePortrait role={member.role} employeeId={member.id} size={24} />
+          </span>
         ) : (
           <img src={appIconUrl} alt="" className="size-5 shrink-0" />
         )}

@@ -6,6 +6,7 @@ import { AttachmentShelf } from '../../composer/attachments/AttachmentShelf.tsx'
 import { SentFileChips } from '../../composer/attachments/SentFileChips.tsx';
 import { useIntl } from '../../shell/i18n.ts';
 import { formatTimestamp } from '../../shell/texts/formats.ts';
+import { EmployeePortrait } from '../../team/EmployeePortrait.tsx';
 import { expertDisplayName } from '../../team/expertTeams.ts';
 import { restoreHiddenSections } from '../../team/messageSections.ts';
 import { CopyMessageButton } from './CopyMessageButton.tsx';
@@ -113,7 +114,12 @@ export const UserMessage = memo(function UserMessage({
       ))}
       <footer className="grid min-h-6 items-center justify-items-end text-xs text-text-tertiary *:col-start-1 *:row-start-1">
         <span className="pointer-events-none flex gap-1.5 tabular-nums group-hover/message:opacity-0 group-has-focus-visible/message:opacity-0">
-          {text.expert && <span>{expertDisplayName(text.expert)}</span>}
+          {text.expert && (
+            <span className="relative">
+              <EmployeePortrait role={text.expert.role} employeeId={text.expert.id} size={16} />
+              <span className="sr-only">{expertDisplayName(text.expert)}</span>
+            </span>
+          )}
           {formatTimestamp(message.created)}
         </span>
         <span className="flex items-center gap-3 opacity-0 group-hover/message:opacity-100 group-has-focus-visible/message:opacity-100">
