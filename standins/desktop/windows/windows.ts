@@ -43,6 +43,10 @@ function showTitle(title: string): void {
   document.title = title;
 }
 
+/** On screen a window appears when it is made, and takes the focus long before it is to be shown. */
+const isOverlayOpening = () =>
+  [...openWindows].some((window) => window.isTransparent && !window.isVisible());
+
 export class BrowserWindow extends EventEmitter {
   readonly id = ++lastId;
   readonly webContents: WebContents;
@@ -430,8 +434,10 @@ export class BrowserWindow extends EventEmitter {
 
   /** For the layer: something happened in the window's page. */
   onNotice({ name, detail }: PageNotice): unknown {
-    if (name === 'focus' && !hasNoDisplay) moveFocus(this);
-    if (name === 'blur' && !hasNoDisplay && this.isFocused()) moveFocus(null);
+    if (!hasNoDisplay && !isOverlayOpening()) {
+      if (name === 'focus') moveFocus(this);
+      if (name === 'blur' && this.isFocused()) moveFocus(null);
+    }
     if (name === 'command') this.emit('app-command', createEvent({}), detail);
     if (name === 'resize' || name === 'focus') this.#onMeasured(detail);
     if (name === 'menu-key') Menu.getApplicationMenu()?.popup({ window: this, x: 0, y: 0 });
