@@ -8,7 +8,7 @@ export function AppHeader({ app, leave }: { app: AppEntry; leave: () => void }) 
     <div className="flex h-8 items-center gap-2">
       <AppMark id={app.id} icon={app.icon} compact />
       <span className="min-w-0 truncate font-semibold">{app.title}</span>
-      <Button variant="ghost" size="sm" className="ml-auto" onClick={leave}>
+      <Button variant="ghost" size="sm" className="-mr-4 ml-auto" onClick={leave}>
         返回普通对话
       </Button>
     </div>

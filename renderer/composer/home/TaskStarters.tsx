@@ -23,13 +23,14 @@ export function TaskStarters({
       <h1 className="text-center text-heading-xl font-semibold text-balance">{headline}</h1>
       {children}
       {actions.length > 0 && (
-        <div className="mt-7 grid grid-cols-2 gap-2 @xl:grid-cols-4">
+        <div className="mt-7 flex flex-wrap justify-center gap-2">
           {actions.map((starter) => (
             <button
               key={starter.label}
               type="button"
               disabled={disabled}
-              className="flex h-10 min-w-0 items-center gap-2 rounded-lg bg-background-secondary px-3 text-sm transition-colors duration-[120ms] not-disabled:hover:bg-background-tertiary disabled:opacity-50"
+              title={starter.label}
+              className="flex h-10 w-[calc(50%-4px)] items-center gap-2 rounded-lg bg-background-secondary px-3 text-sm transition-colors duration-[120ms] not-disabled:hover:bg-background-tertiary disabled:opacity-50 @xl:w-[calc(25%-6px)]"
               onClick={() => selectStarter(starter)}
             >
               {starter.icon && (
