@@ -11,7 +11,7 @@ const { catalogHandlers: handlers } = await import('./catalogHandlers.ts');
 const caller = chatCaller();
 const APPS = '/orvane/apps/catalog.json';
 const SKILLS = '/orvane/skills/catalog-v2.json';
-const [app] = await handlers.orvaneGetAppCatalog(caller, 'office-writer');
+const [app] = await handlers.orvaneGetAppCatalog(caller, 'office');
 const [skill] = await handlers.orvaneGetSkillCatalog(caller, ['weekly-report']);
 
 test('of the first ten notices the sound ones are told, with nothing but their fields', async () => {
@@ -40,7 +40,7 @@ test('listings tell the size of instructions, and an entry asked for by id has t
 
 test.each<[string, object[]]>([
   ['应用目录数量无效', Array.from({ length: 101 }, (_, place) => ({ id: `a${place}` }))],
-  ['应用标识重复', [{}, { id: ' office-writer ' }]],
+  ['应用标识重复', [{}, { id: ' office ' }]],
   ['应用或技能标识无效', [{ skills: ['A'] }]],
   ['应用图标地址无效', [{ icon: 'https://example.org:8443/a.png' }]],
   ['应用图标地址无效', [{ icon: 'https://10.0.0.1/a.png' }]],

@@ -3,10 +3,10 @@ import { instructionsOf } from './instructions.ts';
 const tasks = (prompts: { [title: string]: string }) =>
   Object.entries(prompts).map(([title, prompt]) => ({ title, prompt }));
 
-/** Icons must be https addresses, which this service does not have. */
+/** Icons must be https addresses, which this service does not have; windows know a picture for each id. */
 export const apps = [
   {
-    id: 'office-writer',
+    id: 'office',
     revision: 2,
     title: '文书助手',
     description: '把零散的记录整理成周报、纪要、通知和邮件。',
@@ -43,7 +43,7 @@ export const apps = [
     ],
   },
   {
-    id: 'data-analyst',
+    id: 'data-studio',
     revision: 1,
     title: '数据分析',
     description: '读懂表格，找出变化和异常，写出有依据的结论。',
@@ -78,7 +78,7 @@ export const apps = [
     ],
   },
   {
-    id: 'researcher',
+    id: 'fact-check',
     revision: 1,
     title: '调研助手',
     description: '搜集公开资料，比较各方说法，注明出处。',
@@ -110,7 +110,7 @@ export const apps = [
     ],
   },
   {
-    id: 'content-studio',
+    id: 'brand-studio',
     revision: 3,
     title: '内容创作',
     description: '从选题到成稿，再配上插图，用于文章、短视频和商品页面。',
