@@ -1,6 +1,9 @@
 import { Waypoints } from 'lucide-react';
-import { classes } from '../../shell/classes.ts';
-import { FeatureArt } from '../../settings/icons/OrvaneFeatureIcon.tsx';
+import { ConnectorLogo } from '../../channels/connectors/ConnectorLogo.tsx';
+import type { Art } from '../../settings/icons/featureArt.ts';
+import { ArtDrawing, FeatureArt } from '../../settings/icons/OrvaneFeatureIcon.tsx';
+
+const matrixArt: Art = { glyph: Waypoints, colour: '#d9480f', drawn: 'full bleed' };
 
 interface AppMarkProps {
   id: string;
@@ -14,22 +17,24 @@ interface AppMarkProps {
 /** The picture of an app. */
 export function AppMark({ id, icon, compact = false, local = false }: AppMarkProps) {
   const size = compact ? 'size-8' : 'size-14';
-  if (id === 'matrix' && !local) {
+  if (!local && id === 'matrix') {
     return (
-      <span
-        aria-hidden
-        className={classes(
-          'grid shrink-0 place-items-center rounded-[24%] bg-[#d9480f] text-white',
-          size,
-        )}
-      >
-        <Waypoints className="size-[62%]" strokeWidth={1.75} />
+      <span aria-hidden className={`${size} block shrink-0 overflow-hidden rounded-[24%]`}>
+        <ArtDrawing art={matrixArt} />
       </span>
     );
   }
+  const isSorvel = !local && id === 'sorvel';
   return (
-    <span data-app-mark={id === 'office' ? 'office' : `mark-${id}`} className="shrink-0">
-      <FeatureArt name={id} icon={icon} local={local} className={size} />
+    <span
+      data-app-mark={isSorvel || id === 'office' ? id : `mark-${id}`}
+      className="block shrink-0"
+    >
+      {isSorvel ? (
+        <ConnectorLogo name={id} className={size} />
+      ) : (
+        <FeatureArt name={id} icon={icon} local={local} className={size} />
+      )}
     </span>
   );
 }

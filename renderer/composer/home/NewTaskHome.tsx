@@ -5,13 +5,11 @@ import type { ComposerAccessPolicy } from '../../agent/decisions/accessMode.ts';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
 import type { SetView } from '../../agent/views.ts';
-import { atFirstUse } from '../../lib/atFirstUse.tsx';
 import { useStore } from '../../lib/store.ts';
 import { LoadingIndicator } from '../../shell/LoadingIndicator.tsx';
 import { useConfig } from '../../shell/config/ConfigContext.tsx';
 import { showErrorToast, toast } from '../../shell/toasts/toasts.ts';
 import { Button } from '../../shell/ui/Button.tsx';
-import { FilterButton } from '../../shell/ui/FilterButton.tsx';
 import { recordUsageEvent } from '../../shell/usageEvents.ts';
 import { getDefaultWorkingDir } from '../../shell/config/workingDir.ts';
 import { ChatCard } from '../ChatCard.tsx';
@@ -20,19 +18,13 @@ import type { Draft } from '../input/drafts.ts';
 import { keptFiles } from '../attachments/droppedFiles.ts';
 import { useDropReceiver } from '../attachments/dropSurface.ts';
 import { insertText } from '../input/insertText.ts';
-import type { AppEntry } from '../skills/appInstructions.ts';
 import type { ComposerSubmission } from '../sending/messageAssembly.ts';
 import { setCurrentApp, useCurrentApp } from './currentApp.ts';
 import { createTask, hasTaskWorkspaces, isCreatingTask } from './newTask.ts';
 import { ProjectPicker } from '../../sessions/ProjectPicker.tsx';
 import { noProjectGroupId, normalizeDirPath } from '../../sessions/sidebarState.ts';
-import { TaskStarters } from './TaskStarters.tsx';
-import { defaultTaskStarters, type TaskStarter } from './taskStarters.ts';
-
-const AppHeader = atFirstUse(
-  async () => (await import('./AppHeader.tsx')).AppHeader,
-  <div className="h-8" />,
-);
+import { HomeStarters } from './HomeStarters.tsx';
+import type { TaskStarter } from './taskStarters.ts';
 
 /** Where a new task belongs; both are empty for one without a project. */
 interface TaskPlace {
@@ -63,8 +55,6 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
   const shownVisit = useShownVisit(location.key);
   const isCreating = useStore(isCreatingTask);
   const app = useCurrentApp();
-  const [chosenCategory, setCategory] = useState<{ app: typeof app; index: number }>();
-  const categoryIndex = chosenCategory?.app === app ? chosenCategory.index : 0;
   /** The last text that a starter put into the box. */
   const starterText = useRef('');
   // Also when the user asks for a new task on this very screen.
@@ -148,31 +138,12 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
   return (
     <div className="relative flex min-h-full flex-col pt-12" {...surface}>
       <div className="m-auto w-full max-w-[760px] px-6 pb-22">
-        {app && (
-          <div className="mb-8">
-            <AppHeader app={app} leave={leaveApp} />
-          </div>
-        )}
-        <TaskStarters
-          headline={app ? app.headline || app.title : 'Orvane，我帮你'}
-          actions={app ? appStarters(app, categoryIndex) : defaultTaskStarters}
-          disabled={isCreating}
+        <HomeStarters
+          app={app}
+          leaveApp={leaveApp}
           selectStarter={selectStarter}
-        >
-          {app && app.categories.length > 0 && (
-            <div className="mt-5 flex flex-wrap justify-center gap-1">
-              {app.categories.map(({ title }, index) => (
-                <FilterButton
-                  key={title}
-                  isPressed={index === categoryIndex}
-                  onClick={() => setCategory({ app, index })}
-                >
-                  {title}
-                </FilterButton>
-              ))}
-            </div>
-          )}
-        </TaskStarters>
+          disabled={isCreating}
+        />
         <ChatCard className="mt-4">
           <ChatComposer
             sessionId={null}
@@ -209,11 +180,6 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
       )}
     </div>
   );
-}
-
-function appStarters({ categories }: AppEntry, index: number): readonly TaskStarter[] {
-  const tasks = categories[index]?.tasks ?? [];
-  return tasks.map(({ title, prompt }) => ({ label: title, prompt }));
 }
 
 /** Holds the visit to the screen that goes on; nothing once the screen has gone. */
