@@ -1,3 +1,4 @@
-import { employees } from './employees.ts';
+import { filmPicture } from './filmPicture.ts';
+import { filmStory } from './filmStory.ts';
 
-export const filmCrew = Array.from({ length: 12 }, (_, index) => employees[(index + 3) % 6]!);
+export const filmCrew = [...filmStory, ...filmPicture];

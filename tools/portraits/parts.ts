@@ -38,37 +38,36 @@ export function dot(fill: string, x: number, y: number, rx: number, ry = rx): st
   return `<ellipse cx="${x}" cy="${y}" rx="${rx}" ry="${ry}" fill="${fill}"/>`;
 }
 
+/** Across, down, and the turn in degrees. */
+type Place = readonly [x: number, y: number, turn: number];
+
 /** Everything is drawn on a square of 128; up to 4.5 of it are cut from each side. */
 export function portrait(ground: string, ...parts: string[]): string {
   return `<rect width="128" height="128" fill="${ground}"/>${parts.join('')}`;
 }
 
-export function group(x: number, y: number, turn: number, ...parts: string[]): string {
+export function group([x, y, turn]: Place, ...parts: string[]): string {
   return `<g transform="translate(${x} ${y}) rotate(${turn})">${parts.join('')}</g>`;
 }
 
 /** The middle between the eyes is at `x`, `y`; the chin lies about 29 below, the ears 23 aside. */
-export function head(x: number, y: number, turn: number, ...parts: string[]): string {
+export function head([x, y, turn]: Place, ...parts: string[]): string {
   return `<g transform="translate(${x} ${y}) rotate(${turn}) scale(1.14)">${parts.join('')}</g>`;
 }
 
 /** A closed hand, its knuckles to the left. */
-export function fist(skin: Skin, x: number, y: number, turn: number): string {
+export function fist(skin: Skin, [x, y, turn]: Place): string {
   return group(
-    x,
-    y,
-    turn,
+    [x, y, turn],
     shape(skin.base, 'M-10 -5C-10 -9 5 -11 9 -7C12 -3 11 6 7 9C1 12 -8 10 -10 6Z'),
     line(skin.shade, 1.5, 'M-9 -1.5L1 -3M-9 3.5L2 2'),
   );
 }
 
 /** The thumb before a thing that the other fingers hold from behind. */
-export function thumb(skin: Skin, x: number, y: number, turn: number): string {
+export function thumb(skin: Skin, [x, y, turn]: Place): string {
   return group(
-    x,
-    y,
-    turn,
+    [x, y, turn],
     shape(skin.base, 'M-4 -7C-4 -12 4 -12 4.5 -7L6 6C8 14 5 18 -1 18C-7 18 -8 12 -6 6Z'),
     line(skin.shade, 1.3, 'M-2 -8C-1 -9.5 1 -9.5 2 -8'),
   );
