@@ -20,8 +20,10 @@ import {
   type MessageImage,
 } from '../agent/message.ts';
 import { isBusy } from '../agent/conversation/promptAttempts.ts';
+import { isAsk } from '../agent/decisions/accessMode.ts';
+import { buildMessageContext } from '../composer/sending/messageContext.ts';
 import { keptQueue } from '../composer/sending/sendQueue.ts';
-import { splitContextSection } from '../team/messageSections.ts';
+import { appendContextSection, splitContextSection } from '../team/messageSections.ts';
 
 export interface Submission {
   readonly msg: string;
@@ -187,8 +189,11 @@ export async function updateSentMessage(
   images: readonly MessageImage[],
 ): Promise<void> {
   const callbacks = callbacksOf(sessionId);
+  // A fork is a chat of its own, which has no team yet.
+  const context = mode === 'edit' && buildMessageContext({ sessionId, ask: isAsk(sessionId) });
+  const full = context ? appendContextSection(text, context) : text;
   try {
-    await acpChatController.updateMessage(sessionId, messageId, text, mode, images, callbacks);
+    await acpChatController.updateMessage(sessionId, messageId, full, mode, images, callbacks);
   } catch (error) {
     console.error('Failed to edit message:', error);
     const outcome = { status: 'failed', message: getErrorMessage(error) } as const;

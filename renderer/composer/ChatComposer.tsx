@@ -34,13 +34,18 @@ import {
   type SubmitMessage,
 } from './sending/messageAssembly.ts';
 import { MessageQueue } from './sending/MessageQueue.tsx';
+import { SelectionChip, TeamChip } from './pickers/SelectionChips.tsx';
 import { ProjectFooter } from './projects/ProjectFooter.tsx';
+import { keptSelections, type Selections } from './sending/keptSelections.ts';
 import { RunControl } from './sending/RunControl.tsx';
+import type { ComposerSelection } from './sending/selections.ts';
 import { SendButton } from './sending/SendButton.tsx';
 import { useAccessMode } from './access/useAccessMode.tsx';
 import { useFileDrop } from './attachments/useFileDrop.ts';
 import { useInputBrowsing } from './input/useInputBrowsing.ts';
+import { useSelections } from './sending/useSelections.ts';
 import { useSending } from './sending/useSending.ts';
+import { cloudSessionContext } from './skills/skillSources.ts';
 import { useTypeToFocus } from './input/useTypeToFocus.ts';
 import { WorkingDirSwitcher } from './projects/WorkingDirSwitcher.tsx';
 
@@ -89,6 +94,10 @@ export interface ChatComposerProps {
   inputRef?: Ref<HTMLTextAreaElement>;
   /** Where the text is kept; without it in the session's own draft. */
   draftRef?: Draft;
+  /** Where the choices for the next message are kept; without it in the session's own place. */
+  selectionDraftRef?: Selections;
+  /** The skill that the home screen shows as its app. */
+  appSkill?: { readonly item: ComposerSelection; readonly onRemove: () => void } | undefined;
   /** Gets the function by which the composer takes files that are dropped elsewhere on the page. */
   dropReceiver?: RefObject<((files: File[]) => void) | undefined>;
   /** A text to add as a quotation, once. */
@@ -118,6 +127,8 @@ export function ChatComposer({
   composerActive = true,
   inputRef,
   draftRef,
+  selectionDraftRef,
+  appSkill,
   dropReceiver: receiverRef,
   appendQuote = '',
   onAppendQuoteConsumed,
@@ -140,6 +151,23 @@ export function ChatComposer({
   const session = snapshot?.session;
   const directory = session?.working_dir ?? workingDir;
   const access = useAccessMode(sessionId, directory, accessGroupId);
+  const isCloud = isCloudProvider(model.provider ?? '');
+  const { selections, team, ...choice } = useSelections(
+    selectionDraftRef ?? keptSelections(place),
+    {
+      sessionId,
+      isActive: composerActive,
+      appSkillId: appSkill?.item.id,
+      onPicked: () => requestAnimationFrame(focusInput),
+    },
+  );
+  const expert = team ? undefined : selections.find((item) => item.expert);
+  const skills = selections.filter((item) => !item.expert);
+  /** The focus was on the chip that has gone. */
+  const removing = (remove: () => void) => () => {
+    remove();
+    focusInput();
+  };
   const isBusy = chatState !== 'idle' || activeRunId !== null || model.isSwitching;
   const { queue, files, hasMessage, areFilesReady, submit, send, noteTyping } = useSending(
     place,
@@ -154,7 +182,9 @@ export function ChatComposer({
       isBusy,
       isBlocked,
       access,
-      isCloud: isCloudProvider(model.provider ?? ''),
+      isCloud,
+      selections,
+      clearSelections: choice.clear,
     },
     browsing.reset,
   );
@@ -199,141 +229,164 @@ export function ChatComposer({
     formatMessage(hasMessage ? messages.send : messages.typeMessage);
 
   return (
-    <div data-drop-zone="true" className="@container">
-      <div className="px-3 pt-3 pb-2">
-        {/* However much waits here, the text and the buttons under it stay in the window. */}
-        <div className="-mx-1 -mt-2 max-h-[max(8rem,calc(100vh-27rem))] overflow-x-hidden overflow-y-auto px-1 pt-2">
-          {queue && (
-            <MessageQueue
-              queue={queue}
-              leaving={(act) => () => {
-                focusInput();
-                act();
-              }}
-            />
-          )}
-          {files.length > 0 && (
-            <div className="mb-2">
-              <AttachmentShelf
-                items={files.map(({ id, source, name, isImage, dataUrl, isLoading, error }) => ({
-                  key: id,
-                  source,
-                  name,
-                  url: dataUrl,
-                  loading: isLoading,
-                  error,
-                  onRemove: () => {
-                    removeDroppedFile(id);
-                    focusInput();
-                  },
-                  removeLabel: formatMessage(isImage ? messages.removeImage : messages.removeFile),
-                }))}
-              />
-            </div>
-          )}
-          {problem && (
-            <p role="alert" className="mb-2 text-xs text-text-danger">
-              {problem}
-            </p>
-          )}
-        </div>
-        <DraftField
-          ref={input}
-          draft={draft}
-          placeholder={placeholder ?? formatMessage(messages.placeholder)}
-          className={files.length > 0 ? '' : projectPicker ? 'min-h-[90px]' : 'min-h-[76px]'}
-          onTyping={() => {
-            browsing.noteTyping();
-            noteTyping();
-          }}
-          onFiles={(pasted) => void addDroppedFiles(pasted)}
-          onEnter={send}
-          answerKey={browsing.answerKey}
-        />
-        <div className="-mr-1 -ml-1.5 mt-1 flex items-center gap-0.5">
-          <AddMenu
-            sessionId={sessionId}
-            directory={directory || (sessionId === null ? '' : getDefaultWorkingDir())}
-            mode={access.mode}
-            ask={access.policy.ask}
-            insert={insertText}
-            onWorkingDirChange={onWorkingDirChange}
-            onFiles={(chosen) => {
-              recordUsageEvent('file');
-              void addDroppedFiles(chosen);
-              focusInput();
-            }}
-          />
-          {!projectPicker && access.access}
-          <span className="min-w-0 flex-1" />
-          {model.provider && model.model && !belongsToCloud(model.provider) && (
-            <span className="hidden @[504px]:block">
-              <CostTracker
-                inputTokens={snapshot?.tokenState.accumulatedInputTokens}
-                outputTokens={snapshot?.tokenState.accumulatedOutputTokens}
-                accumulatedCost={snapshot?.tokenState.accumulatedCost}
-                model={model.model}
-                provider={model.provider}
-              />
-            </span>
-          )}
-          <ContextMeter
-            sessionId={sessionId}
-            snapshot={snapshot}
-            provider={model.provider}
-            model={model.model}
-            draft={draft}
-            isIdle={chatState === 'idle'}
-            compact={() => submit({ msg: '/compact', images: [] })}
-          />
-          <ModelsBottomBar
-            sessionId={sessionId}
-            routingPaused={isBusy || model.isWaiting}
-            setView={useSetView()}
-            sessionModel={model.model}
-            sessionProvider={model.provider}
-            latestInference={model.latestInference}
-            onModelChanged={focusInput}
-            sessionLoaded={session !== undefined}
-            disabled={
-              access.busy ||
-              model.isSwitching ||
-              isBlocked ||
-              isBeingCreated ||
-              isLoading ||
-              isRestarting
-            }
-          />
-          <RunControl
-            sessionId={sessionId}
-            runId={activeRunId}
-            chatState={chatState}
-            hasMessage={hasMessage}
-            stop={onStop}
-            sendButton={
-              <SendButton
-                aria-label={formatMessage(messages.send)}
-                title={hint}
-                disabled={
-                  !hasMessage || !areFilesReady || isBlocked || isRestarting || isBeingCreated
-                }
-                onClick={() => {
-                  send();
-                  // The button may give way to another one; the user writes on.
+    <cloudSessionContext.Provider value={isCloud}>
+      <div data-drop-zone="true" className="@container">
+        <div className="px-3 pt-3 pb-2">
+          {/* However much waits here, the text and the buttons under it stay in the window. */}
+          <div className="-mx-1 -mt-2 max-h-[max(8rem,calc(100vh-27rem))] overflow-x-hidden overflow-y-auto px-1 pt-2">
+            {queue && (
+              <MessageQueue
+                queue={queue}
+                leaving={(act) => () => {
                   focusInput();
+                  act();
                 }}
               />
-            }
+            )}
+            {files.length > 0 && (
+              <div className="mb-2">
+                <AttachmentShelf
+                  items={files.map(({ id, source, name, isImage, dataUrl, isLoading, error }) => ({
+                    key: id,
+                    source,
+                    name,
+                    url: dataUrl,
+                    loading: isLoading,
+                    error,
+                    onRemove: () => {
+                      removeDroppedFile(id);
+                      focusInput();
+                    },
+                    removeLabel: formatMessage(
+                      isImage ? messages.removeImage : messages.removeFile,
+                    ),
+                  }))}
+                />
+              </div>
+            )}
+            {problem && (
+              <p role="alert" className="mb-2 text-xs text-text-danger">
+                {problem}
+              </p>
+            )}
+            {(appSkill || skills.length > 0) && (
+              <div className="mb-2 flex flex-wrap gap-1.5">
+                {appSkill && (
+                  <SelectionChip item={appSkill.item} remove={removing(appSkill.onRemove)} />
+                )}
+                {skills.map((item) => (
+                  <SelectionChip
+                    key={item.id}
+                    item={item}
+                    remove={removing(() => choice.remove(item))}
+                  />
+                ))}
+              </div>
+            )}
+          </div>
+          <DraftField
+            ref={input}
+            draft={draft}
+            placeholder={placeholder ?? formatMessage(messages.placeholder)}
+            className={files.length > 0 ? '' : projectPicker ? 'min-h-[90px]' : 'min-h-[76px]'}
+            onTyping={() => {
+              browsing.noteTyping();
+              noteTyping();
+            }}
+            onFiles={(pasted) => void addDroppedFiles(pasted)}
+            onEnter={send}
+            answerKey={browsing.answerKey}
           />
+          <div className="-mr-1 -ml-1.5 mt-1 flex items-center gap-0.5">
+            <AddMenu
+              sessionId={sessionId}
+              directory={directory || (sessionId === null ? '' : getDefaultWorkingDir())}
+              mode={access.mode}
+              ask={access.policy.ask}
+              insert={insertText}
+              onSelect={choice.add}
+              onWorkingDirChange={onWorkingDirChange}
+              onFiles={(chosen) => {
+                recordUsageEvent('file');
+                void addDroppedFiles(chosen);
+                focusInput();
+              }}
+            />
+            {!projectPicker && access.access}
+            {expert && (
+              <SelectionChip item={expert} remove={removing(() => choice.remove(expert))} />
+            )}
+            {team && <TeamChip team={team} remove={removing(choice.dropTeam)} />}
+            <span className="min-w-0 flex-1" />
+            {model.provider && model.model && !belongsToCloud(model.provider) && (
+              <span className="hidden @[504px]:block">
+                <CostTracker
+                  inputTokens={snapshot?.tokenState.accumulatedInputTokens}
+                  outputTokens={snapshot?.tokenState.accumulatedOutputTokens}
+                  accumulatedCost={snapshot?.tokenState.accumulatedCost}
+                  model={model.model}
+                  provider={model.provider}
+                />
+              </span>
+            )}
+            <ContextMeter
+              sessionId={sessionId}
+              snapshot={snapshot}
+              provider={model.provider}
+              model={model.model}
+              draft={draft}
+              isIdle={chatState === 'idle'}
+              compact={() => submit({ msg: '/compact', images: [] })}
+            />
+            <ModelsBottomBar
+              sessionId={sessionId}
+              routingPaused={isBusy || model.isWaiting}
+              setView={useSetView()}
+              sessionModel={model.model}
+              sessionProvider={model.provider}
+              latestInference={model.latestInference}
+              onModelChanged={focusInput}
+              sessionLoaded={session !== undefined}
+              disabled={
+                access.busy ||
+                model.isSwitching ||
+                isBlocked ||
+                isBeingCreated ||
+                isLoading ||
+                isRestarting
+              }
+            />
+            <RunControl
+              sessionId={sessionId}
+              runId={activeRunId}
+              chatState={chatState}
+              hasMessage={hasMessage}
+              stop={onStop}
+              sendButton={
+                <SendButton
+                  aria-label={formatMessage(messages.send)}
+                  title={hint}
+                  disabled={
+                    !hasMessage || !areFilesReady || isBlocked || isRestarting || isBeingCreated
+                  }
+                  onClick={() => {
+                    send();
+                    // The button may give way to another one; the user writes on.
+                    focusInput();
+                  }}
+                />
+              }
+            />
+          </div>
         </div>
+        {projectPicker && (
+          <ProjectFooter>
+            {projectPicker}
+            {access.access}
+          </ProjectFooter>
+        )}
       </div>
-      {projectPicker && (
-        <ProjectFooter>
-          {projectPicker}
-          {access.access}
-        </ProjectFooter>
-      )}
-    </div>
+    </cloudSessionContext.Provider>
   );
 }
 
@@ -364,6 +417,7 @@ interface AddMenuProps {
   ask: boolean;
   /** Adds a text to the draft, on a line of its own. */
   insert: (text: string) => void;
+  onSelect: (selection: ComposerSelection) => void;
   sessionId: string | null;
   directory: string;
   mode: ReactNode;
@@ -377,6 +431,7 @@ function AddMenu({
   mode,
   ask,
   insert,
+  onSelect,
   onWorkingDirChange,
   onFiles,
 }: AddMenuProps) {
@@ -399,7 +454,12 @@ function AddMenu({
         }}
       />
       <ComposerAddMenu
+        sessionId={sessionId}
+        workingDir={directory}
+        ask={ask}
         local={() => chooser.current?.click()}
+        onInsert={insert}
+        onSelect={onSelect}
         mode={mode}
         delegate={() => setDelegating(true)}
         extras={

@@ -1,20 +1,23 @@
-import {
-  ChevronLeft,
-  ChevronRight,
-  FilePlus,
-  type LucideIcon,
-  Network,
-  Plus,
-  SlidersHorizontal,
-  X,
-} from 'lucide-react';
-import { type KeyboardEvent, type ReactNode, useState } from 'react';
+import { Plus, X } from 'lucide-react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { classes } from '../shell/classes.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../shell/ui/Popover.tsx';
-import { PickDivider, PickItem, PickList } from './PickList.tsx';
+import { addMenuCloseContext } from './addMenuClose.ts';
+import { AddMenuEntries, type MenuContent } from './AddMenuEntries.tsx';
+import { PickDivider, PickItem } from './PickList.tsx';
+import { ExpertPicker } from './pickers/ExpertPicker.tsx';
+import { TeamPicker } from './pickers/TeamPicker.tsx';
+import type { ComposerSelection } from './sending/selections.ts';
+import { ShareLinkInserter } from './ShareLinkInserter.tsx';
+import { SkillPicker } from './skills/SkillPicker.tsx';
 
 interface ComposerAddMenuProps {
   disabled?: boolean;
+  /** The chat is for questions only. */
+  ask: boolean;
+  /** Null for a chat that does not exist yet. */
+  sessionId: string | null;
+  workingDir: string;
   /** Opens the chooser for files of this computer. */
   local: () => void;
   /** What the host adds to the files, such as the folder that the agent works in. */
@@ -23,128 +26,119 @@ interface ComposerAddMenuProps {
   mode: ReactNode;
   /** Opens the dialog for sub-agents. */
   delegate: () => void;
+  /** Puts a text into the draft. */
+  onInsert: (text: string) => void;
+  onSelect: (selection: ComposerSelection) => void;
+  /** The switches of the agent's tools. */
+  tools?: ReactNode;
+  connectors?: ReactNode;
+  /** The connectors in use; they get a button of their own. */
+  connectorSummary?: { readonly label: string; readonly icons: ReactNode } | undefined;
 }
 
-interface Entry {
-  readonly label: string;
-  readonly icon: LucideIcon;
-  readonly panel: ReactNode;
-}
-
-const isTextField = (element: EventTarget) =>
-  element instanceof HTMLInputElement && element.type === 'text';
+const triggerClass =
+  'h-7 min-w-7 shrink-0 place-items-center rounded-md text-text-secondary transition-colors duration-[120ms] not-disabled:hover:bg-background-tertiary not-disabled:hover:text-text-primary aria-expanded:bg-background-tertiary aria-expanded:text-text-primary disabled:opacity-50';
+/** The menu and its widest panel, with a margin. */
+const FULL_WIDTH = 528;
+const COLUMN_WIDTH = 192;
 
 /** The "+" of a composer: everything that can go into a message besides typed text. */
-export function ComposerAddMenu({ disabled, local, extras, mode, delegate }: ComposerAddMenuProps) {
-  const [isOpen, setOpen] = useState(false);
-  const pickFiles = () => {
-    setOpen(false);
-    local();
+export function ComposerAddMenu(props: ComposerAddMenuProps) {
+  const { disabled, sessionId, workingDir, ask, onInsert, onSelect } = props;
+  const [open, setOpen] = useState<'menu' | 'connectors'>();
+  const entries = useRef<HTMLDivElement>(null);
+  const close = () => setOpen(undefined);
+  const toggle = (name: typeof open) => (isOpen: boolean) => {
+    if (isOpen) setOpen(name);
+    else setOpen((current) => (current === name ? undefined : current));
   };
-  const entries: readonly Entry[] = [
-    {
-      label: '添加文件',
-      icon: FilePlus,
-      panel: (
-        <>
-          <PickItem onClick={pickFiles}>本地文件</PickItem>
-          {extras && (
-            <>
-              <PickDivider />
-              {extras}
-            </>
-          )}
-        </>
-      ),
-    },
-    { label: '模式', icon: SlidersHorizontal, panel: mode },
-  ];
-  const Icon = isOpen ? X : Plus;
-  return (
-    <Popover open={isOpen} onOpenChange={setOpen}>
-      <PopoverTrigger
-        aria-label="添加"
-        title="可添加文件、切换模式"
-        disabled={disabled}
-        className="grid size-7 shrink-0 place-items-center rounded-md text-text-secondary transition-colors duration-[120ms] not-disabled:hover:bg-background-tertiary not-disabled:hover:text-text-primary aria-expanded:bg-background-tertiary aria-expanded:text-text-primary disabled:opacity-50"
-      >
-        <Icon aria-hidden strokeWidth={1.75} className="size-4" />
-      </PopoverTrigger>
-      <PopoverContent
-        side="top"
-        align="start"
-        sideOffset={8}
-        className="overflow-visible border-0 bg-transparent p-0 shadow-none"
-      >
-        <Entries
-          entries={entries}
-          delegate={() => {
-            setOpen(false);
-            delegate();
+  useEffect(() => {
+    if (!open) return;
+    window.addEventListener('resize', close);
+    return () => window.removeEventListener('resize', close);
+  }, [open]);
+
+  const closing = (act: () => void) => () => {
+    close();
+    act();
+  };
+  const hosted = (element: ReactNode) =>
+    element && <addMenuCloseContext.Provider value={close}>{element}</addMenuCloseContext.Provider>;
+  const content: MenuContent = {
+    files: (
+      <>
+        <PickItem onClick={closing(props.local)}>本地文件</PickItem>
+        {props.extras && (
+          <>
+            <PickDivider />
+            {props.extras}
+          </>
+        )}
+        <PickDivider />
+        <ShareLinkInserter
+          onInsert={(text) => {
+            close();
+            onInsert(text);
           }}
         />
-      </PopoverContent>
-    </Popover>
-  );
-}
+      </>
+    ),
+    mode: props.mode,
+    experts: <ExpertPicker sessionId={sessionId} close={close} onSelect={onSelect} />,
+    teams: <TeamPicker sessionId={sessionId} close={close} />,
+    skills: (
+      <SkillPicker
+        workingDir={workingDir}
+        close={close}
+        onSelect={onSelect}
+        tools={hosted(props.tools)}
+        inlineSources={ask}
+      />
+    ),
+    connections: hosted(props.connectors),
+    agents: closing(props.delegate),
+  };
 
-const panelClass = 'rounded-[8px] border bg-background-primary p-1 shadow-lg';
-
-/** The entries with the panel of the current one beside them, or over them in a narrow window. */
-function Entries({ entries, delegate }: { entries: readonly Entry[]; delegate: () => void }) {
-  const [current, setCurrent] = useState<string>();
-  const entry = entries.find(({ label }) => label === current);
-
-  function answerKey(event: KeyboardEvent<HTMLElement>): void {
-    const column = event.currentTarget;
-    // What opens from a panel has keys of its own.
-    if (!(event.target instanceof Node && column.contains(event.target))) return;
-    const isInside = column.querySelector('[data-panel]')?.contains(document.activeElement);
-    if (event.key === 'ArrowRight' && !isInside && entry) {
-      // The panel's first button, the way back, is there only in a narrow window.
-      const controls = column.querySelectorAll<HTMLElement>('[data-panel] :is(button, input)');
-      [...controls].find((control) => control.checkVisibility())?.focus();
-    } else if (event.key === 'ArrowLeft' && isInside && !isTextField(event.target)) {
-      column.querySelector<HTMLElement>('[data-entry][aria-expanded=true]')?.focus();
-    }
-  }
-
+  const Icon = open === 'menu' ? X : Plus;
   return (
-    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the keys are those of its entries
-    <div className="relative flex items-end gap-1 text-sm" onKeyDown={answerKey}>
-      <PickList className={classes(panelClass, 'w-48', entry && 'max-[535px]:hidden')}>
-        {entries.map(({ label, icon: Icon }) => (
-          <PickItem
-            key={label}
-            data-entry
-            aria-expanded={label === current}
-            onClick={() => setCurrent(label)}
-            onFocus={() => window.innerWidth >= 536 && setCurrent(label)}
-            onPointerEnter={() => window.innerWidth >= 536 && setCurrent(label)}
-          >
-            <Icon aria-hidden />
-            <span className="flex-1">{label}</span>
-            <ChevronRight aria-hidden />
-          </PickItem>
-        ))}
-        <PickItem
-          onClick={delegate}
-          onFocus={() => setCurrent(undefined)}
-          onPointerEnter={() => setCurrent(undefined)}
+    <>
+      <Popover open={open === 'menu'} onOpenChange={toggle('menu')}>
+        <PopoverTrigger
+          aria-label="添加"
+          title="可添加文件、专家、团队、技能、连接器"
+          disabled={disabled}
+          className={classes('grid', triggerClass)}
         >
-          <Network aria-hidden />
-          分配子代理
-        </PickItem>
-      </PickList>
-      {entry && (
-        <PickList data-panel className={classes(panelClass, 'w-60')}>
-          <PickItem className="min-[536px]:hidden" onClick={() => setCurrent(undefined)}>
-            <ChevronLeft aria-hidden />
-            返回
-          </PickItem>
-          {entry.panel}
-        </PickList>
+          <Icon aria-hidden strokeWidth={1.75} className="size-4" />
+        </PopoverTrigger>
+        <PopoverContent
+          side="top"
+          align="start"
+          sideOffset={8}
+          // There must be room for the panels, which do not count as a part of the menu.
+          collisionPadding={{ top: 8, bottom: 8, left: 8, right: FULL_WIDTH - COLUMN_WIDTH }}
+          // An entry with the focus would open its panel.
+          initialFocus={entries}
+          className="overflow-visible border-0 bg-transparent p-0 shadow-none data-ending-style:scale-100 data-starting-style:scale-100"
+        >
+          <AddMenuEntries ref={entries} content={content} />
+        </PopoverContent>
+      </Popover>
+      {props.connectorSummary && (
+        <Popover open={open === 'connectors'} onOpenChange={toggle('connectors')}>
+          <PopoverTrigger
+            aria-label="打开连接器"
+            title={props.connectorSummary.label}
+            disabled={disabled}
+            className={classes('inline-flex items-center gap-0.5 px-1', triggerClass)}
+          >
+            {props.connectorSummary.icons}
+          </PopoverTrigger>
+          <PopoverContent side="top" align="start" sideOffset={8} className="w-62 p-1">
+            {content.connections as ReactNode}
+          </PopoverContent>
+        </Popover>
       )}
-    </div>
+    </>
   );
 }

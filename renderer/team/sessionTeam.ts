@@ -2,7 +2,13 @@ import { useEffect, useEffectEvent, useMemo, useSyncExternalStore } from 'react'
 import type { ComposerSelection } from '../composer/sending/selections.ts';
 import { buildExpertSelection, expertTeams, type TeamMember } from './expertTeams.ts';
 import { hiredTeamMembers } from './teamRoster.ts';
-import { notifyTeamScope, subscribeTeamScope, type TeamScope, useTeamScope } from './teamScope.ts';
+import {
+  currentTeamScope,
+  notifyTeamScope,
+  subscribeTeamScope,
+  type TeamScope,
+  useTeamScope,
+} from './teamScope.ts';
 
 /** The team that works on a chat. */
 export interface TeamSelection extends TeamScope {
@@ -96,18 +102,26 @@ function describeChoice(scope: TeamScope | undefined, sessionId: string | null):
   return [team.id, ...hiredTeamMembers(scope, team.id).map(({ id }) => id)].join(' ');
 }
 
-/** The team of a chat, or of the new task for null. */
+function selectTeam(scope: TeamScope | undefined, choice: string): TeamSelection | undefined {
+  const [teamId, ...memberIds] = choice.split(' ');
+  const team = findTeam(teamId);
+  if (!scope || !team) return undefined;
+  const [lead, ...executors] = team.members;
+  const members = executors.filter(({ id }) => memberIds.includes(id));
+  return { ...scope, teamId: team.id, name: team.name, lead, members };
+}
+
+/** The team of a chat as it is now, or of the new task for null. */
+export function readSessionTeam(sessionId: string | null): TeamSelection | undefined {
+  const scope = currentTeamScope();
+  return selectTeam(scope, describeChoice(scope, sessionId));
+}
+
+/** The same for a screen, which is drawn again when the team or its members change. */
 export function useSessionTeam(sessionId: string | null): TeamSelection | undefined {
   const scope = useTeamScope();
   const choice = useSyncExternalStore(subscribeTeamScope, () => describeChoice(scope, sessionId));
-  return useMemo(() => {
-    const [teamId, ...memberIds] = choice.split(' ');
-    const team = findTeam(teamId);
-    if (!scope || !team) return undefined;
-    const [lead, ...executors] = team.members;
-    const members = executors.filter(({ id }) => memberIds.includes(id));
-    return { ...scope, teamId: team.id, name: team.name, lead, members };
-  }, [scope, choice]);
+  return useMemo(() => selectTeam(scope, choice), [scope, choice]);
 }
 
 /** Leaves an expert or a skill for the composer of a chat, in place of an earlier one. */

@@ -19,6 +19,22 @@ export function teamDirectoryKey({ account, scope }: TeamScope): string {
   return scope === JSON.stringify([account, null]) ? key : `${key}.${scope}`;
 }
 
+/**
+ * The digital employees that an account has hired for itself, for the marks in a list. Before the
+ * first change of its roster that is the first team.
+ */
+export function hiredExpertIds(owner: string): ReadonlySet<string> {
+  if (!owner) return new Set();
+  try {
+    const stored = localStorage.getItem(`${workbenchTasksKey(owner)}.directory`);
+    if (stored === null) return new Set(expertTeams[0]!.members.map(({ id }) => id));
+    const { hired }: Partial<EmployeeDirectory> = JSON.parse(stored);
+    return new Set(Array.isArray(hired) ? hired : []);
+  } catch {
+    return new Set();
+  }
+}
+
 /** Fails for a roster that cannot be read. */
 export function readTeamDirectory(scope: TeamScope): EmployeeDirectory {
   const stored = localStorage.getItem(teamDirectoryKey(scope));

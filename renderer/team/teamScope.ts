@@ -31,7 +31,7 @@ function scopeIn({ profile, expired }: AccountState): TeamScope | undefined {
   return known;
 }
 
-const currentScope = () => scopeIn(accountState.get());
+export const currentTeamScope = (): TeamScope | undefined => scopeIn(accountState.get());
 
 let firstReading: Promise<void> | undefined;
 const changes = createStore(0);
@@ -45,9 +45,9 @@ export const notifyTeamScope = (): void => changes.set(changes.get() + 1);
  */
 export function subscribeTeamScope(listener: () => void): () => void {
   if (accountState.get().profile === undefined) firstReading ??= refreshAccount();
-  let last = currentScope();
+  let last = currentTeamScope();
   const followAccount = () => {
-    const scope = currentScope();
+    const scope = currentTeamScope();
     if (scope === last) return;
     last = scope;
     listener();
@@ -64,7 +64,7 @@ export function subscribeTeamScope(listener: () => void): () => void {
 
 /** Nothing while nobody is signed in or the space that pays is unavailable or unknown. */
 export function useTeamScope(): TeamScope | undefined {
-  return useSyncExternalStore(subscribeTeamScope, currentScope);
+  return useSyncExternalStore(subscribeTeamScope, currentTeamScope);
 }
 
 /** Names the scope, for what is kept apart for each. Empty without one. */

@@ -1,4 +1,5 @@
 import type { ContentBlock } from '@agentclientprotocol/sdk';
+import { isCloudProvider } from '../../../shared/cloudModels.ts';
 import { verifyComposerAccess } from '../decisions/accessMode.ts';
 import { getAcpClient } from '../connection/acpConnection.ts';
 import {
@@ -67,6 +68,16 @@ export function serveKnowledgeRequests(match: MatchKnowledgeRequest): void {
   matchKnowledgeRequest = match;
 }
 
+let spellOutReferences = async (text: string): Promise<string> => text;
+
+/**
+ * Says who puts the texts in place of the short references that only the maker's cloud can read.
+ * Whoever fails holds the message back.
+ */
+export function serveCloudReferences(spellOut: (text: string) => Promise<string>): void {
+  spellOutReferences = spellOut;
+}
+
 function toPromptContent(message: Message): ContentBlock[] {
   return message.content.flatMap((part): ContentBlock[] => {
     if (part.type === 'text') return part.text.trim() ? [{ type: 'text', text: part.text }] : [];
@@ -89,7 +100,8 @@ export async function sendSteer(
 ): Promise<{ runId: string; messageId: string }> {
   await verifyComposerAccess(sessionId);
   const { nimbrel } = await getAcpClient();
-  const prompt = toPromptContent(message);
+  const provider = acpChatSessionStore.getSnapshot(sessionId)?.session?.provider_name;
+  const prompt = toPromptContent(await makeReadable(message, provider));
   return nimbrel.sessionSteer_unstable({ sessionId, expectedRunId, prompt });
 }
 
@@ -190,7 +202,10 @@ async function runAttempt(
     await refreshCloudModelContext(sessionId, provider);
     assertCurrent();
     const _meta = { messageId: message.id };
-    const prompt = toPromptContent(await addKnowledge(sessionId, message, isCurrent));
+    const readable = await makeReadable(message, provider);
+    assertCurrent();
+    if (readable !== message) showCompleted(sessionId, readable);
+    const prompt = toPromptContent(await addKnowledge(sessionId, readable, isCurrent));
     assertCurrent();
     await verifyComposerAccess(sessionId);
     assertCurrent();
@@ -209,6 +224,19 @@ async function runAttempt(
   }
 }
 
+/** The message as the model of `provider` understands it. */
+async function makeReadable(
+  message: Message,
+  provider: string | null | undefined,
+): Promise<Message> {
+  const index = message.content.findIndex((part) => part.type === 'text');
+  const part = message.content[index];
+  if (part?.type !== 'text' || isCloudProvider(provider ?? '')) return message;
+  const text = await spellOutReferences(part.text);
+  if (text === part.text) return message;
+  return { ...message, content: message.content.with(index, { ...part, text }) };
+}
+
 async function addKnowledge(
   sessionId: string,
   message: Message,
@@ -221,12 +249,16 @@ async function addKnowledge(
   const text = await match.lookUp(isCurrent);
   if (!isCurrent()) return message;
   const completed = { ...message, content: message.content.with(index, { ...part, text }) };
-  const shown = acpChatSessionStore.getSnapshot(sessionId)?.messages;
-  if (message.id && shown) {
-    const messages = shown.map((known) => (known.id === message.id ? completed : known));
-    acpChatSessionActions.setMessages(sessionId, messages);
-  }
+  showCompleted(sessionId, completed);
   return completed;
+}
+
+/** The conversation shows what the agent keeps. */
+function showCompleted(sessionId: string, completed: Message): void {
+  const shown = acpChatSessionStore.getSnapshot(sessionId)?.messages;
+  if (!completed.id || !shown) return;
+  const messages = shown.map((known) => (known.id === completed.id ? completed : known));
+  acpChatSessionActions.setMessages(sessionId, messages);
 }
 
 function cancelQuestions(sessionId: string): void {

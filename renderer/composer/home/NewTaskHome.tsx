@@ -18,9 +18,11 @@ import type { Draft } from '../input/drafts.ts';
 import { keptFiles } from '../attachments/droppedFiles.ts';
 import { useDropReceiver } from '../attachments/dropSurface.ts';
 import { insertText } from '../input/insertText.ts';
+import type { Selections } from '../sending/keptSelections.ts';
 import type { ComposerSubmission } from '../sending/messageAssembly.ts';
 import { setCurrentApp, useCurrentApp } from './currentApp.ts';
 import { createTask, hasTaskWorkspaces, isCreatingTask } from './newTask.ts';
+import { adoptDraftTeam, readSessionTeam } from '../../team/sessionTeam.ts';
 import { ProjectPicker } from '../../sessions/ProjectPicker.tsx';
 import { noProjectGroupId, normalizeDirPath } from '../../sessions/sidebarState.ts';
 import { HomeStarters } from './HomeStarters.tsx';
@@ -45,10 +47,11 @@ function toTaskPlace(state: unknown): TaskPlace {
 interface NewTaskHomeProps {
   setView: SetView;
   draftRef: Draft;
+  selectionDraftRef: Selections;
 }
 
 /** The screen on which every new chat begins. Nothing exists until its first message is sent. */
-export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
+export function NewTaskHome({ setView, draftRef, selectionDraftRef }: NewTaskHomeProps) {
   const location = useLocation();
   const { extensionsList, getExtensions } = useConfig();
   const input = useRef<HTMLTextAreaElement>(null);
@@ -74,6 +77,8 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
     const draft = draftRef.get();
     const intake = keptFiles('home');
     const files = intake.files.get();
+    const selections = selectionDraftRef.get();
+    const team = readSessionTeam(null);
     const visit = location.key;
     isCreatingTask.set(true);
     try {
@@ -87,6 +92,7 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
         message: initialMessage.msg,
       });
       const { id: sessionId } = session;
+      adoptDraftTeam(team, sessionId);
       sendAppEvent(appEvents.SESSION_CREATED, {
         session,
         sidebarGroupId: groupId || noProjectGroupId,
@@ -94,6 +100,7 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
       sendAppEvent(appEvents.ADD_ACTIVE_SESSION, { sessionId, initialMessage });
       // What was written meanwhile is the beginning of another task.
       if (draftRef.get() === draft) draftRef.set('');
+      if (selectionDraftRef.get() === selections) selectionDraftRef.set([]);
       for (const { id } of files) intake.remove(id);
       // Who has asked for another new task stays here.
       if (shownVisit.current !== visit) return;
@@ -150,6 +157,7 @@ export function NewTaskHome({ setView, draftRef }: NewTaskHomeProps) {
             inputRef={input}
             draftRef={draftRef}
             placeholder={app?.placeholder || undefined}
+            selectionDraftRef={selectionDraftRef}
             chatState={isCreating ? 'loadingConversation' : 'idle'}
             handleSubmit={(submission, policy) => {
               if (isCreating || !policy) return false;

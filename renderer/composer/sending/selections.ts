@@ -12,6 +12,15 @@ export interface ComposerSelection {
   readonly expert?: TeamMember | undefined;
 }
 
+/** `item` last and only once; an expert takes the place of another one. */
+export function addSelection(
+  list: readonly ComposerSelection[],
+  item: ComposerSelection,
+): readonly ComposerSelection[] {
+  const stays = ({ id, expert }: ComposerSelection) => id !== item.id && !(item.expert && expert);
+  return [...list.filter(stays), item];
+}
+
 /** The text with what was chosen behind it; an expert's section holds the skills as well. */
 export function composeWithSelections(
   text: string,

@@ -168,6 +168,7 @@ export class SendQueue {
     if (host.isBusy && !host.isBlocked && host.steer) {
       const { isPaused } = this.state.get();
       if (await this.#steer(message, host.steer)) return;
+      if (!this.state.get().messages.some((queued) => queued.id === id)) return;
       if (!this.#isHeld) {
         this.#change({ isPaused });
         this.#send(message);
@@ -227,6 +228,11 @@ export class SendQueue {
     if (this.state.get().sendingIds.size === 0) this.state.set(emptyQueue);
   }
 
+  /** Gives everything up, because it was written for another account or space. */
+  abandon(): void {
+    this.state.set(emptyQueue);
+  }
+
   reorder(messages: readonly QueuedMessage[]): void {
     if (this.state.get().sendingIds.size === 0) this.#change({ messages });
   }
@@ -263,6 +269,9 @@ export function keptQueue(sessionId: string): SendQueue {
   });
   return queue;
 }
+
+/** What waits in every chat of this window, for when the account or its space changes. */
+export const abandonQueues = (): void => queues.forEach((queue) => queue.abandon());
 
 if (typeof window !== 'undefined') {
   listenAppEvent(appEvents.SESSION_DELETED, ({ sessionId }) => queues.get(sessionId)?.clear());

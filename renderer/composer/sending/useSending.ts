@@ -1,10 +1,12 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { ComposerAccessPolicy } from '../../agent/decisions/accessMode.ts';
+import { serveCloudReferences } from '../../agent/conversation/chatController.ts';
 import type { ChatState } from '../../agent/conversation/snapshot.ts';
 import { useStore } from '../../lib/store.ts';
 import type { Draft } from '../input/drafts.ts';
 import { keptFiles } from '../attachments/droppedFiles.ts';
 import { InputHistory } from '../input/inputHistory.ts';
+import { spellOutCloudSkills } from '../skills/catalogInstructions.ts';
 import { matchInterruption } from './interruptions.ts';
 import {
   areAttachmentsReady,
@@ -15,7 +17,12 @@ import {
   type SubmitMessage,
   toSubmission,
 } from './messageAssembly.ts';
+import { buildMessageContext } from './messageContext.ts';
+import type { ComposerSelection } from './selections.ts';
 import { keptQueue } from './sendQueue.ts';
+
+// Until a message leaves, another model may have taken the place of the cloud's.
+serveCloudReferences(spellOutCloudSkills);
 
 export interface SendingHost {
   /** Null for a chat that the first message creates. */
@@ -35,6 +42,9 @@ export interface SendingHost {
   readonly access: { readonly policy: ComposerAccessPolicy; readonly busy: boolean };
   /** The maker's cloud answers. */
   readonly isCloud: boolean;
+  /** What goes along with the next message. */
+  readonly selections: readonly ComposerSelection[];
+  readonly clearSelections: () => void;
 }
 
 /** Takes what is written in a composer to the agent, at once or by way of the queue. */
@@ -69,19 +79,22 @@ export function useSending(place: string, draft: Draft, host: SendingHost, onSen
   useEffect(() => tellQueue());
 
   function compose() {
-    const parts = { draft: draft.get(), attachments: files, selections: [], isCloud: host.isCloud };
-    return { parts, message: composeMessage(parts) };
+    const { selections, isCloud } = host;
+    const parts = { draft: draft.get(), attachments: files, selections, isCloud };
+    const context = buildMessageContext({ sessionId, ask: access.policy.ask });
+    return { parts, message: composeMessage(parts), context };
   }
 
   function clear(): void {
     draft.set('');
     intake.clear();
+    host.clearSelections();
   }
 
   /** What was not taken stays in the composer. */
   function sendNow(): void {
-    const { parts, message } = compose();
-    if (!submit(toSubmission(message, ''))) return;
+    const { parts, message, context } = compose();
+    if (!submit(toSubmission(message, context))) return;
     InputHistory.addMessage(historyEntry(parts));
     queue?.resumeAfter(message.body);
     // Without a session everything stays until there is one.
@@ -91,9 +104,9 @@ export function useSending(place: string, draft: Draft, host: SendingHost, onSen
   }
 
   function enqueue(): void {
-    const { parts, message } = compose();
+    const { parts, message, context } = compose();
     const interruption = chatState === 'idle' ? undefined : matchInterruption(parts.draft);
-    queue?.add(message, '', interruption);
+    queue?.add(message, context, interruption);
     clear();
     onSent();
   }

@@ -36,3 +36,16 @@ export function marketSkillSelection(entry: PromptSkillEntry): ComposerSelection
     }),
   };
 }
+
+const CLOUD_SKILL = /^(【技能 · .*】\n)【云端技能·([a-z\d-]{1,40})@\d+】$/gm;
+
+/** Puts the texts of skills in place of their references, for a model that cannot read those. */
+export async function spellOutCloudSkills(message: string): Promise<string> {
+  const ids = new Set(Array.from(message.matchAll(CLOUD_SKILL), ([, , id]) => id!));
+  if (ids.size === 0) return message;
+  const entries = await Promise.all([...ids].map(fetchMarketPromptSkill));
+  const texts = new Map(entries.map(({ id, instructions }) => [id, instructions.trim()]));
+  return message.replaceAll(CLOUD_SKILL, (_line, heading: string, id: string) => {
+    return heading + texts.get(id)!;
+  });
+}

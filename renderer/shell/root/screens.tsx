@@ -1,5 +1,5 @@
 import { Hammer } from 'lucide-react';
-import { type ComponentType, type ReactNode, type RefObject, use } from 'react';
+import { type ComponentType, type ReactNode, use } from 'react';
 import { listSavedRecipes } from '../../agent/recipes/savedRecipes.ts';
 import type { SetView } from '../../agent/views.ts';
 import { OnboardingGuard } from '../../account/sign-in/OnboardingGuard.tsx';
@@ -8,6 +8,7 @@ import { ConnectorDialogHost } from '../../channels/connectors/ConnectorDialogHo
 import { RecipeParameterModalHost } from '../../chat/recipes/RecipeParameterModalHost.tsx';
 import { RecipeWarningModalHost } from '../../chat/recipes/RecipeWarningModalHost.tsx';
 import type { Draft } from '../../composer/input/drafts.ts';
+import type { Selections } from '../../composer/sending/keptSelections.ts';
 import { ModelAndProviderProvider } from '../../models/ModelAndProviderProvider.tsx';
 import { ExtensionInstallModal } from '../../settings/extensions/links/ExtensionInstallModal.tsx';
 import type { LiveVoiceController } from '../liveVoice.ts';
@@ -73,7 +74,7 @@ interface NewTaskHomeProps {
   setView: SetView;
   /** The text typed so far and what was chosen with it; they outlive the screen. */
   draftRef: Draft;
-  selectionDraftRef: RefObject<readonly unknown[]>;
+  selectionDraftRef: Selections;
   liveVoice: LiveVoiceController;
 }
 

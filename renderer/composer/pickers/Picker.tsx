@@ -1,0 +1,67 @@
+import { Search } from 'lucide-react';
+import type { KeyboardEvent, ReactNode } from 'react';
+import { isComposing, isEnter } from '../../shell/ui/keys.ts';
+
+interface PickerSearchFieldProps {
+  label: string;
+  query: string;
+  change: (query: string) => void;
+}
+
+/** The keys that a menu around the field may see: to close, to leave, and to go to the entries. */
+const MENU_KEYS = new Set(['Escape', 'Tab', 'ArrowUp', 'ArrowDown']);
+
+/** The search in a `section` of a menu. Enter takes the first entry of the section's list. */
+export function PickerSearchField({ label, query, change }: PickerSearchFieldProps) {
+  function answerKey(event: KeyboardEvent<HTMLInputElement>): void {
+    if (isComposing(event) || !MENU_KEYS.has(event.key)) event.stopPropagation();
+    if (!isEnter(event)) return;
+    event.preventDefault();
+    const section = event.currentTarget.closest('section');
+    section?.querySelector<HTMLButtonElement>('ul button:enabled')?.click();
+  }
+  return (
+    <label className="-mx-1 -mt-1 mb-1 flex items-center gap-2 border-b px-3 py-1 text-text-tertiary">
+      <Search aria-hidden strokeWidth={2} className="size-3.5 shrink-0" />
+      <input
+        type="search"
+        aria-label={label}
+        placeholder={label}
+        value={query}
+        autoComplete="off"
+        spellCheck={false}
+        className="h-7 min-w-0 flex-1 border-0 bg-transparent text-sm text-text-primary shadow-none outline-none [&::-webkit-search-cancel-button]:hidden"
+        onChange={({ target }) => change(target.value)}
+        onKeyDown={answerKey}
+      />
+    </label>
+  );
+}
+
+interface PickerProps {
+  label: string;
+  search: PickerSearchFieldProps;
+  /** The entries, each in a list item. */
+  children: ReactNode;
+  /** What there is to say about the list, such as that nothing matches. */
+  status?: string | undefined;
+  footer: ReactNode;
+}
+
+/** A searchable list beside the composer's menu. */
+export function Picker({ label, search, children, status, footer }: PickerProps) {
+  return (
+    <section aria-label={label}>
+      <PickerSearchField {...search} />
+      <ul className="max-h-[min(20rem,50vh)] overflow-y-auto overscroll-contain">{children}</ul>
+      <output className="block px-2 py-1.5 text-xs text-pretty text-text-tertiary empty:hidden">
+        {status}
+      </output>
+      <div className="-mx-1 mt-1 -mb-1 border-t p-1">{footer}</div>
+    </section>
+  );
+}
+
+/** Whether one of the texts holds what was typed. */
+export const matchesQuery = (query: string, ...texts: readonly string[]): boolean =>
+  texts.join(' ').toLowerCase().includes(query.trim().toLowerCase());

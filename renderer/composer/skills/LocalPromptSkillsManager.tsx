@@ -1,0 +1,57 @@
+import { useState } from 'react';
+import { Button } from '../../shell/ui/Button.tsx';
+import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
+import { PromptSkillImport } from './PromptSkillImport.tsx';
+import { usePromptSkills, writePromptSkills } from './promptSkills.ts';
+
+/** The skills that the account has imported on this computer. */
+export function LocalPromptSkillsManager() {
+  const { owner, skills, error } = usePromptSkills();
+  const [confirming, setConfirming] = useState('');
+  const [failure, setFailure] = useState('');
+
+  function remove(name: string): void {
+    try {
+      writePromptSkills(owner ?? '', name);
+      setConfirming('');
+      setFailure('');
+    } catch (reason) {
+      console.error('Failed to remove a skill:', reason);
+      setFailure('未能移除技能，请重新加载后重试。');
+    }
+  }
+
+  return (
+    <section aria-label="本机提示技能" className="text-sm">
+      <div className="flex flex-wrap items-center justify-between gap-2">
+        <h2 className="font-semibold">本机提示技能</h2>
+        <PromptSkillImport owner={owner} />
+      </div>
+      <ErrorLine text={failure || error} />
+      {owner === '' && <p className="py-2 text-text-secondary">请登录后管理本机提示技能。</p>}
+      <ul className="divide-y">
+        {skills.map(({ name }) => (
+          <li key={name} className="flex min-h-10 items-center gap-2">
+            <span className="flex-1 truncate" title={name}>
+              {name}
+            </span>
+            {name === confirming ? (
+              <>
+                <Button size="xs" variant="outline" onClick={() => setConfirming('')}>
+                  取消
+                </Button>
+                <Button size="xs" variant="destructive" onClick={() => remove(name)}>
+                  确认移除
+                </Button>
+              </>
+            ) : (
+              <Button size="xs" variant="outline" onClick={() => setConfirming(name)}>
+                移除
+              </Button>
+            )}
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}

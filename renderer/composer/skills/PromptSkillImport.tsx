@@ -1,0 +1,94 @@
+import { FileUp } from 'lucide-react';
+import { useRef, useState } from 'react';
+import { ownerIdOf } from '../../../shared/account.ts';
+import { desktopBridge } from '../../agent/bridge.ts';
+import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
+import { Button } from '../../shell/ui/Button.tsx';
+import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
+import { PickItem } from '../PickList.tsx';
+import { parseSkillMarkdown, writePromptSkills } from './promptSkills.ts';
+
+const LARGEST_FILE = 16_384;
+
+/** Fails without a change when another account has signed in since the menu was opened. */
+async function importPromptSkill(owner: string, file: File): Promise<void> {
+  if (file.size > LARGEST_FILE) {
+    throw new Error('文件过大，请选择 16 KiB 以内的 Markdown 文件。');
+  }
+  const skill = parseSkillMarkdown(file.name, await file.text());
+  const profile = await desktopBridge.orvaneGetProfile();
+  if (!profile || ownerIdOf(profile) !== owner) {
+    throw new Error('账号已变更，请重新打开技能菜单。');
+  }
+  writePromptSkills(owner, skill);
+}
+
+/** Takes a Markdown file into the skills of `owner`. */
+export function PromptSkillImport({ owner }: { owner: string | undefined }) {
+  const chooser = useRef<HTMLInputElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  const [isImporting, setImporting] = useState(false);
+  const [error, setError] = useState('');
+
+  async function take(file: File): Promise<void> {
+    if (!owner || isImporting) return;
+    setImporting(true);
+    setError('');
+    try {
+      await importPromptSkill(owner, file);
+      setOpen(false);
+    } catch (reason) {
+      setError(getErrorMessage(reason) || '读取技能文件失败。');
+    } finally {
+      setImporting(false);
+    }
+  }
+
+  return (
+    <>
+      <PickItem
+        className="w-auto"
+        disabled={!owner || isImporting}
+        aria-expanded={isOpen}
+        onClick={() => {
+          setError('');
+          setOpen(!isOpen);
+        }}
+      >
+        <FileUp aria-hidden />
+        从本地添加
+      </PickItem>
+      {isOpen && (
+        <div className="grid gap-2 px-2 py-1.5 text-xs">
+          <p className="text-pretty text-text-secondary">
+            只导入 Markdown 正文，最多 3000
+            字，不执行脚本。内容以明文保存在本机，选中后插入对话。请勿包含密钥或隐私资料。
+          </p>
+          <ErrorLine text={error} />
+          <input
+            ref={chooser}
+            type="file"
+            hidden
+            aria-label="本机技能文件"
+            accept=".md,text/markdown"
+            onChange={({ target }) => {
+              const [file] = target.files ?? [];
+              // The same file may be chosen again.
+              target.value = '';
+              if (file) void take(file);
+            }}
+          />
+          <Button
+            size="sm"
+            variant="outline"
+            className="justify-self-start"
+            disabled={isImporting}
+            onClick={() => chooser.current?.click()}
+          >
+            选择 SKILL.md
+          </Button>
+        </div>
+      )}
+    </>
+  );
+}
