@@ -21,6 +21,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { flushSync } from 'react-dom';
 import { classes } from '../shell/classes.ts';
 import { PickItem, PickList } from './PickList.tsx';
 
@@ -65,24 +66,18 @@ export function AddMenuEntries({ ref: column, content }: AddMenuEntriesProps) {
   const panel = useRef<HTMLDivElement>(null);
   const hasPanel = ({ key }: MenuItem) => typeof content[key] !== 'function';
 
-  /** With the next frame: the panel must be there, and the entries to be seen. */
-  const focusSoon = (find: () => HTMLElement | null | undefined) =>
-    requestAnimationFrame(() => find()?.focus({ preventScroll: true }));
-
+  // Both put the focus at once: the next key may be on its way already.
   function enter(item: MenuItem): void {
-    setCurrent(item);
-    focusSoon(() => {
-      const controls = [
-        ...(panel.current?.querySelectorAll<HTMLElement>('input, button:not([data-back])') ?? []),
-      ].filter((control) => control.checkVisibility());
-      return controls.find(isTextField) ?? controls[0];
-    });
+    flushSync(() => setCurrent(item));
+    const all = panel.current?.querySelectorAll<HTMLElement>('input, button:not([data-back])');
+    const controls = [...(all ?? [])].filter((control) => control.checkVisibility());
+    (controls.find(isTextField) ?? controls[0])?.focus({ preventScroll: true });
   }
 
   function goBack(): void {
     const entry = column.current?.querySelector<HTMLElement>('[aria-expanded=true]');
-    if (isNarrow()) setCurrent(undefined);
-    focusSoon(() => entry);
+    if (isNarrow()) flushSync(() => setCurrent(undefined));
+    entry?.focus({ preventScroll: true });
   }
 
   /** Who types in a panel keeps it, whatever the pointer crosses on its way there. */

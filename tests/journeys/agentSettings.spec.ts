@@ -192,7 +192,8 @@ test('a problem report holds the session but no secret; a deleted credential is 
 
   await button('添加').click();
   await button('添加文件').focus();
-  for (const key of ['ArrowRight', 'ArrowUp', 'Enter']) await page.keyboard.press(key);
+  await page.keyboard.press('ArrowRight');
+  await button('生成诊断包').press('Enter');
   await button('下载').click();
   const saved = () => globSync(join(application.folder, 'Downloads/diagnostics_*.json'));
   await expect.poll(saved).toHaveLength(1);
