@@ -18,6 +18,7 @@ import type { Draft } from '../input/drafts.ts';
 import { keptFiles } from '../attachments/droppedFiles.ts';
 import { useDropReceiver } from '../attachments/dropSurface.ts';
 import { insertText } from '../input/insertText.ts';
+import { marketSkillSelection } from '../skills/catalogInstructions.ts';
 import type { Selections } from '../sending/keptSelections.ts';
 import type { ComposerSubmission } from '../sending/messageAssembly.ts';
 import { setCurrentApp, useCurrentApp } from './currentApp.ts';
@@ -158,6 +159,12 @@ export function NewTaskHome({ setView, draftRef, selectionDraftRef }: NewTaskHom
             draftRef={draftRef}
             placeholder={app?.placeholder || undefined}
             selectionDraftRef={selectionDraftRef}
+            appSkill={
+              app?.marketPrompt && {
+                item: marketSkillSelection(app.marketPrompt),
+                onRemove: leaveApp,
+              }
+            }
             chatState={isCreating ? 'loadingConversation' : 'idle'}
             handleSubmit={(submission, policy) => {
               if (isCreating || !policy) return false;

@@ -2,7 +2,7 @@ import { UsersRound } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { useProfileOwner } from '../../account/profileOwner.ts';
-import { AgentAvatar } from '../../team/AgentAvatar.tsx';
+import { EmployeePortrait } from '../../team/EmployeePortrait.tsx';
 import {
   buildExpertSelection,
   expertDisplayName,
@@ -70,7 +70,7 @@ export function ExpertPicker({ sessionId, close, onSelect }: ExpertPickerProps) 
               close();
             }}
           >
-            <AgentAvatar name={member.name} size={28} />
+            <EmployeePortrait role={member.role} employeeId={member.id} size={28} />
             <span className="flex-1 truncate">{expertDisplayName(member)}</span>
             {hired.has(member.id) && <small className="text-xs text-text-tertiary">已聘</small>}
           </PickItem>

@@ -1,7 +1,7 @@
 import { Sparkles, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { classes } from '../../shell/classes.ts';
-import { AgentAvatar } from '../../team/AgentAvatar.tsx';
+import { EmployeePortrait } from '../../team/EmployeePortrait.tsx';
 import type { TeamSelection } from '../../team/sessionTeam.ts';
 import type { ComposerSelection } from '../sending/selections.ts';
 
@@ -47,7 +47,7 @@ interface SelectionChipProps {
 /** The chip of an expert or a skill. */
 export function SelectionChip({ item: { title, expert }, ...rest }: SelectionChipProps) {
   const icon = expert ? (
-    <AgentAvatar name={expert.name} size={16} />
+    <EmployeePortrait role={expert.role} employeeId={expert.id} size={16} />
   ) : (
     <Sparkles aria-hidden strokeWidth={2} className="size-[13px] shrink-0 text-text-secondary" />
   );
@@ -71,7 +71,7 @@ interface TeamChipProps {
 export function TeamChip({ team: { name, lead, members }, ...rest }: TeamChipProps) {
   return (
     <Chip
-      icon={<AgentAvatar name={lead.name} size={18} />}
+      icon={<EmployeePortrait role={lead.role} employeeId={lead.id} size={18} />}
       title={name}
       hint={`${name} · ${lead.name} · ${members.length + 1} 人 · 点击移除`}
       label={`移除团队 ${name}`}

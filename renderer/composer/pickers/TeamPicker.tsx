@@ -1,7 +1,7 @@
 import { Settings2 } from 'lucide-react';
 import { useState } from 'react';
 import { useNavigate } from 'react-router';
-import { AgentAvatar } from '../../team/AgentAvatar.tsx';
+import { EmployeePortrait } from '../../team/EmployeePortrait.tsx';
 import { type ExpertTeam, expertTeams } from '../../team/expertTeams.ts';
 import { recentTeamIds, setSessionTeam, useSessionTeam } from '../../team/sessionTeam.ts';
 import { hiredTeamMembers } from '../../team/teamRoster.ts';
@@ -52,30 +52,38 @@ export function TeamPicker({ sessionId, close }: TeamPickerProps) {
         </PickItem>
       }
     >
-      {shown.map((team) => (
-        <li key={team.id}>
-          <PickItem
-            className="min-h-11"
-            title={team.summary}
-            disabled={!scope}
-            isCurrent={team.id === current}
-            aria-pressed={team.id === current}
-            onClick={() => {
-              if (!scope) return;
-              setSessionTeam(scope, sessionId, team.id === current ? undefined : team.id);
-              close();
-            }}
-          >
-            <AgentAvatar name={team.members[0].name} size={28} />
-            <span className="min-w-0 flex-1">
-              <span className="block truncate">{team.name}</span>
-              <small className="block truncate text-xs text-text-tertiary">
-                {team.members[0].name} · {countOf(team)} 人
-              </small>
-            </span>
-          </PickItem>
-        </li>
-      ))}
+      {shown.map((team) => {
+        const {
+          id,
+          name,
+          summary,
+          members: [lead],
+        } = team;
+        const isCurrent = id === current;
+        return (
+          <li key={id}>
+            <PickItem
+              className="min-h-11"
+              title={summary}
+              disabled={!scope}
+              isCurrent={isCurrent}
+              aria-pressed={isCurrent}
+              onClick={() => {
+                if (scope) setSessionTeam(scope, sessionId, isCurrent ? undefined : id);
+                close();
+              }}
+            >
+              <EmployeePortrait role={lead.role} employeeId={lead.id} size={28} />
+              <span className="min-w-0 flex-1">
+                <span className="block truncate">{name}</span>
+                <small className="block truncate text-xs text-text-tertiary">
+                  {lead.name} · {countOf(team)} 人
+                </small>
+              </span>
+            </PickItem>
+          </li>
+        );
+      })}
     </Picker>
   );
 }
