@@ -2,7 +2,7 @@ import { useCallback, useEffect, useEffectEvent, useRef } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { SidebarAccountPanel } from '../account/panel/SidebarAccountPanel.tsx';
 import { pairSessionPath } from '../agent/views.ts';
-import type { navigationItems, SessionFilter } from '../shell/navigation/navigation.ts';
+import { navigationItems, type SessionFilter } from '../shell/navigation/navigation.ts';
 import { useNavigationContext } from '../shell/navigation/NavigationContext.tsx';
 import { NavigationItemButton } from '../shell/navigation/NavigationItemButton.tsx';
 import { fetchRecentSessions, showRecentSession } from './recentSessions.ts';
@@ -13,8 +13,6 @@ interface NavigationPanelProps {
   filter: SessionFilter;
   clearFilter: () => void;
   activeLiveVoiceSessionId: string | null;
-  /** The screens that can be opened. */
-  items: typeof navigationItems;
 }
 
 function isTyping(): boolean {
@@ -26,7 +24,6 @@ export function NavigationPanel({
   filter,
   clearFilter,
   activeLiveVoiceSessionId,
-  items,
 }: NavigationPanelProps) {
   const { isNavExpanded, hasMovedByItself } = useNavigationContext();
   const { pathname, search } = useLocation();
@@ -68,7 +65,7 @@ export function NavigationPanel({
       className="flex min-h-0 flex-1 flex-col text-sm focus-visible:shadow-none focus-visible:outline-none"
     >
       <nav className="px-2 pb-2">
-        {items.map((item) => (
+        {navigationItems.map((item) => (
           <NavigationItemButton
             key={item.id}
             item={item}

@@ -39,7 +39,7 @@ async function start(env: NodeJS.ProcessEnv = {}): Promise<void> {
   ({ page } = application);
   await signIn(application, page);
   // By then the sign-in has stored its own model.
-  await expect(button('扩展')).toBeVisible();
+  await expect(button('技能')).toBeVisible();
   const agent = await AgentWindow.openBeside(page);
   const providerId = await agent.addProvider('Scripted', model.url, 'first-model');
   await agent.nimbrel.defaultsSave_unstable({ providerId, modelId: 'first-model' });
@@ -51,8 +51,13 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const field = (name: string) => page.getByRole('textbox', { name, exact: true });
 const card = (name: string) => page.locator(`#extension-${name}`);
 
+async function openExtensions(): Promise<void> {
+  await button('技能').click();
+  await button('管理自定义连接器').click();
+}
+
 async function openAddDialog(name: string): Promise<void> {
-  await button('扩展').click();
+  await openExtensions();
   await button('添加自定义扩展').click();
   await field('扩展名称').fill(name);
 }
@@ -75,7 +80,7 @@ async function callInNewChat(tool: string, { isAsked = true } = {}): Promise<str
 }
 
 async function removeExtension(id: string): Promise<void> {
-  await button('扩展').click();
+  await openExtensions();
   await card(id).getByRole('button').click();
   await button('移除扩展').click();
   await button('确认移除').click();
@@ -125,7 +130,7 @@ test('a program with a secret: refused while wrong, used, forbidden, renamed, re
   expect(await callInNewChat('vault__open', { isAsked: false })).toContain('已设为禁止使用');
 
   // Its secret and its restriction come along to the new name.
-  await button('扩展').click();
+  await openExtensions();
   await card('vault').getByRole('button').click();
   await expect(field('值').first()).toHaveValue('••••••••');
   await field('扩展名称').fill('safe');
@@ -167,7 +172,7 @@ test('a service behind a header: its key lies among the secrets, and goes with i
   expect(await callInNewChat('remote__open')).toBe('白银');
   expect(placesOf(application, [VAULT_KEY])).toEqual(['secrets.yaml']);
 
-  await button('扩展').click();
+  await openExtensions();
   await card('remote').getByRole('switch').click();
   await expect(page.getByText('Extension removed from defaults')).toBeVisible();
   await expect(card('remote').getByRole('switch')).toBeFocused();
@@ -180,7 +185,7 @@ test('a service behind a header: its key lies among the secrets, and goes with i
 
 /** Hands a link over as the system does, by starting the program once more. */
 async function openLink(query: string, title: string) {
-  await expect(button('扩展')).toBeVisible();
+  await expect(button('技能')).toBeVisible();
   await application.startBeside(`orvane://extension?${query}`);
   const dialog = page.getByRole('dialog', { name: title });
   await expect(dialog).toBeVisible();

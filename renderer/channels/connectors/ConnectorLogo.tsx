@@ -79,7 +79,10 @@ export function ConnectorLogo({
     <span
       aria-hidden
       className={classes(
-        '@container grid shrink-0 place-items-center overflow-hidden rounded-[24%]',
+        '@container relative grid shrink-0 place-items-center overflow-hidden rounded-[24%]',
+        // White on a white page still has an edge.
+        mark &&
+          'after:absolute after:inset-0 after:rounded-[inherit] after:inset-ring after:inset-ring-black/10',
         className,
       )}
       style={mark ? undefined : { background: `hsl(${hueOf(name)} 45% 48% / 20%)` }}

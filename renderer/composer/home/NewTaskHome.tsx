@@ -122,7 +122,7 @@ export function NewTaskHome({ setView, draftRef, selectionDraftRef }: NewTaskHom
       toast(
         <span className="flex items-center gap-2">
           请先开启“{label}”所需的技能
-          <Button variant="outline" size="xs" onClick={() => setView('extensions')}>
+          <Button variant="outline" size="xs" onClick={() => setView('skills')}>
             去开启
           </Button>
         </span>,

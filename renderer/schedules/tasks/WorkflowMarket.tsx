@@ -1,4 +1,4 @@
-import { ArrowRight, Check, ChevronRight, Plus, Search, SearchX } from 'lucide-react';
+import { ArrowRight, Check, ChevronRight, Plus, SearchX } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { type SavedRecipe, saveRecipe } from '../../agent/recipes/savedRecipes.ts';
@@ -6,7 +6,7 @@ import { showErrorToast, showSuccessToast } from '../../shell/toasts/toasts.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
 import { EmptyState } from '../../shell/ui/EmptyState.tsx';
-import { Input } from '../../shell/ui/Input.tsx';
+import { SearchField } from '../../shell/ui/SearchField.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
 import { FilterButton } from '../../shell/ui/FilterButton.tsx';
 import {
@@ -89,20 +89,13 @@ export function WorkflowMarket({
             </FilterButton>
           ))}
         </fieldset>
-        <div className="relative ml-auto w-56">
-          <Search
-            aria-hidden
-            className="absolute top-2 left-2.5 size-4 text-text-secondary"
-            strokeWidth={1.75}
-          />
-          <Input
-            aria-label="搜索市场工作流"
-            placeholder="搜索工作流"
-            className="h-8 pl-8 text-sm"
-            value={search}
-            onChange={({ target }) => setSearch(target.value)}
-          />
-        </div>
+        <SearchField
+          label="搜索市场工作流"
+          placeholder="搜索工作流"
+          className="ml-auto"
+          value={search}
+          onChange={setSearch}
+        />
       </div>
       {templates.length > 0 ? (
         <ul className="grid grid-cols-[repeat(auto-fill,minmax(264px,1fr))] gap-3">

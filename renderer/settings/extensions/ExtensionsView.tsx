@@ -1,10 +1,7 @@
 import { Plus } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
-import {
-  type ConfiguredExtension,
-  getMissingExtensionKeys,
-} from '../../agent/extensions/extensions.ts';
+import type { ConfiguredExtension } from '../../agent/extensions/extensions.ts';
 import { extensionConfig } from '../../agent/records/extensions.ts';
 import { z } from '../../agent/records/zod.ts';
 import type { ViewState } from '../../agent/views.ts';
@@ -14,6 +11,8 @@ import { SearchView } from '../../shell/find/SearchView.tsx';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { PageLayout } from '../../shell/ui/PageLayout.tsx';
+import { Tabs, TabsContent, TabsList, TabsTrigger } from '../../shell/ui/Tabs.tsx';
+import { SkillMarket } from '../skills/SkillMarket.tsx';
 import { BrowserControllers } from './browsers/BrowserControllers.tsx';
 import { highlightExtension } from './extensionCards.ts';
 import { deleteExtension, toggleExtension, updateExtension } from './extensionChanges.ts';
@@ -25,6 +24,7 @@ import {
   formToExtensionConfig,
 } from './form/extensionForm.ts';
 import { ExtensionModal } from './form/ExtensionModal.tsx';
+import { useMissingKeys } from './useMissingKeys.tsx';
 
 const messages = defineMessages({
   addCustomExtension: {
@@ -112,58 +112,58 @@ function LinkArrival({ viewOptions }: { viewOptions: ViewState }) {
   );
 }
 
-/** Reads the list anew, as another window may have changed it; answers the keys that cannot run. */
-function useMissingKeys(): readonly string[] {
-  const { extensionsList, getExtensions } = useConfig();
-  const [missingKeys, setMissingKeys] = useState<readonly string[]>([]);
-  useEffect(() => {
-    getExtensions(true).catch((error: unknown) =>
-      console.error('Failed to load extensions:', error),
-    );
-  }, [getExtensions]);
-  useEffect(() => {
-    getMissingExtensionKeys().then(setMissingKeys, () => undefined);
-  }, [extensionsList]);
-  return missingKeys;
-}
-
 /** The extensions that new chats can use. */
 export function ExtensionsView({ viewOptions }: { viewOptions: ViewState }) {
   const { formatMessage } = useIntl();
   const store = useConfig();
   const missingKeys = useMissingKeys();
+  const [tab, setTab] = useState<'installed' | 'market'>('installed');
   const [searchTerm, setSearchTerm] = useState('');
   const [dialog, setDialog] = useState<'add' | ConfiguredExtension>();
   const closeDialog = () => setDialog(undefined);
 
   return (
     <PageLayout removeTopPadding>
-      <header className="mx-auto grid w-full max-w-[1400px] justify-items-start gap-3 px-8 pt-12 pb-4">
-        <h1 className="text-heading-lg">技能与连接器</h1>
-        <Button size="sm" onClick={() => setDialog('add')}>
-          <Plus aria-hidden />
-          {formatMessage(messages.addCustomExtension)}
-        </Button>
-      </header>
-      <div className="min-h-0 flex-1 overflow-y-auto">
-        <SearchView
-          className="mx-auto max-w-[1400px] px-8 pb-8"
-          placeholder={formatMessage(messages.searchPlaceholder)}
-          showCaseSensitive={false}
-          onSearch={setSearchTerm}
-        >
-          <div className="grid gap-3">
-            <BrowserControllers missingKeys={missingKeys} />
-            <ExtensionList
-              extensions={store.extensionsList}
-              missingKeys={missingKeys}
-              searchTerm={searchTerm}
-              onToggle={(extension) => toggleExtension(store, extension, missingKeys)}
-              onConfigure={setDialog}
-            />
-          </div>
-        </SearchView>
-      </div>
+      <Tabs value={tab} onValueChange={setTab} className="flex min-h-0 flex-1 flex-col">
+        <header className="mx-auto grid w-full max-w-[1400px] justify-items-start gap-3 px-8 pt-12 pb-4">
+          <h1 className="text-heading-lg">技能与连接器</h1>
+          <TabsList aria-label="扩展视图">
+            <TabsTrigger value="installed">已安装</TabsTrigger>
+            <TabsTrigger value="market">技能市场</TabsTrigger>
+          </TabsList>
+          {tab === 'installed' && (
+            <Button size="sm" onClick={() => setDialog('add')}>
+              <Plus aria-hidden />
+              {formatMessage(messages.addCustomExtension)}
+            </Button>
+          )}
+        </header>
+        <TabsContent key={tab} value={tab} tabIndex={-1} className="min-h-0 flex-1 overflow-y-auto">
+          {tab === 'market' ? (
+            <div className="mx-auto max-w-[1400px] px-8 pb-8">
+              <SkillMarket />
+            </div>
+          ) : (
+            <SearchView
+              className="mx-auto max-w-[1400px] px-8 pb-8"
+              placeholder={formatMessage(messages.searchPlaceholder)}
+              showCaseSensitive={false}
+              onSearch={setSearchTerm}
+            >
+              <div className="grid gap-3">
+                <BrowserControllers missingKeys={missingKeys} />
+                <ExtensionList
+                  extensions={store.extensionsList}
+                  missingKeys={missingKeys}
+                  searchTerm={searchTerm}
+                  onToggle={(extension) => toggleExtension(store, extension, missingKeys)}
+                  onConfigure={setDialog}
+                />
+              </div>
+            </SearchView>
+          )}
+        </TabsContent>
+      </Tabs>
       {dialog === 'add' ? (
         <AddDialog initialData={createEmptyExtensionForm()} onClose={closeDialog} />
       ) : (

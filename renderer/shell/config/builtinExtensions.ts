@@ -251,7 +251,11 @@ function repairLauncher(
   return extension.cmd === foreign ? { ...config, cmd } : undefined;
 }
 
-function toConfig(row: BuiltinExtension, platform: Platform): ExtensionConfig {
+/** As the agent's configuration holds it. */
+export function builtinExtensionConfig(
+  row: BuiltinExtension,
+  platform = getPlatform(),
+): ExtensionConfig {
   const { id: name, description, display_name, timeout = 300 } = row;
   if (row.type === 'builtin') {
     return { type: 'builtin', name, description, display_name, timeout, bundled: true };
@@ -282,7 +286,7 @@ export async function syncBuiltinExtensions(
       const existing = configured.find((extension) => configKeyOf(extension) === row.id);
       if (existing?.bundled) continue;
       const enabledAtFirst = row.enabled && !(row.id === 'orvane-browser' && platform === 'darwin');
-      await add(row.id, toConfig(row, platform), existing?.enabled ?? enabledAtFirst);
+      await add(row.id, builtinExtensionConfig(row, platform), existing?.enabled ?? enabledAtFirst);
     }
   } catch (error) {
     console.error('Failed to sync built-in extensions:', error);

@@ -29,13 +29,6 @@ export const navigationItems: readonly NavigationItem[] = [
   { id: 'sessions', path: '/sessions', label: 'Session History', icon: History },
 ];
 
-export const extensionsNavItem: NavigationItem = {
-  id: 'extensions',
-  path: '/extensions',
-  label: 'Extensions',
-  icon: Blocks,
-};
-
 export const settingsNavItem: NavigationItem = {
   id: 'settings',
   path: '/settings',

@@ -8,7 +8,7 @@ import type { LiveVoiceController } from '../liveVoice.ts';
 import type { SessionFilter } from '../navigation/navigation.ts';
 import { useStore } from '../../lib/store.ts';
 import { HeaderStrip } from './HeaderStrip.tsx';
-import { finishedItems, screens } from './screens.tsx';
+import { screens } from './screens.tsx';
 import { isMatrixSession, isSorvelSession } from './seams.ts';
 import { Sidebar } from './Sidebar.tsx';
 
@@ -57,7 +57,6 @@ export function AppLayoutContent({ liveVoice }: AppLayoutProps) {
                 filter={filter}
                 clearFilter={() => setFilter('all')}
                 activeLiveVoiceSessionId={liveVoice.activeSessionId}
-                items={finishedItems}
               />
             </Suspense>
           </Sidebar>

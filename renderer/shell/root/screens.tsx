@@ -12,7 +12,6 @@ import type { Selections } from '../../composer/sending/keptSelections.ts';
 import { ModelAndProviderProvider } from '../../models/ModelAndProviderProvider.tsx';
 import { ExtensionInstallModal } from '../../settings/extensions/links/ExtensionInstallModal.tsx';
 import type { LiveVoiceController } from '../liveVoice.ts';
-import { extensionsNavItem, navigationItems } from '../navigation/navigation.ts';
 import { offerScreenCode } from '../navigation/prefetch.ts';
 import { NavigationPanel } from '../../sessions/NavigationPanel.tsx';
 import { QuickSessionSearchDialog } from '../../sessions/QuickSessionSearchDialog.tsx';
@@ -45,19 +44,13 @@ function screen<Props extends object>(
   };
 }
 
-const unfinished = new Set<unknown>();
-
 /** Stands for a screen that is still to be built, and says so. */
 function notYet<Props>(name: string): ComponentType<Props> {
-  function NotYet() {
-    return (
-      <EmptyState icon={Hammer} title={name} className="h-full content-center">
-        这个页面还没有做好。
-      </EmptyState>
-    );
-  }
-  unfinished.add(NotYet);
-  return NotYet;
+  return () => (
+    <EmptyState icon={Hammer} title={name} className="h-full content-center">
+      这个页面还没有做好。
+    </EmptyState>
+  );
 }
 
 /** Stands for a part of the window that is still to be built: nothing is there. */
@@ -127,7 +120,9 @@ export const screens = {
     () => import('../../settings/extensions/ExtensionsView.tsx').then((m) => m.ExtensionsView),
     { path: '/extensions' },
   ),
-  AppsView: notYet('应用'),
+  AppsView: screen(() => import('../../settings/discover/AppsView.tsx').then((m) => m.AppsView), {
+    path: '/apps',
+  }),
   PhoneConversationRoute: notYet('手机对话'),
   SessionsRoute: screen(
     () => import('../../sessions/history/SessionsRoute.tsx').then((module) => module.SessionsRoute),
@@ -149,24 +144,13 @@ export const screens = {
     () => import('../../workspace/library/LibraryRoute.tsx').then((module) => module.LibraryRoute),
     { path: '/library' },
   ),
-  SkillsView: notYet('技能'),
+  SkillsView: screen(
+    () => import('../../settings/skills/SkillsView.tsx').then((m) => m.SkillsView),
+    { path: '/skills' },
+  ),
   PermissionSettingsView: screen(() =>
     import('../../settings/permissions/PermissionSettingsView.tsx').then(
       (m) => m.PermissionSettingsView,
     ),
   ),
 };
-
-const screensByItem: Readonly<Record<string, unknown>> = {
-  skills: screens.SkillsView,
-  apps: screens.AppsView,
-  scheduler: screens.SchedulesView,
-  library: screens.LibraryRoute,
-  sessions: screens.SessionsRoute,
-};
-
-/** The sidebar leads to what there is. The way to the extensions is by the skills, once they are. */
-export const finishedItems = navigationItems.flatMap((item) => {
-  if (!unfinished.has(screensByItem[item.id])) return [item];
-  return item.id === 'skills' ? [extensionsNavItem] : [];
-});

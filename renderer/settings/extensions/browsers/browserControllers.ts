@@ -16,6 +16,9 @@ const browserControllers = [
 ] as const;
 export type BrowserController = (typeof browserControllers)[number];
 
+export const isBrowserController = (name: string): boolean =>
+  browserControllers.some(({ extension }) => extension === name);
+
 export const supportedControllers = (): BrowserController[] =>
   browserControllers.filter(({ extension }) => isExtensionSupportedOnPlatform(extension));
 

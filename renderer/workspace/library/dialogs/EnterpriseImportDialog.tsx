@@ -12,7 +12,7 @@ import { fileTitle } from '../../../team/enterprise/utf8File.ts';
 import { scopedWorkbenchRequest, type TeamScope } from '../../../team/teamScope.ts';
 import { PlainName } from '../PlainName.tsx';
 import { readImportableText } from './importableText.ts';
-import { LibraryForm } from './LibraryForm.tsx';
+import { FormDialog } from '../../../shell/ui/FormDialog.tsx';
 
 /** A project that takes documents. */
 interface ImportTarget {
@@ -92,7 +92,7 @@ export function EnterpriseImportDialog({
     }
   }
   return (
-    <LibraryForm
+    <FormDialog
       title="加入企业知识库"
       description={
         <>
@@ -137,6 +137,6 @@ export function EnterpriseImportDialog({
           />
         </>
       )}
-    </LibraryForm>
+    </FormDialog>
   );
 }

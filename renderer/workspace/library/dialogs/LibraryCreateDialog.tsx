@@ -6,7 +6,7 @@ import { LongTextField } from '../../../shell/ui/LongTextField.tsx';
 import type { Library } from '../library.ts';
 import { createDocument } from '../libraryActions.ts';
 import { creationFolder, isBusy } from '../libraryState.ts';
-import { LibraryForm } from './LibraryForm.tsx';
+import { FormDialog } from '../../../shell/ui/FormDialog.tsx';
 import {
   defaultName,
   type DocumentKind,
@@ -44,7 +44,7 @@ export function LibraryCreateDialog({ library, kind }: LibraryCreateDialogProps)
     }
   }
   return (
-    <LibraryForm
+    <FormDialog
       title={isLink ? '添加链接' : `新建 ${label}`}
       description={`保存到 ${library.locate(creationFolder(state))}`}
       busy={isBusy(state)}
@@ -75,6 +75,6 @@ export function LibraryCreateDialog({ library, kind }: LibraryCreateDialogProps)
         value={content}
         onChange={(event) => setContent(event.target.value)}
       />
-    </LibraryForm>
+    </FormDialog>
   );
 }

@@ -6,7 +6,7 @@ import { Input } from '../../../shell/ui/Input.tsx';
 import type { Library } from '../library.ts';
 import { saveFolder } from '../libraryActions.ts';
 import { creationFolder, isBusy } from '../libraryState.ts';
-import { LibraryForm } from './LibraryForm.tsx';
+import { FormDialog } from '../../../shell/ui/FormDialog.tsx';
 
 const MOST_NAME = 120;
 
@@ -20,7 +20,7 @@ export function LibraryFolderDialog({ library, folder }: LibraryFolderDialogProp
   const state = useStore(library.state);
   const [name, setName] = useState(folder?.name ?? '');
   return (
-    <LibraryForm
+    <FormDialog
       title={folder ? '重命名文件夹' : '新建文件夹'}
       description={`保存到 ${library.locate(creationFolder(state))}`}
       busy={isBusy(state)}
@@ -39,6 +39,6 @@ export function LibraryFolderDialog({ library, folder }: LibraryFolderDialogProp
           onChange={(event) => setName(event.target.value)}
         />
       </Field>
-    </LibraryForm>
+    </FormDialog>
   );
 }

@@ -7,7 +7,7 @@ import type { Library } from '../library.ts';
 import { moveItem } from '../libraryActions.ts';
 import { isBusy } from '../libraryState.ts';
 import { PlainName } from '../PlainName.tsx';
-import { LibraryForm } from './LibraryForm.tsx';
+import { FormDialog } from '../../../shell/ui/FormDialog.tsx';
 
 /** Stands for the root, which has no id of its own. */
 const ROOT = 'root';
@@ -24,7 +24,7 @@ export function LibraryMoveDialog({ library, item }: LibraryMoveDialogProps) {
   const [chosen, setChosen] = useState(current);
   const folders = [ROOT, ...(state.snapshot?.folders ?? []).map(({ id }) => id)];
   return (
-    <LibraryForm
+    <FormDialog
       title="移动文件"
       description={<PlainName>{item.name}</PlainName>}
       busy={isBusy(state)}
@@ -41,6 +41,6 @@ export function LibraryMoveDialog({ library, item }: LibraryMoveDialogProps) {
           onValueChange={setChosen}
         />
       </Field>
-    </LibraryForm>
+    </FormDialog>
   );
 }

@@ -1,11 +1,11 @@
 import { type ReactNode, useId } from 'react';
-import { Button } from '../../../shell/ui/Button.tsx';
-import { DialogFooter } from '../../../shell/ui/Dialog.tsx';
-import { DialogFrame } from '../../../shell/ui/DialogFrame.tsx';
-import { ErrorLine } from '../../../shell/ui/ErrorLine.tsx';
-import { Form } from '../../../shell/ui/Form.tsx';
+import { Button } from './Button.tsx';
+import { DialogFooter } from './Dialog.tsx';
+import { DialogFrame } from './DialogFrame.tsx';
+import { ErrorLine } from './ErrorLine.tsx';
+import { Form } from './Form.tsx';
 
-interface LibraryFormProps {
+interface FormDialogProps {
   title: string;
   description: ReactNode;
   busy: boolean;
@@ -19,7 +19,7 @@ interface LibraryFormProps {
 }
 
 /** A dialog with a few fields. It stays as it is while its answer is carried out. */
-export function LibraryForm({
+export function FormDialog({
   title,
   description,
   busy,
@@ -29,7 +29,7 @@ export function LibraryForm({
   submit,
   close,
   children,
-}: LibraryFormProps) {
+}: FormDialogProps) {
   const formId = useId();
   return (
     <DialogFrame title={title} description={description} busy={busy} holdsInput onClose={close}>

@@ -1,0 +1,12 @@
+import { LocalApps } from './LocalApps.tsx';
+import { OnlineApps } from './OnlineApps.tsx';
+
+export function AppsTab({ query }: { query: string }) {
+  const wanted = query.trim().toLocaleLowerCase();
+  return (
+    <div className="grid gap-8">
+      <OnlineApps query={wanted} />
+      <LocalApps query={wanted} />
+    </div>
+  );
+}

@@ -1,0 +1,89 @@
+import { useState } from 'react';
+import { useNavigate } from 'react-router';
+import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
+import type { ConfiguredExtension } from '../../agent/extensions/extensions.ts';
+import { COMPONENT_MISSING, configKeyOf } from '../../shell/config/builtinExtensions.ts';
+import { useConfig } from '../../shell/config/ConfigContext.tsx';
+import { getExtensionDisplayName } from '../../shell/config/extensionNames.ts';
+import { toast } from '../../shell/toasts/toasts.ts';
+import { Switch } from '../../shell/ui/Switch.tsx';
+import { isBrowserController } from '../extensions/browsers/browserControllers.ts';
+import { extensionDisplayInfo } from '../extensions/extensionCards.ts';
+import { MissingNote } from '../extensions/MissingNote.tsx';
+import { ExtensionIcon } from '../icons/OrvaneFeatureIcon.tsx';
+
+/** Each is switched in a place of its own. */
+const isSwitchedElsewhere = (name: string) =>
+  ['memory', 'orvane-sorvel'].includes(name) || isBrowserController(name);
+
+/** Which extensions new chats can use. `missingKeys` name those without their program. */
+export function ExtensionSwitches({ missingKeys }: { missingKeys: readonly string[] }) {
+  const navigate = useNavigate();
+  const { extensionsList, setExtensionEnabled } = useConfig();
+  const [busyKey, setBusyKey] = useState('');
+
+  async function toggle(extension: ConfiguredExtension): Promise<void> {
+    const key = configKeyOf(extension);
+    const isOn = !extension.enabled;
+    setBusyKey(key);
+    try {
+      if (isOn && missingKeys.includes(key)) throw new Error(COMPONENT_MISSING);
+      await setExtensionEnabled(key, isOn);
+      const title = getExtensionDisplayName(extension);
+      toast.success(`${title}已${isOn ? '开启' : '关闭'}，新会话生效`);
+    } catch (error) {
+      toast.error(getErrorMessage(error) || '切换技能失败');
+    }
+    setBusyKey('');
+  }
+
+  return (
+    <section aria-label="技能与连接器" className="grid gap-3">
+      <header className="text-sm">
+        <div className="flex flex-wrap items-center justify-between gap-x-3">
+          <h2 className="text-md font-semibold">技能与连接器</h2>
+          <button
+            type="button"
+            className="text-text-info underline"
+            onClick={() => void navigate('/extensions')}
+          >
+            管理自定义连接器
+          </button>
+        </div>
+        <p className="text-text-secondary">
+          管理新会话可使用的工具。当前会话的工具可在输入框中临时切换。
+        </p>
+      </header>
+      <ul className="grid gap-3 min-[1100px]:grid-cols-2">
+        {extensionsList
+          .filter(({ name }) => !isSwitchedElsewhere(name))
+          .map((extension) => {
+            const key = configKeyOf(extension);
+            const title = getExtensionDisplayName(extension);
+            const { description } = extensionDisplayInfo(extension);
+            return (
+              <li key={key} className="flex items-start gap-3 rounded-lg border px-4 py-3">
+                <ExtensionIcon name={extension.name} className="mt-0.5 size-5" />
+                <div className="min-w-0 flex-1 text-sm">
+                  <h3 className="truncate text-md font-semibold" title={title}>
+                    {title}
+                  </h3>
+                  <p className="line-clamp-2 text-pretty text-text-secondary" title={description}>
+                    {description}
+                  </p>
+                  {missingKeys.includes(key) && <MissingNote />}
+                </div>
+                <Switch
+                  className="mt-1"
+                  aria-label={`${extension.enabled ? '关闭' : '开启'} ${title}`}
+                  checked={extension.enabled !== (busyKey === key)}
+                  readOnly={busyKey !== ''}
+                  onCheckedChange={() => void toggle(extension)}
+                />
+              </li>
+            );
+          })}
+      </ul>
+    </section>
+  );
+}

@@ -1,0 +1,42 @@
+import { Download, Trash2 } from 'lucide-react';
+import type { SourceRecord } from '../../agent/records/sources.ts';
+import { IconButton } from '../../shell/ui/IconButton.tsx';
+import { ExtensionIcon } from '../icons/OrvaneFeatureIcon.tsx';
+import { describeSkill } from './skillDocuments.ts';
+
+interface SkillRowProps {
+  skill: SourceRecord;
+  onExport: (skill: SourceRecord) => void;
+  onDelete: (skill: SourceRecord) => void;
+}
+
+/** A skill that the agent reads from a file. */
+export function SkillRow({ skill, onExport, onDelete }: SkillRowProps) {
+  const { title, description } = describeSkill(skill);
+  return (
+    <li className="flex items-start gap-3 rounded-lg border px-4 py-3">
+      <ExtensionIcon name={skill.name} className="mt-0.5 size-5" />
+      <div className="min-w-0 flex-1 text-sm">
+        <h3 className="truncate text-md font-semibold" title={title}>
+          {title}
+        </h3>
+        <p
+          className="line-clamp-2 text-pretty wrap-anywhere text-text-secondary"
+          title={description}
+        >
+          {description}
+        </p>
+      </div>
+      {skill.writable && (
+        <>
+          <IconButton size="sm" label={`导出${title}`} onClick={() => onExport(skill)}>
+            <Download aria-hidden />
+          </IconButton>
+          <IconButton size="sm" label={`删除${title}`} onClick={() => onDelete(skill)}>
+            <Trash2 aria-hidden />
+          </IconButton>
+        </>
+      )}
+    </li>
+  );
+}
