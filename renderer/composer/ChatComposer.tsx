@@ -272,7 +272,14 @@ export function ChatComposer({
             {(appSkill || skills.length > 0) && (
               <div className="mb-2 flex flex-wrap gap-1.5">
                 {appSkill && (
-                  <SelectionChip item={appSkill.item} remove={removing(appSkill.onRemove)} />
+                  <SelectionChip
+                    item={appSkill.item}
+                    remove={removing(() => {
+                      // It may have been picked before the app was opened.
+                      choice.remove(appSkill.item);
+                      appSkill.onRemove();
+                    })}
+                  />
                 )}
                 {skills.map((item) => (
                   <SelectionChip
@@ -305,6 +312,7 @@ export function ChatComposer({
               ask={access.policy.ask}
               insert={insertText}
               onSelect={choice.add}
+              onTeamPicked={() => requestAnimationFrame(focusInput)}
               onWorkingDirChange={onWorkingDirChange}
               onFiles={(chosen) => {
                 recordUsageEvent('file');
@@ -418,6 +426,7 @@ interface AddMenuProps {
   /** Adds a text to the draft, on a line of its own. */
   insert: (text: string) => void;
   onSelect: (selection: ComposerSelection) => void;
+  onTeamPicked: () => void;
   sessionId: string | null;
   directory: string;
   mode: ReactNode;
@@ -432,6 +441,7 @@ function AddMenu({
   ask,
   insert,
   onSelect,
+  onTeamPicked,
   onWorkingDirChange,
   onFiles,
 }: AddMenuProps) {
@@ -460,6 +470,7 @@ function AddMenu({
         local={() => chooser.current?.click()}
         onInsert={insert}
         onSelect={onSelect}
+        onTeamPicked={onTeamPicked}
         mode={mode}
         delegate={() => setDelegating(true)}
         extras={

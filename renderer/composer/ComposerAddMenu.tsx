@@ -29,6 +29,7 @@ interface ComposerAddMenuProps {
   /** Puts a text into the draft. */
   onInsert: (text: string) => void;
   onSelect: (selection: ComposerSelection) => void;
+  onTeamPicked: () => void;
   /** The switches of the agent's tools. */
   tools?: ReactNode;
   connectors?: ReactNode;
@@ -85,7 +86,7 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
     ),
     mode: props.mode,
     experts: <ExpertPicker sessionId={sessionId} close={close} onSelect={onSelect} />,
-    teams: <TeamPicker sessionId={sessionId} close={close} />,
+    teams: <TeamPicker sessionId={sessionId} close={close} onPicked={props.onTeamPicked} />,
     skills: (
       <SkillPicker
         workingDir={workingDir}

@@ -1,9 +1,9 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
-import { AgentWindow } from '../agentWindow.ts';
 import { type Application, signIn, startApplication } from './application.ts';
 import { type ModelServer, startModelServer } from './modelServer.ts';
+import { chooseModel, chooseProvider } from './ownProvider.ts';
 import { findProcesses } from './processes.ts';
 
 let application: Application;
@@ -36,25 +36,6 @@ async function attach(page: Page, name: string, text: string): Promise<void> {
   await expect(page.getByTitle(name, { exact: true }).getByTitle('移除文件')).toBeVisible();
 }
 
-/** Chooses in the dialog of the models, which is open. */
-async function chooseModel(page: Page, list: string, option: string, model: string) {
-  await page.getByRole('combobox', { name: list }).click();
-  await page.getByRole('option', { name: option, exact: true }).click();
-  await page.getByRole('button', { name: '使用此模型' }).click();
-  await expect(page.getByRole('dialog')).toHaveCount(0);
-  await expect(page.getByRole('button', { name: model })).toBeVisible();
-}
-
-/** New chats go to the first model of the test's own provider. */
-async function chooseProvider(page: Page): Promise<void> {
-  const agent = await AgentWindow.openBeside(page);
-  await agent.addProvider('Other', provider.url, 'first-model', 'second-model');
-  agent.close();
-  await page.getByRole('button', { name: /^模型：/ }).click();
-  await page.getByRole('button', { name: '更多模型与服务…' }).click();
-  await chooseModel(page, '服务商', 'Other', 'first-model');
-}
-
 /** All that the user said, as the model read it in the last question; of files their content. */
 function heardByModel(): string[] {
   const { messages } = JSON.parse(provider.questions.at(-1)?.body ?? '') as {
@@ -69,7 +50,7 @@ function heardByModel(): string[] {
 
 test('write on while the agent works: each message arrives once, as it was written', async () => {
   const { page } = application;
-  await chooseProvider(page);
+  await chooseProvider(page, provider);
   const firstAnswer = Promise.withResolvers<void>();
   provider.replies.push(
     { text: '正在看文件', endsWith: firstAnswer.promise },
@@ -119,7 +100,7 @@ test('write on while the agent works: each message arrives once, as it was writt
 test('nothing is lost with a failure, an agent that dies or a window that is loaded again', async () => {
   const { page, folder } = application;
   const file = (name: string) => page.getByRole('button', { name, exact: true });
-  await chooseProvider(page);
+  await chooseProvider(page, provider);
   const documents = join(folder, 'Documents');
   rmSync(documents, { recursive: true, force: true });
   writeFileSync(documents, '');
@@ -163,7 +144,7 @@ test('nothing is lost with a failure, an agent that dies or a window that is loa
 
 test('a paused turn takes no further step; "stop" goes before what waits', async () => {
   const { page } = application;
-  await chooseProvider(page);
+  await chooseProvider(page, provider);
   const firstAnswer = Promise.withResolvers<void>();
   provider.replies.push({ text: '正在想', endsWith: firstAnswer.promise }, endless('继续了'));
   await write(page, '开始');

@@ -13,10 +13,11 @@ interface TeamPickerProps {
   /** Null for a chat that does not exist yet. */
   sessionId: string | null;
   close: () => void;
+  onPicked: () => void;
 }
 
 /** Puts a team on a chat or takes it off: its own first, then those used last. */
-export function TeamPicker({ sessionId, close }: TeamPickerProps) {
+export function TeamPicker({ sessionId, close, onPicked }: TeamPickerProps) {
   const navigate = useNavigate();
   const [query, setQuery] = useState('');
   const scope = useTeamScope();
@@ -71,6 +72,7 @@ export function TeamPicker({ sessionId, close }: TeamPickerProps) {
               onClick={() => {
                 if (scope) setSessionTeam(scope, sessionId, isCurrent ? undefined : id);
                 close();
+                onPicked();
               }}
             >
               <EmployeePortrait role={lead.role} employeeId={lead.id} size={28} />
