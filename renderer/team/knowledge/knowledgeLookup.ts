@@ -12,12 +12,8 @@ import { listTools } from '../../agent/extensions/tools.ts';
 import type { TeamMember } from '../expertTeams.ts';
 import { parseExpertSection, parseFileSections } from '../messageSections.ts';
 import { readTeamDirectory } from '../teamRoster.ts';
-import {
-  assertTeamScope,
-  listScopedEnterpriseTeams,
-  scopedWorkbenchRequest,
-  type TeamScope,
-} from '../teamScope.ts';
+import { assertTeamScope, scopedWorkbenchRequest, type TeamScope } from '../teamScope.ts';
+import { listKnowledgeBases } from './knowledgeBases.ts';
 import { type KnowledgeBaseRef, knowledgeBindingsEqual } from './knowledgeBindings.ts';
 import type {
   KnowledgeLookupRecord,
@@ -135,26 +131,16 @@ async function searchProject(
   return normalizeKnowledgeHits((answer as { hits?: unknown } | null)?.hits, label);
 }
 
-/** The names of all projects that the account can see, by their ids. */
-async function listProjectNames(scope: TeamScope): Promise<ReadonlyMap<string, string>> {
-  const teams = await listScopedEnterpriseTeams(scope);
-  return new Map(
-    teams.flatMap((team) =>
-      team.projects.map(({ id, name }) => [id, `${team.name} / ${name}`] as const),
-    ),
-  );
-}
-
 async function connectedSources(
   scope: TeamScope,
   bases: readonly KnowledgeBaseRef[],
   query: string,
 ): Promise<KnowledgeSource[]> {
-  const names = await listProjectNames(scope).catch(() => undefined);
+  const known = await listKnowledgeBases(scope).catch(() => undefined);
   const share = bases.length > 2 ? 2 : HITS_PER_SOURCE;
   return bases.map((base) => {
     // Without the list each base is still asked, and tells its own failure.
-    const name = names ? names.get(base.id) : base.name;
+    const name = (known ? known.find(({ id }) => id === base.id) : base)?.name;
     return {
       name: name ?? base.name,
       isGone: name === undefined,
@@ -175,7 +161,8 @@ function roleSources(scope: TeamScope, project: string, query: string): Knowledg
   if (!project) return [common];
   const name = '企业项目';
   const search = async () => {
-    if (!(await listProjectNames(scope)).has(project)) throw new Error('企业项目不可用');
+    const isKnown = (await listKnowledgeBases(scope)).some(({ id }) => id === project);
+    if (!isKnown) throw new Error('企业项目不可用');
     return searchProject(scope, project, query, name);
   };
   return [common, { name, search }];

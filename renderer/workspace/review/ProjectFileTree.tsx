@@ -1,9 +1,8 @@
 import { Folder, FolderOpen } from 'lucide-react';
-import { memo, useEffect, useState } from 'react';
-import type { ProjectFileListing } from '../../../shared/files.ts';
-import { desktopBridge } from '../../agent/bridge.ts';
+import { memo, useState } from 'react';
 import { FileName } from '../../composer/attachments/FileName.tsx';
 import { FileTypeIcon } from '../../shell/files/FileTypeIcon.tsx';
+import { useProjectFolder } from '../../shell/files/projectFolder.ts';
 import { FoldArrow, TreeNote, TreeRow } from './TreeRow.tsx';
 
 const TYPING_PAUSE_MS = 180;
@@ -20,27 +19,6 @@ interface TreeProps {
   revision: unknown;
 }
 
-/** Undefined while it is asked for; null for a folder that may not or cannot be read. */
-function useListing(root: string, dir: string, filter: string, revision: unknown) {
-  const question = JSON.stringify([root, dir, filter]);
-  const [last, setLast] = useState<{ question: string; listing: ProjectFileListing | null }>();
-  useEffect(() => {
-    if (!root) return;
-    let isWanted = true;
-    async function list() {
-      const parts = dir ? dir.split('/') : [];
-      const listing = await desktopBridge.composerList(root, parts, filter).catch(() => null);
-      if (isWanted) setLast({ question, listing });
-    }
-    const timer = setTimeout(() => void list(), filter ? TYPING_PAUSE_MS : 0);
-    return () => {
-      isWanted = false;
-      clearTimeout(timer);
-    };
-  }, [root, dir, filter, question, revision]);
-  return last?.question === question ? last.listing : undefined;
-}
-
 export const ProjectFileTree = memo(function Level({
   root,
   open,
@@ -48,11 +26,17 @@ export const ProjectFileTree = memo(function Level({
   filter = '',
   revision,
 }: TreeProps) {
-  const listing = useListing(root, dir, filter, revision);
+  const { listing, hasFailed } = useProjectFolder({
+    root,
+    parts: dir ? dir.split('/') : [],
+    search: filter,
+    revision,
+    typingPauseMs: TYPING_PAUSE_MS,
+  });
   const [openFolders, setOpenFolders] = useState<ReadonlySet<string>>(new Set());
   if (!root) return <TreeNote>未选择项目</TreeNote>;
-  if (listing === undefined) return <TreeNote>正在读取…</TreeNote>;
-  if (listing === null) return <TreeNote>项目目录未授权或无法访问</TreeNote>;
+  if (hasFailed || listing === null) return <TreeNote>项目目录未授权或无法访问</TreeNote>;
+  if (!listing) return <TreeNote>正在读取…</TreeNote>;
   if (listing.entries.length === 0) return <TreeNote>没有可显示的文件</TreeNote>;
 
   function toggle(path: string) {
