@@ -37,6 +37,8 @@ import { MessageQueue } from './sending/MessageQueue.tsx';
 import { SelectionChip, TeamChip } from './pickers/SelectionChips.tsx';
 import { ProjectFooter } from './projects/ProjectFooter.tsx';
 import { keptSelections, type Selections } from './sending/keptSelections.ts';
+import { SessionQuoteButton } from './references/SessionQuoteButton.tsx';
+import { useKnowledgeConnection } from './references/useKnowledgeConnection.tsx';
 import { RunControl } from './sending/RunControl.tsx';
 import type { ComposerSelection } from './sending/selections.ts';
 import { SendButton } from './sending/SendButton.tsx';
@@ -168,6 +170,12 @@ export function ChatComposer({
     remove();
     focusInput();
   };
+  const knowledge = useKnowledgeConnection({
+    sessionId,
+    project: access.project,
+    ask: access.policy.ask,
+    onDisconnected: focusInput,
+  });
   const isBusy = chatState !== 'idle' || activeRunId !== null || model.isSwitching;
   const { queue, files, hasMessage, areFilesReady, submit, send, noteTyping } = useSending(
     place,
@@ -185,6 +193,7 @@ export function ChatComposer({
       isCloud,
       selections,
       clearSelections: choice.clear,
+      knowledge: knowledge.target,
     },
     browsing.reset,
   );
@@ -269,6 +278,15 @@ export function ChatComposer({
                 {problem}
               </p>
             )}
+            <SessionQuoteButton
+              key={place}
+              draft={draft}
+              onChange={(text) => {
+                draft.set(text);
+                browsing.noteTyping();
+                focusInput();
+              }}
+            />
             {(appSkill || skills.length > 0) && (
               <div className="mb-2 flex flex-wrap gap-1.5">
                 {appSkill && (
@@ -311,6 +329,7 @@ export function ChatComposer({
               mode={access.mode}
               ask={access.policy.ask}
               insert={insertText}
+              onKnowledge={knowledge.connect}
               onSelect={choice.add}
               onTeamPicked={() => requestAnimationFrame(focusInput)}
               onWorkingDirChange={onWorkingDirChange}
@@ -324,6 +343,8 @@ export function ChatComposer({
             {expert && (
               <SelectionChip item={expert} remove={removing(() => choice.remove(expert))} />
             )}
+            {knowledge.chip}
+            {knowledge.dialog}
             {team && <TeamChip team={team} remove={removing(choice.dropTeam)} />}
             <span className="min-w-0 flex-1" />
             {model.provider && model.model && !belongsToCloud(model.provider) && (
@@ -430,6 +451,7 @@ interface AddMenuProps {
   sessionId: string | null;
   directory: string;
   mode: ReactNode;
+  onKnowledge: (() => void) | undefined;
   onWorkingDirChange: (directory: string) => Promise<void>;
   onFiles: (files: File[]) => void;
 }
@@ -442,6 +464,7 @@ function AddMenu({
   insert,
   onSelect,
   onTeamPicked,
+  onKnowledge,
   onWorkingDirChange,
   onFiles,
 }: AddMenuProps) {
@@ -469,6 +492,8 @@ function AddMenu({
         ask={ask}
         local={() => chooser.current?.click()}
         onInsert={insert}
+        onKnowledge={onKnowledge}
+        onFiles={onFiles}
         onSelect={onSelect}
         onTeamPicked={onTeamPicked}
         mode={mode}

@@ -7,6 +7,7 @@ import { AddMenuEntries, type MenuContent } from './AddMenuEntries.tsx';
 import { PickDivider, PickItem } from './PickList.tsx';
 import { ExpertPicker } from './pickers/ExpertPicker.tsx';
 import { TeamPicker } from './pickers/TeamPicker.tsx';
+import { ReferencePickerSwitch } from './references/ReferencePickerSwitch.tsx';
 import type { ComposerSelection } from './sending/selections.ts';
 import { ShareLinkInserter } from './ShareLinkInserter.tsx';
 import { SkillPicker } from './skills/SkillPicker.tsx';
@@ -26,6 +27,10 @@ interface ComposerAddMenuProps {
   mode: ReactNode;
   /** Opens the dialog for sub-agents. */
   delegate: () => void;
+  /** Opens the choice of knowledge bases; without it there is none. */
+  onKnowledge?: (() => void) | undefined;
+  /** Attaches files to the next message. */
+  onFiles: (files: File[]) => void;
   /** Puts a text into the draft. */
   onInsert: (text: string) => void;
   onSelect: (selection: ComposerSelection) => void;
@@ -45,8 +50,10 @@ const COLUMN_WIDTH = 192;
 
 /** The "+" of a composer: everything that can go into a message besides typed text. */
 export function ComposerAddMenu(props: ComposerAddMenuProps) {
-  const { disabled, sessionId, workingDir, ask, onInsert, onSelect } = props;
+  const { disabled, sessionId, workingDir, ask, onInsert, onFiles, onSelect } = props;
   const [open, setOpen] = useState<'menu' | 'connectors'>();
+  /** What opens in place of the menu. */
+  const [picker, setPicker] = useState<'screenshot' | 'library'>();
   const entries = useRef<HTMLDivElement>(null);
   const close = () => setOpen(undefined);
   const toggle = (name: typeof open) => (isOpen: boolean) => {
@@ -63,12 +70,28 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
     close();
     act();
   };
+  const references = {
+    workingDir,
+    onClose: () => {
+      close();
+      setPicker(undefined);
+    },
+    onInsert: (text: string) => {
+      references.onClose();
+      onInsert(text);
+    },
+    onFiles: (files: File[]) => {
+      references.onClose();
+      onFiles(files);
+    },
+  };
   const hosted = (element: ReactNode) =>
     element && <addMenuCloseContext.Provider value={close}>{element}</addMenuCloseContext.Provider>;
   const content: MenuContent = {
     files: (
       <>
         <PickItem onClick={closing(props.local)}>本地文件</PickItem>
+        <PickItem onClick={closing(() => setPicker('library'))}>资料库</PickItem>
         {props.extras && (
           <>
             <PickDivider />
@@ -76,14 +99,12 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
           </>
         )}
         <PickDivider />
-        <ShareLinkInserter
-          onInsert={(text) => {
-            close();
-            onInsert(text);
-          }}
-        />
+        <ShareLinkInserter onInsert={references.onInsert} />
       </>
     ),
+    knowledge: !ask && props.onKnowledge && closing(props.onKnowledge),
+    group: <ReferencePickerSwitch mode="group" {...references} />,
+    screenshot: closing(() => setPicker('screenshot')),
     mode: props.mode,
     experts: <ExpertPicker sessionId={sessionId} close={close} onSelect={onSelect} />,
     teams: <TeamPicker sessionId={sessionId} close={close} onPicked={props.onTeamPicked} />,
@@ -125,6 +146,7 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
           <AddMenuEntries ref={entries} content={content} />
         </PopoverContent>
       </Popover>
+      {picker && <ReferencePickerSwitch mode={picker} {...references} />}
       {props.connectorSummary && (
         <Popover open={open === 'connectors'} onOpenChange={toggle('connectors')}>
           <PopoverTrigger

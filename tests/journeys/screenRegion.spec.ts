@@ -1,5 +1,6 @@
 import { expect, type Page, test } from '@playwright/test';
 import { type Application, signIn, startApplication } from './application.ts';
+import { openSelection, selectRegion } from './selectRegion.ts';
 
 let application: Application;
 test.beforeEach(async () => {
@@ -17,32 +18,17 @@ const capture = () =>
     return [width, height];
   });
 
-const selectionPages = () =>
-  application.page
-    .context()
-    .browser()!
-    .contexts()
-    .flatMap((context) => context.pages())
-    .filter((page) => page.url().startsWith('data:text/html'));
-
 /** Begins a capture, and answers the page over the screen once one can select in it. */
 async function begin(): Promise<{ picture: Promise<number[] | null>; selection: Page }> {
-  await expect.poll(selectionPages).toHaveLength(0);
-  const picture = capture();
-  await expect.poll(selectionPages).toHaveLength(1);
-  const selection = selectionPages()[0]!;
-  await expect(selection.locator('#layer')).toHaveCSS('cursor', 'crosshair');
+  let picture: Promise<number[] | null> = Promise.resolve(null);
+  const selection = await openSelection(application.page, () => (picture = capture()));
   return { picture, selection };
 }
 
 test('a part of the screen is selected with the mouse, or nothing is', async () => {
   const dragged = await begin();
   expect(await capture()).toBeNull();
-  const { mouse } = dragged.selection;
-  await mouse.move(700, 500);
-  await mouse.down();
-  await mouse.move(500, 420);
-  await mouse.up();
+  await selectRegion(dragged.selection);
   expect(await dragged.picture).toEqual([200, 80]);
 
   const left = await begin();

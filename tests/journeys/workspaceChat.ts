@@ -28,12 +28,12 @@ export async function startWorkspaceChat(env: NodeJS.ProcessEnv = {}) {
     await expect(chat.getByRole('textbox', { name: '消息', exact: true })).toBeVisible();
   }
 
-  async function openChat(name: string, folder = project): Promise<string> {
+  async function openChat(name: string, folder = project, model_name = 'first-model') {
     const input = JSON.stringify({
       name,
       working_dir: folder,
       provider_name: providerId,
-      model_config: { model_name: 'first-model' },
+      model_config: { model_name },
       conversation: [],
     });
     const { sessionId } = await agent.nimbrel.sessionImport_unstable({ input });

@@ -25,6 +25,8 @@ interface AccessMode {
   /** The switch for questions only. */
   readonly mode: ReactNode;
   readonly policy: ComposerAccessPolicy;
+  /** The key of the chat's project; nothing for a chat without one. */
+  readonly project: string | undefined;
   /** Nothing may be sent: the access is being switched, or not known yet. */
   readonly busy: boolean;
 }
@@ -228,6 +230,7 @@ export function useAccessMode(
       />
     ),
     policy,
+    project,
     busy:
       isSwitching ||
       projectDefault.isDue ||

@@ -23,6 +23,9 @@ import type { Selections } from '../sending/keptSelections.ts';
 import type { ComposerSubmission } from '../sending/messageAssembly.ts';
 import { setCurrentApp, useCurrentApp } from './currentApp.ts';
 import { createTask, hasTaskWorkspaces, isCreatingTask } from './newTask.ts';
+import { migrateDraftKnowledgeBindings } from '../../team/knowledge/knowledgeBindings.ts';
+import { currentTeamScope } from '../../team/teamScope.ts';
+import { projectAccessKey } from '../access/accessDefaults.ts';
 import { adoptDraftTeam, readSessionTeam } from '../../team/sessionTeam.ts';
 import { ProjectPicker } from '../../sessions/ProjectPicker.tsx';
 import { noProjectGroupId, normalizeDirPath } from '../../sessions/sidebarState.ts';
@@ -80,6 +83,8 @@ export function NewTaskHome({ setView, draftRef, selectionDraftRef }: NewTaskHom
     const files = intake.files.get();
     const selections = selectionDraftRef.get();
     const team = readSessionTeam(null);
+    const scope = currentTeamScope();
+    const project = projectAccessKey(null, folder, groupId || noProjectGroupId);
     const visit = location.key;
     isCreatingTask.set(true);
     try {
@@ -94,6 +99,7 @@ export function NewTaskHome({ setView, draftRef, selectionDraftRef }: NewTaskHom
       });
       const { id: sessionId } = session;
       adoptDraftTeam(team, sessionId);
+      if (scope) migrateDraftKnowledgeBindings({ scope, project }, sessionId);
       sendAppEvent(appEvents.SESSION_CREATED, {
         session,
         sidebarGroupId: groupId || noProjectGroupId,

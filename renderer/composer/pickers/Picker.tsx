@@ -4,19 +4,32 @@ import { isComposing, isEnter } from '../../shell/ui/keys.ts';
 
 interface PickerSearchFieldProps {
   label: string;
+  /** In place of the label. */
+  placeholder?: string;
+  maxLength?: number;
   query: string;
   change: (query: string) => void;
+  /** Whether Enter takes the first entry of the section's list. */
+  entersFirst?: boolean;
 }
 
 /** The keys that a menu around the field may see: to close, to leave, and to go to the entries. */
 const MENU_KEYS = new Set(['Escape', 'Tab', 'ArrowUp', 'ArrowDown']);
 
-/** The search in a `section` of a menu. Enter takes the first entry of the section's list. */
-export function PickerSearchField({ label, query, change }: PickerSearchFieldProps) {
+/** The search in a `section` of a menu. */
+export function PickerSearchField({
+  label,
+  placeholder = label,
+  maxLength,
+  query,
+  change,
+  entersFirst = true,
+}: PickerSearchFieldProps) {
   function answerKey(event: KeyboardEvent<HTMLInputElement>): void {
     if (isComposing(event) || !MENU_KEYS.has(event.key)) event.stopPropagation();
     if (!isEnter(event)) return;
     event.preventDefault();
+    if (!entersFirst) return;
     const section = event.currentTarget.closest('section');
     section?.querySelector<HTMLButtonElement>('ul button:enabled')?.click();
   }
@@ -26,7 +39,8 @@ export function PickerSearchField({ label, query, change }: PickerSearchFieldPro
       <input
         type="search"
         aria-label={label}
-        placeholder={label}
+        placeholder={placeholder}
+        maxLength={maxLength}
         value={query}
         autoComplete="off"
         spellCheck={false}

@@ -113,6 +113,7 @@ function FolderEntries({ workingDir, onClose, onFiles }: GroupFilesPickerProps) 
         label="搜索分组文件"
         placeholder="搜索当前文件夹"
         maxLength={LONGEST_NAME}
+        entersFirst={false}
         query={search}
         change={(text) => {
           setSearch(text);

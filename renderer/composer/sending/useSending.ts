@@ -3,6 +3,7 @@ import type { ComposerAccessPolicy } from '../../agent/decisions/accessMode.ts';
 import { serveCloudReferences } from '../../agent/conversation/chatController.ts';
 import type { ChatState } from '../../agent/conversation/snapshot.ts';
 import { useStore } from '../../lib/store.ts';
+import type { KnowledgeBindingTarget } from '../../team/knowledge/knowledgeBindings.ts';
 import type { Draft } from '../input/drafts.ts';
 import { keptFiles } from '../attachments/droppedFiles.ts';
 import { InputHistory } from '../input/inputHistory.ts';
@@ -45,6 +46,8 @@ export interface SendingHost {
   /** What goes along with the next message. */
   readonly selections: readonly ComposerSelection[];
   readonly clearSelections: () => void;
+  /** Where it is kept which knowledge bases the chat is connected to; nothing without an account. */
+  readonly knowledge: KnowledgeBindingTarget | undefined;
 }
 
 /** Takes what is written in a composer to the agent, at once or by way of the queue. */
@@ -79,9 +82,10 @@ export function useSending(place: string, draft: Draft, host: SendingHost, onSen
   useEffect(() => tellQueue());
 
   function compose() {
-    const { selections, isCloud } = host;
+    const { selections, isCloud, knowledge } = host;
     const parts = { draft: draft.get(), attachments: files, selections, isCloud };
-    const context = buildMessageContext({ sessionId, ask: access.policy.ask });
+    const { ask } = access.policy;
+    const context = buildMessageContext({ sessionId, ask, knowledge, selections });
     return { parts, message: composeMessage(parts), context };
   }
 

@@ -53,6 +53,11 @@ function parseBindings(text: string | null): readonly KnowledgeBaseRef[] {
   }
 }
 
+/** The knowledge bases that the messages of a chat are looked up in, as they are now. */
+export const readKnowledgeBindings = (
+  target: KnowledgeBindingTarget,
+): readonly KnowledgeBaseRef[] => parseBindings(readText(target));
+
 function subscribe(listener: () => void): () => void {
   const stop = listenAppEvent(appEvents.KNOWLEDGE_CHANGED, listener);
   window.addEventListener('storage', listener);
@@ -62,7 +67,7 @@ function subscribe(listener: () => void): () => void {
   };
 }
 
-/** The knowledge bases that the messages of a chat are looked up in. */
+/** The same for a screen, which is drawn again when they change. */
 export function useKnowledgeBindings(
   target: KnowledgeBindingTarget | undefined,
 ): readonly KnowledgeBaseRef[] {
@@ -94,7 +99,7 @@ export function setKnowledgeBindings(
 export const knowledgeBindingsEqual = (
   target: KnowledgeBindingTarget,
   bases: readonly KnowledgeBaseRef[],
-): boolean => JSON.stringify(parseBindings(readText(target))) === JSON.stringify(bases);
+): boolean => JSON.stringify(readKnowledgeBindings(target)) === JSON.stringify(bases);
 
 /** The choice made for a new task goes on with the session that was made for it. */
 export function migrateDraftKnowledgeBindings(
