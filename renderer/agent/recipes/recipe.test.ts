@@ -50,7 +50,8 @@ test('a link holds no credential', async () => {
   const extension = (token: string, login: string) => ({
     type: 'streamable_http',
     name: 'tracker',
-    uri: 'https://tracker.example/mcp',
+    uri: `https://${login && `${login}@`}tracker.example/mcp?api_key=${token}&team=a&key=\${KEY}`,
+    args: ['-y', 'tracker=1', `--token=${token}`, '--api-key', token, '--team', 'a'],
     headers: { Authorization: token, 'X-Team': 'a', 'X-Api-Key': 'Bearer ${TRACKER}' },
     envs: { TRACKER_TOKEN: token, REGION: 'eu' },
     server: { name: 'tracker', headers: [{ name: 'Cookie', value: login }] },
