@@ -221,7 +221,7 @@ export function TaskDashboard(props: TaskDashboardProps) {
   );
   return (
     <PageLayout>
-      <header className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2 px-6 pt-3 pb-2">
+      <header className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2 px-6 pt-4 pb-2">
         <ScheduleNavTabs
           onChange={() => {
             setSelectedIds(undefined);

@@ -319,9 +319,9 @@ function ToastList({ ask, enter }: { ask: AskAgent; enter: string }) {
   });
 }
 
-// Under the title band, where the window's own buttons are.
+// Under the title band and the row of buttons with which most screens begin.
 const places = {
-  'top-right': { viewport: 'top-14 right-4', enter: 'data-starting-style:translate-x-4' },
+  'top-right': { viewport: 'top-22 right-4', enter: 'data-starting-style:translate-x-4' },
   'bottom-center': {
     viewport: 'bottom-6 left-1/2 -translate-x-1/2 items-center [&>*]:max-w-full',
     enter: 'data-starting-style:translate-y-2',
