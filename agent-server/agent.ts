@@ -105,7 +105,7 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
     ...absentFeatures,
   };
   return {
-    connect: (socket) => serveClient({ sessions, store, library, methods }, socket),
+    connect: (socket) => serveClient({ sessions, store, library, runner, methods }, socket),
     async close() {
       clearTimeout(lull);
       scheduler?.stop();

@@ -40,6 +40,7 @@ export class AgentWindow {
   /** What the user answers to each question; without one the question stays open. */
   decision: string | undefined = 'allow_once';
   runId: string | null = null;
+  scheduledRuns: readonly string[] = [];
   title = '';
 
   constructor(url: string) {
@@ -56,6 +57,7 @@ export class AgentWindow {
       sessionUpdate: (params) => this.#take(this.#adapter.apply(params)),
       unstable_sessionUpdate: (params) => this.#take(this.#adapter.applyNimbrel(params)),
       unstable_providerDeviceCode: () => {},
+      unstable_scheduledRuns: ({ sessionIds }) => (this.scheduledRuns = sessionIds),
     });
   }
 

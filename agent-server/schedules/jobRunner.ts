@@ -18,6 +18,9 @@ import { BrokenTurnError } from '../turn/turn.ts';
 import type { Job, JobRunRecord, JobStore } from './jobStore.ts';
 
 const WATCH_STEP_MS = 300;
+const CUT_OFF = '执行这次任务的窗口已关闭，任务没有完成。';
+/** Names the sessions of all runs in progress. */
+const SCHEDULED_RUNS = '_nimbrel/unstable/schedules/runs';
 
 export interface JobEnd {
   status: 'completed' | 'cancelled';
@@ -43,6 +46,8 @@ export class JobRunner {
   readonly #sessions: Sessions;
   readonly #store: SessionStore;
   readonly #running = new Set<Promise<unknown>>();
+  readonly #sessionIds = new Set<string>();
+  readonly #windows = new Set<Client>();
   #isClosed = false;
 
   constructor(
@@ -54,6 +59,18 @@ export class JobRunner {
     this.#library = services.library;
     this.#sessions = services.sessions;
     this.#store = services.store;
+  }
+
+  /** A window learns of the runs only from here, as it has asked for none of them. */
+  watch(window: Client): void {
+    this.#windows.add(window);
+    window.closed.addEventListener('abort', () => this.#windows.delete(window), { once: true });
+    this.#tellRuns([window]);
+  }
+
+  #tellRuns(windows: Iterable<Client> = this.#windows): void {
+    const sessionIds = [...this.#sessionIds];
+    for (const window of windows) window.notify(SCHEDULED_RUNS, { sessionIds });
   }
 
   /** Resolves when the run has ended; fails with the reason when it could not do its work. */
@@ -79,13 +96,18 @@ export class JobRunner {
   async #work(job: Job, record: JobRunRecord): Promise<JobEnd> {
     const { id, recipe } = await this.#openSession(job);
     record.setSession(id);
+    this.#sessionIds.add(id);
+    this.#tellRuns();
     const watch = setInterval(() => {
       if (this.#isClosed || !record.isWanted()) this.#sessions.cancel(id);
     }, WATCH_STEP_MS);
     try {
       const text = recipe ? promptOf(recipe) : '';
       const reason = await this.#sessions.prompt(absentUser(), id, [{ type: 'text', text }]);
-      return { status: reason === 'cancelled' ? 'cancelled' : 'completed', sessionId: id };
+      if (reason !== 'cancelled') return { status: 'completed', sessionId: id };
+      // Whoever looks for the result decides whether to run the task again.
+      this.#sessions.tell(id, this.#isClosed ? CUT_OFF : '任务已停止。');
+      return { status: 'cancelled', sessionId: id };
     } catch (error) {
       // A broken turn has told it already.
       if (!(error instanceof BrokenTurnError)) this.#sessions.tell(id, messageOf(error));
@@ -95,6 +117,8 @@ export class JobRunner {
       // Whoever goes on by hand is asked as in any other chat.
       this.#store.update(id, { mode: await this.#sessions.startingMode() });
       await this.#sessions.close(id);
+      this.#sessionIds.delete(id);
+      this.#tellRuns();
     }
   }
 

@@ -9,12 +9,12 @@ afterEach(async () => {
   for (const server of servers.splice(0).toReversed()) await server.stop();
 });
 
-async function openWindow(): Promise<{ server: TestAgentServer } & Pick<AgentWindow, 'nimbrel'>> {
+async function openWindow() {
   const server = await startAgentServer(servers[0]);
   servers.push(server);
   const window = new AgentWindow(server.connectionInfo.acpUrl);
   await window.open();
-  return { server, nimbrel: window.nimbrel };
+  return { server, window, nimbrel: window.nimbrel };
 }
 
 const recipe = { version: '1.0.0', title: 'Sums', description: '', prompt: '1 + 1' };
@@ -59,10 +59,13 @@ test('a run is stopped from another server, and one whose server dies is over', 
   };
   const stopped = first.nimbrel.schedulesRunNow_unstable({ scheduleId });
   await expect.poll(isRunning).toBe(true);
+  // Windows show it beside their chats, and keep the computer awake.
+  expect(first.window.scheduledRuns).toHaveLength(1);
   await expect(second.nimbrel.schedulesRunNow_unstable({ scheduleId })).rejects.toThrow('正在运行');
   await second.nimbrel.schedulesRunningJobKill_unstable({ jobId: scheduleId });
   const [run] = await runsOf(second);
   expect(await stopped).toEqual({ status: 'cancelled', sessionId: run?.sessionId });
+  expect(first.window.scheduledRuns).toEqual([]);
 
   const lost = first.nimbrel.schedulesRunNow_unstable({ scheduleId }).catch(() => undefined);
   await expect.poll(isRunning).toBe(true);
@@ -106,6 +109,10 @@ test('a run has the tools that its recipe names, its own model, and waits for no
   expect(await run({ settings: missing })).toMatch(
     /模型服务“gone”已不存在[^]*> 模型服务“gone”已不存在/,
   );
+  const slow = { name: 'slow', command: 'sh', args: ['-c', 'sleep 2'], env: [] };
+  const extension = { type: 'mcp' as const, server: slow, envKeys: [], description: '' };
+  await nimbrel.configExtensionsAdd_unstable({ extension, enabled: true });
+  expect(await run({})).toContain('扩展 slow 没有启动');
   const part = { name: 'part', path: '/none.yaml' };
   expect(await run({ sub_recipes: [part] })).toMatch(/子工作流“part”无法使用/);
 });

@@ -7,6 +7,7 @@ import { isExtensionRecord, isObject } from '../config/records.ts';
 import { decodeRecipe } from '../recipes/recipe.ts';
 import type { RecipeLibrary } from '../recipes/recipeLibrary.ts';
 import { startRecipe } from '../recipes/startRecipe.ts';
+import type { JobRunner } from '../schedules/jobRunner.ts';
 import type { ExtensionRecord, MethodTable } from '../contracts.ts';
 import type { Client } from '../sessions/client.ts';
 import { promptParts } from '../sessions/prompt.ts';
@@ -26,6 +27,7 @@ export interface AgentServices {
   sessions: Sessions;
   store: SessionStore;
   library: RecipeLibrary;
+  runner: JobRunner;
   methods: MethodTable;
 }
 
@@ -91,7 +93,7 @@ function told<Context, Result>(handler: (context: Context) => Promise<Result>) {
 
 /** Everything that one connected program can ask. */
 function createAcpAgent(services: AgentServices, client: Client): AgentApp {
-  const { sessions, store, library, methods } = services;
+  const { sessions, store, library, runner, methods } = services;
 
   async function setOption(id: string, option: string, value: string) {
     const session = sessions.stored(id);
@@ -125,19 +127,22 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
   }
 
   return agent({ name: 'nimbrel' })
-    .onRequest('initialize', () => ({
-      protocolVersion: 1,
-      agentInfo: { name: 'nimbrel', version: '1.0.0' },
-      agentCapabilities: {
-        loadSession: true,
-        mcpCapabilities: { http: true },
-        promptCapabilities: { image: true, embeddedContext: true },
-        sessionCapabilities: { list: {}, fork: {}, close: {}, delete: {} },
-        // Windows take each key that is present for a thing that works, whatever its value.
-        _meta: { nimbrel: { recipeParameterScopes: true } },
-      },
-      authMethods: [],
-    }))
+    .onRequest('initialize', () => {
+      runner.watch(client);
+      return {
+        protocolVersion: 1,
+        agentInfo: { name: 'nimbrel', version: '1.0.0' },
+        agentCapabilities: {
+          loadSession: true,
+          mcpCapabilities: { http: true },
+          promptCapabilities: { image: true, embeddedContext: true },
+          sessionCapabilities: { list: {}, fork: {}, close: {}, delete: {} },
+          // Windows take each key that is present for a thing that works, whatever its value.
+          _meta: { nimbrel: { recipeParameterScopes: true } },
+        },
+        authMethods: [],
+      };
+    })
     .onRequest(
       'session/new',
       told(async ({ params }) => {

@@ -110,20 +110,20 @@ const plainToolName = (name: unknown) => String(name).replace(/^.*?__/, '');
 /** An extension that starts more slowly must not keep the user from the conversation. */
 const EXTENSIONS_WAIT_MS = 1_000;
 
-function tellFailure(live: LiveSession, { name, success, error }: ExtensionLoadResult): void {
-  if (!success) live.send(statusMessage('notice', `扩展 ${name} 没有启动：${error}`));
-}
-
 /** How the extensions came up that did so in time; a later failure is told in the conversation. */
 async function startExtensions(
   live: LiveSession,
   { extensions, workingDir }: Session,
+  tell = (text: string) => live.send(statusMessage('notice', text)),
 ): Promise<ExtensionLoadResult[]> {
   const patience = sleep(EXTENSIONS_WAIT_MS, undefined, { ref: false });
+  const tellLate = ([result]: readonly ExtensionLoadResult[]) => {
+    if (result?.error) tell(`扩展 ${result.name} 没有启动：${result.error}`);
+  };
   const results = extensions.map(async (extension) => {
     const load = live.extensions.load([extension], workingDir);
     const known = await Promise.race([load, patience]);
-    if (!known) void load.then(([late]) => late && tellFailure(live, late));
+    if (!known) void load.then(tellLate);
     return known ?? [];
   });
   return (await Promise.all(results)).flat();
@@ -196,7 +196,9 @@ export class Sessions {
     const session = store.create({ ...values, ...chosen, workingDir, type, mode, extensions });
     const live = this.#open(session.id);
     live.watch(client);
-    const results = await startExtensions(live, session);
+    // Nobody watches a scheduled run: what it lacked is read later.
+    const keep = (text: string) => showNotice(store, live, text);
+    const results = await startExtensions(live, session, type === 'scheduled' ? keep : undefined);
     return { session, extensionResults: [...results, ...missing] };
   }
 

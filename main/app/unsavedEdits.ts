@@ -24,7 +24,7 @@ async function askToDiscard(window: BrowserWindow): Promise<boolean> {
     {
       type: 'warning',
       title: '放弃未保存的修改？',
-      message: '此窗口中有文件尚未保存，继续将放弃这些修改。',
+      message: '此窗口中有内容尚未保存，继续将放弃这些修改。',
       buttons: ['继续编辑', '放弃修改'],
       cancelId: 0,
     },

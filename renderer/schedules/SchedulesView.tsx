@@ -5,6 +5,7 @@ import { scheduleSavedRecipe } from '../agent/recipes/savedRecipes.ts';
 import type { ScheduledJob } from '../agent/records/sessions.ts';
 import { z } from '../agent/records/zod.ts';
 import { useStore } from '../lib/store.ts';
+import { announceChange } from '../shell/config/otherWindows.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { showSuccessToast } from '../shell/toasts/toasts.ts';
 import { recordUsageEvent } from '../shell/usageEvents.ts';
@@ -31,6 +32,7 @@ const linkState = z.object({ pendingScheduleDeepLink: z.string() });
 async function createFrom(submission: Exclude<ScheduleSubmission, string>): Promise<void> {
   if (submission.sourceType === 'saved') {
     await scheduleSavedRecipe(submission.recipeId, submission.cron);
+    announceChange('recipes');
   } else {
     const { id, recipe, cron } = submission;
     await createSchedule({ id, recipe, cron });

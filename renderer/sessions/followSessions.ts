@@ -6,7 +6,7 @@ import { moveSession } from './arrangement.ts';
 import { shareSessionEvents } from './otherWindows.ts';
 import { followRecentSessions } from './recentSessions.ts';
 import { reportRunningTasks } from './runningTasks.ts';
-import { followSessionStatuses } from './sessionStatuses.ts';
+import { followScheduledRuns, followSessionStatuses } from './sessionStatuses.ts';
 
 /** Nobody can answer what a deleted session still asks. */
 function forgetSession(sessionId: string): void {
@@ -22,6 +22,7 @@ export function followSessions(): () => void {
     followRecentSessions(),
     followSessionStatuses(),
     reportRunningTasks(),
+    followScheduledRuns(),
     listenAppEvent(appEvents.SESSION_DELETED, ({ sessionId }) => forgetSession(sessionId)),
     listenAppEvent(appEvents.SESSION_CREATED, (detail) => {
       const { session, sidebarGroupId } = detail ?? {};

@@ -4,6 +4,7 @@ import {
   listenAppEvent,
   sendAppEvent,
 } from '../agent/appEvents.ts';
+import { scheduledRuns } from '../agent/session/scheduledRuns.ts';
 import { createStore } from '../lib/store.ts';
 
 export interface SessionStatus {
@@ -22,6 +23,23 @@ function setStatus(sessionId: string, status: SessionStatus): void {
 export function markSessionRead(sessionId: string): void {
   const status = sessionStatuses.get().get(sessionId);
   if (status?.hasUnreadActivity) setStatus(sessionId, { ...status, hasUnreadActivity: false });
+}
+
+/** Shows the runs of scheduled tasks like what a chat does. Returns the function that ends that. */
+export function followScheduledRuns(): () => void {
+  let known: ReadonlySet<string> = new Set();
+  const tell = (sessionId: string, streamState: 'streaming' | 'idle') =>
+    sendAppEvent(appEvents.SESSION_STATUS_UPDATE, { sessionId, streamState, messageCount: 0 });
+  const follow = () => {
+    const former = known;
+    known = scheduledRuns.get();
+    const begun = [...known].filter((id) => !former.has(id));
+    for (const id of begun) tell(id, 'streaming');
+    for (const id of former) if (!known.has(id)) tell(id, 'idle');
+    if (begun.length > 0) sendAppEvent(appEvents.SESSIONS_CHANGED, 'new');
+  };
+  follow();
+  return scheduledRuns.subscribe(follow);
 }
 
 /** Returns the function that ends the following. */

@@ -6,6 +6,7 @@ import { useStore } from '../lib/store.ts';
 import { ScheduleNavTabs } from '../schedules/ScheduleNavTabs.tsx';
 import { useScheduleNavTab } from '../schedules/scheduleTabs.ts';
 import { WorkflowMarket } from '../schedules/tasks/WorkflowMarket.tsx';
+import { followOtherWindows } from '../shell/config/otherWindows.ts';
 import { SearchView } from '../shell/find/SearchView.tsx';
 import { useIntl } from '../shell/i18n.ts';
 import { Button } from '../shell/ui/Button.tsx';
@@ -42,7 +43,10 @@ export function RecipesView() {
   const { formatMessage } = useIntl();
   const tab = useScheduleNavTab();
   const [library] = useState(() => new RecipeLibrary());
-  useEffect(() => void library.load(), [library]);
+  useEffect(() => {
+    void library.load();
+    return followOtherWindows('recipes', library.load);
+  }, [library]);
   const { recipes, isLoading, error } = useStore(library.state);
   const isStarting = useIsStartingRecipe();
   const { startSaved, startTemplate } = useRecipeStart();
@@ -76,7 +80,7 @@ export function RecipesView() {
   const showAdded = () => {
     clearSearch();
     tab.open(SAVED_TAB);
-    void library.load();
+    void library.loadChanged();
   };
 
   return (
@@ -114,7 +118,7 @@ export function RecipesView() {
         <ScrollArea className="min-h-0 flex-1" paddingX={6}>
           <WorkflowMarket
             saved={recipes ?? []}
-            refresh={library.load}
+            refresh={library.loadChanged}
             useTemplate={(template) => void startTemplate(template)}
             busy={isLoading || isStarting || error !== undefined}
           />
@@ -133,20 +137,14 @@ export function RecipesView() {
       {dialog?.kind === 'import' && (
         <ImportRecipeForm onClose={closeDialog} onSuccess={showAdded} />
       )}
-      {dialog?.kind === 'create' && (
+      {(dialog?.kind === 'create' || dialog?.kind === 'edit') && (
         <CreateEditRecipeModal
+          saved={dialog.kind === 'edit' ? dialog.saved : undefined}
           onClose={(wasSaved) => {
             closeDialog();
-            if (wasSaved) showAdded();
-          }}
-        />
-      )}
-      {dialog?.kind === 'edit' && (
-        <CreateEditRecipeModal
-          saved={dialog.saved}
-          onClose={(wasSaved) => {
-            closeDialog();
-            if (wasSaved) void library.load();
+            if (wasSaved && dialog.kind === 'create') showAdded();
+            // A subrecipe that was written meanwhile is there in any case.
+            else void library.loadChanged();
           }}
         />
       )}

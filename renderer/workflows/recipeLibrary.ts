@@ -3,6 +3,7 @@ import { readRecipeFiles, type SavedRecipe } from '../agent/recipes/savedRecipes
 import { latestOnly } from '../lib/latestOnly.ts';
 import { createStore } from '../lib/store.ts';
 import { cronSentence, splitCron } from '../schedules/cron/cron.ts';
+import { announceChange } from '../shell/config/otherWindows.ts';
 
 interface RecipeLibraryState {
   /** Undefined until they have been read once. */
@@ -43,6 +44,12 @@ export class RecipeLibrary {
     }
   };
 
+  /** Reads the list after a change of this window; the others do so too. */
+  readonly loadChanged = (): Promise<void> => {
+    announceChange('recipes');
+    return this.load();
+  };
+
   /** Changes a recipe and reads the list again. The reason when that failed, else nothing. */
   async change(work: () => Promise<void>, failure: string): Promise<string | undefined> {
     try {
@@ -52,7 +59,7 @@ export class RecipeLibrary {
       this.#change({ error });
       return error;
     }
-    await this.load();
+    await this.loadChanged();
     return undefined;
   }
 }

@@ -93,7 +93,7 @@ test('an edit waits in its chat, whatever else the window does', async () => {
 test('a changed file is asked about before its window reloads or closes, or the program restarts', async () => {
   const { application } = chat;
   const { page } = application;
-  const question = '此窗口中有文件尚未保存';
+  const question = '此窗口中有内容尚未保存';
   const tell = (message: 'reloadApp' | 'closeWindow' | 'restartApp') =>
     page.evaluate((name) => window.desktopBridge[name](), message);
   chat.write('a.py', 'port = 80');

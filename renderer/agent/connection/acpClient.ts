@@ -18,11 +18,13 @@ import type {
   ProviderDeviceCodeNotification,
   RecipeParamsResponse,
   RequestRecipeParams,
+  ScheduledRunsNotification,
 } from '../records/notifications.ts';
 import {
   nimbrelSessionNotification,
   providerDeviceCodeNotification,
   requestRecipeParams,
+  scheduledRunsNotification,
   textChunkNotification,
 } from '../records/notifications.ts';
 
@@ -46,6 +48,7 @@ export interface AcpClientHandlers {
   sessionUpdate(params: SessionNotification): void;
   unstable_sessionUpdate(params: NimbrelSessionNotification): void;
   unstable_providerDeviceCode(params: ProviderDeviceCodeNotification): void;
+  unstable_scheduledRuns(params: ScheduledRunsNotification): void;
 }
 
 /** The window's handle on its agent server. */
@@ -76,6 +79,9 @@ export function buildAcpConnection(stream: Stream, handlers: AcpClientHandlers):
       '_nimbrel/unstable/providers/authentication/device-code',
       providerDeviceCodeNotification,
       ({ params }) => handlers.unstable_providerDeviceCode(params),
+    )
+    .onNotification('_nimbrel/unstable/schedules/runs', scheduledRunsNotification, ({ params }) =>
+      handlers.unstable_scheduledRuns(params),
     )
     .connect(stream);
   const nimbrel = createNimbrelClient((method, params) =>

@@ -10,6 +10,7 @@ import { handleElicitationRequest } from '../decisions/elicitations.ts';
 import { handlePermissionRequest } from '../decisions/permissions.ts';
 import { handleRecipeParamsRequest } from '../recipes/recipeParams.ts';
 import type { LiveVoiceEndedUpdate, NimbrelSessionNotification } from '../records/notifications.ts';
+import { scheduledRuns } from '../session/scheduledRuns.ts';
 
 export interface LiveVoiceEnded {
   readonly sessionId: string;
@@ -33,6 +34,7 @@ export function createAcpClientHandlers(isManagedBackend: boolean): AcpClientHan
     sessionUpdate: handleSessionUpdate,
     unstable_sessionUpdate: handleNimbrelSessionUpdate,
     unstable_providerDeviceCode: (params) => sendAppEvent(appEvents.DEVICE_CODE, params),
+    unstable_scheduledRuns: ({ sessionIds }) => scheduledRuns.set(new Set(sessionIds)),
   };
 }
 

@@ -61,6 +61,10 @@ export const providerDeviceCodeNotification = z.object({
 });
 export type ProviderDeviceCodeNotification = z.infer<typeof providerDeviceCodeNotification>;
 
+/** Params of `_nimbrel/unstable/schedules/runs`: the sessions of all scheduled runs in progress. */
+export const scheduledRunsNotification = z.object({ sessionIds: z.array(z.string()) });
+export type ScheduledRunsNotification = z.infer<typeof scheduledRunsNotification>;
+
 /** Params of `_nimbrel/unstable/session/recipe/request-params`. */
 export const requestRecipeParams = z.object({
   sessionId: z.string(),

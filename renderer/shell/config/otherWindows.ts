@@ -1,5 +1,11 @@
 /** What every window keeps a copy of, although it is stored once. */
-type Subject = 'appSettings' | 'agentConfig' | 'extensions' | 'defaultModel' | 'billing';
+type Subject =
+  | 'appSettings'
+  | 'agentConfig'
+  | 'extensions'
+  | 'defaultModel'
+  | 'billing'
+  | 'recipes';
 
 let channel: BroadcastChannel | undefined;
 /** One for the window, or it would hear itself. */

@@ -7,6 +7,7 @@ import type { Recipe } from '../../agent/records/recipes.ts';
 import { useStore } from '../../lib/store.ts';
 import { ExternalLink } from '../../models/providers/SetupSteps.tsx';
 import { useIntl } from '../../shell/i18n.ts';
+import { noteUnsavedEdits } from '../../shell/navigation/unsavedEdits.ts';
 import { isPublished, projectLinks } from '../../shell/projectLinks.ts';
 import { showErrorToast, showSuccessToast } from '../../shell/toasts/toasts.ts';
 import { Button } from '../../shell/ui/Button.tsx';
@@ -42,6 +43,17 @@ function useShareLink(form: RecipeForm): ShareLink {
   return shareLink;
 }
 
+/** The core asks before the page goes with what was typed. */
+function useEditsNoted(form: RecipeForm): void {
+  useEffect(() => {
+    const stop = form.values.subscribe(() => noteUnsavedEdits('recipe', form.isEdited));
+    return () => {
+      stop();
+      noteUnsavedEdits('recipe', false);
+    };
+  }, [form]);
+}
+
 /** Writes a new recipe or changes a saved one. */
 export function CreateEditRecipeModal({ saved, onClose }: CreateEditRecipeModalProps) {
   const { formatMessage } = useIntl();
@@ -51,6 +63,7 @@ export function CreateEditRecipeModal({ saved, onClose }: CreateEditRecipeModalP
   );
   const isComplete = useStore(form.values, isRecipeFormComplete);
   const shareLink = useShareLink(form);
+  useEditsNoted(form);
   const [isSaving, setSaving] = useState(false);
   const closeButton = useRef<HTMLButtonElement>(null);
   const hasGuide = isPublished(projectLinks.recipes);
