@@ -252,7 +252,10 @@ test('recipes and their schedules are the same in every server', async () => {
   const { nimbrel } = await openWindow(await start('recipes'));
   const { nimbrel: elsewhere } = await openWindow(await start('recipes'));
   const recipe = { title: 'Week', description: 'd', prompt: '1 + 1', version: '1.0.0' };
-  const { id } = await nimbrel.recipesSave_unstable({ recipe });
+  const { id, file_path: file } = await nimbrel.recipesSave_unstable({ recipe });
+  await nimbrel.recipesSchedule_unstable({ id, cron_schedule: '0 0 8 * * 1' });
+  await nimbrel.schedulesPause_unstable({ scheduleId: id });
+  // Whoever sets a time is told that it will run then.
   await nimbrel.recipesSchedule_unstable({ id, cron_schedule: '0 0 9 * * 1' });
   await nimbrel.recipesSlashCommand_unstable({ id, slash_command: 'week' });
   const other = await nimbrel.recipesSave_unstable({ recipe });
@@ -271,6 +274,10 @@ test('recipes and their schedules are the same in every server', async () => {
     { id: 'own', paused: true, currentlyRunning: false },
     { id, cron: '0 0 9 * * 1', paused: false },
   ]);
+  rmSync(file);
+  expect((await nimbrel.recipesSave_unstable({ recipe })).id).toBe(id);
+  expect((await nimbrel.schedulesList_unstable({})).jobs).toHaveLength(1);
+  await nimbrel.recipesSchedule_unstable({ id, cron_schedule: '0 0 9 * * 1' });
   await elsewhere.recipesDelete_unstable({ id });
   expect((await nimbrel.schedulesList_unstable({})).jobs).toHaveLength(1);
 });

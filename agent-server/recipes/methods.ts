@@ -18,6 +18,10 @@ export function recipeMethods(
   jobs: JobStore,
   scheduled: () => void,
 ): MethodTable {
+  const forget = (id: string) => {
+    jobs.scheduleRecipe(id, null);
+    commands.set(id, null);
+  };
   return {
     async 'recipes/encode'({ recipe }) {
       return { deeplink: encodeRecipe(recipe) };
@@ -57,14 +61,15 @@ export function recipeMethods(
         .object({ recipe: z.unknown(), id: z.string().nullish() })
         .parse(params);
       const saved = await library.save(recipe, id ?? undefined);
+      // A file that was deleted by hand leaves its schedule behind; a new one must not run by that.
+      if (saved.id !== id) forget(saved.id);
       return { id: saved.id, file_name: basename(saved.path), file_path: saved.path };
     },
 
     async 'recipes/delete'(params) {
       const { id } = ofRecipe.parse(params);
       await library.delete(id);
-      jobs.scheduleRecipe(id, null);
-      commands.set(id, null);
+      forget(id);
     },
 
     async 'recipes/schedule'(params) {

@@ -184,7 +184,11 @@ export class JobStore {
     if (job?.recipe) {
       if (cron !== null) throw new Error(`已经有名为“${id}”的定时任务，请先删除它。`);
     } else if (cron === null) this.delete(id);
-    else if (job) this.changeCron(id, cron);
-    else this.create(id, cron);
+    else if (!job) this.create(id, cron);
+    else {
+      this.changeCron(id, cron);
+      // The workflows do not show a pause: whoever sets a time there is told that it will run.
+      this.pause(id, false);
+    }
   }
 }
