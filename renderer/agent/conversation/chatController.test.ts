@@ -7,7 +7,12 @@ import { AgentWindow } from '../../../tests/agentWindow.ts';
 import { startRelay, type Relay } from '../../../tests/relay.ts';
 import { getAcpClient, subscribeAcpReconnecting } from '../connection/acpConnection.ts';
 import { appEvents, listenAppEvent } from '../appEvents.ts';
-import { acpChatController, sendSteer, type SubmitOutcome } from './chatController.ts';
+import {
+  acpChatController,
+  sendSteer,
+  serveCloudReferences,
+  type SubmitOutcome,
+} from './chatController.ts';
 import { acpChatSessionActions, acpChatSessionStore } from './chatSessionStore.ts';
 import type { AcpChatSessionSnapshot } from './snapshot.ts';
 import {
@@ -167,6 +172,22 @@ test.each<[string, (chat: Chat) => Promise<unknown>]>([
     expect(chat.texts.at(-1)).toContain('1 + 1 = 2');
   },
 );
+
+test('a model outside the cloud gets the texts that a message only names, or no message', async () => {
+  serveCloudReferences(async (text) => {
+    if (text.includes('gone')) throw new Error('No such skill');
+    return text.replace('【sum】', '1 + 1');
+  });
+  const chat = await Chat.open();
+  await chat.send('【sum】');
+  await chat.send('【gone】');
+  expect(chat.texts.slice(0, 2)).toEqual(['1 + 1', expect.stringContaining('1 + 1 = 2')]);
+  expect([chat.outcomes[1]?.[1], chat.unsent]).toEqual([
+    { status: 'failed', message: 'No such skill', hasArrived: false },
+    ['【gone】'],
+  ]);
+  serveCloudReferences(async (text) => text);
+});
 
 test('an edit gives up the turn that waits for an approval and answers the new text only', async () => {
   const chat = await Chat.open();

@@ -11,6 +11,7 @@ import {
   type MessageParts,
   toSubmission,
 } from './messageAssembly.ts';
+import { addSelection, type ComposerSelection } from './selections.ts';
 
 const file = (name: string, more: Partial<MessageAttachment> = {}): MessageAttachment => ({
   name,
@@ -69,6 +70,13 @@ test('an expert and the skills travel in one section, the cloud gets its own wor
     '写周报',
     '写周报\n\n全文',
   ]);
+});
+
+test('a choice goes last and counts once; an expert takes the place of another', () => {
+  const [first, second] = expertTeams[0]!.members.map(buildExpertSelection);
+  const skill = { id: 's', title: 'S', instruction: 'S' };
+  const choices = [first!, skill, second!, skill];
+  expect(choices.reduce<readonly ComposerSelection[]>(addSelection, [])).toEqual([second, skill]);
 });
 
 test.each([
