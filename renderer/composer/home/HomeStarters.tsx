@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { atFirstUse } from '../../lib/atFirstUse.tsx';
 import { FilterButton } from '../../shell/ui/FilterButton.tsx';
 import type { AppEntry } from '../skills/appInstructions.ts';
+import { SORVEL_MISSING } from './currentApp.ts';
 import { TaskStarters } from './TaskStarters.tsx';
 import type { TaskStarter } from './taskStarters.ts';
 
@@ -40,6 +41,9 @@ function AppStarters({ app, ...rest }: Omit<HomeStartersProps, 'leaveApp'> & { a
       actions={tasks.map(({ title, prompt }) => ({ label: title, prompt }))}
       {...rest}
     >
+      {app.id === 'sorvel' && (
+        <p className="mt-3 text-center text-sm text-text-secondary">{SORVEL_MISSING}</p>
+      )}
       {categories.length > 0 && (
         <div className="mt-5 flex flex-wrap justify-center gap-1">
           {categories.map(({ title }, index) => (
