@@ -28,7 +28,10 @@ const textBox = () =>
 /** Opens the panel of an entry by the arrow keys. */
 async function openPanel(entry: string): Promise<void> {
   await press(page, button('添加'));
-  const isThere = () => button(entry).evaluate((element) => element === document.activeElement);
+  const target = page
+    .locator('[data-slot=popover-content]')
+    .getByRole('button', { name: entry, exact: true });
+  const isThere = () => target.evaluate((element) => element === document.activeElement);
   do await keys.press('ArrowDown');
   while (!(await isThere()));
   await keys.press('ArrowRight');
