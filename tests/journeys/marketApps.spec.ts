@@ -58,6 +58,9 @@ test('an app of the market opens with its tasks, and whichever model answers get
   await textBox().press('ControlOrMeta+End');
   await page.keyboard.type('请张店长周五前交盘点表。');
   await page.keyboard.press('Enter');
+  await button('取消').click();
+  await expect(textBox()).toBeFocused();
+  await page.keyboard.press('Enter');
   await trust('【云端应用·office@2】');
   await expect(page.getByText('这里是 first-model。')).toBeVisible();
   expect(model.questions).toHaveLength(1);

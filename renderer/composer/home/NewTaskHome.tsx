@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useRef, useState } from 'react';
 import { useLocation } from 'react-router';
 import { z } from 'zod';
 import type { ComposerAccessPolicy } from '../../agent/decisions/accessMode.ts';
-import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
+import { getErrorMessage, isRecipeDeclinedError } from '../../agent/connection/agentErrors.ts';
 import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
 import type { SetView } from '../../agent/views.ts';
 import { useStore } from '../../lib/store.ts';
@@ -113,6 +113,8 @@ export function NewTaskHome({ setView, draftRef, selectionDraftRef }: NewTaskHom
       if (shownVisit.current !== visit) return;
       setView('pair', { disableAnimation: true, resumeSessionId: sessionId, initialMessage });
     } catch (error) {
+      // Who does not trust an app's instructions knows why nothing begins.
+      if (isRecipeDeclinedError(error)) return;
       console.error('Failed to create session:', error);
       recordUsageEvent('error');
       showErrorToast({ title: "Couldn't start chat", msg: getErrorMessage(error) });
