@@ -101,6 +101,7 @@ test.each([
   ['title: a\ndescription: d\nretry:\n  max_retries: 1\n  checks:\n    - type: web\n', '第 6 行'],
   ['title: a\ndescription: d\n', 'instructions'],
   ['nothing', '第 1 行'],
+  ['title: a\ndescription: \ufffd\ufffd\nprompt: p\n', '第 2 行有误：文件的编码'],
 ])('%j is refused with its line', (text, reason) => {
   expect(() => parseRecipe(text)).toThrow(reason);
 });

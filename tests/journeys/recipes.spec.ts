@@ -102,6 +102,7 @@ test('a recipe is written, run, exported and deleted, and comes back by file and
 
   await test.step('it runs and calls its sub-recipe', async () => {
     await row('每日天气').getByRole('button', { name: '使用工作流' }).click();
+    await expect(trustQuestion()).toContainText(`umbrella: ${join(library, '要不要带伞.yaml')}`);
     await trustQuestion().getByRole('button', { name: '信任并执行' }).click();
     await dialog('工作流参数').getByLabel('哪个城市').fill('武汉');
     await dialog('工作流参数').getByRole('button', { name: '启动工作流' }).click();
