@@ -1,6 +1,7 @@
 import { dequal } from 'dequal/lite';
 import { getErrorMessage } from '../agent/connection/agentErrors.ts';
 import type { ScheduledJob } from '../agent/records/sessions.ts';
+import { scheduledRuns } from '../agent/session/scheduledRuns.ts';
 import { latestOnly } from '../lib/latestOnly.ts';
 import { createStore } from '../lib/store.ts';
 import { listSchedules } from './scheduleService.ts';
@@ -37,7 +38,12 @@ export class ScheduleList {
   follow(): () => void {
     this.#isFollowed = true;
     void this.fetch();
+    // A run that began or ended here is seen at once.
+    const stop = scheduledRuns.subscribe(() => {
+      if (this.state.get().lockedIds.size === 0) void this.#read();
+    });
     return () => {
+      stop();
       this.#isFollowed = false;
       clearTimeout(this.#timer);
     };

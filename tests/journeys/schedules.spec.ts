@@ -82,6 +82,10 @@ test('a task runs once at its time in whichever window is left, and its runs ope
   await button(other, '运行记录').click();
   const runs = tile(other, 'daily');
   await seeAfterRefresh(other, () => expect(runs).toHaveCount(1, { timeout: 1_000 }));
+  for (const window of [page, other]) {
+    const sessions = window.getByRole('region', { name: '无项目会话' });
+    await expect(sessions.getByRole('button', { name: 'daily', exact: true })).toBeVisible();
+  }
   await page.close();
   await button(other, '定时任务').click();
   await changeTime(other, 'daily', soon);
