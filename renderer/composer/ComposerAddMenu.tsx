@@ -1,4 +1,4 @@
-import { Plus, X } from 'lucide-react';
+import { LibraryBig, Paperclip, Plus, X } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { classes } from '../shell/classes.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../shell/ui/Popover.tsx';
@@ -90,8 +90,14 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
   const content: MenuContent = {
     files: (
       <>
-        <PickItem onClick={closing(props.local)}>本地文件</PickItem>
-        <PickItem onClick={closing(() => setPicker('library'))}>资料库</PickItem>
+        <PickItem onClick={closing(props.local)}>
+          <Paperclip aria-hidden />
+          本地文件
+        </PickItem>
+        <PickItem onClick={closing(() => setPicker('library'))}>
+          <LibraryBig aria-hidden />
+          资料库
+        </PickItem>
         {props.extras && (
           <>
             <PickDivider />

@@ -1,10 +1,12 @@
 import { FileUp } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { ownerIdOf } from '../../../shared/account.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
+import { classes } from '../../shell/classes.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
+import { FileButton } from '../../shell/ui/FileButton.tsx';
 import { PickItem } from '../PickList.tsx';
 import { parseSkillMarkdown, writePromptSkills } from './promptSkills.ts';
 
@@ -23,9 +25,17 @@ async function importPromptSkill(owner: string, file: File): Promise<void> {
   writePromptSkills(owner, skill);
 }
 
-/** Takes a Markdown file into the skills of `owner`. */
-export function PromptSkillImport({ owner }: { owner: string | undefined }) {
-  const chooser = useRef<HTMLInputElement>(null);
+const NOTICE =
+  '只导入 Markdown 正文，最多 3000 字，不执行脚本。内容以明文保存在本机，选中后插入对话。请勿包含密钥或隐私资料。';
+
+interface PromptSkillImportProps {
+  /** Nobody can import before the account is known. */
+  owner: string | undefined;
+  inMenu?: boolean;
+}
+
+/** Takes a Markdown file into the skills of an account. */
+export function PromptSkillImport({ owner, inMenu = false }: PromptSkillImportProps) {
   const [isOpen, setOpen] = useState(false);
   const [isImporting, setImporting] = useState(false);
   const [error, setError] = useState('');
@@ -44,49 +54,42 @@ export function PromptSkillImport({ owner }: { owner: string | undefined }) {
     }
   }
 
-  return (
-    <>
-      <PickItem
-        className="w-auto"
-        disabled={!owner || isImporting}
-        aria-expanded={isOpen}
-        onClick={() => {
-          setError('');
-          setOpen(!isOpen);
-        }}
-      >
+  const toggle = {
+    disabled: !owner || isImporting,
+    'aria-expanded': isOpen,
+    onClick: () => {
+      setError('');
+      setOpen(!isOpen);
+    },
+    children: (
+      <>
         <FileUp aria-hidden />
         从本地添加
-      </PickItem>
+      </>
+    ),
+  };
+  return (
+    <>
+      {inMenu ? <PickItem {...toggle} /> : <Button size="sm" variant="outline" {...toggle} />}
       {isOpen && (
-        <div className="grid gap-2 px-2 py-1.5 text-xs">
-          <p className="text-pretty text-text-secondary">
-            只导入 Markdown 正文，最多 3000
-            字，不执行脚本。内容以明文保存在本机，选中后插入对话。请勿包含密钥或隐私资料。
-          </p>
+        <div
+          className={classes(
+            'grid w-full justify-items-start gap-2 text-xs',
+            inMenu ? 'px-2 py-1.5' : 'rounded-lg border p-3',
+          )}
+        >
+          <p className="text-pretty text-text-secondary">{NOTICE}</p>
           <ErrorLine text={error} />
-          <input
-            ref={chooser}
-            type="file"
-            hidden
-            aria-label="本机技能文件"
-            accept=".md,text/markdown"
-            onChange={({ target }) => {
-              const [file] = target.files ?? [];
-              // The same file may be chosen again.
-              target.value = '';
-              if (file) void take(file);
-            }}
-          />
-          <Button
+          <FileButton
             size="sm"
             variant="outline"
-            className="justify-self-start"
             disabled={isImporting}
-            onClick={() => chooser.current?.click()}
+            accept=".md,text/markdown"
+            chooserLabel="本机技能文件"
+            onChoose={(file) => void take(file)}
           >
             选择 SKILL.md
-          </Button>
+          </FileButton>
         </div>
       )}
     </>

@@ -75,7 +75,7 @@ function SkillList({ workingDir, close, onSelect, inlineSources }: SkillPickerPr
       status={[isEmpty && nothing, error].filter(Boolean).join(' ')}
       footer={
         <>
-          <PromptSkillImport owner={local.owner} />
+          <PromptSkillImport inMenu owner={local.owner} />
           {local.owner === '' && (
             <p className="px-2 py-1 text-xs text-text-tertiary">请登录后添加本机技能。</p>
           )}
