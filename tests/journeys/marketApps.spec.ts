@@ -32,6 +32,17 @@ const textBox = () =>
   page.getByRole('textbox', { name: '消息', exact: true }).filter({ visible: true });
 const heading = (name: string) => page.getByRole('heading', { name, level: 1 });
 
+/** The entries of the app's sessions in the sidebar. */
+const sessions = () =>
+  page.getByRole('region', { name: '会话', exact: true }).getByText('文书助手', { exact: true });
+
+async function openWriter(): Promise<void> {
+  await button('应用').click();
+  await page.getByRole('navigation', { name: '发现分类' }).getByText('应用').click();
+  await button('打开文书助手').click();
+  await expect(heading('今天要写点什么？')).toBeVisible();
+}
+
 /** What the model is told before the conversation. */
 function toldToModel(): string {
   const { messages } = JSON.parse(model.questions.at(-1)?.body ?? '') as {
@@ -48,11 +59,7 @@ async function trust(text: string): Promise<void> {
 }
 
 test('an app of the market opens with its tasks, and whichever model answers gets its instructions', async () => {
-  const sessions = page.getByRole('region', { name: '会话', exact: true });
-  await button('应用').click();
-  await page.getByRole('navigation', { name: '发现分类' }).getByText('应用').click();
-  await button('打开文书助手').click();
-  await expect(heading('今天要写点什么？')).toBeVisible();
+  await openWriter();
   await button('沟通').click();
   await button('写邮件').click();
   await textBox().press('ControlOrMeta+End');
@@ -64,7 +71,7 @@ test('an app of the market opens with its tasks, and whichever model answers get
   await trust('【云端应用·office@2】');
   await expect(page.getByText('这里是 first-model。')).toBeVisible();
   expect(model.questions).toHaveLength(1);
-  await expect(sessions.getByText('文书助手', { exact: true })).toHaveCount(1);
+  await expect(sessions()).toHaveCount(1);
   for (const id of ['office', 'weekly-report', 'meeting-minutes', 'polish-text']) {
     expect(toldToModel()).toContain(instructionsOf(id));
   }
@@ -91,10 +98,35 @@ test('an app of the market opens with its tasks, and whichever model answers get
   await expect(page.getByText('这里是 second-model。')).toBeVisible();
   expect(toldToModel()).toContain(instructionsOf('office'));
   expect(model.questions.at(-1)?.body).toContain('上线了新首页');
-  await expect(sessions.getByText('文书助手', { exact: true })).toHaveCount(2);
+  await expect(sessions()).toHaveCount(2);
   agent.close();
 
   await button('新对话').click();
   await button('返回普通对话').click();
   await expect(heading('Orvane，我帮你')).toBeVisible();
+});
+
+test('a message goes out once, also when the user comes back before its session is made', async () => {
+  await openWriter();
+  const catalogue = Promise.withResolvers<void>();
+  const asked = Promise.withResolvers<void>();
+  application.cloud.disturbNext('/orvane/skills/catalog-v2.json', {
+    meanwhile: () => {
+      asked.resolve();
+      return catalogue.promise;
+    },
+  });
+  await textBox().fill('写一份周报');
+  await textBox().press('Enter');
+  await asked.promise;
+  await button('会话历史').click();
+  await button('新对话').click();
+  await expect(textBox()).toHaveValue('写一份周报');
+  await textBox().press('Enter');
+  catalogue.resolve();
+  await trust('【云端应用·office@2】');
+  await expect(textBox()).toHaveValue('');
+  await sessions().click();
+  await expect(page.getByText('这里是 first-model。')).toBeVisible();
+  expect(model.questions).toHaveLength(1);
 });
