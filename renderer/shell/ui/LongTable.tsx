@@ -105,7 +105,8 @@ export function LongTableRow({
         columns,
         'group/row absolute inset-x-0 items-center rounded-md text-text-secondary hover:bg-background-secondary has-focus-visible:bg-background-secondary',
       )}
-      onPointerEnter={use}
+      // Not "enter": React misses it when the row under the mouse has just given way to this one.
+      onPointerOver={use}
       onFocus={use}
     >
       {children}
