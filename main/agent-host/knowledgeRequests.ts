@@ -9,16 +9,24 @@ export interface KnowledgeTools {
   video(request: JsonRecord): Promise<unknown>;
   /** Counts the account switches: work begun for one account never ends in another. */
   revision(): number;
-  /** Runs a library or enterprise tool for the account that was signed in at `revision`. */
-  request(revision: number, method: string, args: JsonRecord): Promise<unknown>;
+  /**
+   * Runs a library or enterprise tool for the account that was signed in at `revision`. Nobody is
+   * asked on behalf of an agent that `gaveUp`.
+   */
+  request(
+    revision: number,
+    method: string,
+    args: JsonRecord,
+    gaveUp: AbortSignal,
+  ): Promise<unknown>;
 }
 
 /** Answers what agent servers ask over the knowledge bridge, and remembers who registered. */
 export function knowledgeRequestHandler(
   tools: KnowledgeTools,
-): (request: unknown) => Promise<unknown> {
+): (request: unknown, gaveUp: AbortSignal) => Promise<unknown> {
   const clients = new ClientRegistry();
-  return async (request) => {
+  return async (request, gaveUp) => {
     if (!isRecord(request)) return { hits: await tools.search(request) };
     const { client, method, args } = request;
     if (method === 'native_video') return readNativeVideo(tools, request);
@@ -38,7 +46,7 @@ export function knowledgeRequestHandler(
     if (!isAccountTool(method) || !isRecord(args)) {
       throw new Error('未知的资料库工具或参数无效。');
     }
-    return { result: await tools.request(revision, method, args) };
+    return { result: await tools.request(revision, method, args, gaveUp) };
   };
 }
 

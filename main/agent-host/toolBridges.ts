@@ -21,7 +21,8 @@ import { knowledgeRequestHandler, type KnowledgeTools } from './knowledgeRequest
  * Whatever is wrong with a request before it is proven ends the connection without a word.
  */
 export type BridgeKind = 'knowledge' | 'channels';
-export type BridgeHandler = (request: unknown) => Promise<unknown>;
+/** `gaveUp` aborts when the agent server no longer waits for the answer. */
+export type BridgeHandler = (request: unknown, gaveUp: AbortSignal) => Promise<unknown>;
 
 const MOST_CONNECTIONS = 12;
 const SMALL_REQUEST = 8_192;
@@ -72,7 +73,10 @@ function ignoreFailure(work: () => void): void {
 export async function startBridgeServer(kind: BridgeKind, handler: BridgeHandler): Promise<string> {
   const secret = randomBytes(32).toString('hex');
   const { address, cleanUp } = bridgeAddress(kind);
-  const server = createServer((socket) => serveConnection(socket, kind, secret, handler));
+  // A client that closes its side after the request still gets its answer.
+  const server = createServer({ allowHalfOpen: true }, (socket) =>
+    serveConnection(socket, kind, secret, handler),
+  );
   server.maxConnections = MOST_CONNECTIONS;
   try {
     await listen(server, address);
@@ -109,20 +113,25 @@ function serveConnection(
   handler: BridgeHandler,
 ): void {
   const nonce = randomBytes(24).toString('hex');
+  const hangUp = () => socket.destroy();
   let line = '';
   const receive = (piece: string) => {
     line += piece;
-    if (line.length > limits[kind].lineLength) return void socket.destroy();
+    if (line.length > limits[kind].lineLength) return void hangUp();
     if (!line.endsWith('\n')) return;
-    // A client may close its side after the request; reading on would close ours as well.
-    socket.off('data', receive).pause();
     const request = openFrame(line, nonce, secret);
-    if (!request || !admit(socket, kind, line, request.value)) return void socket.destroy();
-    void answer(socket, handler, request.value);
+    if (!request || !admit(socket, kind, line, request.value)) return void hangUp();
+    const gaveUp = new AbortController();
+    const giveUp = () => gaveUp.abort();
+    // Reading on is how the end is noticed.
+    socket.off('data', receive).off('end', hangUp).resume();
+    socket.once('end', giveUp).once('close', giveUp);
+    void answer(socket, handler(request.value, gaveUp.signal));
   };
   socket.setEncoding('utf8');
-  socket.setTimeout(limits[kind].idleMs, () => socket.destroy());
-  socket.on('error', () => socket.destroy());
+  socket.setTimeout(limits[kind].idleMs, hangUp);
+  socket.on('error', hangUp);
+  socket.on('end', hangUp);
   socket.on('data', receive);
   socket.write(`${nonce}\n`);
 }
@@ -157,12 +166,12 @@ function admit(socket: Socket, kind: BridgeKind, line: string, request: unknown)
   return edits || line.length <= SMALL_REQUEST;
 }
 
-async function answer(socket: Socket, handler: BridgeHandler, request: unknown): Promise<void> {
-  const reply = await handler(request).catch((error: unknown) => {
+async function answer(socket: Socket, work: Promise<unknown>): Promise<void> {
+  const reply = await work.catch((error: unknown) => {
     const message = error instanceof Error ? error.message : '';
     return { error: message || '检索失败。' };
   });
-  socket.end(JSON.stringify(reply), () => socket.resume());
+  socket.end(JSON.stringify(reply));
 }
 
 async function notAvailable(): Promise<never> {

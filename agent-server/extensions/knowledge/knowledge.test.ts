@@ -17,10 +17,10 @@ beforeEach(async () => {
 });
 
 async function openChat() {
-  const { call, source } = await openBundled('orvane-knowledge');
+  const { call, source, endTurn } = await openBundled('orvane-knowledge');
   const ask = async (tool: string, input?: JsonObject) =>
     JSON.parse(textOf(await call(tool, input)));
-  return { call, source, ask };
+  return { call, source, ask, endTurn };
 }
 
 test('a chat lists and reads the library, and finds passages that name their source', async () => {
@@ -46,7 +46,7 @@ test('a chat reads the knowledge of an enterprise, and its refusals are told', a
   expect(textOf(await call('enterprise_knowledge_list'))).toBe('企业服务维护中');
 });
 
-test('an edit is saved by a click within 90 seconds; then its question is withdrawn', async () => {
+test('an edit is saved by a click; a stop and 90 seconds withdraw its question', async () => {
   const events: unknown[][] = [];
   const frame = {};
   const send = (...event: unknown[]) => void events.push(event);
@@ -59,7 +59,7 @@ test('an edit is saved by a click within 90 seconds; then its question is withdr
   patience.mockImplementation((ms) => (ms === 90_000 ? limit.signal : timeout(ms)));
   onTestFinished(() => patience.mockRestore());
 
-  const { ask, call } = await openChat();
+  const { ask, call, endTurn } = await openChat();
   const { items } = await ask('enterprise_knowledge_list');
   const { project_id } = items[0];
   const documents = (await ask('enterprise_knowledge_list', { project_id })).items;
@@ -76,11 +76,15 @@ test('an edit is saved by a click within 90 seconds; then its question is withdr
   const next = await ask('enterprise_knowledge_read', place);
   expect(next.text).toBe('新的正文');
   const again = { ...change, revision: next.revision, old_text: '新的', new_text: '旧的' };
-  const late = call('enterprise_knowledge_edit', again);
+  void call('enterprise_knowledge_edit', again);
   await expect.poll(() => events).toHaveLength(2);
+  endTurn();
+  await expect.poll(() => events[2]).toEqual(['orvane-message-box:cancel', events[1]![1]]);
+  const late = call('enterprise_knowledge_edit', again);
+  await expect.poll(() => events).toHaveLength(4);
   limit.abort();
   expect(textOf(await late)).toBe('用户取消保存。');
-  expect(events.at(-1)).toEqual(['orvane-message-box:cancel', events[1]![1]]);
+  expect(events.at(-1)).toEqual(['orvane-message-box:cancel', events[3]![1]]);
 });
 
 test('a chat belongs to the account that was signed in when it opened', async () => {

@@ -9,7 +9,7 @@ import { isLibraryTool, runLibraryTool } from './libraryTools.ts';
 const CONFIRMATION_MS = 90_000;
 const SAVE = 1;
 
-async function confirmSaving(detail: string): Promise<boolean> {
+async function confirmSaving(detail: string, gaveUp: AbortSignal): Promise<boolean> {
   const { response } = await showRendererMessageBox(
     {
       type: 'question',
@@ -19,18 +19,26 @@ async function confirmSaving(detail: string): Promise<boolean> {
       buttons: ['取消', '保存修改'],
       defaultId: 0,
       cancelId: 0,
-      signal: AbortSignal.timeout(CONFIRMATION_MS),
+      signal: AbortSignal.any([gaveUp, AbortSignal.timeout(CONFIRMATION_MS)]),
     },
     BrowserWindow.getFocusedWindow() ?? undefined,
   );
-  return response === SAVE;
+  return response === SAVE && !gaveUp.aborted;
 }
 
 export const isAccountTool = (name: unknown): name is string =>
   typeof name === 'string' && (isLibraryTool(name) || isEnterpriseKnowledgeTool(name));
 
-/** Runs a library or enterprise tool for the account that was signed in at `revision`. */
-export function runAccountTool(revision: number, name: string, args: JsonRecord): Promise<unknown> {
+/**
+ * Runs a library or enterprise tool for the account that was signed in at `revision`. An edit that
+ * nobody has agreed to when the agent `gaveUp` is not saved.
+ */
+export function runAccountTool(
+  revision: number,
+  name: string,
+  args: JsonRecord,
+  gaveUp: AbortSignal,
+): Promise<unknown> {
   return workForAccount(revision, async ({ request, download }) => {
     if (isLibraryTool(name)) {
       return runLibraryTool(name, args, {
@@ -43,7 +51,7 @@ export function runAccountTool(revision: number, name: string, args: JsonRecord)
       request: (action, data) => request('enterprise', action, data),
       confirm: async (detail) => {
         assertAccountRevision(revision);
-        const isConfirmed = await confirmSaving(detail);
+        const isConfirmed = await confirmSaving(detail, gaveUp);
         assertAccountRevision(revision);
         return isConfirmed;
       },
