@@ -179,6 +179,8 @@ export interface CallInspection {
   isSensitive?: boolean;
   /** It looks like an attack: the user is asked in every mode, whatever was allowed before. */
   isSuspect?: boolean;
+  /** The tool itself shows the user the whole change and asks: no mode asks as well. */
+  asksItself?: boolean;
 }
 
 export interface PromptMessage {

@@ -28,15 +28,18 @@ async function upload(name: string, content: string | Uint8Array): Promise<strin
   return (await ask('library', 'upload', { name, base64, returnCreatedId: true }))['createdId'];
 }
 
-/** Has the model call a tool and the user allow it; answers what the model is told of it. */
-async function callTool(name: string, input: object, meanwhile?: () => Promise<void>) {
+async function allow(): Promise<void> {
+  const approval = chat.application.page.getByRole('region', { name: '访问审核' });
+  await approval.getByRole('button', { name: '允许执行' }).click();
+}
+
+/** Has the model call a tool and the user agree; answers what the model is told of it. */
+async function callTool(name: string, input: object, agree = allow): Promise<string> {
   const { application, model } = chat;
   const said = `好了 ${model.questions.length}`;
   model.replies.push({ call: { name: `orvane-knowledge__${name}`, input } }, { text: said });
   await send(application.page, `第 ${model.questions.length} 步`);
-  const approval = application.page.getByRole('region', { name: '访问审核' });
-  await approval.getByRole('button', { name: '允许执行' }).click();
-  await meanwhile?.();
+  await agree();
   await expect(shownChat(application.page).getByText(said)).toBeVisible();
   const { messages } = JSON.parse(model.questions.at(-1)!.body) as {
     messages: { role: string; content: string }[];
@@ -78,7 +81,7 @@ test('the agent reads the library page by page, and only for the account that is
   expect(await callTool('library_list', {})).toContain('账号已变化，请重新打开对话。');
 });
 
-test('an edit of an enterprise document is saved once the user agrees in the box', async () => {
+test('an edit of an enterprise document is saved once the user agrees, who is asked only once', async () => {
   const { teams } = await ask('enterprise', 'list', {});
   const [{ id: projectId, documents }] = teams[0].projects;
   const place = { projectId, documentId: documents[0].id };

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { SHOWN_EDIT_LENGTH } from '../../../shared/enterprise.ts';
 import { extensionName, extensionTimeout } from '../../config/records.ts';
 import type { ExtensionRecord, JsonObject, ToolOutcome, ToolSource } from '../../contracts.ts';
 import { askBridge, BridgeClient, withinLimit } from '../bridgeClient.ts';
@@ -85,6 +86,10 @@ const enterpriseEdit = {
   readOnly: false,
 };
 
+/** Whether the core's own question leaves nothing of the edit out. */
+const isShownWhole = ({ old_text: before, new_text: after }: JsonObject) =>
+  [before, after].every((text) => String(text).length <= SHOWN_EDIT_LENGTH);
+
 function knowledgeTools(bridge: BridgeClient, limitSeconds: number) {
   const answer = async (
     stopped: AbortSignal,
@@ -109,6 +114,7 @@ function knowledgeTools(bridge: BridgeClient, limitSeconds: number) {
     ...accountTools.map((tool) =>
       ownTool<JsonObject>({
         ...tool,
+        inspect: async (input) => ({ asksItself: tool === enterpriseEdit && isShownWhole(input) }),
         run: (input, { signal }) => {
           const seconds = tool === enterpriseEdit ? CONFIRMATION_SECONDS : limitSeconds;
           return answer(signal, seconds, (stop) => bridge.request(tool.name, input, stop));

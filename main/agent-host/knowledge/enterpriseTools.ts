@@ -1,4 +1,8 @@
-import { knowledgeTextLimit, readEnterpriseDocumentText } from '../../../shared/enterprise.ts';
+import {
+  knowledgeTextLimit,
+  readEnterpriseDocumentText,
+  SHOWN_EDIT_LENGTH,
+} from '../../../shared/enterprise.ts';
 import { cutText } from '../../../shared/cutText.ts';
 import { isRecord, type JsonRecord } from '../../lib/checks.ts';
 
@@ -19,7 +23,6 @@ interface Project {
 }
 
 const PAGE_LENGTH = 30;
-const SHOWN_LENGTH = 400;
 const UUID = /^[\da-f]{8}-(?:[\da-f]{4}-){3}[\da-f]{12}$/i;
 
 const recordsOf = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
@@ -113,8 +116,8 @@ function replaceOnce(text: string, before: string, after: string): string {
 }
 
 function shorten(text: string): string {
-  if (text.length <= SHOWN_LENGTH) return text || '（空）';
-  return `${cutText(text, SHOWN_LENGTH)}…（共 ${text.length} 字）`;
+  if (text.length <= SHOWN_EDIT_LENGTH) return text || '（空）';
+  return `${cutText(text, SHOWN_EDIT_LENGTH)}…（共 ${text.length} 字）`;
 }
 
 async function edit(args: JsonRecord, access: EnterpriseAccess) {
