@@ -106,7 +106,7 @@ const administrationClerk = portrait(
 );
 
 const personnelClerk = portrait(
-  '#d5dad3',
+  '#c3cddf',
   head(
     [56, 53, -3],
     shape(
@@ -137,15 +137,17 @@ const personnelClerk = portrait(
     ),
     line('#aa6f50', 1.8, 'M-9 -25C-18 -22 -24 -12 -25 0M0 -27C12 -25 23 -15 25 -2'),
   ),
-  line('#45637f', 4, 'M42 98L55 112M72 98L60 112'),
-  '<rect x="53" y="106" width="9" height="6" rx="2" fill="#2f3542"/>',
+  line('#45637f', 4, 'M43 97C52 110 66 116 82 88'),
   group(
-    [58, 115, 0],
-    '<rect x="-21" y="-4" width="42" height="28" rx="3" fill="#fbf8f2"/>',
-    '<rect x="-21" y="-4" width="42" height="5" fill="#45637f"/>',
-    dot('#8a9db0', -10, 6, 3.2),
-    line('#8f8e8b', 2, 'M-1 5.5H14'),
+    [91, 101, 8],
+    '<rect x="-18" y="-22" width="36" height="48" rx="4" fill="#45637f"/>',
+    '<rect x="-13.5" y="-12" width="27" height="33" rx="1.5" fill="#fbf8f2"/>',
+    '<rect x="-5" y="-18.5" width="10" height="3.4" rx="1.7" fill="#c3cddf"/>',
+    dot('#7f94aa', 0, -3, 5.2),
+    shape('#7f94aa', 'M-9.5 13C-9.5 2 9.5 2 9.5 13Z'),
+    line('#a5a39f', 2, 'M-8 17H8'),
   ),
+  thumb(fair, [108, 117, -35]),
 );
 
 export const administration = [administrationDirector, administrationClerk, personnelClerk];
