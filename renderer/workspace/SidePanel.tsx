@@ -6,16 +6,17 @@ import {
   PanelRightClose,
   Users,
 } from 'lucide-react';
-import { type ChangeEvent, memo, useCallback, useRef } from 'react';
+import { type ChangeEvent, memo, use, useCallback, useRef } from 'react';
 import type { Message } from '../agent/message.ts';
 import { useStore } from '../lib/store.ts';
 import { Button } from '../shell/ui/Button.tsx';
 import { EmptyState } from '../shell/ui/EmptyState.tsx';
 import { IconButton } from '../shell/ui/IconButton.tsx';
+import { EmployeePortrait } from '../team/EmployeePortrait.tsx';
 import { LazyReview, PreviewBrowser } from './bodies.tsx';
 import { keepingFocus } from './keepFocus.ts';
 import { CloudDocTab } from './tabs/CloudDocTab.tsx';
-import type { DelegationViews } from './delegation.ts';
+import { type DelegationViews, TeamContext } from './delegation.ts';
 import { DelegationTab } from './tabs/DelegationTab.tsx';
 import { FileTab } from './tabs/FileTab.tsx';
 import { TabBoundary } from './tabs/TabBoundary.tsx';
@@ -111,21 +112,31 @@ function Toolbar({
   pick: () => void;
   offersTeam: boolean;
 }) {
+  const lead = use(TeamContext)?.lead;
+  const teamIcon = lead ? (
+    <EmployeePortrait role={lead.role} employeeId={lead.id} size={18} />
+  ) : (
+    <Users aria-hidden />
+  );
   const tools = [
-    ...(offersTeam ? [{ label: '查看团队分工', Icon: Users, act: workspace.showTeam }] : []),
-    { label: '查看代码变更和项目文件', Icon: GitCompareArrows, act: () => workspace.review() },
-    { label: '打开本地文件', Icon: FolderOpen, act: pick },
-    { label: '打开内置浏览器', Icon: Globe, act: workspace.showBrowser },
-    { label: '收起右侧面板', Icon: PanelRightClose, act: workspace.toggle },
+    ...(offersTeam ? [{ label: '查看团队分工', icon: teamIcon, act: workspace.showTeam }] : []),
+    {
+      label: '查看代码变更和项目文件',
+      icon: <GitCompareArrows aria-hidden />,
+      act: () => workspace.review(),
+    },
+    { label: '打开本地文件', icon: <FolderOpen aria-hidden />, act: pick },
+    { label: '打开内置浏览器', icon: <Globe aria-hidden />, act: workspace.showBrowser },
+    { label: '收起右侧面板', icon: <PanelRightClose aria-hidden />, act: workspace.toggle },
   ];
-  return tools.map(({ label, Icon, act }) => (
+  return tools.map(({ label, icon, act }) => (
     <IconButton
       key={label}
       size="sm"
       label={label}
       onClick={({ currentTarget }) => void keepingFocus(currentTarget, act)}
     >
-      <Icon aria-hidden />
+      {icon}
     </IconButton>
   ));
 }

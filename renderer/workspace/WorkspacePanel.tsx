@@ -14,8 +14,14 @@ import { openChatContextMenu } from '../shell/files/chatContextMenu.ts';
 import { ChatFileContext } from '../shell/files/chatFiles.ts';
 import { useRoomForThirdColumn } from '../shell/navigation/NavigationContext.tsx';
 import { noteUnsavedEdits } from '../shell/navigation/unsavedEdits.ts';
+import { useSessionTeam } from '../team/sessionTeam.ts';
 import { ChatBoundary } from './ChatBoundary.tsx';
-import { DelegationContext, type DelegationViews, useDelegations } from './delegation.ts';
+import {
+  DelegationContext,
+  type DelegationViews,
+  TeamContext,
+  useDelegations,
+} from './delegation.ts';
 import { REVIEW_TAB } from './tabs/workspaceTabs.ts';
 import { useAutoBrowsePreview } from './web/useAutoBrowsePreview.ts';
 import { Workspace } from './workspace.ts';
@@ -85,6 +91,7 @@ export function WorkspacePanel({
   const hasTabs = useStore(workspace.state, ({ tabs }) => tabs.length > 0);
   const isReviewing = useStore(workspace.state, ({ active }) => active === REVIEW_TAB);
   const delegations = useDelegations(workspace, messages, running, quote !== undefined);
+  const team = useSessionTeam(sessionId);
   const files = useMemo(() => {
     const { browse, previewFile, review, toggle } = workspace;
     const open = (path: string, fallback?: string) => {
@@ -112,39 +119,41 @@ export function WorkspacePanel({
     <WorkspaceContext value={workspace}>
       <ChatFileContext value={files}>
         <DelegationContext value={delegations}>
-          <div
-            data-workspace
-            className="flex h-full min-h-0"
-            onContextMenu={openMenu}
-            {...dropSurface}
-          >
-            <div className="min-w-0 flex-1">
-              {/* The button that opens the panel goes with the chat. */}
-              <ChatBoundary onFailure={() => visible || workspace.toggle()}>
-                {children}
-              </ChatBoundary>
-            </div>
+          <TeamContext value={quote && team}>
             <div
-              hidden={!visible}
-              className="w-[clamp(424px,36%,640px)] max-w-1/2 shrink-0 pt-[47px]"
+              data-workspace
+              className="flex h-full min-h-0"
+              onContextMenu={openMenu}
+              {...dropSurface}
             >
-              {(visible || hasTabs) && (
-                <MarkdownContext value={Markdown}>
-                  <SidePanel
-                    workspace={workspace}
-                    root={root}
-                    sessionId={sessionId}
-                    delegationViews={delegationViews}
-                    isShown={visible && isOnScreen}
-                    // Only the review follows an answer as it arrives.
-                    messages={isReviewing && visible && isOnScreen ? messages : NO_MESSAGES}
-                    quote={quote}
-                    openDocument={files.openDocument}
-                  />
-                </MarkdownContext>
-              )}
+              <div className="min-w-0 flex-1">
+                {/* The button that opens the panel goes with the chat. */}
+                <ChatBoundary onFailure={() => visible || workspace.toggle()}>
+                  {children}
+                </ChatBoundary>
+              </div>
+              <div
+                hidden={!visible}
+                className="w-[clamp(424px,36%,640px)] max-w-1/2 shrink-0 pt-[47px]"
+              >
+                {(visible || hasTabs) && (
+                  <MarkdownContext value={Markdown}>
+                    <SidePanel
+                      workspace={workspace}
+                      root={root}
+                      sessionId={sessionId}
+                      delegationViews={delegationViews}
+                      isShown={visible && isOnScreen}
+                      // Only the review follows an answer as it arrives.
+                      messages={isReviewing && visible && isOnScreen ? messages : NO_MESSAGES}
+                      quote={quote}
+                      openDocument={files.openDocument}
+                    />
+                  </MarkdownContext>
+                )}
+              </div>
             </div>
-          </div>
+          </TeamContext>
         </DelegationContext>
       </ChatFileContext>
     </WorkspaceContext>

@@ -12,6 +12,9 @@ import type { Workspace } from './workspace.ts';
 /** What the chat has handed to sub-agents. It stays the same object while that is nothing. */
 export const DelegationContext = createContext(NO_DELEGATIONS);
 
+/** The team that works on the chat. */
+export const TeamContext = createContext<TeamChoice | undefined>(undefined);
+
 export interface TeamPanelProps {
   /** The team that the chat is bound to. */
   team?: TeamChoice | undefined;

@@ -101,6 +101,8 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
   );
   const answerText = answer[0] ? getTextAndImages(answer[0].message).textContent : '';
   const member = expert ?? employee;
+  // Below the name; a face is wider than our sign.
+  const indent = member ? 'pl-8' : 'pl-7';
   const jobs = rows.flatMap(({ context }) => context.toolStates.flatMap(({ job }) => job ?? []));
   const cost = turnCost(
     turn,
@@ -116,10 +118,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
     <article className="min-w-0">
       <header className="flex min-h-7 items-center gap-2 text-sm text-text-secondary">
         {member ? (
-          // The name stands where it stands beside the narrower sign.
-          <span className="-mr-1 flex">
-            <EmployeePortrait role={member.role} employeeId={member.id} size={24} />
-          </span>
+          <EmployeePortrait role={member.role} employeeId={member.id} size={24} />
         ) : (
           <img src={appIconUrl} alt="" className="size-5 shrink-0" />
         )}
@@ -157,12 +156,12 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
         )}
       </header>
       {liveLine && (
-        <p className="truncate pl-7 text-sm text-text-secondary" title={liveLine}>
+        <p className={classes('truncate text-sm text-text-secondary', indent)} title={liveLine}>
           {liveLine}
         </p>
       )}
       {hasSteps && (isOpen || wasOpened) && (
-        <div id={stepsId} hidden={!isOpen} className="mt-0.5 mb-3.5 pl-7 text-sm">
+        <div id={stepsId} hidden={!isOpen} className={classes('mt-0.5 mb-3.5 text-sm', indent)}>
           <Rows rows={steps} notifications={notifications} />
           <GroupedToolSteps
             entries={steps.map(({ message, context }) => ({ message, tools: context.toolStates }))}

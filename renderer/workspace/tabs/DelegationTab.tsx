@@ -1,5 +1,5 @@
 import { use } from 'react';
-import { DelegationContext, type DelegationViews } from '../delegation.ts';
+import { DelegationContext, type DelegationViews, TeamContext } from '../delegation.ts';
 import { TabNote } from './TabNote.tsx';
 
 interface DelegationTabProps {
@@ -13,8 +13,11 @@ interface DelegationTabProps {
 
 export function DelegationTab({ views, sessionId, agent, canDraft, open }: DelegationTabProps) {
   const delegations = use(DelegationContext);
+  const team = use(TeamContext);
   if (!agent)
-    return <views.TeamPanel sessionId={sessionId} delegations={delegations} open={open} />;
+    return (
+      <views.TeamPanel team={team} sessionId={sessionId} delegations={delegations} open={open} />
+    );
   const job = delegations.latest.get(agent);
   if (!job) return <TabNote>当前会话中没有此子代理</TabNote>;
   return <views.SubagentPane key={job.request} job={job} parent={sessionId} canDraft={canDraft} />;

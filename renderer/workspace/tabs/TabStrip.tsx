@@ -6,7 +6,8 @@ import { classes } from '../../shell/classes.ts';
 import { FileTypeIcon } from '../../shell/files/FileTypeIcon.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
 import { AgentAvatar } from '../../team/AgentAvatar.tsx';
-import { DelegationContext } from '../delegation.ts';
+import { EmployeePortrait } from '../../team/EmployeePortrait.tsx';
+import { DelegationContext, TeamContext } from '../delegation.ts';
 import { keepingFocus } from '../keepFocus.ts';
 import type { Workspace } from '../workspace.ts';
 import {
@@ -21,7 +22,11 @@ import {
 const icons: Record<string, typeof Globe> = { [REVIEW_TAB]: GitCompareArrows, [TEAM_TAB]: Users };
 
 function TabIcon({ tab, label }: { tab: WorkspaceTab; label: string }) {
+  const lead = use(TeamContext)?.lead;
   if (tab.agent) return <AgentAvatar name={label} size={16} />;
+  if (lead && tab.path === TEAM_TAB) {
+    return <EmployeePortrait role={lead.role} employeeId={lead.id} size={16} />;
+  }
   if (isFileTab(tab)) return <FileTypeIcon name={tab.path} className="size-3.5" />;
   const Icon = icons[tab.path] ?? Globe;
   return <Icon aria-hidden className="size-3.5 shrink-0" />;
