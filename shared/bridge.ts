@@ -33,6 +33,7 @@ import type {
 import type {
   FileReadResult,
   FolderDialogResult,
+  FolderScan,
   ImportedFile,
   LanguagePackResult,
   PreviewMediaResult,
@@ -263,6 +264,7 @@ export const operations = {
   writeFile: ask<(path: string, text: string) => boolean>('write-file', 'any window'),
   ensureDirectory: ask<(path: string) => boolean>('ensure-directory', 'any window'),
   listFiles: ask<(path: string, suffix?: string) => string[]>('list-files', 'any window'),
+  scanFolder: ask<(path: string) => FolderScan>('scan-folder', 'chat window'),
   createTaskWorkspace: ask<() => string>('create-task-workspace', 'chat window'),
   libraryFolder: ask<(username: string, operation: 'choose' | 'restore') => string | null>(
     'orvane-library-folder',

@@ -16,6 +16,13 @@ export interface ProjectFileListing {
   more: boolean;
 }
 
+/** What a message can name of a folder. */
+export interface FolderScan {
+  root: string;
+  /** The paths are below the root, with "/" between the names on every system. */
+  entries: { path: string; isDirectory: boolean }[];
+}
+
 export interface ProjectFileContent {
   name: string;
   path: string;

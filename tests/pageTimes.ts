@@ -61,3 +61,24 @@ export async function measureScrolling(page: Page, list: string): Promise<number
     }
   });
 }
+
+/** For the page: notes in `window.keyFrames` how many frames after its press each letter shows. */
+export function watchKeys(): void {
+  const keyFrames: number[] = [];
+  Object.assign(window, { keyFrames });
+  let pressed = 0;
+  addEventListener('keydown', ({ timeStamp }) => (pressed = timeStamp), { capture: true });
+  // Only a key that became a letter counts; a frame that takes too long is seen so many later.
+  addEventListener('input', () => {
+    const start = pressed;
+    const frameMs = 1_000 / 60;
+    requestAnimationFrame((begin) => {
+      const note = () => {
+        const waited = Math.max(1, Math.ceil((begin - start) / frameMs));
+        keyFrames.push(waited + Math.floor((performance.now() - begin) / frameMs));
+      };
+      // Right behind the painting, before any other work that waits.
+      void scheduler.postTask(note, { priority: 'user-blocking' });
+    });
+  });
+}

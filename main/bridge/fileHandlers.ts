@@ -8,6 +8,7 @@ import {
   selectRecipeFile,
   showSaveDialog,
 } from '../files/fileDialogs.ts';
+import { scanFolder } from '../files/folderScan.ts';
 import {
   currentGitBranch,
   listGitBranches,
@@ -46,6 +47,7 @@ export const fileHandlers = {
   writeFile: (_caller, path, text) => writeTextFile(path, text),
   ensureDirectory: (_caller, path) => ensureDirectory(path),
   listFiles: (_caller, path, suffix) => listFiles(path, suffix),
+  scanFolder: (_caller, path) => scanFolder(path),
   createTaskWorkspace: () => createTaskWorkspace(app.getPath('documents')),
   revealPicked: (_caller, path) => revealPickedFile(path),
   orvaneSaveImage: ({ window }, dataUrl) => saveImageDataUrl(dataUrl, window),

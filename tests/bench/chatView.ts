@@ -13,6 +13,7 @@ import { AgentWindow } from '../agentWindow.ts';
 import { signIn, startApplication } from '../journeys/application.ts';
 import { shownChat, sidePanel } from '../journeys/workspaceChat.ts';
 import { median, report } from '../measures.ts';
+import { watchKeys } from '../pageTimes.ts';
 
 const SECTIONS = 100;
 const CHUNK_LENGTH = 20;
@@ -145,9 +146,9 @@ interface Course {
   keys: number[];
 }
 
-/** Notes every frame of a page, and in which one a pressed key shows. */
+/** Notes every frame of a page. */
 function watchFrames(): void {
-  const course: Course = { frames: [], keys: [] };
+  const course: Pick<Course, 'frames'> = { frames: [] };
   const state = { last: 0, on: true };
   Object.assign(window, { course, courseState: state });
   const look = (now: number) => {
@@ -156,30 +157,16 @@ function watchFrames(): void {
     if (state.on) requestAnimationFrame(look);
   };
   requestAnimationFrame(look);
-  let pressed = 0;
-  addEventListener('keydown', ({ timeStamp }) => (pressed = timeStamp), { capture: true });
-  // Only a key that became a letter counts; a frame that takes too long is seen so many later.
-  addEventListener('input', () => {
-    const start = pressed;
-    const frameMs = 1_000 / 60;
-    requestAnimationFrame((begin) => {
-      const note = () => {
-        const waited = Math.max(1, Math.ceil((begin - start) / frameMs));
-        course.keys.push(waited + Math.floor((performance.now() - begin) / frameMs));
-      };
-      // Right behind the painting, before any other work that waits.
-      void scheduler.postTask(note, { priority: 'user-blocking' });
-    });
-  });
 }
 
 function endWatch(): Course {
-  const { course, courseState } = window as unknown as {
-    course: Course;
+  const { course, courseState, keyFrames } = window as unknown as {
+    course: Pick<Course, 'frames'>;
     courseState: { on: boolean };
+    keyFrames: number[];
   };
   courseState.on = false;
-  return course;
+  return { ...course, keys: keyFrames };
 }
 
 interface Measured extends Course {
@@ -202,6 +189,7 @@ async function measureCourse(page: Page, work: () => Promise<unknown>): Promise<
     return (await read('JSHeapUsedSize')) / 1_048_576;
   };
   const memoryBefore = await readMemory();
+  await page.evaluate(watchKeys);
   await page.evaluate(watchFrames);
   const before = await read('TaskDuration');
   let isOver = false;

@@ -220,6 +220,17 @@ export async function send(page: Page, message: string): Promise<void> {
   await textBox.press('Enter');
 }
 
+/** Writes with an input method, whose keys must neither save nor close anything. */
+export async function compose(page: Page, typed: string, meant: string): Promise<void> {
+  const input = await page.context().newCDPSession(page);
+  const [selectionStart, selectionEnd] = [typed.length, typed.length];
+  await input.send('Input.imeSetComposition', { text: typed, selectionStart, selectionEnd });
+  for (const key of ['ArrowDown', 'Enter', 'Escape']) {
+    await input.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key });
+  }
+  await input.send('Input.insertText', { text: meant });
+}
+
 /** Goes there with Tab, as someone without a mouse does. */
 export async function reach(page: Page, control: Locator): Promise<void> {
   await control.waitFor();

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
-import { type Application, press, send, signIn, startApplication } from './application.ts';
+import { type Application, compose, press, send, signIn, startApplication } from './application.ts';
 
 let application: Application;
 test.beforeEach(async () => {
@@ -43,17 +43,6 @@ async function startSession(page: Page, message: string): Promise<void> {
   await expect(row(page, message)).toHaveAttribute('aria-current', 'page');
 }
 
-/** Writes with an input method, whose keys must neither save nor close anything. */
-async function composeName(page: Page, typed: string, meant: string): Promise<void> {
-  const input = await page.context().newCDPSession(page);
-  const [selectionStart, selectionEnd] = [typed.length, typed.length];
-  await input.send('Input.imeSetComposition', { text: typed, selectionStart, selectionEnd });
-  for (const key of ['ArrowDown', 'Enter', 'Escape']) {
-    await input.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key });
-  }
-  await input.send('Input.insertText', { text: meant });
-}
-
 const openWindow = () =>
   application.nextWindow(() =>
     application.page.evaluate(() => window.desktopBridge.createChatWindow({})),
@@ -66,14 +55,14 @@ test('sessions are arranged the same in every window and after a restart', async
   await expect(row(other, '周报')).toBeVisible();
 
   await page.getByRole('button', { name: '新建分组' }).click();
-  await composeName(page, 'cai wu', '财务');
+  await compose(page, 'cai wu', '财务');
   await page.keyboard.press('Enter');
   await expect(other.getByRole('region', { name: '财务' })).toBeVisible();
   await chooseInMenu(other, '预算', '移至 财务');
   await chooseInMenu(page, '周报', '置顶');
   await chooseInMenu(page, '旧账', '归档');
   await row(page, '合同').dblclick();
-  await composeName(page, 'he tong', '合同 2026');
+  await compose(page, 'he tong', '合同 2026');
   await page.keyboard.press('Enter');
 
   const expected = ['无项目会话 · 周报 · 合同 2026', '财务 · 预算'];
@@ -125,7 +114,7 @@ test('a deleted session leaves every window, and comes back from its exported fi
   await expect(row(page, '纪要')).toBeVisible();
   await page.getByRole('button', { name: '搜索会话' }).click();
   await expect(page.getByRole('dialog').getByRole('listitem')).toHaveCount(1);
-  await composeName(page, 'ji', '纪');
+  await compose(page, 'ji', '纪');
   await expect(page.getByRole('textbox', { name: '搜索会话' })).toBeFocused();
   await expect(page.getByRole('dialog').getByRole('listitem')).toHaveText(/^纪要/);
   await page.keyboard.press('Enter');
@@ -159,7 +148,7 @@ test('in the smallest window the keyboard does it all, and never loses its place
   await expect(row(page, '预算')).toBeFocused();
   await pressInMenu(page, '预算', '重命名');
   await expect(page.getByLabel('任务名称')).toBeFocused();
-  await composeName(page, 'jue suan', '决算');
+  await compose(page, 'jue suan', '决算');
   await page.keyboard.press('Enter');
   await expect(button('决算 更多操作')).toBeFocused();
 
@@ -178,7 +167,7 @@ test('in the smallest window the keyboard does it all, and never loses its place
   await expect(cards).toHaveCount(4);
   await page.keyboard.press('Control+f');
   await expect(page.getByRole('search').getByRole('textbox')).toBeFocused();
-  await composeName(page, 'jue suan', '决算');
+  await compose(page, 'jue suan', '决算');
   await expect(cards).toHaveCount(1);
   await press(page, cards.getByRole('button', { name: '决算' }));
   await expect(page.getByRole('textbox', { name: '消息', exact: true })).toBeFocused();

@@ -10,6 +10,8 @@ import { markdownOfLinks } from './pastedHtml.ts';
 type DraftFieldProps = Omit<ComponentProps<typeof ComposerTextarea>, 'value' | 'onChange'> & {
   draft: Draft;
   onTyping: () => void;
+  /** The text has changed and no input method is still at work on it. */
+  onEdited?: () => void;
   onFiles: (files: File[]) => void;
   onEnter: () => void;
   /** Answers other keys first; true for one that is done with. */
@@ -20,6 +22,7 @@ type DraftFieldProps = Omit<ComponentProps<typeof ComposerTextarea>, 'value' | '
 export function DraftField({
   draft,
   onTyping,
+  onEdited,
   onFiles,
   onEnter,
   answerKey,
@@ -49,10 +52,12 @@ export function DraftField({
     <ComposerTextarea
       aria-label="消息"
       value={useStore(draft)}
-      onChange={({ target }) => {
+      onChange={({ target, nativeEvent }) => {
         onTyping();
         draft.set(target.value);
+        if (!('isComposing' in nativeEvent && nativeEvent.isComposing)) onEdited?.();
       }}
+      onCompositionEnd={onEdited}
       onKeyDown={answerAnyKey}
       onPaste={paste}
       {...rest}

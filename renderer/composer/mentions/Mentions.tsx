@@ -1,0 +1,118 @@
+import {
+  type KeyboardEvent,
+  type Ref,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useId,
+  useImperativeHandle,
+  useRef,
+  useState,
+} from 'react';
+import { createStore, useStore } from '../../lib/store.ts';
+import { insertText } from '../input/insertText.ts';
+import type { ComposerSelection } from '../sending/selections.ts';
+import { MentionPopover, type MentionPopoverHandle } from './MentionPopover.tsx';
+import { findTrigger, type MentionTrigger } from './mentionTrigger.ts';
+
+export interface MentionsHandle {
+  /** To be called when the text has changed, except while an input method composes. */
+  follow: () => void;
+  /** Tells whether the key was for the popover. */
+  answerKey: (event: KeyboardEvent) => boolean;
+}
+
+interface MentionsProps {
+  ref: Ref<MentionsHandle>;
+  field: RefObject<HTMLTextAreaElement | null>;
+  onSelectSkill: (skill: ComposerSelection) => void;
+  inlineSkills: boolean;
+  workingDir: string;
+  sessionId: string | null;
+}
+
+/** Watches what is typed in a text box for "@" and "/", and offers what can stand there. */
+export function Mentions({ ref, field, onSelectSkill, ...rest }: MentionsProps) {
+  const [triggers] = useState(() => createStore<MentionTrigger | undefined>(undefined));
+  const trigger = useStore(triggers);
+  const [selectedIndex, setSelectedIndex] = useState(0);
+  const popover = useRef<MentionPopoverHandle>(null);
+  const id = useId();
+  const close = useCallback(() => triggers.set(undefined), [triggers]);
+
+  /** In place of the typed mention. It may have changed while a skill was fetched. */
+  function replace(text: string): boolean {
+    const current = triggers.get();
+    if (!field.current || !current) return false;
+    const { mentionStart, query } = current;
+    field.current.setSelectionRange(mentionStart, mentionStart + 1 + query.length);
+    insertText(field.current, text);
+    // The new text may look like another mention.
+    close();
+    return true;
+  }
+
+  const move = (step: number) => {
+    const count = popover.current?.getDisplayFiles().length ?? 0;
+    setSelectedIndex(Math.max(0, Math.min(selectedIndex + step, count - 1)));
+  };
+  const keys: Readonly<Record<string, () => void>> = {
+    ArrowDown: () => move(1),
+    ArrowUp: () => move(-1),
+    Enter: () => popover.current?.selectFile(selectedIndex),
+    Escape: close,
+  };
+
+  useImperativeHandle(ref, () => ({
+    follow: () => {
+      const { value = '', selectionStart = 0 } = field.current ?? {};
+      triggers.set(findTrigger(value, selectionStart));
+      setSelectedIndex(0);
+    },
+    answerKey: (event) => {
+      const act = trigger && popover.current && keys[event.key];
+      // With these, Enter breaks the line and the arrows select text.
+      if (!act || event.shiftKey || event.altKey) return false;
+      event.preventDefault();
+      event.stopPropagation();
+      act();
+      return true;
+    },
+  }));
+
+  const isOpen = trigger !== undefined;
+  useEffect(() => {
+    const box = field.current;
+    if (!box || !isOpen) return;
+    box.style.setProperty('anchor-name', `--${id}`);
+    box.setAttribute('aria-controls', id);
+    return () => {
+      box.style.removeProperty('anchor-name');
+      box.removeAttribute('aria-controls');
+      box.removeAttribute('aria-activedescendant');
+    };
+  }, [field, id, isOpen]);
+  useEffect(() => {
+    if (isOpen) field.current?.setAttribute('aria-activedescendant', `${id}-${selectedIndex}`);
+  }, [field, id, isOpen, selectedIndex]);
+
+  return (
+    trigger && (
+      <MentionPopover
+        ref={popover}
+        id={id}
+        anchor={`--${id}`}
+        isSlashCommand={trigger.isSlashCommand}
+        query={trigger.query}
+        selectedIndex={selectedIndex}
+        onSelectedIndexChange={setSelectedIndex}
+        onSelect={replace}
+        onSelectSkill={(skill) => {
+          if (replace('')) onSelectSkill(skill);
+        }}
+        onClose={close}
+        {...rest}
+      />
+    )
+  );
+}
