@@ -27,6 +27,7 @@ import { CostTracker } from './context/CostTracker.tsx';
 import { useProblemReport } from './diagnostics/useProblemReport.tsx';
 import { DraftField } from './input/DraftField.tsx';
 import { type Draft, keptDraft } from './input/drafts.ts';
+import { Mentions, type MentionsHandle } from './mentions/Mentions.tsx';
 import { GitBranchSwitcher } from './projects/GitBranchSwitcher.tsx';
 import {
   attachmentProblem,
@@ -48,6 +49,7 @@ import { useInputBrowsing } from './input/useInputBrowsing.ts';
 import { useSelections } from './sending/useSelections.ts';
 import { useSending } from './sending/useSending.ts';
 import { cloudSessionContext } from './skills/skillSources.ts';
+import { type ToolSwitchesHost, useToolSwitches } from './tools/useToolSwitches.tsx';
 import { useTypeToFocus } from './input/useTypeToFocus.ts';
 import { WorkingDirSwitcher } from './projects/WorkingDirSwitcher.tsx';
 
@@ -112,6 +114,11 @@ export interface ChatComposerProps {
   onWorkingDirChange: (directory: string) => Promise<void>;
   /** Stands in a strip under the card. */
   projectPicker?: ReactNode;
+  /** The tools of the chat that comes next, and what is known of the connectors. */
+  nextChat?: Pick<
+    ToolSwitchesHost,
+    'currentConnectorStatus' | 'nextChatExtensionDraft' | 'onNextChatExtensionDraftChange'
+  >;
 }
 
 /** Where people write to the agent. */
@@ -138,10 +145,12 @@ export function ChatComposer({
   accessGroupId,
   onWorkingDirChange,
   projectPicker,
+  nextChat,
 }: ChatComposerProps) {
   const { formatMessage } = useIntl();
   const input = useRef<HTMLTextAreaElement>(null);
   useImperativeHandle(inputRef, () => input.current!, []);
+  const mentions = useRef<MentionsHandle>(null);
   const focusInput = () => input.current?.focus();
 
   const place = sessionId ?? 'home';
@@ -175,6 +184,12 @@ export function ChatComposer({
     project: access.project,
     ask: access.policy.ask,
     onDisconnected: focusInput,
+  });
+  const toolSwitches = useToolSwitches({
+    sessionId,
+    isActive: composerActive,
+    ask: access.policy.ask,
+    ...nextChat,
   });
   const isBusy = chatState !== 'idle' || activeRunId !== null || model.isSwitching;
   const { queue, files, hasMessage, areFilesReady, submit, send, noteTyping } = useSending(
@@ -318,16 +333,28 @@ export function ChatComposer({
               browsing.noteTyping();
               noteTyping();
             }}
+            onEdited={() => mentions.current?.follow()}
             onFiles={(pasted) => void addDroppedFiles(pasted)}
             onEnter={send}
-            answerKey={browsing.answerKey}
+            answerKey={(event) => mentions.current?.answerKey(event) || browsing.answerKey(event)}
           />
+          {composerActive && (
+            <Mentions
+              ref={mentions}
+              field={input}
+              onSelectSkill={choice.add}
+              inlineSkills={access.policy.ask}
+              workingDir={directory || getDefaultWorkingDir()}
+              sessionId={sessionId}
+            />
+          )}
           <div className="-mr-1 -ml-1.5 mt-1 flex items-center gap-0.5">
             <AddMenu
               sessionId={sessionId}
               directory={directory || (sessionId === null ? '' : getDefaultWorkingDir())}
               mode={access.mode}
               ask={access.policy.ask}
+              toolSwitches={toolSwitches}
               insert={insertText}
               onKnowledge={knowledge.connect}
               onSelect={choice.add}
@@ -448,6 +475,7 @@ interface AddMenuProps {
   insert: (text: string) => void;
   onSelect: (selection: ComposerSelection) => void;
   onTeamPicked: () => void;
+  toolSwitches: ReturnType<typeof useToolSwitches>;
   sessionId: string | null;
   directory: string;
   mode: ReactNode;
@@ -461,6 +489,7 @@ function AddMenu({
   directory,
   mode,
   ask,
+  toolSwitches,
   insert,
   onSelect,
   onTeamPicked,
@@ -497,6 +526,7 @@ function AddMenu({
         onSelect={onSelect}
         onTeamPicked={onTeamPicked}
         mode={mode}
+        {...toolSwitches}
         delegate={() => setDelegating(true)}
         extras={
           <>

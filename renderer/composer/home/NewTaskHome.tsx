@@ -29,6 +29,7 @@ import { projectAccessKey } from '../access/accessDefaults.ts';
 import { adoptDraftTeam, readSessionTeam } from '../../team/sessionTeam.ts';
 import { ProjectPicker } from '../../sessions/ProjectPicker.tsx';
 import { noProjectGroupId, normalizeDirPath } from '../../sessions/sidebarState.ts';
+import { useNextChatTools } from '../tools/useNextChatTools.ts';
 import { HomeStarters } from './HomeStarters.tsx';
 import type { TaskStarter } from './taskStarters.ts';
 
@@ -74,6 +75,8 @@ export function NewTaskHome({ setView, draftRef, selectionDraftRef }: NewTaskHom
   const choosePlace = (dir: string, group = normalizeDirPath(dir)) =>
     setChoice({ visit: location.key, folder: dir, groupId: group });
 
+  const { nextChat, chooseTools } = useNextChatTools(location.key, extensionsList);
+
   async function create(
     initialMessage: ComposerSubmission,
     policy: ComposerAccessPolicy,
@@ -88,12 +91,11 @@ export function NewTaskHome({ setView, draftRef, selectionDraftRef }: NewTaskHom
     const visit = location.key;
     isCreatingTask.set(true);
     try {
-      // Another window may have changed them.
-      const extensions = await getExtensions(true);
       const session = await createTask({
         folder,
         policy,
-        extensions,
+        // Another window may have changed them.
+        ...chooseTools(await getExtensions(true)),
         app,
         message: initialMessage.msg,
       });
@@ -183,6 +185,7 @@ export function NewTaskHome({ setView, draftRef, selectionDraftRef }: NewTaskHom
             workingDir={folder}
             accessGroupId={groupId || noProjectGroupId}
             onWorkingDirChange={async (dir) => choosePlace(dir)}
+            nextChat={nextChat}
             projectPicker={
               !app && (
                 <ProjectPicker

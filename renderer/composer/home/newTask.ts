@@ -9,6 +9,7 @@ import { acpDeleteSession, type Session } from '../../agent/session/sessions.ts'
 import { createStore } from '../../lib/store.ts';
 import { resolveWorkingDir } from '../../shell/config/workingDir.ts';
 import type { AppEntry } from '../skills/appInstructions.ts';
+import { applyExtensionDraft, type ExtensionDraft } from '../tools/extensionDraft.ts';
 
 /** Whether the session of a new task is being made. The user may leave the home meanwhile. */
 export const isCreatingTask = createStore(false);
@@ -28,8 +29,9 @@ interface NewTask {
   /** Empty for a task without a project. */
   readonly folder: string;
   readonly policy: ComposerAccessPolicy;
-  /** The enabled ones come along. */
+  /** The enabled ones come along, unless the user has chosen others. */
   readonly extensions: readonly ConfiguredExtension[];
+  readonly extensionDraft: ExtensionDraft | undefined;
   readonly app: AppEntry | null;
   /** The first message. */
   readonly message: string;
@@ -37,14 +39,16 @@ interface NewTask {
 
 /** Makes the session of a new task, with its access set before anything is said in it. */
 export async function createTask(task: NewTask): Promise<Session> {
-  const { folder, policy, extensions, app, message } = task;
-  const enabled = extensions.filter((extension) => extension.enabled);
+  const { folder, policy, extensions, extensionDraft, app, message } = task;
+  const chosen = extensionDraft && applyExtensionDraft(extensions, extensionDraft);
+  const enabled = chosen ?? extensions.filter((extension) => extension.enabled);
   const names = policy.ask ? [] : enabled.map(({ name }) => name);
   const recipeDeeplink = app
     ? await (await import('./appRecipe.ts')).encodeAppRecipe(app, message, names)
     : undefined;
   const session = await createSession(await chooseFolder(folder), {
-    ...(policy.ask ? { extensionConfigs: [] } : { allExtensions: extensions }),
+    extensionConfigs: policy.ask ? [] : chosen,
+    allExtensions: extensions,
     recipeDeeplink,
   });
   try {

@@ -13,6 +13,11 @@ const knobs = {
   mono: 'bg-white dark:data-checked:bg-black',
 };
 
+const trackClass =
+  'inline-flex h-4 w-7 shrink-0 items-center rounded-full p-0.5 transition-colors duration-[120ms]';
+const knobClass =
+  'block size-3 rounded-full transition-transform duration-[120ms] ease-out data-checked:translate-x-3';
+
 type SwitchProps = Omit<ComponentProps<typeof BaseSwitch.Root>, 'className'> & {
   variant?: keyof typeof tracks;
   className?: string | undefined;
@@ -23,20 +28,30 @@ export function Switch({ variant = 'default', className, ...rest }: SwitchProps)
     <BaseSwitch.Root
       data-slot="switch"
       className={classes(
-        'inline-flex h-4 w-7 shrink-0 cursor-pointer items-center rounded-full p-0.5 transition-colors duration-[120ms]',
-        'data-disabled:cursor-not-allowed data-disabled:opacity-50',
+        trackClass,
+        'cursor-pointer data-disabled:cursor-not-allowed data-disabled:opacity-50',
         tracks[variant],
         className,
       )}
       {...rest}
     >
-      <BaseSwitch.Thumb
-        className={classes(
-          'block size-3 rounded-full transition-transform duration-[120ms] ease-out data-checked:translate-x-3',
-          knobs[variant],
-        )}
-      />
+      <BaseSwitch.Thumb className={classes(knobClass, knobs[variant])} />
     </BaseSwitch.Root>
   );
 }
 Switch.displayName = 'Switch';
+
+interface SwitchMarkProps {
+  checked: boolean;
+  variant?: keyof typeof tracks;
+}
+
+/** Only the drawing, for a row that is the switch itself. */
+export function SwitchMark({ checked, variant = 'default' }: SwitchMarkProps) {
+  const state = { 'data-checked': checked ? '' : undefined };
+  return (
+    <span aria-hidden {...state} className={classes(trackClass, tracks[variant])}>
+      <span {...state} className={classes(knobClass, knobs[variant])} />
+    </span>
+  );
+}
