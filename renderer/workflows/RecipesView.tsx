@@ -45,7 +45,7 @@ export function RecipesView() {
   const [library] = useState(() => new RecipeLibrary());
   useEffect(() => {
     void library.load();
-    return followOtherWindows('recipes', library.load);
+    return followOtherWindows('recipes', library.loadQuietly);
   }, [library]);
   const { recipes, isLoading, error } = useStore(library.state);
   const isStarting = useIsStartingRecipe();

@@ -29,12 +29,17 @@ export class RecipeLibrary {
     this.state.set({ ...this.state.get(), ...changes });
   }
 
-  readonly load = async (): Promise<void> => {
-    const isLatest = this.#ask();
+  readonly load = (): Promise<void> => {
     this.#change({ isLoading: true, error: undefined });
+    return this.loadQuietly();
+  };
+
+  /** Nobody waits for it, so nothing is locked meanwhile. */
+  readonly loadQuietly = async (): Promise<void> => {
+    const isLatest = this.#ask();
     try {
       const files = await readRecipeFiles();
-      if (isLatest()) this.#change({ ...files, isLoading: false });
+      if (isLatest()) this.#change({ ...files, isLoading: false, error: undefined });
     } catch (error) {
       if (!isLatest()) return;
       this.#change({
