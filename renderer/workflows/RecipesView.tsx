@@ -45,7 +45,13 @@ export function RecipesView() {
   const [library] = useState(() => new RecipeLibrary());
   useEffect(() => {
     void library.load();
-    return followOtherWindows('recipes', library.loadQuietly);
+    // Who comes back from a text editor must not save an old version over what was written there.
+    window.addEventListener('focus', library.loadQuietly);
+    const stop = followOtherWindows('recipes', library.loadQuietly);
+    return () => {
+      stop();
+      window.removeEventListener('focus', library.loadQuietly);
+    };
   }, [library]);
   const { recipes, isLoading, error } = useStore(library.state);
   const isStarting = useIsStartingRecipe();

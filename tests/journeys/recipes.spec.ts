@@ -157,6 +157,11 @@ test('a recipe of another author keeps all but what is changed, and is shared wi
   await openWorkflows();
   // A file that is no recipe hides no other.
   await expect(page.getByRole('alert')).toContainText('broken.yaml：第 3 行有误');
+  // What was written by hand meanwhile is what the editor opens.
+  recipe.description = 'Reads the board';
+  writeFileSync(join(library, 'tracker.yaml'), stringify(recipe));
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await expect(row('Reads the board')).toBeVisible();
   await row('Tracker').getByRole('button', { name: '编辑工作流' }).click();
   const editor = dialog('查看或编辑工作流');
   await editor.getByLabel('标题').fill('Board');
