@@ -17,6 +17,7 @@ import {
   type KeyboardEvent,
   type ReactNode,
   type RefObject,
+  useEffect,
   useLayoutEffect,
   useRef,
   useState,
@@ -54,6 +55,8 @@ const isTextField = (element: EventTarget | null) =>
   element instanceof HTMLTextAreaElement ||
   (element instanceof HTMLInputElement && /^(?:text|search|url)$/.test(element.type));
 
+const CROSSING_MS = 120;
+
 interface AddMenuEntriesProps {
   /** The column of entries; with the focus on it the arrow keys go to the first or the last one. */
   ref: RefObject<HTMLDivElement | null>;
@@ -80,7 +83,18 @@ export function AddMenuEntries({ ref: column, content }: AddMenuEntriesProps) {
     entry?.focus({ preventScroll: true });
   }
 
-  /** Who types in a panel keeps it, whatever the pointer crosses on its way there. */
+  const crossing = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const stopCrossing = () => clearTimeout(crossing.current);
+  useEffect(() => stopCrossing, []);
+
+  /** On its way to a panel the pointer may cross other entries; only one it rests on counts. */
+  function point(item: MenuItem): void {
+    stopCrossing();
+    if (current) crossing.current = setTimeout(() => show(item), CROSSING_MS);
+    else show(item);
+  }
+
+  /** Who types in a panel keeps it. */
   function show(item: MenuItem): void {
     if (isNarrow()) return;
     const { activeElement } = document;
@@ -125,7 +139,8 @@ export function AddMenuEntries({ ref: column, content }: AddMenuEntriesProps) {
               aria-expanded={isAction ? undefined : item === current}
               onClick={isAction ? (act as () => void) : () => enter(item)}
               onFocus={() => show(item)}
-              onPointerEnter={() => show(item)}
+              onPointerEnter={() => point(item)}
+              onPointerLeave={stopCrossing}
             >
               <Icon aria-hidden />
               <span className="flex-1">{label}</span>
@@ -164,9 +179,11 @@ function Panel({ ref, width, children }: PanelProps) {
     const menu = panel?.parentElement;
     const entry = menu?.querySelector('[data-entry][aria-expanded=true]');
     if (!panel || !menu || !entry) return;
+    // It goes up to have room, and stays there: a search would move away from who types in it.
+    let top = entry.getBoundingClientRect().top - INSET;
     const place = () => {
       const lowest = window.innerHeight - panel.offsetHeight - MARGIN;
-      const top = Math.max(MARGIN, Math.min(entry.getBoundingClientRect().top - INSET, lowest));
+      top = Math.max(MARGIN, Math.min(top, lowest));
       panel.style.top = `${top - menu.getBoundingClientRect().top}px`;
     };
     place();

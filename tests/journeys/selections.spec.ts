@@ -46,12 +46,32 @@ async function pick(entry: string, query: string, chip: Locator): Promise<void> 
   await expect(textBox()).toBeFocused();
 }
 
-/** The last message of the user, as the model read it. */
-function heardByModel(): string {
-  const { messages } = JSON.parse(provider.questions.at(-1)!.body) as {
+/** Experts and leads look into the public knowledge base first, when they may. */
+async function refuseLookup(): Promise<void> {
+  const approval = page.getByRole('region', { name: '访问审核' });
+  await expect(approval).toContainText('检索岗位公共知识库');
+  await approval.getByRole('button', { name: '拒绝' }).click();
+}
+
+/** The last message of the user, as the model read it, and the context that came with it. */
+function heardByModel() {
+  const { messages } = JSON.parse(provider.questions.at(-1)?.body ?? '{"messages":[]}') as {
     messages: { role: string; content: string }[];
   };
-  return messages.findLast(({ role }) => role === 'user')!.content;
+  const said = messages.findLast(({ role }) => role === 'user')?.content;
+  const [message, context] = said?.split('\n\n<orvane-context-v1>\n') ?? [];
+  return { message, context };
+}
+
+/** Changes the only message of the chat, of which the bubble shows what was typed. */
+async function edit(from: string, to: string): Promise<void> {
+  const bubble = shownChat(page).locator('.user-message-bubble');
+  await expect(bubble).toHaveText(from);
+  await bubble.hover();
+  await page.getByRole('button', { name: /^编辑消息/ }).click();
+  await page.getByRole('textbox', { name: '编辑消息内容' }).fill(to);
+  await page.getByRole('button', { name: '原地编辑' }).click();
+  await expect(bubble).toHaveText(to);
 }
 
 test('an expert and two skills go along by keyboard alone, as texts that any model can read', async () => {
@@ -60,9 +80,10 @@ test('an expert and two skills go along by keyboard alone, as texts that any mod
   await openPanel('技能');
   await reach(page, button('从本地添加'));
   await keys.press('Enter');
+  const chooser = page.waitForEvent('filechooser');
   await reach(page, button('选择 SKILL.md'));
-  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), keys.press('Enter')]);
-  await chooser.setFiles(file);
+  await keys.press('Enter');
+  await (await chooser).setFiles(file);
   await expect(button('门店口径 本机')).toBeVisible();
   await keys.press('Escape');
   await expect(button('添加')).toBeFocused();
@@ -74,9 +95,10 @@ test('an expert and two skills go along by keyboard alone, as texts that any mod
   // The cloud's model would have needed no more than the name of the skill.
   await chooseProvider(page, provider);
   await send(page, '写第三季度的周报');
+  await refuseLookup();
   await expect(shownChat(page).getByText('这里是 first-model。')).toBeVisible();
   const instructions = readFileSync(join(MARKET, 'weekly-report.md'), 'utf8').trim();
-  const heard = heardByModel();
+  const { message: heard = '' } = heardByModel();
   const [typed, , opening, expert] = heard.split('\n');
   expect([typed, opening, expert]).toEqual([
     '写第三季度的周报',
@@ -86,32 +108,32 @@ test('an expert and two skills go along by keyboard alone, as texts that any mod
   const skills = `【技能 · 周报】\n${instructions}\n\n【技能 · 门店口径】\n销售额都按含税价写。`;
   expect(heard.endsWith(`\n\n${skills}\n</orvane-expert-v1>`)).toBe(true);
 
-  const bubble = shownChat(page).locator('.user-message-bubble');
-  await expect(bubble).toHaveText('写第三季度的周报');
-  await bubble.hover();
-  await page.getByRole('button', { name: /^编辑消息/ }).click();
-  await page.getByRole('textbox', { name: '编辑消息内容' }).fill('写第四季度的周报');
-  await page.getByRole('button', { name: '原地编辑' }).click();
-  await expect(bubble).toHaveText('写第四季度的周报');
-  await expect.poll(heardByModel).toBe(heard.replace('三', '四'));
+  await edit('写第三季度的周报', '写第四季度的周报');
+  await expect.poll(() => heardByModel().message).toBe(heard.replace('三', '四'));
 });
 
 test('a team goes along with every message, in a narrow window and after a restart', async () => {
   await chooseProvider(page, provider);
   await page.setViewportSize({ width: 500, height: 640 });
   await pick('团队', '营销', button('移除团队 市场营销团队'));
+  const prompt = /^本轮负责人为市场营销团队的创意总监。[^]*共 5 位/;
   await send(page, '新品怎么推');
+  await refuseLookup();
   await expect(shownChat(page).getByText('这里是 first-model。')).toBeVisible();
-  const prompt =
-    /^新品怎么推\n\n<orvane-context-v1>\n本轮负责人为市场营销团队的创意总监。[^]*共 5 位/;
-  expect(heardByModel()).toMatch(prompt);
-  await expect(shownChat(page).locator('.user-message-bubble')).toHaveText('新品怎么推');
+  expect(heardByModel()).toEqual({ message: '新品怎么推', context: expect.stringMatching(prompt) });
+  await edit('新品怎么推', '新品怎么卖');
+  const edited = { message: '新品怎么卖', context: expect.stringMatching(prompt) };
+  await expect.poll(heardByModel).toEqual(edited);
 
   await application.restart();
-  ({ page } = application);
+  ({
+    page,
+    page: { keyboard: keys },
+  } = application);
   await button('打开导航').click();
   await button('新品怎么推').click();
   await expect(button('移除团队 市场营销团队')).toBeVisible();
-  await send(page, '再想想');
-  await expect.poll(heardByModel).toMatch(/^再想想\n\n<orvane-context-v1>\n本轮负责人/);
+  // An expert answers alone.
+  await pick('专家', '财务专员', button('移除专家 财务专员'));
+  await expect(button('移除团队 市场营销团队')).toBeHidden();
 });

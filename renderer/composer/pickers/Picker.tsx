@@ -67,10 +67,13 @@ export function Picker({ label, search, children, status, footer }: PickerProps)
   return (
     <section aria-label={label}>
       <PickerSearchField {...search} />
-      <ul className="max-h-[min(20rem,50vh)] overflow-y-auto overscroll-contain">{children}</ul>
-      <output className="block px-2 py-1.5 text-xs text-pretty text-text-tertiary empty:hidden">
-        {status}
-      </output>
+      {/* Always as high, so that nothing moves while the user types or the entries arrive. */}
+      <div className="flex h-[min(18rem,45vh)] flex-col">
+        <ul className="min-h-0 overflow-y-auto overscroll-contain">{children}</ul>
+        <output className="px-2 py-1.5 text-xs text-pretty text-text-tertiary empty:hidden">
+          {status}
+        </output>
+      </div>
       <div className="-mx-1 mt-1 -mb-1 border-t p-1">{footer}</div>
     </section>
   );
