@@ -19,11 +19,11 @@ export const deep: Skin = { base: '#7d523b', shade: '#613c2a', lips: '#3d1c16' }
 let clips = 0;
 
 /** The light comes from the left: `outline` keeps a shaded edge on the right and under the chin. */
-export function face(skin: Skin, outline: string, dx = -3.5, dy = -2): string {
+export function face(skin: Skin, outline: string): string {
   const id = `face${(clips += 1)}`;
   return `<clipPath id="${id}"><path d="${outline}"/></clipPath>
     <path d="${outline}" fill="${skin.shade}"/>
-    <g clip-path="url(#${id})"><path d="${outline}" transform="translate(${dx} ${dy})" fill="${skin.base}"/></g>`;
+    <g clip-path="url(#${id})"><path d="${outline}" transform="translate(-3.5 -2)" fill="${skin.base}"/></g>`;
 }
 
 export function shape(fill: string, d: string): string {
