@@ -1,0 +1,24 @@
+import { type FilmRole, filmSources } from './sources.ts';
+
+export interface FilmLibraryDocument {
+  readonly path: string;
+  readonly title: string;
+  readonly roles: readonly FilmRole[];
+  readonly text: string;
+  readonly repo: string;
+  readonly revision: string;
+}
+
+const texts = import.meta.glob<string>('./documents/**/*.md', {
+  query: '?raw',
+  import: 'default',
+  eager: true,
+});
+
+export const filmLibraryDocuments: readonly FilmLibraryDocument[] = filmSources.flatMap(
+  ({ folder, repo, revision, documents }) =>
+    documents.flatMap(([path, title, ...roles]) => {
+      const text = texts[`./documents/${folder}/${path}`];
+      return text === undefined ? [] : [{ path, title, roles, text, repo, revision }];
+    }),
+);
