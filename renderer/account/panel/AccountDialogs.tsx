@@ -19,6 +19,11 @@ const FeedbackDialog = atFirstUse(() =>
 const InvitationDialog = atFirstUse(() =>
   import('./InvitationDialog.tsx').then((module) => module.InvitationDialog),
 );
+const KnowledgeLibraryDialog = atFirstUse(() =>
+  import('../../composer/references/KnowledgeLibraryDialog.tsx').then(
+    (module) => module.KnowledgeLibraryDialog,
+  ),
+);
 const MemoryEditorDialog = atFirstUse(() =>
   import('../memory/MemoryEditorDialog.tsx').then((module) => module.MemoryEditorDialog),
 );
@@ -52,6 +57,8 @@ export function AccountDialogs() {
       return <InvitationDialog username={currentUser(state)} onClose={closeAccountDialog} />;
     case 'memory':
       return <MemoryEditorDialog onClose={closeAccountDialog} />;
+    case 'knowledge':
+      return <KnowledgeLibraryDialog onClose={closeAccountDialog} />;
     case 'shop':
       return (
         profile && (

@@ -6,6 +6,7 @@ import {
   CircleArrowUp,
   Gift,
   HardDrive,
+  LibraryBig,
   LogIn,
   LogOut,
   type LucideIcon,
@@ -70,6 +71,11 @@ export function AccountMenu({ onSettings }: { onSettings: (section?: string) => 
         {...toSettings()}
       />
       <Entry icon={Palette} label="外观" {...toSettings('app')} />
+      <Entry
+        icon={LibraryBig}
+        label="知识中心"
+        onClick={() => openAccountDialog({ kind: 'knowledge' })}
+      />
       <Entry
         icon={Brain}
         label="记忆与进化"

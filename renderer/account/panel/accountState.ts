@@ -10,7 +10,16 @@ const REFRESH_STEP_MS = 60_000;
 export const DETAILS_UNAVAILABLE = '账号资料暂不可用。';
 
 export type AccountDialog =
-  | { kind: 'settings' | 'sign-in' | 'sign-out' | 'invitation' | 'feedback' | 'memory' }
+  | {
+      kind:
+        | 'settings'
+        | 'sign-in'
+        | 'sign-out'
+        | 'invitation'
+        | 'feedback'
+        | 'memory'
+        | 'knowledge';
+    }
   | { kind: 'shop'; view: ShopView };
 
 export interface AccountState {

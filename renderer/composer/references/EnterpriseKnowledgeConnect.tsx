@@ -66,11 +66,13 @@ export function EnterpriseKnowledgeConnect({
       )}
       {bases && bases.length > 0 && (
         <ul className="-mx-2 max-h-64 overflow-y-auto">
-          {bases.map(({ id, name }) => {
+          {bases.map(({ id, name }, index) => {
             const isChosen = chosenIds.includes(id);
             return (
               <li key={id}>
                 <Checkbox
+                  // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog opens to choose here
+                  autoFocus={index === 0}
                   className="rounded-md px-2 py-1.5 wrap-anywhere hover:bg-background-secondary has-disabled:opacity-50"
                   checked={isChosen}
                   disabled={!isChosen && isFull}

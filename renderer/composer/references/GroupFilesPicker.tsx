@@ -1,8 +1,8 @@
 import { ChevronLeft, Folder } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { appConfig, desktopBridge } from '../../agent/bridge.ts';
 import { useIsShown } from '../../lib/useIsShown.ts';
-import { dirDisplayName } from '../../sessions/sidebarState.ts';
+import { dirDisplayName, isTaskWorkspaceDir } from '../../sessions/sidebarState.ts';
 import { fileWithPath } from '../../shell/files/attachmentFiles.ts';
 import { FileTypeIcon } from '../../shell/files/FileTypeIcon.tsx';
 import { useProjectFolder } from '../../shell/files/projectFolder.ts';
@@ -46,6 +46,7 @@ function FolderEntries({ workingDir, onClose, onFiles }: GroupFilesPickerProps) 
   const [isBusy, setBusy] = useState(false);
   const [problem, setProblem] = useState('');
   const isShown = useIsShown();
+  const panel = useRef<HTMLDivElement>(null);
   const { listing, hasFailed } = useProjectFolder({
     root: workingDir || undefined,
     parts,
@@ -54,11 +55,15 @@ function FolderEntries({ workingDir, onClose, onFiles }: GroupFilesPickerProps) 
     typingPauseMs: TYPING_PAUSE_MS,
   });
   const root = listing?.root ?? workingDir;
+  // The folder of a task without a project has a name that nobody gave it.
+  const rootName = isTaskWorkspaceDir(root) ? '' : dirDisplayName(root);
 
   function go(to: readonly string[]): void {
     setParts(to);
     setSearch('');
     setProblem('');
+    // The entry that was pressed goes with its folder.
+    panel.current?.querySelector('input')?.focus();
   }
 
   /** One thing at a time; `failure` is what the user reads when it does not work. */
@@ -98,7 +103,7 @@ function FolderEntries({ workingDir, onClose, onFiles }: GroupFilesPickerProps) 
   }
   const error = hasFailed ? '目录读取失败，请检查文件夹或访问权限。' : problem;
   return (
-    <>
+    <div ref={panel} className="contents">
       <header className="flex min-h-7 items-center gap-1 px-1">
         {parts.length > 0 && (
           <IconButton size="sm" label="返回上级目录" onClick={() => go(parts.slice(0, -1))}>
@@ -106,7 +111,7 @@ function FolderEntries({ workingDir, onClose, onFiles }: GroupFilesPickerProps) 
           </IconButton>
         )}
         <b title={[root, ...parts].join('/')} className="min-w-0 truncate px-1 text-xs">
-          {parts.at(-1) ?? (dirDisplayName(root) || '分组文件')}
+          {parts.at(-1) ?? (rootName || '分组文件')}
         </b>
       </header>
       <PickerSearchField
@@ -125,7 +130,7 @@ function FolderEntries({ workingDir, onClose, onFiles }: GroupFilesPickerProps) 
           <li key={name}>
             <PickItem
               title={name}
-              disabled={isBusy}
+              aria-label={name}
               onClick={() => (directory ? go([...parts, name]) : void pick(name))}
             >
               {directory ? <Folder aria-hidden /> : <FileTypeIcon name={name} />}
@@ -142,6 +147,6 @@ function FolderEntries({ workingDir, onClose, onFiles }: GroupFilesPickerProps) 
       <div className="px-2 text-xs not-empty:py-1">
         <ErrorLine text={error} />
       </div>
-    </>
+    </div>
   );
 }

@@ -1,7 +1,9 @@
+import { BookOpen } from 'lucide-react';
 import { useState } from 'react';
 import type { KnowledgeHit } from '../../../shared/account.ts';
 import { coreErrorText, desktopBridge } from '../../agent/bridge.ts';
 import { Button } from '../../shell/ui/Button.tsx';
+import { EmptyState } from '../../shell/ui/EmptyState.tsx';
 import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
 import { Form } from '../../shell/ui/Form.tsx';
 import { Input } from '../../shell/ui/Input.tsx';
@@ -44,6 +46,7 @@ export function KnowledgeSearch({ onQuote }: KnowledgeSearchProps) {
       <Form className="flex gap-2" onSubmit={() => void search()}>
         <Input
           type="search"
+          className="[&::-webkit-search-cancel-button]:grayscale"
           // oxlint-disable-next-line jsx-a11y/no-autofocus -- it opens to be typed into
           autoFocus
           aria-label="检索关键词"
@@ -57,6 +60,9 @@ export function KnowledgeSearch({ onQuote }: KnowledgeSearchProps) {
         </Button>
       </Form>
       <ErrorLine text={error} />
+      {!hits && !error && (
+        <EmptyState icon={BookOpen} title="输入关键词，相关片段会列在这里" className="my-auto" />
+      )}
       {hits?.length === 0 && <output className="text-text-secondary">未找到相关资料。</output>}
       <ol aria-label="检索结果" className="-mr-3 min-h-0 flex-1 overflow-y-auto pr-3 empty:hidden">
         {hits?.map((hit, index) => (

@@ -1,8 +1,10 @@
 import { useMemo, useState } from 'react';
 import type { LibraryFile } from '../../../shared/library.ts';
 import { coreErrorText, desktopBridge } from '../../agent/bridge.ts';
+import { useStore } from '../../lib/store.ts';
 import { useIsShown } from '../../lib/useIsShown.ts';
 import { useLoaded } from '../../lib/useLoaded.ts';
+import { accountState, currentUser } from '../../account/panel/accountState.ts';
 import { isImageFile } from '../../shell/files/attachmentFiles.ts';
 import { FileTypeIcon } from '../../shell/files/FileTypeIcon.tsx';
 import { downloadLibraryFile, listLibraryFiles } from '../../shell/files/libraryFiles.ts';
@@ -45,7 +47,9 @@ async function quoteFile(file: File): Promise<string> {
 /** The files of the user's own cloud library. */
 export function MyCloudFilesPicker({ onInsert, onFiles, employee }: MyCloudFilesPickerProps) {
   const [attempt, setAttempt] = useState(0);
-  const { value: own, hasFailed } = useLoaded(attempt, listOwnFiles);
+  // Nothing of one account is shown to the next one.
+  const user = useStore(accountState, currentUser);
+  const { value: own, hasFailed } = useLoaded(`${attempt} ${user}`, listOwnFiles);
   const [query, setQuery] = useState('');
   const [reading, setReading] = useState('');
   const [problem, setProblem] = useState('');
@@ -84,20 +88,20 @@ export function MyCloudFilesPicker({ onInsert, onFiles, employee }: MyCloudFiles
     const file = files[place];
     if (!file) return null;
     const { id, name, size } = file;
+    const label = reading === id ? '读取中…' : '引用到对话';
     return (
       <LongTableRow key={id} columns={columns} place={place}>
         <LongTableName
           title={name}
+          aria-label={`${name} ${label}`}
           // A disabled button would lose the keyboard.
           aria-disabled={reading !== ''}
-          className="group aria-disabled:cursor-default aria-disabled:opacity-50"
+          className="aria-disabled:cursor-default aria-disabled:opacity-50"
           onClick={() => void choose(file)}
         >
           <FileTypeIcon name={name} className="size-4" />
           <FileName name={name} />
-          <span className="ml-auto shrink-0 text-xs text-text-info">
-            {reading === id ? '读取中…' : '引用到对话'}
-          </span>
+          <span className="ml-auto shrink-0 text-xs text-text-info">{label}</span>
         </LongTableName>
         <td className="self-center text-right text-xs text-text-tertiary">{formatBytes(size)}</td>
       </LongTableRow>
@@ -109,12 +113,16 @@ export function MyCloudFilesPicker({ onInsert, onFiles, employee }: MyCloudFiles
     <>
       <Input
         type="search"
+        className="[&::-webkit-search-cancel-button]:grayscale"
         // oxlint-disable-next-line jsx-a11y/no-autofocus -- it opens to be typed into
         autoFocus
         aria-label="搜索我的云资料"
         placeholder="搜索我的云资料"
         value={query}
-        onChange={({ target }) => setQuery(target.value)}
+        onChange={({ target }) => {
+          setQuery(target.value);
+          setProblem('');
+        }}
       />
       <ErrorLine text={problem} />
       {hasFailed && (
@@ -127,7 +135,7 @@ export function MyCloudFilesPicker({ onInsert, onFiles, employee }: MyCloudFiles
       )}
       <output className="text-text-secondary empty:hidden">
         {!own && !hasFailed && '正在加载…'}
-        {own && files.length === 0 && !problem && empty}
+        {own && files.length === 0 && empty}
       </output>
       {files.length > 0 && (
         <div className="-mr-3 min-h-0 flex-1 overflow-y-auto pr-3">

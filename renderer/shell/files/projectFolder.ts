@@ -21,8 +21,13 @@ interface Answer {
 }
 
 /** What a folder of the project holds. */
-export function useProjectFolder(folder: ProjectFolder): Answer {
-  const { root, parts, search, revision, typingPauseMs } = folder;
+export function useProjectFolder({
+  root,
+  parts,
+  search,
+  revision,
+  typingPauseMs,
+}: ProjectFolder): Answer {
   const question = JSON.stringify([root ?? null, parts, search]);
   const [last, setLast] = useState<{ question: string; answer: Answer }>();
   useEffect(() => {

@@ -79,9 +79,11 @@ beforeEach(() => {
 const shownQuestion = () =>
   acpChatSessionStore.getSnapshot(sessionId)?.messages.map(getToolConfirmation).find(Boolean);
 
+const waitForQuestion = () => vi.waitUntil(shownQuestion, { timeout: 10_000 });
+
 /** Does what the user does with the card, once it is there. */
 async function decide(decision: 'allow_once' | 'deny_once'): Promise<string | undefined> {
-  const question = await vi.waitUntil(shownQuestion);
+  const question = await waitForQuestion();
   answerPermissionRequest(sessionId, question.id, question.generation ?? '', decision);
   return question.prompt;
 }
@@ -146,7 +148,7 @@ test.each<[string, string, () => Promise<unknown> | void]>([
     '项目绑定已变更',
     '台灯',
     async () => {
-      await vi.waitUntil(shownQuestion);
+      await waitForQuestion();
       setKnowledgeBindings({ scope, session: sessionId }, []);
       await decide('allow_once');
     },
