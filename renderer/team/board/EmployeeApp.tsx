@@ -1,0 +1,68 @@
+import { CircleAlert } from 'lucide-react';
+import { useEffect, useEffectEvent, useState } from 'react';
+import { type AccountProfile, ownerIdOf } from '../../../shared/account.ts';
+import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
+import { desktopBridge } from '../../agent/bridge.ts';
+import { useLoaded } from '../../lib/useLoaded.ts';
+import { Button } from '../../shell/ui/Button.tsx';
+import { EmptyState } from '../../shell/ui/EmptyState.tsx';
+import { EmployeeWorkbench } from './EmployeeWorkbench.tsx';
+import type { WorkbenchPage } from './pages.ts';
+import { PublishingPage } from './PublishingPage.tsx';
+import { ReadingNote } from './ReadingNote.tsx';
+
+/** Nobody for a signed-out user. What the former workbench kept is in this storage afterwards. */
+async function openAccount(): Promise<AccountProfile | null> {
+  const profile = await desktopBridge.orvaneGetProfile();
+  if (profile) await desktopBridge.orvaneMigrateWorkbench(profile.username);
+  return profile;
+}
+
+interface EmployeeAppProps {
+  page: WorkbenchPage;
+  /** Closes the drawer around it. */
+  close: () => void;
+  /** Takes a text into the text box of the chat. Without it the text goes to a new chat. */
+  quote?: ((text: string) => void) | undefined;
+}
+
+/** The task centre of whoever is signed in. */
+export function EmployeeApp({ page, close, quote }: EmployeeAppProps) {
+  const [attempt, setAttempt] = useState(0);
+  const { value: profile, hasFailed } = useLoaded(attempt, openAccount);
+  const leave = useEffectEvent(close);
+  // Another account or another enterprise may pay from now on.
+  useEffect(() => listenAppEvent(appEvents.BILLING_CHANGED, () => leave()), []);
+
+  if (hasFailed || profile === null) {
+    return (
+      <EmptyState
+        icon={CircleAlert}
+        title={hasFailed ? '暂时无法读取本机任务，原有记录已保留。' : '请先登录 Orvane。'}
+        className="flex-1 content-center"
+        actions={
+          <Button size="sm" onClick={() => setAttempt(attempt + 1)}>
+            重试
+          </Button>
+        }
+      />
+    );
+  }
+  if (!profile) return <ReadingNote>正在读取本机任务…</ReadingNote>;
+
+  async function handOver(text: string): Promise<void> {
+    if (quote) quote(text);
+    else await desktopBridge.orvaneWorkbenchDraft(profile!.username, text);
+    close();
+  }
+  const accountId = ownerIdOf(profile);
+  return (
+    <EmployeeWorkbench
+      key={accountId}
+      taskPanel={page}
+      accountId={accountId}
+      onStart={handOver}
+      publishing={<PublishingPage />}
+    />
+  );
+}

@@ -1,0 +1,55 @@
+import { useState } from 'react';
+import { atFirstUse } from '../../lib/atFirstUse.tsx';
+import { Button } from '../../shell/ui/Button.tsx';
+import { Drawer } from '../../shell/ui/Drawer.tsx';
+import type { WorkbenchPage } from './pages.ts';
+import { ReadingNote } from './ReadingNote.tsx';
+
+const EmployeeApp = atFirstUse(
+  async () => (await import('./EmployeeApp.tsx')).EmployeeApp,
+  <ReadingNote>正在读取任务…</ReadingNote>,
+);
+
+/** The ways into the task centre, in this order. */
+export const taskCenterPages = [
+  { page: 'review', caption: '内容审核' },
+  { page: 'calendar', caption: '排期日历' },
+  { page: 'publishing', caption: '发布中心' },
+  { page: 'report', caption: '运营复盘' },
+  { page: 'manage', caption: '全部历史任务' },
+] as const satisfies readonly { page: WorkbenchPage; caption: string }[];
+
+interface TaskCenterButtonsProps {
+  /** Takes a task into the text box of the chat. Without it a task goes to a new chat. */
+  quote?: ((text: string) => void) | undefined;
+  /** Offers the list of all tasks too. */
+  history?: boolean;
+}
+
+/** Each button opens the task centre on its page. */
+export function TaskCenterButtons({ quote, history = false }: TaskCenterButtonsProps) {
+  const [page, setPage] = useState<WorkbenchPage>();
+  const close = () => setPage(undefined);
+  return (
+    <div className="flex flex-wrap gap-2">
+      {taskCenterPages
+        .filter((entry) => history || entry.page !== 'manage')
+        .map((entry) => (
+          <Button
+            key={entry.page}
+            variant="outline"
+            size="sm"
+            aria-haspopup="dialog"
+            onClick={() => setPage(entry.page)}
+          >
+            {entry.caption}
+          </Button>
+        ))}
+      {page && (
+        <Drawer title="任务中心" closeLabel="收起任务中心" className="w-[1080px]" onClose={close}>
+          <EmployeeApp page={page} close={close} quote={quote} />
+        </Drawer>
+      )}
+    </div>
+  );
+}

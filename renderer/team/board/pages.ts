@@ -1,0 +1,12 @@
+/** The pages of the task board, in the order of their buttons. */
+export const workbenchPageTitles = {
+  overview: '任务统筹',
+  manage: '任务管理',
+  handoff: '执行分工',
+  review: '内容审核',
+  calendar: '排期日历',
+  publishing: '发布中心',
+  report: '运营复盘',
+} as const;
+
+export type WorkbenchPage = keyof typeof workbenchPageTitles;
