@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { LocalPromptSkillsManager } from '../../composer/skills/LocalPromptSkillsManager.tsx';
 import { findShortcutLabel } from '../../shell/texts/formats.ts';
 import { useIntl } from '../../shell/i18n.ts';
 import { PageLayout } from '../../shell/ui/PageLayout.tsx';
@@ -42,6 +43,7 @@ function InstalledSkills() {
   const missingKeys = useMissingKeys();
   return (
     <div className="grid gap-8">
+      <LocalPromptSkillsManager />
       <BrowserControllers missingKeys={missingKeys} />
       <ExtensionSwitches missingKeys={missingKeys} />
       <SkillDocuments />
