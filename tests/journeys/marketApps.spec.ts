@@ -72,7 +72,7 @@ test('an app of the market opens with its tasks, and whichever model answers get
   await expect(page.getByText('这里是 first-model。')).toBeVisible();
   expect(model.questions).toHaveLength(1);
   await expect(sessions()).toHaveCount(1);
-  for (const id of ['office', 'weekly-report', 'meeting-minutes', 'polish-text']) {
+  for (const id of ['office', 'weekly-report', 'meeting-brief', 'brand-voice']) {
     expect(toldToModel()).toContain(instructionsOf(id));
   }
   expect(toldToModel()).toContain('可使用已启用的技能「办公文档」(orvane-office)。');

@@ -161,7 +161,9 @@ export function SkillMarket({ externalQuery, connectorsOnly = false }: SkillMark
           <SearchField placeholder="搜索技能" value={ownQuery} onChange={setOwnQuery} />
         )}
       </div>
-      <TabsContent value={category}>{content}</TabsContent>
+      <TabsContent value={category} tabIndex={-1} className="outline-none">
+        {content}
+      </TabsContent>
     </Tabs>
   );
 }

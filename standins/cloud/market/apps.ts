@@ -12,7 +12,7 @@ export const apps = [
     description: '把零散的记录整理成周报、纪要、通知和邮件。',
     headline: '今天要写点什么？',
     placeholder: '贴入记录，或说明要写的文书',
-    skills: ['weekly-report', 'meeting-minutes', 'polish-text', 'office-files'],
+    skills: ['weekly-report', 'meeting-brief', 'brand-voice', 'office-files'],
     categories: [
       {
         title: '汇报',
@@ -49,7 +49,7 @@ export const apps = [
     description: '读懂表格，找出变化和异常，写出有依据的结论。',
     headline: '想从数据里知道什么？',
     placeholder: '添加表格，再说说你的问题',
-    skills: ['table-review', 'office-files'],
+    skills: ['xlsx-audit', 'office-files'],
     categories: [
       {
         title: '先看一遍',
@@ -116,7 +116,7 @@ export const apps = [
     description: '从选题到成稿，再配上插图，用于文章、短视频和商品页面。',
     headline: '这次写给谁看？',
     placeholder: '说说主题、读者和发布的平台',
-    skills: ['polish-text', 'video-script', 'image-generation'],
+    skills: ['brand-voice', 'video-shot', 'image-generation'],
     categories: [
       {
         title: '短视频',

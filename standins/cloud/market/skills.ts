@@ -19,18 +19,13 @@ type Row = [id: string, title: string, category: string, description: string, co
 const promptRows = (
   [
     ['weekly-report', '周报', '办公', '把一周的记录整理成上级两分钟能看完的周报。'],
-    ['meeting-minutes', '会议纪要', '办公', '从会议记录中整理出决定、待办和未决问题。'],
-    [
-      'table-review',
-      '表格检查',
-      '办公',
-      '找出表格里的缺失、重复、异常和算错的合计，不改动原文件。',
-    ],
-    ['polish-text', '文字润色', '创作', '让文字更简洁、更好读，意思不变，并说明改了什么。'],
+    ['meeting-brief', '会议纪要', '办公', '从会议记录中整理出决定、待办和未决问题。'],
+    ['xlsx-audit', '表格检查', '办公', '找出表格里的缺失、重复、异常和算错的合计，不改动原文件。'],
+    ['brand-voice', '文字润色', '创作', '让文字更简洁、更好读，意思不变，并说明改了什么。'],
     ['research-brief', '调研简报', '网络', '查证一个问题，写成有结论、有出处的简报。'],
-    ['tidy-folder', '文件整理', '电脑', '为杂乱的文件夹拟一份整理方案，你同意后才移动和改名。'],
-    ['slide-outline', '演示提纲', '创作', '把一个主题拆成逐页的提纲，每页一个结论。'],
-    ['video-script', '短视频脚本', '创作', '写出开头、分镜、口播和屏幕文字，可以直接照着拍。'],
+    ['data-clean', '文件整理', '电脑', '为杂乱的文件夹拟一份整理方案，你同意后才移动和改名。'],
+    ['ppt-story', '演示提纲', '创作', '把一个主题拆成逐页的提纲，每页一个结论。'],
+    ['video-shot', '短视频脚本', '创作', '写出开头、分镜、口播和屏幕文字，可以直接照着拍。'],
   ] as const
 ).map((row): Row => [...row, instructionsOf(row[0])]);
 
@@ -46,7 +41,7 @@ const bundledRows: Row[] = [
 /** What a skill has beyond its row. */
 const extras: { [id: string]: Partial<Skill> } = {
   'weekly-report': { revision: 3 },
-  'slide-outline': {
+  'ppt-story': {
     launch: {
       headline: '这次要讲什么？',
       placeholder: '输入主题、听众和时长',
