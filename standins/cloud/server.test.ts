@@ -180,7 +180,7 @@ test('a caller that leaves ends the work of the provider, and pays for it', asyn
 
 test('a model gets the text of a skill or an app in place of its name', async () => {
   const system =
-    '【云端技能·weekly-report@3】|【云端应用·researcher@1】|【云端技能·weekly-report@2】';
+    '【云端技能·weekly-report@3】|【云端应用·fact-check@1】|【云端技能·weekly-report@2】';
   const messages = [
     { role: 'system', content: [{ type: 'text', text: system }] },
     { role: 'user', content: '演示指令：提示词' },

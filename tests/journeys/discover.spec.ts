@@ -66,6 +66,8 @@ test('a skill of the market and an expert return to the chat they were chosen fo
   await pressButton('选择视觉设计');
   await expect(button('移除专家 视觉设计')).toBeVisible();
   await send(page, '整理本周的记录');
+  // The expert would like to look into the public knowledge base.
+  await press(page, page.getByRole('button', { name: '拒绝' }));
   await expect.poll(() => provider.questions.at(-1)?.body).toContain('【技能 · 周报】');
   expect(provider.questions.at(-1)?.body).toContain('【专家 · 视觉设计】');
 });
@@ -85,11 +87,11 @@ test('a skill is written, exported, deleted and imported again', async () => {
 });
 
 test('a local app is imported, started, exported and deleted, and comes back', async () => {
-  const page0 = join(application.folder, 'tea-timer.html');
-  writeFileSync(page0, '<!doctype html><title>tea-timer</title><p>水开了</p>');
+  const file = join(application.folder, 'tea-timer.html');
+  writeFileSync(file, '<!doctype html><title>tea-timer</title><p>水开了</p>');
   await pressButton('应用');
   await openTab('应用');
-  await importFile('导入应用', page0);
+  await importFile('导入应用', file);
   const window = await application.nextWindow(() => pressButton('启动'));
   await expect(
     window.frameLocator('.ov-app iframe').frameLocator('iframe').getByText('水开了'),
