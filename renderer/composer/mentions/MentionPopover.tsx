@@ -143,8 +143,17 @@ export function MentionPopover({
       ? '指令未加载，请检查连接。'
       : '无法读取工作目录。'
     : isSlashCommand && (sources.error || sources.local.error);
-  const { scanningFiles, loadingCommands, itemsFound, noItemsFound, noCommandsFound } =
-    mentionPopoverMessages;
+  const isWaiting = isLoading && items.length === 0;
+
+  function summarize(): string {
+    const { scanningFiles, loadingCommands, itemsFound, noItemsFound, noCommandsFound } =
+      mentionPopoverMessages;
+    const count = items.length;
+    if (isWaiting) return formatMessage(isSlashCommand ? loadingCommands : scanningFiles);
+    if (count > 0 || (!query && !trouble)) return formatMessage(itemsFound, { count });
+    if (hasFailed || !query) return '';
+    return formatMessage(isSlashCommand ? noCommandsFound : noItemsFound, { query });
+  }
 
   return createPortal(
     <div
@@ -162,19 +171,9 @@ export function MentionPopover({
         className="pointer-events-auto flex min-h-0 w-[min(32rem,100%)] flex-col rounded-lg border bg-background-primary p-1 text-sm text-text-primary shadow-lg"
         onMouseDown={(event) => event.preventDefault()}
       >
-        <output className="flex min-h-6 items-center gap-2 px-2 text-xs text-text-tertiary">
-          {items.length > 0 ? (
-            formatMessage(itemsFound, { count: items.length })
-          ) : isLoading ? (
-            <>
-              <Spinner className="size-3.5" />
-              {formatMessage(isSlashCommand ? loadingCommands : scanningFiles)}
-            </>
-          ) : query ? (
-            formatMessage(isSlashCommand ? noCommandsFound : noItemsFound, { query })
-          ) : (
-            !trouble && formatMessage(itemsFound, { count: 0 })
-          )}
+        <output className="flex min-h-6 items-center gap-2 px-2 text-xs text-text-tertiary empty:hidden">
+          {isWaiting && <Spinner className="size-3.5" />}
+          {summarize()}
         </output>
         {items.length > 0 && (
           <MentionList

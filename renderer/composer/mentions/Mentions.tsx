@@ -86,12 +86,16 @@ export function Mentions({ ref, field, onSelectSkill, ...rest }: MentionsProps) 
     if (!box || !isOpen) return;
     box.style.setProperty('anchor-name', `--${id}`);
     box.setAttribute('aria-controls', id);
+    // Its keys would not be heard any more. A window in the background keeps its focus.
+    const closeWhenLeft = () => document.activeElement !== box && close();
+    box.addEventListener('blur', closeWhenLeft);
     return () => {
+      box.removeEventListener('blur', closeWhenLeft);
       box.style.removeProperty('anchor-name');
       box.removeAttribute('aria-controls');
       box.removeAttribute('aria-activedescendant');
     };
-  }, [field, id, isOpen]);
+  }, [field, id, isOpen, close]);
   useEffect(() => {
     if (isOpen) field.current?.setAttribute('aria-activedescendant', `${id}-${selectedIndex}`);
   }, [field, id, isOpen, selectedIndex]);

@@ -1,4 +1,4 @@
-import { Link2, Settings2 } from 'lucide-react';
+import { Link2, MessageSquare, Settings2 } from 'lucide-react';
 import { type ReactNode, use, useEffect, useState } from 'react';
 import { useNavigate } from 'react-router';
 import {
@@ -160,6 +160,7 @@ export function ExtensionSelector<Entry extends ConfiguredExtension>({
         <li>
           <SwitchItem
             label="当前对话 · 办公与微信"
+            icon={<MessageSquare aria-hidden className="mx-0.5" />}
             variant="connector"
             checked={channels.enabled}
             isBusy={toggling.includes(CHANNELS)}
