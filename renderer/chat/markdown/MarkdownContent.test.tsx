@@ -87,6 +87,37 @@ test.each([
   expect([...container.querySelectorAll('strong')].map((one) => one.textContent)).toEqual(bold);
 });
 
+test('a plain text has nothing to follow, to load or to interpret', async () => {
+  const content = [
+    '[first](a.md) https://a.example/ [next][1] ![picture](b.png)',
+    'and <b>bold</b> of <character> and <角色名>',
+    '',
+    '<div>gone</div>',
+    '',
+    '$$x$$ `data/table.xlsx`',
+    '',
+    '```ts',
+    'const a = "<b>";',
+    '```',
+    '',
+    '[1]: https://b.example/',
+  ].join('\n');
+  const { container } = await renderScreen(
+    <ChatFileContext value={{ root: '/project', open: () => {}, browse: () => {} }}>
+      <MarkdownContent content={content} plain />
+    </ChatFileContext>,
+  );
+  const active = container.querySelectorAll('a, button, img, br, .katex, [class^=hljs]');
+  expect([container.innerText.split(/\n+/), active.length]).toEqual([
+    [
+      'first https://a.example/ next and bold of and <角色名>',
+      '$$x$$ data/table.xlsx',
+      'const a = "<b>";',
+    ],
+    0,
+  ]);
+});
+
 test('a link that one message leaves open does not reach into the next', async () => {
   await draw('| a |\n|---|\n| <a href="x"> |');
   const container = await draw('see https://example.com');

@@ -2,22 +2,31 @@ import { memo, useMemo, useState } from 'react';
 import { classes } from '../../shell/classes.ts';
 import './markdown.css';
 import { Block } from './markdownBlocks.tsx';
-import { LocalDocument } from './markdownInline.tsx';
-import { GrowingMarkdown, type Links, type MarkdownSection, noLinks } from './markdownText.ts';
+import { LocalDocument, WithoutFiles } from './markdownInline.tsx';
+import {
+  GrowingMarkdown,
+  type MarkdownSection,
+  type Reading,
+  withoutLinks,
+} from './markdownText.ts';
 import { PlainOnFailure } from './PlainOnFailure.tsx';
 import { useGradual } from '../useGradual.ts';
 
 interface SectionProps {
   section: MarkdownSection;
-  links: Links;
+  reading: Reading;
   isLong: boolean;
 }
 
-const Section = memo(function Section({ section, links, isLong }: SectionProps) {
+const Section = memo(function Section({ section, reading, isLong }: SectionProps) {
   return (
     <div data-long={isLong || undefined}>
       {section.blocks.map(({ key, token }) => (
-        <Block key={key} token={token} links={token.raw.includes('[') ? links : noLinks} />
+        <Block
+          key={key}
+          token={token}
+          reading={token.raw.includes('[') ? reading : withoutLinks(reading)}
+        />
       ))}
     </div>
   );
@@ -32,24 +41,27 @@ interface MarkdownContentProps {
   className?: string | undefined;
   /** A file of the workspace: it loads no images and opens nothing outside. */
   localDocument?: boolean;
+  /** A text of the application to read: without links, pictures, HTML, formulas and code colours. */
+  plain?: boolean;
   /** More of the text is on its way. */
   growing?: boolean;
 }
 
-function Sections({ content, localDocument, growing = false }: MarkdownContentProps) {
-  const [markdown] = useState(() => new GrowingMarkdown());
-  const { sections, links } = useMemo(
+function Sections({ content, localDocument, plain, growing = false }: MarkdownContentProps) {
+  const [markdown] = useState(() => new GrowingMarkdown(plain));
+  const { sections, reading } = useMemo(
     () => markdown.read(content, growing),
     [markdown, content, growing],
   );
   const left = useGradual(sections.length, FIRST_SECTIONS, MORE_SECTIONS);
   // A chat is read from its end, a document from its beginning.
-  const shown = localDocument ? sections.slice(0, sections.length - left) : sections.slice(left);
+  const isDocument = localDocument || plain;
+  const shown = isDocument ? sections.slice(0, sections.length - left) : sections.slice(left);
   return shown.map((section) => (
     <Section
       key={section.key}
       section={section}
-      links={links}
+      reading={reading}
       isLong={sections.length > FIRST_SECTIONS}
     />
   ));
@@ -60,12 +72,13 @@ function Sections({ content, localDocument, growing = false }: MarkdownContentPr
  * only its last block is read and drawn again.
  */
 export const MarkdownContent = memo(function MarkdownContent(props: MarkdownContentProps) {
-  const { content, className, localDocument = false } = props;
+  const { content, className, localDocument = false, plain = false } = props;
+  const sections = <Sections {...props} />;
   return (
     <LocalDocument value={localDocument}>
       <div className={classes('ov-markdown', className)}>
         <PlainOnFailure text={content}>
-          <Sections {...props} />
+          {plain ? <WithoutFiles>{sections}</WithoutFiles> : sections}
         </PlainOnFailure>
       </div>
     </LocalDocument>

@@ -1,7 +1,7 @@
 import type { Tokens } from 'marked';
 import { createElement, type CSSProperties, memo } from 'react';
 import { drawText } from './markdownInline.tsx';
-import { inGroups, type Links } from './markdownText.ts';
+import { inGroups, type Reading } from './markdownText.ts';
 
 /** A longer text is not squeezed into a narrow column: the table rather scrolls. */
 const SHORT_CELL = 24;
@@ -16,16 +16,16 @@ function cellStyle({ text, align }: Tokens.TableCell): CSSProperties {
 interface RowProps {
   as: 'td' | 'th';
   cells: readonly Tokens.TableCell[];
-  links: Links;
+  reading: Reading;
 }
 
 const Row = memo(
-  function Row({ as, cells, links }: RowProps) {
-    const drawn = cells.map((cell) => drawText(as, cell.text, links, cellStyle(cell)));
+  function Row({ as, cells, reading }: RowProps) {
+    const drawn = cells.map((cell) => drawText(as, cell.text, reading, cellStyle(cell)));
     return createElement('tr', null, ...drawn);
   },
   (before, after) =>
-    before.links === after.links &&
+    before.reading === after.reading &&
     before.cells.length === after.cells.length &&
     before.cells.every((cell, index) => cell.text === after.cells[index]?.text),
 );
@@ -51,7 +51,7 @@ function fixedColumns(rows: readonly (readonly Tokens.TableCell[])[]) {
   };
 }
 
-export function MarkdownTable({ table, links }: { table: Tokens.Table; links: Links }) {
+export function MarkdownTable({ table, reading }: { table: Tokens.Table; reading: Reading }) {
   const groups = inGroups(table.rows);
   const [first = []] = groups;
   const isLong = groups.length > 1;
@@ -62,12 +62,12 @@ export function MarkdownTable({ table, links }: { table: Tokens.Table; links: Li
         style={isLong ? fixedColumns([table.header, ...first]) : undefined}
       >
         <thead>
-          <Row as="th" cells={table.header} links={links} />
+          <Row as="th" cells={table.header} reading={reading} />
         </thead>
         {groups.map((rows, group) => (
           <tbody key={group}>
             {rows.map((cells, index) => (
-              <Row key={index} as="td" cells={cells} links={links} />
+              <Row key={index} as="td" cells={cells} reading={reading} />
             ))}
           </tbody>
         ))}

@@ -4,21 +4,21 @@ import { FencedCode } from './FencedCode.tsx';
 import { Formula } from './Formula.tsx';
 import { drawInline, drawPart, drawText, readableText } from './markdownInline.tsx';
 import { MarkdownTable } from './MarkdownTable.tsx';
-import { GROUP_SIZE, inGroups, known, type Links, splitInline } from './markdownText.ts';
+import { GROUP_SIZE, inGroups, known, type Reading, splitInline } from './markdownText.ts';
 import { detectTextDirection, type TextDirection } from '../../shell/texts/textDirection.ts';
 
 /** The direction of a list entry or a quotation: that of its own paragraphs. */
-function directionOf(blocks: readonly Token[], links: Links): TextDirection | undefined {
+function directionOf(blocks: readonly Token[], reading: Reading): TextDirection | undefined {
   const texts = blocks.map(known).map((token) => {
     const isOwn = token?.type === 'paragraph' || token?.type === 'text';
-    return isOwn ? readableText(splitInline(token.text, links)) : '';
+    return isOwn ? readableText(splitInline(token.text, reading)) : '';
   });
   return detectTextDirection(texts.join(''));
 }
 
 interface BlockProps {
   token: Token;
-  links: Links;
+  reading: Reading;
 }
 
 /** A blank line further down makes paragraphs of the entries above it. */
@@ -28,73 +28,79 @@ function isLoose(token: Token): boolean {
 }
 
 /** The lexer makes new tokens for the block that grows; what reads the same is not drawn again. */
-function readsTheSame({ token, links }: BlockProps, after: BlockProps): boolean {
-  if (links !== after.links) return false;
+function readsTheSame({ token, reading }: BlockProps, after: BlockProps): boolean {
+  if (reading !== after.reading) return false;
   if (token === after.token) return true;
   const { type, raw } = after.token;
   return token.type === type && token.raw === raw && isLoose(token) === isLoose(after.token);
 }
 
-const ListEntry = memo(function ListEntry({ token: given, links }: BlockProps) {
+const ListEntry = memo(function ListEntry({ token: given, reading }: BlockProps) {
   const token = known(given);
   if (token?.type !== 'list_item') return null;
-  const props = { dir: directionOf(token.tokens, links), 'data-task': token.task || undefined };
-  return createElement('li', props, ...drawBlocks(token.tokens, links));
+  const props = { dir: directionOf(token.tokens, reading), 'data-task': token.task || undefined };
+  return createElement('li', props, ...drawBlocks(token.tokens, reading));
 }, readsTheSame);
 
-export const Block = memo(({ token, links }: BlockProps) => drawBlock(token, links), readsTheSame);
+export const Block = memo(
+  ({ token, reading }: BlockProps) => drawBlock(token, reading),
+  readsTheSame,
+);
 
-const drawBlocks = (tokens: readonly Token[], links: Links): ReactNode[] =>
-  tokens.map((token) => drawBlock(token, links));
+const drawBlocks = (tokens: readonly Token[], reading: Reading): ReactNode[] =>
+  tokens.map((token) => drawBlock(token, reading));
 
-function drawList({ items, ordered, start }: Tokens.List, links: Links): ReactNode {
+function drawList({ items, ordered, start }: Tokens.List, reading: Reading): ReactNode {
   const groups = inGroups(items);
   const lists = groups.map((group, at) =>
     createElement(
       ordered ? 'ol' : 'ul',
       { key: at, start: ordered ? Number(start) + at * GROUP_SIZE : undefined },
-      group.map((item, index) => <ListEntry key={index} token={item} links={links} />),
+      group.map((item, index) => <ListEntry key={index} token={item} reading={reading} />),
     ),
   );
   return groups.length > 1 ? <div className="ov-groups">{lists}</div> : lists[0];
 }
 
-const Lines = memo(({ text, links }: { text: string; links: Links }) => drawText('p', text, links));
+const Lines = memo(({ text, reading }: { text: string; reading: Reading }) =>
+  drawText('p', text, reading),
+);
 
 /** Whoever prints a log or a column of values writes thousands of lines without a blank one. */
-function drawParagraph(text: string, links: Links): ReactNode {
+function drawParagraph(text: string, reading: Reading): ReactNode {
   const groups = inGroups(text.split('\n'));
-  if (groups.length <= 1) return drawText('p', text, links);
+  if (groups.length <= 1) return drawText('p', text, reading);
   return (
     <div className="ov-groups">
       {groups.map((lines, at) => (
-        <Lines key={at} text={lines.join('\n')} links={links} />
+        <Lines key={at} text={lines.join('\n')} reading={reading} />
       ))}
     </div>
   );
 }
 
-function drawBlock(given: Token, links: Links): ReactNode {
+function drawBlock(given: Token, reading: Reading): ReactNode {
   const token = known(given);
   switch (token?.type) {
     case 'paragraph':
-      return drawParagraph(token.text, links);
+      return drawParagraph(token.text, reading);
     case 'text':
-      return createElement(Fragment, null, ...drawInline(splitInline(token.text, links)));
+      return createElement(Fragment, null, ...drawInline(splitInline(token.text, reading)));
     case 'heading':
-      return drawText(headings[token.depth - 1] ?? 'h6', token.text, links);
+      return drawText(headings[token.depth - 1] ?? 'h6', token.text, reading);
     case 'code':
+      if (reading.isPlain) return <PlainCode>{token.text}</PlainCode>;
       return <FencedCode language={languageOf(token)}>{token.text}</FencedCode>;
     case 'math':
       return <Formula tex={token.tex} display={token.display} isOpen={token.isOpen} />;
     case 'blockquote': {
-      const props = { dir: directionOf(token.tokens, links) };
-      return createElement('blockquote', props, ...drawBlocks(token.tokens, links));
+      const props = { dir: directionOf(token.tokens, reading) };
+      return createElement('blockquote', props, ...drawBlocks(token.tokens, reading));
     }
     case 'list':
-      return drawList(token, links);
+      return drawList(token, reading);
     case 'table':
-      return <MarkdownTable table={token} links={links} />;
+      return <MarkdownTable table={token} reading={reading} />;
     case 'hr':
       return <hr />;
     case 'checkbox':
@@ -103,8 +109,18 @@ function drawBlock(given: Token, links: Links): ReactNode {
     case 'def':
       return null;
     default:
-      return <p>{given.raw}</p>;
+      return reading.isPlain ? null : <p>{given.raw}</p>;
   }
+}
+
+function PlainCode({ children: code }: { children: string }) {
+  return (
+    <div className="ov-code" dir="ltr">
+      <pre data-wrapped>
+        <code>{code}</code>
+      </pre>
+    </div>
+  );
 }
 
 const headings = ['h1', 'h2', 'h3', 'h4', 'h5', 'h6'] as const;

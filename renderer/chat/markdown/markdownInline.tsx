@@ -18,7 +18,7 @@ import { decodeEntities } from './entities.ts';
 import { FileTypeIcon } from '../../shell/files/FileTypeIcon.tsx';
 import { Formula } from './Formula.tsx';
 import { isAbsoluteUrl, refuseUnsafeUrl } from './links.ts';
-import { known, type Links, splitInline } from './markdownText.ts';
+import { known, type Reading, splitInline } from './markdownText.ts';
 import { detectTextDirection } from '../../shell/texts/textDirection.ts';
 
 const markdownContentMessages = defineMessages({
@@ -54,8 +54,8 @@ function InlineFileButton({ path, children }: { path: string; children: ReactNod
   );
 }
 
-/** What stands inside a link or a file button never becomes a button of its own. */
-function WithoutFiles({ children }: { children: ReactNode }) {
+/** No name of a file becomes a button in here, as inside a link or another file's button. */
+export function WithoutFiles({ children }: { children: ReactNode }) {
   return <ChatFileContext value={undefined}>{children}</ChatFileContext>;
 }
 
@@ -193,10 +193,10 @@ export function readableText(tokens: readonly Token[]): string {
 export function drawText(
   type: 'p' | 'td' | 'th' | 'h1' | 'h2' | 'h3' | 'h4' | 'h5' | 'h6',
   text: string,
-  links: Links,
+  reading: Reading,
   style?: CSSProperties,
 ) {
-  const tokens = splitInline(text, links);
+  const tokens = splitInline(text, reading);
   const props = { dir: detectTextDirection(readableText(tokens)), style };
   return draw(type, props, tokens);
 }

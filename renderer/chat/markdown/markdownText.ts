@@ -1,4 +1,5 @@
 import {
+  Lexer,
   type Links,
   Marked,
   type MarkedToken,
@@ -7,8 +8,6 @@ import {
   type TokensList,
 } from 'marked';
 import { fenceHtmlLines, replaceHtmlLines } from './htmlLines.ts';
-
-export type { Links };
 
 /** TeX between double dollar signs. */
 export type MathToken = {
@@ -26,7 +25,20 @@ export type MarkdownToken = MarkedToken | MathToken;
 /** Without the members of every object, or `[constructor]` would name a link. Later ones win. */
 const joinLinks = (...links: Links[]): Links => Object.assign(Object.create(null), ...links);
 
-export const noLinks = joinLinks();
+/** How the text inside the blocks is read. It stays the same object until a link is defined. */
+export interface Reading {
+  /** Where `[text][name]` leads. */
+  readonly links: Links;
+  /** Without formulas, markup and pictures; of a link only its text is left. */
+  readonly isPlain: boolean;
+}
+
+const chatReading: Reading = { links: joinLinks(), isPlain: false };
+const plainReading: Reading = { links: joinLinks(), isPlain: true };
+
+/** For a text without brackets, which no later definition changes. */
+export const withoutLinks = ({ isPlain }: Reading): Reading =>
+  isPlain ? plainReading : chatReading;
 
 const MATH_LINE = /^ {0,3}\$\$/;
 const MATH_ALONE = /^ {0,3}\$\$((?:[^$]|\$(?!\$))+?)\$\$[ \t]*(?:\n+|$)/;
@@ -51,11 +63,9 @@ function isBoldWithoutBlanks(text: string, before: string, after: string): boole
   return PUNCTUATED.test(text) || meets(letters[0], before) || meets(letters.at(-1), after);
 }
 
-function createOptions() {
-  const marked = new Marked();
-  marked.use({
+function createMarked(): Marked {
+  return new Marked({
     gfm: true,
-    breaks: true,
     // Answering false leaves the text to the usual rule.
     tokenizer: {
       url(rest) {
@@ -73,6 +83,12 @@ function createOptions() {
       // A footnote would vanish as the definition of a link.
       def: (rest) => (/^ {0,3}\[\^/.test(rest) ? undefined : false),
     },
+  });
+}
+
+function createChatMarked(): Marked {
+  return createMarked().use({
+    breaks: true,
     extensions: [
       {
         name: 'math',
@@ -102,15 +118,16 @@ function createOptions() {
       },
     ],
   });
-  return { marked, options: marked.defaults };
 }
 
-const { marked, options } = createOptions();
+const chatOptions = createChatMarked().defaults;
+const plainOptions = createMarked().defaults;
+const optionsOf = ({ isPlain }: Reading) => (isPlain ? plainOptions : chatOptions);
 /** Quotations, lists and emphasis lie inside each other no deeper: what is further in stays text. */
 const DEEPEST = 40;
 
 /** Each level is read, and later drawn, by a call within a call. */
-class NestingLexer extends marked.Lexer {
+class NestingLexer extends Lexer {
   #depth = 0;
 
   override blockTokens(text: string, tokens: Token[] = [], isClipped?: boolean): TokensList {
@@ -135,17 +152,28 @@ class NestingLexer extends marked.Lexer {
 /** Models that lose their way write blanks without end, over which the lexer takes minutes. */
 const LONG_GAP = / {100,}/g;
 
+function leavePlain(tokens: readonly Token[]): Token[] {
+  return tokens.flatMap((given): Token | Token[] => {
+    const token = known(given);
+    if (!token || token.type === 'html' || token.type === 'image') return [];
+    if (!('tokens' in token) || !token.tokens) return given;
+    const tokens = leavePlain(token.tokens);
+    return token.type === 'link' ? tokens : { ...token, tokens };
+  });
+}
+
 /** The parts of a paragraph, a heading or a table cell. */
-export function splitInline(text: string, links: Links): Token[] {
+export function splitInline(text: string, reading: Reading): Token[] {
   // A lexer remembers that it is inside a link, also one that is never closed.
-  const lexer = new NestingLexer(options);
-  lexer.tokens.links = links;
-  return lexer.inlineTokens(text.replace(LONG_GAP, ' '));
+  const lexer = new NestingLexer(optionsOf(reading));
+  lexer.tokens.links = reading.links;
+  const tokens = lexer.inlineTokens(text.replace(LONG_GAP, ' '));
+  return reading.isPlain ? leavePlain(tokens) : tokens;
 }
 
 /** Blocks whose own text is still to be split with `splitInline`. */
-function splitBlocks(text: string): { blocks: Token[]; links: Links } {
-  const lexer = new NestingLexer(options);
+function splitBlocks(text: string, reading: Reading): { blocks: Token[]; links: Links } {
+  const lexer = new NestingLexer(optionsOf(reading));
   const blocks = lexer.blockTokens(text, lexer.tokens);
   return { blocks, links: lexer.tokens.links };
 }
@@ -204,8 +232,7 @@ export interface MarkdownSection {
 
 export interface ParsedMarkdown {
   readonly sections: readonly MarkdownSection[];
-  /** Where `[text][name]` leads. The same object until a name is added. */
-  readonly links: Links;
+  readonly reading: Reading;
 }
 
 const SECTION_BLOCKS = 12;
@@ -261,7 +288,11 @@ export class GrowingMarkdown {
   #sections: MarkdownSection[] = [];
   /** Closed blocks that do not fill a section yet. */
   #blocks: MarkdownBlock[] = [];
-  #links: Links = noLinks;
+  #reading: Reading;
+
+  constructor(isPlain = false) {
+    this.#reading = isPlain ? plainReading : chatReading;
+  }
 
   /** While the text is `growing`, an end that is not decided yet is left out. */
   read(text: string, growing: boolean): ParsedMarkdown {
@@ -269,27 +300,32 @@ export class GrowingMarkdown {
     if (!source.startsWith(this.#closedText)) this.#forget();
     const rest = copyOf(source.slice(this.#closedText.length));
     const open = growing ? this.#readGrowing(withoutUndecidedLine(rest)) : this.#readLast(rest);
-    return { sections: [...this.#sections, ...this.#fillSections(open)], links: this.#links };
+    return { sections: [...this.#sections, ...this.#fillSections(open)], reading: this.#reading };
   }
 
   #forget(): void {
     this.#closedText = '';
     this.#sections = [];
     this.#blocks = [];
-    this.#links = noLinks;
+    this.#reading = withoutLinks(this.#reading);
   }
 
   #readLast(text: string): Token[] {
-    const { blocks, links } = splitBlocks(fenceHtmlLines(text));
-    if (Object.keys(links).length > 0) this.#links = joinLinks(links, this.#links);
+    const shown = this.#reading.isPlain ? text : fenceHtmlLines(text);
+    const { blocks, links } = splitBlocks(shown, this.#reading);
+    if (Object.keys(links).length > 0) this.#addLinks(links);
     return blocks;
+  }
+
+  #addLinks(links: Links): void {
+    this.#reading = { ...this.#reading, links: joinLinks(links, this.#reading.links) };
   }
 
   /** Keeps the closed blocks and returns the open one. */
   #readGrowing(text: string): Token[] {
     const lines = text.includes('<') ? replaceHtmlLines(text) : undefined;
     const shown = lines ? lines.map((line) => line.shown).join('\n') : text;
-    const tokens = joinOpenFormula(splitBlocks(shown).blocks);
+    const tokens = joinOpenFormula(splitBlocks(shown, this.#reading).blocks);
     const last = tokens.findLastIndex(({ type }) => type !== 'space');
     const open = tokens.slice(Math.max(0, last));
     const openText = textOf(open);
@@ -306,7 +342,7 @@ export class GrowingMarkdown {
     for (const token of tokens.map(known)) {
       if (token?.type !== 'def') continue;
       const { tag, href, title } = token;
-      this.#links = joinLinks({ [tag]: { href, title } }, this.#links);
+      this.#addLinks({ [tag]: { href, title } });
     }
     const sections = this.#fillSections(tokens);
     const last = sections.at(-1);
