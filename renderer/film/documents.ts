@@ -1,9 +1,9 @@
-import { type FilmRole, filmSources } from './sources.ts';
+import { filmSources } from './sources.ts';
 
 export interface FilmLibraryDocument {
   readonly path: string;
   readonly title: string;
-  readonly roles: readonly FilmRole[];
+  readonly roles: readonly string[];
   readonly text: string;
   readonly repo: string;
   readonly revision: string;
