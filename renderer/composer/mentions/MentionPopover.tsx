@@ -96,6 +96,8 @@ export function MentionPopover({
 }: MentionPopoverProps) {
   const { formatMessage } = useIntl();
   const popover = useRef<HTMLDivElement>(null);
+  /** The text of the chosen skill is on its way. */
+  const [isFetching, setFetching] = useState(false);
   const wanted = useMemo(
     () => ({ isSlashCommand, workingDir, sessionId }),
     [isSlashCommand, workingDir, sessionId],
@@ -113,7 +115,9 @@ export function MentionPopover({
     const { skill } = item;
     if (!skill) onSelect(item.insertText);
     else {
+      setFetching(skill.deferred);
       const selection = skill.deferred ? await sources.resolve(skill) : skill;
+      setFetching(false);
       if (!selection) return;
       const { title, instruction } = selection;
       onSelectSkill({ id: selection.id, title, instruction });
@@ -172,7 +176,7 @@ export function MentionPopover({
         onMouseDown={(event) => event.preventDefault()}
       >
         <output className="flex min-h-6 items-center gap-2 px-2 text-xs text-text-tertiary empty:hidden">
-          {isWaiting && <Spinner className="size-3.5" />}
+          {(isWaiting || isFetching) && <Spinner className="size-3.5" />}
           {summarize()}
         </output>
         {items.length > 0 && (
