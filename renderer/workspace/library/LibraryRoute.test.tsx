@@ -73,6 +73,18 @@ test('a content that is too long stays as it is and cannot be saved', async () =
   await expect.element(button('保存到云端')).toBeEnabled();
 });
 
+test('a row that slides under the mouse has its buttons', async () => {
+  answers['list'] = {
+    ...snapshot,
+    files: [...snapshot.files, { ...snapshot.files[0], id: 'f2', name: '合同.md' }],
+  };
+  await button('刷新资料').click();
+  await button('搜索资料').click();
+  await page.getByRole('row').getByRole('button', { name: '报价.xlsx', exact: true }).hover();
+  await userEvent.keyboard('合同');
+  await expect.element(button('下载 合同.md')).toBeVisible();
+});
+
 test('the menu for new documents leads to its other pages by keyboard', async () => {
   button('新建').element().focus();
   await userEvent.keyboard('{Enter}');
