@@ -76,6 +76,8 @@ test('a new enterprise gets a project; its documents are found, quoted, changed 
   await told(page, '引用和原文片段已复制。');
   await button(page, '导入资料').click();
   await field(page, '正文预览').press('ControlOrMeta+V');
+  await page.getByRole('tab', { name: '企业管理' }).click();
+  await page.getByRole('tab', { name: '项目文件' }).click();
   await expect(field(page, '正文预览')).toHaveValue(
     /^来源：Manual · Manual\.PDF · 片段 1\n\s*Warranty lasts 26 months\s*$/,
   );

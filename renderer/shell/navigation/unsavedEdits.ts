@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { createStore, useStore } from '../../lib/store.ts';
 
@@ -24,4 +25,17 @@ export function noteUnsavedEdits(holder: string, hasEdits: boolean): void {
   if (holders.size > 0) window.addEventListener('beforeunload', refuseUnload);
   else window.removeEventListener('beforeunload', refuseUnload);
   desktopBridge.reportUnsavedEdits(holders.size > 0);
+}
+
+/** Its forms, of which one is open at a time. */
+const LIBRARY = 'library';
+
+export const useLibraryHasEdits = (): boolean => useStore(edited, (all) => all.has(LIBRARY));
+
+/** Whether a form of the library, while it is drawn, holds what was typed. */
+export function useLibraryEdits(hasEdits: boolean): void {
+  useEffect(() => {
+    noteUnsavedEdits(LIBRARY, hasEdits);
+    return () => noteUnsavedEdits(LIBRARY, false);
+  }, [hasEdits]);
 }

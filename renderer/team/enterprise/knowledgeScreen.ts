@@ -49,6 +49,9 @@ export interface KnowledgeState {
 /** They can change balances, the billing account or the enterprises that an account may use. */
 const billingOperations = new Set(['staff', 'transfer', 'billing', 'member']);
 
+/** Made again after a lost answer, they would be there twice, as far as the service lets them. */
+const additions = new Set(['create', 'project', 'import', 'transfer']);
+
 export const describeError = (error: unknown): string =>
   failureText(error, '操作未完成，请稍后重试。');
 
@@ -140,8 +143,8 @@ export function createKnowledgeScreen(request: WorkbenchRequester, initial?: Kno
     try {
       result = await requester(operation, parameters);
     } catch (error) {
-      // The points may have moved although the answer was lost: the balances tell.
-      if (operation === 'transfer') await readListing().catch(() => undefined);
+      // It may have been done although the answer was lost: the listing tells.
+      if (additions.has(operation)) await readListing().catch(() => undefined);
       throw error;
     }
     change({ status: success });

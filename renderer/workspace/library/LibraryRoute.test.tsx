@@ -28,6 +28,7 @@ beforeEach(async () => {
   bridge.orvaneWorkbenchRequest = async (_area, operation) => ({
     result: await answers[operation],
   });
+  bridge.reportUnsavedEdits = () => undefined;
   bridge.onCloudDoc = () => () => undefined;
   bridge.cloudDoc = cloudDoc.mockReset().mockResolvedValue(undefined);
   answers['list'] = snapshot;
@@ -50,8 +51,12 @@ async function typeNewDocument(content: string): Promise<void> {
   await page.getByLabelText('初始内容').fill(content);
 }
 
-test('a profile that cannot be read again costs no typed text, another account does', async () => {
+test('only another account costs what was typed, not another payer or a lost profile', async () => {
   await typeNewDocument('会议记录');
+  const billing = { teamId: 't1', name: '星河文具', blocked: false };
+  bridge.orvaneGetProfile = async () => ({ ...lin, billing });
+  await refreshAccount();
+  await expect.element(page.getByLabelText('初始内容')).toHaveValue('会议记录');
   bridge.orvaneGetProfile = () => Promise.reject(new Error('offline'));
   await refreshAccount();
   await expect.element(page.getByLabelText('初始内容')).toHaveValue('会议记录');

@@ -5,13 +5,15 @@ import { accountState, refreshAccount } from '../../account/panel/accountState.t
 import { useStore } from '../../lib/store.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { EmptyState } from '../../shell/ui/EmptyState.tsx';
+import { useLibraryHasEdits } from '../../shell/navigation/unsavedEdits.ts';
 import { LibraryNote } from './LibraryNote.tsx';
 import { LibraryPage } from './LibraryPage.tsx';
 import type { LibrarySection, LibraryTeamSpace } from './libraryState.ts';
 
 interface Place {
-  /** The account and the space that pays, for which it was chosen. */
-  readonly identity: string;
+  readonly account: string;
+  /** What pays: the team of that id, or null for the account itself. */
+  readonly payer: string | null;
   readonly team?: LibraryTeamSpace | undefined;
   readonly initialPage: LibrarySection;
 }
@@ -20,6 +22,7 @@ interface Place {
 export function LibraryRoute() {
   const { profile, expired } = useStore(accountState);
   const [place, setPlace] = useState<Place>();
+  const hasEdits = useLibraryHasEdits();
   useEffect(() => {
     if (accountState.get().profile === undefined) void refreshAccount();
   }, []);
@@ -44,18 +47,19 @@ export function LibraryRoute() {
       />
     );
   }
-  const identity = JSON.stringify([ownerIdOf(profile), profile.billing?.teamId ?? null]);
-  const { team, initialPage } =
-    place?.identity === identity ? place : { team: undefined, initialPage: '最近' as const };
+  const account = ownerIdOf(profile);
+  const payer = profile.billing?.teamId ?? null;
+  // When something else pays, the library begins anew; but first comes what is being typed in it.
+  const stays = place?.account === account && (place.payer === payer || hasEdits);
+  const shown = stays ? place : { account, payer, initialPage: '最近' as const };
+  if (!stays) setPlace(shown);
   return (
     <LibraryPage
-      key={JSON.stringify([identity, team?.id])}
+      key={JSON.stringify([account, shown.payer, shown.team?.id])}
       profile={profile}
-      team={team}
-      initialPage={initialPage}
-      selectTeam={(chosen, section = '最近') =>
-        setPlace({ identity, team: chosen, initialPage: section })
-      }
+      team={shown.team}
+      initialPage={shown.initialPage}
+      selectTeam={(team, initialPage = '最近') => setPlace({ ...shown, team, initialPage })}
     />
   );
 }

@@ -94,10 +94,7 @@ test('the choice of the user wins over a folder that is restored late', async ()
   expect(artifacts.state.get().folder).toBeUndefined();
 });
 
-test('what a deletion answers is not replaced by an older listing', async () => {
-  const listing = Promise.withResolvers<{ result: LibrarySnapshot }>();
-  bridge.orvaneWorkbenchRequest = async (_area, operation) =>
-    operation === 'list' ? listing.promise : { result: snapshot() };
+function openLibrary(): Library {
   const library = new Library({
     profile: { username: 'lin', balance: 0 },
     team: undefined,
@@ -105,6 +102,28 @@ test('what a deletion answers is not replaced by an older listing', async () => 
     selectTeam: vi.fn(),
   });
   library.open();
+  return library;
+}
+
+test('a deletion that was made although its answer was lost shows beside the failure', async () => {
+  let files = [file('a')];
+  bridge.orvaneWorkbenchRequest = async (_area, operation) => {
+    if (operation === 'list') return { result: snapshot(...files) };
+    files = [];
+    return { error: '连接失败，请刷新后检查操作结果。' };
+  };
+  const library = openLibrary();
+  await vi.waitFor(() => expect(library.state.get().snapshot?.files).toHaveLength(1));
+  await deleteItem(library, file('a'));
+  await vi.waitFor(() => expect(library.state.get().snapshot?.files).toEqual([]));
+  expect(library.state.get().error).toBe('连接失败，请刷新后检查操作结果。');
+});
+
+test('what a deletion answers is not replaced by an older listing', async () => {
+  const listing = Promise.withResolvers<{ result: LibrarySnapshot }>();
+  bridge.orvaneWorkbenchRequest = async (_area, operation) =>
+    operation === 'list' ? listing.promise : { result: snapshot() };
+  const library = openLibrary();
   await deleteItem(library, file('a'));
   listing.resolve({ result: snapshot(file('a')) });
   await new Promise((resolve) => setTimeout(resolve));

@@ -141,8 +141,16 @@ export class Library {
     this.change({ busy: '' });
   }
 
+  /** An operation may have been carried out although its answer was lost: the files tell. */
+  async #catchUp(): Promise<void> {
+    const { snapshot } = this.state.get();
+    const newest = await listLibraryFiles(this.target).catch(() => undefined);
+    if (newest && this.state.get().snapshot === snapshot) this.take(newest);
+  }
+
   /** A failure is also told when the list of files is not what the user sees by now. */
   report(error: string): void {
+    if (error && this.#isOpen) void this.#catchUp();
     const { destination, edited } = this.state.get();
     if (this.#isOpen && destination.kind === 'files' && !edited) this.change({ error });
     else if (error) toast.error(error);

@@ -8,6 +8,7 @@ import {
 } from '../../../../shared/enterprise.ts';
 import { DialogFrame } from '../../../shell/ui/DialogFrame.tsx';
 import { confirmDiscarding } from '../../../shell/dialogs/messageBox.ts';
+import { useLibraryEdits } from '../../../shell/navigation/unsavedEdits.ts';
 import { Button } from '../../../shell/ui/Button.tsx';
 import { Field } from '../../../shell/ui/Field.tsx';
 import { Input } from '../../../shell/ui/Input.tsx';
@@ -73,6 +74,7 @@ export function DocumentDetailDialog({
   const [reading, setReading] = useState(1);
   const [isSaving, setSaving] = useState(false);
   const isChanged = read !== undefined && edited !== undefined && !isSame(read, edited);
+  useLibraryEdits(isChanged);
 
   useEffect(() => {
     let isWanted = true;

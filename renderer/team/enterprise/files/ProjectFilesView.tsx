@@ -5,20 +5,16 @@ import type {
   EnterpriseSearchHit,
   EnterpriseTeam,
 } from '../../../../shared/enterprise.ts';
-import { createStore, useStore } from '../../../lib/store.ts';
+import { useStore } from '../../../lib/store.ts';
 import { Badge } from '../../../shell/ui/Badge.tsx';
 import { Button } from '../../../shell/ui/Button.tsx';
 import { EmptyState } from '../../../shell/ui/EmptyState.tsx';
 import { Input } from '../../../shell/ui/Input.tsx';
 import { Select } from '../../../shell/ui/Select.tsx';
-import {
-  canWrite,
-  isLocked,
-  type KnowledgeDraft,
-  type KnowledgeScreen,
-} from '../knowledgeScreen.ts';
+import { canWrite, isLocked, type KnowledgeScreen } from '../knowledgeScreen.ts';
 import { DocumentDetailDialog } from './DocumentDetailDialog.tsx';
 import { FileTable, type OpenedDocument } from './FileTable.tsx';
+import { emptyDraft, importDraft } from './importDrafts.ts';
 import { ImportPanel } from './ImportPanel.tsx';
 import { type FileSort, filterDocuments, sortDocuments } from './projectFiles.ts';
 import { SearchPanel } from './SearchPanel.tsx';
@@ -27,8 +23,6 @@ const sorts = [
   { value: 'time', label: '最近导入' },
   { value: 'name', label: '按名称' },
 ] as const;
-
-const emptyDraft: KnowledgeDraft = { title: '', source: '', text: '' };
 
 interface ProjectFilesViewProps {
   screen: KnowledgeScreen;
@@ -48,11 +42,11 @@ export function ProjectFilesView({
 }: ProjectFilesViewProps) {
   const locked = useStore(screen.state, isLocked);
   const [hits, setHits] = useState<readonly EnterpriseSearchHit[]>();
-  const [draft] = useState(() => createStore(emptyDraft));
+  const [draft] = useState(() => importDraft(project.id));
   const [filter, setFilter] = useState('');
   const [sort, setSort] = useState<FileSort>('time');
   const [isSearching, setSearching] = useState(false);
-  const [isImporting, setImporting] = useState(false);
+  const [isImporting, setImporting] = useState(() => Object.values(draft.get()).some(Boolean));
   const [opened, setOpened] = useState<OpenedDocument>({ id: screen.initialDocumentId });
   const isWritable = canWrite(team);
   const location = `${team.name} / ${project.name}`;

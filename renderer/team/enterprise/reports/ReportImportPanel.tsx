@@ -4,6 +4,7 @@ import { cutText } from '../../../../shared/cutText.ts';
 import { knowledgeTextLimit } from '../../../../shared/enterprise.ts';
 import { failureText } from '../../../account/requests.ts';
 import { latestOnly } from '../../../lib/latestOnly.ts';
+import { useLibraryEdits } from '../../../shell/navigation/unsavedEdits.ts';
 import { Badge } from '../../../shell/ui/Badge.tsx';
 import { Button } from '../../../shell/ui/Button.tsx';
 import { Checkbox } from '../../../shell/ui/Checkbox.tsx';
@@ -27,7 +28,15 @@ interface ReportImportPanelProps {
   destination: KnowledgeDestination | undefined;
 }
 
-const empty = { fileName: '', text: '', isConfirmed: false, status: '', error: '' };
+const empty = {
+  fileName: '',
+  text: '',
+  /** The text as it was read, or went on last. */
+  kept: '',
+  isConfirmed: false,
+  status: '',
+  error: '',
+};
 
 /**
  * Takes the text of a report, which never leaves the computer as a file. It goes on only once the
@@ -39,6 +48,7 @@ export function ReportImportPanel({ onStartReport, destination }: ReportImportPa
   const [busy, setBusy] = useState<'reading' | 'working'>();
   const [startReading] = useState(latestOnly);
   const picker = useRef<HTMLInputElement>(null);
+  useLibraryEdits(report.text !== report.kept);
   const isWorking = busy === 'working';
   const isTooLong = report.text.trim().length > knowledgeTextLimit;
   const isReady = report.isConfirmed && report.text.trim() !== '' && !isTooLong && !busy;
@@ -51,6 +61,7 @@ export function ReportImportPanel({ onStartReport, destination }: ReportImportPa
       (text) => ({
         fileName: file.name,
         text,
+        kept: text,
         status: '本机预览已就绪。请核对并移除敏感内容。',
       }),
       (error: unknown) => ({ error: failureText(error, '无法读取报表。') }),
@@ -71,7 +82,7 @@ export function ReportImportPanel({ onStartReport, destination }: ReportImportPa
     setReport({ ...report, status: '', error: '' });
     setBusy('working');
     const outcome = await action().then(
-      (status) => ({ status }),
+      (status) => ({ status, kept: report.text }),
       (error: unknown) => ({ error: failure(error) }),
     );
     setReport({ ...report, status: '', error: '', ...outcome });

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { cutText } from '../../../../shared/cutText.ts';
 import { knowledgeTextLimit, readEnterpriseListing } from '../../../../shared/enterprise.ts';
 import { coreErrorText } from '../../../agent/bridge.ts';
+import { useLibraryEdits } from '../../../shell/navigation/unsavedEdits.ts';
 import { Field } from '../../../shell/ui/Field.tsx';
 import { LongTextField } from '../../../shell/ui/LongTextField.tsx';
 import { Select } from '../../../shell/ui/Select.tsx';
@@ -53,6 +54,7 @@ export function EnterpriseImportDialog({
 }: EnterpriseImportDialogProps) {
   const [targets, setTargets] = useState<readonly ImportTarget[]>();
   const [project, setProject] = useState<string | null>(null);
+  const [extracted, setExtracted] = useState('');
   const [text, setText] = useState('');
   const [error, setError] = useState('');
   const [isImporting, setImporting] = useState(false);
@@ -61,6 +63,7 @@ export function EnterpriseImportDialog({
     Promise.all([readImportableText(file), findTargets(scope, teamId)]).then(
       ([content, found]) => {
         if (!isWanted) return;
+        setExtracted(content);
         setText(content);
         setTargets(found);
         setProject((found.length === 1 && found[0]?.project) || null);
@@ -73,6 +76,7 @@ export function EnterpriseImportDialog({
     };
   }, [file, scope, teamId]);
 
+  useLibraryEdits(text !== extracted);
   const target = targets?.find((known) => known.project === project);
   const isTooLong = text.length > knowledgeTextLimit;
   async function importText({ team, project: projectId }: ImportTarget) {

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useStore } from '../../../lib/store.ts';
+import { useLibraryEdits } from '../../../shell/navigation/unsavedEdits.ts';
 import { Field } from '../../../shell/ui/Field.tsx';
 import { Input } from '../../../shell/ui/Input.tsx';
 import { LongTextField } from '../../../shell/ui/LongTextField.tsx';
@@ -29,6 +30,7 @@ export function LibraryCreateDialog({ library, kind }: LibraryCreateDialogProps)
   const [name, setName] = useState(() => defaultName(kind));
   const [content, setContent] = useState('');
   const [refusal, setRefusal] = useState('');
+  useLibraryEdits(content !== '');
   const { label, hint } = officeDocumentKinds[kind];
   const isLink = kind === 'link';
   const isTooLong = content.length > MOST_CONTENT;
