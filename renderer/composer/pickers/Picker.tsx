@@ -37,14 +37,15 @@ export function PickerSearchField({
     <label className="-mx-1 -mt-1 mb-1 flex items-center gap-2 border-b px-3 py-1 text-text-tertiary">
       <Search aria-hidden strokeWidth={2} className="size-3.5 shrink-0" />
       <input
-        type="search"
+        type="text"
+        role="searchbox"
         aria-label={label}
         placeholder={placeholder}
         maxLength={maxLength}
         value={query}
         autoComplete="off"
         spellCheck={false}
-        className="h-7 min-w-0 flex-1 border-0 bg-transparent text-sm text-text-primary shadow-none outline-none [&::-webkit-search-cancel-button]:hidden"
+        className="h-7 min-w-0 flex-1 border-0 bg-transparent text-sm text-text-primary shadow-none outline-none"
         onChange={({ target }) => change(target.value)}
         onKeyDown={answerKey}
       />
