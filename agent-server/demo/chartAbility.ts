@@ -15,7 +15,7 @@ const EXAMPLE = '画柱状图：一月 120，二月 150，三月 90';
 
 export const chartAbility: Ability = {
   example: `画柱状图、折线图或饼图，例如：${EXAMPLE}`,
-  withoutTool: '画图表需要「数据可视化」扩展。请先在扩展页面开启它，再开始新对话。',
+  withoutTool: '画图表需要「数据可视化」扩展。请先在技能页面开启它，再开始新对话。',
   recognise(text) {
     const [request = ''] = text.split(/[:：\n]/, 1);
     // A command or a file may have such a word in its name.

@@ -8,7 +8,7 @@ const BASES = 'orvane-knowledge__enterprise_knowledge_list';
 const SEARCH = 'orvane-knowledge__search';
 const QUOTE_LENGTH = 300;
 
-const withoutTool = '这需要「知识中心」扩展。请先登录并在扩展页面开启它，再开始新对话。';
+const withoutTool = '这需要「知识中心」扩展。请先登录并在技能页面开启它，再开始新对话。';
 const libraryFile =
   /(?:读取|读一下|阅读|打开|看看|总结|概括)资料库(?:里|中)?的?[「《"“]?(?<name>[^」》"”\n，,。？?]+)/;
 const library = /资料库|云文件/;

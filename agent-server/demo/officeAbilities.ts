@@ -116,7 +116,7 @@ function making(example: string, names: string, make: (text: string) => Step): A
   const request = new RegExp(`^(?:${MAKE})(?:${names})${TOPIC}`, 'i');
   return {
     example,
-    withoutTool: '这需要「办公文档」扩展。请先在扩展页面开启它，再开始新对话。',
+    withoutTool: '这需要「办公文档」扩展。请先在技能页面开启它，再开始新对话。',
     recognise(text, files) {
       const [opening] = request.exec(text) ?? [];
       if (!opening) return undefined;

@@ -46,7 +46,7 @@ export const starterAbilities: readonly Ability[] = [
   },
   {
     example: '搜索网页，例如：研究：咖啡市场',
-    withoutTool: '这需要「网页搜索」扩展。请先登录并在扩展页面开启它，再开始新对话。',
+    withoutTool: '这需要「网页搜索」扩展。请先登录并在技能页面开启它，再开始新对话。',
     recognise: after(/^(?:帮我)?研究(?:这个问题并整理结论)?[:：]/, (query) =>
       query
         ? { tool: SEARCH, input: { query: query.slice(0, 500) } }
@@ -55,7 +55,7 @@ export const starterAbilities: readonly Ability[] = [
   },
   {
     example: '生成一张图片，例如：生成图片：海边的咖啡店',
-    withoutTool: '这需要「图片生成」扩展。请先登录并在扩展页面开启它，再开始新对话。',
+    withoutTool: '这需要「图片生成」扩展。请先登录并在技能页面开启它，再开始新对话。',
     recognise: after(/^(?:帮我)?生成图片(?:或视频[^:：\n]*)?[:：]/, (prompt) =>
       prompt ? { tool: GENERATE_IMAGE, input: { prompt } } : { say: '请在冒号后描述画面。' },
     ),

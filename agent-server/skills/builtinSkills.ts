@@ -8,7 +8,7 @@ export interface BuiltinSkill extends SkillText {
 
 const webSearch = `# 网页搜索
 
-用 \`orvane-search__search_web\` 搜索，用 \`orvane-search__web_fetch\` 读正文。没有这两个工具时告诉用户：在「扩展」页面开启「网页搜索」，再开始新对话。
+用 \`orvane-search__search_web\` 搜索，用 \`orvane-search__web_fetch\` 读正文。没有这两个工具时告诉用户：在「技能」页面开启「网页搜索」，再开始新对话。
 
 1. 先想清楚要回答什么，拆成两三个能各自查证的问题。
 2. 每个问题用几个关键词搜索，不用整句话。资料可能是外文时，用那种语言再搜一次；要最新情况时加上年份。不要把用户的私人信息写进搜索词。

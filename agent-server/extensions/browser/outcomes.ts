@@ -25,7 +25,7 @@ export const foundNoBrowser = (outcome: ToolOutcome) => MISSING.test(reasonOf(ou
 
 export function explainMissingBrowser(args: readonly string[]): string {
   const name = args.map((word) => browserNames.get(word)).find(Boolean);
-  return `这台电脑上没有找到${name ? ` ${name}` : '所选的浏览器'}，请在「扩展」的「浏览器控制」里启用一个浏览器。`;
+  return `这台电脑上没有找到${name ? ` ${name}` : '所选的浏览器'}，请在「技能」页的「浏览器控制」里启用一个浏览器。`;
 }
 
 /** A screenshot with a name comes back as a path alone; the chat shows the picture itself. */
