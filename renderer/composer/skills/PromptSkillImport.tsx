@@ -78,7 +78,7 @@ export function PromptSkillImport({ owner, inMenu = false }: PromptSkillImportPr
             inMenu ? 'px-2 py-1.5' : 'rounded-lg border p-3',
           )}
         >
-          <p className="text-pretty text-text-secondary">{NOTICE}</p>
+          <p className="max-w-[44em] text-pretty text-text-secondary">{NOTICE}</p>
           <ErrorLine text={error} />
           <FileButton
             size="sm"
