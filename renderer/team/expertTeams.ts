@@ -96,14 +96,14 @@ export const expertRoles = {
   ...filmExecutors,
 } as const satisfies Record<string, ExpertRole>;
 
-type RoleKey = keyof typeof expertRoles;
+export type ExpertRoleKey = keyof typeof expertRoles;
 
 function createTeam(
   id: string,
   name: string,
   lead: string,
   summary: string,
-  executors: readonly RoleKey[],
+  executors: readonly ExpertRoleKey[],
 ): ExpertTeam {
   return {
     id,

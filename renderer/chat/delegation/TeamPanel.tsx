@@ -11,6 +11,7 @@ import { JobRow } from './JobRow.tsx';
 import { groupJobsByTurn, isSuperseded, summarizeRound } from './jobs.ts';
 import { teamReviewOf } from './teamReview.ts';
 import { TeamRoster } from './TeamRoster.tsx';
+import { ProgressBar } from '../../shell/ui/ProgressBar.tsx';
 
 function TeamHeader({ team }: { team: TeamChoice | undefined }) {
   return (
@@ -56,11 +57,11 @@ function Round({ turn, jobs, done, counts, isNewest, children }: RoundProps) {
               {turn > 0 ? `第 ${turn} 轮` : '任务记录'} · {jobs.length} 项分工
             </b>
             <span className="text-xs">{counts}</span>
-            <progress
+            <ProgressBar
               aria-label="已完成分工"
               value={done}
               max={jobs.length}
-              className="mt-1.5 h-1 w-full overflow-hidden rounded-full [&::-webkit-progress-bar]:bg-background-tertiary [&::-webkit-progress-value]:bg-text-success"
+              className="mt-1.5"
             />
           </span>
         }

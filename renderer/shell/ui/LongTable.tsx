@@ -1,20 +1,9 @@
-import {
-  type ComponentProps,
-  type ReactNode,
-  useCallback,
-  useEffect,
-  useRef,
-  useState,
-} from 'react';
-import { keepFocusInRows } from './keepFocusInRows.ts';
+import { type ComponentProps, type ReactNode, useRef, useState } from 'react';
 import { classes } from '../classes.ts';
 import { moveByArrows } from './arrowKeys.ts';
-import { useListPlace } from './useListPlace.ts';
+import { useNearRows } from './useNearRows.ts';
 
 const ROW_PX = 34;
-/** Rows are drawn this far beyond the window, and others each time it has moved one step. */
-const AHEAD_PX = 170;
-const STEP_PX = 170;
 
 interface LongTableProps {
   label?: string;
@@ -38,18 +27,7 @@ export function LongTable({
   drawRow,
 }: LongTableProps) {
   const body = useRef<HTMLTableSectionElement>(null);
-  /** The height in the list at which the window begins. */
-  const [start, setStart] = useState(0);
-  const look = useCallback(
-    ({ top }: DOMRect) => setStart(Math.floor(-top / STEP_PX) * STEP_PX),
-    [],
-  );
-  useListPlace(body, look);
-  useEffect(() => keepFocusInRows(body.current), []);
-
-  const first = Math.max(0, Math.floor((start - AHEAD_PX) / rowPx));
-  const end = Math.ceil((start + STEP_PX + window.innerHeight + AHEAD_PX) / rowPx);
-  const drawn = Math.max(0, Math.min(count, end) - first);
+  const places = useNearRows(body, rowPx, count);
   return (
     <table
       aria-label={label}
@@ -71,7 +49,7 @@ export function LongTable({
         style={{ height: count * rowPx }}
         onKeyDown={(event) => moveByArrows(event, '[data-row-name]')}
       >
-        {Array.from({ length: drawn }, (_, index) => drawRow(first + index))}
+        {places.map(drawRow)}
       </tbody>
     </table>
   );

@@ -28,8 +28,9 @@ interface TaskCenterButtonsProps {
 
 /** Each button opens the task centre on its page. */
 export function TaskCenterButtons({ quote, history = false }: TaskCenterButtonsProps) {
-  const [page, setPage] = useState<WorkbenchPage>();
-  const close = () => setPage(undefined);
+  const [opened, setOpened] = useState<{ readonly page: WorkbenchPage }>();
+  /** A task that is taken late does not close the drawer opened since. */
+  const close = () => setOpened((current) => (current === opened ? undefined : current));
   return (
     <div className="flex flex-wrap gap-2">
       {taskCenterPages
@@ -40,14 +41,14 @@ export function TaskCenterButtons({ quote, history = false }: TaskCenterButtonsP
             variant="outline"
             size="sm"
             aria-haspopup="dialog"
-            onClick={() => setPage(entry.page)}
+            onClick={() => setOpened({ page: entry.page })}
           >
             {entry.caption}
           </Button>
         ))}
-      {page && (
+      {opened && (
         <Drawer title="任务中心" closeLabel="收起任务中心" className="w-[1080px]" onClose={close}>
-          <EmployeeApp page={page} close={close} quote={quote} />
+          <EmployeeApp page={opened.page} close={close} quote={quote} />
         </Drawer>
       )}
     </div>

@@ -1,0 +1,167 @@
+import { createStore } from '../../lib/store.ts';
+import type { ExpertRoleKey } from '../expertTeams.ts';
+import { workbenchTasksKey } from '../teamRoster.ts';
+import type { WorkbenchPage } from './pages.ts';
+import { buildTaskPrompt, parseWorkbenchTasks, type WorkbenchTask } from './workbenchTasks.ts';
+
+const PROMPT_LIMIT = 32_000;
+
+export interface TaskBoardState {
+  /** As last read; the newest first. */
+  readonly tasks: readonly WorkbenchTask[];
+  /** Why the stored list cannot be read, or an empty text. */
+  readonly loadError: string;
+  /** What failed last, until something succeeds. */
+  readonly error: string;
+  readonly page: WorkbenchPage;
+  /** Counts the times that a page was gone to: each begins at its top. */
+  readonly visit: number;
+  readonly selectedId: string;
+  /** The role that the form for a new task offers first, while that form is open. */
+  readonly newTaskRole: ExpertRoleKey | undefined;
+  /** The user is asked whether the selected task is to go. */
+  readonly asksToDelete: boolean;
+  readonly isHandingOver: boolean;
+}
+
+export type TaskBoard = ReturnType<typeof createTaskBoard>;
+
+export const selectedTask = ({ tasks, selectedId }: TaskBoardState): WorkbenchTask | undefined =>
+  selectedId ? tasks.find(({ id }) => id === selectedId) : undefined;
+
+/** The tasks of an account, which all windows share, and what one drawer shows of them. */
+export function createTaskBoard(accountId: string, page: WorkbenchPage) {
+  const key = workbenchTasksKey(accountId);
+  const state = createStore<TaskBoardState>({
+    tasks: [],
+    loadError: '',
+    error: '',
+    page,
+    visit: 0,
+    selectedId: '',
+    newTaskRole: undefined,
+    asksToDelete: false,
+    isHandingOver: false,
+  });
+  const change = (part: Partial<TaskBoardState>) => state.set({ ...state.get(), ...part });
+  const nothingOpen = { selectedId: '', newTaskRole: undefined, asksToDelete: false };
+
+  /** Every letter typed reads the list again: it is parsed only when another window wrote it. */
+  let last: { text: string | null; tasks: readonly WorkbenchTask[] } = { text: null, tasks: [] };
+  function readStored(): readonly WorkbenchTask[] {
+    const text = localStorage.getItem(key);
+    if (text !== last.text) last = { text, tasks: parseWorkbenchTasks(text) };
+    return last.tasks;
+  }
+
+  function read(): void {
+    try {
+      change({ tasks: readStored(), loadError: '' });
+    } catch {
+      const loadError = '无法读取本地任务。请检查浏览器存储后重新打开工作台。';
+      change({ tasks: [], loadError });
+    }
+  }
+  read();
+
+  /** Changes the stored list, not the shown one: another window may have written meanwhile. */
+  function save(update: (tasks: readonly WorkbenchTask[]) => readonly WorkbenchTask[]): boolean {
+    try {
+      const tasks = update(readStored());
+      const text = JSON.stringify(tasks);
+      localStorage.setItem(key, text);
+      last = { text, tasks };
+      change({ tasks, loadError: '', error: '' });
+      return true;
+    } catch {
+      change({ error: '未能保存本次修改。请检查设备上的可用空间和存储权限。' });
+      return false;
+    }
+  }
+
+  const goTo = (next: WorkbenchPage, opened: Partial<TaskBoardState> = {}) =>
+    change({ ...nothingOpen, page: next, visit: state.get().visit + 1, ...opened });
+
+  return {
+    state,
+
+    /** Follows the other windows until the returned function is called. */
+    follow(): () => void {
+      const listen = (event: StorageEvent) => {
+        if (event.key === key || event.key === null) read();
+      };
+      window.addEventListener('storage', listen);
+      read();
+      return () => window.removeEventListener('storage', listen);
+    },
+
+    showPage: (next: WorkbenchPage) => goTo(next),
+    select: (id: string) => change({ ...nothingOpen, selectedId: id }),
+    editTask: (id: string) => goTo('manage', { selectedId: id }),
+    askToDelete: (asksToDelete: boolean) => change({ asksToDelete }),
+    openForm: () => change({ newTaskRole: 'director' }),
+    closeForm: () => change({ newTaskRole: undefined }),
+
+    createTask: (role: ExpertRoleKey) => {
+      if (!state.get().loadError) goTo('manage', { newTaskRole: role });
+    },
+
+    /** Answers whether there is such a task now. */
+    addTask(fields: Pick<WorkbenchTask, 'title' | 'brief' | 'role'>): boolean {
+      const [title, brief] = [fields.title.trim(), fields.brief.trim()];
+      if (!title || !brief) {
+        change({ error: '请填写任务标题和任务要求。' });
+        return false;
+      }
+      const task: WorkbenchTask = {
+        id: crypto.randomUUID(),
+        title,
+        brief,
+        role: fields.role,
+        status: 'draft',
+        draft: '',
+        review: '',
+        scheduled: '',
+      };
+      if (!save((tasks) => [task, ...tasks])) return false;
+      change({ ...nothingOpen, selectedId: task.id });
+      return true;
+    },
+
+    /** Fails, and says so, when another window has deleted the selected task. */
+    changeSelected(update: (task: WorkbenchTask) => WorkbenchTask): void {
+      const { id } = selectedTask(state.get()) ?? {};
+      if (!id) return;
+      save((tasks) => {
+        const place = tasks.findIndex((task) => task.id === id);
+        if (place < 0) throw new Error('The task is gone.');
+        return tasks.with(place, { ...update(tasks[place]!), revision: crypto.randomUUID() });
+      });
+    },
+
+    deleteSelected(): void {
+      const { selectedId } = state.get();
+      if (save((tasks) => tasks.filter(({ id }) => id !== selectedId))) change(nothingOpen);
+    },
+
+    /** Gives the selected task to a chat by `start`, which fails when the chat did not take it. */
+    async handOver(start: (text: string) => Promise<void>): Promise<void> {
+      const task = selectedTask(state.get());
+      if (!task || state.get().isHandingOver) return;
+      const text = buildTaskPrompt(task);
+      if (text.length > PROMPT_LIMIT) {
+        change({ error: '完整任务超过 32000 字符，请缩短草稿或复核意见后重试。' });
+        return;
+      }
+      change({ isHandingOver: true });
+      try {
+        await start(text);
+        change({ error: '' });
+      } catch {
+        change({ error: '未能打开聊天助手，请重试。' });
+      } finally {
+        change({ isHandingOver: false });
+      }
+    },
+  };
+}
