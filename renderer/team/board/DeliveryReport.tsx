@@ -1,8 +1,7 @@
-import { Button } from '../../shell/ui/Button.tsx';
 import { expertRoles } from '../expertTeams.ts';
 import { PageHeading } from './PageHeading.tsx';
 import { groupByRole, sumUpDeliveries } from './roleTasks.ts';
-import { cellClass, figureClass, RoleTable } from './RoleTable.tsx';
+import { cellClass, figureClass, OpenTaskButton, RoleTable } from './RoleTable.tsx';
 import type { WorkbenchTask } from './workbenchTasks.ts';
 
 const figures = ['任务', '版本', '已发布', '积分'];
@@ -24,7 +23,6 @@ export function DeliveryReport({ tasks, onEdit }: DeliveryReportProps) {
       ) : (
         <RoleTable label="运营复盘" heads={['岗位', ...figures, '最近创建']} figures={figures}>
           {groupByRole(tasks).map(({ role, tasks: own }) => {
-            const [newest] = own;
             const sums = sumUpDeliveries(own);
             return (
               <tr key={role} className="border-b last:border-b-0">
@@ -36,17 +34,7 @@ export function DeliveryReport({ tasks, onEdit }: DeliveryReportProps) {
                 <td className={figureClass}>{sums.published}</td>
                 <td className={figureClass}>{sums.points}</td>
                 <td className={`${cellClass} w-1/2`}>
-                  {newest && (
-                    <Button
-                      variant="outline"
-                      size="xs"
-                      title={newest.title}
-                      className="max-w-80"
-                      onClick={() => onEdit(newest.id)}
-                    >
-                      <span className="truncate">{newest.title}</span>
-                    </Button>
-                  )}
+                  <OpenTaskButton task={own[0]!} className="max-w-80" onEdit={onEdit} />
                 </td>
               </tr>
             );

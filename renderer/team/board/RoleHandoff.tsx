@@ -5,7 +5,7 @@ import { type ExpertRoleKey, expertRoles } from '../expertTeams.ts';
 import { PageHeading } from './PageHeading.tsx';
 import { expertRoleKeys } from './roleTasks.ts';
 import { userDecisionOf } from './roleUserDecisions.ts';
-import { cellClass, RoleTable } from './RoleTable.tsx';
+import { cellClass, OpenTaskButton, RoleTable } from './RoleTable.tsx';
 import type { WorkbenchTask } from './workbenchTasks.ts';
 
 interface RoleHandoffProps {
@@ -40,15 +40,7 @@ export function RoleHandoff({ tasks, onCreate, onEdit }: RoleHandoffProps) {
               </td>
               <td className={`${cellClass} w-44`}>
                 {task ? (
-                  <Button
-                    variant="outline"
-                    size="xs"
-                    title={task.title}
-                    className="max-w-40"
-                    onClick={() => onEdit(task.id)}
-                  >
-                    <span className="truncate">{task.title}</span>
-                  </Button>
+                  <OpenTaskButton task={task} className="max-w-40" onEdit={onEdit} />
                 ) : (
                   <Button
                     variant="ghost"

@@ -1,5 +1,7 @@
 import type { ReactNode } from 'react';
 import { classes } from '../../shell/classes.ts';
+import { Button } from '../../shell/ui/Button.tsx';
+import type { WorkbenchTask } from './workbenchTasks.ts';
 
 /** What all cells of the table have in common. */
 export const cellClass = 'py-2 pr-4 last:pr-0 text-left';
@@ -34,4 +36,22 @@ export const RoleTable = ({ label, heads, figures = [], children }: RoleTablePro
     </thead>
     <tbody>{children}</tbody>
   </table>
+);
+
+interface OpenTaskButtonProps {
+  task: WorkbenchTask;
+  className: string;
+  onEdit: (id: string) => void;
+}
+
+export const OpenTaskButton = ({ task, className, onEdit }: OpenTaskButtonProps) => (
+  <Button
+    variant="outline"
+    size="xs"
+    title={task.title}
+    className={className}
+    onClick={() => onEdit(task.id)}
+  >
+    <span className="truncate">{task.title}</span>
+  </Button>
 );

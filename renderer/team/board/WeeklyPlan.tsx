@@ -114,7 +114,7 @@ function Deliveries({ tasks, onCreate, onEdit, onNavigate }: PlanProps) {
       <header className="mb-1 flex min-h-8 items-center">
         <h4 className="flex-1 font-semibold">分工与交付</h4>
         {tasks.length > 0 && (
-          <Button variant="ghost" size="sm" onClick={() => onNavigate('manage')}>
+          <Button variant="outline" size="xs" onClick={() => onNavigate('manage')}>
             查看全部任务
           </Button>
         )}
