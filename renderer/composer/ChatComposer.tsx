@@ -361,7 +361,6 @@ export function ChatComposer({
               onTeamPicked={() => requestAnimationFrame(focusInput)}
               onWorkingDirChange={onWorkingDirChange}
               onFiles={(chosen) => {
-                recordUsageEvent('file');
                 void addDroppedFiles(chosen);
                 focusInput();
               }}
@@ -512,7 +511,9 @@ function AddMenu({
           const files = [...(target.files ?? [])];
           // The same file may be chosen again.
           target.value = '';
-          if (files.length > 0) onFiles(files);
+          if (files.length === 0) return;
+          recordUsageEvent('file');
+          onFiles(files);
         }}
       />
       <ComposerAddMenu

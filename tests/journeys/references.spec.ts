@@ -64,8 +64,13 @@ test('a connected base is asked before the message goes out, and its sources sta
   await expect(approval).toBeVisible();
   await page.getByRole('button', { name: '停止' }).click();
   await expect(approval).toBeHidden();
-  await expect(composer.getByRole('button', { name: '立即发送排队消息' })).toBeVisible();
   expect(questions).toHaveLength(1);
+  await page.reload();
+  await composer.getByRole('button', { name: '立即发送排队消息' }).click();
+  await approval.getByRole('button', { name: '允许执行' }).click();
+  await expect.poll(() => questions.length).toBe(2);
+  expect(heardByModel().text).toContain('总重不超过 120 公斤');
+  await expect(composer.getByRole('button', { name: /^知识库 · / })).toHaveCount(2);
 });
 
 test('a cloud file, a project file, a part of the screen and another chat reach the agent', async () => {

@@ -11,6 +11,7 @@ import {
   acpChatController,
   sendSteer,
   serveCloudReferences,
+  serveKnowledgeRequests,
   type SubmitOutcome,
 } from './chatController.ts';
 import { acpChatSessionActions, acpChatSessionStore } from './chatSessionStore.ts';
@@ -187,6 +188,22 @@ test('a model outside the cloud gets the texts that a message only names, or no 
     ['【gone】'],
   ]);
   serveCloudReferences(async (text) => text);
+});
+
+test('a message that is still being looked up comes back at once when it is stopped', async () => {
+  const begun = Promise.withResolvers<void>();
+  const lookUp = () => {
+    begun.resolve();
+    return new Promise<string>(() => undefined);
+  };
+  serveKnowledgeRequests((text) => (text === 'Look it up' ? { lookUp } : undefined));
+  const chat = await Chat.open();
+  const stopped = chat.send('Look it up');
+  await begun.promise;
+  acpChatController.stop(chat.id);
+  await stopped;
+  await chat.send('3 + 3');
+  expect([chat.unsent, chat.outcomes]).toEqual([['Look it up'], [['3 + 3', completed]]]);
 });
 
 test('an edit gives up the turn that waits for an approval and answers the new text only', async () => {

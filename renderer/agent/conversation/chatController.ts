@@ -246,11 +246,22 @@ async function addKnowledge(
   const part = message.content[index];
   const match = part?.type === 'text' && matchKnowledgeRequest(part.text, sessionId);
   if (!match) return message;
-  const text = await match.lookUp(isCurrent);
-  if (!isCurrent()) return message;
+  const text = await Promise.race([match.lookUp(isCurrent), whenStopped(sessionId, isCurrent)]);
+  if (text === undefined || !isCurrent()) return message;
   const completed = { ...message, content: message.content.with(index, { ...part, text }) };
   showCompleted(sessionId, completed);
   return completed;
+}
+
+/** However long a search goes on, nobody waits for it after a stop. */
+function whenStopped(sessionId: string, isCurrent: () => boolean): Promise<undefined> {
+  return new Promise((resolve) => {
+    const end = acpChatSessionStore.subscribe(sessionId, () => {
+      if (isCurrent()) return;
+      end();
+      resolve(undefined);
+    });
+  });
 }
 
 /** The conversation shows what the agent keeps. */
