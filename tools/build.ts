@@ -6,6 +6,7 @@ import { join } from 'node:path';
 const root = join(import.meta.dirname, '..');
 const sources = [
   '{agent-server,main,renderer,shared,standins,tools}/**/*.{ts,tsx,mjs,css,json,svg,png}',
+  'renderer/film/documents/**/*.md',
   '*.{ts,json,html}',
 ];
 

@@ -1,6 +1,6 @@
 import { chmodSync, cpSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { build } from 'vite';
+import { build, type Plugin } from 'vite';
 import { buildExecutable } from './buildExecutable.ts';
 
 const root = join(import.meta.dirname, '..');
@@ -19,6 +19,17 @@ $secret
 END
 `;
 
+/** The film library's documents go into a file of their own, which is read at the first search. */
+const filmDocuments: Plugin = {
+  name: 'film-documents',
+  async load(id) {
+    if (!id.endsWith('/filmDocuments.ts')) return null;
+    const { default: documents } =
+      await import('../agent-server/extensions/knowledge/filmDocuments.ts');
+    return `export default ${JSON.stringify(documents)}`;
+  },
+};
+
 const quoted = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`;
 
 /** Bundles the agent server and makes a launcher, by default where the application looks for it. */
@@ -29,6 +40,7 @@ export async function buildAgentServer(
   await build({
     root,
     configFile: false,
+    plugins: [filmDocuments],
     logLevel: 'error',
     ssr: { noExternal: true, target: 'node' },
     build: {

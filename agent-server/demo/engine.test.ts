@@ -66,6 +66,7 @@ test.each([
   ['读取资料库里的「周会记录」', `${knowledge}library_list`, { query: '周会记录' }],
   ['有哪些企业知识库？', `${knowledge}enterprise_knowledge_list`, {}],
   ['检索知识中心：短视频脚本', `${knowledge}search`, { query: '短视频脚本' }],
+  ['检索影视库：轴线', `${knowledge}drama_research`, { query: '轴线' }],
 ])('the demo model looks up %j', (text, tool, input) => {
   const [step] = abilities.flatMap((ability) => ability.recognise(text, []) ?? []);
   expect(step).toEqual({ tool, input });

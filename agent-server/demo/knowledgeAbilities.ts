@@ -6,6 +6,7 @@ const LIST = 'orvane-knowledge__library_list';
 const READ = 'orvane-knowledge__library_read';
 const BASES = 'orvane-knowledge__enterprise_knowledge_list';
 const SEARCH = 'orvane-knowledge__search';
+const FILM = 'orvane-knowledge__drama_research';
 const QUOTE_LENGTH = 300;
 
 const withoutTool = '这需要「知识中心」扩展。请先登录并在技能页面开启它，再开始新对话。';
@@ -13,7 +14,7 @@ const libraryFile =
   /(?:读取|读一下|阅读|打开|看看|总结|概括)资料库(?:里|中)?的?[「《"“]?(?<name>[^」》"”\n，,。？?]+)/;
 const library = /资料库|云文件/;
 const bases = /(?:哪些|什么|列出|看看)[^]*企业知识库|企业知识库[^]*(?:哪些|什么)/;
-const search = /^(?:请?检索|搜索|查找|查一下)?知识中心\s*[:：]?\s*(?<query>[^]+)$/;
+const search = /^(?:请?检索|搜索|查找|查一下)?(?<where>知识中心|影视库)\s*[:：]?\s*(?<query>[^]+)$/;
 
 export const knowledgeAbilities: readonly Ability[] = [
   {
@@ -24,8 +25,9 @@ export const knowledgeAbilities: readonly Ability[] = [
     example: '检索公共知识，例如：检索知识中心：短视频脚本',
     withoutTool,
     recognise(text) {
-      const query = search.exec(text)?.groups?.['query'];
-      return query ? { tool: SEARCH, input: { query: query.slice(0, 500) } } : undefined;
+      const { where, query } = search.exec(text)?.groups ?? {};
+      const tool = where === '影视库' ? FILM : SEARCH;
+      return query ? { tool, input: { query: query.slice(0, 500) } } : undefined;
     },
   },
   {
@@ -44,6 +46,10 @@ const quote = (text: string) => {
   return `> ${start.replaceAll('\n', '\n> ')}${text.trim().length > start.length ? '…' : ''}`;
 };
 
+const passages = z.object({
+  hits: z.array(z.object({ title: z.string(), text: z.string() })),
+});
+
 const answers = {
   [LIST]: z
     .object({ total: z.number(), files: z.array(z.object({ id: z.string(), name: z.string() })) })
@@ -61,9 +67,8 @@ const answers = {
       const names = items.map(({ team, project }) => `- ${team} / ${project}`);
       return `你可以使用 ${items.length} 个企业知识库：\n\n${names.join('\n')}`;
     }),
-  [SEARCH]: z
-    .object({ hits: z.array(z.object({ title: z.string(), text: z.string() })) })
-    .transform(({ hits }) => describePassages('知识中心', hits)),
+  [SEARCH]: passages.transform(({ hits }) => describePassages('知识中心', hits)),
+  [FILM]: passages.transform(({ hits }) => describePassages('影视库', hits)),
 };
 
 function describePassages(where: string, hits: readonly { title: string; text: string }[]): string {

@@ -9,7 +9,7 @@ import { filmCrewRoles } from '../team/crew.ts';
 import { type FilmLibraryDocument, filmLibraryDocuments } from './documents.ts';
 import './film.css';
 import { findDocuments } from './librarySearch.ts';
-import type { FilmRole } from './sources.ts';
+import type { FilmRole } from '../../shared/filmLibrary.ts';
 
 const ANY_ROLE = 'any';
 
@@ -32,11 +32,9 @@ const Entry = memo(function Entry({ document, isOpen, setOpen }: EntryProps) {
 
   function toggle({ currentTarget: header }: MouseEvent) {
     flushSync(() => setOpen(isOpen ? '' : keyOf(document)));
-    const entry = header.parentElement;
-    if (!entry) return;
-    // Where the line sticks to the edge, the beginning of the text is out of sight.
-    const isCutOff = entry.getBoundingClientRect().top < header.getBoundingClientRect().top;
-    entry.scrollIntoView({ block: isCutOff ? 'start' : 'nearest' });
+    // As much of the text as there is room for, but its beginning in any case.
+    header.parentElement?.scrollIntoView({ block: 'nearest' });
+    header.scrollIntoView({ block: 'nearest' });
   }
 
   return (
@@ -44,10 +42,7 @@ const Entry = memo(function Entry({ document, isOpen, setOpen }: EntryProps) {
       <button
         type="button"
         aria-expanded={isOpen}
-        className={classes(
-          'flex min-h-10 w-full items-center gap-2 bg-background-primary px-3 py-2 text-left font-semibold -outline-offset-2 hover:bg-background-secondary',
-          isOpen && 'sticky top-0 z-10 border-b',
-        )}
+        className="flex min-h-10 w-full items-center gap-2 px-3 py-2 text-left font-semibold -outline-offset-2 hover:bg-background-secondary"
         onClick={toggle}
       >
         <span className="min-w-0 flex-1">{title}</span>
@@ -57,7 +52,7 @@ const Entry = memo(function Entry({ document, isOpen, setOpen }: EntryProps) {
         />
       </button>
       {isOpen && (
-        <div className="px-3 pt-2 pb-4">
+        <div className="px-3 pb-4">
           <p className="mb-3 text-xs wrap-anywhere text-text-tertiary">
             {[repo, revision.slice(0, 8), path].join(' · ')}
           </p>
@@ -105,7 +100,7 @@ export function FilmLibrary({ role }: FilmLibraryProps) {
         {found.length} 篇资料 · 共 {filmLibraryDocuments.length} 篇
       </output>
       {found.length > 0 && (
-        <ul className="overflow-clip rounded-lg border bg-background-primary">
+        <ul className="overflow-hidden rounded-lg border bg-background-primary">
           {found.map((document) => {
             const key = keyOf(document);
             return (

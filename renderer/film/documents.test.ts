@@ -1,16 +1,30 @@
 import { expect, test } from 'vitest';
+import { filmSources } from '../../shared/filmLibrary.ts';
 import { filmLibraryDocuments } from './documents.ts';
-import { filmSources } from './sources.ts';
+
+const keys = filmSources.flatMap(({ repo, documents }) =>
+  documents.map(([path]) => `${repo}/${path}`),
+);
 
 test('each collection has its documents, and no two share a key', () => {
   const counts = filmSources.map(({ documents }) => documents.length);
-  expect(counts).toEqual([3, 72, 19, 10, 9]);
-  const keys = filmSources.flatMap(({ repo, documents }) =>
-    documents.map(([path]) => `${repo}/${path}`),
-  );
-  expect(new Set(keys).size).toBe(113);
+  expect([counts, new Set(keys).size]).toEqual([[3, 72, 19, 10, 9], 113]);
 });
 
 test.skip('no text is missing', () => {
   expect(filmLibraryDocuments).toHaveLength(113);
+});
+
+test('a text names itself as the list does, and its links lead to texts that there are', () => {
+  const faults = filmLibraryDocuments.flatMap(({ repo, path, title, text }) => {
+    const links = [...text.matchAll(/\]\((?!https?:)([^)]+)\)/g)].map(([, target]) => {
+      return `${repo}${new URL(target!, `file:///${path}`).pathname}`;
+    });
+    const isNamed = text.startsWith(`# ${title}\n`) || text.startsWith('---\n');
+    return [
+      ...(isNamed ? [] : [`${path} is not called ${title}`]),
+      ...links.filter((key) => !keys.includes(key)).map((key) => `${path} leads to ${key}`),
+    ];
+  });
+  expect(faults).toEqual([]);
 });

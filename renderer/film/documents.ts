@@ -1,4 +1,4 @@
-import { filmSources } from './sources.ts';
+import { filmSources } from '../../shared/filmLibrary.ts';
 
 export interface FilmLibraryDocument {
   readonly path: string;

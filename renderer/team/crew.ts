@@ -1,3 +1,5 @@
+import type { FilmRole } from '../../shared/filmLibrary.ts';
+
 /** One role of the film team: what it is called, what it does, and how the agent works in it. */
 export interface FilmCrewRole {
   readonly name: string;
@@ -108,4 +110,4 @@ export const filmCrewRoles = {
       '先按镜号登记源素材与可用区间，剪掉回弹、重复动作和空等。按信息到达顺序写源入出点、成片入出点、切点理由、字幕、音桥及缺镜替案。对白切换先听后看，检查跳轴、反应时长与字幕遮挡。输出可核算的时间线，只有经播放检查后才报告成片质量。',
     check: '复核时间线、字幕与成片版本',
   },
-} as const satisfies Record<string, FilmCrewRole>;
+} as const satisfies Record<FilmRole, FilmCrewRole>;

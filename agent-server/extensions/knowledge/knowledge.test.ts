@@ -32,6 +32,19 @@ test('a chat lists and reads the library, and finds passages that name their sou
   expect(hits[0]).toMatchObject({ title: expect.any(String), source: expect.any(String) });
 });
 
+test('a question about making a drama is answered with whole documents, the best first', async () => {
+  const { ask, call } = await openChat();
+  const query = '竖屏粗剪时，跑动的镜头要剪掉多少？';
+  const { hits } = await ask('drama_research', { role: 'editor', query });
+  expect(hits[0]).toEqual({
+    title: '从一场戏到四镜粗剪',
+    source: 'Orvane',
+    text: expect.stringMatching(/^# 从一场戏到四镜粗剪\n[^]*- \[ \] 删掉任何一镜/),
+  });
+  expect(await ask('drama_research', { query: 'zzz' })).toEqual({ hits: [] });
+  expect((await call('drama_research', { role: 'cook', query })).failed).toBe(true);
+});
+
 test('a chat reads the knowledge of an enterprise, and its refusals are told', async () => {
   const { ask, call } = await openChat();
   const { items } = await ask('enterprise_knowledge_list', { query: '产品资料' });

@@ -1,9 +1,11 @@
 import { z } from 'zod';
 import { SHOWN_EDIT_LENGTH } from '../../../shared/enterprise.ts';
+import { filmRoles } from '../../../shared/filmLibrary.ts';
 import { extensionName, extensionTimeout } from '../../config/records.ts';
 import type { ExtensionRecord, JsonObject, ToolOutcome, ToolSource } from '../../contracts.ts';
 import { askBridge, BridgeClient, withinLimit } from '../bridgeClient.ts';
 import { ownTool, ownToolSource, success, text } from '../ownTools.ts';
+import { researchFilm } from './filmResearch.ts';
 
 /** Empty where the core has none, and for an agent that runs without the application. */
 export const knowledgeBridge = (): string => process.env['ORVANE_KNOWLEDGE_BRIDGE'] ?? '';
@@ -86,6 +88,26 @@ const enterpriseEdit = {
   readOnly: false,
 };
 
+const dramaResearch = ownTool({
+  name: 'drama_research',
+  description:
+    'Search the film library (影视库): working methods, examples and checklists for making short dramas, from adaptation and script to storyboard, prompts, sound and editing. Answers up to three documents whole.',
+  input: z.object({
+    role: z.enum(filmRoles).optional().describe('The post you work in: its documents come first'),
+    query: z
+      .string()
+      .trim()
+      .min(1)
+      .max(500)
+      .describe('The question you work on, in the language of the user'),
+  }),
+  readOnly: true,
+  async run({ role, query }) {
+    const { default: documents } = await import('./filmDocuments.ts');
+    return success(text(JSON.stringify({ hits: researchFilm(documents, query, role) })));
+  },
+});
+
 /** Whether the core's own question leaves nothing of the edit out. */
 const isShownWhole = ({ old_text: before, new_text: after }: JsonObject) =>
   [before, after].every((text) => String(text).length <= SHOWN_EDIT_LENGTH);
@@ -111,6 +133,7 @@ function knowledgeTools(bridge: BridgeClient, limitSeconds: number) {
   const accountTools = [libraryList, libraryRead, enterpriseList, enterpriseRead, enterpriseEdit];
   return [
     search,
+    dramaResearch,
     ...accountTools.map((tool) =>
       ownTool<JsonObject>({
         ...tool,

@@ -1,10 +1,24 @@
-import type { filmCrewRoles } from '../team/crew.ts';
+/** The posts of a film crew, in the order in which lists show them. */
+export const filmRoles = [
+  'director',
+  'adaptation',
+  'showrunner',
+  'screenwriter',
+  'character',
+  'art',
+  'storyboard',
+  'camera',
+  'illustrator',
+  'motion',
+  'sound',
+  'editor',
+] as const;
 
-export type FilmRole = keyof typeof filmCrewRoles;
+export type FilmRole = (typeof filmRoles)[number];
 
 type DocumentRow = readonly [path: string, title: string, ...roles: FilmRole[]];
 
-/** A collection whose texts lie in `documents/<folder>/`, in the order in which lists show them. */
+/** A collection whose texts lie in `renderer/film/documents/<folder>/`, in the order of lists. */
 interface FilmSource {
   readonly folder: string;
   readonly repo: string;

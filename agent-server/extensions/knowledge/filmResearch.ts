@@ -1,0 +1,49 @@
+import type { FilmRole } from '../../../shared/filmLibrary.ts';
+
+interface FilmDocument {
+  title: string;
+  source: string;
+  roles: readonly FilmRole[];
+  text: string;
+}
+
+const MOST_HITS = 3;
+/** What a title says is what its document is about. */
+const TITLE_WEIGHT = 4;
+const OWN_ROLE_WEIGHT = 1.5;
+/** Documents far behind the best one only share some common word with the question. */
+const LEAST_SHARE = 0.4;
+
+/** Each Latin word, and of Chinese text, which has no blanks, each two neighbours. */
+function termsOf(query: string): string[] {
+  const runs = query.toLowerCase().match(/[\p{sc=Latin}\d]+|\p{sc=Han}+/gu) ?? [];
+  const terms = runs.flatMap((run) => {
+    if (!/\p{sc=Han}{3}/u.test(run)) return [run];
+    return Array.from({ length: run.length - 1 }, (_, at) => run.slice(at, at + 2));
+  });
+  return [...new Set(terms)];
+}
+
+/** The documents that answer a question of a role best, whole, the best first. */
+export function researchFilm(documents: readonly FilmDocument[], query: string, role?: FilmRole) {
+  const lowered = documents.map(({ title, text }) => [title.toLowerCase(), text.toLowerCase()]);
+  const scores = documents.map(() => 0);
+  for (const term of termsOf(query)) {
+    const weights = lowered.map(([title = '', text = '']) => {
+      const count = text.split(term).length - 1;
+      return count / (count + 2) + (title.includes(term) ? TITLE_WEIGHT : 0);
+    });
+    const rarity = Math.log((documents.length + 1) / (weights.filter(Boolean).length + 0.5));
+    weights.forEach((weight, index) => (scores[index]! += weight * rarity));
+  }
+  const ranked = documents.map((document, index) => {
+    const isOwn = role !== undefined && document.roles.includes(role);
+    return { document, score: scores[index]! * (isOwn ? OWN_ROLE_WEIGHT : 1) };
+  });
+  ranked.sort((one, other) => other.score - one.score);
+  const least = (ranked[0]?.score ?? 0) * LEAST_SHARE;
+  return ranked
+    .filter(({ score }) => score > 0 && score >= least)
+    .slice(0, MOST_HITS)
+    .map(({ document: { title, source, text } }) => ({ title, source, text }));
+}
