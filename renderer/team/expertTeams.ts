@@ -1,3 +1,4 @@
+import { filmRoles } from '../../shared/filmLibrary.ts';
 import { filmCrewRoles } from './crew.ts';
 
 export interface ExpertRole {
@@ -130,19 +131,7 @@ export const expertTeams: readonly ExpertTeam[] = [
     '制定营销策略，统筹小红书、公众号和抖音的内容与视觉。',
     ['xiaohongshu', 'wechat', 'douyin', 'design', 'video'],
   ),
-  createTeam('film', '影视创作团队', filmDirector.name, filmDirector.workflow, [
-    'adaptation',
-    'showrunner',
-    'screenwriter',
-    'character',
-    'art',
-    'storyboard',
-    'camera',
-    'illustrator',
-    'motion',
-    'sound',
-    'editor',
-  ]),
+  createTeam('film', '影视创作团队', filmDirector.name, filmDirector.workflow, filmRoles.slice(1)),
   createTeam('finance', '财务团队', '财务总监', '分析财务报表和预算差异，组织对账与异常复核。', [
     'finance',
     'accounting',
