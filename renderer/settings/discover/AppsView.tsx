@@ -46,8 +46,9 @@ export function AppsView() {
             </PageTab>
           ))}
         </nav>
-        <div className="flex items-center gap-2">
+        <div className="flex min-w-0 flex-1 basis-64 items-center justify-end gap-2">
           <SearchField
+            className="max-w-56 min-w-0 flex-1"
             placeholder={`搜索${label}`}
             value={query}
             onChange={(text) => setQueries({ ...queries, [id]: text })}
