@@ -38,11 +38,11 @@ const Entry = memo(function Entry({ document, isOpen, setOpen }: EntryProps) {
   }
 
   return (
-    <li className="border-t first:border-t-0">
+    <li className="border-t">
       <button
         type="button"
         aria-expanded={isOpen}
-        className="flex min-h-10 w-full items-center gap-2 px-3 py-2 text-left font-semibold -outline-offset-2 hover:bg-background-secondary"
+        className="-mx-2 flex min-h-10 w-[calc(100%+16px)] items-center gap-2 rounded-md px-2 py-2 text-left font-semibold hover:bg-background-secondary"
         onClick={toggle}
       >
         <span className="min-w-0 flex-1">{title}</span>
@@ -52,7 +52,7 @@ const Entry = memo(function Entry({ document, isOpen, setOpen }: EntryProps) {
         />
       </button>
       {isOpen && (
-        <div className="px-3 pb-4">
+        <div className="pb-4">
           <p className="mb-3 text-xs wrap-anywhere text-text-tertiary">
             {[repo, revision.slice(0, 8), path].join(' · ')}
           </p>
@@ -99,16 +99,14 @@ export function FilmLibrary({ role }: FilmLibraryProps) {
       <output className="text-xs text-text-secondary tabular-nums">
         {found.length} 篇资料 · 共 {filmLibraryDocuments.length} 篇
       </output>
-      {found.length > 0 && (
-        <ul className="overflow-hidden rounded-lg border bg-background-primary">
-          {found.map((document) => {
-            const key = keyOf(document);
-            return (
-              <Entry key={key} document={document} isOpen={key === openKey} setOpen={setOpenKey} />
-            );
-          })}
-        </ul>
-      )}
+      <ul>
+        {found.map((document) => {
+          const key = keyOf(document);
+          return (
+            <Entry key={key} document={document} isOpen={key === openKey} setOpen={setOpenKey} />
+          );
+        })}
+      </ul>
     </section>
   );
 }
