@@ -183,7 +183,7 @@ export function ChatComposer({
     sessionId,
     project: access.project,
     ask: access.policy.ask,
-    onDisconnected: focusInput,
+    focusInput,
   });
   const toolSwitches = useToolSwitches({
     sessionId,

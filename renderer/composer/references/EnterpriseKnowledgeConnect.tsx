@@ -89,7 +89,7 @@ export function EnterpriseKnowledgeConnect({
           })}
         </ul>
       )}
-      {location.project !== undefined && (
+      {bases && location.project !== undefined && (
         <Checkbox
           className="border-t pt-3"
           checked={isDefault}

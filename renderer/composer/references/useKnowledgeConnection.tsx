@@ -30,13 +30,13 @@ interface KnowledgeHost {
   readonly project: string | undefined;
   /** The chat is for questions only. */
   readonly ask: boolean;
-  /** The chip with the focus has gone. */
-  readonly onDisconnected: () => void;
+  /** For when what had the focus is gone. */
+  readonly focusInput: () => void;
 }
 
 /** The knowledge bases that the messages of a chat are looked up in, and how to choose them. */
 export function useKnowledgeConnection(host: KnowledgeHost): KnowledgeConnection {
-  const { sessionId, project, ask, onDisconnected } = host;
+  const { sessionId, project, ask, focusInput } = host;
   const scope = useTeamScope();
   const target = useMemo(
     () => (scope && !ask ? { scope, project, session: sessionId ?? undefined } : undefined),
@@ -54,7 +54,7 @@ export function useKnowledgeConnection(host: KnowledgeHost): KnowledgeConnection
     } catch {
       showErrorToast({ msg: '无法保存连接，请检查本机存储。' });
     }
-    onDisconnected();
+    focusInput();
   }
   return {
     target,
@@ -66,7 +66,10 @@ export function useKnowledgeConnection(host: KnowledgeHost): KnowledgeConnection
       <EnterpriseKnowledgeConnect
         location={target}
         selected={bases}
-        close={() => setOpenFor(undefined)}
+        close={() => {
+          setOpenFor(undefined);
+          requestAnimationFrame(focusInput);
+        }}
       />
     ),
   };
