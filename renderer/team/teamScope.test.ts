@@ -1,11 +1,28 @@
 import { bridge } from '../../tests/window.ts';
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { AccountProfile } from '../../shared/account.ts';
-import { listScopedEnterpriseTeams } from './teamScope.ts';
+import { refreshAccount } from '../account/panel/accountState.ts';
+import { currentTeamScope, listScopedEnterpriseTeams } from './teamScope.ts';
 
 const billing = { teamId: 't2', name: '示例科技', blocked: false };
 const inTeam: AccountProfile = { username: 'lin', storageId: 'id-1', balance: 0, billing };
 const scope = { account: 'id-1', scope: '["id-1","t2"]' };
+
+beforeEach(() => {
+  bridge.orvaneGetRewards = async () => null;
+  bridge.orvaneProfile = async () => ({ error: '离线' });
+});
+
+test('the space stays while the profile cannot be read, and is read anew once it proves wrong', async () => {
+  bridge.orvaneGetProfile = async () => inTeam;
+  await refreshAccount();
+  bridge.orvaneGetProfile = () => Promise.reject(new Error('offline'));
+  await refreshAccount();
+  expect(currentTeamScope()).toEqual(scope);
+  bridge.orvaneGetProfile = async () => ({ ...inTeam, billing: { ...billing, teamId: null } });
+  await expect(listScopedEnterpriseTeams(scope)).rejects.toThrow('账号或空间已改变');
+  await vi.waitFor(() => expect(currentTeamScope()?.scope).toBe('["id-1",null]'));
+});
 
 test.each<[string, AccountProfile | null, string[] | string]>([
   ['stays', inTeam, ['t2']],

@@ -24,9 +24,12 @@ export function scopeOf(profile: AccountProfile | null | undefined): TeamScope |
 
 let known: TeamScope | undefined;
 
-/** The same object for the same scope. */
-function scopeIn({ profile, expired }: AccountState): TeamScope | undefined {
-  const scope = expired ? undefined : scopeOf(profile);
+/**
+ * The same object for the same scope. It stays while the profile cannot be read again: a message
+ * sent meanwhile would lose its team.
+ */
+function scopeIn({ profile }: AccountState): TeamScope | undefined {
+  const scope = scopeOf(profile);
   if (scope?.scope !== known?.scope) known = scope;
   return known;
 }
@@ -73,6 +76,8 @@ export const useTeamScopeText = (): string => useTeamScope()?.scope ?? '';
 /** Fails unless the profile still belongs to `scope`. */
 export function assertTeamScope(profile: AccountProfile | null, scope: TeamScope): AccountProfile {
   if (!profile || scopeOf(profile)?.scope !== scope.scope) {
+    // This window has not heard of the change.
+    void refreshAccount();
     throw new Error('账号或空间已改变，请重新打开团队。');
   }
   return profile;

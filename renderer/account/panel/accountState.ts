@@ -128,6 +128,7 @@ export function followAccount(): () => void {
   // A window that nobody sees catches up when it gets the focus.
   const timer = setInterval(() => document.hidden || refresh(), REFRESH_STEP_MS);
   window.addEventListener('focus', refresh);
+  window.addEventListener('online', refresh);
   const stops = [
     listenAppEvent(appEvents.BILLING_CHANGED, refresh),
     // Also told when any window signs in or out.
@@ -138,6 +139,7 @@ export function followAccount(): () => void {
     generation += 1;
     clearInterval(timer);
     window.removeEventListener('focus', refresh);
+    window.removeEventListener('online', refresh);
     stops.forEach((stop) => stop());
     closeAccountDialog();
   };
