@@ -60,7 +60,10 @@ interface LongTableRowProps {
   /** Which row it is, from 0. */
   place: number;
   rowPx?: number;
-  /** Draws the buttons over the end of the row while the mouse or the keyboard is there. */
+  /**
+   * Draws the buttons over the end of the row while the mouse or the keyboard is there. Where the
+   * last column must stay free, `columns` sets `--row-actions-end`.
+   */
   actions?: (() => ReactNode) | undefined;
   children: ReactNode;
 }
@@ -89,7 +92,7 @@ export function LongTableRow({
     >
       {children}
       {isUsed && actions && (
-        <td className="absolute inset-y-0 right-0 flex items-center rounded-md bg-background-secondary px-1 opacity-0 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100">
+        <td className="absolute inset-y-0 right-(--row-actions-end,0px) flex items-center rounded-md bg-background-secondary px-1 opacity-0 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100">
           {actions()}
         </td>
       )}

@@ -74,14 +74,15 @@ export const creationFolder = ({ section, destination, folderId }: LibraryState)
 
 /** From the outermost to the folder itself. */
 function folderPath(folders: readonly LibraryFolder[], id: string | null): string[] {
-  const names: string[] = [];
+  const path = new Set<LibraryFolder>();
   let folder = folders.find((known) => known.id === id);
-  while (folder) {
-    names.unshift(folder.name);
+  // A folder that lies in itself would lead round and round.
+  while (folder && !path.has(folder)) {
+    path.add(folder);
     const { parentId } = folder;
     folder = folders.find((known) => known.id === parentId);
   }
-  return names;
+  return [...path].map(({ name }) => name).toReversed();
 }
 
 export const cloudLocation = (
