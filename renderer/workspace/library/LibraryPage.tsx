@@ -139,7 +139,7 @@ function Heading({ library, pickFiles }: UploadingPartProps) {
         )}
       </output>
       {isReadOnly(library.team, state) ? (
-        <span className="text-sm text-text-secondary">只读</span>
+        state.snapshot && <span className="text-sm text-text-secondary">只读</span>
       ) : (
         <>
           <Button size="sm" variant="outline" disabled={isBusy(state)} onClick={() => pickFiles()}>

@@ -20,7 +20,7 @@ import { formatBytes } from '../../shell/texts/formats.ts';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
 import type { Library } from './library.ts';
 import { openItem, revealItem, transferItem } from './libraryActions.ts';
-import { columns, ownerCell, placeCell, timeCell } from './columns.ts';
+import { columns, linkedColumns, ownerCell, placeCell, timeCell } from './columns.ts';
 import { LibraryFileIcon } from './LibraryFileIcon.tsx';
 import { isLocalEntry, libraryItemLocation, type LibraryLocalEntry } from './libraryItems.ts';
 import type { LibraryItemRow, LibraryRows } from './libraryRows.ts';
@@ -200,7 +200,7 @@ const ItemRow = memo(function ItemRow({
     isLocal ? <LocalActions {...common} item={item} /> : <CloudActions {...common} item={item} />;
   return (
     <LongTableRow
-      columns={columns}
+      columns={isLocal && item.sessionId !== undefined ? linkedColumns : columns}
       place={place}
       actions={isLocal && item.directory ? undefined : drawActions}
     >

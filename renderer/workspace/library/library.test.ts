@@ -1,5 +1,5 @@
 import { bridge } from '../../../tests/window.ts';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { LibraryFile, LibrarySnapshot } from '../../../shared/library.ts';
 import { Library } from './library.ts';
 import { deleteItem } from './libraryActions.ts';
@@ -94,16 +94,31 @@ test('the choice of the user wins over a folder that is restored late', async ()
   expect(artifacts.state.get().folder).toBeUndefined();
 });
 
-function openLibrary(): Library {
-  const library = new Library({
+function visitLibrary(): Library {
+  return new Library({
     profile: { username: 'lin', balance: 0 },
     team: undefined,
     initialPage: '最近',
     selectTeam: vi.fn(),
   });
-  library.open();
+}
+
+function openLibrary(): Library {
+  const library = visitLibrary();
+  onTestFinished(library.open());
   return library;
 }
+
+test('what was begun before the user left the library shows after the return', async () => {
+  bridge.orvaneWorkbenchRequest = async (_area, operation) => ({
+    result: operation === 'list' ? snapshot(file('a')) : snapshot(),
+  });
+  const former = visitLibrary();
+  const library = openLibrary();
+  await vi.waitFor(() => expect(library.state.get().snapshot?.files).toHaveLength(1));
+  await deleteItem(former, file('a'));
+  expect(library.state.get().snapshot?.files).toEqual([]);
+});
 
 test('a deletion that was made although its answer was lost shows beside the failure', async () => {
   let files = [file('a')];

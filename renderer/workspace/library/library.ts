@@ -1,3 +1,4 @@
+import { dequal } from 'dequal/lite';
 import { type AccountProfile, ownerIdOf } from '../../../shared/account.ts';
 import type { CloudDocProvider } from '../../../shared/embeddedViews.ts';
 import type { LibraryFile, LibrarySnapshot, LibraryTarget } from '../../../shared/library.ts';
@@ -41,6 +42,9 @@ export interface LibraryVisit {
   selectTeam: SelectTeam;
 }
 
+/** Those on screen. */
+const openVisits = new Set<Library>();
+
 /** One visit to the library, for one account and one space: what is shown, and where it leads. */
 export class Library {
   readonly state: Store<LibraryState>;
@@ -56,7 +60,6 @@ export class Library {
   readonly selectTeam: SelectTeam;
   readonly #read = latestOnly();
   #asksForFolder: boolean;
-  #isOpen = false;
 
   constructor({ profile, team, initialPage, selectTeam }: LibraryVisit) {
     const { username, billing } = profile;
@@ -90,11 +93,11 @@ export class Library {
 
   /** Returns what ends the visit. Uploads under way go on. */
   open(): () => void {
-    this.#isOpen = true;
+    openVisits.add(this);
     const stopFollowing = this.history.follow();
     void this.#load();
     return () => {
-      this.#isOpen = false;
+      openVisits.delete(this);
       this.#read();
       stopFollowing();
     };
@@ -123,10 +126,15 @@ export class Library {
     }
   }
 
-  /** What an operation answers is newer than a listing that is still under way. */
+  /**
+   * What an operation answers is newer than a listing that is still under way. The user may have
+   * left and come back meanwhile.
+   */
   take(snapshot: LibrarySnapshot): void {
     this.#read();
     this.change({ snapshot, isLoading: false });
+    if (openVisits.has(this)) return;
+    for (const visit of openVisits) if (dequal(visit.target, this.target)) visit.take(snapshot);
   }
 
   /** Runs one operation at a time; a call while another runs does nothing. */
@@ -150,9 +158,9 @@ export class Library {
 
   /** A failure is also told when the list of files is not what the user sees by now. */
   report(error: string): void {
-    if (error && this.#isOpen) void this.#catchUp();
+    if (error && openVisits.has(this)) void this.#catchUp();
     const { destination, edited } = this.state.get();
-    if (this.#isOpen && destination.kind === 'files' && !edited) this.change({ error });
+    if (openVisits.has(this) && destination.kind === 'files' && !edited) this.change({ error });
     else if (error) toast.error(error);
   }
 

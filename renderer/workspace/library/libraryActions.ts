@@ -18,6 +18,7 @@ import {
   renameLibraryFolder,
   uploadLibraryFile,
 } from '../../shell/files/libraryFiles.ts';
+import { noteUnsavedEdits } from '../../shell/navigation/unsavedEdits.ts';
 import { formatBytes } from '../../shell/texts/formats.ts';
 import { createWorkbenchRequester } from '../../shell/workbenchRequest.ts';
 import { isOfficeKind, type NewDocument } from './dialogs/newDocument.ts';
@@ -60,12 +61,17 @@ function assertFits({ size, name }: File, limits: LibrarySnapshot): void {
   if (size + usedBytes > quotaBytes) throw new Error('云空间不足');
 }
 
-/** Each file by itself: one that fails is named, and the others still go. */
+/**
+ * Each file by itself: one that fails is named, and the others still go. The window does not close
+ * before that without asking.
+ */
 async function uploadLibraryFiles(library: Library, files: readonly File[]): Promise<void> {
   if (files.length === 0) return;
   const folderId = creationFolder(library.state.get());
   let limits = library.state.get().snapshot ?? (await listLibraryFiles(library.target));
   const failures: string[] = [];
+  const holder = `upload ${crypto.randomUUID()}`;
+  noteUnsavedEdits(holder, true);
   for (const [index, file] of files.entries()) {
     library.change({ busy: `正在上传 ${index + 1} / ${files.length}` });
     try {
@@ -76,6 +82,7 @@ async function uploadLibraryFiles(library: Library, files: readonly File[]): Pro
       failures.push(`${file.name} · ${coreErrorText(error) || '上传失败'}`);
     }
   }
+  noteUnsavedEdits(holder, false);
   if (failures.length < files.length) library.showFolder(folderId);
   library.report(failures.join('，'));
 }
