@@ -43,6 +43,7 @@ test.each([
   ['Hello', 'Hello', 'Hello'],
   [`Sum it up\n\n${file('a.pdf')}${expert}${context}`, 'Sum it up\n\n📎 a.pdf', 'Sum it up'],
   [`${file('a.pdf')}${context}`, '📎 a.pdf', 'a.pdf'],
+  ['Sum it up\n\n【技能 · 周报】\n先列要点。\n\n再写。', 'Sum it up', 'Sum it up'],
   [`Look\n\n${video}`, 'Look\n\n🎬 trip.mp4', 'Look 🎬 trip.mp4'],
   ['<orvane-file-v1>\nno section', '<orvane-file-v1>\nno section', '<orvane-file-v1> no section'],
   ['字'.repeat(50), '字'.repeat(50), `${'字'.repeat(39)}…`],

@@ -2,6 +2,7 @@
  * Windows put machine-readable sections around what the user typed. Titles, search and previews
  * use only the text that the user sees.
  */
+import { splitSkills } from '../../shared/skillSections.ts';
 
 export interface AttachedFile {
   name: string;
@@ -36,10 +37,17 @@ function parseFile(paragraph: string): AttachedFile | undefined {
   }
 }
 
+/** A message without its context and without what was chosen to go along with it. */
+export function withoutChoices(stored: string): string {
+  const whole = cutSection(stored, CONTEXT_START, CONTEXT_END);
+  const text = cutSection(whole, EXPERT_START, EXPERT_END);
+  // The section of an expert holds the skills as well.
+  return text === whole ? splitSkills(whole).body : text;
+}
+
 /** What the user typed, and the files that were attached to it. */
 export function readUserText(stored: string): { typed: string; files: AttachedFile[] } {
-  const whole = cutSection(stored, CONTEXT_START, CONTEXT_END);
-  const body = cutSection(whole, EXPERT_START, EXPERT_END).replace(VIDEO, '🎬 $1');
+  const body = withoutChoices(stored).replace(VIDEO, '🎬 $1');
   const files: AttachedFile[] = [];
   const typed = body.split('\n\n').filter((paragraph) => {
     const file = parseFile(paragraph);

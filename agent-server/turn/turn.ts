@@ -25,7 +25,7 @@ import {
   statusMessage,
   titleUpdate,
 } from '../sessions/updates.ts';
-import { titleFrom } from '../sessions/visibleText.ts';
+import { titleFrom, withoutChoices } from '../sessions/visibleText.ts';
 import { type Answer, requestAnswer } from './answer.ts';
 import { compact, findCompactionEnd, isPastCompactionLimit } from './compaction.ts';
 import { askWithinContext } from './contextLimit.ts';
@@ -76,7 +76,7 @@ export async function runTurn(
   parentGuard?: InjectionGuard,
 ): Promise<StopReason> {
   const { store, config } = services;
-  const command = await findCommand(config, textOf(prompt));
+  const command = await findCommand(config, withoutChoices(textOf(prompt)));
   if (command?.name === 'clear') {
     clearConversation(store, session);
     return 'end_turn';

@@ -23,7 +23,11 @@ import { isBusy } from '../agent/conversation/promptAttempts.ts';
 import { isAsk } from '../agent/decisions/accessMode.ts';
 import { buildMessageContext } from '../composer/sending/messageContext.ts';
 import { keptQueue } from '../composer/sending/sendQueue.ts';
-import { appendContextSection, splitContextSection } from '../team/messageSections.ts';
+import {
+  appendContextSection,
+  splitChoices,
+  splitContextSection,
+} from '../team/messageSections.ts';
 
 export interface Submission {
   readonly msg: string;
@@ -125,7 +129,7 @@ export function submitToSession(sessionId: string, submission: Submission): bool
   if (hasContent && !last) sendAppEvent(appEvents.SESSION_CREATED);
 
   const message = hasContent || !last ? createUserMessage(submission.msg, submission.images) : last;
-  const isClear = submission.msg.trim() === '/clear';
+  const isClear = splitChoices(submission.msg).body.trim() === '/clear';
   if (hasContent) {
     acpChatSessionActions.setMessages(sessionId, isClear ? [] : [...messages, message]);
   }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { keepAsWords, loadSkillInstruction, skillInstruction } from '../../shared/skillSections.ts';
 import { buildExpertSelection, buildTeamPrompt, expertTeams } from './expertTeams.ts';
 import {
   appendContextSection,
@@ -9,6 +10,7 @@ import {
   parseExpertSection,
   parseFileSections,
   restoreHiddenSections,
+  splitChoices,
   visibleMessageText,
 } from './messageSections.ts';
 
@@ -37,6 +39,27 @@ test('what a message carries for the agent is hidden, and an unchanged edit brin
     { name: 'a.md', text: 'x</orvane-file-v1>\n\ny' },
     { name: 'b.csv', path: '/w/b.csv' },
   ]);
+});
+
+test('chosen skills are told apart from what was typed, and an edit keeps them', () => {
+  const wish = loadSkillInstruction('say "hi"').trim();
+  const text = skillInstruction('周报', '先列要点。\n\n再写。').trim();
+  const file = buildFileSection({ name: 'a.md', text: 'x' });
+  const stored = ['看看', file, wish, text].join('\n\n');
+  expect(visibleMessageText(stored)).toBe('看看\n\n📎 a.md');
+  expect(splitChoices(stored).skills).toEqual([{ name: 'say "hi"' }, { title: '周报' }]);
+  expect(restoreHiddenSections(stored, '改改\n\n📎 a.md')).toBe(stored.replace('看看', '改改'));
+});
+
+test.each([
+  ['the text of a skill', skillInstruction('周报', '先列要点。').trim()],
+  ['a wish and more words', `${loadSkillInstruction('x').trim()}\n\n是什么意思？`],
+  ['a skill behind a question', `什么意思？\n\n${skillInstruction('周报', '先列要点。').trim()}`],
+])('%s stays in sight when it was typed, also after an edit', (_name, typed) => {
+  const words = keepAsWords(typed);
+  const stored = `${words}\n\n${loadSkillInstruction('pdf').trim()}`;
+  expect(visibleMessageText(stored).replaceAll(/^ /gm, '')).toBe(typed);
+  expect(restoreHiddenSections(stored, typed)).toBe(stored);
 });
 
 test.each([

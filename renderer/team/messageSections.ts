@@ -4,6 +4,12 @@
  * sections, find them again, and turn a stored text into the one that people see and edit.
  */
 import {
+  type ChosenSkill,
+  keepAsWords,
+  listSkills,
+  splitSkills,
+} from '../../shared/skillSections.ts';
+import {
   buildExpertSelection,
   expertTeams,
   olderExpertInstruction,
@@ -30,6 +36,16 @@ export interface ExpertSection {
   readonly body: string;
   readonly expert?: TeamMember | undefined;
   /** The section with its tags, or the untagged instruction of an older message. */
+  readonly instructions: string;
+}
+
+/** A message without its context. */
+interface MessageChoices {
+  /** What was typed and attached. */
+  readonly body: string;
+  readonly expert?: TeamMember | undefined;
+  readonly skills: readonly ChosenSkill[];
+  /** All that was chosen to go along, as it stands in the text. */
   readonly instructions: string;
 }
 
@@ -162,6 +178,23 @@ function parseUntaggedExpert(text: string): ExpertSection | undefined {
   return { body: joinParagraphs(before, skills.slice(2)), expert, instructions };
 }
 
+/** Tells what the user wrote from the expert and the skills that were chosen for it. */
+export function splitChoices(text: string): MessageChoices {
+  const { expert, ...found } = parseExpertSection(text);
+  // The section of an expert holds the skills as well.
+  if (found.instructions.startsWith(EXPERT_OPEN)) {
+    const inside = found.instructions.slice(found.instructions.indexOf('\n') + 1);
+    return { ...found, expert, skills: listSkills(inside.slice(0, -EXPERT_CLOSE.length)) };
+  }
+  const { body, instructions } = splitSkills(found.body);
+  return {
+    body,
+    expert,
+    skills: listSkills(instructions),
+    instructions: joinParagraphs(found.instructions, instructions),
+  };
+}
+
 /** No section for an empty context, nor behind a slash command. */
 export function appendContextSection(text: string, context: string): string {
   if (!context || /^\/\S/.test(text)) return text;
@@ -193,7 +226,7 @@ export function detectLeadExpert(text: string): TeamMember | undefined {
 
 /** What the chat shows of a stored text, and what the user edits. */
 export function visibleMessageText(text: string): string {
-  const { body, labels } = parseFileSections(collapseVideoSections(parseExpertSection(text).body));
+  const { body, labels } = parseFileSections(collapseVideoSections(splitChoices(text).body));
   return labels.length > 0 ? joinParagraphs(body, ...labels) : body;
 }
 
@@ -202,9 +235,9 @@ export function visibleMessageText(text: string): string {
  * the user removed is gone; the context section is the caller's to add.
  */
 export function restoreHiddenSections(stored: string, edited: string): string {
-  const { body, instructions } = parseExpertSection(stored);
+  const { body, instructions } = splitChoices(stored);
   const { text, sections } = restoreFiles(body, restoreVideos(body, edited));
-  return joinParagraphs(text, ...sections, instructions);
+  return joinParagraphs(keepAsWords(text), ...sections, instructions);
 }
 
 function restoreVideos(body: string, edited: string): string {

@@ -1,4 +1,4 @@
-import { Pencil } from 'lucide-react';
+import { Pencil, Sparkles } from 'lucide-react';
 import { memo, type ReactNode, useMemo, useRef, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { getMessageImages, type Message, type MessageImage } from '../../agent/message.ts';
@@ -107,6 +107,20 @@ export const UserMessage = memo(function UserMessage({
             <MarkdownContent content={body} className="leading-6" />
           </div>
         </div>
+      )}
+      {text.skills.length > 0 && (
+        <ul aria-label="技能" className="flex min-w-0 max-w-full flex-wrap justify-end gap-1">
+          {text.skills.map((title, index) => (
+            <li
+              key={index}
+              title={title}
+              className="flex h-6 max-w-44 items-center gap-1 rounded-md bg-background-secondary px-1.5 text-xs text-text-secondary"
+            >
+              <Sparkles aria-hidden strokeWidth={2} className="size-3 shrink-0" />
+              <span className="truncate">{title}</span>
+            </li>
+          ))}
+        </ul>
       )}
       {text.knowledge && <KnowledgeLookup record={text.knowledge} />}
       {images.map((image, index) => (

@@ -1,5 +1,6 @@
 import type { AcpChatSessionSnapshot } from '../../agent/conversation/snapshot.ts';
 import { getPendingConfirmationIds, getTextAndImages, type Message } from '../../agent/message.ts';
+import { lookupSkillDisplay } from '../../shell/config/extensionNames.ts';
 import type { TeamMember } from '../../team/expertTeams.ts';
 import {
   type KnowledgeLookupRecord,
@@ -8,8 +9,8 @@ import {
 import {
   collapseVideoSections,
   type FileSectionPayload,
-  parseExpertSection,
   parseFileSections,
+  splitChoices,
   visibleMessageText,
 } from '../../team/messageSections.ts';
 
@@ -31,6 +32,8 @@ export interface UserMessageText {
   readonly visible: string;
   readonly files: readonly FileSectionPayload[];
   readonly expert?: TeamMember | undefined;
+  /** The titles of the skills that were chosen for the message. */
+  readonly skills: readonly string[];
   readonly material?: AttachedMaterial | undefined;
   /** What was looked up for the message before it was sent. */
   readonly knowledge?: KnowledgeLookupRecord | undefined;
@@ -53,11 +56,21 @@ function splitMaterial(body: string): { body: string; material?: AttachedMateria
 
 export function readUserMessage(message: Message, isForEmployee: boolean): UserMessageText {
   const stored = getTextAndImages(message).textContent;
-  const { body, expert } = parseExpertSection(stored);
+  const { body, expert, skills } = splitChoices(stored);
   const { body: text, files } = parseFileSections(collapseVideoSections(body));
   const split = isForEmployee ? splitMaterial(text) : { body: text };
   const knowledge = parseKnowledgeLookupRecord(stored);
-  return { stored, ...split, visible: visibleMessageText(stored), files, expert, knowledge };
+  return {
+    stored,
+    ...split,
+    visible: visibleMessageText(stored),
+    files,
+    expert,
+    skills: skills.map((skill) =>
+      'title' in skill ? skill.title : (lookupSkillDisplay(skill.name)?.title ?? skill.name),
+    ),
+    knowledge,
+  };
 }
 
 export type EditMode = 'edit' | 'fork';

@@ -14,7 +14,7 @@ import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { zIndexLayers } from '../../shell/ui/layers.ts';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
 import type { ComposerSelection } from '../sending/selections.ts';
-import { useSkillSources } from '../skills/skillSources.ts';
+import { toSelection, useSkillSources } from '../skills/skillSources.ts';
 import { fromSkill, listMentions, listSlashCommands, type MentionItem } from './mentionItems.ts';
 import { mentionItemIcon } from './mentionIcons.ts';
 import { orderCommands, orderMentions } from './mentionOrder.ts';
@@ -119,8 +119,7 @@ export function MentionPopover({
       const selection = skill.deferred ? await sources.resolve(skill) : skill;
       setFetching(false);
       if (!selection) return;
-      const { title, instruction } = selection;
-      onSelectSkill({ id: selection.id, title, instruction });
+      onSelectSkill(toSelection(selection));
     }
     onClose();
   }

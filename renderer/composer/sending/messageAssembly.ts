@@ -1,5 +1,6 @@
 import type { ComposerAccessPolicy } from '../../agent/decisions/accessMode.ts';
 import type { MessageImage } from '../../agent/message.ts';
+import { keepAsWords } from '../../../shared/skillSections.ts';
 import { appendContextSection, buildFileSection } from '../../team/messageSections.ts';
 import { composeWithSelections, type ComposerSelection } from './selections.ts';
 
@@ -84,7 +85,7 @@ function toSection({ name, path, documentText }: MessageAttachment): string {
 export function composeMessage(parts: MessageParts): ComposedMessage {
   const ready = parts.attachments.filter(isReady);
   const sections = ready.filter(({ isImage }) => !isImage).map(toSection);
-  const body = [parts.draft.trim(), ...sections].filter(Boolean).join('\n\n');
+  const body = [keepAsWords(parts.draft.trim()), ...sections].filter(Boolean).join('\n\n');
   return {
     body,
     content: composeWithSelections(body, parts.selections, parts.isCloud),

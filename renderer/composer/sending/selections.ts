@@ -9,6 +9,8 @@ export interface ComposerSelection {
   readonly instruction: string;
   /** In its place when the maker's cloud answers, which knows the full text. */
   readonly cloudInstruction?: string | undefined;
+  /** In its place when the agent has no tools, and so cannot load a skill by itself. */
+  readonly askInstruction?: string | undefined;
   readonly expert?: TeamMember | undefined;
 }
 
@@ -20,6 +22,10 @@ export function addSelection(
   const stays = ({ id, expert }: ComposerSelection) => id !== item.id && !(item.expert && expert);
   return [...list.filter(stays), item];
 }
+
+/** The choices for an agent without tools. */
+export const withoutTools = (list: readonly ComposerSelection[]): readonly ComposerSelection[] =>
+  list.map((item) => ({ ...item, instruction: item.askInstruction || item.instruction }));
 
 /** The text with what was chosen behind it; an expert's section holds the skills as well. */
 export function composeWithSelections(

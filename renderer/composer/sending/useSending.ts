@@ -19,7 +19,7 @@ import {
   toSubmission,
 } from './messageAssembly.ts';
 import { buildMessageContext } from './messageContext.ts';
-import type { ComposerSelection } from './selections.ts';
+import { type ComposerSelection, withoutTools } from './selections.ts';
 import { keptQueue } from './sendQueue.ts';
 
 // Until a message leaves, another model may have taken the place of the cloud's.
@@ -82,9 +82,10 @@ export function useSending(place: string, draft: Draft, host: SendingHost, onSen
   useEffect(() => tellQueue());
 
   function compose() {
-    const { selections, isCloud, knowledge } = host;
-    const parts = { draft: draft.get(), attachments: files, selections, isCloud };
+    const { isCloud, knowledge } = host;
     const { ask } = access.policy;
+    const selections = ask ? withoutTools(host.selections) : host.selections;
+    const parts = { draft: draft.get(), attachments: files, selections, isCloud };
     const context = buildMessageContext({ sessionId, ask, knowledge, selections });
     return { parts, message: composeMessage(parts), context };
   }

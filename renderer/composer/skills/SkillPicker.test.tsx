@@ -6,7 +6,7 @@ import { bridge, renderScreen } from '../../../tests/screen.tsx';
 import { type AcpClient } from '../../agent/connection/acpClient.ts';
 import { getAcpClient } from '../../agent/connection/acpConnection.ts';
 import type { SourceRecord } from '../../agent/records/sources.ts';
-import type { ComposerSelection } from '../sending/selections.ts';
+import { type ComposerSelection, withoutTools } from '../sending/selections.ts';
 import { SkillPicker } from './SkillPicker.tsx';
 import { cloudSessionContext } from './skillSources.ts';
 
@@ -73,6 +73,12 @@ test.each([
   expect(picked[0]!.instruction).toEqual(
     typeof instruction === 'string' ? instruction : expect.stringMatching(instruction),
   );
+});
+
+test('a skill that was picked before the tools went goes as a text all the same', async () => {
+  await draw();
+  await page.getByRole('button', { name: /^say/ }).click();
+  expect(withoutTools(picked)[0]?.instruction).toBe('【技能 · say "hi"】\n打招呼\n');
 });
 
 test('without tools a long skill cannot be picked', async () => {

@@ -8,7 +8,7 @@ import { PickItem } from '../PickList.tsx';
 import { Picker } from '../pickers/Picker.tsx';
 import type { ComposerSelection } from '../sending/selections.ts';
 import { PromptSkillImport } from './PromptSkillImport.tsx';
-import { matchesSkillQuery, type SkillItem, useSkillSources } from './skillSources.ts';
+import { matchesSkillQuery, type SkillItem, toSelection, useSkillSources } from './skillSources.ts';
 
 interface SkillPickerProps {
   workingDir: string;
@@ -61,8 +61,7 @@ function SkillList({ workingDir, close, onSelect, inlineSources }: SkillPickerPr
   async function pick(item: SkillItem): Promise<void> {
     const selection = item.deferred ? await resolve(item) : item;
     if (!selection) return;
-    const { id, title, instruction } = selection;
-    onSelect({ id, title, instruction });
+    onSelect(toSelection(selection));
     close();
   }
 

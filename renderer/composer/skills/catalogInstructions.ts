@@ -3,6 +3,7 @@
  * and gets a short reference in their place.
  */
 import type { SkillCatalogEntry } from '../../../shared/cloudCatalogs.ts';
+import { skillInstruction } from '../../../shared/skillSections.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import type { ComposerSelection } from '../sending/selections.ts';
 
@@ -13,9 +14,6 @@ export const cloudCatalogReference = (
   id: string,
   revision: number,
 ): string => `【云端${kind}·${id}@${revision}】`;
-
-export const skillInstruction = (title: string, body: string): string =>
-  `【技能 · ${title}】\n${body.trim()}\n`;
 
 /** Reads a skill of the market anew, with its instructions. */
 export async function fetchMarketPromptSkill(id: string): Promise<PromptSkillEntry> {

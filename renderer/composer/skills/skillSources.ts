@@ -1,6 +1,7 @@
 /** The skills that a message can take, from wherever they come. */
 import { createContext, use, useMemo, useState } from 'react';
 import type { SkillCatalogEntry } from '../../../shared/cloudCatalogs.ts';
+import { loadSkillInstruction, skillInstruction } from '../../../shared/skillSections.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { getAcpClient } from '../../agent/connection/acpConnection.ts';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
@@ -13,7 +14,6 @@ import {
   cloudCatalogReference,
   fetchMarketPromptSkill,
   marketSkillSelection,
-  skillInstruction,
 } from './catalogInstructions.ts';
 import { type PromptSkill, type PromptSkillStore, usePromptSkills } from './promptSkills.ts';
 
@@ -29,6 +29,8 @@ export interface SkillItem {
   readonly origin: '本机' | '内置' | '全局' | '项目' | '技能市场';
   /** What the message gets. */
   readonly instruction: string;
+  /** The same for an agent without tools, when that differs. */
+  readonly askInstruction?: string;
   /** False for one whose text is missing, or too long to go along. */
   readonly selectable: boolean;
   /** The text must be fetched with `resolve` first. */
@@ -82,16 +84,14 @@ function fromSource(source: SourceRecord, inline: boolean): Draft {
   };
   const content = source.content.trim();
   const isShort = content !== '' && content.length <= LONGEST_INLINE_CONTENT;
+  const inlineText = isShort ? skillInstruction(title, content) : '';
   return {
     name,
     title,
     description,
     origin: isBuiltin ? '内置' : global ? '全局' : '项目',
-    instruction: !inline
-      ? `请先使用 load_skill 加载技能 ${JSON.stringify(name)}，按其流程处理本次任务。若技能不可用请明确说明。\n`
-      : isShort
-        ? skillInstruction(title, content)
-        : '',
+    instruction: inline ? inlineText : loadSkillInstruction(name),
+    askInstruction: inlineText,
   };
 }
 
@@ -127,6 +127,14 @@ export function matchesSkillQuery(
 ): boolean {
   return `${title} ${name} ${description}`.toLowerCase().includes(query);
 }
+
+/** What the composer keeps of an item or of the selection that was fetched for it. */
+export const toSelection = ({
+  id,
+  title,
+  instruction,
+  askInstruction,
+}: ComposerSelection): ComposerSelection => ({ id, title, instruction, askInstruction });
 
 interface SkillSourceOptions {
   /** The lists are read each time this becomes true. */

@@ -10,7 +10,7 @@ import { isAsk, verifyComposerAccess } from '../../agent/decisions/accessMode.ts
 import { handlePermissionRequest } from '../../agent/decisions/permissions.ts';
 import { listTools } from '../../agent/extensions/tools.ts';
 import type { TeamMember } from '../expertTeams.ts';
-import { parseExpertSection, parseFileSections } from '../messageSections.ts';
+import { parseFileSections, splitChoices } from '../messageSections.ts';
 import { readTeamDirectory } from '../teamRoster.ts';
 import { assertTeamScope, scopedWorkbenchRequest, type TeamScope } from '../teamScope.ts';
 import { listKnowledgeBases } from './knowledgeBases.ts';
@@ -46,7 +46,7 @@ interface KnowledgeSource {
 }
 
 /** The message as typed. */
-const plainTextOf = (text: string): string => parseFileSections(parseExpertSection(text).body).body;
+const plainTextOf = (text: string): string => parseFileSections(splitChoices(text).body).body;
 
 function extractKnowledgeKeywords(text: string, role: TeamMember | undefined): string {
   if (!role) return '';
