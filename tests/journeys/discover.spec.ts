@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Locator, test } from '@playwright/test';
 import { type Application, press, send, signIn, startApplication } from './application.ts';
@@ -72,17 +72,13 @@ test('a skill of the market and an expert return to the chat they were chosen fo
   expect(provider.questions.at(-1)?.body).toContain('【专家 · 视觉设计】');
 });
 
-test('a skill is written, exported, deleted and imported again', async () => {
+test('a skill in the home folder stands on the skills screen', async () => {
+  const folder = join(application.folder, '.config/agents/skills/门店口径');
+  mkdirSync(folder, { recursive: true });
+  const head = '---\nname: 门店口径\ndescription: 写门店报表时使用\n---\n';
+  writeFileSync(join(folder, 'SKILL.md'), `${head}销售额都按含税价写。\n`);
   await pressButton('技能');
-  await pressButton('添加技能');
-  await page.getByLabel('名称').fill('门店口径');
-  await page.getByLabel('说明').fill('写门店报表时使用');
-  await page.getByLabel('正文（Markdown）').fill('销售额都按含税价写。');
-  await pressButton('保存');
-  await pressButton('导出门店口径');
-  const path = await downloaded('门店口径.skill.json');
-  await deleteAfterQuestion('删除门店口径', '删除', button('导出门店口径'));
-  await importFile('导入技能', path);
+  await expect(page.getByRole('heading', { name: '门店口径' })).toBeVisible();
   await expect(page.getByText('写门店报表时使用')).toBeVisible();
 });
 

@@ -1,17 +1,9 @@
-import { Download, Trash2 } from 'lucide-react';
 import type { SourceRecord } from '../../agent/records/sources.ts';
-import { IconButton } from '../../shell/ui/IconButton.tsx';
 import { ExtensionIcon } from '../icons/OrvaneFeatureIcon.tsx';
 import { describeSkill } from './skillDocuments.ts';
 
-interface SkillRowProps {
-  skill: SourceRecord;
-  onExport: (skill: SourceRecord) => void;
-  onDelete: (skill: SourceRecord) => void;
-}
-
 /** A skill that the agent reads from a file. */
-export function SkillRow({ skill, onExport, onDelete }: SkillRowProps) {
+export function SkillRow({ skill }: { skill: SourceRecord }) {
   const { title, description } = describeSkill(skill);
   return (
     <li className="flex items-start gap-3 rounded-lg border px-4 py-3">
@@ -27,16 +19,6 @@ export function SkillRow({ skill, onExport, onDelete }: SkillRowProps) {
           {description}
         </p>
       </div>
-      {skill.writable && (
-        <>
-          <IconButton size="sm" label={`导出${title}`} onClick={() => onExport(skill)}>
-            <Download aria-hidden />
-          </IconButton>
-          <IconButton size="sm" label={`删除${title}`} onClick={() => onDelete(skill)}>
-            <Trash2 aria-hidden />
-          </IconButton>
-        </>
-      )}
     </li>
   );
 }

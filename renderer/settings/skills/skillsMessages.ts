@@ -21,7 +21,6 @@ export const skillsMessages = defineMessages({
     defaultMessage: 'Try adjusting your search terms',
   },
   skillsTitle: { id: 'skillsView.skillsTitle', defaultMessage: 'Skills' },
-  addSkill: { id: 'skillsView.addSkill', defaultMessage: 'Add Skill' },
   skillsDescription: {
     id: 'skillsView.skillsDescription',
     defaultMessage: 'View installed skills that extend Nimbrel capabilities. {shortcut} to search.',
