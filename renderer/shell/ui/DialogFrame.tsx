@@ -5,7 +5,7 @@ import { isComposing } from './keys.ts';
 
 interface DialogFrameProps extends Pick<
   ComponentProps<typeof DialogContent>,
-  'className' | 'initialFocus' | 'closeLabel'
+  'className' | 'overlayClassName' | 'initialFocus' | 'closeLabel'
 > {
   title: ReactNode;
   description?: ReactNode;

@@ -21,7 +21,7 @@ function storeElsewhere(tasks: object[] | string): () => void {
 
 async function openBoard(tasks: object[] | string, onStart = async (_text: string) => {}) {
   storeElsewhere(tasks);
-  await renderScreen(
+  return renderScreen(
     <EmployeeWorkbench taskPanel="manage" accountId="lin" onStart={onStart} publishing={null} />,
   );
 }
@@ -60,8 +60,8 @@ test('changes of two windows are both kept; a task deleted in the other closes h
   // The event of the other window has not come yet.
   const tell = storeElsewhere([task('b', '上新'), task('a', '周报')]);
   await titleField().fill('月报');
-  expect(readTitles()).toEqual(['上新', '月报']);
   await expect.element(button(/^上新/)).toBeVisible();
+  expect(readTitles()).toEqual(['上新', '月报']);
   tell();
 
   const tellDeletion = storeElsewhere([task('b', '上新')]);
@@ -70,6 +70,14 @@ test('changes of two windows are both kept; a task deleted in the other closes h
   tellDeletion();
   await expect.element(page.getByText('请选择一个任务查看详情。')).toBeVisible();
   expect(readTitles()).toEqual(['上新']);
+});
+
+test('what was typed last is stored when the board closes', async () => {
+  const { unmount } = await openBoard([task('a', '周报')]);
+  await button(/^周报/).click();
+  await titleField().fill('月报');
+  await unmount();
+  expect(readTitles()).toEqual(['月报']);
 });
 
 test('a list that cannot be read is told and never overwritten', async () => {

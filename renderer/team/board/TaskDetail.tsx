@@ -41,7 +41,7 @@ interface TaskDetailProps {
 export function TaskDetail({ board, state, task, onStart }: TaskDetailProps) {
   const isFinal = task.status === 'published';
   const edit = <Field extends keyof TaskFields>(field: Field, value: TaskFields[Field]) =>
-    board.changeSelected((stored) => editTask(stored, field, value));
+    board.typeInSelected((stored) => editTask(stored, field, value));
   return (
     <div className="grid max-w-2xl gap-3">
       <header className="flex items-start gap-3">

@@ -5,6 +5,9 @@ import type { WorkbenchPage } from './pages.ts';
 import { buildTaskPrompt, parseWorkbenchTasks, type WorkbenchTask } from './workbenchTasks.ts';
 
 const PROMPT_LIMIT = 32_000;
+const PAUSE_MS = 250;
+
+type ListUpdate = (tasks: readonly WorkbenchTask[]) => readonly WorkbenchTask[];
 
 export interface TaskBoardState {
   /** As last read; the newest first. */
@@ -46,7 +49,7 @@ export function createTaskBoard(accountId: string, page: WorkbenchPage) {
   const change = (part: Partial<TaskBoardState>) => state.set({ ...state.get(), ...part });
   const nothingOpen = { selectedId: '', newTaskRole: undefined, asksToDelete: false };
 
-  /** Every letter typed reads the list again: it is parsed only when another window wrote it. */
+  /** The list is parsed only when another window wrote it. */
   let last: { text: string | null; tasks: readonly WorkbenchTask[] } = { text: null, tasks: [] };
   function readStored(): readonly WorkbenchTask[] {
     const text = localStorage.getItem(key);
@@ -54,7 +57,12 @@ export function createTaskBoard(accountId: string, page: WorkbenchPage) {
     return last.tasks;
   }
 
+  /** Typed, shown and not stored yet: storing a long list takes longer than a letter may. */
+  let typed: ListUpdate[] = [];
+  let timer: ReturnType<typeof setTimeout>;
+
   function read(): void {
+    if (storeTyped()) return;
     try {
       change({ tasks: readStored(), loadError: '' });
     } catch {
@@ -62,26 +70,43 @@ export function createTaskBoard(accountId: string, page: WorkbenchPage) {
       change({ tasks: [], loadError });
     }
   }
-  read();
 
   /** Changes the stored list, not the shown one: another window may have written meanwhile. */
-  function save(update: (tasks: readonly WorkbenchTask[]) => readonly WorkbenchTask[]): boolean {
+  function save(update?: ListUpdate): boolean {
+    const updates = update ? [...typed, update] : typed;
+    typed = [];
+    clearTimeout(timer);
     try {
-      const tasks = update(readStored());
+      const tasks = updates.reduce((list, apply) => apply(list), readStored());
       const text = JSON.stringify(tasks);
       localStorage.setItem(key, text);
       last = { text, tasks };
       change({ tasks, loadError: '', error: '' });
       return true;
     } catch {
-      change({ error: '未能保存本次修改。请检查设备上的可用空间和存储权限。' });
+      const error = '未能保存本次修改。请检查设备上的可用空间和存储权限。';
+      change({ tasks: state.get().loadError ? [] : last.tasks, error });
       return false;
     }
+  }
+
+  const storeTyped = (): boolean => typed.length > 0 && save();
+
+  /** Fails when another window has deleted the task. */
+  function updateSelected(update: (task: WorkbenchTask) => WorkbenchTask): ListUpdate | undefined {
+    const { id } = selectedTask(state.get()) ?? {};
+    if (!id) return undefined;
+    return (tasks) => {
+      const place = tasks.findIndex((task) => task.id === id);
+      if (place < 0) throw new Error('The task is gone.');
+      return tasks.with(place, { ...update(tasks[place]!), revision: crypto.randomUUID() });
+    };
   }
 
   const goTo = (next: WorkbenchPage, opened: Partial<TaskBoardState> = {}) =>
     change({ ...nothingOpen, page: next, visit: state.get().visit + 1, ...opened });
 
+  read();
   return {
     state,
 
@@ -91,8 +116,13 @@ export function createTaskBoard(accountId: string, page: WorkbenchPage) {
         if (event.key === key || event.key === null) read();
       };
       window.addEventListener('storage', listen);
+      window.addEventListener('pagehide', storeTyped);
       read();
-      return () => window.removeEventListener('storage', listen);
+      return () => {
+        window.removeEventListener('storage', listen);
+        window.removeEventListener('pagehide', storeTyped);
+        storeTyped();
+      };
     },
 
     showPage: (next: WorkbenchPage) => goTo(next),
@@ -128,15 +158,19 @@ export function createTaskBoard(accountId: string, page: WorkbenchPage) {
       return true;
     },
 
-    /** Fails, and says so, when another window has deleted the selected task. */
     changeSelected(update: (task: WorkbenchTask) => WorkbenchTask): void {
-      const { id } = selectedTask(state.get()) ?? {};
-      if (!id) return;
-      save((tasks) => {
-        const place = tasks.findIndex((task) => task.id === id);
-        if (place < 0) throw new Error('The task is gone.');
-        return tasks.with(place, { ...update(tasks[place]!), revision: crypto.randomUUID() });
-      });
+      const changing = updateSelected(update);
+      if (changing) save(changing);
+    },
+
+    /** Shown at once and stored when the user pauses, at the latest when the board closes. */
+    typeInSelected(update: (task: WorkbenchTask) => WorkbenchTask): void {
+      const typing = updateSelected(update);
+      if (!typing) return;
+      typed.push(typing);
+      change({ tasks: typing(state.get().tasks) });
+      clearTimeout(timer);
+      timer = setTimeout(storeTyped, PAUSE_MS);
     },
 
     deleteSelected(): void {
