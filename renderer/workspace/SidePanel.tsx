@@ -84,7 +84,7 @@ function TabBody({
           views={delegationViews}
           sessionId={sessionId}
           agent={tab.agent}
-          canDraft={quote !== undefined}
+          quote={quote}
           open={workspace.openAgent}
         />
       )

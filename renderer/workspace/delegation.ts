@@ -6,21 +6,23 @@ import {
   parseDelegations,
 } from '../agent/activity/delegations.ts';
 import type { Message } from '../agent/message.ts';
-import type { TeamChoice } from '../team/expertTeams.ts';
+import type { TeamSelection } from '../team/sessionTeam.ts';
 import type { Workspace } from './workspace.ts';
 
 /** What the chat has handed to sub-agents. It stays the same object while that is nothing. */
 export const DelegationContext = createContext(NO_DELEGATIONS);
 
 /** The team that works on the chat. */
-export const TeamContext = createContext<TeamChoice | undefined>(undefined);
+export const TeamContext = createContext<TeamSelection | undefined>(undefined);
 
 export interface TeamPanelProps {
   /** The team that the chat is bound to. */
-  team?: TeamChoice | undefined;
+  team?: TeamSelection | undefined;
   sessionId: string;
   delegations: DelegationParse;
   open: (agentId: string) => void;
+  /** Puts a text into the chat's text box as a quotation. */
+  quote: ((text: string) => void) | undefined;
 }
 
 export interface SubagentPaneProps {

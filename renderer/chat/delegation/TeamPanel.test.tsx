@@ -1,10 +1,12 @@
+import { MemoryRouter } from 'react-router';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { called, noticed, returned, said } from '../../../tests/delegationMessages.ts';
 import { renderScreen } from '../../../tests/screen.tsx';
 import { accountState } from '../../account/panel/accountState.ts';
 import { parseDelegations } from '../../agent/activity/delegations.ts';
-import { expertTeams, type TeamChoice } from '../../team/expertTeams.ts';
+import { expertTeams } from '../../team/expertTeams.ts';
+import type { TeamSelection } from '../../team/sessionTeam.ts';
 import { TeamPanel } from './TeamPanel.tsx';
 
 afterEach(() => {
@@ -24,8 +26,12 @@ const delegations = parseDelegations(
 
 const signIn = (username: string) =>
   accountState.set({ ...accountState.get(), profile: username ? { username, balance: 0 } : null });
-const show = (sessionId: string, team?: TeamChoice) =>
-  renderScreen(<TeamPanel {...{ team, sessionId, delegations }} open={() => {}} />);
+const show = (sessionId: string, team?: TeamSelection) =>
+  renderScreen(
+    <MemoryRouter>
+      <TeamPanel {...{ team, sessionId, delegations }} open={() => {}} quote={undefined} />
+    </MemoryRouter>,
+  );
 const row = (name: string) => page.getByRole('button', { name: new RegExp(`^${name}`) });
 
 test('only the latest result is reviewed, and marks belong to one account', async () => {
@@ -66,9 +72,10 @@ test.each([
 test('a team shows its members, or says that it has none', async () => {
   signIn('lin');
   const [lead, ...members] = expertTeams[0]!.members;
-  await show('team', { name: '市场', lead, members });
+  const team = { account: 'lin', scope: '["lin",null]', teamId: 'marketing', name: '市场', lead };
+  await show('team', { ...team, members });
   await row('团队成员').click();
   await expect.element(page.getByText('笔记策划与种草')).toBeVisible();
-  await show('alone', { name: '市场', lead, members: [] });
+  await show('alone', { ...team, members: [] });
   await expect.element(page.getByText(/^当前仅总监可用/)).toBeVisible();
 });

@@ -1,6 +1,7 @@
 import { Users } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { DelegationJob } from '../../agent/activity/delegations.ts';
+import { atFirstUse } from '../../lib/atFirstUse.tsx';
 import { useStore } from '../../lib/store.ts';
 import { EmployeePortrait } from '../../team/EmployeePortrait.tsx';
 import type { TeamChoice } from '../../team/expertTeams.ts';
@@ -12,6 +13,11 @@ import { groupJobsByTurn, isSuperseded, summarizeRound } from './jobs.ts';
 import { teamReviewOf } from './teamReview.ts';
 import { TeamRoster } from './TeamRoster.tsx';
 import { ProgressBar } from '../../shell/ui/ProgressBar.tsx';
+
+const TeamOperations = atFirstUse(
+  async () => (await import('../../team/panel/TeamOperations.tsx')).TeamOperations,
+  <output className="text-text-secondary">正在加载团队工具…</output>,
+);
 
 function TeamHeader({ team }: { team: TeamChoice | undefined }) {
   return (
@@ -77,6 +83,7 @@ function TeamOfScope({
   sessionId,
   delegations,
   open,
+  quote,
   scope,
 }: TeamPanelProps & { scope: string }) {
   const { attempts, latest } = delegations;
@@ -90,6 +97,7 @@ function TeamOfScope({
       className="grid min-h-0 flex-1 auto-rows-max grid-cols-1 gap-3 overflow-y-auto p-4 text-sm"
     >
       <TeamHeader team={team} />
+      <TeamOperations sessionId={sessionId} teamId={team?.teamId ?? ''} quote={quote} />
       {team && <TeamRoster members={team.members} defaultOpen={rounds.length === 0} />}
       {warning && <output className="text-text-warning">{warning}</output>}
       {rounds.length === 0 && (

@@ -11,8 +11,14 @@ import { ConnectorsTab } from './ConnectorsTab.tsx';
 import { type DiscoverTabId, discoverTabs } from './discoverTabs.ts';
 import { ExpertsTab } from './ExpertsTab.tsx';
 
-/** Where what a tab shows is managed. The team manager joins here with "管理团队". */
-const managers: Readonly<Partial<Record<DiscoverTabId, { label: string; path: string }>>> = {
+interface Manager {
+  label: string;
+  path: string;
+}
+
+/** Where what a tab shows is managed. */
+const managers: Readonly<Partial<Record<DiscoverTabId, Manager>>> = {
+  experts: { label: '管理团队', path: '/apps?tab=experts' },
   skills: { label: '管理技能', path: '/skills' },
   connectors: { label: '自定义连接器', path: '/extensions' },
 };
@@ -27,6 +33,7 @@ export function AppsView() {
   const { id, label } = discoverTabs.find((tab) => tab.id === wanted) ?? discoverTabs[0];
   const query = queries[id] ?? '';
   const manager = managers[id];
+  const isManagingTeams = id === 'experts' && state?.manageTeams === true;
 
   return (
     <PageLayout>
@@ -47,17 +54,24 @@ export function AppsView() {
           ))}
         </nav>
         <div className="flex min-w-0 flex-1 basis-64 items-center justify-end gap-2">
-          <SearchField
-            className="max-w-56 min-w-0 flex-1"
-            placeholder={`搜索${label}`}
-            value={query}
-            onChange={(text) => setQueries({ ...queries, [id]: text })}
-          />
+          {!isManagingTeams && (
+            <SearchField
+              className="max-w-56 min-w-0 flex-1"
+              placeholder={`搜索${label}`}
+              value={query}
+              onChange={(text) => setQueries({ ...queries, [id]: text })}
+            />
+          )}
           {manager && (
             <Button
               size="sm"
               variant="outline"
-              onClick={() => void navigate(manager.path, { state })}
+              aria-pressed={id === 'experts' ? isManagingTeams : undefined}
+              className="aria-pressed:bg-background-tertiary"
+              onClick={() => {
+                const manageTeams = id === 'experts' && !isManagingTeams;
+                void navigate(manager.path, { state: { ...state, manageTeams } });
+              }}
             >
               {manager.label}
             </Button>

@@ -1,7 +1,8 @@
 import { ArrowRight, ChevronRight, SearchX } from 'lucide-react';
 import { useState } from 'react';
-import { useLocation } from 'react-router';
+import { useLocation, useNavigate } from 'react-router';
 import { anyMap } from '../../agent/records/zod.ts';
+import { atFirstUse } from '../../lib/atFirstUse.tsx';
 import { Badge } from '../../shell/ui/Badge.tsx';
 import { Button } from '../../shell/ui/Button.tsx';
 import { EmptyState } from '../../shell/ui/EmptyState.tsx';
@@ -16,6 +17,11 @@ import {
 import { selectExpertById, setSessionTeam } from '../../team/sessionTeam.ts';
 import { type TeamScope, useTeamScope } from '../../team/teamScope.ts';
 import { useChoicePlace } from './choicePlace.ts';
+
+const TeamManager = atFirstUse(
+  async () => (await import('../../team/manager/TeamManager.tsx')).TeamManager,
+  <output className="py-16 text-center text-text-secondary">正在读取团队…</output>,
+);
 
 function findExperts(team: ExpertTeam | undefined, query: string): readonly TeamMember[] {
   const wanted = query.trim().toLowerCase();
@@ -38,6 +44,9 @@ export function ExpertsTab({ query }: { query: string }) {
   const scope = useTeamScope();
   const { sourceSession, returnToChat } = useChoicePlace();
   const [error, setError] = useState('');
+  const navigate = useNavigate();
+  const showManager = (manageTeams: boolean) =>
+    void navigate('/apps?tab=experts', { state: { ...state, manageTeams } });
 
   function choose(put: (scope: TeamScope) => void): void {
     if (!scope) return setError('请登录并确认当前空间后重试。');
@@ -45,6 +54,31 @@ export function ExpertsTab({ query }: { query: string }) {
     returnToChat();
   }
 
+  if (state?.['manageTeams'] === true) {
+    return (
+      <div className="grid gap-3 text-sm">
+        <Button
+          size="sm"
+          variant="ghost"
+          className="-ml-2 justify-self-start px-2"
+          onClick={() => showManager(false)}
+        >
+          ← 返回专家与团队
+        </Button>
+        <ErrorLine text={error} />
+        {scope ? (
+          <TeamManager
+            key={scope.scope}
+            scope={scope}
+            teamId={team?.id}
+            onUse={(id) => choose((owner) => setSessionTeam(owner, sourceSession, id))}
+          />
+        ) : (
+          <p className="py-16 text-center text-text-secondary">请登录 Orvane 并确认当前空间。</p>
+        )}
+      </div>
+    );
+  }
   return (
     <div className="grid gap-6 text-sm">
       <ErrorLine text={error} />
@@ -73,6 +107,9 @@ export function ExpertsTab({ query }: { query: string }) {
               <span className="mr-auto text-text-secondary">{team.members[0].name}统筹</span>
               <Button size="sm" variant="outline" onClick={() => setTeamId(undefined)}>
                 显示全部
+              </Button>
+              <Button size="sm" variant="outline" onClick={() => showManager(true)}>
+                管理成员
               </Button>
               <Button
                 size="sm"

@@ -7,18 +7,23 @@ interface DelegationTabProps {
   sessionId: string;
   /** The sub-agent's session; absent for the tab of the whole team. */
   agent: string | undefined;
-  canDraft: boolean;
+  /** Absent in a chat without a text box. */
+  quote: ((text: string) => void) | undefined;
   open: (agentId: string) => void;
 }
 
-export function DelegationTab({ views, sessionId, agent, canDraft, open }: DelegationTabProps) {
+export function DelegationTab({ views, sessionId, agent, quote, open }: DelegationTabProps) {
   const delegations = use(DelegationContext);
   const team = use(TeamContext);
-  if (!agent)
-    return (
-      <views.TeamPanel team={team} sessionId={sessionId} delegations={delegations} open={open} />
-    );
+  if (!agent) return <views.TeamPanel {...{ team, sessionId, delegations, open, quote }} />;
   const job = delegations.latest.get(agent);
   if (!job) return <TabNote>当前会话中没有此子代理</TabNote>;
-  return <views.SubagentPane key={job.request} job={job} parent={sessionId} canDraft={canDraft} />;
+  return (
+    <views.SubagentPane
+      key={job.request}
+      job={job}
+      parent={sessionId}
+      canDraft={quote !== undefined}
+    />
+  );
 }

@@ -1,0 +1,75 @@
+import { useState } from 'react';
+import { useNavigate } from 'react-router';
+import { Button } from '../../shell/ui/Button.tsx';
+import { expertTeams } from '../expertTeams.ts';
+import { useTeamScope } from '../teamScope.ts';
+import { ProjectSearchBox } from './ProjectSearchBox.tsx';
+
+interface TeamOperationsProps {
+  sessionId: string;
+  /** Empty for a chat without a team. */
+  teamId: string;
+  /** Puts a text into the chat's text box as a quotation. */
+  quote: ((text: string) => void) | undefined;
+}
+
+type Box = 'knowledge';
+
+/** What the user does for a chat's team beside talking to it. */
+export function TeamOperations({ sessionId, teamId, quote }: TeamOperationsProps) {
+  const navigate = useNavigate();
+  const scope = useTeamScope();
+  const [opened, setOpened] = useState<Box>();
+  if (!scope) return null;
+  const hasTeam = expertTeams.some(({ id }) => id === teamId);
+  const boxes: { box: Box; label: string; isOffered: boolean }[] = [
+    { box: 'knowledge', label: '企业资料', isOffered: hasTeam },
+  ];
+  const open = boxes.find(({ box, isOffered }) => isOffered && box === opened)?.box;
+
+  function manageMembers(): void {
+    const state = { sourceSession: sessionId, manageTeams: true, teamId };
+    void navigate('/apps?tab=experts', { state });
+  }
+
+  return (
+    <div className="grid gap-2">
+      <div className="flex flex-wrap gap-2">
+        {hasTeam && (
+          <Button size="xs" variant="outline" onClick={manageMembers}>
+            管理成员
+          </Button>
+        )}
+        {boxes
+          .filter(({ isOffered }) => isOffered)
+          .map(({ box, label }) => (
+            <Button
+              key={box}
+              size="xs"
+              variant="outline"
+              aria-pressed={box === open}
+              className="aria-pressed:bg-background-tertiary"
+              onClick={() => setOpened(box === open ? undefined : box)}
+            >
+              {label}
+            </Button>
+          ))}
+      </div>
+      <p className="text-xs text-pretty text-text-tertiary">
+        本机执行，请保持 Orvane 开启。模型和生图按用量计费。
+      </p>
+      {open && (
+        <div className="rounded-lg border bg-background-primary p-3">
+          {open === 'knowledge' && (
+            <ProjectSearchBox
+              key={JSON.stringify([scope.scope, sessionId, teamId])}
+              scope={scope}
+              teamId={teamId}
+              quote={quote}
+            />
+          )}
+        </div>
+      )}
+    </div>
+  );
+}
