@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useNavigate } from 'react-router';
+import { atFirstUse } from '../../lib/atFirstUse.tsx';
 import { Button } from '../../shell/ui/Button.tsx';
 import { expertTeams } from '../expertTeams.ts';
 import { useTeamScope } from '../teamScope.ts';
@@ -13,7 +14,15 @@ interface TeamOperationsProps {
   quote: ((text: string) => void) | undefined;
 }
 
-type Box = 'knowledge';
+type Box = 'knowledge' | 'film';
+
+/** The director needs the documents of every role. */
+const WHOLE_CREW = 'director';
+
+const FilmLibrary = atFirstUse(
+  async () => (await import('../../film/FilmLibrary.tsx')).FilmLibrary,
+  <output className="text-text-secondary">正在读取影视资料…</output>,
+);
 
 /** What the user does for a chat's team beside talking to it. */
 export function TeamOperations({ sessionId, teamId, quote }: TeamOperationsProps) {
@@ -24,6 +33,7 @@ export function TeamOperations({ sessionId, teamId, quote }: TeamOperationsProps
   const hasTeam = expertTeams.some(({ id }) => id === teamId);
   const boxes: { box: Box; label: string; isOffered: boolean }[] = [
     { box: 'knowledge', label: '企业资料', isOffered: hasTeam },
+    { box: 'film', label: '影视库', isOffered: teamId === 'film' },
   ];
   const open = boxes.find(({ box, isOffered }) => isOffered && box === opened)?.box;
 
@@ -68,6 +78,7 @@ export function TeamOperations({ sessionId, teamId, quote }: TeamOperationsProps
               quote={quote}
             />
           )}
+          {open === 'film' && <FilmLibrary role={WHOLE_CREW} />}
         </div>
       )}
     </div>
