@@ -117,7 +117,6 @@ function TeamCard({ team, onChat, ...rosterProps }: TeamCardProps) {
             size="sm"
             variant="outline"
             aria-label={`与${lead.name}开始对话`}
-            title={roster.hired.includes(lead.id) ? undefined : `先聘用${lead.name}`}
             disabled={!roster.hired.includes(lead.id)}
             onClick={() => onChat(lead.id)}
           >
