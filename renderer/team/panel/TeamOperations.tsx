@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useNavigate } from 'react-router';
 import { atFirstUse } from '../../lib/atFirstUse.tsx';
 import { Button } from '../../shell/ui/Button.tsx';
+import { TaskCenterButtons } from '../board/TaskCenterButtons.tsx';
 import { expertTeams } from '../expertTeams.ts';
 import { useTeamScope } from '../teamScope.ts';
 import { ProjectSearchBox } from './ProjectSearchBox.tsx';
@@ -14,7 +15,7 @@ interface TeamOperationsProps {
   quote: ((text: string) => void) | undefined;
 }
 
-type Box = 'knowledge' | 'film';
+type Box = 'knowledge' | 'film' | 'tasks';
 
 /** The director needs the documents of every role. */
 const WHOLE_CREW = 'director';
@@ -34,6 +35,7 @@ export function TeamOperations({ sessionId, teamId, quote }: TeamOperationsProps
   const boxes: { box: Box; label: string; isOffered: boolean }[] = [
     { box: 'knowledge', label: '企业资料', isOffered: hasTeam },
     { box: 'film', label: '影视库', isOffered: teamId === 'film' },
+    { box: 'tasks', label: '任务中心', isOffered: true },
   ];
   const open = boxes.find(({ box, isOffered }) => isOffered && box === opened)?.box;
 
@@ -77,6 +79,14 @@ export function TeamOperations({ sessionId, teamId, quote }: TeamOperationsProps
               teamId={teamId}
               quote={quote}
             />
+          )}
+          {open === 'tasks' && (
+            <div className="flex flex-wrap gap-2 [&>div]:contents">
+              <Button size="sm" variant="outline" onClick={() => void navigate('/schedules')}>
+                定时计划
+              </Button>
+              <TaskCenterButtons history quote={quote} />
+            </div>
           )}
           {open === 'film' && <FilmLibrary role={WHOLE_CREW} />}
         </div>
