@@ -20,7 +20,7 @@ import {
   type MessageImage,
 } from '../agent/message.ts';
 import { isBusy } from '../agent/conversation/promptAttempts.ts';
-import { isAsk } from '../agent/decisions/accessMode.ts';
+import { isAsk } from '../agent/decisions/askOnly.ts';
 import { buildMessageContext } from '../composer/sending/messageContext.ts';
 import { keptQueue } from '../composer/sending/sendQueue.ts';
 import {

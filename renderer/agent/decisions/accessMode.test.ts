@@ -1,15 +1,11 @@
 import { bridge } from '../../../tests/window.ts';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startAgentServer, type TestAgentServer } from '../../../tests/agentServer.ts';
-import {
-  REVIEW,
-  applyComposerAccess,
-  currentPolicy,
-  isAsk,
-  verifyComposerAccess,
-} from './accessMode.ts';
+import { REVIEW, applyComposerAccess, currentPolicy, verifyComposerAccess } from './accessMode.ts';
+import { isAsk } from './askOnly.ts';
 import { acpChatController } from '../conversation/chatController.ts';
 import { acpChatSessionActions, acpChatSessionStore } from '../conversation/chatSessionStore.ts';
+import { acpForkSession } from '../session/sessions.ts';
 import { addConfigExtension, getSessionExtensions } from '../extensions/extensions.ts';
 import type { ExtensionConfig } from '../extensions/extensions.ts';
 import { listTools, setToolPermissions } from '../extensions/tools.ts';
@@ -52,6 +48,17 @@ test('questions only leaves no tool, and leaving it brings the extensions back',
     ask: false,
     approval: 'smart_approve',
   });
+});
+
+test('a copy of a chat for questions only is one as well, and gets its extensions back', async () => {
+  const session = await acpChatController.createSession(server.workingDir, undefined, {});
+  const before = await extensionNames(session.id);
+  await applyComposerAccess(session, { ask: true, approval: 'approve' });
+  const id = await acpForkSession(session.id);
+  await acpChatController.loadSession(id);
+  expect([isAsk(id), await extensionNames(id)]).toEqual([true, []]);
+  await applyComposerAccess(acpChatSessionStore.getSnapshot(id)!.session!, REVIEW);
+  expect([isAsk(id), isAsk(session.id), await extensionNames(id)]).toEqual([false, true, before]);
 });
 
 test('full access is refused while a tool must be asked about, and falls back to review', async () => {

@@ -10,6 +10,7 @@ import {
   removeSessionExtension,
 } from '../extensions/extensions.ts';
 import { isBusy } from '../conversation/promptAttempts.ts';
+import { extensionsGivenUp, isAsk, markAsk, unmarkAsk } from './askOnly.ts';
 import type { Session, SessionMode } from '../session/sessions.ts';
 import { listTools } from '../extensions/tools.ts';
 
@@ -27,14 +28,6 @@ const switching = new Set<string>();
 const fullAccess = new Set<string>();
 /** Sessions whose last switch failed so badly that nobody knows their mode. */
 const unverified = new Set<string>();
-/** Fingerprints of the extensions that ask-only sessions gave up, to bring them back. */
-const removedExtensions = new Map<string, Set<string>>();
-
-const askMarker = (sessionId: string) => `orvane.ask.${sessionId}`;
-
-export function isAsk(sessionId: string): boolean {
-  return removedExtensions.has(sessionId) || localStorage.getItem(askMarker(sessionId)) === '1';
-}
 
 export function currentPolicy(sessionId?: string, mode?: string | null): ComposerAccessPolicy {
   if (sessionId && isAsk(sessionId)) return { ask: true, approval: 'approve' };
@@ -146,17 +139,15 @@ async function enterAskOnly(
   const fingerprints = await Promise.all(
     [...extensions, ...extraExtensions].map(extensionFingerprint),
   );
-  const known = removedExtensions.get(sessionId) ?? [];
-  removedExtensions.set(sessionId, new Set([...known, ...fingerprints]));
-  localStorage.setItem(askMarker(sessionId), '1');
+  markAsk(sessionId, fingerprints);
   for (const { extensionKey } of extensions) await removeSessionExtension(sessionId, extensionKey);
   await verifyNoExtensions(sessionId);
 }
 
 /** Brings back the extensions that are still configured as they were. */
 async function leaveAskOnly(sessionId: string): Promise<void> {
-  const fingerprints = removedExtensions.get(sessionId);
-  if (fingerprints) {
+  const fingerprints = extensionsGivenUp(sessionId);
+  if (fingerprints.size > 0) {
     const names = new Set((await getSessionExtensions(sessionId)).map(({ name }) => name));
     for (const extension of (await getConfiguredExtensions()).extensions) {
       if (names.has(extension.name)) continue;
@@ -165,8 +156,7 @@ async function leaveAskOnly(sessionId: string): Promise<void> {
       names.add(extension.name);
     }
   }
-  localStorage.removeItem(askMarker(sessionId));
-  removedExtensions.delete(sessionId);
+  unmarkAsk(sessionId);
 }
 
 async function extensionFingerprint(extension: ExtensionConfig): Promise<string> {

@@ -4,7 +4,7 @@ import type {
   RequestPermissionResponse,
 } from '@agentclientprotocol/sdk';
 import { createStore } from '../../lib/store.ts';
-import { isAsk } from './accessMode.ts';
+import { isAsk } from './askOnly.ts';
 import { isAppCall, isObject, readToolCallNames } from '../agentMeta.ts';
 import {
   acpChatSessionActions,

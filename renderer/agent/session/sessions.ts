@@ -1,4 +1,5 @@
 import { getAcpClient } from '../connection/acpConnection.ts';
+import { copyAskMark } from '../decisions/askOnly.ts';
 import type { NimbrelExtension } from '../records/extensions.ts';
 import { extensionLoadResult } from '../records/extensions.ts';
 import { recipe } from '../records/recipes.ts';
@@ -251,6 +252,7 @@ export async function acpForkSession(
     cwd,
     ...(conversationBefore !== undefined && { _meta: { conversationBefore } }),
   });
+  copyAskMark(sessionId, answer.sessionId);
   return answer.sessionId;
 }
 

@@ -6,7 +6,8 @@ import {
   acpChatSessionActions,
   acpChatSessionStore,
 } from '../../agent/conversation/chatSessionStore.ts';
-import { isAsk, verifyComposerAccess } from '../../agent/decisions/accessMode.ts';
+import { verifyComposerAccess } from '../../agent/decisions/accessMode.ts';
+import { isAsk } from '../../agent/decisions/askOnly.ts';
 import { handlePermissionRequest } from '../../agent/decisions/permissions.ts';
 import { listTools } from '../../agent/extensions/tools.ts';
 import type { TeamMember } from '../expertTeams.ts';
