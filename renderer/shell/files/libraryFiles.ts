@@ -28,8 +28,8 @@ const libraryMimeTypes: Readonly<Record<string, string>> = {
   pptx: 'application/vnd.openxmlformats-officedocument.presentationml.presentation',
 };
 
-/** Their answers name no team. */
-const answersWithoutTeam = new Set(['download', 'openOffice']);
+/** All others answer the library as it is afterwards. */
+const answersWithoutSnapshot = new Set(['download', 'openOffice']);
 
 async function libraryRequest<Result = LibrarySnapshot>(
   target: LibraryTarget,
@@ -40,12 +40,13 @@ async function libraryRequest<Result = LibrarySnapshot>(
     typeof target === 'string' ? { username: target, teamId: undefined } : target;
   const parameters = teamId === undefined ? payload : { ...payload, teamId };
   const result = await createWorkbenchRequester(username, 'library')(operation, parameters);
-  if (!result) throw new Error('云资料库暂时不可用');
-  const isForeign =
-    teamId !== undefined &&
-    !answersWithoutTeam.has(operation) &&
-    (result as LibrarySnapshot).teamId !== teamId;
-  if (isForeign) throw new Error('团队空间已变化，请重新打开资料库。');
+  const snapshot = answersWithoutSnapshot.has(operation) ? null : (result as LibrarySnapshot);
+  if (!result || (snapshot && !Array.isArray(snapshot.files))) {
+    throw new Error('云资料库暂时不可用');
+  }
+  if (snapshot && teamId !== undefined && snapshot.teamId !== teamId) {
+    throw new Error('团队空间已变化，请重新打开资料库。');
+  }
   return result as Result;
 }
 

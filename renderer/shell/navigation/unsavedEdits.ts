@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { createStore, useStore } from '../../lib/store.ts';
+import { confirmDiscarding } from '../dialogs/messageBox.ts';
 
 /**
  * The chats with a file that is changed or being saved, by their sessions, and the editors of other
@@ -38,4 +39,9 @@ export function useLibraryEdits(hasEdits: boolean): void {
     noteUnsavedEdits(LIBRARY, hasEdits);
     return () => noteUnsavedEdits(LIBRARY, false);
   }, [hasEdits]);
+}
+
+/** Calls `close` unless the user wants to go on with what was typed. */
+export async function closeLibraryForm(close: () => void): Promise<void> {
+  if (!hasUnsavedEdits(LIBRARY) || (await confirmDiscarding())) close();
 }

@@ -1,5 +1,6 @@
 import { useRef } from 'react';
 import { useStore } from '../../lib/store.ts';
+import { closeLibraryForm } from '../../shell/navigation/unsavedEdits.ts';
 import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Field } from '../../shell/ui/Field.tsx';
@@ -38,7 +39,7 @@ export function KnowledgeDialogs({ screen, onStartReport }: KnowledgeDialogsProp
       description="CSV 和 XLSX 在本机提取。预览经确认后，可保存至当前企业项目或用于起草分析。"
       holdsInput
       className="sm:max-w-2xl"
-      onClose={screen.closeDialog}
+      onClose={() => void closeLibraryForm(screen.closeDialog)}
     >
       <ReportImportPanel
         key={placeOf(state)}

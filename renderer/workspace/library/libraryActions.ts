@@ -84,7 +84,7 @@ async function uploadLibraryFiles(library: Library, files: readonly File[]): Pro
   }
   noteUnsavedEdits(holder, false);
   if (failures.length < files.length) library.showFolder(folderId);
-  library.report(failures.join('，'));
+  library.report(failures.join('，').replaceAll('。，', '，'));
 }
 
 export const upload = (library: Library, files: readonly File[]): Promise<void> =>

@@ -7,8 +7,7 @@ import {
   readEnterpriseDocumentText,
 } from '../../../../shared/enterprise.ts';
 import { DialogFrame } from '../../../shell/ui/DialogFrame.tsx';
-import { confirmDiscarding } from '../../../shell/dialogs/messageBox.ts';
-import { useLibraryEdits } from '../../../shell/navigation/unsavedEdits.ts';
+import { closeLibraryForm, useLibraryEdits } from '../../../shell/navigation/unsavedEdits.ts';
 import { Button } from '../../../shell/ui/Button.tsx';
 import { Field } from '../../../shell/ui/Field.tsx';
 import { Input } from '../../../shell/ui/Input.tsx';
@@ -104,17 +103,13 @@ export function DocumentDetailDialog({
     }
   }
 
-  async function close(): Promise<void> {
-    if (!isChanged || (await confirmDiscarding())) onClose();
-  }
-
   return (
     <DialogFrame
       title={isEditing ? '编辑资料' : document.title}
       busy={isSaving}
       holdsInput={isChanged}
       className="sm:max-w-2xl"
-      onClose={() => void close()}
+      onClose={() => void closeLibraryForm(onClose)}
     >
       <dl className="grid grid-cols-[auto_1fr] gap-x-3 gap-y-0.5 text-xs wrap-anywhere">
         <Fact name="项目" value={location} />

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { cutText } from '../../../../shared/cutText.ts';
 import { knowledgeTextLimit, readEnterpriseListing } from '../../../../shared/enterprise.ts';
 import { coreErrorText } from '../../../agent/bridge.ts';
-import { useLibraryEdits } from '../../../shell/navigation/unsavedEdits.ts';
+import { closeLibraryForm, useLibraryEdits } from '../../../shell/navigation/unsavedEdits.ts';
 import { Field } from '../../../shell/ui/Field.tsx';
 import { LongTextField } from '../../../shell/ui/LongTextField.tsx';
 import { Select } from '../../../shell/ui/Select.tsx';
@@ -109,7 +109,7 @@ export function EnterpriseImportDialog({
       submitLabel={isImporting ? '正在导入…' : '确认导入'}
       canSubmit={target !== undefined && text.trim() !== '' && !isTooLong}
       submit={() => target && void importText(target)}
-      close={close}
+      close={() => void closeLibraryForm(close)}
     >
       {!targets && !error && (
         <output className="flex items-center gap-2 py-6 text-text-secondary">

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useStore } from '../../../lib/store.ts';
-import { useLibraryEdits } from '../../../shell/navigation/unsavedEdits.ts';
+import { closeLibraryForm, useLibraryEdits } from '../../../shell/navigation/unsavedEdits.ts';
 import { Field } from '../../../shell/ui/Field.tsx';
 import { Input } from '../../../shell/ui/Input.tsx';
 import { LongTextField } from '../../../shell/ui/LongTextField.tsx';
@@ -54,7 +54,7 @@ export function LibraryCreateDialog({ library, kind }: LibraryCreateDialogProps)
       submitLabel={opensEditor ? '创建并编辑' : '保存到云端'}
       canSubmit={name.trim() !== '' && !isTooLong && (!isLink || content.trim() !== '')}
       submit={submit}
-      close={library.closeDialog}
+      close={() => void closeLibraryForm(library.closeDialog)}
     >
       <Field label="文件名">
         <span className="flex items-center gap-2">
