@@ -131,7 +131,8 @@ async function edit(args: JsonRecord, access: EnterpriseAccess) {
   const before = checkText(args['old_text'], '请提供文档中需要替换的原文。');
   const after = checkText(args['new_text'], '新正文片段过长或无效。', true);
   const text = replaceOnce(document.text, before, after);
-  const place = [team, name, title].join(' / ');
+  // In one line: a title with others could pass for the texts below it.
+  const place = [team, name, title].join(' / ').replaceAll(/\s+/g, ' ');
   const detail = [place, `替换前\n${shorten(before)}`, `替换后\n${shorten(after)}`].join('\n\n');
   if (!(await access.confirm(detail))) throw new Error('用户取消保存。');
   await access.request('edit', { projectId, documentId, title, source, revision, text });
