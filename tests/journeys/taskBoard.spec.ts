@@ -1,3 +1,5 @@
+import { globSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
 import { type Application, compose, send, signIn, startApplication } from './application.ts';
 import { shownChat } from './workspaceChat.ts';
@@ -54,6 +56,16 @@ test('a task goes from its creation through a return to publication, and into th
   await expect(seenElsewhere).toHaveText(['上新营销总监 · 已手工发布']);
   await expect(field(page, '草稿')).not.toBeEditable();
 
+  await press(page, '任务统筹');
+  await press(page, '导出本周草稿');
+  const readDrafts = () => {
+    const [file] = globSync(join(application.folder, 'Downloads/Orvane 草稿 *.md'));
+    return file && readFileSync(file, 'utf8');
+  };
+  const drafts = '# 本周草稿\n\n## 上新\n\n营销总监 · 已手工发布 · 待排期\n\n第一稿\n';
+  await expect.poll(readDrafts).toBe(drafts);
+
+  await press(page, '查看交付');
   await press(page, '交给聊天助手');
   await expect(page.getByRole('dialog')).toBeHidden();
   await expect(textBox(page)).toHaveValue(

@@ -1,14 +1,17 @@
 import { CircleAlert } from 'lucide-react';
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent, useMemo, useState } from 'react';
 import { type AccountProfile, ownerIdOf } from '../../../shared/account.ts';
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { useLoaded } from '../../lib/useLoaded.ts';
+import { isBrowserController } from '../../settings/extensions/browsers/browserControllers.ts';
+import { useConfig } from '../../shell/config/ConfigContext.tsx';
 import { Button } from '../../shell/ui/Button.tsx';
 import { EmptyState } from '../../shell/ui/EmptyState.tsx';
+import { createWorkbenchRequester } from '../../shell/workbenchRequest.ts';
 import { EmployeeWorkbench } from './EmployeeWorkbench.tsx';
 import type { WorkbenchPage } from './pages.ts';
-import { PublishingPage } from './PublishingPage.tsx';
+import { PublishingDesk } from './publishingDesk.ts';
 import { ReadingNote } from './ReadingNote.tsx';
 
 /** Nobody for a signed-out user. What the former workbench kept is in this storage afterwards. */
@@ -30,6 +33,11 @@ interface EmployeeAppProps {
 export function EmployeeApp({ page, close, quote }: EmployeeAppProps) {
   const [attempt, setAttempt] = useState(0);
   const { value: profile, hasFailed } = useLoaded(attempt, openAccount);
+  const username = profile?.username ?? '';
+  const request = useMemo(() => createWorkbenchRequester(username), [username]);
+  const browserReady = useConfig().extensionsList.some(
+    ({ name, enabled }) => enabled && isBrowserController(name),
+  );
   const leave = useEffectEvent(close);
   // Another account or another enterprise may pay from now on.
   useEffect(() => listenAppEvent(appEvents.BILLING_CHANGED, () => leave()), []);
@@ -52,7 +60,7 @@ export function EmployeeApp({ page, close, quote }: EmployeeAppProps) {
 
   async function handOver(text: string): Promise<void> {
     if (quote) quote(text);
-    else await desktopBridge.orvaneWorkbenchDraft(profile!.username, text);
+    else await desktopBridge.orvaneWorkbenchDraft(username, text);
     close();
   }
   const accountId = ownerIdOf(profile);
@@ -62,7 +70,16 @@ export function EmployeeApp({ page, close, quote }: EmployeeAppProps) {
       taskPanel={page}
       accountId={accountId}
       onStart={handOver}
-      publishing={<PublishingPage />}
+      publishing={
+        PublishingDesk && (
+          <PublishingDesk
+            accountId={accountId}
+            request={request}
+            browserReady={browserReady}
+            onStartBrowser={handOver}
+          />
+        )
+      }
     />
   );
 }

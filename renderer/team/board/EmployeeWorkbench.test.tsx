@@ -105,3 +105,63 @@ test('a task that no chat takes, or that is too long for one, stays open with th
   await expect.element(page.getByRole('alert')).toHaveTextContent('未能打开聊天助手，请重试。');
   await expect.element(button('交给聊天助手')).toBeEnabled();
 });
+
+test.each([
+  ['?*', '__.json'],
+  [`a/b${'字'.repeat(76)}😀😀`, `a_b${'字'.repeat(76)}.json`],
+])('the file of the task %s is named %s', async (title, name) => {
+  await openBoard([task('a', title)]);
+  await page.getByRole('listitem').getByRole('button').click();
+  const names: string[] = [];
+  vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(function (this: HTMLElement) {
+    names.push(this.getAttribute('download') ?? '');
+  });
+  await button('导出任务 JSON').click();
+  expect(names).toEqual([name]);
+});
+
+test('each role shows its open task or takes a new one, and what it has delivered', async () => {
+  const versions = [{ id: 'v', at: '', text: '', points: 1.23456 }];
+  await openBoard([
+    { ...task('a', '旧推文'), status: 'published', versions },
+    { ...task('b', '分镜'), role: 'storyboard' },
+  ]);
+  await button('执行分工').click();
+  const row = (name: string) => page.getByRole('row', { name });
+  await expect.element(row('公众号编辑').getByRole('button')).toHaveTextContent('分配任务');
+  await expect.element(row('分镜师')).toHaveTextContent(/核对镜头时长、轴线与连戏分镜$/);
+  await expect.element(row('营销总监')).toHaveTextContent('确定推广目标、主推选题和花费上限');
+  await button('运营复盘').click();
+  await expect.element(row('公众号编辑')).toHaveTextContent('公众号编辑1111.2346旧推文');
+  expect(page.getByRole('row').elements()).toHaveLength(3);
+  await button('旧推文').click();
+  await expect.element(titleField()).toHaveAttribute('readonly');
+});
+
+test('a budget is checked, kept for its week and cleared; a refused write is told', async () => {
+  const versions = [{ id: 'v', at: new Date().toISOString(), text: '', points: 12.5 }];
+  await openBoard([{ ...task('a', '周报'), versions }]);
+  await button('任务统筹').click();
+  const panel = page.getByRole('region', { name: '积分预算' });
+  const setBudget = async (budget: string) => {
+    if (panel.getByRole('textbox').elements().length === 0) await button(/预算$/).click();
+    await panel.getByRole('textbox').fill(budget);
+    await userEvent.keyboard('{Enter}');
+  };
+  await setBudget('-1');
+  await expect.element(panel.getByRole('alert')).toHaveTextContent('请输入 0–1,000,000 积分');
+  await setBudget('10');
+  await expect.element(panel).toHaveTextContent(/已用 12.5 \/ 10 积分.*超出预算 2.5 积分/);
+  await button('任务管理').click();
+  await button('任务统筹').click();
+  await expect.element(panel).toHaveTextContent('超出预算 2.5 积分');
+  const refuse = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError');
+  });
+  await setBudget('20');
+  await expect.element(panel.getByRole('alert')).toHaveTextContent('本机暂时无法保存预算。');
+  refuse.mockRestore();
+  await setBudget('0');
+  await expect.element(panel).toHaveTextContent('尚未设置本周预算');
+  expect(Object.keys(localStorage)).toEqual([key]);
+});

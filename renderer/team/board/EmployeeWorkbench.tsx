@@ -16,6 +16,7 @@ interface EmployeeWorkbenchProps {
   accountId: string;
   /** Hands a text to a chat; fails when the chat did not take it. */
   onStart: (text: string) => Promise<void>;
+  /** The page on which approved tasks are published. Without it that page is not offered. */
   publishing: ReactNode;
 }
 
@@ -40,6 +41,7 @@ function AccountWorkbench({ taskPanel, accountId, onStart, publishing }: Employe
   useEffect(() => board.follow(), [board]);
   const state = useStore(board.state);
   const section = useFocusKeptInside();
+  const offered = publishing ? pages : pages.filter(([id]) => id !== 'publishing');
   return (
     <section
       ref={section}
@@ -48,7 +50,7 @@ function AccountWorkbench({ taskPanel, accountId, onStart, publishing }: Employe
       className="flex min-h-0 flex-1 flex-col outline-none focus-visible:shadow-none"
     >
       <nav aria-label="任务工具" className="flex gap-5 overflow-x-auto border-b px-5">
-        {pages.map(([id, title]) => (
+        {offered.map(([id, title]) => (
           <PageTab
             key={id}
             isCurrent={id === state.page}

@@ -3,6 +3,7 @@ import { atFirstUse } from '../../lib/atFirstUse.tsx';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Drawer } from '../../shell/ui/Drawer.tsx';
 import type { WorkbenchPage } from './pages.ts';
+import { PublishingDesk } from './publishingDesk.ts';
 import { ReadingNote } from './ReadingNote.tsx';
 
 const EmployeeApp = atFirstUse(
@@ -34,7 +35,9 @@ export function TaskCenterButtons({ quote, history = false }: TaskCenterButtonsP
   return (
     <div className="flex flex-wrap gap-2">
       {taskCenterPages
-        .filter((entry) => history || entry.page !== 'manage')
+        .filter(({ page }) =>
+          page === 'manage' ? history : page !== 'publishing' || PublishingDesk,
+        )
         .map((entry) => (
           <Button
             key={entry.page}
