@@ -374,7 +374,7 @@ export function ChatComposer({
             {team && <TeamChip team={team} remove={removing(choice.dropTeam)} />}
             <span className="min-w-0 flex-1" />
             {model.provider && model.model && !belongsToCloud(model.provider) && (
-              <span className="hidden @[504px]:block">
+              <span className="hidden shrink-0 @[504px]:block">
                 <CostTracker
                   inputTokens={snapshot?.tokenState.accumulatedInputTokens}
                   outputTokens={snapshot?.tokenState.accumulatedOutputTokens}
