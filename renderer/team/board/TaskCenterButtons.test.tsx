@@ -1,0 +1,56 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { bridge, renderScreen } from '../../../tests/screen.tsx';
+import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
+import { TaskCenterButtons } from './TaskCenterButtons.tsx';
+
+vi.mock('../../shell/config/ConfigContext.tsx', () => ({
+  useConfig: () => ({ extensionsList: [] }),
+}));
+
+const profile = { username: 'lin', storageId: 'u1', balance: 0 };
+const button = (name: string) => page.getByRole('button', { name });
+const board = page.getByRole('region', { name: '运营工具' });
+
+beforeEach(() => {
+  localStorage.clear();
+  bridge.orvaneGetProfile = async () => profile;
+  bridge.orvaneMigrateWorkbench = async () => {};
+});
+
+test('the drawer says why it cannot open, and tries again', async () => {
+  bridge.orvaneGetProfile = vi.fn().mockResolvedValueOnce(null).mockResolvedValue(profile);
+  bridge.orvaneMigrateWorkbench = vi.fn().mockRejectedValueOnce(new Error()).mockResolvedValue({});
+  await renderScreen(<TaskCenterButtons />);
+  await expect.element(button('全部历史任务')).not.toBeInTheDocument();
+  await button('内容审核').click();
+  await expect.element(page.getByText('请先登录 Orvane。')).toBeVisible();
+  await button('重试').click();
+  await expect.element(page.getByText('暂时无法读取本机任务，原有记录已保留。')).toBeVisible();
+  await button('重试').click();
+  await expect.element(board).toBeVisible();
+  sendAppEvent(appEvents.BILLING_CHANGED);
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+});
+
+test('a task that a new chat takes late does not close the drawer opened since', async () => {
+  const task = { id: 'a', title: '周报', brief: '', role: 'wechat', status: 'review', draft: '' };
+  const stored = JSON.stringify([{ ...task, review: '', scheduled: '' }]);
+  localStorage.setItem('orvane:employee-workbench:v1:u1', stored);
+  const taken = Promise.withResolvers<void>();
+  const draft = vi.fn(() => taken.promise);
+  bridge.orvaneWorkbenchDraft = draft;
+  await renderScreen(<TaskCenterButtons />);
+  await button('内容审核').click();
+  await board.getByRole('listitem').getByRole('button').click();
+  await button('交给聊天助手').click();
+  await expect.element(button('交给聊天助手')).toBeDisabled();
+  expect(draft).toHaveBeenCalledWith('lin', expect.stringContaining('"标题": "周报"'));
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  await button('运营复盘').click();
+  await expect.element(board).toBeVisible();
+  taken.resolve();
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  await expect.element(board).toBeVisible();
+});
