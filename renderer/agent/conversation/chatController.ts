@@ -16,6 +16,7 @@ import { cancelSessionElicitations } from '../decisions/elicitations.ts';
 import {
   createUserMessage,
   getPendingConfirmationIds,
+  getTextAndImages,
   nowInSeconds,
   type Message,
   type MessageImage,
@@ -68,13 +69,16 @@ export function serveKnowledgeRequests(match: MatchKnowledgeRequest): void {
   matchKnowledgeRequest = match;
 }
 
-let spellOutReferences = async (text: string): Promise<string> => text;
+/** `earlier` is what the model has read in this chat before: the recipe and the user's messages. */
+type SpellOut = (text: string, earlier: readonly string[]) => Promise<string>;
+
+let spellOutReferences: SpellOut = async (text) => text;
 
 /**
  * Says who puts the texts in place of the short references that only the maker's cloud can read.
  * Whoever fails holds the message back.
  */
-export function serveCloudReferences(spellOut: (text: string) => Promise<string>): void {
+export function serveCloudReferences(spellOut: SpellOut): void {
   spellOutReferences = spellOut;
 }
 
@@ -100,8 +104,9 @@ export async function sendSteer(
 ): Promise<{ runId: string; messageId: string }> {
   await verifyComposerAccess(sessionId);
   const { nimbrel } = await getAcpClient();
-  const provider = acpChatSessionStore.getSnapshot(sessionId)?.session?.provider_name;
-  const prompt = toPromptContent(await makeReadable(message, provider));
+  const prompt = toPromptContent(
+    await makeReadable(message, acpChatSessionStore.getSnapshot(sessionId)),
+  );
   return nimbrel.sessionSteer_unstable({ sessionId, expectedRunId, prompt });
 }
 
@@ -202,7 +207,7 @@ async function runAttempt(
     await refreshCloudModelContext(sessionId, provider);
     assertCurrent();
     const _meta = { messageId: message.id };
-    const readable = await makeReadable(message, provider);
+    const readable = await makeReadable(message, latestSnapshot(sessionId, callbacks));
     assertCurrent();
     if (readable !== message) showCompleted(sessionId, readable);
     const prompt = toPromptContent(await addKnowledge(sessionId, readable, isCurrent));
@@ -224,15 +229,22 @@ async function runAttempt(
   }
 }
 
-/** The message as the model of `provider` understands it. */
+/** The message as the chat's model understands it. */
 async function makeReadable(
   message: Message,
-  provider: string | null | undefined,
+  snapshot: AcpChatSessionSnapshot | undefined,
 ): Promise<Message> {
+  const { session, messages = [] } = snapshot ?? {};
   const index = message.content.findIndex((part) => part.type === 'text');
   const part = message.content[index];
-  if (part?.type !== 'text' || isCloudProvider(provider ?? '')) return message;
-  const text = await spellOutReferences(part.text);
+  if (part?.type !== 'text' || isCloudProvider(session?.provider_name ?? '')) return message;
+  const earlier = messages
+    .filter(({ id, role }) => role === 'user' && id !== message.id)
+    .map((sent) => getTextAndImages(sent).textContent);
+  const text = await spellOutReferences(part.text, [
+    session?.recipe?.instructions ?? '',
+    ...earlier,
+  ]);
   if (text === part.text) return message;
   return { ...message, content: message.content.with(index, { ...part, text }) };
 }

@@ -7,7 +7,7 @@ import type { KnowledgeBindingTarget } from '../../team/knowledge/knowledgeBindi
 import type { Draft } from '../input/drafts.ts';
 import { keptFiles } from '../attachments/droppedFiles.ts';
 import { InputHistory } from '../input/inputHistory.ts';
-import { spellOutCloudSkills } from '../skills/catalogInstructions.ts';
+import { spellOutCloudTexts } from '../skills/catalogInstructions.ts';
 import { matchInterruption } from './interruptions.ts';
 import {
   areAttachmentsReady,
@@ -23,7 +23,7 @@ import { type ComposerSelection, withoutTools } from './selections.ts';
 import { keptQueue } from './sendQueue.ts';
 
 // Until a message leaves, another model may have taken the place of the cloud's.
-serveCloudReferences(spellOutCloudSkills);
+serveCloudReferences(spellOutCloudTexts);
 
 export interface SendingHost {
   /** Null for a chat that the first message creates. */

@@ -8,7 +8,8 @@ import {
   resolveAppEntry,
   resolveAppSkills,
 } from './appInstructions.ts';
-import type { PromptSkillEntry } from './catalogInstructions.ts';
+import { appendContextSection, splitContextSection } from '../../team/messageSections.ts';
+import { type PromptSkillEntry, spellOutCloudTexts } from './catalogInstructions.ts';
 
 const app: AppEntry = {
   id: 'writer',
@@ -55,6 +56,23 @@ bridge.orvaneGetSkillCatalog = async (ids) =>
 beforeEach(() => {
   cloud.apps = [app];
   cloud.skills = [{ ...unread, instructions: 'Sum' }];
+});
+
+test('a model that takes over from the cloud is told once what the chat refers to', async () => {
+  const earlier = [
+    '【云端应用·writer@2】',
+    '写\n\n【技能 · 周报】\n【云端技能·weekly-report@3】',
+    '【云端技能·gone@1】',
+  ];
+  const request = `检索请求 ${crypto.randomUUID()}`;
+  const sent = await spellOutCloudTexts(appendContextSection('继续', `团队\n${request}`), earlier);
+  const texts =
+    '【云端应用·writer@2】的正文：\nWrite well.\n\n【云端技能·weekly-report@3】的正文：\nSum';
+  expect(splitContextSection(sent)).toEqual({
+    content: '继续',
+    context: `团队\n${texts}\n${request}`,
+  });
+  expect(await spellOutCloudTexts('再来', [...earlier, sent])).toBe('再来');
 });
 
 test.each([

@@ -81,6 +81,15 @@ export function matchKnowledgeRequest(text: string, sessionId: string): Knowledg
   };
 }
 
+/** Adds to the context of a message, in which the request or what was found stays last. */
+export function addContext(text: string, more: string): string {
+  const { content, context } = splitContextSection(text);
+  const found = context.lastIndexOf(RECORD_NOTE);
+  const start = REQUEST_LINE.exec(context)?.index ?? (found < 0 ? context.length : found);
+  const parts = [context.slice(0, start).trimEnd(), more, context.slice(start).trimStart()];
+  return appendContextSection(content, parts.filter(Boolean).join('\n'));
+}
+
 /** Nothing in the record can close the section that it stands in. */
 function describe(record: KnowledgeLookupRecord): string {
   const json = JSON.stringify(record).replaceAll('<', '\\u003c').replaceAll('>', '\\u003e');
