@@ -12,7 +12,7 @@ const MOST_HITS = 3;
 const TITLE_WEIGHT = 4;
 const OWN_ROLE_WEIGHT = 1.5;
 /** Documents far behind the best one only share some common word with the question. */
-const LEAST_SHARE = 0.4;
+const LEAST_SHARE = 0.25;
 
 /** Each Latin word, and of Chinese text, which has no blanks, each two neighbours. */
 function termsOf(query: string): string[] {

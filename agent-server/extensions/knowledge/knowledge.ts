@@ -102,6 +102,7 @@ const dramaResearch = ownTool({
       .describe('The question you work on, in the language of the user'),
   }),
   readOnly: true,
+  onlySpeaks: true,
   async run({ role, query }) {
     const { default: documents } = await import('./filmDocuments.ts');
     return success(text(JSON.stringify({ hits: researchFilm(documents, query, role) })));
