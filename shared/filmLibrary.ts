@@ -70,7 +70,7 @@ export const filmSources: readonly FilmSource[] = [
   {
     folder: '1',
     repo: 'orvane/short-drama',
-    revision: '0000000000000000000000000000000000000000',
+    revision: '1e8692b24edcda93a684e7e3807faf1415498c3c',
     documents: [
       ['example/episode-03/storyboard.md', '示例集分镜：第十三声', 'storyboard', 'director'],
       ['example/episode-03/script.md', '示例集剧本：第十三声', 'screenwriter', 'showrunner'],
@@ -149,7 +149,7 @@ export const filmSources: readonly FilmSource[] = [
   {
     folder: '2',
     repo: 'orvane/novel-to-drama',
-    revision: '0000000000000000000000000000000000000000',
+    revision: '62f75da1fde929636038144f11daecda76d85a78',
     documents: [
       ['pass-1/roster.md', '第一遍：人物名册', 'adaptation', 'character'],
       ['pass-1/relations.md', '第一遍：人物关系表', 'character'],
@@ -175,7 +175,7 @@ export const filmSources: readonly FilmSource[] = [
   {
     folder: '3',
     repo: 'orvane/production-agreements',
-    revision: '0000000000000000000000000000000000000000',
+    revision: '20d2b97a8cbd9c50853d19c6951e89d82b2bbce5',
     documents: [
       ['agreements/scope-and-decisions.md', '创作范围与用户决定', 'director', 'adaptation'],
       ['agreements/pipeline-gates.md', '制作流程与批准关口', 'director'],
@@ -192,7 +192,7 @@ export const filmSources: readonly FilmSource[] = [
   {
     folder: '4',
     repo: 'orvane/ai-directing',
-    revision: '0000000000000000000000000000000000000000',
+    revision: 'c35b014705ef47326d37065fac59c48984b40e95',
     documents: [
       ['camera/diagnosing-moves.md', 'Diagnosing Camera Moves', 'camera', 'motion'],
       [

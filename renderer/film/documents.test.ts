@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { filmSources } from '../../shared/filmLibrary.ts';
 import { filmLibraryDocuments } from './documents.ts';
@@ -11,8 +12,17 @@ test('each collection has its documents, and no two share a key', () => {
   expect([counts, new Set(keys).size]).toEqual([[3, 72, 19, 10, 9], 113]);
 });
 
-test.skip('no text is missing', () => {
-  expect(filmLibraryDocuments).toHaveLength(113);
+test('a collection names the state of its texts', () => {
+  const marks = filmSources.map(({ repo, revision }) => [repo, revision]);
+  const states = filmSources.map(({ repo, revision }) => {
+    if (repo === 'Orvane') return [repo, revision];
+    const hash = createHash('sha1');
+    for (const document of filmLibraryDocuments) {
+      if (document.repo === repo) hash.update(document.text);
+    }
+    return [repo, hash.digest('hex')];
+  });
+  expect(marks).toEqual(states);
 });
 
 test('a text names itself as the list does, and its links lead to texts that there are', () => {

@@ -17,8 +17,8 @@ const texts = import.meta.glob<string>('./documents/**/*.md', {
 
 export const filmLibraryDocuments: readonly FilmLibraryDocument[] = filmSources.flatMap(
   ({ folder, repo, revision, documents }) =>
-    documents.flatMap(([path, title, ...roles]) => {
-      const text = texts[`./documents/${folder}/${path}`];
-      return text === undefined ? [] : [{ path, title, roles, text, repo, revision }];
+    documents.map(([path, title, ...roles]) => {
+      const text = texts[`./documents/${folder}/${path}`] ?? '';
+      return { path, title, roles, text, repo, revision };
     }),
 );

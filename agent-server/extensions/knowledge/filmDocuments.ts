@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { filmSources } from '../../../shared/filmLibrary.ts';
 
@@ -10,10 +9,9 @@ const folderOfAll = new URL('../../../renderer/film/documents/', import.meta.url
  */
 const documents = await Promise.all(
   filmSources.flatMap(({ folder, repo, documents }) =>
-    documents.flatMap(([path, title, ...roles]) => {
-      const file = new URL(`${folder}/${path}`, folderOfAll);
-      if (!existsSync(file)) return [];
-      return [readFile(file, 'utf8').then((text) => ({ title, source: repo, roles, text }))];
+    documents.map(async ([path, title, ...roles]) => {
+      const text = await readFile(new URL(`${folder}/${path}`, folderOfAll), 'utf8');
+      return { title, source: repo, roles, text };
     }),
   ),
 );
