@@ -47,6 +47,8 @@ const agent = await startScriptedAgent({
 beforeAll(() => {
   bridge.getAcpConnectionInfo = async () => agent.connectionInfo;
   bridge.orvaneGetProfile = async () => profile;
+  bridge.orvaneGetRewards = async () => null;
+  bridge.orvaneProfile = async () => ({ error: '离线' });
   bridge.orvaneKnowledgeSearch = async (query) => {
     asked.push(query);
     if (found['public'] === undefined) throw new Error('Down');
