@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { useStore } from '../../lib/store.ts';
 import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
 import { PageTab } from '../../shell/ui/PageTab.tsx';
@@ -7,6 +7,7 @@ import { type WorkbenchPage, workbenchPageTitles } from './pages.ts';
 import { RoleHandoff } from './RoleHandoff.tsx';
 import { createTaskBoard, type TaskBoard, type TaskBoardState } from './taskBoard.ts';
 import { TaskPage } from './TaskPage.tsx';
+import { useFocusKeptInside } from './useFocusKeptInside.ts';
 import { WeeklyPlan } from './WeeklyPlan.tsx';
 
 interface EmployeeWorkbenchProps {
@@ -27,20 +28,11 @@ export function EmployeeWorkbench(props: EmployeeWorkbenchProps) {
 
 const pages = Object.entries(workbenchPageTitles) as readonly [WorkbenchPage, string][];
 
-/** A button that is gone after its press leaves the keyboard on the board. */
-function useFocusKeptInside() {
-  const board = useRef<HTMLElement>(null);
-  useLayoutEffect(() => {
-    if (document.activeElement === document.body) board.current?.focus({ preventScroll: true });
-  });
-  return board;
-}
-
 function AccountWorkbench({ taskPanel, accountId, onStart, publishing }: EmployeeWorkbenchProps) {
   const [board] = useState(() => createTaskBoard(accountId, taskPanel));
   useEffect(() => board.follow(), [board]);
   const state = useStore(board.state);
-  const section = useFocusKeptInside();
+  const section = useFocusKeptInside<HTMLElement>();
   const offered = publishing ? pages : pages.filter(([id]) => id !== 'publishing');
   return (
     <section

@@ -144,17 +144,23 @@ const reviewSteps: Readonly<
 };
 
 function ReviewButtons({ board, task }: { board: TaskBoard; task: WorkbenchTask }) {
+  const group = useRef<HTMLDivElement>(null);
   const steps = reviewSteps[task.status];
   if (steps.length === 0) return null;
+  /** The next step is one Tab away, but a second Enter does not take it. */
+  const act = (action: TaskAction) => {
+    flushSync(() => board.changeSelected((stored) => applyTaskAction(stored, action)));
+    group.current?.focus({ preventScroll: true });
+  };
   return (
-    <div className="flex justify-end gap-2">
+    <div ref={group} tabIndex={-1} className="flex justify-end gap-2 rounded-md">
       {steps.map(({ action, label, needs }, index) => (
         <Button
           key={action}
           size="sm"
           variant={index === steps.length - 1 ? 'default' : 'outline'}
           disabled={needs !== undefined && !task[needs].trim()}
-          onClick={() => board.changeSelected((stored) => applyTaskAction(stored, action))}
+          onClick={() => act(action)}
         >
           {label}
         </Button>

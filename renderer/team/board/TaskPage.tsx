@@ -8,6 +8,7 @@ import { NewTaskForm } from './NewTaskForm.tsx';
 import { type WorkbenchPage, workbenchPageTitles } from './pages.ts';
 import { selectedTask, type TaskBoard, type TaskBoardState } from './taskBoard.ts';
 import { TaskDetail } from './TaskDetail.tsx';
+import { useFocusKeptInside } from './useFocusKeptInside.ts';
 import { taskStatusLabels, type WorkbenchTask } from './workbenchTasks.ts';
 
 type ListPage = Exclude<WorkbenchPage, 'publishing' | 'handoff' | 'report'>;
@@ -45,6 +46,7 @@ export function TaskPage({ board, state, page, onStart }: TaskPageProps) {
   const { tasks, loadError, newTaskRole, selectedId } = state;
   const shown = useMemo(() => tasksOnPage(tasks, page), [tasks, page]);
   const task = selectedTask(state);
+  const detail = useFocusKeptInside<HTMLElement>();
   return (
     <div className="grid h-full grid-cols-[minmax(240px,1fr)_minmax(0,2fr)]">
       <section
@@ -81,7 +83,12 @@ export function TaskPage({ board, state, page, onStart }: TaskPageProps) {
           />
         )}
       </section>
-      <section aria-label="任务详情" className="min-h-0 overflow-y-auto px-5 py-3">
+      <section
+        ref={detail}
+        tabIndex={-1}
+        aria-label="任务详情"
+        className="min-h-0 overflow-y-auto px-5 py-3 outline-none focus-visible:shadow-none"
+      >
         {newTaskRole && <NewTaskForm key={newTaskRole} board={board} role={newTaskRole} />}
         {!newTaskRole && task && (
           <TaskDetail key={task.id} board={board} state={state} task={task} onStart={onStart} />
