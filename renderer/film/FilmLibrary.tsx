@@ -52,7 +52,7 @@ const Entry = memo(function Entry({ document, isOpen, setOpen }: EntryProps) {
         />
       </button>
       {isOpen && (
-        <div className="pb-4">
+        <div className="pt-1 pb-4">
           <p className="mb-3 text-xs wrap-anywhere text-text-tertiary">
             {[repo, revision.slice(0, 8), path].join(' · ')}
           </p>
