@@ -33,15 +33,18 @@ const LIBRARY = 'library';
 
 export const useLibraryHasEdits = (): boolean => useStore(edited, (all) => all.has(LIBRARY));
 
-/** Whether a form of the library, while it is drawn, holds what was typed. */
-export function useLibraryEdits(hasEdits: boolean): void {
+/** Whether a form, while it is drawn, holds what was typed. */
+export function useFormEdits(holder: string, hasEdits: boolean): void {
   useEffect(() => {
-    noteUnsavedEdits(LIBRARY, hasEdits);
-    return () => noteUnsavedEdits(LIBRARY, false);
-  }, [hasEdits]);
+    noteUnsavedEdits(holder, hasEdits);
+    return () => noteUnsavedEdits(holder, false);
+  }, [holder, hasEdits]);
 }
 
 /** Calls `close` unless the user wants to go on with what was typed. */
-export async function closeLibraryForm(close: () => void): Promise<void> {
-  if (!hasUnsavedEdits(LIBRARY) || (await confirmDiscarding())) close();
+export async function closeForm(holder: string, close: () => void): Promise<void> {
+  if (!hasUnsavedEdits(holder) || (await confirmDiscarding())) close();
 }
+
+export const useLibraryEdits = (hasEdits: boolean): void => useFormEdits(LIBRARY, hasEdits);
+export const closeLibraryForm = (close: () => void): Promise<void> => closeForm(LIBRARY, close);

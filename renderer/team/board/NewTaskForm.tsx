@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useFormEdits } from '../../shell/navigation/unsavedEdits.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Field } from '../../shell/ui/Field.tsx';
 import { Form } from '../../shell/ui/Form.tsx';
@@ -6,6 +7,7 @@ import { Input } from '../../shell/ui/Input.tsx';
 import { LongTextField } from '../../shell/ui/LongTextField.tsx';
 import type { ExpertRoleKey } from '../expertTeams.ts';
 import { RoleSelect } from './RoleSelect.tsx';
+import { NEW_TASK } from './pages.ts';
 import type { TaskBoard } from './taskBoard.ts';
 
 interface NewTaskFormProps {
@@ -17,6 +19,7 @@ interface NewTaskFormProps {
 export function NewTaskForm({ board, role }: NewTaskFormProps) {
   const [fields, setFields] = useState({ title: '', brief: '', role });
   const change = (part: Partial<typeof fields>) => setFields({ ...fields, ...part });
+  useFormEdits(NEW_TASK, (fields.title + fields.brief).trim() !== '');
   return (
     <Form className="grid max-w-2xl gap-3" onSubmit={() => board.addTask(fields)}>
       <h3 className="text-md font-semibold">新建任务</h3>

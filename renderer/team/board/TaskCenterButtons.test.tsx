@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { bridge, renderScreen } from '../../../tests/screen.tsx';
 import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
+import { MessageBoxHost } from '../../shell/dialogs/MessageBoxHost.tsx';
 import { TaskCenterButtons } from './TaskCenterButtons.tsx';
 
 vi.mock('../../shell/config/ConfigContext.tsx', () => ({
@@ -53,4 +54,24 @@ test('a task that a new chat takes late does not close the drawer opened since',
   taken.resolve();
   await new Promise((resolve) => setTimeout(resolve, 50));
   await expect.element(board).toBeVisible();
+});
+
+test('what was typed for a new task goes only when the user says so', async () => {
+  bridge.reportUnsavedEdits = () => undefined;
+  await renderScreen(
+    <>
+      <TaskCenterButtons history />
+      <MessageBoxHost />
+    </>,
+  );
+  await button('全部历史任务').click();
+  await button('新建任务').click();
+  const title = page.getByRole('textbox', { name: '任务标题' });
+  await title.fill('周报');
+  await userEvent.keyboard('{Escape}');
+  await button('继续编辑').click();
+  await expect.element(title).toHaveValue('周报');
+  await userEvent.keyboard('{Escape}');
+  await button('放弃修改').click();
+  await expect.element(board).not.toBeInTheDocument();
 });

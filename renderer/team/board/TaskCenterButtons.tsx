@@ -1,8 +1,9 @@
 import { useState } from 'react';
 import { atFirstUse } from '../../lib/atFirstUse.tsx';
+import { closeForm } from '../../shell/navigation/unsavedEdits.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Drawer } from '../../shell/ui/Drawer.tsx';
-import type { WorkbenchPage } from './pages.ts';
+import { NEW_TASK, type WorkbenchPage } from './pages.ts';
 import { PublishingDesk } from './publishingDesk.ts';
 import { ReadingNote } from './ReadingNote.tsx';
 
@@ -50,7 +51,12 @@ export function TaskCenterButtons({ quote, history = false }: TaskCenterButtonsP
           </Button>
         ))}
       {opened && (
-        <Drawer title="任务中心" closeLabel="收起任务中心" className="w-[1080px]" onClose={close}>
+        <Drawer
+          title="任务中心"
+          closeLabel="收起任务中心"
+          className="w-[1080px]"
+          onClose={() => void closeForm(NEW_TASK, close)}
+        >
           <EmployeeApp page={opened.page} close={close} quote={quote} />
         </Drawer>
       )}

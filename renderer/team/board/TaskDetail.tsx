@@ -43,7 +43,7 @@ export function TaskDetail({ board, state, task, onStart }: TaskDetailProps) {
   const edit = <Field extends keyof TaskFields>(field: Field, value: TaskFields[Field]) =>
     board.typeInSelected((stored) => editTask(stored, field, value));
   return (
-    <div className="grid max-w-2xl gap-3">
+    <div className="grid max-w-2xl grid-cols-1 gap-3">
       <header className="flex items-start gap-3">
         <div className="min-w-0 flex-1">
           <h3 className="flex items-center gap-2 text-md font-semibold">

@@ -61,8 +61,8 @@ export function WeeklyPlan({ accountId, tasks, ...ways }: PlanProps & { accountI
           导出本周草稿
         </Button>
       </div>
-      <div className="grid items-start gap-4 @3xl:grid-cols-[minmax(0,1fr)_280px]">
-        <div className="grid gap-5">
+      <div className="grid grid-cols-1 items-start gap-4 @3xl:grid-cols-[minmax(0,1fr)_280px]">
+        <div className="grid grid-cols-1 gap-5">
           <PlanPanel tasks={own} {...ways} />
           <section aria-label="渠道产物">
             <h4 className="font-semibold">渠道产物</h4>

@@ -10,3 +10,6 @@ export const workbenchPageTitles = {
 } as const;
 
 export type WorkbenchPage = keyof typeof workbenchPageTitles;
+
+/** Names the form for a new task among those that hold what was typed. */
+export const NEW_TASK = 'new-task';
