@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { renderScreen } from '../../../tests/screen.tsx';
+import { bridge, renderScreen } from '../../../tests/screen.tsx';
 import { EmployeeWorkbench } from './EmployeeWorkbench.tsx';
 
 const key = 'orvane:employee-workbench:v1:lin';
@@ -18,6 +18,8 @@ function storeElsewhere(tasks: object[] | string): () => void {
   localStorage.setItem(key, newValue);
   return () => window.dispatchEvent(new StorageEvent('storage', { key, newValue }));
 }
+
+bridge.reportUnsavedEdits = () => undefined;
 
 async function openBoard(tasks: object[] | string, onStart = async (_text: string) => {}) {
   storeElsewhere(tasks);
@@ -97,7 +99,9 @@ test('a task that no chat takes, or that is too long for one, stays open with th
   const start = vi.fn().mockRejectedValue(new Error());
   await openBoard([{ ...task('a', '周报'), brief: '字'.repeat(32_000) }, task('b', '上新')], start);
   await button(/^周报/).click();
+  await titleField().fill('周报二');
   await button('交给聊天助手').click();
+  await expect.poll(readTitles).toContain('周报二');
   await expect.element(page.getByRole('alert')).toHaveTextContent('完整任务超过 32000 字符');
   expect(start).not.toHaveBeenCalled();
   await button(/^上新/).click();

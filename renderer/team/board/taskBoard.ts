@@ -180,6 +180,8 @@ export function createTaskBoard(accountId: string, page: WorkbenchPage) {
 
     /** Gives the selected task to a chat by `start`, which fails when the chat did not take it. */
     async handOver(start: (text: string) => Promise<void>): Promise<void> {
+      // Stored later, it would take away what is said here.
+      if (typed.length > 0 && !save()) return;
       const task = selectedTask(state.get());
       if (!task || state.get().isHandingOver) return;
       const text = buildTaskPrompt(task);
