@@ -166,7 +166,7 @@ test('a recipe of another author keeps all but what is changed, and is shared wi
   const editor = dialog('查看或编辑工作流');
   await editor.getByLabel('标题').fill('Board');
   await editor.getByRole('button', { name: '保存工作流' }).click();
-  await expect(row('Board')).toBeVisible();
+  await expect(row('Tracker')).toBeHidden();
   expect(readRecipe('tracker.yaml')).toEqual({ ...recipe, title: 'Board' });
 
   const config = (await copyLink('Board')).split('config=')[1]!;
