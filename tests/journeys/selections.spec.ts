@@ -1,7 +1,15 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Locator, type Page, test } from '@playwright/test';
-import { type Application, press, reach, send, signIn, startApplication } from './application.ts';
+import {
+  type Application,
+  compose,
+  press,
+  reach,
+  send,
+  signIn,
+  startApplication,
+} from './application.ts';
 import { type ModelServer, startModelServer } from './modelServer.ts';
 import { chooseProvider } from './ownProvider.ts';
 import { shownChat } from './workspaceChat.ts';
@@ -74,7 +82,14 @@ async function edit(from: string, to: string): Promise<void> {
   await expect(bubble).toHaveText(to);
 }
 
-test('an expert and two skills go along by keyboard alone, as texts that any model can read', async () => {
+test('an expert, two skills and a file go along by keyboard alone, as texts that any model can read', async () => {
+  const project = join(application.folder, '门店');
+  mkdirSync(project);
+  writeFileSync(join(project, '销售额.csv'), '月份,销售额\n');
+  await page.evaluate((path) => window.desktopBridge.addRecentDir(path), project);
+  await press(page, button('无项目'));
+  await page.getByRole('menuitem', { name: '门店' }).press('Enter');
+
   const file = join(application.folder, 'SKILL.md');
   writeFileSync(file, '---\nname: "门店口径"\n---\n\n销售额都按含税价写。\n');
   await openPanel('技能');
@@ -94,21 +109,29 @@ test('an expert and two skills go along by keyboard alone, as texts that any mod
 
   // The cloud's model would have needed no more than the name of the skill.
   await chooseProvider(page, provider);
-  await send(page, '写第三季度的周报');
+  await reach(page, textBox());
+  await compose(page, 'xie di san ji du de zhou bao', '写第三季度的周报，用');
+  await keys.type('@');
+  await compose(page, 'xiao shou e', '销售额');
+  await expect(page.getByRole('option')).toHaveCount(1);
+  await keys.press('Enter');
+  const message = `写第三季度的周报，用${join(project, '销售额.csv')}`;
+  await expect(textBox()).toHaveValue(message);
+  await keys.press('Enter');
   await refuseLookup();
   await expect(shownChat(page).getByText('这里是 first-model。')).toBeVisible();
   const instructions = readFileSync(join(MARKET, 'weekly-report.md'), 'utf8').trim();
   const { message: heard = '' } = heardByModel();
   const [typed, , opening, expert] = heard.split('\n');
   expect([typed, opening, expert]).toEqual([
-    '写第三季度的周报',
+    message,
     '<orvane-expert-v1 id="marketing-wechat">',
     expect.stringMatching(/^【专家 · 公众号编辑】/),
   ]);
   const skills = `【技能 · 周报】\n${instructions}\n\n【技能 · 门店口径】\n销售额都按含税价写。`;
   expect(heard.endsWith(`\n\n${skills}\n</orvane-expert-v1>`)).toBe(true);
 
-  await edit('写第三季度的周报', '写第四季度的周报');
+  await edit(message, message.replace('三', '四'));
   await expect.poll(() => heardByModel().message).toBe(heard.replace('三', '四'));
 });
 
