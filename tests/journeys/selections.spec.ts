@@ -83,13 +83,6 @@ async function edit(from: string, to: string): Promise<void> {
 }
 
 test('an expert, two skills and a file go along by keyboard alone, as texts that any model can read', async () => {
-  const project = join(application.folder, '门店');
-  mkdirSync(project);
-  writeFileSync(join(project, '销售额.csv'), '月份,销售额\n');
-  await page.evaluate((path) => window.desktopBridge.addRecentDir(path), project);
-  await press(page, button('无项目'));
-  await page.getByRole('menuitem', { name: '门店' }).press('Enter');
-
   const file = join(application.folder, 'SKILL.md');
   writeFileSync(file, '---\nname: "门店口径"\n---\n\n销售额都按含税价写。\n');
   await openPanel('技能');
@@ -109,13 +102,19 @@ test('an expert, two skills and a file go along by keyboard alone, as texts that
 
   // The cloud's model would have needed no more than the name of the skill.
   await chooseProvider(page, provider);
+  const project = join(application.folder, '门店');
+  mkdirSync(project);
+  writeFileSync(join(project, '销售额.md'), '# 销售额\n');
+  await page.evaluate((path) => window.desktopBridge.addRecentDir(path), project);
+  await press(page, button('无项目'));
+  await page.getByRole('menuitem', { name: '门店' }).press('Enter');
   await reach(page, textBox());
   await compose(page, 'xie di san ji du de zhou bao', '写第三季度的周报，用');
   await keys.type('@');
   await compose(page, 'xiao shou e', '销售额');
   await expect(page.getByRole('option')).toHaveCount(1);
   await keys.press('Enter');
-  const message = `写第三季度的周报，用${join(project, '销售额.csv')}`;
+  const message = `写第三季度的周报，用${join(project, '销售额.md')}`;
   await expect(textBox()).toHaveValue(message);
   await keys.press('Enter');
   await refuseLookup();
