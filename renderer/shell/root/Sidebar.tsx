@@ -39,7 +39,7 @@ export function Sidebar({ children }: { children: ReactNode }) {
         <div
           aria-hidden
           className={classes(
-            'absolute inset-y-0 right-0 w-2 cursor-col-resize transition-colors',
+            'absolute inset-y-0 right-0 z-3 w-2 cursor-col-resize transition-colors',
             'hover:bg-border-secondary/50',
             drag && 'bg-border-secondary/50',
           )}
