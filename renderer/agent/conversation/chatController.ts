@@ -258,7 +258,8 @@ async function addKnowledge(
   const part = message.content[index];
   const match = part?.type === 'text' && matchKnowledgeRequest(part.text, sessionId);
   if (!match) return message;
-  const text = await Promise.race([match.lookUp(isCurrent), whenStopped(sessionId, isCurrent)]);
+  const stop = watchForStop(sessionId, isCurrent);
+  const text = await Promise.race([match.lookUp(isCurrent), stop.seen]).finally(stop.end);
   if (text === undefined || !isCurrent()) return message;
   const completed = { ...message, content: message.content.with(index, { ...part, text }) };
   showCompleted(sessionId, completed);
@@ -266,14 +267,12 @@ async function addKnowledge(
 }
 
 /** However long a search goes on, nobody waits for it after a stop. */
-function whenStopped(sessionId: string, isCurrent: () => boolean): Promise<undefined> {
-  return new Promise((resolve) => {
-    const end = acpChatSessionStore.subscribe(sessionId, () => {
-      if (isCurrent()) return;
-      end();
-      resolve(undefined);
-    });
+function watchForStop(sessionId: string, isCurrent: () => boolean) {
+  const { promise: seen, resolve } = Promise.withResolvers<undefined>();
+  const end = acpChatSessionStore.subscribe(sessionId, () => {
+    if (!isCurrent()) resolve(undefined);
   });
+  return { seen, end };
 }
 
 /** The conversation shows what the agent keeps. */
