@@ -89,8 +89,19 @@ function hasKeyring(): boolean {
   return status === 0;
 }
 
+/** Plays the services that people connect; answers where the application finds each of them. */
+async function startDoubles(): Promise<string> {
+  const program = join(root, 'standins', 'services', 'start.ts');
+  const doubles = spawn(process.execPath, [program], {
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+  });
+  children.add(doubles);
+  const [{ originMap }] = (await once(doubles, 'message')) as [{ originMap: string }];
+  return originMap;
+}
+
 /** What the application's processes may see of this one's environment. */
-function applicationEnvironment(cloudOrigin: string | null): NodeJS.ProcessEnv {
+function applicationEnvironment(cloudOrigin: string | null, originMap: string): NodeJS.ProcessEnv {
   const own = Object.entries(process.env).filter(([name]) => !name.startsWith('STANDIN_'));
   const env: NodeJS.ProcessEnv = Object.fromEntries(own);
   if (cloudOrigin) {
@@ -99,6 +110,7 @@ function applicationEnvironment(cloudOrigin: string | null): NodeJS.ProcessEnv {
     env['ORVANE_UPLOAD_ORIGINS'] = cloudOrigin;
     env['NO_PROXY'] = [env['NO_PROXY'], '127.0.0.1'].filter(Boolean).join(',');
   }
+  if (originMap) env['ORVANE_ORIGIN_MAP'] = originMap;
   return env;
 }
 
@@ -146,7 +158,9 @@ async function findDebuggingPort(): Promise<number> {
 }
 
 async function startApplication(env: NodeJS.ProcessEnv): Promise<void> {
-  const own = args.filter((argument) => !['--no-cloud-standin', '--log'].includes(argument));
+  const own = args.filter(
+    (argument) => !['--no-cloud-standin', '--doubles', '--log'].includes(argument),
+  );
   if (process.platform === 'linux' && !hasKeyring()) {
     notices.push(
       'This machine has no keyring: the sign-in is kept in a file that only you can read.',
@@ -184,5 +198,6 @@ const cloudOrigin = wantsCloud ? await startCloud() : null;
 if (!wantsCloud && !process.env['ORVANE_SERVICE_ORIGIN']) {
   console.log('No cloud service is known: name its https address in ORVANE_SERVICE_ORIGIN.');
 }
-await startApplication(applicationEnvironment(cloudOrigin));
+const originMap = args.includes('--doubles') ? await startDoubles() : '';
+await startApplication(applicationEnvironment(cloudOrigin, originMap));
 isApplicationStarted = true;

@@ -52,3 +52,9 @@ const originMap = new Map(
 
 /** Where requests to an outside service go: in development a double of it may answer them. */
 export const mappedOrigin = (origin: string): string => originMap.get(origin) ?? origin;
+
+/**
+ * Whether doubles answer for the outside services. Connectors that run on one system only, since
+ * their tools exist only there, then work on each.
+ */
+export const hasServiceDoubles = originMap.size > 0;

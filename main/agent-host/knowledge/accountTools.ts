@@ -1,29 +1,14 @@
-import { BrowserWindow } from 'electron';
 import { assertAccountRevision } from '../../cloud/accountSwitch.ts';
-import { showRendererMessageBox } from '../../bridge/messageBoxes.ts';
+import { confirmWithin } from '../../connectors/confirmWithin.ts';
 import type { JsonRecord } from '../../lib/checks.ts';
 import { workForAccount } from '../accountWork.ts';
 import { isEnterpriseKnowledgeTool, runEnterpriseKnowledgeTool } from './enterpriseTools.ts';
 import { isLibraryTool, runLibraryTool } from './libraryTools.ts';
 
-const CONFIRMATION_MS = 90_000;
-const SAVE = 1;
-
-async function confirmSaving(detail: string, gaveUp: AbortSignal): Promise<boolean> {
-  const { response } = await showRendererMessageBox(
-    {
-      type: 'question',
-      title: 'Orvane · 企业知识库',
-      message: '保存对这篇企业知识库文档的修改？',
-      detail,
-      buttons: ['取消', '保存修改'],
-      defaultId: 0,
-      cancelId: 0,
-      signal: AbortSignal.any([gaveUp, AbortSignal.timeout(CONFIRMATION_MS)]),
-    },
-    BrowserWindow.getFocusedWindow() ?? undefined,
-  );
-  return response === SAVE && !gaveUp.aborted;
+function confirmSaving(detail: string, gaveUp: AbortSignal): Promise<boolean> {
+  const title = 'Orvane · 企业知识库';
+  const message = '保存对这篇企业知识库文档的修改？';
+  return confirmWithin({ title, message, detail, agree: '保存修改' }, gaveUp);
 }
 
 export const isAccountTool = (name: unknown): name is string =>

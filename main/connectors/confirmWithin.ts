@@ -1,0 +1,34 @@
+import { showRendererMessageBox } from '../bridge/messageBoxes.ts';
+
+const CONFIRMATION_MS = 90_000;
+const AGREED = 1;
+
+export interface Consent {
+  title: string;
+  message: string;
+  detail: string;
+  /** The button that agrees; the other one is "取消". */
+  agree: string;
+}
+
+/**
+ * Asks for the user's word before something is sent, paid or changed. A box that nobody has answered
+ * in time goes away, as does that of an agent that `gaveUp`: both mean no.
+ */
+export async function confirmWithin(
+  { title, message, detail, agree }: Consent,
+  gaveUp: AbortSignal = new AbortController().signal,
+  limitMs = CONFIRMATION_MS,
+): Promise<boolean> {
+  const { response } = await showRendererMessageBox({
+    type: 'question',
+    title,
+    message,
+    detail,
+    buttons: ['取消', agree],
+    defaultId: 0,
+    cancelId: 0,
+    signal: AbortSignal.any([gaveUp, AbortSignal.timeout(limitMs)]),
+  });
+  return response === AGREED && !gaveUp.aborted;
+}

@@ -1,0 +1,26 @@
+import type { IncomingHttpHeaders } from 'node:http';
+
+export interface ServiceRequest {
+  method: string;
+  path: string;
+  query: URLSearchParams;
+  headers: IncomingHttpHeaders;
+  body: Buffer;
+}
+
+export interface ServiceReply {
+  status?: number;
+  headers?: Record<string, string>;
+  /** Anything but text and bytes is sent as JSON. */
+  body: unknown;
+}
+
+/** Plays one outside service. It keeps what was done to it, so that tests can look. */
+export interface Double {
+  /** What the application asks; requests to it come here. */
+  origin: string;
+  /** What to enter to connect it, for whoever tries it by hand. */
+  credentials?: string;
+  answer: (request: ServiceRequest) => ServiceReply | Promise<ServiceReply>;
+  stop?: () => void | Promise<void>;
+}
