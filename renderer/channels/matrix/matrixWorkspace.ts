@@ -1,0 +1,53 @@
+import { createContext, useContext, useMemo } from 'react';
+import type { MatrixWorkspaceSummary } from '../../../shared/matrix.ts';
+import type { ProviderAnswers, ProviderOperation } from './matrixRequest.ts';
+import { idempotencyKey, type KeyFor } from './requestIds.ts';
+
+export type MatrixTabKey =
+  | 'overview'
+  | 'accounts'
+  | 'products'
+  | 'assets'
+  | 'compose'
+  | 'reviews'
+  | 'calendar'
+  | 'reports'
+  | 'plans';
+
+/** What every tab of the workspace works with. */
+export interface MatrixWorkspace {
+  /** The signed-in user name. */
+  readonly account: string;
+  readonly info: MatrixWorkspaceSummary;
+  readonly go: (tab: MatrixTabKey) => void;
+  /** Asks the TikTok side for the current space. */
+  readonly provider: <Operation extends ProviderOperation>(
+    operation: Operation,
+    payload: object,
+  ) => Promise<ProviderAnswers[Operation]>;
+  /**
+   * Runs one action of the user at a time and shows its outcome. Tells whether it succeeded; while
+   * another one runs, nothing happens.
+   */
+  readonly perform: (action: () => unknown, success?: string) => Promise<boolean>;
+  /** An action runs. */
+  readonly busy: boolean;
+  /** Loads the summary again, and with it every query on the screen. */
+  readonly refresh: () => Promise<void>;
+  /** Raised with every loaded summary. */
+  readonly epoch: number;
+}
+
+export const MatrixWorkspaceContext = createContext<MatrixWorkspace | null>(null);
+
+export function useMatrixWorkspace(): MatrixWorkspace {
+  const workspace = useContext(MatrixWorkspaceContext);
+  if (!workspace) throw new Error('缺少矩阵工作区');
+  return workspace;
+}
+
+/** The request ids of the account, for one kind of request. */
+export function useIdempotencyKey(kind: 'buy' | 'submit'): KeyFor {
+  const { account } = useMatrixWorkspace();
+  return useMemo(() => idempotencyKey(`${kind}:${account}`), [kind, account]);
+}
