@@ -96,7 +96,9 @@ export const screens = {
     () => import('../../chat/PairSessionsHost.tsx').then((m) => m.PairSessionsHost),
     { ahead: 'first' },
   ),
-  MatrixDock: nothingYet(),
+  MatrixDock: screen(() =>
+    import('../../channels/matrix/MatrixDock.tsx').then((module) => module.MatrixDock),
+  ),
 
   // The routes
   NewTaskHome: screen<NewTaskHomeProps>(

@@ -1,0 +1,82 @@
+import { PanelRightOpen } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
+import { desktopBridge } from '../../agent/bridge.ts';
+import { atFirstUse } from '../../lib/atFirstUse.tsx';
+import { latestOnly } from '../../lib/latestOnly.ts';
+import { Spinner } from '../../shell/ui/Spinner.tsx';
+
+const opening = (
+  <output className="flex items-center justify-center gap-2 p-6 text-sm text-text-secondary">
+    <Spinner className="size-3.5" />
+    正在打开矩阵运营…
+  </output>
+);
+
+const MatrixApp = atFirstUse(async () => (await import('./MatrixApp.tsx')).MatrixApp, opening);
+
+/** The signed-in user name: empty without one, undefined while it is read. */
+function useAccount(): string | undefined {
+  const [account, setAccount] = useState<string>();
+  useEffect(() => {
+    const ask = latestOnly();
+    const read = async () => {
+      const isLatest = ask();
+      setAccount(undefined);
+      const profile = await desktopBridge.orvaneGetProfile().catch(() => null);
+      if (isLatest()) setAccount(profile?.username ?? '');
+    };
+    const stopListening = listenAppEvent(appEvents.BILLING_CHANGED, () => void read());
+    void read();
+    return () => {
+      ask();
+      stopListening();
+    };
+  }, []);
+  return account;
+}
+
+/** Holds the matrix workspace beside the chat. In a narrow window it lies over the chat. */
+export function MatrixDock() {
+  const account = useAccount();
+  const [collapsed, setCollapsed] = useState(false);
+  const dock = useRef<HTMLElement>(null);
+  const collapse = () => setCollapsed(true);
+  return (
+    <aside
+      ref={dock}
+      tabIndex={-1}
+      aria-label="矩阵运营面板"
+      data-collapsed={collapsed}
+      className="mx-dock h-full w-[clamp(330px,32vw,520px)] shrink-0 border-l bg-background-primary pt-[42px] outline-none data-[collapsed=true]:w-[38px] max-[1081px]:data-[collapsed=false]:absolute max-[1081px]:data-[collapsed=false]:top-11 max-[1081px]:data-[collapsed=false]:right-0 max-[1081px]:data-[collapsed=false]:z-25 max-[1081px]:data-[collapsed=false]:h-[calc(100%-44px)] max-[1081px]:data-[collapsed=false]:w-[min(380px,96vw)] max-[1081px]:data-[collapsed=false]:pt-0 max-[1081px]:data-[collapsed=false]:shadow-lg"
+    >
+      {collapsed && (
+        <button
+          type="button"
+          ref={(button) => button?.focus()}
+          title="展开矩阵运营面板"
+          aria-label="展开矩阵运营面板"
+          className="mx-open grid h-9 w-full place-items-center text-text-secondary hover:bg-background-secondary"
+          onClick={() => {
+            setCollapsed(false);
+            dock.current?.focus();
+          }}
+        >
+          <PanelRightOpen aria-hidden size={17} strokeWidth={1.75} />
+        </button>
+      )}
+      <div className="h-full" hidden={collapsed}>
+        {account === undefined && opening}
+        {account === '' && (
+          <div className="grid justify-items-center gap-2 p-6 text-sm text-text-secondary">
+            请登录 Orvane 后使用矩阵运营。
+            <button type="button" className="text-text-info underline" onClick={collapse}>
+              收起运营面板
+            </button>
+          </div>
+        )}
+        {account && <MatrixApp key={account} account={account} onClose={collapse} />}
+      </div>
+    </aside>
+  );
+}

@@ -1,0 +1,65 @@
+import type { MatrixWorkspaceSummary } from '../../../shared/matrix.ts';
+import { latestOnly } from '../../lib/latestOnly.ts';
+import { createStore, type Store } from '../../lib/store.ts';
+import { createActionRunner } from '../actionRunner.ts';
+import { matrixErrorText, matrixRequest } from './matrixRequest.ts';
+import type { MatrixTabKey, MatrixWorkspace } from './matrixWorkspace.ts';
+
+interface LoadedSummary {
+  /** None before the first load and after a failed one. */
+  readonly info?: MatrixWorkspaceSummary;
+  readonly epoch: number;
+}
+
+/** The workspace of one account, from when it is opened until it is discarded. */
+export class MatrixState {
+  readonly account: string;
+  readonly summary: Store<LoadedSummary> = createStore<LoadedSummary>({ epoch: 0 });
+  readonly tab = createStore<MatrixTabKey>('accounts');
+  readonly actions = createActionRunner(matrixErrorText);
+  readonly #ask = latestOnly();
+
+  constructor(account: string) {
+    this.account = account;
+  }
+
+  /** The returned function discards what is still under way. */
+  open(): () => void {
+    void this.refresh();
+    return () => void this.#ask();
+  }
+
+  readonly refresh = async (): Promise<void> => {
+    const isLatest = this.#ask();
+    try {
+      const info = await matrixRequest(this.account, 'summary');
+      if (!isLatest()) return;
+      if (!info?.scope) throw new Error('工作区不可用，请重新登录。');
+      this.summary.set({ info, epoch: this.summary.get().epoch + 1 });
+    } catch (error) {
+      if (!isLatest()) return;
+      this.actions.notice.set({ text: matrixErrorText(error), isError: true });
+      this.summary.set({ epoch: this.summary.get().epoch });
+    }
+  };
+
+  readonly go = (tab: MatrixTabKey): void => {
+    this.tab.set(tab);
+    if (tab === 'reviews') void this.refresh();
+  };
+}
+
+/** Keeps its identity for one space, so that no list loads again without need. */
+export const providerFor =
+  (account: string, scope: string): MatrixWorkspace['provider'] =>
+  async (operation, payload) =>
+    (await matrixRequest(account, 'provider', { scope, operation, payload })) as never;
+
+export const isOpen = ({ configured, active }: MatrixWorkspaceSummary): boolean =>
+  configured && active;
+
+/** What can be shown in the space's present condition. */
+export function effectiveTab(tab: MatrixTabKey, info: MatrixWorkspaceSummary): MatrixTabKey {
+  if (!isOpen(info)) return tab === 'plans' ? tab : 'overview';
+  return tab === 'compose' && info.boundCount === 0 ? 'accounts' : tab;
+}
