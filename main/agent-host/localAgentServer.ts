@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { app } from 'electron';
+import { expertRoles } from '../../shared/expertRoles.ts';
 import { serviceOrigin } from '../cloud/serviceOrigin.ts';
 import { mainLog } from '../lib/log.ts';
 import { agentSecret, startAgentServer, type AgentServerHandle } from './agentServer.ts';
@@ -11,7 +12,7 @@ import { startChannelsBridge, startKnowledgeBridge } from './toolBridges.ts';
 import { toolsFolder } from './toolsFolder.ts';
 
 /** One for each expert role besides the director, who hands out the work. */
-const DEFAULT_SUBAGENTS = '24';
+const DEFAULT_SUBAGENTS = String(Object.keys(expertRoles).length - 1);
 
 // A login shell may take half a second: ask it while the windowing layer comes up.
 app.once('will-finish-launching', () => void cachedLoginShellPath(mainLog));

@@ -5,7 +5,7 @@ import { MarkdownContent } from '../chat/markdown/MarkdownContent.tsx';
 import { classes } from '../shell/classes.ts';
 import { Input } from '../shell/ui/Input.tsx';
 import { Select } from '../shell/ui/Select.tsx';
-import { filmCrewRoles } from '../team/crew.ts';
+import { filmCrewRoles } from '../../shared/expertRoles.ts';
 import { type FilmLibraryDocument, filmLibraryDocuments } from './documents.ts';
 import './film.css';
 import { findDocuments } from './librarySearch.ts';

@@ -6,7 +6,7 @@ import { Field } from '../../shell/ui/Field.tsx';
 import { Form } from '../../shell/ui/Form.tsx';
 import { Input } from '../../shell/ui/Input.tsx';
 import { ProgressBar } from '../../shell/ui/ProgressBar.tsx';
-import { expertRoles } from '../expertTeams.ts';
+import { expertRoles } from '../../../shared/expertRoles.ts';
 import {
   parseBudget,
   type PlanWeek,

@@ -1,4 +1,4 @@
-import { expertRoles } from '../expertTeams.ts';
+import { expertRoles } from '../../../shared/expertRoles.ts';
 import { PageHeading } from './PageHeading.tsx';
 import { groupByRole, sumUpDeliveries } from './roleTasks.ts';
 import { cellClass, figureClass, OpenTaskButton, RoleTable } from './RoleTable.tsx';

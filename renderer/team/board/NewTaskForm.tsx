@@ -5,7 +5,7 @@ import { Field } from '../../shell/ui/Field.tsx';
 import { Form } from '../../shell/ui/Form.tsx';
 import { Input } from '../../shell/ui/Input.tsx';
 import { LongTextField } from '../../shell/ui/LongTextField.tsx';
-import type { ExpertRoleKey } from '../expertTeams.ts';
+import type { ExpertRoleKey } from '../../../shared/expertRoles.ts';
 import { RoleSelect } from './RoleSelect.tsx';
 import { NEW_TASK } from './pages.ts';
 import type { TaskBoard } from './taskBoard.ts';

@@ -1,7 +1,7 @@
 import { Plus } from 'lucide-react';
 import { Button } from '../../shell/ui/Button.tsx';
 import { EmployeePortrait } from '../EmployeePortrait.tsx';
-import { type ExpertRoleKey, expertRoles } from '../expertTeams.ts';
+import { type ExpertRoleKey, expertRoles } from '../../../shared/expertRoles.ts';
 import { PageHeading } from './PageHeading.tsx';
 import { expertRoleKeys } from './roleTasks.ts';
 import { userDecisionOf } from './roleUserDecisions.ts';

@@ -1,6 +1,6 @@
 import { Field } from '../../shell/ui/Field.tsx';
 import { Select } from '../../shell/ui/Select.tsx';
-import { type ExpertRoleKey, expertRoles } from '../expertTeams.ts';
+import { type ExpertRoleKey, expertRoles } from '../../../shared/expertRoles.ts';
 import { expertRoleKeys } from './roleTasks.ts';
 
 const options = expertRoleKeys.map((role) => ({ value: role, label: expertRoles[role].name }));

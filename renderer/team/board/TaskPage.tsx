@@ -3,7 +3,7 @@ import { memo, useMemo, useRef } from 'react';
 import { moveByArrows } from '../../shell/ui/arrowKeys.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { useNearRows } from '../../shell/ui/useNearRows.ts';
-import { expertRoles } from '../expertTeams.ts';
+import { expertRoles } from '../../../shared/expertRoles.ts';
 import { NewTaskForm } from './NewTaskForm.tsx';
 import { type WorkbenchPage, workbenchPageTitles } from './pages.ts';
 import { selectedTask, type TaskBoard, type TaskBoardState } from './taskBoard.ts';

@@ -4,7 +4,7 @@ import { download } from '../../shell/files/download.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { ProgressBar } from '../../shell/ui/ProgressBar.tsx';
 import { EmployeePortrait } from '../EmployeePortrait.tsx';
-import { type ExpertRoleKey, expertRoles } from '../expertTeams.ts';
+import { type ExpertRoleKey, expertRoles } from '../../../shared/expertRoles.ts';
 import { BudgetPanel } from './BudgetPanel.tsx';
 import { ChannelCard } from './ChannelCard.tsx';
 import { channelDeliverables } from './channelDeliverables.ts';

@@ -1,5 +1,5 @@
 import { Clapperboard, type LucideIcon, Newspaper, NotebookPen } from 'lucide-react';
-import type { ExpertRoleKey } from '../expertTeams.ts';
+import type { ExpertRoleKey } from '../../../shared/expertRoles.ts';
 
 interface ChannelDeliverable {
   readonly role: ExpertRoleKey;

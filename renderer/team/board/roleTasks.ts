@@ -1,4 +1,4 @@
-import { type ExpertRoleKey, expertRoles } from '../expertTeams.ts';
+import { type ExpertRoleKey, expertRoles } from '../../../shared/expertRoles.ts';
 import type { WorkbenchTask } from './workbenchTasks.ts';
 
 export const expertRoleKeys = Object.keys(expertRoles) as readonly ExpertRoleKey[];

@@ -1,5 +1,4 @@
-import { filmCrewRoles } from '../crew.ts';
-import type { ExpertRoleKey } from '../expertTeams.ts';
+import { type ExpertRoleKey, filmCrewRoles } from '../../../shared/expertRoles.ts';
 
 /** What the user decides in person about the work of each business role. */
 const roleUserDecisions = {

@@ -1,5 +1,5 @@
 import { createStore } from '../../lib/store.ts';
-import type { ExpertRoleKey } from '../expertTeams.ts';
+import type { ExpertRoleKey } from '../../../shared/expertRoles.ts';
 import { workbenchTasksKey } from '../teamRoster.ts';
 import type { WorkbenchPage } from './pages.ts';
 import { buildTaskPrompt, parseWorkbenchTasks, type WorkbenchTask } from './workbenchTasks.ts';

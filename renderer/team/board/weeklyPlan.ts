@@ -1,4 +1,4 @@
-import { type ExpertRoleKey, expertRoles } from '../expertTeams.ts';
+import { type ExpertRoleKey, expertRoles } from '../../../shared/expertRoles.ts';
 import { type TaskVersion, taskStatusLabels, type WorkbenchTask } from './workbenchTasks.ts';
 
 const DAY_MS = 86_400_000;

@@ -1,4 +1,5 @@
-import { type ExpertRoleKey, expertRoles, filmRoleMethod } from '../expertTeams.ts';
+import { type ExpertRoleKey, expertRoles } from '../../../shared/expertRoles.ts';
+import { filmRoleMethod } from '../expertTeams.ts';
 
 /** The states of a task in their order. */
 export const taskStatusLabels = {

@@ -1,4 +1,4 @@
-import type { FilmRole } from '../../shared/filmLibrary.ts';
+import type { FilmRole } from './filmLibrary.ts';
 
 /** One role of the film team: what it is called, what it does, and how the agent works in it. */
 export interface FilmCrewRole {
@@ -10,6 +10,12 @@ export interface FilmCrewRole {
   readonly method: string;
   /** What stays with the user to decide. */
   readonly check: string;
+}
+
+export interface ExpertRole {
+  readonly name: string;
+  /** One sentence: what the role checks and delivers. */
+  readonly workflow: string;
 }
 
 /** In the order in which lists show them. */
@@ -111,3 +117,68 @@ export const filmCrewRoles = {
     check: '复核时间线、字幕与成片版本',
   },
 } as const satisfies Record<FilmRole, FilmCrewRole>;
+
+const { director: _filmDirector, ...filmExecutors } = filmCrewRoles;
+
+/** `director` is the marketing director; the film director leads the film team only. */
+export const expertRoles = {
+  director: {
+    name: '营销总监',
+    workflow: '核对目标和受众，制定传播策略、渠道分工和复核标准。',
+  },
+  xiaohongshu: {
+    name: '小红书运营',
+    workflow: '拆解搜索意图和受众痛点，交付标题、笔记正文、封面文案和话题建议。',
+  },
+  wechat: {
+    name: '公众号编辑',
+    workflow: '梳理读者问题和文章结构，交付标题、导语、正文和配图说明。',
+  },
+  douyin: {
+    name: '抖音运营',
+    workflow: '制定开场钩子和内容节奏，交付口播稿、字幕、封面标题和互动建议。',
+  },
+  design: {
+    name: '视觉设计',
+    workflow: '明确版式与信息层级，交付视觉方案、规格、素材清单和设计说明。',
+  },
+  video: {
+    name: '视频编导',
+    workflow: '明确叙事和拍摄条件，交付分镜、镜头时长、音画提示和剪辑清单。',
+  },
+  operations: {
+    name: '行政专员',
+    workflow: '梳理制度、职责和审批节点，交付执行清单与流程草案。',
+  },
+  hr: {
+    name: '人力专员',
+    workflow: '根据岗位目标梳理职责、面试标准和入职计划，隐藏个人敏感信息。',
+  },
+  analyst: {
+    name: '销售分析师',
+    workflow: '核对线索来源、漏斗转化和流失阶段，列出跟进优先级与证据。',
+  },
+  accounting: {
+    name: '报表分析师',
+    workflow: '核对期间、币种与勾稽关系，生成收支报表和异常明细，不推算缺失金额。',
+  },
+  quality: {
+    name: '客服质检',
+    workflow: '对照服务规则核查答复准确性与风险，提出改进和转人工建议。',
+  },
+  finance: {
+    name: '财务专员',
+    workflow: '核对数据口径，梳理预算、费用和待确认事项。',
+  },
+  sales: {
+    name: '销售顾问',
+    workflow: '梳理客户需求、匹配方案，交付沟通稿和跟进计划。',
+  },
+  support: {
+    name: '客服专员',
+    workflow: '识别问题和升级条件，交付答复、处理步骤和跟进建议。',
+  },
+  ...filmExecutors,
+} as const satisfies Record<string, ExpertRole>;
+
+export type ExpertRoleKey = keyof typeof expertRoles;
