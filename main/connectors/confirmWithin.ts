@@ -4,6 +4,8 @@ const CONFIRMATION_MS = 90_000;
 const AGREED = 1;
 
 export interface Consent {
+  /** `warning` for what reaches many people or cannot be taken back. */
+  type?: 'question' | 'warning';
   title: string;
   message: string;
   detail: string;
@@ -16,12 +18,12 @@ export interface Consent {
  * in time goes away, as does that of an agent that `gaveUp`: both mean no.
  */
 export async function confirmWithin(
-  { title, message, detail, agree }: Consent,
+  { type = 'question', title, message, detail, agree }: Consent,
   gaveUp: AbortSignal = new AbortController().signal,
   limitMs = CONFIRMATION_MS,
 ): Promise<boolean> {
   const { response } = await showRendererMessageBox({
-    type: 'question',
+    type,
     title,
     message,
     detail,
