@@ -1,10 +1,11 @@
-import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { chmodSync, mkdtempSync, rmdirSync, unlinkSync } from 'node:fs';
 import { createServer, type Server, type Socket } from 'node:net';
 import { app } from 'electron';
 import { accountRevision } from '../cloud/accountSwitch.ts';
 import { isRecord } from '../lib/checks.ts';
 import { mainLog } from '../lib/log.ts';
+import { isProven, makeNonce } from './bridgeProof.ts';
 import { serveChannelsBridge } from './channelRequests.ts';
 import { runAccountTool } from './knowledge/accountTools.ts';
 import { searchKnowledge } from './knowledge/knowledgeCentre.ts';
@@ -112,7 +113,7 @@ function serveConnection(
   secret: string,
   handler: BridgeHandler,
 ): void {
-  const nonce = randomBytes(24).toString('hex');
+  const nonce = makeNonce();
   const hangUp = () => socket.destroy();
   let line = '';
   const receive = (piece: string) => {
@@ -141,12 +142,8 @@ function openFrame(line: string, nonce: string, secret: string): { value: unknow
   const frame = parseJson(line)?.value;
   if (!isRecord(frame)) return null;
   const { proof, payload } = frame;
-  if (typeof payload !== 'string' || typeof proof !== 'string') return null;
-  if (!/^[0-9a-f]{64}$/.test(proof)) return null;
-  const expected = createHmac('sha256', secret)
-    .update(nonce + payload)
-    .digest();
-  return timingSafeEqual(expected, Buffer.from(proof, 'hex')) ? parseJson(payload) : null;
+  if (typeof payload !== 'string') return null;
+  return isProven(proof, secret, nonce, payload) ? parseJson(payload) : null;
 }
 
 function parseJson(text: string): { value: unknown } | null {

@@ -30,6 +30,7 @@ import {
 import { projectFileHandlers } from '../bridge/projectFileHandlers.ts';
 import { listen, serve } from '../bridge/serve.ts';
 import { settingHandlers } from '../bridge/settingHandlers.ts';
+import { sorvelHandlers } from '../bridge/sorvelHandlers.ts';
 import { viewHandlers } from '../bridge/viewHandlers.ts';
 import { windowHandlers, windowMessages } from '../bridge/windowHandlers.ts';
 import { workbenchHandlers, workbenchMessages } from '../bridge/workbenchHandlers.ts';
@@ -99,6 +100,7 @@ function serveWindows(): void {
     ...catalogHandlers,
     ...memoryHandlers,
     ...workbenchHandlers,
+    ...sorvelHandlers,
     ...viewHandlers,
     ...windowHandlers,
     ...settingHandlers,

@@ -38,6 +38,7 @@ import {
 } from '../cloud/signIn.ts';
 import { weChatBinding } from '../cloud/weChatBinding.ts';
 import { WeChatLoginAttempts } from '../cloud/weChatLogins.ts';
+import { dropForeignSorvelBinding } from '../connectors/sorvel/connection.ts';
 import { isRecord } from '../lib/checks.ts';
 import { broadcastEvent } from './events.ts';
 import type { SomeOperations } from './serve.ts';
@@ -62,6 +63,7 @@ async function commitAccountSession(
   const { session, storageId, ...summary } = result;
   await enqueueSessionWrite(async () => {
     signal?.throwIfAborted();
+    await dropForeignSorvelBinding(storageId);
     await saveSession(session);
     weChatLogins.cancelAll();
     switchAccount(storageId);

@@ -9,7 +9,6 @@ function notBuiltYet(what: string): () => never {
 
 const tray = notBuiltYet('The tray icon');
 const releaseFeed = notBuiltYet('Updating from the release feed');
-const sorvel = notBuiltYet('The Sorvel connector');
 const historyImport = notBuiltYet('Importing the history of other programs');
 
 /** Whoever builds one of these takes its row out and joins handlers of their own in `start.ts`. */
@@ -20,12 +19,6 @@ export const missingOperations = {
   getDockIconState: () => undefined,
 
   transcribeVideo: notBuiltYet('Speech recognition'),
-
-  sorvelStatus: sorvel,
-  sorvelProjects: sorvel,
-  sorvelConnect: sorvel,
-  sorvelInfo: sorvel,
-  sorvelDisconnect: sorvel,
 
   // Without the launcher no installation can update itself, and the update card says just that.
   checkOrvaneUpdate: () => ({ state: 'unavailable', version: '' }),

@@ -4,6 +4,7 @@ import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { app } from 'electron';
 import { type AccountProfile, type BillingAccount, QUOTA_PER_POINT } from '../../shared/account.ts';
+import { disconnectSorvel } from '../connectors/sorvel/connection.ts';
 import { writeFileAtomically } from '../lib/atomicWrite.ts';
 import { isMissing, isRecord } from '../lib/checks.ts';
 import { errorMessage } from '../lib/errorTexts.ts';
@@ -203,5 +204,6 @@ export function logoutLocally(accessToken: string): Promise<void> {
     if (stored.accessToken !== accessToken) return;
     await rm(sessionFile(), { force: true });
     switchAccount();
+    await disconnectSorvel();
   });
 }

@@ -1,0 +1,60 @@
+/** The connector's files, each sealed by the system's secure storage. */
+import { hash } from 'node:crypto';
+import { readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { app } from 'electron';
+import { canEncrypt, decrypt, encrypt } from '../../cloud/secureStorage.ts';
+import { hasServiceDoubles } from '../../cloud/serviceOrigin.ts';
+import { writeFileAtomically } from '../../lib/atomicWrite.ts';
+import { isMissing, isRecord } from '../../lib/checks.ts';
+import type { SorvelOrders } from './contracts.ts';
+
+/** The service supports only Windows; its double also Linux. */
+export function isSorvelPlatform(platform: string, hasDoubles: boolean): boolean {
+  return platform === 'win32' || (hasDoubles && platform === 'linux');
+}
+
+export const runsSorvel = (): boolean => isSorvelPlatform(process.platform, hasServiceDoubles);
+
+export function requireSorvelStorage(): void {
+  if (runsSorvel() && canEncrypt()) return;
+  throw new Error('需要 Windows 系统密钥保护，未保存任何密钥');
+}
+
+const UNREADABLE = 'Sorvel本地凭据或提交记录无法解密';
+
+const storePath = (name: string) => join(app.getPath('userData'), `${name}.bin`);
+
+/** The name of what is kept for one account, site and key. */
+export function connectionStoreName(
+  kind: 'sorvel-mcp' | 'sorvel-media',
+  { owner, site, key }: { owner: string; site: string; key: string },
+): string {
+  return `${kind}-${hash('sha256', JSON.stringify([owner, site, key]))}`;
+}
+
+/** Nothing when there is no such store. A damaged one fails, since it may name paid orders. */
+export async function readSorvelStore(name: string): Promise<unknown> {
+  requireSorvelStorage();
+  try {
+    return JSON.parse(decrypt(await readFile(storePath(name))));
+  } catch (error) {
+    if (isMissing(error)) return undefined;
+    // Without its cause: the parser's text would quote the key.
+    throw new Error(UNREADABLE);
+  }
+}
+
+export async function readSorvelOrders(name: string): Promise<SorvelOrders> {
+  const stored = (await readSorvelStore(name)) ?? {};
+  if (!isRecord(stored)) throw new Error(UNREADABLE);
+  return stored as SorvelOrders;
+}
+
+export async function writeSorvelStore(name: string, value: unknown): Promise<void> {
+  requireSorvelStorage();
+  await writeFileAtomically(storePath(name), encrypt(JSON.stringify(value)), { mode: 0o600 });
+}
+
+export const deleteSorvelStore = (name: string): Promise<void> =>
+  rm(storePath(name), { force: true });
