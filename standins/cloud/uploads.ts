@@ -10,6 +10,9 @@ const PLAN_LIFE_MS = 600_000;
 export interface Upload {
   accountId: number;
   expiresAt: number;
+  type: string;
+  /** A video's picture, which is no asset of its own. */
+  isCover: boolean;
   parts: { bytes: number; hasArrived: boolean }[];
 }
 
@@ -22,8 +25,9 @@ export function startUpload(service: Service, account: Account, payload: Data) {
   const parts = Array.from({ length: Math.ceil(size / PART_BYTES) }, (_, index) => {
     return { bytes: Math.min(PART_BYTES, size - index * PART_BYTES), hasArrived: false };
   });
-  service.uploads.set(uploadId, { accountId: account.id, expiresAt, parts });
   const type = textOf(payload['contentType']) || 'application/octet-stream';
+  const isCover = payload['cover'] === true;
+  service.uploads.set(uploadId, { accountId: account.id, expiresAt, type, isCover, parts });
   return {
     key: `demo/${uploadId}`,
     uploadId,

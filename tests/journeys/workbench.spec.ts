@@ -69,8 +69,10 @@ test('a handed-over task waits in the text box, unsent', async () => {
 test('a page uploads a planned part and installs the media package', async () => {
   const outcomes = await application.page.evaluate(async () => {
     const { orvaneWorkbenchRequest, orvaneMatrixPart, orvaneMediaSkill } = window.desktopBridge;
-    const start = { op: 'provider', operation: 'upload_start', payload: { fileSize: 300_000 } };
-    const { result } = await orvaneWorkbenchRequest('cloud', 'matrix', start, 'demo');
+    const ask = (data: object) => orvaneWorkbenchRequest('cloud', 'matrix', data, 'demo');
+    const { scope } = (await ask({ op: 'summary' })).result as { scope: string };
+    const start = { op: 'provider', scope, operation: 'upload_start' };
+    const { result } = await ask({ ...start, payload: { fileSize: 300_000 } });
     const [part] = (result as { parts: [MatrixUploadPart] }).parts;
     return [
       await orvaneMatrixPart(part, new Uint8Array(300_000)),

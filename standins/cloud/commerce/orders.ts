@@ -28,6 +28,8 @@ export interface Order extends Offer {
   codeShownAt?: number;
   paidAt?: number;
   refundAskedAt?: number;
+  /** What a matrix plan grants, and to which space. */
+  matrix?: { scope: string; accounts: number; days: number } | undefined;
 }
 
 export const secondsOf = ({ now }: Service): number => Math.floor(now() / 1_000);
@@ -53,9 +55,16 @@ export const ordersOf = (service: Service, account: Account): Order[] =>
   allOrders(service).filter(({ accountId }) => accountId === account.id);
 
 /** `goods` names the offer, with the price and points of the whole order. */
-export function addOrder(service: Service, account: Account, goods: Offer, requestId: string) {
+export function addOrder(
+  service: Service,
+  account: Account,
+  goods: Offer,
+  requestId: string,
+  matrix?: Order['matrix'],
+) {
   const order: Order = {
     ...goods,
+    matrix,
     id: `DEMO${randomBytes(6).toString('hex').toUpperCase()}`,
     planId: goods.id,
     accountId: account.id,
