@@ -57,7 +57,7 @@ test.each<[string, object, object]>([
   ],
   ['library/createOffice', { name: 'a.doc', body: '' }, { error: '不支持此文档类型。' }],
   ['media/catalog', {}, { error: '此版本尚未提供图片和视频生成。' }],
-  ['publishing/scanBegin', {}, { error: '此版本尚未提供渠道操作。' }],
+  ['publishing/scanBegin', {}, { error: '扫码渠道无效。' }],
   ['publishing/connectorPreferences', {}, { error: '请先登录 Orvane 并打开应用市场。' }],
   ['workbench/mobile-link', { op: 'claim' }, { result: {} }],
   ['workbench/phone-chat', phoneChat({}), { result: expect.objectContaining({ spaceId: null }) }],

@@ -1,6 +1,6 @@
 /** Small records of an account that stay on this computer, sealed by the system's secure storage. */
 import { hash } from 'node:crypto';
-import { mkdir, readFile } from 'node:fs/promises';
+import { mkdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { app } from 'electron';
 import { writeFileAtomically } from '../lib/atomicWrite.ts';
@@ -30,3 +30,5 @@ export async function writeSecureStore(path: string, record: unknown): Promise<v
   await mkdir(dirname(path), { recursive: true, mode: 0o700 });
   await writeFileAtomically(path, encrypt(JSON.stringify(record)), { mode: 0o600 });
 }
+
+export const removeSecureStore = (path: string): Promise<void> => rm(path, { force: true });

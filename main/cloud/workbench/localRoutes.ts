@@ -1,4 +1,6 @@
 import { isConnectorId } from '../../../shared/connectorCatalog.ts';
+import { runChannelOperation } from '../../connectors/channels/channelOperations.ts';
+import { openChannelScanWindow } from '../../connectors/channelScanWindow.ts';
 import {
   readPausedConnectors,
   togglePausedConnector,
@@ -36,6 +38,17 @@ async function createOffice({ payload, assertActive, remote }: SessionCall): Pro
   return remote('library', 'upload', { name, base64, folderId, teamId, returnCreatedId: true });
 }
 
+function runChannel({ caller, owner, operation, payload, assertActive, remote }: SessionCall) {
+  return runChannelOperation(
+    owner,
+    operation,
+    payload,
+    assertActive,
+    (action, data) => remote('channel-auth', action, data),
+    (address, platform) => openChannelScanWindow(caller.window, address, platform),
+  );
+}
+
 /** What the core answers itself; the first row that fits holds. The rest goes to the service. */
 export const localRoutes: readonly LocalRoute[] = [
   {
@@ -55,9 +68,10 @@ export const localRoutes: readonly LocalRoute[] = [
     area: 'publishing',
     operations: ['status', 'connect', 'disconnect', 'wechatVerify'],
     needs: 'owner',
-    run: notBuiltYet('渠道连接'),
+    run: ({ owner, operation, payload, assertActive }) =>
+      runChannelOperation(owner, operation, payload, assertActive),
   },
-  { area: 'publishing', needs: 'session', failure: '渠道请求未成功', run: notBuiltYet('渠道操作') },
+  { area: 'publishing', needs: 'session', failure: '渠道请求未成功', run: runChannel },
   { area: 'library', operations: ['createOffice'], needs: 'session', run: createOffice },
   { area: 'workbench', operations: ['phone-chat'], needs: 'session', run: requestPhoneChat },
   {

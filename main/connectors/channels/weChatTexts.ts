@@ -1,0 +1,63 @@
+/** What the operations on official accounts check and convert alike. */
+import { imageTypeOf } from '../../lib/imageTypes.ts';
+import type { JsonRecord } from '../../lib/checks.ts';
+
+export const LARGEST_IMAGE = 2 * 1024 * 1024;
+
+/** `maximum` counts code points, so that a plain emoji is one. */
+export function trimmedText(value: unknown, maximum: number, message: string): string {
+  const text = typeof value === 'string' ? value.trim() : '';
+  if (!text || Array.from(text).length > maximum) throw new Error(message);
+  return text;
+}
+
+export function checkMediaId(value: unknown, message: string): string {
+  if (typeof value !== 'string' || !/^[\w-]{1,256}$/.test(value)) throw new Error(message);
+  return value;
+}
+
+export function checkWeChatTaskId(value: unknown): string {
+  const id = Number.isSafeInteger(value) ? String(value) : value;
+  if (typeof id === 'string' && /^\d{1,22}$/.test(id)) return id;
+  throw new Error('未收到有效的微信任务编号，请先到公众号后台核对。');
+}
+
+/** Whether the text is a day of the calendar, written YYYY-MM-DD. */
+export function isCalendarDate(text: unknown): text is string {
+  if (typeof text !== 'string' || !/^\d{4}-\d\d-\d\d$/.test(text)) return false;
+  const time = Date.parse(`${text}T00:00:00Z`);
+  return !Number.isNaN(time) && new Date(time).toISOString().startsWith(text);
+}
+
+/** Yesterday where WeChat counts its days, whatever the time zone of this computer. */
+export function chinaYesterday(): string {
+  const hours = 3_600_000;
+  return new Date(Date.now() + 8 * hours - 24 * hours).toISOString().slice(0, 10);
+}
+
+export function checkStatisticsDate(value: unknown): string {
+  if (isCalendarDate(value) && value >= '2025-11-01' && value <= chinaYesterday()) return value;
+  throw new Error('请选择 2025 年 11 月 1 日至昨天之间的日期。');
+}
+
+const escapes: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' };
+
+export function plainTextToArticleHtml(text: string): string {
+  return text
+    .replace(/[&<>]/g, (character) => escapes[character]!)
+    .split(/\r?\n/)
+    .map((line) => (line.trim() ? `<p>${line}</p>` : '<p><br></p>'))
+    .join('');
+}
+
+/** The picture of a cover, which `image` holds as base64. */
+export function checkCoverImage({ image }: JsonRecord) {
+  if (typeof image !== 'string' || image.length > Math.ceil(LARGEST_IMAGE / 3) * 4) {
+    throw new Error('封面请选择 2 MiB 以内的 JPG 或 PNG 图片。');
+  }
+  const bytes = Buffer.from(image, 'base64');
+  if (bytes.length > LARGEST_IMAGE) throw new Error('封面图片超过 2 MiB。');
+  const type = imageTypeOf(bytes);
+  if (!type) throw new Error('封面文件格式无效，请选择 JPG 或 PNG。');
+  return { bytes, type, name: type === 'image/png' ? 'cover.png' : 'cover.jpg' };
+}
