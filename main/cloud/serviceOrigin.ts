@@ -12,7 +12,7 @@ export function parseServiceOrigin(text: string, packaged: boolean): string | nu
 }
 
 /** A packaged application takes no address from its environment. */
-const readSetting = (name: string) => (app.isPackaged ? '' : (process.env[name] ?? ''));
+export const readSetting = (name: string) => (app.isPackaged ? '' : (process.env[name] ?? ''));
 
 function checkedOrigin(name: string, setting: string): string {
   const origin = parseServiceOrigin(setting, app.isPackaged);
@@ -52,6 +52,10 @@ const originMap = new Map(
 
 /** Where requests to an outside service go: in development a double of it may answer them. */
 export const mappedOrigin = (origin: string): string => originMap.get(origin) ?? origin;
+
+/** The same for a whole address. */
+export const mappedAddress = ({ origin, pathname, search, hash }: URL): URL =>
+  new URL(mappedOrigin(origin) + pathname + search + hash);
 
 /**
  * Whether doubles answer for the outside services. Connectors that run on one system only, since

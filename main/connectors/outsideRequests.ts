@@ -1,7 +1,9 @@
-import { mappedOrigin } from '../cloud/serviceOrigin.ts';
+import { mappedAddress } from '../cloud/serviceOrigin.ts';
 
-interface OutsideRequest extends Omit<RequestInit, 'redirect'> {
+interface OutsideRequest extends RequestInit {
   timeoutMs: number;
+  /** Only what carries no credentials may be led elsewhere. */
+  redirect?: 'error' | 'follow';
 }
 
 /**
@@ -10,15 +12,14 @@ interface OutsideRequest extends Omit<RequestInit, 'redirect'> {
  */
 export function requestOutside(
   address: URL,
-  { timeoutMs, signal, ...request }: OutsideRequest,
+  { timeoutMs, signal, redirect = 'error', ...request }: OutsideRequest,
 ): Promise<Response> {
-  const target = new URL(address.pathname + address.search, mappedOrigin(address.origin));
   const timeout = AbortSignal.timeout(timeoutMs);
-  return fetch(target, {
+  return fetch(mappedAddress(address), {
     cache: 'no-store',
     credentials: 'omit',
     ...request,
-    redirect: 'error',
+    redirect,
     signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
   });
 }

@@ -1,5 +1,6 @@
 import { spawn, spawnSync, type ChildProcess, type SpawnOptions } from 'node:child_process';
 import { once } from 'node:events';
+import { StringDecoder } from 'node:string_decoder';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 /** How long a process may take to end by itself before it is killed. */
@@ -94,6 +95,8 @@ export interface RunOptions {
   /** Written to the program's standard input, which is then closed. */
   input?: string | Uint8Array;
   signal?: AbortSignal;
+  /** Called with the text of both outputs as it comes. */
+  onOutput?: (text: string) => void;
 }
 
 export interface RunResult {
@@ -135,8 +138,9 @@ export class ProcessError extends Error {
 export async function runProcess(
   command: string,
   args: readonly string[],
-  { cwd, env, timeoutMs = 30_000, maxOutputBytes = 10 * 2 ** 20, input, signal }: RunOptions = {},
+  options: RunOptions = {},
 ): Promise<RunResult> {
+  const { cwd, env, timeoutMs = 30_000, maxOutputBytes = 10 * 2 ** 20, input, signal } = options;
   signal?.throwIfAborted();
   const child = startProcess(command, args, {
     ...(cwd !== undefined && { cwd }),
@@ -150,11 +154,13 @@ export async function runProcess(
   };
   const collect = (stream: ChildProcess['stdout']) => {
     const chunks: Buffer[] = [];
+    const decoder = new StringDecoder();
     let size = 0;
     stream?.on('data', (chunk: Buffer) => {
       size += chunk.length;
-      if (size > maxOutputBytes) stop('output');
-      else chunks.push(chunk);
+      if (size > maxOutputBytes) return stop('output');
+      chunks.push(chunk);
+      options.onOutput?.(decoder.write(chunk));
     });
     return () => Buffer.concat(chunks).toString('utf8');
   };

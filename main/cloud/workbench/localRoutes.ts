@@ -5,6 +5,8 @@ import {
   readPausedConnectors,
   togglePausedConnector,
 } from '../../connectors/connectorPreferences.ts';
+import { runOfficeOperation } from '../../connectors/office/officeConnections.ts';
+import { openTencentDocsAuthWindow } from '../../connectors/tencentDocs/authWindow.ts';
 import { runOfficeJob } from '../../files/office/runOfficeJob.ts';
 import { errorMessage } from '../../lib/errorTexts.ts';
 import { toolsFolder } from '../../agent-host/toolsFolder.ts';
@@ -22,6 +24,12 @@ const notBuiltYet = (what: string) => (): never => {
 async function toggleConnector({ owner, payload: { id, enabled }, assertActive }: OwnerCall) {
   if (!isConnectorId(id) || typeof enabled !== 'boolean') throw new Error('连接器开关参数有误。');
   return { paused: await togglePausedConnector(owner, id, enabled, assertActive) };
+}
+
+function runOffice({ caller, operation, payload, owner, assertActive }: OwnerCall) {
+  const openTencentAuthorization = (page?: string) =>
+    openTencentDocsAuthWindow(caller.window, owner, page);
+  return runOfficeOperation({ owner, assertActive, openTencentAuthorization }, operation, payload);
 }
 
 async function createOffice({ payload, assertActive, remote }: SessionCall): Promise<unknown> {
@@ -62,7 +70,7 @@ export const localRoutes: readonly LocalRoute[] = [
     area: 'publishing',
     operations: officeOperations,
     needs: 'owner',
-    run: notBuiltYet('办公连接器'),
+    run: runOffice,
   },
   {
     area: 'publishing',

@@ -1,4 +1,16 @@
+import { hash } from 'node:crypto';
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { app } from 'electron';
+import { ProcessError, runProcess } from '../../../lib/childProcesses.ts';
 import type { OfficeCliId } from '../officeConnectors.ts';
+import { installOfficeCli } from './installOfficeCli.ts';
+
+const RUN_LIMIT_MS = 30_000;
+const SETUP_LIMIT_MS = 600_000;
+const MOST_OUTPUT = 450_000;
+/** No character takes more. */
+const BYTES_PER_CHARACTER = 4;
 
 export interface OfficeCliOptions {
   /** Instead of the owner's profile folder. */
@@ -12,12 +24,89 @@ export interface OfficeCliOptions {
   assertActive?: () => void;
 }
 
+/** Holds the tool's settings and login of one owner. */
+export const officeProfileDir = (owner: string, connector: OfficeCliId): string =>
+  join(app.getPath('userData'), 'office-profiles', hash('sha256', owner), connector);
+
+const passedOn = [
+  'SystemRoot',
+  'WINDIR',
+  'PATH',
+  'USERPROFILE',
+  'APPDATA',
+  'LOCALAPPDATA',
+  'TEMP',
+  'TMP',
+  'ComSpec',
+];
+
+/** All that a tool may see of the core's environment, and where it keeps this owner's login. */
+export function officeCliEnvironment(owner: string, connector: OfficeCliId): NodeJS.ProcessEnv {
+  const common = Object.fromEntries(
+    passedOn.flatMap((name) => {
+      const value = process.env[name];
+      return value === undefined ? [] : [[name, value]];
+    }),
+  );
+  const folder = officeProfileDir(owner, connector);
+  const own: Record<OfficeCliId, NodeJS.ProcessEnv> = {
+    feishu: { LARKSUITE_CLI_CONFIG_DIR: folder },
+    // Its login is the computer's, whoever uses it.
+    kdocs: {},
+    wps365: {
+      WPS365_CONFIG_DIR: folder,
+      WPS365_KEYRING_BACKEND: 'keychain',
+      WPS365_AUTH: 'delegated',
+    },
+  };
+  return { ...common, ...own[connector] };
+}
+
 /** Runs a connector's command-line tool for an owner and answers its standard output. */
 export async function runOfficeCli(
-  _owner: string,
+  owner: string,
   connector: OfficeCliId,
-  _args: readonly string[],
-  _options: OfficeCliOptions = {},
+  args: readonly string[],
+  options: OfficeCliOptions = {},
 ): Promise<string> {
-  throw new Error(`The command-line tool of ${connector} cannot be run yet.`);
+  const { cwd = officeProfileDir(owner, connector), signal, setup = false } = options;
+  const program = await installOfficeCli(connector);
+  await mkdir(cwd, { recursive: true, mode: 0o700 });
+  signal?.throwIfAborted();
+  options.assertActive?.();
+  const tooLong = new AbortController();
+  let length = 0;
+  const onOutput = (text: string) => {
+    length += text.length;
+    if (length > MOST_OUTPUT) tooLong.abort();
+    else options.onOutput?.(text);
+  };
+  try {
+    const { stdout } = await runProcess(program, args, {
+      cwd,
+      env: officeCliEnvironment(owner, connector),
+      timeoutMs: setup ? SETUP_LIMIT_MS : RUN_LIMIT_MS,
+      maxOutputBytes: MOST_OUTPUT * BYTES_PER_CHARACTER,
+      signal: AbortSignal.any([tooLong.signal, ...(signal ? [signal] : [])]),
+      onOutput,
+    });
+    return stdout;
+  } catch (error) {
+    // Without its cause, which holds what the tool wrote.
+    throw new Error(describeEnd(error, setup, signal?.aborted === true, tooLong.signal.aborted));
+  }
+}
+
+function describeEnd(
+  error: unknown,
+  setup: boolean,
+  isCancelled: boolean,
+  isTooLong: boolean,
+): string {
+  if (isCancelled) return '已取消连接。';
+  if (isTooLong) return '结果过长，请缩小读取范围。';
+  if (!(error instanceof ProcessError)) return '本机 CLI 无法启动。';
+  return setup
+    ? '官方授权未完成。请检查飞书或 WPS 授权页中的提示后重试。'
+    : '本机 CLI 未完成请求。请核对账号授权和文档权限。';
 }

@@ -1,0 +1,68 @@
+/** Tencent Docs and WPS 365 offer their documents as tools of the Model Context Protocol. */
+import type { Client, Transport } from '@modelcontextprotocol/client';
+import { tencentDocsOrigin } from '../../../../shared/cloudDocs.ts';
+import { mappedAddress } from '../../../cloud/serviceOrigin.ts';
+import { isRecord } from '../../../lib/checks.ts';
+
+const HANDSHAKE_LIMIT_MS = 12_000;
+const TOKEN_CHECK_LIMIT_MS = 12_000;
+
+export type OfficeMcpSettings =
+  | { connector: 'tencent-docs'; token: string }
+  | { connector: 'wps365'; program: string; env: NodeJS.ProcessEnv };
+
+async function openTransport(settings: OfficeMcpSettings): Promise<Transport> {
+  if (settings.connector === 'wps365') {
+    const { ProgramTransport } = await import('./programTransport.ts');
+    return new ProgramTransport(settings.program, ['mcp', 'serve'], settings.env);
+  }
+  const { StreamableHTTPClientTransport } = await import('@modelcontextprotocol/client');
+  const address = mappedAddress(new URL('/openapi/mcp', tencentDocsOrigin));
+  return new StreamableHTTPClientTransport(address, {
+    requestInit: {
+      headers: { Authorization: settings.token },
+      // The token must not follow to another address.
+      redirect: 'error',
+      cache: 'no-store',
+      credentials: 'omit',
+    },
+  });
+}
+
+/** Opens a session for one piece of work and closes it however that ends. */
+export async function openOfficeMcpClient<Result>(
+  settings: OfficeMcpSettings,
+  work: (client: Client) => Promise<Result>,
+  signal?: AbortSignal,
+): Promise<Result> {
+  const { Client } = await import('@modelcontextprotocol/client');
+  const client = new Client({ name: 'Orvane', version: '1.0.0' }, { logger: {} });
+  const transport = await openTransport(settings);
+  try {
+    await client.connect(transport, { timeout: HANDSHAKE_LIMIT_MS, ...(signal && { signal }) });
+    return await work(client);
+  } finally {
+    await client.close().catch(() => undefined);
+    await transport.close().catch(() => undefined);
+  }
+}
+
+/** The service no longer accepts the token. */
+export function isTokenRefusal(error: unknown): boolean {
+  const data = error instanceof Error && 'data' in error ? error.data : undefined;
+  return isRecord(data) && data['status'] === 401;
+}
+
+/** Whether a token opens the service's tools. Its failure says nothing of the token. */
+export async function verifyTencentDocsToken(token: string, signal: AbortSignal): Promise<void> {
+  try {
+    await openOfficeMcpClient(
+      { connector: 'tencent-docs', token },
+      (client) =>
+        client.request({ method: 'tools/list' }, { timeout: TOKEN_CHECK_LIMIT_MS, signal }),
+      signal,
+    );
+  } catch {
+    throw new Error('腾讯文档连接验证失败，请核对授权或检查网络。');
+  }
+}

@@ -1,0 +1,103 @@
+import { access, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { shell } from 'electron';
+import type { OwnerContext } from '../../../cloud/owner.ts';
+import { mappedAddress } from '../../../cloud/serviceOrigin.ts';
+import { isRecord } from '../../../lib/checks.ts';
+import type { OfficeCliId } from '../officeConnectors.ts';
+import { watchForLink } from './authorizationLinks.ts';
+import { officeProfileDir, runOfficeCli } from './runOfficeCli.ts';
+
+/** What a login tells while it runs. */
+export interface LoginProgress {
+  signal: AbortSignal;
+  message: string;
+  /** The maker's page on which the user agrees, once the tool has named it. */
+  url: string | undefined;
+}
+
+interface LoginCommands {
+  configure?: readonly string[];
+  login: readonly string[];
+  check: readonly string[];
+  /** Looks at what a check wrote that ended well. */
+  confirm?: (output: string) => void;
+}
+
+function confirmFeishu(output: string): void {
+  if (/no_token|not.logged.in|未登录|unauthenticated/i.test(output)) {
+    throw new Error('飞书授权尚未生效，请核对企业权限后重试。');
+  }
+}
+
+function readStatus(output: string): unknown {
+  try {
+    return JSON.parse(output);
+  } catch {
+    return undefined;
+  }
+}
+
+function confirmKdocs(output: string): void {
+  const status = readStatus(output);
+  if (!isRecord(status) || status['authenticated'] !== true) {
+    throw new Error('金山文档尚未授权。企业账号请使用 WPS 365 连接。');
+  }
+}
+
+export const wps365Check = ['user', 'me', '--token-type', 'delegated'];
+
+const commands: Record<OfficeCliId, LoginCommands> = {
+  feishu: {
+    configure: ['config', 'init', '--new', '--brand', 'feishu'],
+    login: ['auth', 'login', '--recommend'],
+    check: ['auth', 'status', '--json', '--verify'],
+    confirm: confirmFeishu,
+  },
+  kdocs: { login: ['auth', 'login'], check: ['auth', 'status'], confirm: confirmKdocs },
+  wps365: {
+    configure: ['config', 'init'],
+    login: ['auth', 'login', '--device'],
+    check: wps365Check,
+  },
+};
+
+/** The user's browser does not know of doubles, so it gets their own address. */
+export const openInBrowser = (url: string): Promise<void> =>
+  shell.openExternal(mappedAddress(new URL(url)).href);
+
+/** Leads the user through the maker's pages until the tool is signed in for this owner. */
+export async function loginOfficeCli(
+  connector: OfficeCliId,
+  { owner, assertActive }: OwnerContext,
+  progress: LoginProgress,
+): Promise<void> {
+  const { signal } = progress;
+  const { configure, login, check, confirm } = commands[connector];
+
+  const runStep = async (message: string, args: readonly string[]) => {
+    progress.message = message;
+    progress.url = undefined;
+    const onOutput = watchForLink(connector, (url) => {
+      progress.url = url;
+      if (connector === 'feishu') openInBrowser(url).catch(() => undefined);
+    });
+    await runOfficeCli(owner, connector, args, { signal, setup: true, onOutput, assertActive });
+  };
+
+  const configured = join(officeProfileDir(owner, connector), '.orvane-configured');
+  if (configure && !(await exists(configured))) {
+    await runStep('请在官方页面完成应用配置。', configure);
+    assertActive();
+    await writeFile(configured, '1');
+  }
+  await runStep('请在官方页面确认账号授权。', login);
+  const output = await runOfficeCli(owner, connector, check, { signal, assertActive });
+  confirm?.(output);
+}
+
+const exists = (path: string): Promise<boolean> =>
+  access(path).then(
+    () => true,
+    () => false,
+  );
