@@ -1,0 +1,33 @@
+import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+
+const recordOr = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
+
+export const settingsOf = (model: JsonRecord): JsonRecord => recordOr(model['settings']);
+
+/** What a model can do, which its entry tells in up to three places; the last one holds. */
+export function modelCapabilities(model: JsonRecord): JsonRecord {
+  const settings = settingsOf(model);
+  const ofVideo = settings['videoCapabilities'] ?? settings['video_capabilities'];
+  return { ...settings, ...recordOr(model['capabilities']), ...recordOr(ofVideo) };
+}
+
+/** Only some GPU workflows run with it, at prices that no quote tells. */
+export function needsManagedGpu(model: JsonRecord): boolean {
+  const { managedCompute, executionMode } = settingsOf(model);
+  return (
+    model['pricing_type'] === 'per_runtime_second' ||
+    Boolean(recordOr(managedCompute)['required']) ||
+    executionMode === 'managed_gpu_workflow'
+  );
+}
+
+const plain = (value: unknown) => String(value).toLowerCase();
+
+/** A missing or empty list allows everything. */
+export function capabilityAllows(list: unknown, value: unknown): boolean {
+  if (!Array.isArray(list) || list.length === 0) return true;
+  return list.some((entry: unknown) => {
+    const own = isRecord(entry) && 'value' in entry ? entry['value'] : entry;
+    return plain(own) === plain(value);
+  });
+}

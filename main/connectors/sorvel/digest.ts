@@ -1,0 +1,16 @@
+import { hash } from 'node:crypto';
+import { isRecord } from '../../lib/checks.ts';
+
+/** The same for equal values, in whatever order their members stand. */
+export function sorvelDigest(value: unknown): string {
+  const json = JSON.stringify(value, (_name, part: unknown) =>
+    isRecord(part)
+      ? Object.fromEntries(
+          Object.keys(part)
+            .sort()
+            .map((name) => [name, part[name]]),
+        )
+      : part,
+  );
+  return hash('sha256', json);
+}

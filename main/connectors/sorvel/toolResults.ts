@@ -1,0 +1,40 @@
+import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { SorvelError } from './contracts.ts';
+
+export interface SorvelToolResult {
+  content: { type: 'text'; text: string }[];
+  isError: boolean;
+}
+
+const isText = (part: unknown): part is SorvelToolResult['content'][number] =>
+  isRecord(part) && part['type'] === 'text' && typeof part['text'] === 'string';
+
+export function parseToolResult({ content, isError }: JsonRecord): SorvelToolResult {
+  if (!Array.isArray(content) || !content.every(isText)) {
+    throw new SorvelError('未收到有效的Sorvel工具结果，请核对任务状态。');
+  }
+  return { content, isError: isError === true };
+}
+
+/** What the service says within the text of a result; it refuses there, too. */
+export function readSorvelToolData(result: SorvelToolResult, allowsNull = false): unknown {
+  if (result.isError) {
+    throw new SorvelError('Sorvel未确认操作成功，请核对账号、参数或任务状态。');
+  }
+  const data = findData(result.content[0]?.text ?? '');
+  if (data === undefined || (data === null && !allowsNull)) {
+    throw new SorvelError('Sorvel返回内容不完整，请核对状态。');
+  }
+  return data;
+}
+
+function findData(text: string): unknown {
+  try {
+    const answer: unknown = JSON.parse(text);
+    if (!isRecord(answer) || answer['success'] === false) return undefined;
+    const { code, data } = answer;
+    return code === undefined || Number(code) < 400 ? data : undefined;
+  } catch {
+    return undefined;
+  }
+}
