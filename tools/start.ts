@@ -89,19 +89,22 @@ function hasKeyring(): boolean {
   return status === 0;
 }
 
-/** Plays the services that people connect; answers where the application finds each of them. */
-async function startDoubles(): Promise<string> {
+/** Plays the services that people connect; answers the settings by which the application finds them. */
+async function startDoubles(): Promise<NodeJS.ProcessEnv> {
   const program = join(root, 'standins', 'services', 'start.ts');
   const doubles = spawn(process.execPath, [program], {
     stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
   });
   children.add(doubles);
-  const [{ originMap }] = (await once(doubles, 'message')) as [{ originMap: string }];
-  return originMap;
+  const [settings] = (await once(doubles, 'message')) as [NodeJS.ProcessEnv];
+  return settings;
 }
 
 /** What the application's processes may see of this one's environment. */
-function applicationEnvironment(cloudOrigin: string | null, originMap: string): NodeJS.ProcessEnv {
+function applicationEnvironment(
+  cloudOrigin: string | null,
+  doubles: NodeJS.ProcessEnv,
+): NodeJS.ProcessEnv {
   const own = Object.entries(process.env).filter(([name]) => !name.startsWith('STANDIN_'));
   const env: NodeJS.ProcessEnv = Object.fromEntries(own);
   if (cloudOrigin) {
@@ -110,8 +113,7 @@ function applicationEnvironment(cloudOrigin: string | null, originMap: string): 
     env['ORVANE_UPLOAD_ORIGINS'] = cloudOrigin;
     env['NO_PROXY'] = [env['NO_PROXY'], '127.0.0.1'].filter(Boolean).join(',');
   }
-  if (originMap) env['ORVANE_ORIGIN_MAP'] = originMap;
-  return env;
+  return { ...env, ...doubles };
 }
 
 /** What the program asks to be started once it has ended, as after signing out. */
@@ -198,6 +200,6 @@ const cloudOrigin = wantsCloud ? await startCloud() : null;
 if (!wantsCloud && !process.env['ORVANE_SERVICE_ORIGIN']) {
   console.log('No cloud service is known: name its https address in ORVANE_SERVICE_ORIGIN.');
 }
-const originMap = args.includes('--doubles') ? await startDoubles() : '';
-await startApplication(applicationEnvironment(cloudOrigin, originMap));
+const doubles = args.includes('--doubles') ? await startDoubles() : {};
+await startApplication(applicationEnvironment(cloudOrigin, doubles));
 isApplicationStarted = true;

@@ -21,6 +21,8 @@ export interface Double {
   origin: string;
   /** What to enter to connect it, for whoever tries it by hand. */
   credentials?: string;
+  /** What the application must be told besides the origin map: variables of its environment. */
+  settings?: Record<string, string>;
   answer: (request: ServiceRequest) => ServiceReply | Promise<ServiceReply>;
   stop?: () => void | Promise<void>;
 }

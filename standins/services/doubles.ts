@@ -1,4 +1,19 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import type { Double } from './contract.ts';
+import { createOfficeTool } from './officeTools/officeTool.ts';
+import { createTencentDocs } from './tencentDocs.ts';
+
+/** What the demonstration's tools keep, so that a restart needs no new login. */
+const folder = join(
+  process.env['XDG_CONFIG_HOME'] ?? join(homedir(), '.config'),
+  'orvane-demo-services',
+);
 
 /** The services that `npm start -- --doubles` plays. */
-export const doubles: readonly (() => Double)[] = [];
+export const doubles: readonly (() => Double | Promise<Double>)[] = [
+  createTencentDocs,
+  () => createOfficeTool('feishu', folder),
+  () => createOfficeTool('kdocs', folder),
+  () => createOfficeTool('wps365', folder),
+];

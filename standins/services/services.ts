@@ -76,3 +76,9 @@ export async function startDouble<Kind extends Double>(double: Kind): Promise<Ru
 export function originMapOf(running: readonly RunningDouble<Double>[]): string {
   return running.map(({ double, address }) => `${double.origin}=${address}`).join(',');
 }
+
+/** All that an application has to find in its environment to use these doubles. */
+export function settingsOf(running: readonly RunningDouble<Double>[]): Record<string, string> {
+  const settings = running.map(({ double }) => double.settings ?? {});
+  return Object.assign({ ORVANE_ORIGIN_MAP: originMapOf(running) }, ...settings);
+}
