@@ -1,0 +1,181 @@
+/** The user's word before a file leaves this computer or a document suffers. */
+import { basename } from 'node:path';
+import { cutText } from '../../../../shared/cutText.ts';
+import type { JsonRecord } from '../../../lib/checks.ts';
+import { confirmWithin } from '../../confirmWithin.ts';
+import {
+  extensionOf,
+  type LocalFileRules,
+  locateLocalFile,
+  pictureTypeOf,
+  readLocalFile,
+} from '../../localFiles.ts';
+import { type OfficeConnectorId, officeConnectorNames } from '../officeConnectors.ts';
+import { kdocsCommandTable } from './kdocsCommandTable.ts';
+import { larkCommandTable } from './larkCommandTable.ts';
+
+export interface LocalFileUpload {
+  bytes: Buffer;
+  mime: string;
+  name: string;
+}
+
+export interface OfficeOperation {
+  connector: OfficeConnectorId;
+  tool: string;
+  parameters: JsonRecord;
+  assertActive: () => void;
+  /** Nobody is asked on behalf of an agent that gave up. */
+  gaveUp: AbortSignal;
+}
+
+const imageTypes = new Map([
+  ['.png', 'image/png'],
+  ['.jpg', 'image/jpeg'],
+  ['.jpeg', 'image/jpeg'],
+  ['.gif', 'image/gif'],
+  ['.webp', 'image/webp'],
+  ['.bmp', 'image/bmp'],
+]);
+const documentTypes =
+  '.doc .docx .xls .xlsx .xlsb .ppt .pptx .pdf .csv .md .txt .html .base .json .zip .dps .et .wps ' +
+  '.mp3 .mp4 .m4a .wav';
+
+const MIB = 2 ** 20;
+
+const fileRules: LocalFileRules = {
+  limits: new Map([
+    ...[...imageTypes.keys()].map((extension) => [extension, 20 * MIB] as const),
+    ...documentTypes.split(' ').map((extension) => [extension, 60 * MIB] as const),
+  ]),
+  refusals: {
+    path: '请提供本机文件的绝对路径。',
+    type: '请选择支持的本地图片或文档。',
+    size: '请选择非空文件，图片最多 20 MB，文档最多 60 MB。',
+    changed: '文件已更新，请重试。',
+  },
+};
+
+const guardedWords =
+  /(?:^|[+_. -])(?:delete|clear|trash|purge|remove|destroy|drop|publish|invite|share|sharing|transfer|collaborator|permissions?|members?|revoke|send|restore|overwrite|workflow|revert|replace_file|auto_sheet|link_open|link_close|roles?|grant|recipient|unshare|reset)(?=[_. -]|$)/i;
+const riskyVerbs = /^(?:delete|remove|clear|replace_all|overwrite|replace)$/i;
+const riskyTools = ['drive.upload_replace_file', 'sheets +batch-update'];
+
+function isMarkedRisky(connector: OfficeConnectorId, tool: string): boolean {
+  if (connector === 'feishu') return larkCommandTable.get(tool)?.risk === 'high-risk-write';
+  return connector === 'kdocs' && kdocsCommandTable.get(tool)?.isRisky === true;
+}
+
+/** Whether a call needs the user's word even without a local file. */
+export function isRiskyOfficeOperation(
+  connector: OfficeConnectorId,
+  tool: string,
+  { action, command, verb, mode }: JsonRecord,
+): boolean {
+  const deed = verb ?? mode;
+  return (
+    isMarkedRisky(connector, tool) ||
+    [tool, action, command].some((text) => typeof text === 'string' && guardedWords.test(text)) ||
+    (typeof deed === 'string' && riskyVerbs.test(deed)) ||
+    riskyTools.includes(tool)
+  );
+}
+
+function describeParameters(parameters: JsonRecord): string {
+  const shorten = (_name: string, value: unknown) =>
+    typeof value === 'string' && value.length > 240 ? `${cutText(value, 240)}…` : value;
+  return cutText(JSON.stringify(parameters, shorten, 2), 1_100);
+}
+
+async function askUser(
+  { connector, tool, parameters, assertActive, gaveUp }: OfficeOperation,
+  path: string | undefined,
+): Promise<void> {
+  const { name } = officeConnectorNames[connector];
+  assertActive();
+  const isAllowed = await confirmWithin(
+    {
+      title: `Orvane · ${name}`,
+      message: path ? `允许将此文件发送到${name}？` : `确认执行${name}操作？`,
+      detail: [...(path ? [path] : []), tool, describeParameters(parameters)].join('\n'),
+      agree: '允许本次操作',
+    },
+    gaveUp,
+  );
+  assertActive();
+  if (!isAllowed) throw new Error('操作已取消或确认已过期。');
+}
+
+/** The local file that a call names, by the names that its connector knows. */
+function localPathOf({ connector, parameters }: OfficeOperation): unknown {
+  const { local_file: path, file, image } = parameters;
+  return path ?? (connector === 'feishu' ? (file ?? image) : undefined);
+}
+
+function wantsPicture({ tool, parameters }: OfficeOperation, path: unknown): boolean {
+  const isForPicture = /image|media-insert/.test(tool) && parameters['type'] !== 'file';
+  return isForPicture || (path !== undefined && path === parameters['image']);
+}
+
+/**
+ * Asks the user when a call sends a local file or is risky, and reads that file. Whoever calls this
+ * has checked everything else, so that nobody is asked in vain.
+ */
+export async function confirmOfficeOperation(
+  operation: OfficeOperation,
+): Promise<LocalFileUpload | undefined> {
+  const { connector, tool, parameters, assertActive } = operation;
+  const given = localPathOf(operation);
+  if (given === undefined) {
+    if (isRiskyOfficeOperation(connector, tool, parameters)) await askUser(operation, undefined);
+    return undefined;
+  }
+  const path = await locateLocalFile(given, fileRules);
+  const imageType = imageTypes.get(extensionOf(path));
+  if (!imageType && wantsPicture(operation, given)) {
+    throw new Error('请选择 PNG、JPEG、WEBP、GIF 或 BMP 图片。');
+  }
+  await askUser(operation, path);
+  const bytes = await readLocalFile(path, fileRules);
+  if (imageType && pictureTypeOf(bytes) !== imageType) {
+    throw new Error('图片内容和扩展名不匹配。');
+  }
+  assertActive();
+  return { bytes, mime: imageType ?? 'application/octet-stream', name: basename(path) };
+}
+
+const contentFields = [
+  'image_base64',
+  'content_base64',
+  'base64',
+  'base64_data',
+  'file_base64',
+  'image_data',
+  'image_content',
+  'content',
+  'data',
+  'image',
+];
+
+/** Puts the file where the tool expects its content, with what else the tool asks about it. */
+export function fillOfficeContentField(
+  parameters: JsonRecord,
+  declared: JsonRecord,
+  { bytes, mime, name }: LocalFileUpload,
+): JsonRecord {
+  const field = contentFields.find((candidate) => Object.hasOwn(declared, candidate));
+  if (!field) throw new Error('当前接口未声明本地图片内容字段，请查看 app_help。');
+  const about = {
+    filename: name,
+    file_name: name,
+    mime_type: mime,
+    content_type: mime,
+    image_type: extensionOf(name).slice(1),
+  };
+  const missing = Object.entries(about).filter(
+    ([key]) => Object.hasOwn(declared, key) && parameters[key] === undefined,
+  );
+  const filled = { ...parameters, ...Object.fromEntries(missing) };
+  delete filled['local_file'];
+  return { ...filled, [field]: bytes.toString('base64') };
+}

@@ -1,0 +1,48 @@
+import { cutText } from '../../../../shared/cutText.ts';
+import type { JsonRecord } from '../../../lib/checks.ts';
+import type { OfficeTool } from '../officeTool.ts';
+
+const MOST_ITEMS = 12;
+const LONGEST_PAGE = 60_000;
+const LONGEST_FILTER = 100;
+const COMPACT_DESCRIPTION = 96;
+
+interface ToolPage {
+  items: (OfficeTool | Omit<OfficeTool, 'inputSchema'>)[];
+  /** Of all that match. */
+  total: number;
+  nextOffset?: number;
+}
+
+function compactForm({ name, description, write }: OfficeTool): Omit<OfficeTool, 'inputSchema'> {
+  return { name, description: cutText(description, COMPACT_DESCRIPTION), write };
+}
+
+function matching(tools: readonly OfficeTool[], filter: unknown): OfficeTool[] {
+  const wanted =
+    typeof filter === 'string' ? cutText(filter.trim(), LONGEST_FILTER).toLowerCase() : '';
+  const found = tools.filter(({ name, description }) =>
+    `${name} ${description}`.toLowerCase().includes(wanted),
+  );
+  const named = found.filter(({ name }) => name.toLowerCase() === wanted);
+  return [...named, ...found.filter((tool) => !named.includes(tool))];
+}
+
+/** The part of a long list that an agent reads at once. */
+export function pageOfficeTools(
+  tools: readonly OfficeTool[],
+  { filter, offset, compact }: JsonRecord,
+): ToolPage {
+  const found = matching(tools, filter);
+  const start = Number.isSafeInteger(offset) ? Math.max(0, Number(offset)) : 0;
+  const items: ToolPage['items'] = [];
+  let length = 0;
+  for (const tool of found.slice(start, start + MOST_ITEMS)) {
+    const item = compact === true ? compactForm(tool) : tool;
+    length += JSON.stringify(item).length;
+    if (items.length > 0 && length > LONGEST_PAGE) break;
+    items.push(item);
+  }
+  const nextOffset = start + items.length;
+  return { items, total: found.length, ...(nextOffset < found.length && { nextOffset }) };
+}
