@@ -55,17 +55,11 @@ function prepareImage(parameters: JsonRecord, runner: CliRunner): PreparedCall {
   const { after_block_id: anchor, local_file: file, align = 'center', caption, width } = parameters;
   if (anchor !== undefined && !isBlockId(anchor)) throw new Error('请提供有效的段落锚点。');
   const doc = checkDocx(parameters['document']);
-  const insert = prepareLarkCommand(
-    'docs +media-insert',
-    {
-      ...{ doc, file, type: 'image', align },
-      ...(caption !== undefined && { caption }),
-      ...(width !== undefined && { width }),
-    },
-    runner,
-  );
-  const runCommand = (name: string, flags: JsonRecord) =>
-    prepareLarkCommand(name, { doc, ...flags }, runner)(undefined);
+  const wanted = { doc, file, type: 'image', align, caption, width };
+  const flags = Object.entries(wanted).filter(([, value]) => value !== undefined);
+  const insert = prepareLarkCommand('docs +media-insert', Object.fromEntries(flags), runner);
+  const runCommand = async (name: string, more: JsonRecord) =>
+    prepareLarkCommand(name, { doc, ...more }, runner)(undefined);
 
   return async (upload) => {
     const result = await insert(upload);
