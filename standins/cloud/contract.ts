@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Account, ApiToken, CloudState } from './state.ts';
 import type { FileStore } from './fileStore.ts';
 import type { OfficeLink } from './office/officePage.ts';
+import type { Run } from './phone/conversations.ts';
 import type { Upload } from './uploads.ts';
 
 /** A real provider that answers in place of the demonstration model. */
@@ -64,6 +65,8 @@ export interface Service {
   /** By id, while they are under way; a restart forgets them. */
   uploads: Map<string, Upload>;
   officeLinks: Map<string, OfficeLink>;
+  /** Turns of conversations on the phone, by id; a restart ends them. */
+  phoneRuns: Map<string, Run>;
 }
 
 export interface CloudRequest {

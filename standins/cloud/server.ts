@@ -17,6 +17,7 @@ import { languagePackRoutes } from './languagePacks.ts';
 import { libraryRoutes } from './library/seed.ts';
 import { marketRoutes } from './market/market.ts';
 import { officeRoutes } from './office/officePage.ts';
+import { phonePageRoutes } from './phone/page.ts';
 import { proofRoute } from './proof.ts';
 import { noticeRoutes } from './notices.ts';
 import { bindingRoutes } from './profile/binding.ts';
@@ -39,6 +40,7 @@ const routeTables: ((service: Service) => Route[])[] = [
   marketRoutes,
   officeRoutes,
   orderRoutes,
+  phonePageRoutes,
   rewardRoutes,
   uploadRoutes,
   usageLogRoutes,
@@ -102,6 +104,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
     extraModels: options.extraModels ?? [],
     uploads: new Map(),
     officeLinks: new Map(),
+    phoneRuns: new Map(),
   };
   const disturbances = new Map<string, Disturbance>();
   const routes = routeTables.flatMap((routesOf) => routesOf(service));

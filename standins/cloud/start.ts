@@ -28,13 +28,14 @@ if (dataFile) mkdirSync(dirname(dataFile), { recursive: true });
 const upstream = readUpstream(process.env);
 const port = Number(process.env['STANDIN_PORT'] ?? DEFAULT_PORT);
 try {
-  const { origin } = await startCloud({
+  const { origin, controlKey } = await startCloud({
     port,
     secret: process.env['STANDIN_SECRET'],
     ...(dataFile ? { dataFile } : {}),
     ...(upstream ? { upstream } : {}),
   });
   console.log(`Demonstration cloud at ${origin}: account "demo", password "orvane-demo".`);
+  console.log(`The phone that belongs to it: ${origin}/__control/phone#${controlKey}`);
   if (upstream) {
     console.log(
       'Whoever else has an account on this machine can sign in there too, and spend STANDIN_UPSTREAM_KEY.',

@@ -20,6 +20,7 @@ afterAll(async () => {
 vi.doMock('electron', () => ({
   app: { isPackaged: false, getPath: () => folder },
   BrowserWindow: { getAllWindows: () => [], getFocusedWindow: () => null },
+  dialog: { showOpenDialog: async () => ({ canceled: true, filePaths: [] }) },
   safeStorage: {
     setUsePlainTextEncryption: () => undefined,
     isEncryptionAvailable: () => true,

@@ -10,6 +10,7 @@ import { openTencentDocsAuthWindow } from '../../connectors/tencentDocs/authWind
 import { runOfficeJob } from '../../files/office/runOfficeJob.ts';
 import { errorMessage } from '../../lib/errorTexts.ts';
 import { toolsFolder } from '../../agent-host/toolsFolder.ts';
+import { runMobileLinkOp } from '../phone/mobileLinks.ts';
 import { ServiceError } from '../serviceClient.ts';
 import { officeOperations } from './areas.ts';
 import type { LocalRoute, OwnerCall, SessionCall } from './calls.ts';
@@ -82,12 +83,7 @@ export const localRoutes: readonly LocalRoute[] = [
   { area: 'publishing', needs: 'session', failure: '渠道请求未成功', run: runChannel },
   { area: 'library', operations: ['createOffice'], needs: 'session', run: createOffice },
   { area: 'workbench', operations: ['phone-chat'], needs: 'session', run: requestPhoneChat },
-  {
-    area: 'workbench',
-    operations: ['mobile-link'],
-    needs: 'session',
-    run: notBuiltYet('手机共享'),
-  },
+  { area: 'workbench', operations: ['mobile-link'], needs: 'session', run: runMobileLinkOp },
   {
     area: 'media',
     needs: 'session',

@@ -1,6 +1,8 @@
 import { chatModelsOf } from '../catalogs.ts';
 import type { Area, Service } from '../contract.ts';
 import { billingOf } from '../enterprise/billing.ts';
+import { phoneConversations } from '../phone/conversations.ts';
+import { deviceActions } from '../phone/devices.ts';
 
 export function workbenchArea(service: Service): Area {
   return {
@@ -9,12 +11,14 @@ export function workbenchArea(service: Service): Area {
       return {
         spaceId: teamId,
         blocked,
-        durableChat: false,
-        durableHistory: false,
-        transientMaterial: false,
+        durableChat: true,
+        durableHistory: true,
+        transientMaterial: true,
         billingName: name,
         models: chatModelsOf(service).map(({ id }) => ({ id })),
       };
     },
+    ...deviceActions(service),
+    ...phoneConversations(service).actions,
   };
 }

@@ -1,0 +1,96 @@
+/** What a chat shows on the phone, and the text that may leave the computer for it. */
+
+export interface PhoneDevice {
+  deviceId: string;
+  deviceName: string;
+}
+
+export interface PhoneShare {
+  shareId: string;
+  sessionId: string;
+  /** A snapshot is only read on the phone; with `sync` messages travel both ways. */
+  mode: 'snapshot' | 'sync';
+  /** The phone may ask for report copies in the session's project. */
+  projectId?: string;
+  /** In seconds since 1970, like `updated`. */
+  expiresAt: number;
+  updated: number;
+  version: number;
+  /** This computer sends new texts by itself. */
+  autoText?: boolean;
+}
+
+export interface PhoneShareView {
+  /** The enterprise space that pays, or null for the personal one. */
+  spaceId: string | null;
+  devices: PhoneDevice[];
+  /** Of this computer, once it is bound. */
+  deviceId?: string;
+  share?: PhoneShare;
+}
+
+/** The sessions whose new texts this computer sends by itself. */
+export interface AutoSyncGrants {
+  grants: { sessionId: string; shareId: string; expiresAt: number; since: number }[];
+  owner: string;
+  username: string;
+  spaceId: string | null;
+}
+
+export interface ShareRow {
+  id: string;
+  seq: number;
+  role: 'user' | 'assistant';
+  content: string;
+  /** `cloud`: written on the phone. */
+  origin: 'desktop' | 'cloud';
+}
+
+export interface SharePage {
+  messages: ShareRow[];
+  nextSeq: number;
+  hasMore: boolean;
+  version: number;
+}
+
+export const longestSharedText = 6_000;
+export const longestShareTitle = 150;
+
+const HIDDEN_SECTIONS = [
+  'think',
+  'thinking',
+  'reasoning',
+  'analysis',
+  'tool_call',
+  'tool_response',
+  'system',
+  'orvane-context-v1',
+  'orvane-expert-v1',
+  'orvane-file-v1',
+].join('|');
+const SECRET_WORDS = 'token|api[ _-]?key|cookie|password|密码|密钥|appsecret|authorization';
+
+/** In this order. A path begins with any slash, and what follows it in its line may belong to it. */
+const REDACTIONS: readonly [pattern: RegExp, replacement: string][] = [
+  // First, or one of them inside a word would keep that word from being known.
+  [/[^\P{Cc}\n\t]|\p{Cf}/gu, ''],
+  [/data:[^\s,]*;base64,[a-z0-9+/=_-]*/gi, '[附件已隐藏]'],
+  [new RegExp(`<(${HIDDEN_SECTIONS})(?:\\s[^>]*)?>[^]*?(?:</\\1\\s*>|$)`, 'gi'), ''],
+  [/<\|tool_[^]*$/i, ''],
+  [/-----BEGIN [A-Z0-9 ]*PRIVATE KEY[^]*$/, '[私钥已隐藏]'],
+  [/\b(?:bearer|basic)\s+\S+/gi, '[凭据已隐藏]'],
+  [/(?:sk-|gh[pousr]_|github_pat_|xox[a-z]-|AKIA|ASIA)[\w-]{8,}/gi, '[凭据已隐藏]'],
+  [new RegExp(`(?:${SECRET_WORDS})[\\w-]{0,64}["'\`]?[^\\S\\n]*[:=：].*`, 'gi'), '[凭据已隐藏]'],
+  [/(?:file:|[a-z]:(?=[\\/])|~(?=\/))?(?:\/|\\\\|(?<=:)\\).*/gi, '[路径已隐藏]'],
+];
+
+/** Leaves out what the phone must not see: paths, credentials, files and the agent's inner steps. */
+export function redactSharedText(text: string): string {
+  let shown = text;
+  // What one step removes may have kept another from finding its own.
+  for (let before = ''; before !== shown;) {
+    before = shown;
+    for (const [pattern, replacement] of REDACTIONS) shown = shown.replace(pattern, replacement);
+  }
+  return shown.trim();
+}
