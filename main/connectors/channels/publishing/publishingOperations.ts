@@ -1,4 +1,23 @@
 import type { JsonRecord } from '../../../lib/checks.ts';
+import { listAgentDrafts, removeAgentDraft } from './agentDrafts.ts';
+import { listDrafts, listPublishedArticles, readPublishedArticle } from './articleLists.ts';
+import { readAgentSubmissionStatus, submitAgentWeChatArticle } from './articleSubmission.ts';
+import {
+  previewDraft,
+  readDraft,
+  sendDraft,
+  updateDraft,
+  updateDraftForAgent,
+  uploadCover,
+} from './drafts.ts';
+import { readMassHistory, readMetrics } from './massSendStatistics.ts';
+import {
+  listReceipts,
+  massSendDraft,
+  massStatus,
+  publishDraft,
+  readPublication,
+} from './publication.ts';
 
 /** A connected official account: every call of its interface goes through this. */
 export interface WeChatAccount {
@@ -23,29 +42,26 @@ export interface PublishingCall {
 
 type PublishingOperation = (call: PublishingCall) => Promise<unknown>;
 
-const notBuiltYet: PublishingOperation = () =>
-  Promise.reject(new Error('此版本尚未提供公众号发布。'));
-
 /** Drafts, publication, statistics and whole articles of official accounts, by operation. */
 export const publishingOperations: Readonly<Record<string, PublishingOperation>> = {
-  agentDrafts: notBuiltYet,
-  removeAgentDraft: notBuiltYet,
-  agentSubmitWeChat: notBuiltYet,
-  agentWeChatSubmissionStatus: notBuiltYet,
-  sendDraft: notBuiltYet,
-  wechatReadDraft: notBuiltYet,
-  wechatUpdateDraft: notBuiltYet,
-  agentUpdateWeChatDraft: notBuiltYet,
-  wechatMetrics: notBuiltYet,
-  wechatCover: notBuiltYet,
-  wechatReadArticle: notBuiltYet,
-  wechatMassHistory: notBuiltYet,
-  wechatDrafts: notBuiltYet,
-  wechatArticles: notBuiltYet,
-  wechatPreview: notBuiltYet,
-  publishWeChat: notBuiltYet,
-  wechatMassSend: notBuiltYet,
-  wechatPublication: notBuiltYet,
-  wechatMassStatus: notBuiltYet,
-  wechatReceipts: notBuiltYet,
+  agentDrafts: listAgentDrafts,
+  removeAgentDraft,
+  agentSubmitWeChat: submitAgentWeChatArticle,
+  agentWeChatSubmissionStatus: readAgentSubmissionStatus,
+  sendDraft,
+  wechatReadDraft: readDraft,
+  wechatUpdateDraft: updateDraft,
+  agentUpdateWeChatDraft: updateDraftForAgent,
+  wechatMetrics: readMetrics,
+  wechatCover: uploadCover,
+  wechatReadArticle: readPublishedArticle,
+  wechatMassHistory: readMassHistory,
+  wechatDrafts: listDrafts,
+  wechatArticles: listPublishedArticles,
+  wechatPreview: previewDraft,
+  publishWeChat: publishDraft,
+  wechatMassSend: massSendDraft,
+  wechatPublication: readPublication,
+  wechatMassStatus: massStatus,
+  wechatReceipts: listReceipts,
 };
