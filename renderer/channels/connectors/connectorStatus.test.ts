@@ -13,6 +13,8 @@ const answers: Record<string, unknown> = {
     kdocs: { state: 'expired' },
     wps365: { state: 'connected' },
   },
+  status: { configured: true, account: 'wx1', state: 'expired' },
+  scanStatus: { accounts: [{ account: 'one' }] },
 };
 
 bridge.orvaneGetProfile = async () => (username ? { username, balance: 0 } : null);
@@ -27,6 +29,8 @@ bridge.orvaneWorkbenchRequest = async (_area, operation, parameters, account = '
     : { error: '此版本尚未提供。' };
 };
 
+const channels = { 'wechat-publisher': 'connected', 'wecom-documents': 'connected' };
+
 const seen: ConnectorStatus[] = [];
 const stop = followConnectorStatus((status) => seen.push(status));
 afterEach(() => seen.splice(0));
@@ -34,11 +38,11 @@ const last = () => JSON.parse(JSON.stringify(seen.at(-1) ?? null)) as unknown;
 
 test('states come from every source that answers, and a pause shows only on what is connected', async () => {
   await vi.waitFor(() =>
-    expect(last()).toEqual({ feishu: 'expired', wps: 'connected', sorvel: 'paused' }),
+    expect(last()).toEqual({ ...channels, feishu: 'expired', wps: 'connected', sorvel: 'paused' }),
   );
   await toggleConnector(createWorkbenchRequester('lin'), 'wps', false);
   await vi.waitFor(() =>
-    expect(last()).toEqual({ feishu: 'expired', wps: 'paused', sorvel: 'connected' }),
+    expect(last()).toEqual({ ...channels, feishu: 'expired', wps: 'paused', sorvel: 'connected' }),
   );
 });
 

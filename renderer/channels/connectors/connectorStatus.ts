@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { type ChannelPlatform, loadChannelAccounts } from '../../../shared/channelAccounts.ts';
 import type { ConnectorId } from '../../../shared/connectorCatalog.ts';
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
@@ -29,6 +30,17 @@ const sources: readonly ((request: WorkbenchRequester) => Promise<ConnectorStatu
       'tencent-docs': best('tencent-docs'),
       wps: best('kdocs', 'wps365'),
     };
+  },
+  async (request) => {
+    const { accounts, incomplete } = await loadChannelAccounts(request);
+    const stateOf = (platform: ChannelPlatform): ConnectorState | undefined => {
+      const own = accounts.filter((account) => account.platform === platform);
+      if (own.some(({ state }) => state === 'connected')) return 'connected';
+      return own.length > 0 ? 'expired' : undefined;
+    };
+    const states = { 'wechat-publisher': stateOf('wechat'), 'wecom-documents': stateOf('wecom') };
+    const isKnown = ([, state]: [string, unknown]) => state !== undefined || !incomplete;
+    return Object.fromEntries(Object.entries(states).filter(isKnown));
   },
   async (request) => {
     const { configured } = archiveState.parse(await request('archiveStatus'));
