@@ -1,3 +1,4 @@
+import { ownerIdOf } from '../../shared/account.ts';
 import { fetchAccountProfile, withAccountSession } from '../cloud/accountSession.ts';
 import { assertAccountRevision } from '../cloud/accountSwitch.ts';
 import { workbenchDownload, workbenchRequest } from '../cloud/serviceClient.ts';
@@ -7,6 +8,8 @@ type Ask<Answer> = (area: string, action: string, data: JsonRecord) => Promise<A
 
 /** Asks the areas of the service, unless another account has signed in meanwhile. */
 export interface AccountAccess {
+  /** Whose records on this computer the work may touch. */
+  owner: string;
   request: Ask<unknown>;
   download: Ask<Uint8Array<ArrayBuffer>[]>;
 }
@@ -21,7 +24,7 @@ export async function workForAccount<T>(
 ): Promise<T> {
   const answer = await withAccountSession(async (token) => {
     assertAccountRevision(revision);
-    const { username } = await fetchAccountProfile(token);
+    const profile = await fetchAccountProfile(token);
     assertAccountRevision(revision);
     const asUser =
       <Answer>(
@@ -29,10 +32,11 @@ export async function workForAccount<T>(
       ): Ask<Answer> =>
       (...call) => {
         assertAccountRevision(revision);
-        return ask(token, username, ...call);
+        return ask(token, profile.username, ...call);
       };
-    const access = { request: asUser(workbenchRequest), download: asUser(workbenchDownload) };
-    return { result: await work(access) };
+    const owner = ownerIdOf(profile);
+    const [request, download] = [asUser(workbenchRequest), asUser(workbenchDownload)];
+    return { result: await work({ owner, request, download }) };
   });
   assertAccountRevision(revision);
   if (!answer) throw new Error('请先登录 Orvane。');

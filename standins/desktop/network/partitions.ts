@@ -68,6 +68,12 @@ export class Session extends EventEmitter {
     this.#proxy = config;
   }
 
+  /** Only what `setProxy` was told, and without its exceptions; the system's settings stay unread. */
+  async resolveProxy(_url: string): Promise<string> {
+    const host = URL.parse(this.#proxy.proxyRules ?? '')?.host;
+    return host ? `PROXY ${host}` : 'DIRECT';
+  }
+
   /** For the layer: the proxy as the environment variables that Node understands. */
   get proxyEnvironment(): Record<string, string> {
     const { proxyRules: proxy, proxyBypassRules = '' } = this.#proxy;

@@ -1,0 +1,66 @@
+/** The agent may look into the user's TikTok matrix; what it wants to post waits for a review. */
+import { hash } from 'node:crypto';
+import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+
+const SAME_REQUEST_MS = 300_000;
+
+/** Asks the matrix of the cloud. */
+type Matrix = (payload: JsonRecord) => Promise<unknown>;
+
+const matrixReadOperations = [
+  'traffic',
+  'creators',
+  'products',
+  'assets',
+  'asset_status',
+  'labels',
+  'videos',
+  'images',
+  'music',
+];
+
+const reviewTitles: Readonly<Record<string, string>> = {
+  video_create: '智能体 · 视频发布申请',
+  image_create: '智能体 · 图文发布申请',
+};
+
+async function requestReview(
+  matrix: Matrix,
+  scope: string,
+  operation: string,
+  payload: JsonRecord,
+): Promise<unknown> {
+  const period = Math.floor(Date.now() / SAME_REQUEST_MS);
+  // A repeated call is the same request.
+  const requestId = hash('sha256', JSON.stringify([scope, operation, payload, period]));
+  const title = reviewTitles[operation];
+  const review = await matrix({ op: 'submit', scope, operation, payload, requestId, title });
+  const message = '已提交审核申请，尚未发布。请由负责人在矩阵运营中核对账号、内容和排期。';
+  return { review, message };
+}
+
+export async function runMatrixAgentTool(
+  matrix: Matrix,
+  method: string,
+  args: JsonRecord,
+): Promise<unknown> {
+  const summary = await matrix({ op: 'summary' });
+  const { scope, scopeName, active, used, limit } = isRecord(summary) ? summary : {};
+  if (method === 'matrix_accounts') {
+    return {
+      accounts: active ? [{ key: scope, name: scopeName, used, limit }] : [],
+      message: active ? '矩阵账号可用' : '请先在矩阵运营中开通服务。',
+    };
+  }
+  if (!active || typeof scope !== 'string' || !scope || args['account_key'] !== scope) {
+    throw new Error('矩阵空间已变化，请重新确认。');
+  }
+  const operation = String(args['operation']);
+  const payload = args['parameters'];
+  if (!isRecord(payload)) throw new Error('请核对矩阵参数。');
+  if (matrixReadOperations.includes(operation)) {
+    return matrix({ op: 'provider', scope, operation, payload });
+  }
+  if (!Object.hasOwn(reviewTitles, operation)) throw new Error('智能体只能查询或申请发布。');
+  return requestReview(matrix, scope, operation, payload);
+}
