@@ -2,13 +2,21 @@ import { createHmac, randomBytes } from 'node:crypto';
 import { connect } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isObject } from '../config/records.ts';
-import type { JsonObject } from '../contracts.ts';
+import { type JsonObject, messageOf } from '../contracts.ts';
 
 const BUSY_PAUSE_MS = 50;
 const LONGEST_BUSY_PAUSE_MS = 1_000;
 const REGISTER_LIMIT_MS = 120_000;
 /** How a bridge that serves all the connections it can turns one more away. */
 const BUSY_CODES = new Set<unknown>(['EAGAIN', 'EBUSY', 'ECONNRESET', 'EPIPE']);
+
+/** Empty where the core has none, and for an agent that runs without the application. */
+export const channelsBridge = (): string => process.env['ORVANE_CHANNELS_BRIDGE'] ?? '';
+
+/** The core may have done what it was asked; nobody knows. */
+export class LostAnswerError extends Error {
+  override readonly name = 'LostAnswerError';
+}
 
 /**
  * One connection: the core's nonce, the proven request, the answer. Null when the bridge was too
@@ -47,7 +55,7 @@ function readAnswer(text: string): JsonObject {
   } catch {
     // The core drops a request that is too long or takes too long without a word.
   }
-  return { error: '没有收到 Orvane 的应答。' };
+  throw new LostAnswerError('没有收到 Orvane 的应答。');
 }
 
 /** `bridge` is its address and its secret, joined by "|". The core's refusal is thrown. */
@@ -74,8 +82,8 @@ export async function withinLimit<T>(
   try {
     return await ask(AbortSignal.any([stopped, limit]));
   } catch (error) {
-    if (stopped.aborted) throw new Error('已停止，没有执行完。', { cause: error });
-    throw limit.aborted ? new Error(`${limitSeconds} 秒内没有应答。`) : error;
+    if (stopped.aborted) throw new LostAnswerError('已停止，没有执行完。', { cause: error });
+    throw limit.aborted ? new LostAnswerError(`${limitSeconds} 秒内没有应答。`) : error;
   }
 }
 
@@ -103,7 +111,8 @@ export class BridgeClient {
       () => client,
       (error: unknown) => {
         this.#registered = undefined;
-        throw error;
+        // What was to follow has not been asked yet.
+        throw new Error(messageOf(error), { cause: error });
       },
     );
     return this.#registered;

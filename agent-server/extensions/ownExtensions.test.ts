@@ -9,7 +9,8 @@ import { providerToolName, toolParameters } from '../models/toolNames.ts';
 import { extensionOpener } from './openExtension.ts';
 
 const builtIn = 'apps autovisualiser computercontroller developer memory summon todo tutorial';
-const launchers = 'orvane-image orvane-knowledge orvane-office orvane-playwright orvane-search';
+const launchers =
+  'orvane-channels orvane-image orvane-knowledge orvane-office orvane-playwright orvane-search';
 
 const COMMON_WORD =
   /^(?:type|description|enum|default|properties|required|additionalProperties|items|anyOf|(?:min|max)(?:imum|Length|Items))$/;

@@ -3,15 +3,17 @@ import type { ConfigStore, ExtensionRecord, ToolSource } from '../contracts.ts';
 import { openRecipeTools } from '../recipes/recipeTools.ts';
 import { openApps } from './apps/apps.ts';
 import { openAutovisualiser } from './autovisualiser/autovisualiser.ts';
+import { channelsBridge } from './bridgeClient.ts';
 import { openBrowser } from './browser/browser.ts';
 import { findPlaywright } from './browser/playwright.ts';
+import { openChannels } from './channels/channels.ts';
 import { openDeveloper } from './developer/developer.ts';
 import { openImage, serviceOrigin } from './image/image.ts';
 import { knowledgeBridge, openKnowledge } from './knowledge/knowledge.ts';
 import { openMemory } from './memory/memory.ts';
 import { openOfficeEditor } from './office/officeEditor.ts';
 import { openOfficeMaker } from './office/officeMaker.ts';
-import { channelsBridge, openSearch } from './search/search.ts';
+import { openSearch } from './search/search.ts';
 import { openSummon } from './summon/summon.ts';
 import { openTodo } from './todo.ts';
 import { openTutorial } from './tutorial/tutorial.ts';
@@ -48,6 +50,7 @@ const openers = new Map<string, Opener>([
   ['computercontroller', sharedOpener(openOfficeEditor)],
   ['developer', ({ record }) => openDeveloper(extensionTimeout(record))],
   ['memory', () => openMemory()],
+  ['orvane-channels', ({ record }) => openChannels(record)],
   ['orvane-image', ({ record, config }) => openImage(record, config)],
   ['orvane-knowledge', ({ record }) => openKnowledge(record)],
   ['orvane-office', sharedOpener(openOfficeMaker)],
@@ -61,6 +64,7 @@ const openers = new Map<string, Opener>([
 
 /** What a launcher needs from the application around this program, and may not find. */
 const needs = new Map<string, () => unknown>([
+  ['orvane-channels', channelsBridge],
   ['orvane-image', serviceOrigin],
   ['orvane-knowledge', knowledgeBridge],
   ['orvane-playwright', findPlaywright],
@@ -68,7 +72,7 @@ const needs = new Map<string, () => unknown>([
 ]);
 
 /** To open one of these is to register with the core. */
-const registering = new Set(['orvane-knowledge', 'orvane-search']);
+const registering = new Set(['orvane-channels', 'orvane-knowledge', 'orvane-search']);
 
 export function isBuiltIn({ type }: ExtensionRecord): boolean {
   return type === 'builtin' || type === 'platform';

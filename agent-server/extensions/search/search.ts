@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { extensionName, extensionTimeout } from '../../config/records.ts';
 import type { ExtensionRecord, JsonObject, ToolSource } from '../../contracts.ts';
-import { BridgeClient, withinLimit } from '../bridgeClient.ts';
+import { BridgeClient, channelsBridge, withinLimit } from '../bridgeClient.ts';
 import { isLocalAddress } from '../localAddresses.ts';
 import { ownTool, ownToolSource, success, text } from '../ownTools.ts';
 
@@ -15,9 +15,6 @@ const pageInput = z.object({
 });
 
 const searchAnswer = z.object({ results: z.array(z.object({ url: z.string() })) });
-
-/** Empty where the core has none, and for an agent that runs without the application. */
-export const channelsBridge = (): string => process.env['ORVANE_CHANNELS_BRIDGE'] ?? '';
 
 /** The service reads the page, never this computer; it is not even asked for a private one. */
 function publicAddress(address: string): string {

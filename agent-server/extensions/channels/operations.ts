@@ -1,0 +1,96 @@
+/** What each application can do for the agent, and how the core is asked for it. */
+import {
+  isReadOperation,
+  wechatAppOperations,
+  wecomTools,
+} from '../../../shared/channelOperations.ts';
+import { weChatTools } from '../../../shared/weChatTools.ts';
+import type { JsonObject } from '../../contracts.ts';
+
+/** Their operations come from the service itself, so the core lists them. */
+export const officeApps = ['feishu', 'tencent-docs', 'kdocs', 'wps365'] as const;
+export const apps = ['wechat', 'wecom', 'matrix', ...officeApps] as const;
+export type App = (typeof apps)[number];
+type ListedApp = Exclude<App, (typeof officeApps)[number]>;
+
+export const isOfficeApp = (app: App): app is (typeof officeApps)[number] =>
+  officeApps.some((office) => office === app);
+
+export interface AppCall {
+  app: App;
+  account_key?: string | undefined;
+  operation: string;
+  parameters: JsonObject;
+}
+
+export interface AppOperation {
+  name: string;
+  description: string;
+  /** Changes nothing and sends nothing. */
+  reads: boolean;
+  parameters: unknown;
+  /** The core's tool, and what it takes. */
+  method: string;
+  argumentsOf: (call: AppCall) => JsonObject;
+}
+
+const kinds = [
+  ['#', 'whole number from 0'],
+  ['[]', 'list'],
+  ['{}', 'object'],
+] as const;
+
+/** In words for the model: `?start#` becomes `start: whole number from 0, optional`. */
+function describeField(field: string): [string, string] {
+  const name = field.replace(/^\?/, '').replace(/(?:#|\[\]|\{\})$/, '');
+  const kind = kinds.find(([mark]) => field.endsWith(mark))?.[1] ?? 'text';
+  return [name, field.startsWith('?') ? `${kind}, optional` : kind];
+}
+
+const describeFields = (fields: readonly string[]) => Object.fromEntries(fields.map(describeField));
+
+const spread = ({ account_key, parameters }: AppCall) => ({ ...parameters, account_key });
+const whole = ({ account_key, operation, parameters }: AppCall) => ({
+  account_key,
+  operation,
+  parameters,
+});
+
+const tools = (
+  table: Readonly<
+    Record<string, { reads?: boolean; description: string; fields: readonly string[] }>
+  >,
+) =>
+  Object.entries(table).map(([name, { reads = true, description, fields }]) => ({
+    name,
+    description,
+    reads,
+    parameters: describeFields(fields),
+    method: name,
+    argumentsOf: spread,
+  }));
+
+const weChatApi = Object.entries(wechatAppOperations).map(([name, operation]) => {
+  const reads = isReadOperation(operation);
+  const { description, fields } = operation;
+  return {
+    name,
+    description,
+    reads,
+    parameters: describeFields(reads ? [...fields, '?result_offset#'] : fields),
+    method: reads ? 'wechat_read' : 'wechat_write',
+    argumentsOf: whole,
+  };
+});
+
+export const appOperations: Readonly<Record<ListedApp, readonly AppOperation[]>> = {
+  wechat: [...tools(weChatTools), ...weChatApi],
+  wecom: tools(wecomTools),
+  matrix: [],
+};
+
+export function findOperation(app: ListedApp, name: string): AppOperation {
+  const operation = appOperations[app].find((known) => known.name === name);
+  if (operation) return operation;
+  throw new Error(`没有操作 ${name}，请先用 app_search 查找。`);
+}
