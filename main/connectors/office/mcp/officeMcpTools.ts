@@ -1,7 +1,8 @@
 import type { Client, Tool } from '@modelcontextprotocol/client';
+import { cutText } from '../../../../shared/cutText.ts';
 import { isRecord, type JsonRecord } from '../../../lib/checks.ts';
 import type { OfficeTool } from '../officeTool.ts';
-import type { OfficeMcpSettings } from './officeMcpClient.ts';
+import { isTokenRefusal, type OfficeMcpSettings } from './officeMcpClient.ts';
 
 export type OfficeMcpConnector = OfficeMcpSettings['connector'];
 
@@ -109,26 +110,33 @@ export async function listOfficeMcpTools(
   }
 }
 
-/** A tool's data, or its beginning when it is longer than an agent can take. */
+/** Calls one tool of an open session. */
+export type OfficeToolCall = (name: string, parameters: JsonRecord) => Promise<unknown>;
+
+/**
+ * A tool's data, or its beginning when it is longer than an agent can take. A call without an
+ * answer may have done its work, so it fails with the advice to look before it is repeated.
+ */
 export async function callOfficeMcpTool(
   client: Client,
   connector: OfficeMcpConnector,
   name: string,
   parameters: JsonRecord,
 ): Promise<unknown> {
-  const { isError, structuredContent, content } = await client.callTool(
-    {
-      name,
-      arguments: { ...parameters, ...(connector === 'wps365' && { token_type: 'delegated' }) },
-    },
-    { timeout: CALL_LIMIT_MS },
-  );
-  if (isError) {
+  const { ProtocolError } = await import('@modelcontextprotocol/client');
+  const sent = { ...parameters, ...(connector === 'wps365' && { token_type: 'delegated' }) };
+  const result = await client
+    .callTool({ name, arguments: sent }, { timeout: CALL_LIMIT_MS })
+    .catch((error: unknown) => {
+      if (error instanceof ProtocolError || isTokenRefusal(error)) throw error;
+      return undefined;
+    });
+  if (!result || result.isError) {
     throw new Error(`平台未完成 ${name}，请检查授权范围和文档参数，回读后再决定是否重试。`);
   }
-  const data = structuredContent ?? content;
+  const data = result.structuredContent ?? result.content;
   const text = JSON.stringify(data) ?? '';
   if (text.length <= LONGEST_RESULT) return data;
-  const preview = text.slice(0, PREVIEW_LENGTH).toWellFormed();
+  const preview = cutText(text, PREVIEW_LENGTH);
   return { truncated: true, preview, message: '结果过长，请缩小查询范围。' };
 }
