@@ -6,3 +6,7 @@ export function readAsDataUrl(blob: Blob): Promise<string> {
     reader.readAsDataURL(blob);
   });
 }
+
+/** Whether a service's answer is a picture that can be shown, and not an address or a script. */
+export const isPngDataUrl = (text: unknown): text is string =>
+  typeof text === 'string' && /^data:image\/png;base64,[A-Za-z0-9+/]+=*$/.test(text);

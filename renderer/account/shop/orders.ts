@@ -1,4 +1,5 @@
 import type { OrderRecord, WeChatNativePayment } from '../../../shared/commerce.ts';
+import { isPngDataUrl } from '../../lib/dataUrl.ts';
 import { formatPriceFen } from './formats.ts';
 import type { OrderQuote } from './offers.ts';
 
@@ -84,9 +85,8 @@ export function isUsableCode(
   const { qr, expiresAt = 0 } = code ?? {};
   return (
     code?.orderId === orderId &&
-    typeof qr === 'string' &&
+    isPngDataUrl(qr) &&
     qr.length <= MAX_QR_LENGTH &&
-    /^data:image\/png;base64,[A-Za-z0-9+/]+=*$/.test(qr) &&
     Number.isSafeInteger(expiresAt) &&
     expiresAt * 1_000 > Date.now()
   );

@@ -1,0 +1,112 @@
+import { useState } from 'react';
+import type { MatrixAccountType } from '../../../../shared/matrix.ts';
+import { useSettled } from '../../../lib/useSettled.ts';
+import { FilterButton } from '../../../shell/ui/FilterButton.tsx';
+import { SearchField } from '../../../shell/ui/SearchField.tsx';
+import { MatrixPager } from '../MatrixPager.tsx';
+import { useMatrixPagedQuery, useMatrixQuery } from '../matrixQueries.ts';
+import { MatrixQueryStatus } from '../MatrixQueryStatus.tsx';
+import type { ProviderOperation } from '../matrixRequest.ts';
+import { useMatrixWorkspace } from '../matrixWorkspace.ts';
+import { AccountRow } from './AccountRow.tsx';
+import { accountTypes } from './accountTypes.ts';
+import { LabelEditor } from './LabelEditor.tsx';
+import { MatrixAuthorizationCard } from './MatrixAuthorizationCard.tsx';
+
+/** The TikTok accounts of the space with their labels. */
+export function AccountsTab() {
+  const { info, provider, perform, refresh } = useMatrixWorkspace();
+  const [type, setType] = useState<MatrixAccountType>(1);
+  const [search, setSearch] = useState('');
+  const [labelId, setLabelId] = useState('');
+  const username = useSettled(search.trim());
+  const labels = useMatrixQuery('labels', { authType: type });
+  const shownLabels = labels.data ?? labels.former;
+  const accounts = useMatrixPagedQuery(accountTypes[type].operation, {
+    ...(username && { username }),
+    ...(labelId && { labelId }),
+  });
+  const page = accounts.data ?? accounts.former;
+
+  async function changeLabels(operation: ProviderOperation, payload: object): Promise<boolean> {
+    const hasChanged = await perform(
+      () => provider(operation, payload),
+      '更改已提交，若未显示请稍后刷新。',
+    );
+    if (hasChanged) {
+      setLabelId('');
+      void refresh();
+    }
+    return hasChanged;
+  }
+
+  return (
+    <div className="grid gap-3 text-sm">
+      <MatrixAuthorizationCard />
+      <div className="flex flex-wrap items-center gap-1">
+        {([1, 2] as const).map((choice) => (
+          <FilterButton
+            key={choice}
+            isPressed={type === choice}
+            onClick={() => {
+              setType(choice);
+              setLabelId('');
+            }}
+          >
+            {accountTypes[choice].name}账号
+          </FilterButton>
+        ))}
+        <SearchField
+          placeholder="搜索用户名或备注"
+          className="ml-auto w-auto min-w-40 flex-1"
+          value={search}
+          onChange={setSearch}
+        />
+      </div>
+      <div className="grid gap-2">
+        <div className="-ml-2.5 flex flex-wrap gap-1">
+          <FilterButton isPressed={!labelId} onClick={() => setLabelId('')}>
+            全部标签
+          </FilterButton>
+          {shownLabels?.map((label) => (
+            <FilterButton
+              key={label.labelId}
+              isPressed={labelId === label.labelId}
+              onClick={() => setLabelId(label.labelId)}
+            >
+              {label.labelName} · {label.authCount}
+            </FilterButton>
+          ))}
+        </div>
+        <MatrixQueryStatus query={labels} />
+        {info.canManage && (
+          <LabelEditor
+            key={type}
+            current={shownLabels?.find((label) => label.labelId === labelId)}
+            changeLabels={changeLabels}
+          />
+        )}
+      </div>
+      <p className="text-xs text-pretty text-text-tertiary">
+        仅显示当前空间的授权账号。标签保存在 Orvane，发布时会再次核对配额。
+      </p>
+      <div>
+        <ul className="divide-y border-t">
+          {page?.records
+            .filter(({ subAccountId }) => !subAccountId)
+            .map((account) => (
+              <AccountRow
+                key={account.authId}
+                account={account}
+                type={type}
+                labels={shownLabels}
+                changeLabels={changeLabels}
+              />
+            ))}
+        </ul>
+        <MatrixQueryStatus query={accounts} empty={page?.records.length === 0} />
+        <MatrixPager query={accounts} />
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,86 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import type { MatrixOrder, MatrixPlan } from '../../../../shared/matrix.ts';
+import { showConfirmDialog } from '../../../shell/dialogs/messageBox.ts';
+import { matrixRequest } from '../matrixRequest.ts';
+import { useIdempotencyKey, useMatrixWorkspace } from '../matrixWorkspace.ts';
+import {
+  checkOrder,
+  closeOrder,
+  fetchPayTicket,
+  type MatrixPayTicket,
+  watchPayTicket,
+} from './matrixOrders.ts';
+
+export interface PlanChoice {
+  readonly plan: MatrixPlan;
+  readonly method: 'points' | 'wechat';
+}
+
+/** What the plans tab shows beside the summary, and what its buttons do. */
+export function usePurchases() {
+  const { account, info, perform, refresh } = useMatrixWorkspace();
+  const keyFor = useIdempotencyKey('buy');
+  const [choice, setChoice] = useState<PlanChoice>();
+  const [ticket, setTicket] = useState<MatrixPayTicket>();
+  const [message, setMessage] = useState('');
+
+  const endTicket = useEffectEvent((text: string) => {
+    setTicket(undefined);
+    setMessage(text);
+    void refresh();
+  });
+  useEffect(
+    () => ticket && watchPayTicket(account, ticket, { onEnded: endTicket, onFailed: setMessage }),
+    [account, ticket],
+  );
+
+  async function showCode(orderId: string, priceFen: number): Promise<void> {
+    setTicket(await fetchPayTicket(account, orderId, priceFen));
+    setMessage('');
+  }
+
+  async function buy({ plan, method }: PlanChoice): Promise<void> {
+    const { id: planId, priceFen, points, days, accounts } = plan;
+    const purchase = { scope: info.scope, planId, method, priceFen, points, days, accounts };
+    try {
+      const requestId = keyFor(purchase);
+      const order = await matrixRequest(account, 'buy', { ...purchase, requestId });
+      keyFor(purchase, true);
+      setChoice(undefined);
+      if (order?.state === 'paid') setMessage('已支付，请在订单记录核对有效期。');
+      else if (method === 'wechat' && order?.state === 'pending')
+        await showCode(order.id, priceFen);
+      else throw new Error('请在下方核对订单。');
+    } finally {
+      await refresh();
+    }
+  }
+
+  async function close({ id }: MatrixOrder): Promise<void> {
+    const question = {
+      title: '关闭未支付订单？',
+      confirmLabel: '关闭订单',
+      tone: 'warning',
+    } as const;
+    if (!(await showConfirmDialog(question))) return;
+    await closeOrder(account, id);
+    setTicket(undefined);
+    await refresh();
+  }
+
+  async function check({ id }: MatrixOrder): Promise<void> {
+    await checkOrder(account, id);
+    await refresh();
+  }
+
+  return {
+    choice,
+    setChoice,
+    ticket,
+    message,
+    buy: (chosen: PlanChoice) => void perform(() => buy(chosen)),
+    pay: (order: MatrixOrder) => void perform(() => showCode(order.id, order.priceFen)),
+    check: (order: MatrixOrder) => void perform(() => check(order)),
+    close: (order: MatrixOrder) => void perform(() => close(order)),
+  };
+}
