@@ -115,10 +115,12 @@ export interface ChatComposerProps {
   /** Stands in a strip under the card. */
   projectPicker?: ReactNode;
   /** The tools of the chat that comes next, and what is known of the connectors. */
-  nextChat?: Pick<
-    ToolSwitchesHost,
-    'currentConnectorStatus' | 'nextChatExtensionDraft' | 'onNextChatExtensionDraftChange'
-  >;
+  nextChat?:
+    | Pick<
+        ToolSwitchesHost,
+        'currentConnectorStatus' | 'nextChatExtensionDraft' | 'onNextChatExtensionDraftChange'
+      >
+    | undefined;
 }
 
 /** Where people write to the agent. */

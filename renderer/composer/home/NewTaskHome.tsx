@@ -4,6 +4,7 @@ import { z } from 'zod';
 import type { ComposerAccessPolicy } from '../../agent/decisions/accessMode.ts';
 import { getErrorMessage, isRecipeDeclinedError } from '../../agent/connection/agentErrors.ts';
 import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
+import type { ConfiguredExtension } from '../../agent/extensions/extensions.ts';
 import type { SetView } from '../../agent/views.ts';
 import { useStore } from '../../lib/store.ts';
 import { LoadingIndicator } from '../../shell/LoadingIndicator.tsx';
@@ -13,16 +14,17 @@ import { Button } from '../../shell/ui/Button.tsx';
 import { recordUsageEvent } from '../../shell/usageEvents.ts';
 import { getDefaultWorkingDir } from '../../shell/config/workingDir.ts';
 import { ChatCard } from '../ChatCard.tsx';
-import { ChatComposer } from '../ChatComposer.tsx';
+import { ChatComposer, type ChatComposerProps } from '../ChatComposer.tsx';
 import type { Draft } from '../input/drafts.ts';
 import { keptFiles } from '../attachments/droppedFiles.ts';
 import { useDropReceiver } from '../attachments/dropSurface.ts';
 import { insertText } from '../input/insertText.ts';
+import type { AppEntry } from '../skills/appInstructions.ts';
 import { marketSkillSelection } from '../skills/catalogInstructions.ts';
 import type { Selections } from '../sending/keptSelections.ts';
 import type { ComposerSubmission } from '../sending/messageAssembly.ts';
 import { setCurrentApp, useCurrentApp } from './currentApp.ts';
-import { createTask, hasTaskWorkspaces, isCreatingTask } from './newTask.ts';
+import { createTask, hasTaskWorkspaces, isCreatingTask, type NewTask } from './newTask.ts';
 import { migrateDraftKnowledgeBindings } from '../../team/knowledge/knowledgeBindings.ts';
 import { currentTeamScope } from '../../team/teamScope.ts';
 import { projectAccessKey } from '../access/accessDefaults.ts';
@@ -49,20 +51,49 @@ function toTaskPlace(state: unknown): TaskPlace {
   return { groupId: '', folder: hasTaskWorkspaces() ? '' : getDefaultWorkingDir() };
 }
 
-interface NewTaskHomeProps {
+export interface NewTaskHomeProps {
   setView: SetView;
   draftRef: Draft;
   selectionDraftRef: Selections;
 }
 
 /** The screen on which every new chat begins. Nothing exists until its first message is sent. */
-export function NewTaskHome({ setView, draftRef, selectionDraftRef }: NewTaskHomeProps) {
+export function NewTaskHome(props: NewTaskHomeProps) {
+  const { extensionsList } = useConfig();
+  const tools = useNextChatTools(useLocation().key, extensionsList);
+  return <TaskHome app={useCurrentApp()} {...tools} {...props} />;
+}
+
+interface TaskHomeProps extends NewTaskHomeProps, Pick<ChatComposerProps, 'nextChat'> {
+  app: AppEntry | null;
+  /** The tools of the new session, from the latest list. */
+  chooseTools: (
+    extensions: readonly ConfiguredExtension[],
+  ) => Pick<NewTask, 'extensions' | 'extensionDraft'>;
+  /** It takes what other screens have left for the next chat. */
+  composerActive?: boolean;
+  /** Called as soon as the session is there. */
+  onCreated?: (sessionId: string) => void;
+  /** Shows the plain home screen, where that takes more than to choose no app. */
+  onLeaveApp?: () => void;
+}
+
+export function TaskHome({
+  setView,
+  draftRef,
+  selectionDraftRef,
+  app,
+  nextChat,
+  chooseTools,
+  composerActive = true,
+  onCreated,
+  onLeaveApp,
+}: TaskHomeProps) {
   const location = useLocation();
   const { extensionsList, getExtensions } = useConfig();
   const input = useRef<HTMLTextAreaElement>(null);
   const shownVisit = useShownVisit(location.key);
   const isCreating = useStore(isCreatingTask);
-  const app = useCurrentApp();
   /** The last text that a starter put into the box. */
   const starterText = useRef('');
   // Also when the user asks for a new task on this very screen.
@@ -74,8 +105,6 @@ export function NewTaskHome({ setView, draftRef, selectionDraftRef }: NewTaskHom
   const { groupId, folder } = place;
   const choosePlace = (dir: string, group = normalizeDirPath(dir)) =>
     setChoice({ visit: location.key, folder: dir, groupId: group });
-
-  const { nextChat, chooseTools } = useNextChatTools(location.key, extensionsList);
 
   async function create(
     initialMessage: ComposerSubmission,
@@ -100,6 +129,7 @@ export function NewTaskHome({ setView, draftRef, selectionDraftRef }: NewTaskHom
         message: initialMessage.msg,
       });
       const { id: sessionId } = session;
+      onCreated?.(sessionId);
       adoptDraftTeam(team, sessionId);
       if (scope) migrateDraftKnowledgeBindings({ scope, project }, sessionId);
       sendAppEvent(appEvents.SESSION_CREATED, {
@@ -151,6 +181,7 @@ export function NewTaskHome({ setView, draftRef, selectionDraftRef }: NewTaskHom
     if (draftRef.get() === starterText.current) draftRef.set('');
     setCurrentApp(null);
     input.current?.focus();
+    onLeaveApp?.();
   }
 
   return (
@@ -165,6 +196,7 @@ export function NewTaskHome({ setView, draftRef, selectionDraftRef }: NewTaskHom
         <ChatCard className="mt-4">
           <ChatComposer
             sessionId={null}
+            composerActive={composerActive}
             inputRef={input}
             draftRef={draftRef}
             placeholder={app?.placeholder || undefined}

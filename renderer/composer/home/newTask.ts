@@ -25,7 +25,7 @@ async function chooseFolder(folder: string): Promise<string> {
   return (unusedWorkspace ??= await desktopBridge.createTaskWorkspace());
 }
 
-interface NewTask {
+export interface NewTask {
   /** Empty for a task without a project. */
   readonly folder: string;
   readonly policy: ComposerAccessPolicy;

@@ -1,5 +1,6 @@
 import { Suspense, useState } from 'react';
 import { Outlet, useLocation, useSearchParams } from 'react-router';
+import { isMatrixSession } from '../../channels/matrix/matrixSessions.ts';
 import { useCurrentApp } from '../../composer/home/currentApp.ts';
 import { activeSessions } from '../navigation/activeSessions.ts';
 import { useChatContext } from '../navigation/ChatContext.tsx';
@@ -9,7 +10,7 @@ import type { SessionFilter } from '../navigation/navigation.ts';
 import { useStore } from '../../lib/store.ts';
 import { HeaderStrip } from './HeaderStrip.tsx';
 import { screens } from './screens.tsx';
-import { isMatrixSession, isSorvelSession } from './seams.ts';
+import { isSorvelSession } from './seams.ts';
 import { Sidebar } from './Sidebar.tsx';
 
 interface AppLayoutProps {

@@ -105,7 +105,10 @@ export const screens = {
     () => import('../../composer/home/NewTaskHome.tsx').then((module) => module.NewTaskHome),
     { ahead: 'first' },
   ),
-  MatrixHome: notYet<NewTaskHomeProps>('矩阵运营'),
+  MatrixHome: screen<NewTaskHomeProps>(
+    () => import('../../composer/home/MatrixHome.tsx').then((module) => module.MatrixHome),
+    { path: '/matrix' },
+  ),
   QuickLauncher: notYet('快速启动'),
   ProviderSettings: screen(
     () => import('../../models/providers/ProviderSettings.tsx').then((m) => m.ProviderSettings),

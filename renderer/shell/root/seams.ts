@@ -15,4 +15,3 @@ export const useLiveVoice = (): LiveVoiceController => noLiveVoice;
 
 /** Nothing marks a session yet. */
 export const isSorvelSession = (_sessionId: string): boolean => false;
-export const isMatrixSession = (_sessionId: string): boolean => false;

@@ -1,8 +1,7 @@
 import { UserRound } from 'lucide-react';
-import type { MatrixAccount } from '../../../../shared/matrix.ts';
 import { secureUrl } from '../matrixRecords.ts';
 
-export function AccountPicture({ avatarUrl }: Pick<MatrixAccount, 'avatarUrl'>) {
+export function AccountPicture({ avatarUrl }: { avatarUrl?: string | undefined }) {
   const address = secureUrl(avatarUrl);
   return (
     <span className="grid size-8 shrink-0 place-items-center overflow-hidden rounded-full bg-background-tertiary text-text-secondary">

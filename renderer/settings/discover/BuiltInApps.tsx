@@ -1,0 +1,59 @@
+import { ArrowRight } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useNavigate } from 'react-router';
+import { AppMark } from '../../composer/home/AppMark.tsx';
+import { DiscoverGrid } from './DiscoverGrid.tsx';
+
+const matrix = {
+  title: '矩阵运营',
+  keywords: 'TikTok 账号管理 图文 视频 商品 定时发布',
+  description: '管理 TikTok 账号与商品，审核发布排期，追踪带货表现。',
+};
+
+/** The apps that come with the program. `query` is in lower case. */
+export function BuiltInApps({ query }: { query: string }) {
+  const navigate = useNavigate();
+  const isFound = `${matrix.title} ${matrix.keywords}`.toLowerCase().includes(query);
+  if (!isFound) return null;
+  return (
+    <DiscoverGrid>
+      <BuiltInApp
+        mark={<AppMark id="matrix" />}
+        title={matrix.title}
+        description={matrix.description}
+        onClick={() => void navigate('/matrix')}
+      />
+    </DiscoverGrid>
+  );
+}
+
+interface BuiltInAppProps {
+  mark: ReactNode;
+  title: string;
+  description: string;
+  onClick: () => void;
+}
+
+function BuiltInApp({ mark, title, description, onClick }: BuiltInAppProps) {
+  return (
+    <li>
+      <button
+        type="button"
+        aria-label={`打开${title}`}
+        className="flex h-full w-full items-center gap-3 rounded-lg border px-4 py-3.5 text-left text-sm transition-colors duration-[120ms] hover:bg-background-secondary"
+        onClick={onClick}
+      >
+        {mark}
+        <span className="grid min-w-0 flex-1 gap-0.5">
+          <span className="text-md font-semibold">{title}</span>
+          <span className="text-pretty text-text-secondary">{description}</span>
+        </span>
+        <ArrowRight
+          aria-hidden
+          className="size-4 shrink-0 text-text-secondary"
+          strokeWidth={1.75}
+        />
+      </button>
+    </li>
+  );
+}
