@@ -110,6 +110,7 @@ function applicationEnvironment(
   if (cloudOrigin) {
     env['ORVANE_SERVICE_ORIGIN'] = cloudOrigin;
     env['ORVANE_WECHAT_ORIGIN'] = cloudOrigin;
+    env['ORVANE_WECOM_ORIGIN'] = cloudOrigin;
     env['ORVANE_UPLOAD_ORIGINS'] = cloudOrigin;
     env['NO_PROXY'] = [env['NO_PROXY'], '127.0.0.1'].filter(Boolean).join(',');
   }

@@ -1,7 +1,6 @@
 import { isChatModelName, isRetiredCloudModel } from '../../shared/cloudModels.ts';
 import type { Captcha } from '../../shared/account.ts';
 import { isRecord, type JsonRecord } from '../lib/checks.ts';
-import { imageTypeOf } from '../lib/imageTypes.ts';
 import { type AccountSession, readRefreshCookie } from './accountSession.ts';
 import { bearer, fetchServiceBody, fetchServiceJson } from './serviceClient.ts';
 import { serviceOrigin, weChatOrigin } from './serviceOrigin.ts';
@@ -266,10 +265,16 @@ export async function fetchWeChatQrImage(
   const declared = Number(reply.headers.get('content-length') ?? 0);
   if (!reply.ok || declared > QR_LIMIT_BYTES) throw new Error('微信二维码加载失败');
   const bytes = Buffer.from(await reply.arrayBuffer());
-  const type = imageTypeOf(bytes);
+  const head = bytes.toString('hex', 0, 8);
+  const type = pictureTypes.find(({ mark }) => head.startsWith(mark))?.type;
   if (!type || bytes.length > QR_LIMIT_BYTES) throw new Error('微信二维码格式无效');
   return `data:${type};base64,${bytes.toString('base64')}`;
 }
+
+const pictureTypes = [
+  { mark: 'ffd8ff', type: 'image/jpeg' },
+  { mark: '89504e470d0a1a0a', type: 'image/png' },
+];
 
 function isQrAddress(address: string, ticket: string): boolean {
   const url = URL.parse(address);

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Double } from './contract.ts';
 import { createOfficeTool } from './officeTools/officeTool.ts';
 import { createTencentDocs } from './tencentDocs.ts';
+import { createWeChat } from './weChat.ts';
 
 /** What the demonstration's tools keep, so that a restart needs no new login. */
 const folder = join(
@@ -16,4 +17,5 @@ export const doubles: readonly (() => Double | Promise<Double>)[] = [
   () => createOfficeTool('feishu', folder),
   () => createOfficeTool('kdocs', folder),
   () => createOfficeTool('wps365', folder),
+  createWeChat,
 ];

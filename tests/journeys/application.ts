@@ -69,6 +69,7 @@ export async function startApplication(
         XDG_CONFIG_HOME: join(folder, 'config'),
         ORVANE_SERVICE_ORIGIN: cloud.origin,
         ORVANE_WECHAT_ORIGIN: cloud.origin,
+        ORVANE_WECOM_ORIGIN: cloud.origin,
         ORVANE_UPLOAD_ORIGINS: cloud.origin,
         NO_PROXY: '127.0.0.1',
         DESKTOP_HEADLESS: 'true',

@@ -33,6 +33,7 @@ vi.stubEnv('XDG_CONFIG_HOME', folder);
 vi.stubEnv('APPDATA', folder);
 vi.stubEnv('ORVANE_SERVICE_ORIGIN', cloud.origin);
 vi.stubEnv('ORVANE_WECHAT_ORIGIN', cloud.origin);
+vi.stubEnv('ORVANE_WECOM_ORIGIN', cloud.origin);
 vi.stubEnv('ORVANE_UPLOAD_ORIGINS', cloud.origin);
 const { saveSession } = await import('../../cloud/accountSession.ts');
 const { switchAccount } = await import('../../cloud/accountSwitch.ts');

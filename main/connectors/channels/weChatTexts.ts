@@ -1,6 +1,6 @@
 /** What the operations on official accounts check and convert alike. */
-import { imageTypeOf } from '../../lib/imageTypes.ts';
 import type { JsonRecord } from '../../lib/checks.ts';
+import { pictureTypeOf } from '../localFiles.ts';
 
 export const LARGEST_IMAGE = 2 * 1024 * 1024;
 
@@ -50,6 +50,11 @@ export function plainTextToArticleHtml(text: string): string {
     .join('');
 }
 
+const coverNames: Record<string, string> = {
+  'image/png': 'cover.png',
+  'image/jpeg': 'cover.jpg',
+};
+
 /** The picture of a cover, which `image` holds as base64. */
 export function checkCoverImage({ image }: JsonRecord) {
   if (typeof image !== 'string' || image.length > Math.ceil(LARGEST_IMAGE / 3) * 4) {
@@ -57,7 +62,8 @@ export function checkCoverImage({ image }: JsonRecord) {
   }
   const bytes = Buffer.from(image, 'base64');
   if (bytes.length > LARGEST_IMAGE) throw new Error('封面图片超过 2 MiB。');
-  const type = imageTypeOf(bytes);
-  if (!type) throw new Error('封面文件格式无效，请选择 JPG 或 PNG。');
-  return { bytes, type, name: type === 'image/png' ? 'cover.png' : 'cover.jpg' };
+  const type = pictureTypeOf(bytes) ?? '';
+  const name = coverNames[type];
+  if (!name) throw new Error('封面文件格式无效，请选择 JPG 或 PNG。');
+  return { bytes, type, name };
 }
