@@ -20,7 +20,7 @@ export interface Draft {
 
 interface Sent {
   msg_id: string;
-  clientmsgid: string;
+  clientmsgid: unknown;
 }
 
 export interface OfficialAccount {
@@ -160,9 +160,9 @@ function send(call: Call) {
   if (given['msgtype'] === 'mpnews') {
     findDraft({ ...call, given: isRecord(news) ? news : {} });
   }
-  const clientId = String(given['clientmsgid'] ?? '');
-  const former = account.sent.find(({ clientmsgid }) => clientId && clientmsgid === clientId);
-  if (former) throw new WeChatRefusal(45065, 'clientmsgid exist');
+  const { clientmsgid: clientId } = given;
+  const isSent = clientId && account.sent.some(({ clientmsgid }) => clientmsgid === clientId);
+  if (isSent) throw new WeChatRefusal(45065, 'clientmsgid exist');
   const id = String(FIRST_MESSAGE + BigInt(++account.made));
   account.sent.push({ msg_id: id, clientmsgid: clientId });
   return { errmsg: 'send job submission success', msg_id: id, msg_data_id: account.made };
