@@ -1,0 +1,224 @@
+import { ChevronRight, Film, Folder, ImageIcon } from 'lucide-react';
+import { useState } from 'react';
+import type { MatrixAsset } from '../../../../shared/matrix.ts';
+import { classes } from '../../../shell/classes.ts';
+import { Button } from '../../../shell/ui/Button.tsx';
+import { Checkbox } from '../../../shell/ui/Checkbox.tsx';
+import { MatrixPager } from '../MatrixPager.tsx';
+import { useMatrixPagedQuery } from '../matrixQueries.ts';
+import { MatrixQueryStatus } from '../MatrixQueryStatus.tsx';
+import { formatMatrixUtcTime, matrixAssetKey, secureUrl } from '../matrixRecords.ts';
+import { useMatrixWorkspace } from '../matrixWorkspace.ts';
+import { AssetTools } from './AssetTools.tsx';
+
+const MOST_SELECTED = 100;
+
+interface MatrixAssetBrowserProps {
+  /** Images instead of videos. */
+  image: boolean;
+  /** In the order in which they were ticked. */
+  selected: readonly MatrixAsset[];
+  onPick: (selected: readonly MatrixAsset[]) => void;
+  /** Folders can be chosen too, and everything can be arranged. */
+  manage?: boolean;
+}
+
+interface PathEntry {
+  readonly name: string;
+  readonly id: string;
+}
+
+/** What was uploaded into the space, folder by folder. */
+export function MatrixAssetBrowser({
+  image,
+  selected,
+  onPick,
+  manage = false,
+}: MatrixAssetBrowserProps) {
+  const { info } = useMatrixWorkspace();
+  const [path, setPath] = useState<readonly PathEntry[]>([]);
+  const folderId = path.at(-1)?.id ?? '0';
+  const assetType = image ? 2 : 1;
+  const query = useMatrixPagedQuery('assets', { assetType, sourceType: 2, folderId });
+  const page = query.data ?? query.former;
+  const entries = page?.records.filter(({ type, ...asset }) =>
+    type === 1 ? asset.folderId : asset.fileId,
+  );
+  const chosen = new Set(selected.map(matrixAssetKey));
+
+  const toggle = (asset: MatrixAsset) => {
+    const key = matrixAssetKey(asset);
+    onPick(
+      chosen.has(key)
+        ? selected.filter((other) => matrixAssetKey(other) !== key)
+        : [...selected, asset],
+    );
+  };
+
+  return (
+    <div className="grid gap-2 text-sm">
+      <nav aria-label="目录" className="flex flex-wrap items-center text-xs text-text-tertiary">
+        <span className="mr-1">当前空间 · 上传素材</span>
+        <Button size="xs" variant="ghost" className="px-1.5" onClick={() => setPath([])}>
+          根目录
+        </Button>
+        {path.map(({ name, id }, index) => (
+          <span key={id} className="inline-flex min-w-0 items-center">
+            <ChevronRight aria-hidden className="size-3" />
+            <Button
+              size="xs"
+              variant="ghost"
+              className="min-w-0 px-1.5"
+              onClick={() => setPath(path.slice(0, index + 1))}
+            >
+              <span className="truncate">
+                {name} · {id}
+              </span>
+            </Button>
+          </span>
+        ))}
+      </nav>
+      {manage && info.canManage && (
+        <AssetTools
+          assetType={assetType}
+          folderId={folderId}
+          selected={selected}
+          onChanged={() => {
+            onPick([]);
+            query.reload();
+          }}
+        />
+      )}
+      <div>
+        <ul
+          className={classes(
+            'grid border-t @lg:grid-cols-2 @lg:gap-x-4',
+            // What comes of the choice stands below and must stay in reach.
+            !manage && 'max-h-72 overflow-y-auto border-b',
+          )}
+        >
+          {entries?.map((asset) => {
+            const key = matrixAssetKey(asset);
+            const isChosen = chosen.has(key);
+            const check = {
+              isChosen,
+              disabled: !isChosen && selected.length >= MOST_SELECTED,
+              onToggle: () => toggle(asset),
+            };
+            return asset.type === 1 ? (
+              <FolderRow
+                key={key}
+                asset={asset}
+                check={manage ? check : undefined}
+                onOpen={(folder) => setPath([...path, folder])}
+              />
+            ) : (
+              <FileRow key={key} asset={asset} image={image} check={check} />
+            );
+          })}
+        </ul>
+        <MatrixQueryStatus
+          query={query}
+          empty={page?.records.length === 0}
+          text="这个目录没有素材"
+        />
+        {selected.length > 0 && (
+          <Button size="xs" variant="ghost" className="mt-1 -ml-2" onClick={() => onPick([])}>
+            清空所选 {selected.length} 项
+          </Button>
+        )}
+        <MatrixPager query={query} />
+      </div>
+    </div>
+  );
+}
+
+interface Check {
+  isChosen: boolean;
+  disabled: boolean;
+  onToggle: () => void;
+}
+
+const row =
+  'flex h-11 items-center gap-2.5 border-b px-1 has-checked:bg-background-secondary hover:bg-background-secondary';
+const picture =
+  'grid h-8 w-11 shrink-0 place-items-center overflow-hidden rounded-sm bg-background-tertiary text-text-secondary';
+
+interface FolderRowProps {
+  asset: MatrixAsset;
+  /** None where only files can be chosen. */
+  check: Check | undefined;
+  onOpen: (folder: PathEntry) => void;
+}
+
+function FolderRow({ asset: { folderId = '', folderName = '' }, check, onOpen }: FolderRowProps) {
+  return (
+    <li className={row}>
+      {check ? (
+        <Checkbox
+          aria-label={`选择目录 ${folderName}`}
+          checked={check.isChosen}
+          disabled={check.disabled}
+          onChange={check.onToggle}
+        />
+      ) : (
+        <span className="w-4" />
+      )}
+      <button
+        type="button"
+        className="flex h-full min-w-0 flex-1 items-center gap-2.5 text-left"
+        onClick={() => onOpen({ name: folderName, id: folderId })}
+      >
+        <span className={picture}>
+          <Folder aria-hidden className="size-4" strokeWidth={1.75} />
+        </span>
+        <span className="min-w-0 flex-1 truncate" title={folderName}>
+          {folderName}
+          <span className="text-text-tertiary tabular-nums"> · {folderId}</span>
+        </span>
+        <ChevronRight aria-hidden className="size-4 text-text-tertiary" strokeWidth={1.75} />
+      </button>
+    </li>
+  );
+}
+
+interface FileRowProps {
+  asset: MatrixAsset;
+  image: boolean;
+  check: Check;
+}
+
+/** Videos show their still picture: a window plays none from other addresses. */
+function FileRow({ asset, image, check }: FileRowProps) {
+  const address = secureUrl(image ? asset.imageUrl : asset.coverImageUrl);
+  const Icon = image ? ImageIcon : Film;
+  return (
+    <li>
+      <label className={row}>
+        <Checkbox
+          aria-label={`上传 ${asset.fileId}`}
+          checked={check.isChosen}
+          disabled={check.disabled}
+          onChange={check.onToggle}
+        />
+        <span className={picture}>
+          {address ? (
+            <img
+              src={address}
+              alt=""
+              loading="lazy"
+              referrerPolicy="no-referrer"
+              className="size-full object-cover"
+            />
+          ) : (
+            <Icon aria-hidden className="size-4" strokeWidth={1.75} />
+          )}
+        </span>
+        <span className="min-w-0 flex-1 truncate tabular-nums">上传 {asset.fileId}</span>
+        <span className="shrink-0 text-xs text-text-tertiary tabular-nums">
+          {formatMatrixUtcTime(asset.createTime)}
+        </span>
+      </label>
+    </li>
+  );
+}

@@ -1,0 +1,117 @@
+import { type ReactNode, useState } from 'react';
+import { Button } from '../../../shell/ui/Button.tsx';
+import { FilterButton } from '../../../shell/ui/FilterButton.tsx';
+import { MatrixAccountPicker } from '../accounts/MatrixAccountPicker.tsx';
+import { MatrixAssetBrowser } from '../assets/MatrixAssetBrowser.tsx';
+import { matrixRequest } from '../matrixRequest.ts';
+import { useIdempotencyKey, useMatrixWorkspace } from '../matrixWorkspace.ts';
+import { PostFields } from './PostFields.tsx';
+import {
+  countOf,
+  isComplete,
+  newDraft,
+  type PostKind,
+  postKinds,
+  type PublishDraft,
+  requestOf,
+} from './publishDraft.ts';
+
+const kinds = Object.keys(postKinds) as PostKind[];
+
+/** Files a request to publish. Nothing goes out before the space's owner has approved it. */
+export function ComposeTab() {
+  const { busy } = useMatrixWorkspace();
+  const [kind, setKind] = useState<PostKind>('traffic');
+  return (
+    <div className="grid gap-4 text-sm">
+      <div className="flex gap-1">
+        {kinds.map((choice) => (
+          <FilterButton
+            key={choice}
+            isPressed={kind === choice}
+            onClick={() => {
+              if (!busy) setKind(choice);
+            }}
+          >
+            {postKinds[choice].name}
+          </FilterButton>
+        ))}
+      </div>
+      <PostComposer key={kind} kind={kind} />
+    </div>
+  );
+}
+
+function PostComposer({ kind }: { kind: PostKind }) {
+  const workspace = useMatrixWorkspace();
+  const { account, info, perform, busy, go } = workspace;
+  const keyFor = useIdempotencyKey('submit');
+  const [draft, setDraft] = useState(() => newDraft(kind));
+  const change = (part: Partial<PublishDraft>) => setDraft((before) => ({ ...before, ...part }));
+  const image = kind === 'image';
+
+  async function submit(): Promise<void> {
+    const hasFiled = await perform(async () => {
+      const request = await requestOf(draft, workspace);
+      await matrixRequest(account, 'submit', { ...request, requestId: keyFor(request) });
+      // The same once more would be a new request.
+      keyFor(request, true);
+    }, '已送交审核，核准之前不会发布。');
+    if (hasFiled) go('reviews');
+  }
+
+  return (
+    <div className="grid gap-6">
+      <Section title="1 · 选择账号">
+        <MatrixAccountPicker
+          type={postKinds[kind].authType}
+          multi={!image}
+          values={draft.accounts}
+          onPick={(accounts) => change({ accounts, music: undefined })}
+        />
+        {image && (
+          <p className="text-xs text-pretty text-text-tertiary">
+            图文仅支持有 TikTok 图文带货权限的达人账号。
+          </p>
+        )}
+      </Section>
+      <Section title={`2 · 选择${image ? '图片（按勾选顺序）' : '视频'}`}>
+        <MatrixAssetBrowser
+          image={image}
+          selected={draft.assets}
+          onPick={(assets) => change({ assets })}
+        />
+      </Section>
+      <Section title="3 · 编辑发布内容">
+        <PostFields draft={draft} change={change} />
+      </Section>
+      <footer className="sticky -bottom-6 -mx-3 -mb-6 flex flex-wrap items-center justify-end gap-x-3 gap-y-1 border-t bg-background-primary px-3 py-2">
+        <output className="mr-auto text-xs text-text-secondary tabular-nums">
+          {countLine(draft)}
+        </output>
+        <Button
+          size="sm"
+          disabled={busy || info.boundCount === 0 || !isComplete(draft)}
+          onClick={() => void submit()}
+        >
+          提交审核
+        </Button>
+      </footer>
+    </div>
+  );
+}
+
+function countLine(draft: PublishDraft): string {
+  const { kind, accounts, assets } = draft;
+  const { most } = postKinds[kind];
+  if (kind === 'image') return `${assets.length} 张图片，最多 ${most} 张`;
+  const videos = `${accounts.length} 个账号 × ${assets.length} 条视频`;
+  return `${videos}，共 ${countOf(draft)} 个任务，最多 ${most} 个`;
+}
+
+const Section = ({ title, children }: { title: string; children: ReactNode }) => (
+  <section aria-label={title} className="grid gap-2">
+    <h4 className="font-semibold">{title}</h4>
+    {children}
+  </section>
+);

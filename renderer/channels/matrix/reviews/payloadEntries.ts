@@ -1,0 +1,57 @@
+/** Reads what a request would publish. An agent may have put anything there. */
+
+type Fields = Readonly<Record<string, unknown>>;
+
+export interface PayloadEntry {
+  readonly title: string;
+  readonly isTraffic: boolean;
+  readonly account: string;
+  /** "3 张图片" or the video. */
+  readonly material: string;
+  /** UTC text; empty for as soon as possible. */
+  readonly schedule: string;
+  readonly product: string;
+  /** Who will see it; empty for creators. */
+  readonly audience: string;
+}
+
+const isFields = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** Only texts and numbers can be drawn. */
+const textOf = (value: unknown): string =>
+  typeof value === 'string' || typeof value === 'number' ? String(value) : '';
+
+const audiences: Fields = { SELF_ONLY: '仅自己可见', PUBLIC_TO_EVERYONE: '公开发布' };
+
+function audienceOf({ postType, privacyLevel }: Fields): string {
+  if (postType === 2) return '保存草稿';
+  const level = textOf(privacyLevel);
+  return Object.hasOwn(audiences, level)
+    ? textOf(audiences[level])
+    : `可见性 ${level || '渠道默认'}`;
+}
+
+function readEntry(fields: Fields): PayloadEntry {
+  const { images, authType } = fields;
+  const isTraffic = authType === 2;
+  const productTitle = textOf(fields['productTitle']);
+  return {
+    title: textOf(fields['videoTitle']) || textOf(fields['postTitle']),
+    isTraffic,
+    account: textOf(fields['authId']),
+    material: Array.isArray(images)
+      ? `${images.length} 张图片`
+      : `视频 ${textOf(fields['fileId']) || textOf(fields['videoId'])}`,
+    schedule: textOf(fields['scheduledReleaseTime']),
+    product: productTitle && `${productTitle} · ${textOf(fields['productId'])}`,
+    audience: isTraffic ? audienceOf(fields) : '',
+  };
+}
+
+/** One for each task, or the image post itself. */
+export function payloadEntries(payload: unknown): PayloadEntry[] {
+  const tasks = isFields(payload) ? payload['tasks'] : undefined;
+  const entries = Array.isArray(tasks) ? tasks : [payload];
+  return entries.filter(isFields).map(readEntry);
+}
