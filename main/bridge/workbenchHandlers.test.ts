@@ -56,7 +56,7 @@ test.each<[string, object, object]>([
     { error: '请检查文档名称和内容。' },
   ],
   ['library/createOffice', { name: 'a.doc', body: '' }, { error: '不支持此文档类型。' }],
-  ['media/catalog', {}, { error: '此版本尚未提供图片和视频生成。' }],
+  ['media/catalog', {}, { error: '当前渠道未开通该生成能力。' }],
   ['publishing/scanBegin', {}, { error: '扫码渠道无效。' }],
   ['publishing/connectorPreferences', {}, { error: '请先登录 Orvane 并打开应用市场。' }],
   ['workbench/mobile-link', { op: 'claim' }, { result: {} }],

@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, vi } from 'vitest';
 import { startCloud } from '../../../standins/cloud/server.ts';
+import { nativeImage } from '../../../standins/desktop/system/images.ts';
 import type { ChatCaller } from '../serve.ts';
 
 /** The home folder and the user data. */
@@ -21,6 +22,7 @@ vi.doMock('electron', () => ({
   app: { isPackaged: false, getPath: () => folder },
   BrowserWindow: { getAllWindows: () => [], getFocusedWindow: () => null },
   dialog: { showOpenDialog: async () => ({ canceled: true, filePaths: [] }) },
+  nativeImage,
   safeStorage: {
     setUsePlainTextEncryption: () => undefined,
     isEncryptionAvailable: () => true,

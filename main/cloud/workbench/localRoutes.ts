@@ -7,6 +7,7 @@ import {
 } from '../../connectors/connectorPreferences.ts';
 import { runOfficeOperation } from '../../connectors/office/officeConnections.ts';
 import { openTencentDocsAuthWindow } from '../../connectors/tencentDocs/authWindow.ts';
+import { runMediaGeneration } from '../../connectors/media/mediaGeneration.ts';
 import { runOfficeJob } from '../../files/office/runOfficeJob.ts';
 import { errorMessage } from '../../lib/errorTexts.ts';
 import { toolsFolder } from '../../agent-host/toolsFolder.ts';
@@ -16,11 +17,6 @@ import { officeOperations } from './areas.ts';
 import type { LocalRoute, OwnerCall, SessionCall } from './calls.ts';
 import { requestMatrix } from './matrixUploads.ts';
 import { requestPhoneChat } from './phoneChat.ts';
-
-/** Stands for a route whose part of the program is missing. */
-const notBuiltYet = (what: string) => (): never => {
-  throw new ServiceError(`此版本尚未提供${what}。`, 501);
-};
 
 async function toggleConnector({ owner, payload: { id, enabled }, assertActive }: OwnerCall) {
   if (!isConnectorId(id) || typeof enabled !== 'boolean') throw new Error('连接器开关参数有误。');
@@ -88,7 +84,7 @@ export const localRoutes: readonly LocalRoute[] = [
     area: 'media',
     needs: 'session',
     failure: '请核对生成记录。',
-    run: notBuiltYet('图片和视频生成'),
+    run: runMediaGeneration,
   },
   { area: 'cloud', operations: ['matrix'], needs: 'session', run: requestMatrix },
 ];
