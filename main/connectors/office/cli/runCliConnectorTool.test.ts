@@ -114,9 +114,9 @@ test('a file in the drive is deleted only after the user has agreed', async () =
 
   answer(1);
   await call('feishu', 'office_write', 'drive +delete', parameters);
-  expect(startsOf('feishu').at(-1)).toEqual([
-    ...['drive', '+delete', '--as=user', '--file-token=docxPlan', '--type=docx', '--yes'],
-  ]);
+  expect(startsOf('feishu').at(-1)).toEqual(
+    'drive +delete --as=user --file-token=docxPlan --type=docx --yes'.split(' '),
+  );
   expect(isKnown('docxPlan')).toBe(false);
 });
 
