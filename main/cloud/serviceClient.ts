@@ -1,3 +1,4 @@
+import { wechatAppOperations } from '../../shared/channelOperations.ts';
 import { checkCloudHostingRequest } from '../../shared/cloudHosting.ts';
 import { isRecord, type JsonRecord } from '../lib/checks.ts';
 import { serviceOrigin } from './serviceOrigin.ts';
@@ -66,14 +67,18 @@ const sizeLimits: { fits: (call: AreaCall) => boolean; limit: number }[] = [
   { fits: ({ area, action }) => area === 'library' && action === 'upload', limit: 14_680_064 },
   {
     fits: ({ area, action, data }) =>
-      area === 'channel-auth' &&
-      action === 'scanWeChat' &&
-      data['endpoint'] === 'material/add_material',
+      area === 'channel-auth' && action === 'scanWeChat' && isPictureUpload(data['endpoint']),
     limit: 3_145_728,
   },
   { fits: hasChatImages, limit: 2_000_000 },
   { fits: () => true, limit: 200_000 },
 ];
+
+const isPictureUpload = (endpoint: unknown) =>
+  endpoint === 'material/add_material' ||
+  (typeof endpoint === 'string' &&
+    endpoint.startsWith('app:') &&
+    wechatAppOperations[endpoint.slice('app:'.length)]?.mode === 'F');
 
 function hasChatImages({ area, action, data }: AreaCall): boolean {
   if (area !== 'workbench' || !['quote', 'run', 'submit-run'].includes(action)) return false;

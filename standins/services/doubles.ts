@@ -4,6 +4,7 @@ import type { Double } from './contract.ts';
 import { createOfficeTool } from './officeTools/officeTool.ts';
 import { createTencentDocs } from './tencentDocs.ts';
 import { createWeChat } from './weChat.ts';
+import { createWeCom, createWeComFiles } from './weCom.ts';
 
 /** What the demonstration's tools keep, so that a restart needs no new login. */
 const folder = join(
@@ -18,4 +19,6 @@ export const doubles: readonly (() => Double | Promise<Double>)[] = [
   () => createOfficeTool('kdocs', folder),
   () => createOfficeTool('wps365', folder),
   createWeChat,
+  createWeCom,
+  createWeComFiles,
 ];

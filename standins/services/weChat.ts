@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
+import { CodedRefusal } from './codedRefusal.ts';
 import type { Double, ServiceReply, ServiceRequest } from './contract.ts';
 import {
   answerWeChat,
   newOfficialAccount,
   type OfficialAccount,
-  WeChatRefusal,
 } from './weChat/officialAccount.ts';
 
 type Fields = Record<string, unknown>;
@@ -32,11 +32,11 @@ async function readUpload({ headers, body, query, path }: ServiceRequest): Promi
   const type = headers['content-type'] ?? '';
   const needed = uploadPaths.get(path);
   if (!type.startsWith('multipart/form-data') || (needed && !query.get(needed))) {
-    throw new WeChatRefusal(41005, 'media data missing');
+    throw new CodedRefusal(41005, 'media data missing');
   }
   const reply = new Response(new Uint8Array(body), { headers: { 'Content-Type': type } });
   const media = (await reply.formData()).get('media');
-  if (!(media instanceof File) || !media.size) throw new WeChatRefusal(41005, 'media data missing');
+  if (!(media instanceof File) || !media.size) throw new CodedRefusal(41005, 'media data missing');
   return { media };
 }
 
@@ -53,8 +53,8 @@ export function createWeChat(): WeChatDouble {
   const tokens = new Set<string>();
 
   function issueToken(given: Fields): Fields {
-    if (given['appid'] !== appId) throw new WeChatRefusal(40013, 'invalid appid');
-    if (given['secret'] !== secret) throw new WeChatRefusal(40125, 'invalid appsecret');
+    if (given['appid'] !== appId) throw new CodedRefusal(40013, 'invalid appid');
+    if (given['secret'] !== secret) throw new CodedRefusal(40125, 'invalid appsecret');
     const token = randomUUID();
     tokens.add(token);
     return { access_token: token, expires_in: 7_200 };
@@ -66,12 +66,12 @@ export function createWeChat(): WeChatDouble {
       const given = await readGiven(request);
       if (request.path === '/cgi-bin/stable_token') return { body: issueToken(given) };
       if (!tokens.has(request.query.get('access_token') ?? '')) {
-        throw new WeChatRefusal(40001, 'invalid credential, access_token is invalid or not latest');
+        throw new CodedRefusal(40001, 'invalid credential, access_token is invalid or not latest');
       }
       const done = answerWeChat(account, request.path, given, Date.now());
       return { headers, body: withLongNumbers(done) };
     } catch (error) {
-      if (!(error instanceof WeChatRefusal)) throw error;
+      if (!(error instanceof CodedRefusal)) throw error;
       return { body: { errcode: error.code, errmsg: error.message } };
     }
   }

@@ -57,7 +57,7 @@ function runArchiveOperation({ operation, data, relay }: ChannelCall) {
 
 function runWeComResource(call: ChannelCall) {
   const { data, relay } = call;
-  if (data['authorization'] !== 'scan') return weComOperations['wecomResource']!(call);
+  if (data['authorization'] !== 'scan') return weComOperations.wecomResource(call);
   if (!relay) throw new Error('企业微信扫码授权暂不可用。');
   return relay('scanWeComResource', { ...data, platform: 'wecom' });
 }

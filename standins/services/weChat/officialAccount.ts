@@ -2,6 +2,7 @@
  * An official account as WeChat keeps it, and what its interface answers. Plain data, so that
  * whoever holds it can store it.
  */
+import { CodedRefusal } from '../codedRefusal.ts';
 import { seededArticles } from './articles.ts';
 
 type Fields = Record<string, unknown>;
@@ -31,15 +32,6 @@ export interface OfficialAccount {
   sent: Sent[];
   /** Ids of the pictures that can be a cover. */
   pictures: string[];
-}
-
-/** A refusal by WeChat's own error code. */
-export class WeChatRefusal extends Error {
-  readonly code: number;
-  constructor(code: number, message: string) {
-    super(message);
-    this.code = code;
-  }
 }
 
 /** Longer than a number of JavaScript can hold. */
@@ -93,16 +85,15 @@ const newId = (account: OfficialAccount, kind: string) => `demo-${kind}-new-${++
 function findDraft({ account, given }: Call): Draft {
   const draft = account.drafts.find(({ media_id: id }) => id === given['media_id']);
   if (draft) return draft;
-  throw new WeChatRefusal(40007, 'invalid media_id');
+  throw new CodedRefusal(40007, 'invalid media_id');
 }
 
 function checkArticle(account: OfficialAccount, article: Fields): Article {
   const { title, content, thumb_media_id: cover } = article;
-  if (typeof title !== 'string' || !title)
-    throw new WeChatRefusal(45003, 'title size out of limit');
-  if (typeof content !== 'string' || !content) throw new WeChatRefusal(44004, 'empty content');
+  if (typeof title !== 'string' || !title) throw new CodedRefusal(45003, 'title size out of limit');
+  if (typeof content !== 'string' || !content) throw new CodedRefusal(44004, 'empty content');
   if (typeof cover !== 'string' || !account.pictures.includes(cover)) {
-    throw new WeChatRefusal(40007, 'invalid media_id');
+    throw new CodedRefusal(40007, 'invalid media_id');
   }
   return { ...article, title, content, thumb_media_id: cover };
 }
@@ -147,7 +138,7 @@ function publicationStatus({ account, given }: Call) {
   const article = account.published.find(
     ({ publish_id: id }) => id === String(given['publish_id']),
   );
-  if (!article) throw new WeChatRefusal(53_600, 'Article ID 无效');
+  if (!article) throw new CodedRefusal(53_600, 'Article ID 无效');
   const { publish_id: id, article_id: articleId, articles } = article;
   const item = articles.map((_, index) => ({ idx: index + 1, article_url: ADDRESS + articleId }));
   const detail = { count: item.length, item };
@@ -162,7 +153,7 @@ function send(call: Call) {
   }
   const { clientmsgid: clientId } = given;
   const isSent = clientId && account.sent.some(({ clientmsgid }) => clientmsgid === clientId);
-  if (isSent) throw new WeChatRefusal(45065, 'clientmsgid exist');
+  if (isSent) throw new CodedRefusal(45065, 'clientmsgid exist');
   const id = String(FIRST_MESSAGE + BigInt(++account.made));
   account.sent.push({ msg_id: id, clientmsgid: clientId });
   return { errmsg: 'send job submission success', msg_id: id, msg_data_id: account.made };
@@ -170,7 +161,7 @@ function send(call: Call) {
 
 function messageStatus({ account, given }: Call) {
   const message = account.sent.find(({ msg_id: id }) => id === String(given['msg_id']));
-  if (!message) throw new WeChatRefusal(40059, 'invalid msg id');
+  if (!message) throw new CodedRefusal(40059, 'invalid msg id');
   return { msg_id: message.msg_id, msg_status: 'SEND_SUCCESS' };
 }
 
@@ -183,7 +174,7 @@ function articleFigures({ given, now }: Call) {
   const today = Date.parse(dateOf(now + 8 * 3_600)) / 1_000;
   const number = Math.floor(sentAt / DAY_S);
   const days = Math.min(7, Math.round((today - sentAt) / DAY_S));
-  if (given['end_date'] !== date || !(days > 0)) throw new WeChatRefusal(61501, 'date range error');
+  if (given['end_date'] !== date || !(days > 0)) throw new CodedRefusal(61501, 'date range error');
   const detail = Array.from({ length: days }, (_, day) => ({
     stat_date: dateOf(sentAt + day * DAY_S),
     read_user: 320 + (number % 90) + day * 46,
@@ -216,7 +207,7 @@ const answers: Record<string, (call: Call) => Fields> = {
   '/cgi-bin/draft/count': ({ account }) => ({ total_count: account.drafts.length }),
   '/cgi-bin/draft/add': ({ account, given, now }) => {
     const articles = records(given['articles']).map((article) => checkArticle(account, article));
-    if (!articles.length) throw new WeChatRefusal(44003, 'empty news data');
+    if (!articles.length) throw new CodedRefusal(44003, 'empty news data');
     const id = newId(account, 'draft');
     account.drafts.unshift({ media_id: id, articles, update_time: now });
     return { media_id: id };
@@ -226,7 +217,7 @@ const answers: Record<string, (call: Call) => Fields> = {
     const draft = findDraft(call);
     const { articles, index } = call.given;
     const former = draft.articles[Number(index)];
-    if (!former || !isRecord(articles)) throw new WeChatRefusal(40_114, 'invalid index value');
+    if (!former || !isRecord(articles)) throw new CodedRefusal(40_114, 'invalid index value');
     draft.articles[Number(index)] = checkArticle(call.account, articles);
     draft.update_time = call.now;
     return {};
@@ -259,7 +250,7 @@ const answers: Record<string, (call: Call) => Fields> = {
   '/cgi-bin/freepublish/getarticle': (call) => {
     const id = call.given['article_id'];
     const article = call.account.published.find((published) => published.article_id === id);
-    if (!article) throw new WeChatRefusal(53_600, 'Article ID 无效');
+    if (!article) throw new CodedRefusal(53_600, 'Article ID 无效');
     return newsOf(article, call, ADDRESS + article.article_id);
   },
   '/cgi-bin/message/mass/sendall': send,
