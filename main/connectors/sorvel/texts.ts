@@ -10,6 +10,12 @@ const unseenOrDeleted = new RegExp(String.raw`[${CONTROLS}\u007f${DIRECTIONS}]`,
 
 const SHOWN_LENGTH = 150;
 
+const unseenInText = new RegExp(`(?![\\t\\n\\r])[${CONTROLS}]|[${DIRECTIONS}]`);
+
+/** Whether it holds what cannot be seen or turns the text, in one line or over several. */
+export const hasUnseen = (text: string): boolean => text.search(unseen) >= 0;
+export const hasUnseenInLines = (text: string): boolean => unseenInText.test(text);
+
 export const withoutDirections = (text: string): string => text.replace(directions, '');
 
 /** A text of the service as one plain line; whole characters of it, at most `length` units. */
