@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Account, ApiToken, CloudState } from './state.ts';
 import type { FileStore } from './fileStore.ts';
 import type { OfficeLink } from './office/officePage.ts';
+import type { PendingScan } from './channels/scans.ts';
 import type { Run } from './phone/conversations.ts';
 import type { Upload } from './uploads.ts';
 
@@ -65,6 +66,8 @@ export interface Service {
   /** By id, while they are under way; a restart forgets them. */
   uploads: Map<string, Upload>;
   officeLinks: Map<string, OfficeLink>;
+  /** Authorisations by scan that have begun, by the code in the address of their page. */
+  scans: Map<string, PendingScan>;
   /** Turns of conversations on the phone, by id; a restart ends them. */
   phoneRuns: Map<string, Run>;
 }

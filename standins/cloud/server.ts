@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import { accountRoutes } from './account.ts';
 import { areaRoutes } from './areas/areas.ts';
 import { catalogRoutes } from './catalogs.ts';
+import { scanRoutes } from './channels/scans.ts';
 import { chatRoutes } from './chat.ts';
 import { orderRoutes, settleOrders } from './commerce/orders.ts';
 import { rewardRoutes } from './commerce/rewards.ts';
@@ -42,6 +43,7 @@ const routeTables: ((service: Service) => Route[])[] = [
   orderRoutes,
   phonePageRoutes,
   rewardRoutes,
+  scanRoutes,
   uploadRoutes,
   usageLogRoutes,
 ];
@@ -104,6 +106,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
     extraModels: options.extraModels ?? [],
     uploads: new Map(),
     officeLinks: new Map(),
+    scans: new Map(),
     phoneRuns: new Map(),
   };
   const disturbances = new Map<string, Disturbance>();

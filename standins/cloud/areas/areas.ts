@@ -1,4 +1,5 @@
 import { type Area, type Data, ok, Refusal, type Route, type Service } from '../contract.ts';
+import { channelAuthArea } from './channelAuth.ts';
 import { cloudArea } from './cloud.ts';
 import { commerceArea } from './commerce.ts';
 import { enterpriseArea } from './enterprise.ts';
@@ -8,6 +9,7 @@ import { profileArea } from './profile.ts';
 import { workbenchArea } from './workbench.ts';
 
 const areas: { [name: string]: (service: Service) => Area } = {
+  'channel-auth': channelAuthArea,
   cloud: cloudArea,
   commerce: commerceArea,
   enterprise: enterpriseArea,

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { Refusal, type Route, type Service } from '../contract.ts';
+import { demoPage, escape } from '../demoPage.ts';
 import type { Space } from '../library/spaces.ts';
 import { type Block, isOfficeFile, readOfficeFile } from './readOffice.ts';
 
@@ -24,14 +25,6 @@ export function openOfficeLink(
   return { url: `${origin()}/orvane/office/open/${code}` };
 }
 
-const escapes: { [letter: string]: string } = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-};
-const escape = (text: string) => text.replace(/[&<>"]/g, (letter) => escapes[letter] ?? letter);
-
 const tagByKind = { page: 'h2', heading: 'h3', paragraph: 'p' } as const;
 const isFigure = (text: string) => /^-?[\d,.]+%?$/.test(text);
 
@@ -51,15 +44,6 @@ function toHtml(block: Block): string {
 }
 
 const style = `
-:root { color-scheme: light dark; --ground: #f5f7fa; --paper: #fff; --text: #222832; --quiet: #5c6573; --line: #d5dbe3; --mark: #1c60a6 }
-@media (prefers-color-scheme: dark) { :root { --ground: #16191e; --paper: #1e2228; --text: #e6e9ee; --quiet: #a3abb7; --line: #3a414b; --mark: #8ab8e8 } }
-* { box-sizing: border-box }
-body { margin: 0; background: var(--ground); color: var(--text); font: 15px/1.75 "Segoe UI", "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif }
-header { position: sticky; top: 0; display: flex; gap: 12px; align-items: center; padding: 10px 24px; background: var(--paper); border-bottom: 1px solid var(--line) }
-header strong { overflow: hidden; text-overflow: ellipsis; white-space: nowrap; font-weight: 600 }
-header span { flex: none; padding: 0 8px; border: 1px solid var(--mark); border-radius: 4px; color: var(--mark); font-size: 13px }
-header small { margin-left: auto; color: var(--quiet); font-size: 13px }
-main { max-width: 860px; margin: 24px auto; padding: 40px 56px; background: var(--paper); border: 1px solid var(--line); border-radius: 6px; overflow-wrap: anywhere }
 h2 { margin: 32px 0 12px; color: var(--quiet); font-size: 14px; font-weight: 600 }
 h2:first-child { margin-top: 0 }
 h3 { margin: 20px 0 8px; font-size: 18px; line-height: 1.5 }
@@ -71,25 +55,9 @@ th { background: var(--ground); font-weight: 600 }
 .figure { text-align: right; font-variant-numeric: tabular-nums }
 `;
 
-function pageOf(name: string, blocks: Block[]): string {
+function pageOf(title: string, blocks: Block[]) {
   const content = blocks.map(toHtml).join('\n') || '<p>这个文件里没有文字。</p>';
-  return `<!doctype html>
-<html lang="zh-CN">
-<head>
-<meta charset="utf-8">
-<meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'">
-<meta name="viewport" content="width=device-width">
-<title>${escape(name)}</title>
-<style>${style}</style>
-</head>
-<body>
-<header><strong>${escape(name)}</strong><span>演示</span><small>只读，仅显示文字和表格</small></header>
-<main>
-${content}
-</main>
-</body>
-</html>
-`;
+  return demoPage({ title, note: '只读，仅显示文字和表格', content, style });
 }
 
 export function officeRoutes({ officeLinks, files, now }: Service): Route[] {
@@ -107,7 +75,7 @@ export function officeRoutes({ officeLinks, files, now }: Service): Route[] {
         const blocks = await readOfficeFile(file.name, files.read(file.id)).catch(() => {
           throw new Refusal(422, '文档内容无法读取，文件可能已损坏。');
         });
-        return { bytes: Buffer.from(pageOf(file.name, blocks)), type: 'text/html; charset=utf-8' };
+        return pageOf(file.name, blocks);
       },
     },
   ];
