@@ -19,6 +19,8 @@ export interface ServiceReply {
 export interface Double {
   /** What the application asks; requests to it come here. */
   origin: string;
+  /** Further origins at which the same service answers. */
+  aliases?: readonly string[];
   /** What to enter to connect it, for whoever tries it by hand. */
   credentials?: string;
   /** What the application must be told besides the origin map: variables of its environment. */

@@ -74,7 +74,11 @@ export async function startDouble<Kind extends Double>(double: Kind): Promise<Ru
 
 /** For `ORVANE_ORIGIN_MAP`. */
 export function originMapOf(running: readonly RunningDouble<Double>[]): string {
-  return running.map(({ double, address }) => `${double.origin}=${address}`).join(',');
+  return running
+    .flatMap(({ double, address }) =>
+      [double.origin, ...(double.aliases ?? [])].map((origin) => `${origin}=${address}`),
+    )
+    .join(',');
 }
 
 /** All that an application has to find in its environment to use these doubles. */
