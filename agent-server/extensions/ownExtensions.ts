@@ -14,6 +14,7 @@ import { openMemory } from './memory/memory.ts';
 import { openOfficeEditor } from './office/officeEditor.ts';
 import { openOfficeMaker } from './office/officeMaker.ts';
 import { openSearch } from './search/search.ts';
+import { openSorvel } from './sorvel/sorvel.ts';
 import { openSummon } from './summon/summon.ts';
 import { openTodo } from './todo.ts';
 import { openTutorial } from './tutorial/tutorial.ts';
@@ -56,6 +57,7 @@ const openers = new Map<string, Opener>([
   ['orvane-office', sharedOpener(openOfficeMaker)],
   ['orvane-playwright', ({ record, sessionId, config }) => openBrowser(record, sessionId, config)],
   ['orvane-search', ({ record }) => openSearch(record)],
+  ['orvane-sorvel', ({ record, config }) => openSorvel(record, config)],
   ['recipe', ({ record }) => openRecipeTools(record)],
   ['summon', () => openSummon()],
   ['todo', () => openTodo()],

@@ -2,6 +2,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Double } from './contract.ts';
 import { createOfficeTool } from './officeTools/officeTool.ts';
+import { createSorvel, sorvelProxySite } from './sorvel/sorvel.ts';
 import { createTencentDocs } from './tencentDocs.ts';
 import { createWeChat } from './weChat.ts';
 import { createWeCom, createWeComFiles } from './weCom.ts';
@@ -15,6 +16,8 @@ const folder = join(
 /** The services that `npm start -- --doubles` plays. */
 export const doubles: readonly (() => Double | Promise<Double>)[] = [
   createTencentDocs,
+  () => createSorvel(),
+  () => createSorvel(sorvelProxySite),
   () => createOfficeTool('feishu', folder),
   () => createOfficeTool('kdocs', folder),
   () => createOfficeTool('wps365', folder),

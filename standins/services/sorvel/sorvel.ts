@@ -97,7 +97,9 @@ export function createSorvel(site: Site = mainSite): SorvelDouble {
       if (path !== MCP_PATH) return { status: 404, body: { code: 404 } };
       const request = JSON.parse(body.toString());
       if (request.id === undefined) return { status: 202, body: '' };
-      return { body: { jsonrpc: '2.0', id: request.id, result: answerRpc(request, site, account) } };
+      return {
+        body: { jsonrpc: '2.0', id: request.id, result: answerRpc(request, site, account) },
+      };
     },
   };
 }
