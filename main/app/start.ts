@@ -34,6 +34,8 @@ import { sorvelHandlers } from '../bridge/sorvelHandlers.ts';
 import { viewHandlers } from '../bridge/viewHandlers.ts';
 import { windowHandlers, windowMessages } from '../bridge/windowHandlers.ts';
 import { workbenchHandlers, workbenchMessages } from '../bridge/workbenchHandlers.ts';
+import { currentOwnerId } from '../cloud/owner.ts';
+import { restoreSorvelBinding } from '../connectors/sorvel/connection.ts';
 import { findLinkArgument, linkScheme } from '../deeplinks/links.ts';
 import {
   handleOpenedUrl,
@@ -181,6 +183,12 @@ function claimSingleInstance(): boolean {
   return true;
 }
 
+/** The agent can use a stored connection before any window asks for it. */
+async function reopenSorvel(): Promise<void> {
+  const owner = await currentOwnerId();
+  if (owner) await restoreSorvelBinding(owner);
+}
+
 async function appMain(): Promise<void> {
   powerMonitor.on('resume', () => broadcastEvent('system-resume', []));
   await configureSessionProxy(...appSessions(), process.env);
@@ -204,6 +212,8 @@ async function appMain(): Promise<void> {
 async function runWhenReady(secured: Promise<void>): Promise<void> {
   try {
     await secured;
+    // Its card tells what is wrong with it.
+    reopenSorvel().catch(() => undefined);
     await appMain();
   } catch (error) {
     dialog.showErrorBox('Orvane Error', `Failed to create main window: ${String(error)}`);

@@ -64,6 +64,7 @@ async function commitAccountSession(
   await enqueueSessionWrite(async () => {
     signal?.throwIfAborted();
     await dropForeignSorvelBinding(storageId);
+    signal?.throwIfAborted();
     await saveSession(session);
     weChatLogins.cancelAll();
     switchAccount(storageId);

@@ -52,3 +52,7 @@ export async function toggleConnector(
 export function openConnector(id: ConnectorId): void {
   sendAppEvent(appEvents.OPEN_CONNECTOR, id);
 }
+
+/** Whoever shows states of connectors reads them again. */
+export const notifyChannelAccountsChanged = (): void =>
+  sendAppEvent(appEvents.CHANNEL_ACCOUNT_CHANGED);

@@ -2,13 +2,17 @@ import { useState } from 'react';
 import { atFirstUse } from '../../lib/atFirstUse.tsx';
 import { FilterButton } from '../../shell/ui/FilterButton.tsx';
 import type { AppEntry } from '../skills/appInstructions.ts';
-import { SORVEL_MISSING } from './currentApp.ts';
 import { TaskStarters } from './TaskStarters.tsx';
 import type { TaskStarter } from './taskStarters.ts';
 
 const AppHeader = atFirstUse(
   async () => (await import('./AppHeader.tsx')).AppHeader,
   <div className="h-8" />,
+);
+
+const SorvelConnectorCard = atFirstUse(
+  async () => (await import('../../channels/sorvel/SorvelConnectorCard.tsx')).SorvelConnectorCard,
+  <div className="h-20" />,
 );
 
 interface HomeStartersProps {
@@ -42,7 +46,9 @@ function AppStarters({ app, ...rest }: Omit<HomeStartersProps, 'leaveApp'> & { a
       {...rest}
     >
       {app.id === 'sorvel' && (
-        <p className="mt-3 text-center text-sm text-text-secondary">{SORVEL_MISSING}</p>
+        <div className="mt-5">
+          <SorvelConnectorCard />
+        </div>
       )}
       {categories.length > 0 && (
         <div className="mt-5 flex flex-wrap justify-center gap-1">

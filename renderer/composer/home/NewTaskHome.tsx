@@ -6,6 +6,8 @@ import { getErrorMessage, isRecipeDeclinedError } from '../../agent/connection/a
 import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
 import type { ConfiguredExtension } from '../../agent/extensions/extensions.ts';
 import type { SetView } from '../../agent/views.ts';
+import { findSorvelExtension } from '../../channels/sorvel/sorvelAccount.ts';
+import { markSorvelSession } from '../../channels/sorvel/sorvelSessions.ts';
 import { useStore } from '../../lib/store.ts';
 import { LoadingIndicator } from '../../shell/LoadingIndicator.tsx';
 import { useConfig } from '../../shell/config/ConfigContext.tsx';
@@ -31,6 +33,7 @@ import { projectAccessKey } from '../access/accessDefaults.ts';
 import { adoptDraftTeam, readSessionTeam } from '../../team/sessionTeam.ts';
 import { ProjectPicker } from '../../sessions/ProjectPicker.tsx';
 import { noProjectGroupId, normalizeDirPath } from '../../sessions/sidebarState.ts';
+import { SORVEL } from '../tools/extensionList.ts';
 import { useNextChatTools } from '../tools/useNextChatTools.ts';
 import { HomeStarters } from './HomeStarters.tsx';
 import type { TaskStarter } from './taskStarters.ts';
@@ -59,10 +62,23 @@ export interface NewTaskHomeProps {
 
 /** The screen on which every new chat begins. Nothing exists until its first message is sent. */
 export function NewTaskHome(props: NewTaskHomeProps) {
+  const app = useCurrentApp();
   const { extensionsList } = useConfig();
   const tools = useNextChatTools(useLocation().key, extensionsList);
-  return <TaskHome app={useCurrentApp()} {...tools} {...props} />;
+  return <TaskHome app={app} {...(app?.id === 'sorvel' ? sorvelChat : tools)} {...props} />;
 }
+
+/** Chats of this app have only the tools of its service. */
+const sorvelChat = {
+  chooseTools: (extensions: readonly ConfiguredExtension[]) => {
+    const own = findSorvelExtension(extensions);
+    return {
+      extensions: own?.enabled ? [own] : [],
+      extensionDraft: { selectedNames: new Set([SORVEL]) },
+    };
+  },
+  onCreated: markSorvelSession,
+};
 
 interface TaskHomeProps extends NewTaskHomeProps, Pick<ChatComposerProps, 'nextChat'> {
   app: AppEntry | null;

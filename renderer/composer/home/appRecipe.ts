@@ -7,7 +7,6 @@ import {
   resolveAppEntry,
   resolveAppSkills,
 } from '../skills/appInstructions.ts';
-import { SORVEL_MISSING } from './currentApp.ts';
 
 /** Whether the cloud keeps the app's instructions, so that its own model needs only their name. */
 const isKeptInCloud = ({ marketPrompt, instructionSize }: AppEntry) =>
@@ -22,7 +21,6 @@ export async function encodeAppRecipe(
   message: string,
   enabled: readonly string[],
 ): Promise<string> {
-  if (app.id === 'sorvel') throw new Error(SORVEL_MISSING);
   const isCloud = isKeptInCloud(app) && isCloudProvider((await acpReadDefaults()).providerId ?? '');
   const entry = await resolveAppEntry(app, isCloud);
   const chosen = await resolveAppSkills(entry, message, undefined, isCloud);

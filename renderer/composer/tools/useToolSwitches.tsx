@@ -4,6 +4,7 @@ import {
   useConnectorStatus,
 } from '../../channels/connectors/connectorStatus.ts';
 import { useConfig } from '../../shell/config/ConfigContext.tsx';
+import { isSorvelSession } from '../../channels/sorvel/sorvelSessions.ts';
 import { summarizeConnectors } from './connectorSummary.tsx';
 import type { ExtensionDraft } from './extensionDraft.ts';
 import { ExtensionSelectorSwitch } from './ExtensionSelectorSwitch.tsx';
@@ -35,12 +36,16 @@ export function useToolSwitches({
   ...chat
 }: ToolSwitchesHost): ToolSwitches {
   const { extensionsList } = useConfig();
-  const own = useConnectorStatus(isActive && !ask && !given);
+  const { sessionId, nextChatExtensionDraft: draft } = chat;
+  // A chat of the Sorvel app has the tools of its app, and no others.
+  const isFixed = sessionId === null ? !draft : isSorvelSession(sessionId);
+  const own = useConnectorStatus(isActive && !ask && !given && !isFixed);
   const status = given ?? own;
   if (ask) {
     const text = '仅问答模式下无法使用连接器。';
     return { connectors: <p className="px-2 py-1.5 text-xs text-text-secondary">{text}</p> };
   }
+  if (isFixed) return { connectors: null };
   return {
     connectorSummary: summarizeConnectors(status, extensionsList),
     tools: <ExtensionSelectorSwitch toolPicker {...chat} />,

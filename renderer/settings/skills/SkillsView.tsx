@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { LocalPromptSkillsManager } from '../../composer/skills/LocalPromptSkillsManager.tsx';
+import { SorvelConnectorCard } from '../../channels/sorvel/SorvelConnectorCard.tsx';
 import { findShortcutLabel } from '../../shell/texts/formats.ts';
 import { useIntl } from '../../shell/i18n.ts';
 import { PageLayout } from '../../shell/ui/PageLayout.tsx';
@@ -45,6 +46,7 @@ function InstalledSkills() {
     <div className="grid gap-8">
       <LocalPromptSkillsManager />
       <BrowserControllers missingKeys={missingKeys} />
+      <SorvelConnectorCard />
       <ExtensionSwitches missingKeys={missingKeys} />
       <SkillDocuments />
     </div>

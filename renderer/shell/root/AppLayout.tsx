@@ -2,6 +2,7 @@ import { Suspense, useState } from 'react';
 import { Outlet, useLocation, useSearchParams } from 'react-router';
 import { isMatrixSession } from '../../channels/matrix/matrixSessions.ts';
 import { useCurrentApp } from '../../composer/home/currentApp.ts';
+import { isSorvelSession } from '../../channels/sorvel/sorvelSessions.ts';
 import { activeSessions } from '../navigation/activeSessions.ts';
 import { useChatContext } from '../navigation/ChatContext.tsx';
 import { classes } from '../classes.ts';
@@ -10,7 +11,6 @@ import type { SessionFilter } from '../navigation/navigation.ts';
 import { useStore } from '../../lib/store.ts';
 import { HeaderStrip } from './HeaderStrip.tsx';
 import { screens } from './screens.tsx';
-import { isSorvelSession } from './seams.ts';
 import { Sidebar } from './Sidebar.tsx';
 
 interface AppLayoutProps {

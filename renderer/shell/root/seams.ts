@@ -12,6 +12,3 @@ const noLiveVoice: LiveVoiceController = {
 
 /** Until spoken conversations are built there is none. */
 export const useLiveVoice = (): LiveVoiceController => noLiveVoice;
-
-/** Nothing marks a session yet. */
-export const isSorvelSession = (_sessionId: string): boolean => false;

@@ -141,4 +141,29 @@ export const apps = [
       },
     ],
   },
+  {
+    id: 'sorvel',
+    revision: 1,
+    title: 'Sorvel 创作',
+    description: '策划画面和分镜，再用自己的 Sorvel 账号生成图片和视频。',
+    headline: '想拍出什么画面？',
+    placeholder: '说说用途、画面和时长',
+    skills: [],
+    categories: [
+      {
+        title: '策划',
+        tasks: tasks({
+          写分镜: '把下面的故事写成 6 个镜头的分镜，每个镜头写明画面、景别和秒数：\n',
+          写画面提示词: '为下面的画面写一段图片提示词，说明主体、光线、构图和风格：\n',
+        }),
+      },
+      {
+        title: '生成',
+        tasks: tasks({
+          生成产品图: '在我的 Sorvel 项目里生成一张产品图。项目编号和画面：\n',
+          生成短视频: '在我的 Sorvel 项目里生成一段 5 秒的横屏视频。项目编号和画面：\n',
+        }),
+      },
+    ],
+  },
 ].map((app) => ({ ...app, icon: '', instructions: instructionsOf(app.id) }));
