@@ -6,7 +6,7 @@ export function createSessionMarks(kind: string, findStorage: () => Storage) {
   const marked = new Set<string>();
   const keyOf = (sessionId: string) => `orvane:${kind}-session:${sessionId}`;
   return {
-    mark(sessionId: string): void {
+    mark: (sessionId: string): void => {
       marked.add(sessionId);
       try {
         findStorage().setItem(keyOf(sessionId), '1');
@@ -14,7 +14,7 @@ export function createSessionMarks(kind: string, findStorage: () => Storage) {
         // Then it counts for this window.
       }
     },
-    has(sessionId: string): boolean {
+    has: (sessionId: string): boolean => {
       if (!sessionId) return false;
       if (marked.has(sessionId)) return true;
       try {

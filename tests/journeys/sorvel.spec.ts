@@ -1,5 +1,3 @@
-import { globSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
 import { originMapOf, type RunningDouble, startDouble } from '../../standins/services/services.ts';
 import {
@@ -7,13 +5,7 @@ import {
   type SorvelDouble,
   sorvelProxySite,
 } from '../../standins/services/sorvel/sorvel.ts';
-import {
-  type Application,
-  chooseInAccountMenu,
-  send,
-  signIn,
-  startApplication,
-} from './application.ts';
+import { type Application, send, signIn, startApplication } from './application.ts';
 
 let application: Application;
 let page: Page;
@@ -35,7 +27,8 @@ test.afterEach(async () => {
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const card = () => page.getByRole('region', { name: 'Sorvel连接' });
-const consent = () => page.getByRole('alertdialog').or(page.getByRole('dialog')).filter({ hasText: '确认提交' });
+const consent = () =>
+  page.getByRole('alertdialog').or(page.getByRole('dialog')).filter({ hasText: '确认提交' });
 const said = (text: string) => page.getByRole('paragraph').filter({ hasText: text, visible: true });
 
 async function connect(key: string, site?: string): Promise<void> {
@@ -43,7 +36,9 @@ async function connect(key: string, site?: string): Promise<void> {
     await card().getByLabel('授权代理站').check();
     await card().getByLabel('代理站 HTTPS 域名').fill(site);
   }
-  await card().getByLabel(/API Key$/).fill(key);
+  await card()
+    .getByLabel(/API Key$/)
+    .fill(key);
   await card().getByRole('button', { name: '验证并启用' }).click();
 }
 
@@ -71,6 +66,4 @@ test('a picture is ordered once, with consent to its price, and never a second t
   await consent().getByRole('button', { name: '确认提交' }).click();
   await expect(said('image-1')).toBeVisible();
   expect(main.double.account.submissions).toHaveLength(1);
-
-  await application.restart();
 });
