@@ -9,6 +9,7 @@ import { type OfficeToolName, officeTools } from './contract.ts';
 export interface OfficeToolCall {
   tool: OfficeToolName;
   args: string[];
+  pid: number;
   /** The names of all variables that it could see. */
   variables: string[];
 }

@@ -26,7 +26,7 @@ if (!profile) throw new Error(`${profileVariable} is missing`);
 mkdirSync(profile, { recursive: true });
 const loginFile = join(profile, `${tool}-login`);
 
-const call = { tool, args, variables: Object.keys(process.env) };
+const call = { tool, args, pid: process.pid, variables: Object.keys(process.env) };
 appendFileSync(join(folder, 'calls'), `${JSON.stringify(call)}\n`);
 
 /** Names the maker's page and waits until the user has agreed there. */
