@@ -44,7 +44,8 @@ export async function startDouble<Kind extends Double>(double: Kind): Promise<Ru
     requests.push(request);
     await disturbance?.meanwhile?.();
     const reply = disturbance?.answer ?? (await double.answer(request));
-    if (disturbance?.connection === 'unanswered') return void message.destroy();
+    // The request has been read to its end, so only its connection is left to close.
+    if (disturbance?.connection === 'unanswered') return void message.socket.destroy();
     const isRaw = typeof reply.body === 'string' || reply.body instanceof Uint8Array;
     const type = isRaw ? {} : { 'Content-Type': 'application/json' };
     response.writeHead(reply.status ?? 200, { ...type, ...reply.headers });

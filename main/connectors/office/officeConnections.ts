@@ -66,18 +66,15 @@ async function readState(
   owner: string,
   connector: OfficeConnectorId,
 ): Promise<OfficeConnectionState> {
-  const stored = await readStoredState(owner, connector).catch((): OfficeConnectionState => ({
-    state: 'disconnected',
-  }));
-  // Looked at after the wait: an attempt may have ended meanwhile.
   const attempt = findAttempt(connector, owner);
   if (attempt) {
     const { message, tencent } = attempt;
     const confirmation = tencent && { canConfirmAuthorization: !tencent.isVerifying };
     return { state: 'connecting', message, ...confirmation };
   }
-  const error = findConnectionError(connector, owner);
-  return error === undefined ? stored : { state: 'error', message: error };
+  const message = findConnectionError(connector, owner);
+  if (message !== undefined) return { state: 'error', message };
+  return readStoredState(owner, connector).catch(() => ({ state: 'disconnected' }));
 }
 
 export async function readOfficeConnectionStates(owner: string): Promise<OfficeConnectionStates> {
@@ -153,13 +150,17 @@ async function disconnect(
   connector: OfficeConnectorId,
   { owner, assertActive }: OwnerContext,
 ): Promise<void> {
-  if (findAttempt(connector, owner)) throw new Error('请先结束正在进行的连接。');
+  const assertIdle = () => {
+    if (findAttempt(connector, owner)) throw new Error('请先结束正在进行的连接。');
+  };
+  assertIdle();
   // The KDocs login of this computer may be another account's.
-  const hasLogin =
-    connector === 'kdocs' ? (await readKdocsOwner()) === owner : connector !== 'tencent-docs';
-  if (hasLogin && connector !== 'tencent-docs') {
+  const isForeign = connector === 'kdocs' && (await readKdocsOwner()) !== owner;
+  if (connector !== 'tencent-docs' && !isForeign) {
     await runOfficeCli(owner, connector, ['auth', 'logout'], { assertActive });
     assertActive();
+    // Another window may have begun to connect anew.
+    assertIdle();
     if (connector === 'kdocs') await forgetKdocsOwner();
   }
   await forgetConnection(owner, connector);

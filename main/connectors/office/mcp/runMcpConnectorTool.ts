@@ -30,7 +30,9 @@ async function readSettings(
   { owner, assertActive }: OfficeToolRequest,
 ): Promise<OfficeMcpSettings> {
   if (connector === 'tencent-docs') {
-    return { connector, token: (await readTencentToken(owner)) ?? '' };
+    const token = await readTencentToken(owner);
+    if (!token) throw new Error(TENCENT_EXPIRED);
+    return { connector, token };
   }
   // A login that has lapsed is told in the tool's own words, not as a failed session.
   await runOfficeCli(owner, connector, wps365Check, { assertActive });
