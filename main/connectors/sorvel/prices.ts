@@ -1,11 +1,12 @@
 import { isRecord, type JsonRecord } from '../../lib/checks.ts';
 
+export const isPlain = (value: unknown): value is string | number | boolean =>
+  ['string', 'number', 'boolean'].includes(typeof value);
+
 /** The named fields that hold text, a number or a boolean. */
 export function pickBilling(source: JsonRecord, names: readonly string[]): JsonRecord {
   const fields = names.map((name) => [name, source[name]] as const);
-  return Object.fromEntries(
-    fields.filter(([, value]) => ['string', 'number', 'boolean'].includes(typeof value)),
-  );
+  return Object.fromEntries(fields.filter(([, value]) => isPlain(value)));
 }
 
 /** A number of points that can be relied on. */

@@ -1,0 +1,46 @@
+import { SORVEL_API_ORIGIN } from '../../../shared/sorvel.ts';
+import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { requestOutside } from '../outsideRequests.ts';
+import { SorvelError } from './contracts.ts';
+import { hideKey } from './jsonRpc.ts';
+
+const TIMEOUT_MS = 30_000;
+const goodCodes: unknown[] = [undefined, 0, 200, 201, 202];
+
+function readData(answer: unknown): unknown {
+  const { success, code, data } = isRecord(answer) ? answer : {};
+  if (success !== false && goodCodes.includes(code) && data !== undefined && data !== null) {
+    return data;
+  }
+  throw new SorvelError('Sorvel未确认请求成功，请在Sorvel核对状态。');
+}
+
+/** Asks the interface behind the main site: to read something, or with a body to change it. */
+export async function sorvelRestRequest(
+  key: string,
+  path: string,
+  body?: JsonRecord,
+): Promise<unknown> {
+  try {
+    const reply = await requestOutside(
+      new URL(`${SORVEL_API_ORIGIN}/api/v1/external-agent${path}`),
+      {
+        timeoutMs: TIMEOUT_MS,
+        headers: { 'X-API-Key': key, 'Content-Type': 'application/json' },
+        ...(body && { method: 'POST', body: JSON.stringify(body) }),
+      },
+    );
+    if (!reply.ok) {
+      await reply.body?.cancel();
+      throw new SorvelError(`Sorvel请求失败（HTTP ${reply.status}），请检查密钥、项目权限和参数。`);
+    }
+    // Before anything is cut, or half a key could stay at the end.
+    const answer: unknown = JSON.parse(await reply.text(), (_name, value: unknown) =>
+      typeof value === 'string' ? hideKey(value, key) : value,
+    );
+    return readData(answer);
+  } catch (error) {
+    if (error instanceof SorvelError) throw error;
+    throw new SorvelError('暂时无法连接Sorvel，请检查网络。');
+  }
+}
