@@ -22,6 +22,7 @@ export async function confirmWithin(
   gaveUp: AbortSignal = new AbortController().signal,
   limitMs = CONFIRMATION_MS,
 ): Promise<boolean> {
+  const over = AbortSignal.any([gaveUp, AbortSignal.timeout(limitMs)]);
   const { response } = await showRendererMessageBox({
     type,
     title,
@@ -30,7 +31,8 @@ export async function confirmWithin(
     buttons: ['取消', agree],
     defaultId: 0,
     cancelId: 0,
-    signal: AbortSignal.any([gaveUp, AbortSignal.timeout(limitMs)]),
+    signal: over,
   });
-  return response === AGREED && !gaveUp.aborted;
+  // Not every system takes its own box away: a late answer still means no.
+  return response === AGREED && !over.aborted;
 }

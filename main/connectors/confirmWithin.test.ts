@@ -1,0 +1,18 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { dialog } from 'electron';
+import { expect, test, vi } from 'vitest';
+import { confirmWithin } from './confirmWithin.ts';
+
+test('only an answer in time agrees, also where the box does not go away by itself', async () => {
+  const answerAfter = (ms: number) =>
+    vi.spyOn(dialog, 'showMessageBox').mockImplementation(async () => {
+      await sleep(ms);
+      return { response: 1, checkboxChecked: false };
+    });
+  const consent = { title: 'a', message: 'b', detail: 'c', agree: 'd' };
+  const ask = (limitMs: number) => confirmWithin(consent, undefined, limitMs);
+  answerAfter(0);
+  expect(await ask(60_000)).toBe(true);
+  answerAfter(50);
+  expect(await ask(1)).toBe(false);
+});
