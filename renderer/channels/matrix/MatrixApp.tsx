@@ -2,10 +2,10 @@ import { PanelRightClose, Plus, RefreshCw, X } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
 import type { MatrixWorkspaceSummary } from '../../../shared/matrix.ts';
 import { useStore } from '../../lib/store.ts';
-import { classes } from '../../shell/classes.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
+import { ScrollArea } from '../../shell/ui/ScrollArea.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
 import { SuccessLine } from '../../shell/ui/SuccessLine.tsx';
 import type { Notice } from '../actionRunner.ts';
@@ -165,16 +165,18 @@ function MatrixContent({ state, info, epoch, busy, tab }: MatrixContentProps) {
   }, [state, account, info, provider, busy, epoch]);
   const { title, Screen } = matrixTabs.find(({ key }) => key === tab)!;
   return (
-    <section className="min-h-0 flex-1 overflow-y-auto px-3 pb-6">
+    <ScrollArea className="min-h-0 flex-1" paddingX={3}>
       <div className="flex h-10 items-center justify-between gap-2">
         <h3 className="font-semibold">{title}</h3>
-        <span className={classes('text-xs text-text-tertiary')}>
+        <span className="text-xs text-text-tertiary">
           {busy ? '处理中…' : `TikTok · ${info.canManage ? '管理员' : '成员'}`}
         </span>
       </div>
       <MatrixWorkspaceContext value={workspace}>
-        <Screen />
+        <div className="pb-6">
+          <Screen />
+        </div>
       </MatrixWorkspaceContext>
-    </section>
+    </ScrollArea>
   );
 }

@@ -48,7 +48,7 @@ export function MatrixDock() {
       tabIndex={-1}
       aria-label="矩阵运营面板"
       data-collapsed={collapsed}
-      className="mx-dock h-full w-[clamp(330px,32vw,520px)] shrink-0 border-l bg-background-primary pt-[42px] outline-none data-[collapsed=true]:w-[38px] max-[1081px]:data-[collapsed=false]:absolute max-[1081px]:data-[collapsed=false]:top-11 max-[1081px]:data-[collapsed=false]:right-0 max-[1081px]:data-[collapsed=false]:z-25 max-[1081px]:data-[collapsed=false]:h-[calc(100%-44px)] max-[1081px]:data-[collapsed=false]:w-[min(380px,96vw)] max-[1081px]:data-[collapsed=false]:pt-0 max-[1081px]:data-[collapsed=false]:shadow-lg"
+      className="mx-dock h-full w-[clamp(330px,32vw,520px)] shrink-0 border-l bg-background-primary pt-[42px] outline-none data-[collapsed=true]:w-[38px] max-[1081px]:data-[collapsed=false]:absolute max-[1081px]:data-[collapsed=false]:top-11 max-[1081px]:data-[collapsed=false]:right-0 max-[1081px]:data-[collapsed=false]:z-25 max-[1081px]:data-[collapsed=false]:h-[calc(100%-44px)] max-[1081px]:data-[collapsed=false]:w-[min(380px,96vw)] max-[1081px]:data-[collapsed=false]:pt-0 max-[1081px]:data-[collapsed=false]:border-t max-[1081px]:data-[collapsed=false]:shadow-lg"
     >
       {collapsed && (
         <button

@@ -64,7 +64,7 @@ export function AccountsTab() {
         />
       </div>
       <div className="grid gap-2">
-        <div className="-ml-2.5 flex flex-wrap gap-1">
+        <div className="flex flex-wrap gap-1">
           <FilterButton isPressed={!labelId} onClick={() => setLabelId('')}>
             全部标签
           </FilterButton>

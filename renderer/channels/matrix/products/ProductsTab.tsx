@@ -16,6 +16,8 @@ import { useMatrixWorkspace } from '../matrixWorkspace.ts';
 /** `syncStatus` of an accepted synchronisation. */
 const ACCEPTED: readonly (number | undefined)[] = [2, 3];
 
+const figure = (value?: string | number) => value?.toLocaleString('zh-CN') ?? '—';
+
 /** What a creator can sell. */
 export function ProductsTab() {
   const { info, provider, perform, busy } = useMatrixWorkspace();
@@ -117,8 +119,8 @@ function ProductRow({ product }: { product: MatrixProduct }) {
           </IconButton>
         </div>
         <p className="text-xs text-text-secondary tabular-nums">
-          {productPrice && `${productPrice} ${currency ?? ''}`} · 销量 {product.saleNum ?? '—'} ·
-          成交 {product.saleAmount ?? '—'}
+          {productPrice && `${productPrice} ${currency ?? ''}`} · 销量 {figure(product.saleNum)} ·
+          成交 {figure(product.saleAmount)}
         </p>
       </div>
     </li>

@@ -1,0 +1,108 @@
+import { expect, type Page, test } from '@playwright/test';
+import { type Application, signIn, startApplication } from './application.ts';
+
+let application: Application;
+let page: Page;
+
+test.beforeEach(async () => {
+  application = await startApplication();
+  page = application.page;
+});
+test.afterEach(() => application.stop());
+
+const dock = () => page.getByRole('complementary', { name: '矩阵运营面板' });
+const button = (name: string) => dock().getByRole('button', { name, exact: true });
+const orders = () => dock().getByRole('listitem');
+const told = (text: string) => expect(dock().getByText(text, { exact: true })).toBeVisible();
+
+async function openMatrix(): Promise<void> {
+  await page.getByRole('button', { name: '应用', exact: true }).click();
+  await page.getByRole('navigation', { name: '发现分类' }).getByText('应用').click();
+  await page.getByRole('button', { name: '打开矩阵运营' }).click();
+}
+
+async function choose(list: string, option: string): Promise<void> {
+  await page.getByRole('combobox', { name: list }).click();
+  await page.getByRole('option', { name: option }).click();
+}
+
+/** The matrix works for the space that pays. */
+async function enterTeam(): Promise<void> {
+  await page.getByRole('button', { name: '资料库', exact: true }).click();
+  await page.getByRole('button', { name: '企业知识库', exact: true }).click();
+  await page.getByRole('tab', { name: '企业管理' }).click();
+  await choose('选择模型计费账户', '示例科技');
+  await page.getByRole('button', { name: '切换计费账户' }).click();
+  await expect(page.getByRole('heading', { name: '最近' })).toBeVisible();
+}
+
+test('a chat begun on the matrix home keeps the workspace beside it', async () => {
+  await signIn(application, page);
+  await openMatrix();
+  await expect(dock().getByText('@demo.desk.living')).toBeVisible();
+  await choose('账号标签 demo.desk.living', '示例 · 日常');
+  await told('更改已提交，若未显示请稍后刷新。');
+  await expect(button('示例 · 日常 · 2')).toBeVisible();
+
+  await button('商品中心').click();
+  await choose('选择发布账号', '@demo.desk.living');
+  await expect(dock().getByText('护眼台灯 L2').first()).toBeVisible();
+  await button('收起运营面板').click();
+  await page.keyboard.press('Enter');
+  await expect(dock().getByText('护眼台灯 L2').first()).toBeVisible();
+
+  await page.getByRole('button', { name: '检查账号' }).click();
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: '信任并执行' }).click();
+  await expect(page).toHaveURL(/pair/);
+  await expect(dock().getByText('@demo.desk.living')).toBeVisible();
+  await page.reload();
+  await expect(dock().getByText('@demo.desk.living')).toBeVisible();
+  await page.getByRole('button', { name: '新对话', exact: true }).click();
+  await expect(dock()).toBeHidden();
+});
+
+test('an inactive space buys a plan once, whatever is lost on the way, then closes an unpaid order', async () => {
+  const { cloud } = application;
+  await signIn(application, page);
+  await enterTeam();
+  await openMatrix();
+  await expect(dock().getByRole('heading', { name: '开通矩阵运营' })).toBeVisible();
+  await expect(button('账号矩阵')).toBeDisabled();
+  await button('套餐与账单').click();
+
+  await button('300 积分').click();
+  const matrix = { area: 'cloud', action: 'matrix' };
+  // The reload that follows fails as well, and takes the screen with it.
+  const loseSummary = async () => cloud.disturbNext(matrix, { loseAnswer: true });
+  cloud.disturbNext(matrix, { loseAnswer: true, beforeAnswer: loseSummary });
+  await button('确认扣除 300 积分').click();
+  await expect(dock().getByRole('alert')).toContainText('连接失败');
+  await expect(button('300 积分')).toBeHidden();
+  await button('刷新工作区').click();
+  await button('300 积分').click();
+  await button('确认扣除 300 积分').click();
+  await told('已支付，请在订单记录核对有效期。');
+  await expect(orders()).toHaveCount(1);
+  await expect(dock().getByText('4,700')).toBeVisible();
+
+  await button('微信支付 ¥129.00').click();
+  await button('确认微信支付 ¥129.00').click();
+  await expect(dock().getByRole('img', { name: '微信付款码' })).toBeVisible();
+  await expect(button('300 积分')).toBeDisabled();
+  await button('关闭订单').click();
+  await page.locator('[data-message-box]').getByRole('button', { name: '关闭订单' }).click();
+  await expect(orders().first()).toContainText('已关闭');
+  await expect(dock().getByRole('img', { name: '微信付款码' })).toBeHidden();
+  await expect(orders()).toHaveCount(2);
+});
+
+test('a member sees the plans of the space but cannot buy them', async () => {
+  await signIn(application, page, { username: 'demo-editor', password: 'orvane-demo' });
+  await enterTeam();
+  await openMatrix();
+  await button('套餐与账单').click();
+  await told('仅空间负责人可以订购。');
+  await expect(dock().getByText('300 积分')).toBeVisible();
+  await expect(dock().getByRole('button', { name: /积分|支付/ })).toHaveCount(0);
+});
