@@ -70,7 +70,7 @@ const isRecord = (value: unknown): value is Fields =>
 const records = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
 
 const followers = Array.from({ length: 250 }, (_, index) => {
-  return `o-demo-follower-${String(index + 1).padStart(4, '0')}`;
+  return `o-demo-follower-of-the-example-${String(index + 1).padStart(4, '0')}`;
 });
 
 interface Call {
