@@ -49,6 +49,22 @@ export class SorvelAccount {
     ],
   };
 
+  /** What an hour costs on each. */
+  readonly gpus: Fields[] = [
+    { gpu_sku_id: null, price_points_per_hour: 10 },
+    {
+      gpu_sku_id: 7,
+      gpu_model: 'L40S',
+      memory: '48 GB',
+      region: '华东',
+      price_points_per_hour: 36,
+      inventory_available: 3,
+    },
+    { gpu_sku_id: 8, gpu_model: 'H100', price_points_per_hour: 90, availability: 'sold_out' },
+  ];
+  /** The one that is running. */
+  gpuSession: Fields | null = null;
+
   constructor(key: string) {
     this.key = key;
   }
@@ -71,6 +87,17 @@ export class SorvelAccount {
       unit: 'points',
       missing_params: [],
     };
+  }
+
+  addProject({ title, project_type }: Fields): Fields {
+    const project = {
+      drama_id: 301 + this.projects.length,
+      title: String(title),
+      project_type: String(project_type),
+      updated_at: '2026-05-02T08:00:00Z',
+    };
+    this.projects.push(project);
+    return project;
   }
 
   /** Takes an order and its price. */

@@ -1,5 +1,6 @@
 import type { Double, ServiceReply, ServiceRequest } from '../contract.ts';
 import { type Fields, Refusal, SorvelAccount } from './account.ts';
+import { answerRest } from './rest.ts';
 import { type SorvelTool, sorvelTools } from './tools.ts';
 
 const MCP_PATH = '/api/v1/external-agent/mcp';
@@ -92,13 +93,13 @@ export function createSorvel(site: Site = mainSite): SorvelDouble {
     key,
     account,
     credentials: `${title} API Key ${key}`,
-    answer({ path, headers, body }: ServiceRequest): ServiceReply {
-      if (headers['x-api-key'] !== key) return { status: 401, body: { code: 401 } };
-      if (path !== MCP_PATH) return { status: 404, body: { code: 404 } };
-      const request = JSON.parse(body.toString());
-      if (request.id === undefined) return { status: 202, body: '' };
+    answer(request: ServiceRequest): ServiceReply {
+      if (request.headers['x-api-key'] !== key) return { status: 401, body: { code: 401 } };
+      if (request.path !== MCP_PATH) return answerRest(request, account);
+      const message = JSON.parse(request.body.toString());
+      if (message.id === undefined) return { status: 202, body: '' };
       return {
-        body: { jsonrpc: '2.0', id: request.id, result: answerRpc(request, site, account) },
+        body: { jsonrpc: '2.0', id: message.id, result: answerRpc(message, site, account) },
       };
     },
   };

@@ -1,4 +1,5 @@
 import { type Fields, Refusal, type SorvelAccount } from './account.ts';
+import { humanTools } from './humanTools.ts';
 
 export interface SorvelTool {
   description: string;
@@ -159,5 +160,6 @@ export const sorvelTools: Record<string, SorvelTool> = {
     run: ({ payload }) => ({ done: record(payload)['tool'] }),
   },
   ...storyTools,
+  ...humanTools,
   ...canvasTools,
 };
