@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from '@playwright/test';
@@ -15,6 +15,7 @@ import {
   signIn,
   startApplication,
 } from './application.ts';
+import { agree, askOffice, installBrowser, openedLinks } from './officeServices.ts';
 import { shownChat, startWorkspaceChat, type WorkspaceChat } from './workspaceChat.ts';
 
 declare const desktopBridge: DesktopBridge;
@@ -46,19 +47,10 @@ test.afterEach(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** Stands for the user's browser: it notes what it was to open. */
-function environment(): NodeJS.ProcessEnv {
-  const opener = join(folder, 'xdg-open');
-  writeFileSync(opener, `#!/bin/sh\necho "$1" >> '${join(folder, 'opened')}'\n`);
-  chmodSync(opener, 0o755);
-  const path = `${folder}:${process.env['PATH']}`;
-  return { ...settingsOf(Object.values(services)), PATH: path };
-}
-
-function openedLinks(): string[] {
-  const file = join(folder, 'opened');
-  return existsSync(file) ? readFileSync(file, 'utf8').split('\n').filter(Boolean) : [];
-}
+const environment = (): NodeJS.ProcessEnv => ({
+  ...settingsOf(Object.values(services)),
+  PATH: installBrowser(folder),
+});
 
 async function start(env = environment()): Promise<void> {
   application = await startApplication({ env });
@@ -76,28 +68,11 @@ async function startChat(): Promise<WorkspaceChat> {
   return chat;
 }
 
-interface Answer {
-  result?: Record<string, { state: string; message?: string; canConfirmAuthorization?: boolean }>;
-  error?: string;
-}
-
-/** Asks as the dialogs for connecting do. */
-const ask = (operation: string, provider?: string, data: object = {}, username = 'demo') =>
-  application.page.evaluate(
-    async ([name, payload, user]) =>
-      (await desktopBridge.orvaneWorkbenchRequest('publishing', name, payload, user)) as Answer,
-    [operation, { provider, ...data }, username] as const,
-  );
+const ask = (operation: string, provider?: string, data: object = {}, username?: string) =>
+  askOffice(application.page, operation, { ...(provider && { provider }), ...data }, username);
 
 const stateOf = (provider: string, username = 'demo') =>
   expect.poll(async () => (await ask('officeStatus', undefined, {}, username)).result?.[provider]);
-
-/** The user's click on the page that the newest link leads to. */
-async function agree(count: number): Promise<void> {
-  await expect.poll(() => openedLinks().length).toBe(count);
-  const reply = await fetch(openedLinks().at(-1)!, { method: 'POST' });
-  expect(await reply.text()).toContain('已同意');
-}
 
 async function signInAs(username: string): Promise<void> {
   const { page, cloud } = application;
@@ -188,7 +163,7 @@ test('Feishu: its tool is fetched, checked and kept; a login can be cancelled; o
   expect(feishu.double.calls()).toEqual([]);
 
   await ask('officeConnect', 'feishu');
-  await expect.poll(() => openedLinks().length).toBe(1);
+  await expect.poll(() => openedLinks(folder).length).toBe(1);
   const { pid, variables } = feishu.double.calls()[0]!;
   expect(variables.filter((name) => !/^(PATH|PWD|OLDPWD|SHLVL|_)$/.test(name))).toEqual([
     'LARKSUITE_CLI_CONFIG_DIR',
@@ -198,8 +173,8 @@ test('Feishu: its tool is fetched, checked and kept; a login can be cancelled; o
   expect(isRunning(pid)).toBe(false);
 
   await ask('officeConnect', 'feishu');
-  await agree(2);
-  await agree(3);
+  await agree(folder, 2);
+  await agree(folder, 3);
   await stateOf('feishu').toEqual({ state: 'connected' });
 
   await application.restart();
@@ -209,7 +184,7 @@ test('Feishu: its tool is fetched, checked and kept; a login can be cancelled; o
   await stateOf('feishu').toEqual({ state: 'disconnected' });
   await ask('officeConnect', 'feishu');
   // The application was set up the first time, so only the login is left.
-  await agree(4);
+  await agree(folder, 4);
   await stateOf('feishu').toEqual({ state: 'connected' });
   expect(feishu.requests.filter(({ path }) => path === '/cli.zip')).toHaveLength(2);
 
@@ -223,7 +198,7 @@ test('WPS: both kinds of account serve the agent, and another user cannot take t
     await stateOf(provider).toMatchObject({ message: expect.stringContaining(step) });
     const open = async () => (await ask('officeOpenAuthorization', provider)).error;
     await expect.poll(open).toBeUndefined();
-    await agree(count);
+    await agree(folder, count);
   };
   await ask('officeConnect', 'kdocs');
   await openPage('kdocs', '账号授权', 1);

@@ -95,6 +95,7 @@ async function askUser(
   assertActive();
   const isAllowed = await confirmWithin(
     {
+      type: 'warning',
       title: `Orvane · ${name}`,
       message: path ? `允许将此文件发送到${name}？` : `确认执行${name}操作？`,
       detail: [...(path ? [path] : []), tool, describeParameters(parameters)].join('\n'),
