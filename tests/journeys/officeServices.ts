@@ -2,6 +2,7 @@
 import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Page } from '@playwright/test';
+import type { WorkbenchResult } from '../../shared/account.ts';
 import type { DesktopBridge } from '../../shared/bridge.ts';
 
 declare const desktopBridge: DesktopBridge;
@@ -12,17 +13,24 @@ interface Answer {
 }
 
 /** Asks as the dialogs for connecting do. */
+export const askPublishing = (
+  page: Page,
+  operation: string,
+  data: object = {},
+  username = 'demo',
+): Promise<WorkbenchResult> =>
+  page.evaluate(
+    ([name, payload, user]) =>
+      desktopBridge.orvaneWorkbenchRequest('publishing', name, payload, user),
+    [operation, data, username] as const,
+  );
+
 export const askOffice = (
   page: Page,
   operation: string,
-  data: { provider?: string; token?: string } = {},
-  username = 'demo',
-): Promise<Answer> =>
-  page.evaluate(
-    async ([name, payload, user]) =>
-      (await desktopBridge.orvaneWorkbenchRequest('publishing', name, payload, user)) as Answer,
-    [operation, data, username] as const,
-  );
+  data?: { provider?: string; token?: string },
+  username?: string,
+) => askPublishing(page, operation, data, username) as Promise<Answer>;
 
 /** Stands for the user's browser: it notes in `folder` what it was to open. Answers the `PATH`. */
 export function installBrowser(folder: string): string {
