@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { tencentDocs } from './testing/officeServices.ts';
+import { feishu, tencentDocs } from './testing/officeServices.ts';
 
 const { runOfficeOperation } = await import('./officeConnections.ts');
 const { runOfficeAgentTool } = await import('./officeAgentTools.ts');
@@ -14,17 +14,18 @@ afterEach(() => void vi.useRealTimers());
 function officeOf(owner: string) {
   const closeWindow = vi.fn();
   const openTencentAuthorization = vi.fn((_page?: string) => closeWindow);
-  const ask = async (operation: string, provider?: string, data: object = {}) => {
+  const askAll = (operation: string, provider?: string, data: object = {}) => {
     const context = { owner, assertActive, openTencentAuthorization };
-    const states = await runOfficeOperation(context, operation, { provider, ...data });
-    return states['tencent-docs'];
+    return runOfficeOperation(context, operation, { provider, ...data });
   };
+  const ask = async (...question: Parameters<typeof askAll>) =>
+    (await askAll(...question))['tencent-docs'];
   const callTool = (method: string, args: object = {}) => {
     const gaveUp = new AbortController().signal;
     const call = { owner, assertActive, method, args: { ...args }, gaveUp };
     return runOfficeAgentTool(call).catch((error: Error) => error.message);
   };
-  return { ask, callTool, closeWindow, openTencentAuthorization };
+  return { ask, askAll, callTool, closeWindow, openTencentAuthorization };
 }
 
 async function connect(owner: string) {
@@ -58,6 +59,18 @@ test('a change of account ends what is being connected, without a trace', async 
   switchAccount('another');
   resolve();
   await expect.poll(() => ask('officeStatus')).toEqual({ state: 'disconnected' });
+});
+
+test('whoever cancels a connection does not wait for the download', async () => {
+  const { askAll } = officeOf('hasty');
+  const { promise: answers, resolve } = Promise.withResolvers<void>();
+  feishu.disturbNext('/cli.zip', { meanwhile: () => answers });
+  await askAll('officeConnect', 'feishu');
+  await expect(askAll('officeOpenAuthorization', 'feishu')).rejects.toThrow('授权链接尚未生成。');
+  await expect.poll(() => feishu.requests).toHaveLength(1);
+  await askAll('officeCancel', 'feishu');
+  expect((await askAll('officeStatus')).feishu).toEqual({ state: 'disconnected' });
+  resolve();
 });
 
 const read = { provider: 'tencent-docs', operation: 'smartcanvas.read', parameters: {} };

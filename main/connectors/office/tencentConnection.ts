@@ -98,6 +98,12 @@ export async function confirmTencentAuthorization(context: OwnerContext): Promis
 
 export function reopenTencentAuthorization(context: TencentContext): void {
   const tencent = findAttempt(CONNECTOR, context.owner)?.tencent;
-  if (tencent) tencent.close = context.openTencentAuthorization(tencentAuthPageUrl(tencent.code));
-  else context.openTencentAuthorization();
+  if (!tencent) return void context.openTencentAuthorization();
+  const closeFormer = tencent.close;
+  const close = context.openTencentAuthorization(tencentAuthPageUrl(tencent.code));
+  // The former one may belong to another window.
+  tencent.close = () => {
+    closeFormer();
+    close();
+  };
 }

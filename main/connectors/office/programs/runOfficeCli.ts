@@ -8,6 +8,7 @@ import { installOfficeCli } from './installOfficeCli.ts';
 
 const RUN_LIMIT_MS = 30_000;
 const SETUP_LIMIT_MS = 600_000;
+const CANCELLED = '已取消连接。';
 const MOST_OUTPUT = 450_000;
 /** No character takes more. */
 const BYTES_PER_CHARACTER = 4;
@@ -62,6 +63,22 @@ export function officeCliEnvironment(owner: string, connector: OfficeCliId): Nod
   return { ...common, ...own[connector] };
 }
 
+/** Whoever cancels does not wait for the download, which goes on for the next start. */
+async function installUnlessCancelled(
+  connector: OfficeCliId,
+  signal: AbortSignal | undefined,
+): Promise<string> {
+  signal?.throwIfAborted();
+  const { promise: cancelled, reject } = Promise.withResolvers<never>();
+  const cancel = () => reject(new Error(CANCELLED));
+  signal?.addEventListener('abort', cancel);
+  try {
+    return await Promise.race([installOfficeCli(connector), cancelled]);
+  } finally {
+    signal?.removeEventListener('abort', cancel);
+  }
+}
+
 /** Runs a connector's command-line tool for an owner and answers its standard output. */
 export async function runOfficeCli(
   owner: string,
@@ -70,7 +87,7 @@ export async function runOfficeCli(
   options: OfficeCliOptions = {},
 ): Promise<string> {
   const { cwd = officeProfileDir(owner, connector), signal, setup = false } = options;
-  const program = await installOfficeCli(connector);
+  const program = await installUnlessCancelled(connector, signal);
   await mkdir(cwd, { recursive: true, mode: 0o700 });
   signal?.throwIfAborted();
   options.assertActive?.();
@@ -103,7 +120,7 @@ function describeEnd(
   isCancelled: boolean,
   isTooLong: boolean,
 ): string {
-  if (isCancelled) return '已取消连接。';
+  if (isCancelled) return CANCELLED;
   if (isTooLong) return '结果过长，请缩小读取范围。';
   if (!(error instanceof ProcessError)) return '本机 CLI 无法启动。';
   return setup
