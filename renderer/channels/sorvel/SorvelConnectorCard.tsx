@@ -85,7 +85,7 @@ export function SorvelConnectorCard() {
   const site = typeof info === 'object' ? info : undefined;
   const state = isConnected ? (isActive ? '已连接' : '连接器已停用') : '文字策划模式';
 
-  async function connect(apiKey: string, proxy: string | undefined): Promise<void> {
+  async function connect(apiKey: string, proxy: string | undefined): Promise<boolean> {
     const isDone = await runner.perform(async () => {
       forgetQuestions();
       try {
@@ -95,10 +95,11 @@ export function SorvelConnectorCard() {
         throw failure;
       }
     });
-    if (!isDone) return;
+    if (!isDone) return false;
     change(true);
     setFormOpen(false);
     mainButton.current?.focus();
+    return true;
   }
 
   async function disconnect(): Promise<void> {
@@ -111,10 +112,13 @@ export function SorvelConnectorCard() {
   }
 
   return (
-    <section aria-label="Sorvel连接" className="grid gap-3 rounded-lg border px-4 py-3 text-sm">
+    <section
+      aria-label="Sorvel连接"
+      className="grid gap-3 rounded-lg border px-4 py-3 text-sm in-data-[slot=dialog-content]:border-0 in-data-[slot=dialog-content]:p-0"
+    >
       <header className="flex flex-wrap items-start gap-3">
         <ConnectorLogo name="sorvel" className="mt-0.5 size-5" />
-        <div className="min-w-48 flex-1">
+        <div className="min-w-72 flex-1">
           <h3 className="text-md font-semibold wrap-anywhere">
             {site?.brand || 'Sorvel'} · {state}
           </h3>
@@ -129,7 +133,7 @@ export function SorvelConnectorCard() {
             </p>
           )}
         </div>
-        <div className="flex gap-2">
+        <div className="ml-auto flex gap-2">
           {(isConnected || error) && (
             <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => void disconnect()}>
               断开连接
@@ -158,13 +162,7 @@ export function SorvelConnectorCard() {
         </p>
       )}
       <ErrorLine text={error} />
-      {isFormOpen && (
-        <ConnectForm
-          isBusy={isBusy}
-          showError={showError}
-          connect={(key, proxy) => void connect(key, proxy)}
-        />
-      )}
+      {isFormOpen && <ConnectForm isBusy={isBusy} showError={showError} connect={connect} />}
       {isActive && !isFormOpen && !isBusy && <SorvelProjectList />}
     </section>
   );
@@ -173,8 +171,8 @@ export function SorvelConnectorCard() {
 interface ConnectFormProps {
   isBusy: boolean;
   showError: (text: string) => void;
-  /** Without `proxy` to the main site. */
-  connect: (apiKey: string, proxy: string | undefined) => void;
+  /** Without `proxy` to the main site. Answers whether it has worked. */
+  connect: (apiKey: string, proxy: string | undefined) => Promise<boolean>;
 }
 
 function ConnectForm({ isBusy, showError, connect }: ConnectFormProps) {
@@ -186,7 +184,7 @@ function ConnectForm({ isBusy, showError, connect }: ConnectFormProps) {
     if (keyInput.current) keyInput.current.value = '';
   };
 
-  function submit(): void {
+  async function submit(): Promise<void> {
     const key = keyInput.current?.value.trim() ?? '';
     if (!key || isBusy) return;
     const proxy = isProxy ? sorvelProxyOrigin(address) : undefined;
@@ -195,7 +193,8 @@ function ConnectForm({ isBusy, showError, connect }: ConnectFormProps) {
       return;
     }
     clearKey();
-    connect(key, proxy);
+    // It was disabled meanwhile, which has taken the focus away.
+    if (!(await connect(key, proxy))) keyInput.current?.focus();
   }
 
   const choose = (proxy: boolean) => () => {
@@ -208,7 +207,7 @@ function ConnectForm({ isBusy, showError, connect }: ConnectFormProps) {
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- what is typed here is no shortcut of the screen around it
     <div onKeyDown={(event) => event.key !== 'Escape' && event.stopPropagation()}>
-      <Form className="grid gap-3 border-t pt-3" onSubmit={submit}>
+      <Form className="grid gap-3 border-t pt-3" onSubmit={() => void submit()}>
         <p className="text-pretty text-text-secondary">
           请使用所选站点签发的 API Key。密钥仅发送给所选站点，由 Windows
           加密保存在本机。写入操作需要单独确认。
