@@ -2,6 +2,7 @@ import { ArrowRight } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useNavigate } from 'react-router';
 import { AppMark } from '../../composer/home/AppMark.tsx';
+import { prefetchScreen } from '../../shell/navigation/prefetch.ts';
 import { DiscoverGrid } from './DiscoverGrid.tsx';
 
 const matrix = {
@@ -12,7 +13,6 @@ const matrix = {
 
 /** The apps that come with the program. `query` is in lower case. */
 export function BuiltInApps({ query }: { query: string }) {
-  const navigate = useNavigate();
   const isFound = `${matrix.title} ${matrix.keywords}`.toLowerCase().includes(query);
   if (!isFound) return null;
   return (
@@ -21,7 +21,7 @@ export function BuiltInApps({ query }: { query: string }) {
         mark={<AppMark id="matrix" />}
         title={matrix.title}
         description={matrix.description}
-        onClick={() => void navigate('/matrix')}
+        path="/matrix"
       />
     </DiscoverGrid>
   );
@@ -31,17 +31,20 @@ interface BuiltInAppProps {
   mark: ReactNode;
   title: string;
   description: string;
-  onClick: () => void;
+  /** The route that shows it. */
+  path: string;
 }
 
-function BuiltInApp({ mark, title, description, onClick }: BuiltInAppProps) {
+function BuiltInApp({ mark, title, description, path }: BuiltInAppProps) {
+  const navigate = useNavigate();
   return (
     <li>
       <button
         type="button"
         aria-label={`打开${title}`}
         className="flex h-full w-full items-center gap-3 rounded-lg border px-4 py-3.5 text-left text-sm transition-colors duration-[120ms] hover:bg-background-secondary"
-        onClick={onClick}
+        {...prefetchScreen(path)}
+        onClick={() => void navigate(path)}
       >
         {mark}
         <span className="grid min-w-0 flex-1 gap-0.5">

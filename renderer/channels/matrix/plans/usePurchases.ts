@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { MatrixOrder, MatrixPlan } from '../../../../shared/matrix.ts';
+import { refreshAccount } from '../../../account/panel/accountState.ts';
 import { showConfirmDialog } from '../../../shell/dialogs/messageBox.ts';
 import { matrixRequest } from '../matrixRequest.ts';
 import { useIdempotencyKey, useMatrixWorkspace } from '../matrixWorkspace.ts';
@@ -47,10 +48,14 @@ export function usePurchases() {
       const order = await matrixRequest(account, 'buy', { ...purchase, requestId });
       keyFor(purchase, true);
       setChoice(undefined);
-      if (order?.state === 'paid') setMessage('已支付，请在订单记录核对有效期。');
-      else if (method === 'wechat' && order?.state === 'pending')
+      if (order?.state === 'paid') {
+        setMessage('已支付，请在订单记录核对有效期。');
+        void refreshAccount();
+      } else if (method === 'wechat' && order?.state === 'pending') {
         await showCode(order.id, priceFen);
-      else throw new Error('请在下方核对订单。');
+      } else {
+        throw new Error('请在下方核对订单。');
+      }
     } finally {
       await refresh();
     }

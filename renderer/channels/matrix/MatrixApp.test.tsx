@@ -1,0 +1,79 @@
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { bridge, renderScreen } from '../../../tests/screen.tsx';
+import { MatrixApp } from './MatrixApp.tsx';
+
+const summary = {
+  scope: 'user:1',
+  scopeName: '个人空间',
+  configured: true,
+  active: true,
+  canManage: true,
+  boundCount: 2,
+  used: 0,
+  limit: 5,
+  capacity: 5,
+  balance: 0,
+  plans: [],
+  orders: [],
+  reviews: [],
+};
+
+interface Asked {
+  op: string;
+  operation?: string;
+  payload?: { username?: string; pageNum?: number };
+}
+
+/** Answers the operations of the space; `answer` may hold one back or refuse it. */
+function playCloud(answer: (asked: Asked) => unknown) {
+  const ask = vi.fn(async (_area: string, _operation: string, parameters: object) => {
+    const asked = parameters as Asked;
+    if (asked.op === 'summary') return { result: summary };
+    if (asked.operation === 'labels') return { result: [] };
+    return { result: await answer(asked) };
+  });
+  bridge.orvaneWorkbenchRequest = ask as never;
+  return ask;
+}
+
+const accounts = (...names: string[]) => ({
+  records: names.map((username) => ({ authId: username, username, quotaStatus: 1 })),
+  pages: 3,
+  total: 41,
+});
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+
+test('a new search begins on the first page, and the old one’s late answer is not shown', async () => {
+  const late = Promise.withResolvers<unknown>();
+  const cloud = playCloud(({ payload }) => {
+    if (payload?.username === 'a') return late.promise;
+    return accounts(`${payload?.username ?? 'all'}-${payload?.pageNum}`);
+  });
+  await renderScreen(<MatrixApp account="lin" onClose={() => {}} />);
+  await button('下一页').click();
+  await expect.element(page.getByText('@all-2')).toBeVisible();
+  const search = page.getByRole('textbox', { name: '搜索用户名或备注' });
+  await search.fill('a');
+  await vi.waitFor(() =>
+    expect(cloud.mock.lastCall?.[2]).toMatchObject({ payload: { username: 'a', pageNum: 1 } }),
+  );
+  await search.fill('ab');
+  await expect.element(page.getByText('@ab-1')).toBeVisible();
+  late.resolve(accounts('late'));
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  await expect.element(page.getByText('@late')).not.toBeInTheDocument();
+  await expect.element(page.getByText('@ab-1')).toBeVisible();
+});
+
+test('a code that is no picture is refused, and a double click asks for one', async () => {
+  const cloud = playCloud(({ op }) =>
+    op === 'qr' ? { qr: 'https://example.com/qr.png', expiresAt: 9_999_999_999 } : accounts('one'),
+  );
+  await renderScreen(<MatrixApp account="lin" onClose={() => {}} />);
+  await userEvent.dblClick(button('扫码授权'));
+  await expect.element(page.getByRole('alert')).toHaveTextContent('授权二维码格式异常');
+  await expect.element(page.getByRole('img', { name: '授权二维码' })).not.toBeInTheDocument();
+  const asked = cloud.mock.calls.filter(([, , data]) => (data as Asked).op === 'qr');
+  expect(asked).toHaveLength(1);
+});
