@@ -146,9 +146,9 @@ function channelTools(bridge: BridgeClient, limitSeconds: number) {
       if (isOfficeApp(app)) {
         return answer(signal, ['office_tool_help', { provider: app, operation }]);
       }
-      const { name, description, reads, parameters } = findOperation(app, operation);
+      const { name, description, reads, parameters, example } = findOperation(app, operation);
       const tool = reads ? 'app_read' : 'app_write';
-      return success(text(JSON.stringify({ name, description, tool, parameters })));
+      return success(text(JSON.stringify({ name, description, tool, parameters, example })));
     },
   });
 

@@ -4,6 +4,10 @@ import {
   wechatAppOperations,
   wecomTools,
 } from '../../../shared/channelOperations.ts';
+import {
+  type MatrixAgentOperation,
+  matrixAgentOperations,
+} from '../../../shared/matrixOperations.ts';
 import { weChatTools } from '../../../shared/weChatTools.ts';
 import type { JsonObject } from '../../contracts.ts';
 
@@ -29,6 +33,8 @@ export interface AppOperation {
   /** Changes nothing and sends nothing. */
   reads: boolean;
   parameters: unknown;
+  /** Valid parameters. */
+  example?: object;
   /** The core's tool, and what it takes. */
   method: string;
   argumentsOf: (call: AppCall) => JsonObject;
@@ -49,26 +55,31 @@ function describeField(field: string): [string, string] {
 
 const describeFields = (fields: readonly string[]) => Object.fromEntries(fields.map(describeField));
 
-const spread = ({ account_key, parameters }: AppCall) => ({ ...parameters, account_key });
 const whole = ({ account_key, operation, parameters }: AppCall) => ({
   account_key,
   operation,
   parameters,
 });
 
-const tools = (
-  table: Readonly<
-    Record<string, { reads?: boolean; description: string; fields: readonly string[] }>
-  >,
-) =>
-  Object.entries(table).map(([name, { reads = true, description, fields }]) => ({
-    name,
-    description,
-    reads,
-    parameters: describeFields(fields),
-    method: name,
-    argumentsOf: spread,
-  }));
+interface ListedTool {
+  reads?: boolean;
+  description: string;
+  fields: readonly string[];
+}
+
+/** Operations that are tools of the core by themselves. */
+function toolOperations(tools: Readonly<Record<string, ListedTool>>): AppOperation[] {
+  return Object.entries(tools).map(([name, { reads = true, description, fields }]) => {
+    const parameters = describeFields(fields);
+    const argumentsOf = ({ account_key, parameters: given }: AppCall) => {
+      // The core would pass over it, and do something else than what was asked.
+      const unknown = Object.keys(given).find((key) => !Object.hasOwn(parameters, key));
+      if (unknown) throw new Error(`${name} 没有参数 ${unknown}，请先用 app_help 查看。`);
+      return { ...given, account_key };
+    };
+    return { name, description, reads, parameters, method: name, argumentsOf };
+  });
+}
 
 const weChatApi = Object.entries(wechatAppOperations).map(([name, operation]) => {
   const reads = isReadOperation(operation);
@@ -83,10 +94,20 @@ const weChatApi = Object.entries(wechatAppOperations).map(([name, operation]) =>
   };
 });
 
+const matrixOperations = Object.entries<MatrixAgentOperation>(matrixAgentOperations).map(
+  ([name, { isRequest, ...about }]) => ({
+    ...about,
+    name,
+    reads: !isRequest,
+    method: 'matrix_operation',
+    argumentsOf: whole,
+  }),
+);
+
 export const appOperations: Readonly<Record<ListedApp, readonly AppOperation[]>> = {
-  wechat: [...tools(weChatTools), ...weChatApi],
-  wecom: tools(wecomTools),
-  matrix: [],
+  wechat: [...toolOperations(weChatTools), ...weChatApi],
+  wecom: toolOperations(wecomTools),
+  matrix: matrixOperations,
 };
 
 export function findOperation(app: ListedApp, name: string): AppOperation {

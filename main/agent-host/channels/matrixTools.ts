@@ -1,5 +1,9 @@
 /** The agent may look into the user's TikTok matrix; what it wants to post waits for a review. */
 import { hash } from 'node:crypto';
+import {
+  type MatrixAgentOperation,
+  matrixAgentOperations,
+} from '../../../shared/matrixOperations.ts';
 import { isRecord, type JsonRecord } from '../../lib/checks.ts';
 
 const SAME_REQUEST_MS = 300_000;
@@ -7,17 +11,7 @@ const SAME_REQUEST_MS = 300_000;
 /** Asks the matrix of the cloud. */
 type Matrix = (payload: JsonRecord) => Promise<unknown>;
 
-const matrixReadOperations = [
-  'traffic',
-  'creators',
-  'products',
-  'assets',
-  'asset_status',
-  'labels',
-  'videos',
-  'images',
-  'music',
-];
+const operations: Readonly<Record<string, MatrixAgentOperation>> = matrixAgentOperations;
 
 const reviewTitles: Readonly<Record<string, string>> = {
   video_create: '智能体 · 视频发布申请',
@@ -58,9 +52,9 @@ export async function runMatrixAgentTool(
   const operation = String(args['operation']);
   const payload = args['parameters'];
   if (!isRecord(payload)) throw new Error('请核对矩阵参数。');
-  if (matrixReadOperations.includes(operation)) {
-    return matrix({ op: 'provider', scope, operation, payload });
-  }
-  if (!Object.hasOwn(reviewTitles, operation)) throw new Error('智能体只能查询或申请发布。');
-  return requestReview(matrix, scope, operation, payload);
+  const known = Object.hasOwn(operations, operation) && operations[operation];
+  if (!known) throw new Error('智能体只能查询或申请发布。');
+  return known.isRequest
+    ? requestReview(matrix, scope, operation, payload)
+    : matrix({ op: 'provider', scope, operation, payload });
 }
