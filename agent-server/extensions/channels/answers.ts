@@ -5,19 +5,22 @@ import { decodeText } from '../developer/textEncoding.ts';
 
 const LONGEST_ANSWER = 60_000;
 const LONGEST_FILE = 20_000;
+/** No encoding takes more bytes for a character. */
+const MOST_BYTES = 4;
 
+/** Only the start is looked at: finding whole letters in millions takes long. */
 function shorten(text: string, length: number): string {
-  if (text.length <= length) return text;
-  const note = `（内容共 ${text.length} 个字符，只显示前 ${length} 个）`;
-  return `${cutText(text, length)}\n${note}`;
+  const start = cutText(text.slice(0, length * 2), length);
+  return start.length < text.length ? `${start}\n（内容过长，只显示开头）` : start;
 }
 
 /** A file as text where it is one; of any other only its size. */
 function describeFile(base64: string) {
-  const bytes = Buffer.from(base64, 'base64');
-  const text = decodeText(bytes)?.text;
-  if (text !== undefined) return { bytes: bytes.length, text: shorten(text, LONGEST_FILE) };
-  return { bytes: bytes.length, note: '这不是文本文件，无法在对话中显示内容。' };
+  const file = Buffer.from(base64, 'base64');
+  const start = file.subarray(0, LONGEST_FILE * MOST_BYTES);
+  const text = decodeText(start, { isStart: start.length < file.length })?.text;
+  if (text !== undefined) return { bytes: file.length, text: shorten(text, LONGEST_FILE) };
+  return { bytes: file.length, note: '这不是文本文件，无法在对话中显示内容。' };
 }
 
 export function answerText(answer: unknown): string {
