@@ -39,9 +39,9 @@ const bridge = await startBridgeServer('channels', serveChannelsBridge());
 afterAll(closeBridgeServers);
 
 const accounts: Record<string, unknown> = {
-  'scanStatus wechat': { accounts: [{ account: 'wx2', name: '茶馆', state: 'expired' }] },
-  'scanStatus wecom': { configured: true, account: 'ww1' },
-  'status ': { configured: true, account: 'wx1' },
+  '["scanStatus","wechat"]': { accounts: [{ account: 'wx2', name: '茶馆', state: 'expired' }] },
+  '["scanStatus","wecom"]': { configured: true, account: 'ww1' },
+  '["status",null]': { configured: true, account: 'wx1' },
 };
 const ran = vi.fn<Answer>();
 
@@ -51,7 +51,7 @@ beforeEach(async () => {
   ran.mockReset().mockReturnValue({ done: true });
   outside.channel.mockImplementation((operation, data) => {
     if (!/status$/i.test(operation)) return ran(operation, data);
-    const answer = accounts[`${operation} ${String(data['platform'] ?? '')}`];
+    const answer = accounts[JSON.stringify([operation, data['platform']])];
     if (answer === undefined) throw new Error('没有应答');
     return answer;
   });
