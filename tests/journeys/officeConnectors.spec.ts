@@ -211,6 +211,12 @@ test('WPS: both kinds of account serve the agent, and another user cannot take t
   const parameters = { keyword: '预算' };
   const call = { app: 'wps365', operation: 'drive_search', parameters };
   expect(await callTool(chat, 'app_read', call)).toContain('年度预算');
+  const personal = {
+    app: 'kdocs',
+    operation: 'read_document',
+    parameters: { document: 'kdocPrices' },
+  };
+  expect(await callTool(chat, 'app_read', personal)).toContain('标准版每年 1200 元');
 
   await signInAs('demo-editor');
   await ask('officeConnect', 'kdocs', {}, 'demo-editor');
