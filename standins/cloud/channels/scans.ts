@@ -153,9 +153,10 @@ const style = `
 main { max-width: 520px; text-align: center }
 h1 { margin: 0 0 12px; font-size: 20px; line-height: 1.5 }
 p { margin: 0 0 24px; color: var(--quiet) }
+p:last-child { margin-bottom: 0 }
 .button { display: inline-block; padding: 6px 20px; border-radius: 6px; background: var(--mark); color: var(--paper); text-decoration: none }
-small { display: block; margin-top: 32px }
-small a { color: var(--quiet) }
+main small { display: block; margin-top: 32px }
+main small a { color: var(--quiet) }
 `;
 
 function message(title: string, heading: string, text: string, more = ''): Answer {
