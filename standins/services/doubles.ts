@@ -7,7 +7,7 @@ import { createTencentDocs } from './tencentDocs.ts';
 import { createWeChat } from './weChat.ts';
 import { createWeCom, createWeComFiles } from './weCom.ts';
 
-/** What the demonstration's tools keep, so that a restart needs no new login. */
+/** What the demonstration's services keep, so that a restart needs no new login. */
 const folder = join(
   process.env['XDG_CONFIG_HOME'] ?? join(homedir(), '.config'),
   'orvane-demo-services',
@@ -21,7 +21,7 @@ export const doubles: readonly (() => Double | Promise<Double>)[] = [
   () => createOfficeTool('feishu', folder),
   () => createOfficeTool('kdocs', folder),
   () => createOfficeTool('wps365', folder),
-  createWeChat,
+  () => createWeChat(join(folder, 'weChat.json')),
   createWeCom,
   createWeComFiles,
 ];

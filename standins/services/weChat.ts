@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { CodedRefusal } from './codedRefusal.ts';
 import type { Double, ServiceReply, ServiceRequest } from './contract.ts';
 import {
@@ -46,10 +48,17 @@ async function readGiven(request: ServiceRequest): Promise<Fields> {
   return JSON.parse(request.body.toString()) as Fields;
 }
 
-export function createWeChat(): WeChatDouble {
+function readAccount(file: string | undefined): OfficialAccount {
+  if (!file || !existsSync(file)) return newOfficialAccount(Date.now());
+  return JSON.parse(readFileSync(file, 'utf8')) as OfficialAccount;
+}
+
+/** With a `file`, its account is still the same after a restart. */
+export function createWeChat(file?: string): WeChatDouble {
+  if (file) mkdirSync(dirname(file), { recursive: true });
   const appId = 'wx0123456789abcdef';
   const secret = 'fedcba9876543210fedcba9876543210';
-  const account = newOfficialAccount(Date.now());
+  const account = readAccount(file);
   const tokens = new Set<string>();
 
   function issueToken(given: Fields): Fields {
@@ -69,6 +78,7 @@ export function createWeChat(): WeChatDouble {
         throw new CodedRefusal(40001, 'invalid credential, access_token is invalid or not latest');
       }
       const done = answerWeChat(account, request.path, given, Date.now());
+      if (file) writeFileSync(file, JSON.stringify(account));
       return { headers, body: withLongNumbers(done) };
     } catch (error) {
       if (!(error instanceof CodedRefusal)) throw error;

@@ -1,17 +1,20 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from '@playwright/test';
 import { settingsOf, startDouble } from '../../standins/services/services.ts';
 import { createWeChat } from '../../standins/services/weChat.ts';
 import { createWeCom, createWeComFiles } from '../../standins/services/weCom.ts';
 import { type Application, signIn, startApplication } from './application.ts';
-import { askPublishing } from './officeServices.ts';
+import { askPublishing, installBrowser, openedLinks } from './officeServices.ts';
 
 test('channel accounts are connected by credentials and by scan, and their secrets stay sealed', async () => {
   const weChat = await startDouble(createWeChat());
   const weCom = await startDouble(createWeCom());
   const services = [weChat, weCom, await startDouble(createWeComFiles())];
-  const application = await startApplication({ env: settingsOf(services) });
+  const browser = test.info().outputDir;
+  mkdirSync(browser, { recursive: true });
+  const env = { ...settingsOf(services), PATH: installBrowser(browser) };
+  const application = await startApplication({ env });
   try {
     const { page } = application;
     await signIn(application, page);
@@ -44,6 +47,9 @@ test('channel accounts are connected by credentials and by scan, and their secre
     expect(await ask('wecomResource', download)).toMatchObject({
       result: { base64: expect.any(String) },
     });
+
+    expect(await ask('openPortal', { channel: 'douyin' })).toEqual({ result: { opened: true } });
+    await expect.poll(() => openedLinks(browser)).toEqual(['https://creator.douyin.com/']);
 
     const kept = filesOf(application).map((path) => readFileSync(path));
     kept.push(Buffer.from(application.output()));

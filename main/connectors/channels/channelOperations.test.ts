@@ -350,6 +350,25 @@ test('a company reads its drive, a document and a sheet', async () => {
   expect(await ask('wecomStatus', {}, 'demo-editor')).toEqual({ result: { configured: false } });
 });
 
+test('a company that was authorised by scan is read through the cloud, until it is removed', async () => {
+  const { result: before } = await ask('scanStatus', { platform: 'wecom' });
+  expect(before).toMatchObject({ available: true, configured: false, accounts: [] });
+  const account = await scan('wecom');
+  const resource = (data: JsonRecord) => ask('wecomResource', { ...account, user: 'lin', ...data });
+  expect(await resource({ kind: 'docRead', doc: 'demo-doc' })).toMatchObject({
+    result: { title: '售后处理流程' },
+  });
+  expect(await resource({ kind: 'driveDownload', file: 'demo-film' })).toHaveProperty('error');
+  const named = { platform: 'wecom', account: account['account'] };
+  const updated = async () =>
+    ((await ask('scanStatus', { platform: 'wecom' })).result as JsonRecord)['updated'];
+  const first = await updated();
+  expect(await ask('scanVerify', named)).toEqual({ result: {} });
+  expect(await updated()).toBe(first);
+  expect(await ask('scanDisconnect', named)).toEqual({ result: {} });
+  expect(await resource({ kind: 'docRead', doc: 'demo-doc' })).toHaveProperty('error');
+});
+
 test.each([
   { download_url: 'https://example.com/file?id=demo-visit' },
   { download_url: 'https://a@ddnode.weixin.qq.com/file?id=demo-visit' },

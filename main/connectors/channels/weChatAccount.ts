@@ -1,4 +1,5 @@
 /** Official accounts: connected by their credentials, or authorised by scan through the cloud. */
+import { AccountChangedError } from '../../cloud/accountSwitch.ts';
 import { canEncrypt } from '../../cloud/secureStorage.ts';
 import {
   readSecureStore,
@@ -91,6 +92,7 @@ export const weChatAccountOperations: Readonly<Record<string, ChannelWork>> = {
 
 /** A refusal by WeChat reaches the relay's caller as a text of the cloud. */
 function relayFailure(error: unknown, endpoint: string): unknown {
+  if (error instanceof AccountChangedError) return error;
   if (!(error instanceof ServiceError)) return new Error(unansweredText(endpoint));
   const code = error.status === 422 && /错误码\s*(-?\d+)/.exec(error.message)?.[1];
   return code ? new WeChatApiError(Number(code), error.message) : error;
