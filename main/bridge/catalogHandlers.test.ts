@@ -28,7 +28,7 @@ test('of the first ten notices the sound ones are told, with nothing but their f
 test('listings tell the size of instructions, and an entry asked for by id has them', async () => {
   const apps = await handlers.orvaneGetAppCatalog(caller);
   const skills = await handlers.orvaneGetSkillCatalog(caller);
-  expect([apps.length, skills.length]).toEqual([4, 15]);
+  expect([apps.length, skills.length]).toEqual([5, 15]);
   expect(apps[0]).toEqual({ ...app, instructions: '', instructionSize: app!.instructions.length });
   const used = apps.flatMap((entry) => entry.skills);
   expect(await handlers.orvaneGetSkillCatalog(caller, used)).toHaveLength(new Set(used).size);

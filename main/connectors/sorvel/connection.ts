@@ -108,9 +108,13 @@ async function openConnection(
   );
   const mcpStore = connectionStoreName('sorvel-mcp', binding);
   const mcp = new SorvelMcpClient(site, key, await readSorvelOrders(mcpStore), hooksFor(mcpStore));
-  if (verifiesNow) await mcp.catalog();
-  isOpening = false;
-  assertSameAccount(isActive);
+  try {
+    if (verifiesNow) await mcp.catalog();
+  } finally {
+    isOpening = false;
+    // Whatever else went wrong: this is why.
+    assertSameAccount(isActive);
+  }
   const callTool = async (name: string, args: unknown): Promise<string> => {
     if (name === '__mcp_catalog' || name.startsWith('sorvel_')) return mcp.invoke(name, args);
     if (site !== defaultSorvelSite) {

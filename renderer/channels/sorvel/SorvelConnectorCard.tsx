@@ -14,12 +14,12 @@ import { Form } from '../../shell/ui/Form.tsx';
 import { Input } from '../../shell/ui/Input.tsx';
 import { createActionRunner } from '../actionRunner.ts';
 import { ConnectorLogo } from '../connectors/ConnectorLogo.tsx';
+import { sorvelProxyOrigin } from './proxySite.ts';
 import {
   connectSorvelAccount,
   disconnectSorvelAccount,
   findSorvelExtension,
   HalfConnectedError,
-  sorvelProxyOrigin,
 } from './sorvelAccount.ts';
 import { SorvelProjectList } from './SorvelProjectList.tsx';
 
