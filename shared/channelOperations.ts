@@ -160,7 +160,7 @@ export const wechatAppOperations: Readonly<Record<string, WeChatAppOperation>> =
   session_history: row(
     'Q',
     '/customservice/msgrecord/getmsglist',
-    '读取客服聊天记录，时间为Unix秒，起止在同一天，msgid从1开始，number最多10000',
+    '读取客服聊天记录，时间为Unix秒，时段不超过24小时，msgid从1开始，number最多10000',
     'starttime# endtime# msgid# number#',
   ),
   material_count: row('R', '/cgi-bin/material/get_materialcount', '查看各类永久素材的数量'),
@@ -245,7 +245,7 @@ export const wechatAppOperations: Readonly<Record<string, WeChatAppOperation>> =
   comments_list: row(
     'Q',
     '/cgi-bin/comment/list',
-    '列出文章留言，msg_data_id为群发返回的文章编号，type为0全部、1普通、2精选，count最多50',
+    '列出文章留言，msg_data_id为群发返回的文章编号，type为0全部、1普通、2精选，count小于50',
     'msg_data_id# index# begin# count# type#',
   ),
   comments_open: row('W', '/cgi-bin/comment/open', '打开文章留言', 'msg_data_id# index#'),
@@ -346,21 +346,11 @@ export const wechatAppOperations: Readonly<Record<string, WeChatAppOperation>> =
   article_reads: row(
     'Q',
     '/datacube/getarticleread',
-    '查看图文群发每日阅读数据，一次1天',
+    '查看图文每日阅读数据',
     'begin_date end_date',
   ),
-  article_shares: row(
-    'Q',
-    '/datacube/getarticleshare',
-    '查看图文转发数据，最多7天',
-    'begin_date end_date',
-  ),
-  article_summary: row(
-    'Q',
-    '/datacube/getbizsummary',
-    '查看图文阅读概况，最多30天',
-    'begin_date end_date',
-  ),
+  article_shares: row('Q', '/datacube/getarticleshare', '查看图文转发数据', 'begin_date end_date'),
+  article_summary: row('Q', '/datacube/getbizsummary', '查看图文数据概况', 'begin_date end_date'),
   article_detail: row(
     'Q',
     '/datacube/getarticletotaldetail',
