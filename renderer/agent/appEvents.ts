@@ -40,6 +40,12 @@ export const appEvents = {
   CONNECTOR_PREFERENCE_CHANGED: 'orvane-connector-preference-changed',
   /** An account of a channel was connected, removed or has expired. */
   CHANNEL_ACCOUNT_CHANGED: 'orvane-channel-account-changed',
+  /** A share with the phone was made, changed or revoked. */
+  MOBILE_GRANTS_CHANGED: 'orvane-mobile-grants-changed',
+  /** The service no longer lets this account see its conversations on the phone. */
+  PHONE_ACCESS_EXPIRED: 'orvane-phone-access-expired',
+  /** A conversation on the phone has gone on. */
+  PHONE_THREAD_UPDATED: 'orvane-phone-thread-updated',
 } as const;
 
 export interface InitialMessage {
@@ -92,6 +98,9 @@ export interface AppEventDetails {
   'orvane-open-connector': ConnectorId;
   'orvane-connector-preference-changed': undefined;
   'orvane-channel-account-changed': undefined;
+  'orvane-mobile-grants-changed': undefined;
+  'orvane-phone-access-expired': undefined;
+  'orvane-phone-thread-updated': undefined;
 }
 
 type DetailArgument<Name extends keyof AppEventDetails> = undefined extends AppEventDetails[Name]

@@ -36,6 +36,9 @@ import { employeeOfSession } from '../team/employeeSessions.ts';
 import { useLastActivity } from '../agent/conversation/liveSession.ts';
 import { MarkdownContent } from './markdown/MarkdownContent.tsx';
 import { extractMemories } from './memoryExtraction.ts';
+import { atFirstUse } from '../lib/atFirstUse.tsx';
+import { usePhoneSharePanelOpen } from '../phone/sharing/phoneLinks.ts';
+import { PhoneSyncedMessages } from '../phone/sharing/PhoneSyncedMessages.tsx';
 import { MessageList } from './messages/MessageList.tsx';
 import { QuoteButton } from './QuoteButton.tsx';
 import { RecipeActivities } from './recipes/RecipeActivities.tsx';
@@ -62,6 +65,10 @@ const baseChatMessages = defineMessages({
 });
 
 const SCROLL_DELAY_MS = 200;
+
+const PhoneSharePanel = atFirstUse(() =>
+  import('../phone/sharing/PhoneSharePanel.tsx').then((module) => module.PhoneSharePanel),
+);
 
 type Stream = ReturnType<typeof useChatStream>;
 
@@ -147,9 +154,31 @@ function Conversation({ sessionId, stream, scroll, onScrolledChange, quote }: Co
           </SearchView>
         )}
         {chatState !== 'idle' && <ActivityLine sessionId={sessionId} stream={stream} />}
+        {!isSubagent && <PhoneSyncedMessages sessionId={sessionId} quote={quote} />}
         {!isSubagent && <QuoteButton column={column} quote={quote} />}
       </div>
     </ConversationScrollArea>
+  );
+}
+
+interface PhoneSharePanelSlotProps {
+  sessionId: string;
+  stream: Stream;
+  quote: (text: string) => void;
+}
+
+function PhoneSharePanelSlot({ sessionId, stream, quote }: PhoneSharePanelSlotProps) {
+  const isOpen = usePhoneSharePanelOpen(sessionId);
+  const { session, messages, activeRunId, chatState } = stream;
+  if (!isOpen || !session) return null;
+  return (
+    <PhoneSharePanel
+      key={`${sessionId} ${session.project_id} ${session.working_dir}`}
+      session={session}
+      messages={messages}
+      isChatBusy={Boolean(activeRunId) || chatState !== 'idle'}
+      quote={quote}
+    />
   );
 }
 
@@ -329,7 +358,10 @@ export const ChatSessionView = memo(function ChatSessionView({
           <LoadError error={sessionLoadError} retry={stream.retrySessionLoad} />
         </div>
       ) : (
-        <div className="flex h-full min-h-0 flex-col">
+        <div className="relative flex h-full min-h-0 flex-col">
+          {isActiveSession && hasComposer && (
+            <PhoneSharePanelSlot sessionId={sessionId} stream={stream} quote={setQuote} />
+          )}
           <SessionActionsHeader
             session={session}
             onSessionChange={stream.updateSession}

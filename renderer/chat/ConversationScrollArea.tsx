@@ -58,7 +58,8 @@ export function ConversationScrollArea({
       }}
     >
       <div>
-        <div ref={top} className="h-px" />
+        {/* What comes in above must push nothing down. */}
+        <div ref={top} className="h-px [overflow-anchor:none]" />
         {children}
       </div>
     </div>

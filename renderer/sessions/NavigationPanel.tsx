@@ -2,18 +2,25 @@ import { useCallback, useEffect, useEffectEvent, useRef } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { SidebarAccountPanel } from '../account/panel/SidebarAccountPanel.tsx';
 import { pairSessionPath } from '../agent/views.ts';
+import { syncHistoryToPhone } from '../phone/historySync.ts';
+import { usePhoneTaskClaimer } from '../phone/sharing/usePhoneTaskClaimer.ts';
 import { navigationItems, type SessionFilter } from '../shell/navigation/navigation.ts';
 import { useNavigationContext } from '../shell/navigation/NavigationContext.tsx';
 import { NavigationItemButton } from '../shell/navigation/NavigationItemButton.tsx';
-import { fetchRecentSessions, showRecentSession } from './recentSessions.ts';
+import { fetchRecentSessions, recentSessions, showRecentSession } from './recentSessions.ts';
 import { SessionGroups } from './SessionGroups.tsx';
 import { markSessionRead } from './sessionStatuses.ts';
+import { buildSidebarGroups } from './sidebarGroups.ts';
+import { readSidebarState } from './sidebarState.ts';
 
 interface NavigationPanelProps {
   filter: SessionFilter;
   clearFilter: () => void;
   activeLiveVoiceSessionId: string | null;
 }
+
+const syncToPhone = () =>
+  void syncHistoryToPhone(buildSidebarGroups(recentSessions.get().sessions, readSidebarState()));
 
 function isTyping(): boolean {
   return document.activeElement?.matches('input, textarea, [contenteditable]') ?? false;
@@ -29,6 +36,7 @@ export function NavigationPanel({
   const { pathname, search } = useLocation();
   const navigate = useNavigate();
   const panel = useRef<HTMLDivElement>(null);
+  usePhoneTaskClaimer();
   const activeSessionId = new URLSearchParams(search).get('resumeSessionId');
 
   useEffect(() => showRecentSession(activeSessionId), [activeSessionId]);
@@ -85,6 +93,7 @@ export function NavigationPanel({
       />
       <SidebarAccountPanel
         onSettings={(section) => open(section ? `/settings?section=${section}` : '/settings')}
+        onSyncToPhone={syncToPhone}
       />
     </div>
   );

@@ -2,6 +2,7 @@ import { ChevronDown, ChevronRight, Plus, X } from 'lucide-react';
 import { type ReactNode, useCallback, useMemo, useRef, useState } from 'react';
 import type { SessionListItem } from '../agent/session/sessions.ts';
 import { noProjectGroupId, useSidebarState } from './sidebarState.ts';
+import { PhoneConversationsSection } from '../phone/conversations/PhoneConversationsSection.tsx';
 import { moveByArrows } from '../shell/ui/arrowKeys.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { type SessionFilter, sessionFilterLabels } from '../shell/navigation/navigation.ts';
@@ -179,6 +180,7 @@ export function SessionGroups({
         className="px-2 pb-2 [&_:is(button,input)]:scroll-mt-18"
         onKeyDown={(event) => moveByArrows(event, ENTRIES)}
       >
+        {filter === 'all' && !selectedIds && <PhoneConversationsSection />}
         <header className="sticky top-0 z-2 -mx-2 flex h-9 items-center justify-between bg-background-secondary pr-4 pl-5">
           <button
             ref={heading}

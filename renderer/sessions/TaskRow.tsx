@@ -9,12 +9,14 @@ import {
   Pin,
   PinOff,
   Share2,
+  Smartphone,
   Trash2,
 } from 'lucide-react';
 import { memo } from 'react';
 import { acpRenameSession, type SessionListItem } from '../agent/session/sessions.ts';
 import { appEvents, sendAppEvent } from '../agent/appEvents.ts';
 import { getErrorMessage } from '../agent/connection/agentErrors.ts';
+import { openPhoneSharePanel } from '../phone/sharing/phoneLinks.ts';
 import { classes } from '../shell/classes.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { showInputDialog } from '../shell/dialogs/messageBox.ts';
@@ -86,8 +88,9 @@ function TaskMenu({
   session,
   pinned,
   groups,
+  onOpen,
   onSelect,
-}: Pick<TaskRowProps, 'session' | 'pinned' | 'groups' | 'onSelect'>) {
+}: Pick<TaskRowProps, 'session' | 'pinned' | 'groups' | 'onOpen' | 'onSelect'>) {
   const { id, workingDir } = session;
   return (
     <>
@@ -103,6 +106,18 @@ function TaskMenu({
         <Share2 aria-hidden />
         分享任务
       </DropdownMenuItem>
+      {session.sessionType !== 'sub_agent' && (
+        <DropdownMenuItem
+          onClick={() => {
+            // The panel lies over the conversation.
+            onOpen(id);
+            openPhoneSharePanel(id);
+          }}
+        >
+          <Smartphone aria-hidden />
+          共享到手机
+        </DropdownMenuItem>
+      )}
       <DropdownMenuItem onClick={() => void copySessionLink(id)}>
         <Link aria-hidden />
         复制深度链接
@@ -230,7 +245,13 @@ export const TaskRow = memo(function TaskRow({
         label={`${shownName} 更多操作`}
         className="absolute right-2 bg-background-tertiary opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100 aria-expanded:opacity-100"
       >
-        <TaskMenu session={session} pinned={pinned} groups={groups} onSelect={onSelect} />
+        <TaskMenu
+          session={session}
+          pinned={pinned}
+          groups={groups}
+          onOpen={onOpen}
+          onSelect={onSelect}
+        />
       </MenuButton>
     </li>
   );

@@ -1,3 +1,4 @@
+import { Smartphone } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { ownerIdOf } from '../../../shared/account.ts';
 import { useStore } from '../../lib/store.ts';
@@ -7,6 +8,7 @@ import {
   DropdownMenuContent,
   DropdownMenuTrigger,
 } from '../../shell/ui/DropdownMenu.tsx';
+import { IconButton } from '../../shell/ui/IconButton.tsx';
 import { NoticeCenter } from '../notices/NoticeCenter.tsx';
 import { AccountAvatar } from '../profile/AccountAvatar.tsx';
 import { openAccountSettings } from './accountActions.ts';
@@ -22,8 +24,14 @@ import {
   refreshAccount,
 } from './accountState.ts';
 
+interface SidebarAccountPanelProps {
+  onSettings: (section?: string) => void;
+  /** Sends the list of sessions to the user's phone. */
+  onSyncToPhone: () => void;
+}
+
 /** Who is signed in, at the foot of the sidebar, and the way to all that belongs to the account. */
-export function SidebarAccountPanel({ onSettings }: { onSettings: (section?: string) => void }) {
+export function SidebarAccountPanel({ onSettings, onSyncToPhone }: SidebarAccountPanelProps) {
   const state = useStore(accountState);
   const [isMenuOpen, setMenuOpen] = useState(false);
   useEffect(followAccount, []);
@@ -52,6 +60,11 @@ export function SidebarAccountPanel({ onSettings }: { onSettings: (section?: str
             <AccountMenu onSettings={onSettings} />
           </DropdownMenuContent>
         </DropdownMenu>
+        {noticeOwner && (
+          <IconButton label="同步项目和会话标题到手机" onClick={onSyncToPhone}>
+            <Smartphone aria-hidden />
+          </IconButton>
+        )}
         {noticeOwner && (
           <NoticeCenter
             key={noticeOwner}

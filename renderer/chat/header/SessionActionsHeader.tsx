@@ -1,4 +1,4 @@
-import { Braces, ChevronDown, Copy, MessagesSquare, PencilLine } from 'lucide-react';
+import { Braces, ChevronDown, Copy, MessagesSquare, PencilLine, Smartphone } from 'lucide-react';
 import { useState } from 'react';
 import { useNavigate } from 'react-router';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
@@ -9,6 +9,7 @@ import {
   type Session,
 } from '../../agent/session/sessions.ts';
 import { pairSessionPath } from '../../agent/views.ts';
+import { openPhoneSharePanel } from '../../phone/sharing/phoneLinks.ts';
 import { classes } from '../../shell/classes.ts';
 import { useIntl } from '../../shell/i18n.ts';
 import { useNavigationContext } from '../../shell/navigation/NavigationContext.tsx';
@@ -110,6 +111,12 @@ function SessionMenu({ session, onSessionChange }: SessionMenuProps) {
             {isDuplicating ? <Spinner /> : <Copy aria-hidden />}
             {formatMessage(texts.duplicateSession)}
           </DropdownMenuItem>
+          {session.session_type !== 'sub_agent' && (
+            <DropdownMenuItem onClick={() => openPhoneSharePanel(session.id)}>
+              <Smartphone aria-hidden />
+              共享到手机
+            </DropdownMenuItem>
+          )}
           {jsonItem('session', formatMessage(texts.viewJson), Braces)}
           {jsonItem(
             'modelInteractions',

@@ -40,7 +40,8 @@ interface CloudModelPickerProps {
   onOpen?: () => void;
   /** `byUser` is false when a preset moves on to the model that is now the best for it. */
   onChange: (modelId: string, byUser: boolean) => void;
-  onConfigure: () => void;
+  /** Leads to the other providers; left out where only these models can be used. */
+  onConfigure?: () => void;
 }
 
 /** Chooses one of the maker's cloud models, or a preset for which the cloud names the best one. */
@@ -195,21 +196,23 @@ export function CloudModelPicker({
               <p className="px-2 py-3 text-text-secondary">暂时没有可用的云端模型。</p>
             )}
           </div>
-          <div className="border-t p-1">
+          <div className="border-t p-1 empty:hidden">
             {routingPaused && (
               <p className="px-2 py-1 text-xs text-text-tertiary">新选择在本轮结束后生效。</p>
             )}
-            <button
-              type="button"
-              className="flex min-h-[30px] w-full items-center gap-2 rounded-sm px-2 py-1 text-left hover:bg-background-secondary focus-visible:bg-background-secondary"
-              onClick={() => {
-                setOpen(false);
-                onConfigure();
-              }}
-            >
-              <SlidersHorizontal className="size-4 text-text-secondary" aria-hidden />
-              更多模型与服务…
-            </button>
+            {onConfigure && (
+              <button
+                type="button"
+                className="flex min-h-[30px] w-full items-center gap-2 rounded-sm px-2 py-1 text-left hover:bg-background-secondary focus-visible:bg-background-secondary"
+                onClick={() => {
+                  setOpen(false);
+                  onConfigure();
+                }}
+              >
+                <SlidersHorizontal className="size-4 text-text-secondary" aria-hidden />
+                更多模型与服务…
+              </button>
+            )}
           </div>
         </div>
         {pointed && (

@@ -10,6 +10,7 @@ import { RecipeWarningModalHost } from '../../chat/recipes/RecipeWarningModalHos
 import type { Draft } from '../../composer/input/drafts.ts';
 import type { Selections } from '../../composer/sending/keptSelections.ts';
 import { ModelAndProviderProvider } from '../../models/ModelAndProviderProvider.tsx';
+import { PhoneChatAccessProvider } from '../../phone/conversations/PhoneChatAccessProvider.tsx';
 import { ExtensionInstallModal } from '../../settings/extensions/links/ExtensionInstallModal.tsx';
 import type { LiveVoiceController } from '../liveVoice.ts';
 import { offerScreenCode } from '../navigation/prefetch.ts';
@@ -76,7 +77,7 @@ export const screens = {
   // Shared states around the routes
   FeaturesProvider: onlyChildren,
   ModelAndProviderProvider,
-  PhoneChatAccessProvider: onlyChildren,
+  PhoneChatAccessProvider,
   OnboardingGuard,
 
   // Beside the routes
@@ -128,7 +129,13 @@ export const screens = {
   AppsView: screen(() => import('../../settings/discover/AppsView.tsx').then((m) => m.AppsView), {
     path: '/apps',
   }),
-  PhoneConversationRoute: notYet('手机对话'),
+  PhoneConversationRoute: screen(
+    () =>
+      import('../../phone/conversations/PhoneConversationRoute.tsx').then(
+        (module) => module.PhoneConversationRoute,
+      ),
+    { path: '/phone' },
+  ),
   SessionsRoute: screen(
     () => import('../../sessions/history/SessionsRoute.tsx').then((module) => module.SessionsRoute),
     { ahead: 'idle' },

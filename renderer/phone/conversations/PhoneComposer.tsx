@@ -1,0 +1,155 @@
+import { ArrowUp, Paperclip } from 'lucide-react';
+import { useEffect, useRef } from 'react';
+import { ChatCard } from '../../composer/ChatCard.tsx';
+import { AttachmentItemsShelf } from '../../composer/attachments/AttachmentItemsShelf.tsx';
+import { ComposerTextarea } from '../../composer/input/ComposerTextarea.tsx';
+import { useStore } from '../../lib/store.ts';
+import { CloudModelPicker } from '../../models/cloud/CloudModelPicker.tsx';
+import { Button } from '../../shell/ui/Button.tsx';
+import { IconButton } from '../../shell/ui/IconButton.tsx';
+import { isEnter } from '../../shell/ui/keys.ts';
+import { Select } from '../../shell/ui/Select.tsx';
+import { Spinner } from '../../shell/ui/Spinner.tsx';
+import type { PhoneChatConfig } from './phoneChat.ts';
+import type { PhoneConversationModel, SearchMode } from './phoneConversation.ts';
+import { isTextOnly, type PhoneConversation } from './phoneMessages.ts';
+
+const PICTURES = '.png,.jpg,.jpeg,.webp';
+const DOCUMENTS = '.pdf,.docx,.pptx,.xlsx,.txt,.md,.csv,.json';
+
+const searchModes: { value: SearchMode; label: string }[] = [
+  { value: 'auto', label: '自动联网' },
+  { value: 'off', label: '关闭联网' },
+  { value: 'on', label: '始终联网' },
+  { value: 'deep', label: '深度搜索' },
+];
+
+interface PhoneComposerProps {
+  model: PhoneConversationModel;
+  config: PhoneChatConfig;
+  conversation: PhoneConversation;
+}
+
+/** Writes the next message of a conversation that began on the phone. */
+export function PhoneComposer({ model, config, conversation }: PhoneComposerProps) {
+  const { text, items, searchMode, isSending, isAttaching, retry, ...draft } = useStore(
+    model.draft,
+  );
+  const field = useRef<HTMLTextAreaElement>(null);
+  const chooser = useRef<HTMLInputElement>(null);
+  useEffect(() => field.current?.focus(), []);
+
+  const textOnly = isTextOnly(conversation);
+  const isDisabled = isSending || retry !== undefined || isAttaching;
+  const isEmpty = !text.trim() && (textOnly || items.length === 0);
+  const canSend = !isDisabled && !conversation.activeRunId && !isEmpty;
+  const submit = () => {
+    if (canSend) model.send();
+  };
+  const charge = [
+    `${config.billingName} · 按用量扣费`,
+    searchMode === 'auto' ? '可能联网' : searchMode !== 'off' && '将联网',
+    textOnly ? '双向同步仅限文字' : items.length > 0 && '附件仅用于本轮，不加入会话历史',
+  ];
+
+  return (
+    <>
+      <ChatCard>
+        {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- takes dropped files */}
+        <form
+          className="px-3 pt-3 pb-2"
+          onSubmit={(event) => {
+            event.preventDefault();
+            submit();
+          }}
+          onDragOver={(event) => event.preventDefault()}
+          onDrop={(event) => {
+            event.preventDefault();
+            model.attach([...event.dataTransfer.files]);
+          }}
+        >
+          {!textOnly && (
+            <AttachmentItemsShelf
+              items={items}
+              disabled={isDisabled}
+              onRemove={(index) => model.write({ items: items.toSpliced(index, 1) })}
+            />
+          )}
+          <ComposerTextarea
+            ref={field}
+            aria-label="手机会话消息"
+            placeholder="在电脑上继续这条手机会话…"
+            value={text}
+            disabled={isDisabled}
+            onChange={({ target }) => model.write({ text: target.value })}
+            onKeyDown={(event) => {
+              if (!isEnter(event) || event.shiftKey) return;
+              event.preventDefault();
+              submit();
+            }}
+            onPaste={(event) => {
+              const files = [...event.clipboardData.files];
+              if (files.length === 0) return;
+              event.preventDefault();
+              model.attach(files);
+            }}
+          />
+          <div className="flex items-center gap-1.5">
+            {!textOnly && (
+              <>
+                <input
+                  ref={chooser}
+                  type="file"
+                  multiple
+                  hidden
+                  aria-label="选择附件"
+                  accept={config.transientMaterial ? `${DOCUMENTS},${PICTURES}` : PICTURES}
+                  onChange={({ target }) => {
+                    model.attach([...(target.files ?? [])]);
+                    target.value = '';
+                  }}
+                />
+                <IconButton
+                  label={config.transientMaterial ? '添加图片或文档' : '添加图片'}
+                  disabled={isDisabled}
+                  onClick={() => chooser.current?.click()}
+                >
+                  <Paperclip aria-hidden />
+                </IconButton>
+              </>
+            )}
+            <Select
+              aria-label="联网模式"
+              className="h-7 w-28 border-transparent bg-transparent px-2 text-sm text-text-secondary hover:bg-background-secondary"
+              options={searchModes}
+              value={searchMode}
+              disabled={isDisabled}
+              onValueChange={(chosen) => model.write({ searchMode: chosen })}
+            />
+            <div className="min-w-0 flex-1" />
+            <CloudModelPicker
+              models={config.models.map(({ id }) => id)}
+              model={draft.model || conversation.model}
+              disabled={isDisabled}
+              routingPaused
+              onChange={(chosen) => model.write({ model: chosen })}
+            />
+            <Button
+              type="submit"
+              shape="round"
+              size="sm"
+              aria-label="发送"
+              title="发送"
+              disabled={!canSend}
+            >
+              {isSending ? <Spinner /> : <ArrowUp aria-hidden />}
+            </Button>
+          </div>
+        </form>
+      </ChatCard>
+      <p className="pt-1.5 text-center text-xs text-text-tertiary">
+        {isAttaching ? '正在处理附件…' : charge.filter(Boolean).join(' · ')}
+      </p>
+    </>
+  );
+}

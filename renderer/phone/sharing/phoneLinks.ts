@@ -1,0 +1,58 @@
+import type { ShareRow } from '../../../shared/phoneSharing.ts';
+import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
+import { createStore, useStore } from '../../lib/store.ts';
+import { isTaskWorkspaceDir, noProjectGroupId } from '../../sessions/sidebarState.ts';
+import { createWorkbenchRequester } from '../../shell/workbenchRequest.ts';
+
+/** Asks the core about shares of this computer; without a user name for whoever is signed in. */
+export async function mobileLinkRequest<Answer = unknown>(
+  username: string,
+  payload: object,
+): Promise<Answer> {
+  const answer = await createWorkbenchRequester(username, 'workbench')('mobile-link', payload);
+  if (answer === undefined) throw new Error('设备连接中断，请刷新后重试。');
+  return answer as Answer;
+}
+
+/** What the rights of a share hang on besides the session itself. */
+export interface SessionScope {
+  workingDir: string;
+  /** Empty for a session without a project. */
+  project: string;
+}
+
+export function sessionProjectScope(folder = '', projectId?: string): SessionScope {
+  const workingDir = folder.trim().replace(/[\\/]+$/, '');
+  const isProject =
+    workingDir !== '' && workingDir !== noProjectGroupId && !isTaskWorkspaceDir(workingDir);
+  return { workingDir, project: isProject ? projectId || workingDir : '' };
+}
+
+/** The session whose panel is open, or "". */
+const openPanel = createStore('');
+
+export const openPhoneSharePanel = (sessionId: string): void => openPanel.set(sessionId);
+export const closePhoneSharePanel = (): void => openPanel.set('');
+
+export const usePhoneSharePanelOpen = (sessionId: string): boolean =>
+  useStore(openPanel, (open) => open === sessionId);
+
+const noRows: readonly ShareRow[] = [];
+type RowsBySession = ReadonlyMap<string, readonly ShareRow[]>;
+const phoneMessagesBySession = createStore<RowsBySession>(new Map());
+
+export const usePhoneSyncedRows = (sessionId: string): readonly ShareRow[] =>
+  useStore(phoneMessagesBySession, (rows) => rows.get(sessionId) ?? noRows);
+
+/** What was written on the phone only grows, so their number tells whether there is something new. */
+export function publishPhoneRows(sessionId: string, rows: readonly ShareRow[]): void {
+  const known = phoneMessagesBySession.get();
+  if ((known.get(sessionId)?.length ?? 0) === rows.length) return;
+  const next = new Map(known);
+  if (rows.length > 0) next.set(sessionId, rows);
+  else next.delete(sessionId);
+  phoneMessagesBySession.set(next);
+}
+
+/** A share was made, changed or revoked here. */
+export const notifyMobileGrantsChanged = (): void => sendAppEvent(appEvents.MOBILE_GRANTS_CHANGED);
