@@ -11,11 +11,6 @@ function said(text: string, more: Partial<Message> = {}): Message {
 
 test('rows keep their ids, and leave out what the user does not see', () => {
   const hidden = { userVisible: false, agentVisible: true };
-  const forAgent = {
-    type: 'text',
-    text: '内部',
-    annotations: { audience: ['assistant'] },
-  } as const;
   const rows = buildTranscriptRows([
     said('一'),
     said('二'),
