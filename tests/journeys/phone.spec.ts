@@ -139,7 +139,8 @@ test('older messages come in above what is read, and titles reach the phone', as
 
 test('a shared chat follows the phone, and its project takes approved reports', async () => {
   const chat = await startWorkspaceChat();
-  ({ application, stop } = chat);
+  application = chat.application;
+  stop = () => chat.stop();
   const { page } = application;
   const { project, model } = chat;
   const say = async (text: string) => {
