@@ -1,8 +1,10 @@
-import { PanelRightClose, Plus, RefreshCw, X } from 'lucide-react';
+import { CloudOff, PanelRightClose, Plus, RefreshCw, X } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
 import type { MatrixWorkspaceSummary } from '../../../shared/matrix.ts';
 import { useStore } from '../../lib/store.ts';
+import { classes } from '../../shell/classes.ts';
 import { Button } from '../../shell/ui/Button.tsx';
+import { EmptyState } from '../../shell/ui/EmptyState.tsx';
 import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
 import { ScrollArea } from '../../shell/ui/ScrollArea.tsx';
@@ -28,11 +30,15 @@ interface MatrixAppProps {
 export function MatrixApp({ account, onClose }: MatrixAppProps) {
   const [state] = useState(() => new MatrixState(account));
   useEffect(() => state.open(), [state]);
-  const { info, epoch } = useStore(state.summary);
+  const { info, epoch, isLoading } = useStore(state.summary);
   const tab = useStore(state.tab);
   const busy = useStore(state.actions.isBusy);
   const notice = useStore(state.actions.notice);
   const closeNotice = () => state.actions.notice.set(undefined);
+  const reload = () => {
+    closeNotice();
+    void state.refresh();
+  };
   const shown = info && effectiveTab(tab, info);
   const canPublish = info !== undefined && isOpen(info) && info.boundCount > 0;
 
@@ -49,15 +55,8 @@ export function MatrixApp({ account, onClose }: MatrixAppProps) {
         >
           {info?.scopeName}
         </span>
-        <IconButton
-          label="刷新工作区"
-          disabled={busy}
-          onClick={() => {
-            closeNotice();
-            void state.refresh();
-          }}
-        >
-          <RefreshCw aria-hidden />
+        <IconButton label="刷新工作区" disabled={busy} aria-busy={isLoading} onClick={reload}>
+          <RefreshCw aria-hidden className={classes(isLoading && 'animate-spin')} />
         </IconButton>
         <Button size="xs" disabled={!canPublish || busy} onClick={() => state.go('compose')}>
           <Plus aria-hidden />
@@ -84,14 +83,32 @@ export function MatrixApp({ account, onClose }: MatrixAppProps) {
           tab={shown}
         />
       ) : (
-        !notice && (
-          <output className="flex items-center justify-center gap-2 p-6 text-sm text-text-secondary">
-            <Spinner className="size-3.5" />
-            读取工作区…
-          </output>
-        )
+        <MissingSummary isLoading={isLoading} onRetry={reload} />
       )}
     </div>
+  );
+}
+
+function MissingSummary({ isLoading, onRetry }: { isLoading: boolean; onRetry: () => void }) {
+  if (isLoading) {
+    return (
+      <output className="flex items-center justify-center gap-2 p-6 text-sm text-text-secondary">
+        <Spinner className="size-3.5" />
+        读取工作区…
+      </output>
+    );
+  }
+  return (
+    <EmptyState
+      icon={CloudOff}
+      title="未能读取工作区"
+      className="py-12"
+      actions={
+        <Button size="sm" variant="outline" onClick={onRetry}>
+          重试
+        </Button>
+      }
+    />
   );
 }
 

@@ -18,7 +18,7 @@ export function MatrixQueryStatus({
 }: MatrixQueryStatusProps) {
   if (query.error) {
     return (
-      <div className="flex items-start justify-between gap-2 text-sm">
+      <div className="flex items-start justify-between gap-2 py-2 text-sm">
         <ErrorLine text={query.error} />
         <Button variant="outline" size="xs" onClick={query.reload}>
           重试

@@ -9,12 +9,16 @@ interface LoadedSummary {
   /** None before the first load and after a failed one. */
   readonly info?: MatrixWorkspaceSummary;
   readonly epoch: number;
+  readonly isLoading: boolean;
 }
 
 /** The workspace of one account, from when it is opened until it is discarded. */
 export class MatrixState {
   readonly account: string;
-  readonly summary: Store<LoadedSummary> = createStore<LoadedSummary>({ epoch: 0 });
+  readonly summary: Store<LoadedSummary> = createStore<LoadedSummary>({
+    epoch: 0,
+    isLoading: true,
+  });
   readonly tab = createStore<MatrixTabKey>('accounts');
   readonly actions = createActionRunner(matrixErrorText);
   readonly #ask = latestOnly();
@@ -31,15 +35,16 @@ export class MatrixState {
 
   readonly refresh = async (): Promise<void> => {
     const isLatest = this.#ask();
+    this.summary.set({ ...this.summary.get(), isLoading: true });
     try {
       const info = await matrixRequest(this.account, 'summary');
       if (!isLatest()) return;
       if (!info?.scope) throw new Error('工作区不可用，请重新登录。');
-      this.summary.set({ info, epoch: this.summary.get().epoch + 1 });
+      this.summary.set({ info, epoch: this.summary.get().epoch + 1, isLoading: false });
     } catch (error) {
       if (!isLatest()) return;
       this.actions.notice.set({ text: matrixErrorText(error), isError: true });
-      this.summary.set({ epoch: this.summary.get().epoch });
+      this.summary.set({ epoch: this.summary.get().epoch, isLoading: false });
     }
   };
 
