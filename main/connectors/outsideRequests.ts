@@ -24,19 +24,11 @@ export function requestOutside(
   });
 }
 
-/**
- * Null when the body is longer than `limit` bytes; the rest of it is then not read. Nor is it once
- * `check` throws, which is called for each piece.
- */
-export async function readWithin(
-  { body }: Response,
-  limit: number,
-  check?: () => void,
-): Promise<Buffer | null> {
+/** Null when the body is longer than `limit` bytes; the rest of it is then not read. */
+export async function readWithin({ body }: Response, limit: number): Promise<Buffer | null> {
   const pieces: Uint8Array[] = [];
   let size = 0;
   for await (const piece of body ?? []) {
-    check?.();
     size += piece.length;
     if (size > limit) return null;
     pieces.push(piece);

@@ -139,7 +139,9 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
       takeDisturbance(`${url.pathname} ${textOf(body['action'])}`) ?? takeDisturbance(url.pathname);
     await disturbance?.meanwhile?.();
     if (disturbance?.answer) {
-      response.writeHead(disturbance.answer.status).end(disturbance.answer.text);
+      const { status, text } = disturbance.answer;
+      const type = String(text).startsWith('{') ? { 'Content-Type': 'application/json' } : {};
+      response.writeHead(status, type).end(text);
       return;
     }
     const bearer = /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1] ?? '';

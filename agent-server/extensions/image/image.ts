@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto';
+import { randomBytes, randomUUID } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
@@ -11,9 +11,17 @@ import {
   type ToolSource,
 } from '../../contracts.ts';
 import { ownTool, ownToolSource, success, text } from '../ownTools.ts';
-import { generateImage, UnconfirmedImageError } from './cloudImages.ts';
-
-const sizeByAspect = { '1:1': '1024x1024', '16:9': '1536x864', '9:16': '864x1536' };
+import {
+  ImageRefusal,
+  type ImageOrder,
+  type ImageService,
+  imageSizes,
+  listImageModels,
+  orderImage,
+  UnconfirmedImageError,
+  UNSENT_IMAGE,
+} from './cloudImages.ts';
+import { pictureType } from '../developer/pictures.ts';
 
 const imageInput = z.object({
   prompt: z.string().trim().min(1).max(4_000).describe('Subject, style, layout and any lettering'),
@@ -45,6 +53,25 @@ function shownToUser(png: Buffer): ToolContent {
   return { type: 'content', content: { ...picture, annotations: { audience: ['user'] } } };
 }
 
+/** The first image model of the catalogue that the key may use. */
+async function chooseModel(service: ImageService): Promise<string> {
+  const [model] = await listImageModels(service).catch((error: unknown) => {
+    if (error instanceof ImageRefusal) throw error;
+    throw new Error(UNSENT_IMAGE, { cause: error });
+  });
+  if (model) return model;
+  throw new ImageRefusal('当前账号没有开通图片模型。');
+}
+
+async function generateImage(service: ImageService, picture: Omit<ImageOrder, 'model'>) {
+  const order = { model: await chooseModel(service), ...picture };
+  const headers = { 'Idempotency-Key': `agent-image-${randomUUID()}` };
+  const { base64, requestId } = await orderImage(service, order, headers);
+  const png = Buffer.from(base64, 'base64');
+  if (pictureType(png) !== 'image/png') throw new UnconfirmedImageError();
+  return { png, requestId };
+}
+
 export function openImage(record: ExtensionRecord, config: ConfigStore): ToolSource {
   async function readKey(): Promise<string> {
     const key = await config.secret('ORVANE_IMAGE_API_KEY');
@@ -65,7 +92,7 @@ export function openImage(record: ExtensionRecord, config: ConfigStore): ToolSou
     async run({ prompt, aspect_ratio, quality }, { workingDir, signal }) {
       if (unconfirmedTurns.has(signal)) throw new UnconfirmedImageError();
       const service = { origin: serviceOrigin(), key: await readKey(), signal };
-      const request = { prompt, size: sizeByAspect[aspect_ratio], quality };
+      const request = { prompt, size: imageSizes[aspect_ratio], quality };
       const { png, requestId } = await generateImage(service, request).catch((error: unknown) => {
         if (error instanceof UnconfirmedImageError) unconfirmedTurns.add(signal);
         throw error;

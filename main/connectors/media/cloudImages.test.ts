@@ -134,14 +134,15 @@ const withWidth = (width: number) => {
   return changed.toString('base64');
 };
 const whole = png.toString('base64');
-test.each<[string, unknown[]]>([
+test.each<[string, unknown[], object?]>([
+  ['one picture', [{ b64_json: whole }], { result: { status: 'done', url: expect.any(String) } }],
   ['two pictures', [{ b64_json: whole }, { b64_json: whole }]],
   ['a picture that is too wide', [{ b64_json: withWidth(4_097) }]],
   ['a picture that is cut off', [{ b64_json: png.subarray(0, -3).toString('base64') }]],
   ['padding within the text', [{ b64_json: `${whole.slice(0, 8)}==${whole.slice(8)}` }]],
   ['a link', [{ url: 'https://example.org/a.png' }]],
-])('%s counts as unconfirmed', async (_name, data) => {
+])('what is told of an answer with %s', async (_name, data, told = { error: UNCONFIRMED }) => {
   const text = JSON.stringify({ data });
   cloud.disturbNext(IMAGES, { answer: { status: 200, text } });
-  expect(await generate()).toEqual({ error: UNCONFIRMED });
+  expect(await generate()).toEqual(told);
 });

@@ -1,5 +1,4 @@
 import type { SessionCall } from '../../cloud/workbench/calls.ts';
-import { generateCloudImage } from './cloudImages.ts';
 import type { MediaGenerationResult } from './contracts.ts';
 import { runSorvelMedia } from './sorvelMedia.ts';
 
@@ -36,6 +35,7 @@ export async function runMediaGeneration({
     const isOffered = operation === 'catalog' || operation === 'generate';
     const isPicture = operation === 'catalog' || request['kind'] === 'image';
     if (provider === 'orvane' && isOffered && isPicture) {
+      const { generateCloudImage } = await import('./cloudImages.ts');
       return generateCloudImage(token, operation, request, isActive);
     }
     if (provider === 'sorvel') return runSorvelMedia(owner, operation, request, isActive);
