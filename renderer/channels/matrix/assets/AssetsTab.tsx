@@ -8,7 +8,7 @@ import { UploadCard } from './UploadCard.tsx';
 /** Uploads and arranges what the space publishes. */
 export function AssetsTab() {
   return (
-    <div className="grid gap-4 text-sm">
+    <div className="grid grid-cols-1 gap-4 text-sm">
       <UploadCard />
       <AssetPanel manage />
     </div>
@@ -39,7 +39,7 @@ function AssetPanel({ manage = false, hint, drawSelected }: AssetPanelProps) {
     if (isImage !== image) setSelected([]);
   };
   return (
-    <div className="grid gap-2 text-sm">
+    <div className="grid grid-cols-1 gap-2 text-sm">
       <div className="flex gap-1">
         <FilterButton isPressed={!image} onClick={() => choose(false)}>
           视频

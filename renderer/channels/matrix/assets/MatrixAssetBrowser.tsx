@@ -56,7 +56,7 @@ export function MatrixAssetBrowser({
   };
 
   return (
-    <div className="grid gap-2 text-sm">
+    <div className="grid grid-cols-1 gap-2 text-sm">
       <nav aria-label="目录" className="flex flex-wrap items-center text-xs text-text-tertiary">
         <span className="mr-1">当前空间 · 上传素材</span>
         <Button size="xs" variant="ghost" className="px-1.5" onClick={() => setPath([])}>

@@ -35,7 +35,7 @@ export function UploadCard() {
   }
 
   return (
-    <section className="grid gap-2 rounded-lg border px-4 py-3">
+    <section className="grid grid-cols-1 gap-2 rounded-lg border px-4 py-3">
       <h4 className="font-semibold">上传到根目录</h4>
       <FileChoice
         label="图片或视频 · 最大 500 MiB"

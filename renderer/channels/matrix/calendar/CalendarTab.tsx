@@ -57,7 +57,7 @@ export function CalendarTab() {
   const tasks = page?.records.toSorted((one, other) => (timeOf(one) < timeOf(other) ? -1 : 1));
 
   return (
-    <div className="grid gap-3 text-sm">
+    <div className="grid grid-cols-1 gap-3 text-sm">
       <div className="flex flex-wrap items-center gap-2">
         <div className="flex gap-1">
           <FilterButton isPressed={isVideo} onClick={() => choose('videos')}>

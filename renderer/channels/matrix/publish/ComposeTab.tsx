@@ -23,7 +23,7 @@ export function ComposeTab() {
   const { busy } = useMatrixWorkspace();
   const [kind, setKind] = useState<PostKind>('traffic');
   return (
-    <div className="grid gap-4 text-sm">
+    <div className="grid grid-cols-1 gap-4 text-sm">
       <div className="flex gap-1">
         {kinds.map((choice) => (
           <FilterButton
@@ -61,7 +61,7 @@ function PostComposer({ kind }: { kind: PostKind }) {
   }
 
   return (
-    <div className="grid gap-6">
+    <div className="grid grid-cols-1 gap-6">
       <Section title="1 · 选择账号">
         <MatrixAccountPicker
           type={postKinds[kind].authType}
@@ -85,8 +85,8 @@ function PostComposer({ kind }: { kind: PostKind }) {
       <Section title="3 · 编辑发布内容">
         <PostFields draft={draft} change={change} />
       </Section>
-      <footer className="sticky -bottom-6 -mx-3 -mb-6 flex flex-wrap items-center justify-end gap-x-3 gap-y-1 border-t bg-background-primary px-3 py-2">
-        <output className="mr-auto text-xs text-text-secondary tabular-nums">
+      <footer className="sticky bottom-0 -mx-3 -mb-6 flex items-center gap-3 border-t bg-background-primary px-3 py-2">
+        <output className="min-w-0 flex-1 text-xs text-pretty text-text-secondary tabular-nums">
           {countLine(draft)}
         </output>
         <Button
@@ -110,7 +110,7 @@ function countLine(draft: PublishDraft): string {
 }
 
 const Section = ({ title, children }: { title: string; children: ReactNode }) => (
-  <section aria-label={title} className="grid gap-2">
+  <section aria-label={title} className="grid grid-cols-1 gap-2">
     <h4 className="font-semibold">{title}</h4>
     {children}
   </section>

@@ -24,7 +24,7 @@ export function MusicPicker({ authId, chosen, onChoose }: MusicPickerProps) {
   const keyword = typed.trim();
 
   return (
-    <div className="grid gap-2">
+    <div className="grid grid-cols-1 gap-2">
       <Form className="flex gap-2" onSubmit={() => setSearch(keyword ? { keyword } : {})}>
         <Input
           aria-label="搜索配乐"

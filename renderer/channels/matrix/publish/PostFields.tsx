@@ -31,7 +31,7 @@ export function PostFields({ draft, change }: PostFieldsProps) {
   const choice = modes[kind];
   const [firstAccount] = accounts;
   return (
-    <div className="grid gap-3">
+    <div className="grid grid-cols-1 gap-3">
       <LongTextField
         label="作品标题与话题"
         rows={2}

@@ -7,7 +7,7 @@ export function PayloadView({ payload }: { payload: unknown }) {
   const [isOpen, setOpen] = useState(false);
   const entries = payloadEntries(payload);
   return (
-    <div className="grid gap-2">
+    <div className="grid grid-cols-1 gap-2">
       <ol className="divide-y">
         {entries.map((entry, index) => (
           <li key={index} className="py-1.5 wrap-anywhere">

@@ -28,14 +28,14 @@ export function ReviewsTab() {
   const { info } = useMatrixWorkspace();
   const [openId, setOpenId] = useState<string>();
   return (
-    <div className="grid gap-3 text-sm">
+    <div className="grid grid-cols-1 gap-3 text-sm">
       <p className="text-xs text-pretty text-text-tertiary tabular-nums">
         已占用 {info.used} / {info.limit} 个授权名额。同一授权本期重复发布不重复占用。续费排队生效。
       </p>
       {info.reviews.length === 0 && (
         <p className="py-4 text-center text-text-tertiary">还没有提交审核的内容</p>
       )}
-      <ul className="grid gap-2">
+      <ul className="grid grid-cols-1 gap-2">
         {info.reviews.map((request) => (
           <ReviewCard
             key={request.id}
@@ -58,7 +58,7 @@ interface ReviewCardProps {
 function ReviewCard({ request, isOpen, onToggle }: ReviewCardProps) {
   const { state, title, actor, createdAt, taskIds = [] } = request;
   return (
-    <li className="grid gap-1.5 rounded-lg border px-3 py-2.5">
+    <li className="grid grid-cols-1 gap-1.5 rounded-lg border px-3 py-2.5">
       <div className="flex items-start gap-2">
         <h4 className="min-w-0 flex-1 wrap-anywhere">{title}</h4>
         <Badge tone={tones[state] ?? 'neutral'}>{matrixReviewStateLabels[state] ?? state}</Badge>
@@ -79,7 +79,7 @@ function ReviewCard({ request, isOpen, onToggle }: ReviewCardProps) {
       </div>
       {taskIds.length > 0 && <TaskIds ids={taskIds} />}
       {isOpen && (
-        <div className="grid gap-2 border-t pt-1">
+        <div className="grid grid-cols-1 gap-2 border-t pt-1">
           <PayloadView payload={request.payload} />
           {state === 'pending' && <Decision request={request} />}
           {state === 'unknown' && <Outcome request={request} />}
@@ -179,7 +179,7 @@ function Outcome({ request }: { request: MatrixPublishRequest }) {
     return decide('resolve', question, { submitted });
   };
   return (
-    <div className="grid gap-2">
+    <div className="grid grid-cols-1 gap-2">
       <p>结果未知，核对前请勿重复提交。</p>
       <div className="flex flex-wrap gap-2">
         <Button size="sm" variant="outline" onClick={() => go('calendar')}>
