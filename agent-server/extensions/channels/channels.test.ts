@@ -174,7 +174,7 @@ test('of a file its text enters the conversation, cut, and of any other its size
 });
 
 test('a write without an answer is called unknown; a refused one is not', async () => {
-  const { call: use, endTurn } = await openChat();
+  const { call: use, endTurn, source } = await openChat();
   const publish = () =>
     use('app_write', call('wechat', official, 'wechat_publish', { title: '茶', body: '水' }));
   ran.mockImplementationOnce(() => new Promise(endTurn));
@@ -183,6 +183,7 @@ test('a write without an answer is called unknown; a refused one is not', async 
     throw new Error('微信拒绝');
   });
   expect(textOf(await publish())).toBe('微信拒绝');
+  await source.rest?.();
   switchAccount('other');
   expect(textOf(await publish())).toContain('请重新开启渠道工具会话');
 });

@@ -198,7 +198,7 @@ export function openChannels(record: ExtensionRecord): ToolSource {
   const name = extensionName(record);
   if (!channelsBridge()) return ownToolSource(name, []);
   const bridge = new BridgeClient(channelsBridge());
-  const release = () => bridge.release();
   const tools = channelTools(bridge, extensionTimeout(record));
-  return { ...ownToolSource(name, tools), rest: release, close: release };
+  // Not released while the chat rests: it would wake up with the account that is signed in by then.
+  return { ...ownToolSource(name, tools), close: () => bridge.release() };
 }
