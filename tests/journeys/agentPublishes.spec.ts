@@ -53,12 +53,11 @@ test('the agent publishes an article once, also when it is told again after a re
 
   await showsConnected();
   await callTool('app_read');
-  await allow();
   await expect(said('请使用 app_write')).toBeVisible();
   expect(changes()).toEqual([]);
 
   await callTool('app_write');
-  await expect(approval()).toContainText('冬天的第一杯茶');
+  await expect(approval()).toContainText('公开发表');
   expect(changes()).toEqual([]);
   await allow();
   await expect(said('submitted')).toHaveCount(1);
