@@ -8,6 +8,7 @@ vi.stubEnv('ORVANE_ORIGIN_MAP', originMapOf([weChat]));
 const confirm = vi.fn<() => Promise<boolean>>();
 vi.doMock('../../confirmWithin.ts', () => ({ confirmWithin: confirm }));
 await import('../../../bridge/testing/coreWithCloud.ts');
+const { secureStorePath, writeSecureStore } = await import('../../../cloud/secureStore.ts');
 const { runChannelOperation } = await import('../channelOperations.ts');
 const { normaliseArticleList } = await import('./articleLists.ts');
 const { readMassSendStatistics } = await import('./massSendStatistics.ts');
@@ -139,6 +140,23 @@ test('drafts come in pages; an empty list of articles also tells what was sent',
   });
   account.published = [];
   expect(await run('wechatArticles')).toMatchObject({ total: 0, mass: { checked: { length: 7 } } });
+});
+
+test('what an agent has proposed is listed and removed for its account alone', async () => {
+  const own = { id: 'a', account: appId, authorization: 'manual', title: '周报' };
+  const others = [
+    { ...own, account: 'wx2' },
+    { ...own, authorization: 'scan' },
+  ];
+  await writeSecureStore(secureStorePath('lin', '-agent-channel-drafts'), [own, ...others]);
+  expect(await run('agentDrafts')).toEqual({ items: [own] });
+  const removals = await Promise.allSettled([
+    run('removeAgentDraft', { id: 'a' }),
+    run('removeAgentDraft', { id: 'a' }),
+  ]);
+  expect(removals).toMatchObject([{ value: { removed: true } }, { status: 'rejected' }]);
+  expect(await run('agentDrafts')).toEqual({ items: [] });
+  expect(await run('agentDrafts', { account: 'wx2' })).toEqual({ items: [others[0]] });
 });
 
 const records = (count: number) => Array.from({ length: count }, () => ({ media_id: 'a' }));
