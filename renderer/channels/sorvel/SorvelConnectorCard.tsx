@@ -63,7 +63,7 @@ function useConnection(showError: (text: string) => void) {
     return () => void ask();
   }, [ask, change, showError]);
 
-  return { isConnected, info, readInfo, change, forgetQuestions: ask };
+  return { isConnected, info, readInfo, change };
 }
 
 /** Connects the account to the image and video service, and shows what it reaches there. */
@@ -76,7 +76,7 @@ export function SorvelConnectorCard() {
     (text: string) => runner.notice.set(text ? { text, isError: true } : undefined),
     [runner],
   );
-  const { isConnected, info, readInfo, change, forgetQuestions } = useConnection(showError);
+  const { isConnected, info, readInfo, change } = useConnection(showError);
   const [isFormOpen, setFormOpen] = useState(false);
   const mainButton = useRef<HTMLButtonElement>(null);
 
@@ -87,7 +87,6 @@ export function SorvelConnectorCard() {
 
   async function connect(apiKey: string, proxy: string | undefined): Promise<boolean> {
     const isDone = await runner.perform(async () => {
-      forgetQuestions();
       try {
         await connectSorvelAccount(config, extension, apiKey, proxy);
       } catch (failure) {
@@ -96,6 +95,8 @@ export function SorvelConnectorCard() {
       }
     });
     if (!isDone) return false;
+    // Also what the first reading of the former state has said meanwhile.
+    showError('');
     change(true);
     setFormOpen(false);
     mainButton.current?.focus();
@@ -104,9 +105,7 @@ export function SorvelConnectorCard() {
 
   async function disconnect(): Promise<void> {
     await runner.perform(async () => {
-      forgetQuestions();
-      await disconnectSorvelAccount(config, extension);
-      change(false);
+      await disconnectSorvelAccount(config, extension, () => change(false));
     });
     mainButton.current?.focus();
   }

@@ -54,12 +54,15 @@ export class HalfConnectedError extends Error {
   override readonly name = 'HalfConnectedError';
 }
 
+/** Calls `ended` as soon as there is no connection any more; what is left of it may still fail to go. */
 export async function disconnectSorvelAccount(
   { remove, setExtensionEnabled, getExtensions }: Config,
   extension: ConfiguredExtension | undefined,
+  ended: () => void,
 ): Promise<void> {
   try {
     await desktopBridge.sorvelDisconnect();
+    ended();
     notifyChannelAccountsChanged();
     if (extension?.enabled) await setExtensionEnabled(configKeyOf(extension), false);
     await remove(SORVEL_SECRET_KEY, true);
