@@ -144,6 +144,19 @@ test.each([
   expect([ran.mock.calls, outside.cloud.mock.calls]).toEqual([[], []]);
 });
 
+test.each([
+  ['wechat', '发布文章', 'wechat_publish'],
+  ['wechat', 'blacklist', 'blacklist_get'],
+  ['matrix', '发布视频', 'video_create'],
+  ['wecom', '', 'read_wecom_document'],
+])('%s: who looks for "%s" finds %s, and how to call it', async (app, query, operation) => {
+  const { call: use } = await openChat();
+  const { items } = JSON.parse(textOf(await use('app_search', { app, query })));
+  expect(items.slice(0, 3)).toContainEqual(expect.objectContaining({ name: operation }));
+  const help = JSON.parse(textOf(await use('app_help', { app, operation })));
+  expect(help).toMatchObject({ tool: /publish|create/.test(operation) ? 'app_write' : 'app_read' });
+});
+
 test('a document is asked for by its application, and a named address opens unasked', async () => {
   const { call: use, inspect } = await openChat();
   const url = 'https://docs.example.com/d/1?x=1';

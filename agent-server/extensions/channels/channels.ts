@@ -8,6 +8,7 @@ import {
 } from '../../contracts.ts';
 import { BridgeClient, channelsBridge, LostAnswerError, withinLimit } from '../bridgeClient.ts';
 import { ownTool, ownToolSource, success, text } from '../ownTools.ts';
+import { searchTerms } from '../searchTerms.ts';
 import { answerText } from './answers.ts';
 import { type AppCall, appOperations, apps, findOperation, isOfficeApp } from './operations.ts';
 
@@ -72,12 +73,16 @@ async function listAccounts(ask: (method: string) => Promise<unknown>): Promise<
   );
 }
 
+/** The best matches first; all operations when nothing is looked for. */
 function searchOperations(app: keyof typeof appOperations, query: string, offset: number) {
-  const words = query.toLowerCase().split(/\s+/);
-  const found = appOperations[app].filter(({ name, description }) => {
-    const about = `${name} ${description}`.toLowerCase();
-    return words.every((word) => about.includes(word));
+  const terms = searchTerms(query);
+  const ranked = appOperations[app].map((operation) => {
+    const about = `${operation.name} ${operation.description}`.toLowerCase();
+    return { ...operation, score: terms.filter((term) => about.includes(term)).length };
   });
+  const found = ranked
+    .filter(({ score }) => score > 0 || terms.length === 0)
+    .sort((one, other) => other.score - one.score);
   const end = offset + PAGE_SIZE;
   const items = found.slice(offset, end).map(({ name, description, reads }) => ({
     name,
@@ -130,7 +135,7 @@ function channelTools(bridge: BridgeClient, limitSeconds: number) {
     readOnly: true,
     async run({ app, query, offset }, { signal }) {
       if (!isOfficeApp(app)) {
-        return success(text(JSON.stringify(searchOperations(app, query.trim(), offset))));
+        return success(text(JSON.stringify(searchOperations(app, query, offset))));
       }
       const args = { provider: app, filter: query, offset, compact: true };
       return answer(signal, ['office_list_tools', args]);

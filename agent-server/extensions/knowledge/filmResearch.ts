@@ -1,4 +1,5 @@
 import type { FilmRole } from '../../../shared/filmLibrary.ts';
+import { searchTerms } from '../searchTerms.ts';
 
 interface FilmDocument {
   title: string;
@@ -14,21 +15,11 @@ const OWN_ROLE_WEIGHT = 1.5;
 /** Documents far behind the best one only share some common word with the question. */
 const LEAST_SHARE = 0.25;
 
-/** Each Latin word, and of Chinese text, which has no blanks, each two neighbours. */
-function termsOf(query: string): string[] {
-  const runs = query.toLowerCase().match(/[\p{sc=Latin}\d]+|\p{sc=Han}+/gu) ?? [];
-  const terms = runs.flatMap((run) => {
-    if (!/\p{sc=Han}{3}/u.test(run)) return [run];
-    return Array.from({ length: run.length - 1 }, (_, at) => run.slice(at, at + 2));
-  });
-  return [...new Set(terms)];
-}
-
 /** The documents that answer a question of a role best, whole, the best first. */
 export function researchFilm(documents: readonly FilmDocument[], query: string, role?: FilmRole) {
   const lowered = documents.map(({ title, text }) => [title.toLowerCase(), text.toLowerCase()]);
   const scores = documents.map(() => 0);
-  for (const term of termsOf(query)) {
+  for (const term of searchTerms(query)) {
     const weights = lowered.map(([title = '', text = '']) => {
       const count = text.split(term).length - 1;
       return count / (count + 2) + (title.includes(term) ? TITLE_WEIGHT : 0);
