@@ -1,5 +1,6 @@
 import { expect, type Page, test } from '@playwright/test';
-import { type Application, signIn, startApplication } from './application.ts';
+import { DEMO_ID } from '../../standins/cloud/state.ts';
+import { type Application, send, signIn, startApplication } from './application.ts';
 
 let application: Application;
 let page: Page;
@@ -55,6 +56,11 @@ test('a chat begun on the matrix home keeps the workspace beside it', async () =
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: '信任并执行' }).click();
   await expect(page).toHaveURL(/pair/);
+  const call = { app: 'matrix', account_key: `user:${DEMO_ID}`, operation: 'labels' };
+  const labelsOfCreators = JSON.stringify({ ...call, parameters: { authType: 1 } });
+  await send(page, `演示指令：工具 orvane-channels__app_read ${labelsOfCreators}`);
+  await page.getByRole('button', { name: '允许执行' }).click();
+  await expect(page.getByRole('main').getByText(/结果是.*示例 · 新品/)).toBeVisible();
   await expect(dock().getByText('@demo.desk.living')).toBeVisible();
   await page.reload();
   await expect(dock().getByText('@demo.desk.living')).toBeVisible();
