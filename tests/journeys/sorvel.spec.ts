@@ -152,7 +152,7 @@ test('the user chooses the model of a video, the cheapest first', async () => {
   ]);
 });
 
-test('an open chat follows pause and a new site; another user gets nothing of it', async () => {
+test('an open chat follows a pause and a new site', async () => {
   await connectMainSite();
   await callTool('projects', {});
   await expect(said('夏日新品短片')).toBeVisible();
@@ -175,7 +175,10 @@ test('an open chat follows pause and a new site; another user gets nothing of it
   await callTool('projects', {});
   await expect(said('夏日新品短片')).toHaveCount(2);
   expect(partner.requests.at(-1)!.body.toString()).toContain('sorvel_projects');
+});
 
+test('another user of the computer gets nothing of the connection, and no complaint', async () => {
+  await connectMainSite();
   await chooseInAccountMenu(page, '退出登录');
   await application.relaunch(() => button('已保存，退出登录').click());
   page = application.page;

@@ -44,4 +44,7 @@ test('an order whose connection ends meanwhile may have been carried out', async
   });
   const stopped = await call('sorvel_generate_image', { payload: { config_id: 11, prompt: '狗' } });
   expect([stopped.failed, textOf(stopped)]).toEqual([true, expect.stringContaining('结果未知')]);
+  // The question goes away with whoever has asked.
+  const [, gaveUp] = consent.mock.calls[0] as unknown as [unknown, AbortSignal];
+  await expect.poll(() => gaveUp.aborted).toBe(true);
 });
