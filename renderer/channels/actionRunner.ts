@@ -14,30 +14,38 @@ export interface ActionRunner {
    * whether it succeeded. While another action runs, nothing happens.
    */
   readonly perform: (action: () => unknown, success?: string) => Promise<boolean>;
+  /** The same for an action that words its own success. */
+  readonly report: (action: () => Promise<string>) => Promise<boolean>;
 }
 
 /** `explain` words a failure for the user. */
 export function createActionRunner(explain: (error: unknown) => string): ActionRunner {
   const isBusy = createStore(false);
   const notice = createStore<Notice | undefined>(undefined);
+  async function report(action: () => Promise<string>): Promise<boolean> {
+    // The store is read, not what is drawn: that lags behind a double click.
+    if (isBusy.get()) return false;
+    isBusy.set(true);
+    notice.set(undefined);
+    try {
+      const text = await action();
+      if (text) notice.set({ text });
+      return true;
+    } catch (error) {
+      notice.set({ text: explain(error), isError: true });
+      return false;
+    } finally {
+      isBusy.set(false);
+    }
+  }
   return {
     isBusy,
     notice,
-    async perform(action, success) {
-      // The store is read, not what is drawn: that lags behind a double click.
-      if (isBusy.get()) return false;
-      isBusy.set(true);
-      notice.set(undefined);
-      try {
+    report,
+    perform: (action, success = '') =>
+      report(async () => {
         await action();
-        if (success) notice.set({ text: success });
-        return true;
-      } catch (error) {
-        notice.set({ text: explain(error), isError: true });
-        return false;
-      } finally {
-        isBusy.set(false);
-      }
-    },
+        return success;
+      }),
   };
 }

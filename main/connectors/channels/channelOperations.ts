@@ -1,3 +1,4 @@
+import { creatorPortals } from '../../../shared/publishingChannels.ts';
 import { openExternalUrl } from '../../app/linkPolicy.ts';
 import { weChatOrigin, weComOrigin } from '../../cloud/serviceOrigin.ts';
 import { isRecord, type JsonRecord } from '../../lib/checks.ts';
@@ -14,12 +15,6 @@ export type ScanPageOpener = (address: string, platform: ScanPlatform) => unknow
 const scanAuthorizationPages = {
   wechat: `${weChatOrigin}/cgi-bin/componentloginpage`,
   wecom: `${weComOrigin}/3rdapp/install`,
-};
-
-const creatorPortals = {
-  xiaohongshu: 'https://creator.xiaohongshu.com/',
-  wechat: 'https://mp.weixin.qq.com/',
-  douyin: 'https://creator.douyin.com/',
 };
 
 const words = (text: string) => text.trim().split(/\s+/);

@@ -1,9 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { yesterdayInShanghai } from '../../../shared/publishingChannels.ts';
 import {
   checkCoverImage,
   checkStatisticsDate,
   checkWeChatTaskId,
-  chinaYesterday,
   plainTextToArticleHtml,
   trimmedText,
 } from './weChatTexts.ts';
@@ -26,7 +26,7 @@ test.each([
   ['2026-03-01T16:00:00Z', '2026-03-01'],
 ])('at %s, yesterday in China is %s', (now, yesterday) => {
   vi.useFakeTimers({ now: new Date(now), toFake: ['Date'] });
-  expect(chinaYesterday()).toBe(yesterday);
+  expect(yesterdayInShanghai()).toBe(yesterday);
   expect(checkStatisticsDate(yesterday)).toBe(yesterday);
   for (const date of ['2025-10-31', '2026-02-30', '2026-03-02', '2026-3-1']) {
     expect(() => checkStatisticsDate(date)).toThrow('请选择 2025 年 11 月 1 日');

@@ -1,4 +1,5 @@
 /** What the operations on official accounts check and convert alike. */
+import { FIRST_STATISTICS_DATE, yesterdayInShanghai } from '../../../shared/publishingChannels.ts';
 import type { JsonRecord } from '../../lib/checks.ts';
 import { pictureTypeOf } from '../localFiles.ts';
 
@@ -29,14 +30,9 @@ export function isCalendarDate(text: unknown): text is string {
   return !Number.isNaN(time) && new Date(time).toISOString().startsWith(text);
 }
 
-/** Yesterday where WeChat counts its days, whatever the time zone of this computer. */
-export function chinaYesterday(): string {
-  const hours = 3_600_000;
-  return new Date(Date.now() + 8 * hours - 24 * hours).toISOString().slice(0, 10);
-}
-
 export function checkStatisticsDate(value: unknown): string {
-  if (isCalendarDate(value) && value >= '2025-11-01' && value <= chinaYesterday()) return value;
+  const isKnown = isCalendarDate(value) && value >= FIRST_STATISTICS_DATE;
+  if (isKnown && value <= yesterdayInShanghai()) return value;
   throw new Error('请选择 2025 年 11 月 1 日至昨天之间的日期。');
 }
 

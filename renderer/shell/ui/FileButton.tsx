@@ -2,15 +2,24 @@ import { useRef } from 'react';
 import { Button, type ButtonProps } from './Button.tsx';
 
 interface FileButtonProps extends Omit<ButtonProps, 'onClick'> {
-  /** The endings and media types that can be chosen. */
-  accept: string;
+  /** The endings and media types that can be chosen; without it any file. */
+  accept?: string;
+  /** Several can be chosen at once. */
+  multiple?: boolean;
   /** Names the chooser for assistive software and tests. */
   chooserLabel: string;
+  /** Called for each file. */
   onChoose: (file: File) => void;
 }
 
 /** A button by which the user chooses a file. */
-export function FileButton({ accept, chooserLabel, onChoose, ...button }: FileButtonProps) {
+export function FileButton({
+  accept,
+  multiple = false,
+  chooserLabel,
+  onChoose,
+  ...button
+}: FileButtonProps) {
   const chooser = useRef<HTMLInputElement>(null);
   return (
     <>
@@ -20,11 +29,12 @@ export function FileButton({ accept, chooserLabel, onChoose, ...button }: FileBu
         hidden
         aria-label={chooserLabel}
         accept={accept}
+        multiple={multiple}
         onChange={({ target }) => {
-          const file = target.files?.[0];
+          const files = [...(target.files ?? [])];
           // The same file can be chosen again.
           target.value = '';
-          if (file) onChoose(file);
+          files.forEach(onChoose);
         }}
       />
       <Button onClick={() => chooser.current?.click()} {...button} />

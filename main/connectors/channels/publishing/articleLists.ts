@@ -1,5 +1,6 @@
+import { yesterdayInShanghai } from '../../../../shared/publishingChannels.ts';
 import { isRecord, type JsonRecord } from '../../../lib/checks.ts';
-import { checkMediaId, chinaYesterday } from '../weChatTexts.ts';
+import { checkMediaId } from '../weChatTexts.ts';
 import { readMassSendStatistics } from './massSendStatistics.ts';
 import type { PublishingCall } from './publishingOperations.ts';
 
@@ -88,7 +89,7 @@ export async function listDrafts(call: PublishingCall): Promise<unknown> {
 export async function listPublishedArticles(call: PublishingCall): Promise<unknown> {
   const { account, page } = await listArticles(call, 'articles');
   if (page.offset > 0 || page.items.length > 0) return page;
-  const mass = await readMassSendStatistics(account, chinaYesterday(), 7, call.assertActive);
+  const mass = await readMassSendStatistics(account, yesterdayInShanghai(), 7, call.assertActive);
   return { ...page, mass };
 }
 

@@ -1,9 +1,12 @@
+import {
+  FIRST_STATISTICS_DATE,
+  yesterdayInShanghai,
+} from '../../../../shared/publishingChannels.ts';
 import { isRecord, type JsonRecord } from '../../../lib/checks.ts';
 import { errorMessage } from '../../../lib/errorTexts.ts';
-import { checkStatisticsDate, chinaYesterday } from '../weChatTexts.ts';
+import { checkStatisticsDate } from '../weChatTexts.ts';
 import type { PublishingCall, WeChatAccount } from './publishingOperations.ts';
 
-const FIRST_DATE = '2025-11-01';
 const DAY_MS = 86_400_000;
 
 const isDelayed = ({ is_delay: delay }: JsonRecord) => delay === true || delay === 'true';
@@ -44,7 +47,7 @@ export async function readMassSendStatistics(
   const delayed: string[] = [];
   const records: ReturnType<typeof readRecord>[] = [];
   let unavailable: string | undefined;
-  for (const date of dates.filter((day) => day >= FIRST_DATE)) {
+  for (const date of dates.filter((day) => day >= FIRST_STATISTICS_DATE)) {
     assertActive();
     try {
       const day = await readDay(account, date, '微信未提供有效的群发统计。');
@@ -66,14 +69,14 @@ export async function readMassSendStatistics(
     delayed,
     ...(unavailable !== undefined && { unavailable }),
     records,
-    ...(checked.length > 0 && next >= FIRST_DATE && { nextEnd: next }),
+    ...(checked.length > 0 && next >= FIRST_STATISTICS_DATE && { nextEnd: next }),
     scope:
       '按日期核对群发统计。不是全部发表历史，不包括今天，数据可能延迟或受权限限制。不要和发布列表相加。',
   };
 }
 
 export async function readMassHistory(call: PublishingCall): Promise<unknown> {
-  const end = checkStatisticsDate(call.data['end'] ?? chinaYesterday());
+  const end = checkStatisticsDate(call.data['end'] ?? yesterdayInShanghai());
   const account = await call.openAccount();
   return readMassSendStatistics(account, end, call.data['days'] ?? 7, call.assertActive);
 }
