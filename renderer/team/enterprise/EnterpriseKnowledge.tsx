@@ -1,5 +1,6 @@
 import { ArrowLeft, CircleAlert, RefreshCw } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import type { ChannelAccount } from '../../../shared/channelAccounts.ts';
 import { useStore } from '../../lib/store.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
@@ -22,7 +23,7 @@ import {
   placeOf,
 } from './knowledgeScreen.ts';
 import type { ReportStarter } from './reports/reportDraft.ts';
-import { WeComDocumentsReader } from './weComReader.ts';
+import { WeComDocumentsReader } from './weCom/WeComDocumentsReader.tsx';
 
 interface EnterpriseKnowledgeProps {
   /** The key of the signed-in account. Another one starts the screen afresh. */
@@ -37,6 +38,8 @@ interface EnterpriseKnowledgeProps {
   channelRequest?: WorkbenchRequester | undefined;
   /** Only the documents in WeCom, beside the choice of a project to save them to. */
   documentsOnly?: boolean;
+  /** The WeCom account to read from; without one the reader finds a connection. */
+  channelAccount?: ChannelAccount | undefined;
 }
 
 const panel = 'min-h-0 min-w-0 flex-1 overflow-y-auto p-4 pr-2 [scrollbar-gutter:stable]';
@@ -52,6 +55,7 @@ function AccountKnowledge({
   onStartReport,
   channelRequest,
   documentsOnly = false,
+  channelAccount,
 }: EnterpriseKnowledgeProps) {
   const [screen] = useState(() => createKnowledgeScreen(request, initialProject));
   useEffect(() => screen.setRequester(request), [screen, request]);
@@ -77,13 +81,13 @@ function AccountKnowledge({
               <FilesView
                 screen={screen}
                 canStartReport={onStartReport !== undefined}
-                canReadWeCom={WeComDocumentsReader !== undefined && channelRequest !== undefined}
+                canReadWeCom={channelRequest !== undefined}
               />
             </TabsContent>
             <TabsContent value="admin" className={panel}>
               <AdminView screen={screen} />
             </TabsContent>
-            {WeComDocumentsReader && channelRequest && (
+            {channelRequest && (
               <TabsContent value="wecom" className={panel}>
                 {!documentsOnly && (
                   <Button variant="ghost" size="sm" onClick={() => screen.showView('files')}>
@@ -95,6 +99,7 @@ function AccountKnowledge({
                   key={placeOf(state)}
                   request={channelRequest}
                   destination={destinationIn(screen, state)}
+                  channelAccount={channelAccount}
                 />
               </TabsContent>
             )}

@@ -1,4 +1,4 @@
-import { readBytes } from '../../composer/reading/documentText.ts';
+import { readBytes, UNKNOWN_ENCODING } from '../../composer/reading/documentText.ts';
 
 /** Of a text file, in bytes. */
 const LARGEST_TEXT_FILE = 256_000;
@@ -9,15 +9,19 @@ interface Refusals {
   wrongEncoding: string;
 }
 
-/** The text of a file in UTF-8. Fails with one of the given texts. */
-export async function readUtf8File(file: File, refusals: Refusals): Promise<string> {
-  if (file.size > LARGEST_TEXT_FILE) throw new Error(refusals.tooLarge);
-  const bytes = await readBytes(file);
+/** Fails with `refusal` when some bytes are no UTF-8. */
+export function decodeUtf8(bytes: Uint8Array<ArrayBuffer>, refusal = UNKNOWN_ENCODING): string {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
   } catch {
-    throw new Error(refusals.wrongEncoding);
+    throw new Error(refusal);
   }
+}
+
+/** The text of a file in UTF-8. Fails with one of the given texts. */
+export async function readUtf8File(file: File, refusals: Refusals): Promise<string> {
+  if (file.size > LARGEST_TEXT_FILE) throw new Error(refusals.tooLarge);
+  return decodeUtf8(await readBytes(file), refusals.wrongEncoding);
 }
 
 /** The name without its last ending. */
