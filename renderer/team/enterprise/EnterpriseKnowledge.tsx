@@ -90,7 +90,12 @@ function AccountKnowledge({
             {channelRequest && (
               <TabsContent value="wecom" className={panel}>
                 {!documentsOnly && (
-                  <Button variant="ghost" size="sm" onClick={() => screen.showView('files')}>
+                  <Button
+                    variant="ghost"
+                    size="sm"
+                    className="mb-2 -ml-3"
+                    onClick={() => screen.showView('files')}
+                  >
                     <ArrowLeft aria-hidden />
                     返回项目文件
                   </Button>

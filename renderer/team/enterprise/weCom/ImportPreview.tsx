@@ -20,11 +20,16 @@ interface ImportPreviewProps {
 export function ImportPreview({ reader, preview, destination }: ImportPreviewProps) {
   const busy = useStore(reader.actions.isBusy);
   const panel = useRef<HTMLElement>(null);
-  useEffect(() => panel.current?.scrollIntoView({ block: 'nearest' }), []);
+  useEffect(() => void panel.current?.scrollIntoView({ block: 'nearest' }), []);
   const { title, text } = preview;
   const isTooLong = text.length > knowledgeTextLimit;
   return (
-    <section ref={panel} aria-label="导入预览" className="grid gap-3 rounded-lg border p-4">
+    <section
+      ref={panel}
+      aria-label="导入预览"
+      // What comes of saving stands below it.
+      className="grid scroll-mb-10 gap-3 rounded-lg border p-4"
+    >
       <h3 className="text-md font-semibold">导入预览</h3>
       <Field label="资料标题">
         <Input

@@ -105,7 +105,7 @@ function Resources({ reader, connection, destination, canSwitch }: ResourcesProp
         {canSwitch && scan && manual ? (
           <Select
             aria-label="企业微信连接"
-            className="h-8 w-64 text-sm"
+            className="ml-auto h-8 w-64 text-sm"
             disabled={busy}
             value={connection.authorization}
             options={[
@@ -115,7 +115,10 @@ function Resources({ reader, connection, destination, canSwitch }: ResourcesProp
             onValueChange={(chosen) => reader.preferManual(chosen === 'manual')}
           />
         ) : (
-          <span className="min-w-0 truncate text-text-secondary" title={connection.name}>
+          <span
+            className="ml-auto min-w-0 truncate text-xs text-text-secondary"
+            title={connection.name}
+          >
             {connection.name}
           </span>
         )}

@@ -38,10 +38,10 @@ export type DriveItem = z.infer<typeof driveItem>;
 const driveListing = z.object({
   file_list: z.object({ item: z.array(driveItem).nullish() }).nullish(),
   has_more: z.boolean().nullish(),
-  next_start: z.unknown(),
+  next_start: z.unknown().optional(),
 });
 const driveFile = z.object({ base64: z.string() });
-const resource = z.looseObject({ title: z.unknown() });
+const resource = z.looseObject({ title: z.unknown().optional() });
 
 /** A folder of the drive, or with an empty `folder` the root of a space. */
 export interface DrivePlace {
@@ -101,11 +101,15 @@ async function readText(name: string, bytes: Uint8Array<ArrayBuffer>): Promise<s
   return decodeUtf8(bytes);
 }
 
+/** An answer that is not what it should be has no words for the user. */
+const explain = (error: unknown): string =>
+  failureText(error instanceof z.ZodError ? undefined : error, '企业微信资源读取失败。');
+
 export type WeComReader = ReturnType<typeof createWeComReader>;
 
 /** Reads documents of a company's WeCom and turns them into drafts for the knowledge base. */
 export function createWeComReader(request: WorkbenchRequester) {
-  const actions = createActionRunner((error) => failureText(error, '企业微信资源读取失败。'));
+  const actions = createActionRunner(explain);
   const state = createStore<WeComReaderState>({
     isLoading: true,
     connections: {},
