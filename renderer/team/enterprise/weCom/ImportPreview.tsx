@@ -20,7 +20,9 @@ interface ImportPreviewProps {
 export function ImportPreview({ reader, preview, destination }: ImportPreviewProps) {
   const busy = useStore(reader.actions.isBusy);
   const panel = useRef<HTMLElement>(null);
-  useEffect(() => void panel.current?.scrollIntoView({ block: 'nearest' }), []);
+  useEffect(() => {
+    panel.current?.scrollIntoView({ block: 'nearest' });
+  }, []);
   const { title, text } = preview;
   const isTooLong = text.length > knowledgeTextLimit;
   return (
