@@ -1,6 +1,6 @@
 import './agent/records/zod.ts';
 import './shell/theme/theme.css';
-import { type ComponentType, lazy, Suspense } from 'react';
+import { type ComponentType, lazy, type ReactNode, Suspense } from 'react';
 import { createRoot } from 'react-dom/client';
 import { IntlProvider } from 'react-intl';
 import { getAcpClient } from './agent/connection/acpConnection.ts';
@@ -17,15 +17,23 @@ import { resolveInitialTheme } from './shell/theme/themeTokens.ts';
 installErrorHooks();
 applyTheme(resolveInitialTheme());
 document.documentElement.lang = locale;
-// Connects while the rest of the code loads; whoever needs the agent tells of a failure.
-getAcpClient().catch(() => undefined);
+
+/** The small box for a question, which shows nothing else and needs no agent. */
+const isLauncher = location.hash.startsWith('#/launcher');
 
 /** Once it shows, a placeholder stays for a while: code that is nearly there should come first. */
 const PLACEHOLDER_AFTER_MS = 200;
 
+let code: Promise<{ App: ComponentType }> | undefined;
 // oxlint-disable-next-line no-restricted-imports -- here the screens come into the window
-const code = import('./shell/root/App.tsx');
-const LateApp = lazy(async () => ({ default: (await code).App }));
+const loadApp = () => (code ??= import('./shell/root/App.tsx'));
+const LateApp = lazy(async () => ({ default: (await loadApp()).App }));
+
+if (!isLauncher) {
+  void loadApp();
+  // Connects while the rest of the code loads; whoever needs the agent tells of a failure.
+  getAcpClient().catch(() => undefined);
+}
 
 /** The application itself, or what stands for it until its code has arrived. */
 async function findApp(): Promise<ComponentType> {
@@ -34,11 +42,26 @@ async function findApp(): Promise<ComponentType> {
   });
   return await Promise.race([
     late,
-    code.then(
+    loadApp().then(
       ({ App }) => App,
       () => LateApp,
     ),
   ]);
+}
+
+type Messages = Awaited<ReturnType<typeof loadMessages>>;
+
+function Texts({ messages, children }: { messages: Messages; children: ReactNode }) {
+  return (
+    <IntlProvider
+      locale={locale}
+      defaultLocale="en"
+      messages={messages}
+      onError={reportMessageError}
+    >
+      {children}
+    </IntlProvider>
+  );
 }
 
 /** The core's message boxes are answered from the first moment, also while the rest still loads. */
@@ -49,12 +72,7 @@ async function start(page: HTMLElement): Promise<void> {
     showStoredTheme(),
   ]);
   createRoot(page).render(
-    <IntlProvider
-      locale={locale}
-      defaultLocale="en"
-      messages={messages}
-      onError={reportMessageError}
-    >
+    <Texts messages={messages}>
       <MessageBoxHost />
       <Suspense fallback={<LoadingScreen />}>
         <ConfigProvider>
@@ -63,9 +81,23 @@ async function start(page: HTMLElement): Promise<void> {
           </ErrorBoundary>
         </ConfigProvider>
       </Suspense>
-    </IntlProvider>,
+    </Texts>,
+  );
+}
+
+async function startLauncher(page: HTMLElement): Promise<void> {
+  const [{ QuickLauncher }, messages] = await Promise.all([
+    // oxlint-disable-next-line no-restricted-imports -- the one screen of its window
+    import('./shell/root/QuickLauncher.tsx'),
+    loadMessages(messageLocale),
+    showStoredTheme(),
+  ]);
+  createRoot(page).render(
+    <Texts messages={messages}>
+      <QuickLauncher />
+    </Texts>,
   );
 }
 
 const page = document.getElementById('root');
-if (page) void start(page);
+if (page) void (isLauncher ? startLauncher(page) : start(page));

@@ -54,6 +54,9 @@ const menuLabelsZh = new Map([
   ['Hide Others', '隐藏其他'],
   ['Show All', '全部显示'],
   ['Services', '服务'],
+  ['Show Window', '显示窗口'],
+  ['Update Available...', '有可用更新…'],
+  ['Update Available', '有可用更新'],
 ]);
 
 /** Simplified Chinese, by a language tag in any spelling. */

@@ -1,6 +1,15 @@
 import { existsSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { app, BrowserWindow, dialog, ipcMain, Menu, powerMonitor, protocol } from 'electron';
+import {
+  app,
+  BrowserWindow,
+  dialog,
+  globalShortcut,
+  ipcMain,
+  Menu,
+  powerMonitor,
+  protocol,
+} from 'electron';
 import {
   historyOperations,
   messages,
@@ -47,14 +56,17 @@ import {
 import { configureLog, mainLog } from '../lib/log.ts';
 import { effectiveLocale, migrateLegacyShortcut } from '../settings/settings.ts';
 import { startStorageMaintenance } from '../storage/storageHandlers.ts';
+import { installApplicationMenu } from './applicationMenu.ts';
 import { visibleChatWindow } from './chatWindowRegistry.ts';
 import { openFirstWindow } from './chatWindows.ts';
 import { reportUncaughtErrors } from './fatalErrors.ts';
+import { registerGlobalShortcuts } from './globalShortcuts.ts';
 import { isInstallerEvent, launcherExecutable } from './launcher.ts';
 import { translateMenuLabel } from './menuLabels.ts';
 import { addRecentDirectory } from './recentDirectories.ts';
 import { appSessions, secureSessions } from './sessions.ts';
 import { parseDirArgument } from './startArguments.ts';
+import { hasTray, showIconsAtStart } from './tray.ts';
 import { guardQuitting, mayDiscardEdits } from './unsavedEdits.ts';
 
 let isStarting = true;
@@ -194,6 +206,8 @@ async function appMain(): Promise<void> {
   await configureSessionProxy(...appSessions(), process.env);
   prepareWindowsPath();
   migrateLegacyShortcut();
+  registerGlobalShortcuts();
+  showIconsAtStart();
   if (isLaunchedByDeepLink()) {
     mainLog.info('[Main] Skipping window creation in appMain - open-url already handled launch');
   } else {
@@ -202,6 +216,7 @@ async function appMain(): Promise<void> {
     if (folder !== undefined) void addRecentDirectory(folder);
     await openFirstWindow(folder);
   }
+  await installApplicationMenu();
   const label = translateMenuLabel('New Window');
   app.dock?.setMenu(Menu.buildFromTemplate([{ label, click: () => void openFirstWindow() }]));
   app.on('activate', () => {
@@ -236,8 +251,14 @@ reportUncaughtErrors();
 serveWindows();
 registerLinks();
 guardQuitting();
-app.on('will-quit', () => void cleanUp());
-app.on('window-all-closed', () => app.quit());
+app.on('will-quit', () => {
+  globalShortcut.unregisterAll();
+  void cleanUp();
+});
+app.on('window-all-closed', () => {
+  // There the icon in the menu bar opens the next window.
+  if (process.platform !== 'darwin' || !hasTray()) app.quit();
+});
 // Before any link can open a window.
 const secured = app.whenReady().then(secureSessions);
 if (isInstallerEvent(process.argv) || !claimSingleInstance()) app.quit();

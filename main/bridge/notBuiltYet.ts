@@ -7,17 +7,11 @@ function notBuiltYet(what: string): () => never {
   };
 }
 
-const tray = notBuiltYet('The tray icon');
 const releaseFeed = notBuiltYet('Updating from the release feed');
 const historyImport = notBuiltYet('Importing the history of other programs');
 
 /** Whoever builds one of these takes its row out and joins handlers of their own in `start.ts`. */
 export const missingOperations = {
-  setMenuBarIcon: tray,
-  getMenuBarIconState: () => undefined,
-  setDockIcon: tray,
-  getDockIconState: () => undefined,
-
   transcribeVideo: notBuiltYet('Speech recognition'),
 
   // Without the launcher no installation can update itself, and the update card says just that.

@@ -1,9 +1,13 @@
 import { openNotificationsSettings } from '../app/notificationSettings.ts';
+import { showDockIcon, showTray } from '../app/tray.ts';
 import { readSettings, setSetting, updateSettings } from '../settings/settings.ts';
 import type { SomeOperations } from './serve.ts';
 
 /** Reading a setting must not keep a screen from opening. */
-function readSwitch(name: 'enableWakelock' | 'spellcheckEnabled', fallback: boolean): boolean {
+function readSwitch(
+  name: 'enableWakelock' | 'spellcheckEnabled' | 'showMenuBarIcon' | 'showDockIcon',
+  fallback: boolean,
+): boolean {
   const value: unknown = readSettings()[name];
   return typeof value === 'boolean' ? value : fallback;
 }
@@ -12,6 +16,13 @@ export const settingHandlers = {
   getSetting: (_caller, key) => new Map<string, unknown>(Object.entries(readSettings())).get(key),
   setSetting: (_caller, key, value) => setSetting(key, value),
   openNotificationsSettings,
+  setMenuBarIcon: (_caller, show) => {
+    showTray(show === true);
+    return true;
+  },
+  getMenuBarIconState: () => readSwitch('showMenuBarIcon', true),
+  setDockIcon: (_caller, show) => showDockIcon(show === true),
+  getDockIconState: () => process.platform !== 'darwin' || readSwitch('showDockIcon', true),
   setWakelock: (_caller, enable) => {
     setSetting('enableWakelock', enable);
     return true;

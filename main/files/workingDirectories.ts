@@ -66,6 +66,11 @@ export class WorkingDirectoryBinder {
     this.#bindings.delete(windowId);
   }
 
+  /** Where the window's chats begin; nothing for a window without a folder. */
+  pathOfWindow(windowId: number): string | undefined {
+    return this.#bindings.get(windowId)?.path;
+  }
+
   bindingForWindow(windowId: number): DirectoryBinding {
     const binding = this.#bindings.get(windowId);
     if (!binding) throw new Error(`This window is not authorized to access ${HINTS_NAME}`);

@@ -12,14 +12,8 @@ export { Notification } from './system/notifications.ts';
 export { protocol, session } from './network/partitions.ts';
 export { safeStorage } from './system/safe-storage.ts';
 export { screen } from './system/screens.ts';
-export {
-  globalShortcut,
-  nativeTheme,
-  powerMonitor,
-  powerSaveBlocker,
-  shell,
-  Tray,
-} from './system/system-services.ts';
+export { globalShortcut, Tray } from './system/desktop-extras.ts';
+export { nativeTheme, powerMonitor, powerSaveBlocker, shell } from './system/system-services.ts';
 export { desktopCapturer } from './windows/screen-picture.ts';
 export { WebContentsView } from './windows/views.ts';
 export { webContents } from './windows/web-contents.ts';

@@ -138,7 +138,6 @@ function AppInner() {
         <div className="min-h-0 flex-1">
           <Suspense>
             <Routes>
-              <Route path="launcher" element={<screens.QuickLauncher />} />
               {!hasEdits && providers}
               <Route path="standalone-app" element={<screens.StandaloneAppView />} />
               <Route

@@ -1,4 +1,3 @@
-import { Hammer } from 'lucide-react';
 import { type ComponentType, type ReactNode, use } from 'react';
 import { listSavedRecipes } from '../../agent/recipes/savedRecipes.ts';
 import type { SetView } from '../../agent/views.ts';
@@ -16,7 +15,6 @@ import type { LiveVoiceController } from '../liveVoice.ts';
 import { offerScreenCode } from '../navigation/prefetch.ts';
 import { NavigationPanel } from '../../sessions/NavigationPanel.tsx';
 import { QuickSessionSearchDialog } from '../../sessions/QuickSessionSearchDialog.tsx';
-import { EmptyState } from '../ui/EmptyState.tsx';
 
 interface Fetching {
   /** `first`: while the account is still checked. `idle`: once the window has nothing to do. */
@@ -43,15 +41,6 @@ function screen<Props extends object>(
     const Component = Loaded ?? use(fetchCode());
     return <Component {...props} />;
   };
-}
-
-/** Stands for a screen that is still to be built, and says so. */
-function notYet<Props>(name: string): ComponentType<Props> {
-  return () => (
-    <EmptyState icon={Hammer} title={name} className="h-full content-center">
-      这个页面还没有做好。
-    </EmptyState>
-  );
 }
 
 /** Stands for a part of the window that is still to be built: nothing is there. */
@@ -110,7 +99,6 @@ export const screens = {
     () => import('../../composer/home/MatrixHome.tsx').then((module) => module.MatrixHome),
     { path: '/matrix' },
   ),
-  QuickLauncher: notYet('快速启动'),
   ProviderSettings: screen(
     () => import('../../models/providers/ProviderSettings.tsx').then((m) => m.ProviderSettings),
     { path: '/configure-providers' },

@@ -95,17 +95,3 @@ export const powerSaveBlocker = {
 
   isStarted: (id: number) => sleepBlockers.has(id),
 };
-
-/** No desktop grants these shortcuts to an ordinary program. */
-export const globalShortcut = {
-  register: (_accelerator: string, _callback: () => void) => false,
-  isRegistered: (_accelerator: string) => false,
-  unregister(_accelerator: string): void {},
-  unregisterAll(): void {},
-};
-
-export class Tray {
-  constructor() {
-    throw new Error('This desktop has no tray');
-  }
-}

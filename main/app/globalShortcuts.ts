@@ -1,0 +1,34 @@
+import { BrowserWindow, globalShortcut } from 'electron';
+import { sendEvent } from '../bridge/events.ts';
+import { mainLog } from '../lib/log.ts';
+import { onSettingWritten, readSettings } from '../settings/settings.ts';
+import { openFirstWindow } from './chatWindows.ts';
+import { openLauncherWindow } from './launcherWindow.ts';
+
+/** Brings all windows to the front; the last one takes what is typed. */
+export function showAllWindows(): void {
+  const windows = BrowserWindow.getAllWindows();
+  for (const window of windows) window.show();
+  const last = windows.at(-1);
+  if (last) sendEvent(last.webContents, 'focus-input');
+  else void openFirstWindow();
+}
+
+function register(accelerator: string | null, action: () => void, name: string): void {
+  if (!accelerator) return;
+  try {
+    if (globalShortcut.register(accelerator, action)) return;
+    mainLog.warn(`The system does not grant the ${name} hotkey.`);
+  } catch (error) {
+    mainLog.error(`Error registering ${name} hotkey:`, error);
+  }
+}
+
+/** The keys that work while another program is in front. */
+export function registerGlobalShortcuts(): void {
+  globalShortcut.unregisterAll();
+  const { focusWindow, quickLauncher } = readSettings().keyboardShortcuts;
+  register(focusWindow, showAllWindows, 'focus window');
+  register(quickLauncher, () => void openLauncherWindow(), 'launcher');
+}
+onSettingWritten('keyboardShortcuts', registerGlobalShortcuts);

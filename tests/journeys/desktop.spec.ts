@@ -1,0 +1,76 @@
+import { once } from 'node:events';
+import { expect, test } from '@playwright/test';
+import { type Application, signIn, startApplication } from './application.ts';
+
+let application: Application;
+test.beforeEach(async () => {
+  application = await startApplication({ env: { DESKTOP_EXTRAS: 'true' } });
+});
+test.afterEach(() => application.stop());
+
+/** Does something outside the windows, as the user does. */
+const onDesktop = (wish: object) => void application.process.send({ desktop: wish });
+
+async function describe(): Promise<any> {
+  onDesktop({ describe: true });
+  for (;;) {
+    const [message] = (await once(application.process, 'message')) as [{ desktop?: unknown }];
+    if (message.desktop) return message.desktop;
+  }
+}
+
+test('a shortcut opens a box from anywhere, and what is typed there becomes a chat', async () => {
+  const { page } = application;
+  await signIn(application, page);
+  const launcher = await application.nextWindow(async () =>
+    onDesktop({ press: 'CommandOrControl+Alt+Shift+G' }),
+  );
+  const field = launcher.getByRole('textbox', { name: '向 Orvane 提问…' });
+  await expect(field).toBeFocused();
+  await field.fill('  ');
+  await field.press('Enter');
+  await field.fill('从启动器来');
+  const closed = launcher.waitForEvent('close');
+  await field.press('Enter');
+  await closed;
+  await expect(page.getByText('我是内置演示模型').first()).toBeVisible();
+  await expect(page.locator('.user-message-bubble')).toHaveText('从启动器来');
+
+  const again = await application.nextWindow(async () =>
+    onDesktop({ press: 'CommandOrControl+Alt+Shift+G' }),
+  );
+  await expect(again.getByRole('textbox')).toBeFocused();
+  const gone = again.waitForEvent('close');
+  await again.getByRole('textbox').press('Escape');
+  await gone;
+});
+
+test('the menus act, and the tray follows its switch', async () => {
+  const { page } = application;
+  await signIn(application, page);
+  const { tray, application: menu, shortcuts } = await describe();
+  expect(tray.entries.map(({ label }: any) => label)).toEqual(['显示窗口', '-', '退出']);
+  expect(shortcuts).toHaveLength(2);
+  expect(menu.map(({ label }: any) => label)).toEqual(['文件', '编辑', '视图', '窗口', '帮助']);
+
+  onDesktop({ choose: ['application', '文件', '设置'] });
+  await expect(page).toHaveURL(/#\/settings/);
+  onDesktop({ choose: ['application', '文件', '新建聊天'] });
+  await expect(page).toHaveURL(/#\/$/);
+  onDesktop({ choose: ['application', '视图', '切换导航'] });
+  await expect(page.getByRole('button', { name: '打开导航' })).toBeVisible();
+  const second = await application.nextWindow(async () =>
+    onDesktop({ choose: ['application', '文件', '新建聊天窗口'] }),
+  );
+  await expect(second.getByRole('textbox', { name: '消息', exact: true })).toBeVisible();
+
+  await page.evaluate(() => window.desktopBridge.setMenuBarIcon(false));
+  expect((await describe()).tray).toBeNull();
+  await page.evaluate(() =>
+    window.desktopBridge.setSetting('keyboardShortcuts', {
+      quickLauncher: 'F9',
+      focusWindow: '',
+    } as any),
+  );
+  expect((await describe()).shortcuts).toEqual(['F9']);
+});
