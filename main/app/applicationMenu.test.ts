@@ -27,7 +27,7 @@ function labelsOf(menu: Menu): string[] {
 function build(template: MenuItemConstructorOptions[], platform: NodeJS.Platform, more = {}) {
   const menu = Menu.buildFromTemplate(template);
   const shortcuts = { ...defaultKeyboardShortcuts, ...more };
-  extendMenu(menu, { platform, shortcuts, recent: ['/work/报告'] });
+  extendMenu(menu, { platform, shortcuts, recent: ['/home/报告'] });
   return labelsOf(menu);
 }
 
@@ -35,7 +35,7 @@ test('the menus of each system, in English', () => {
   vi.stubEnv('NIMBREL_LOCALE', 'en');
   vi.stubEnv('NIMBREL_VERSION', '1.2.3');
   expect(build(emptyElsewhere, 'win32')).toEqual([
-    'File: New Chat | New Chat Window | Open Directory... | Recent Directories: /work/报告 | - | ' +
+    'File: New Chat | New Chat Window | Open Directory... | Recent Directories: /home/报告 | - | ' +
       'Settings | - | Exit | Focus Orvane Window | Quick Launcher',
     'Edit: Select All | Find: Find… | Find Next | Find Previous | Speech',
     'View: Reload | - | Toggle Navigation',
@@ -44,7 +44,7 @@ test('the menus of each system, in English', () => {
   ]);
   expect(build(emptyMac, 'darwin').slice(0, 3)).toEqual([
     'Orvane: About Orvane | - | Settings | - | Quit',
-    'File: New Chat | New Chat Window | Open Directory... | Recent Directories: /work/报告 | - | ' +
+    'File: New Chat | New Chat Window | Open Directory... | Recent Directories: /home/报告 | - | ' +
       'Close Window | Focus Orvane Window | Quick Launcher',
     'Edit: Select All | Find: Find… | Find Next | Find Previous | Use Selection for Find | Speech',
   ]);
@@ -55,7 +55,7 @@ test('an action without a key has no item, and the labels follow the language', 
   const none = { newChat: '', settings: null, alwaysOnTop: '', toggleNavigation: '' };
   const menus = build(emptyElsewhere.slice(0, 3), 'linux', none);
   expect(menus[0]).toBe(
-    '文件: 新建聊天窗口 | 打开目录… | 最近的目录: /work/报告 | - | - | 退出 | 聚焦 Orvane 窗口 | 快速启动器',
+    '文件: 新建聊天窗口 | 打开目录… | 最近的目录: /home/报告 | - | - | 退出 | 聚焦 Orvane 窗口 | 快速启动器',
   );
   expect(menus.slice(2)).toEqual(['视图: 重新加载', '帮助: 关于 Orvane: Version 1.2.3', '窗口: ']);
 });

@@ -41,7 +41,8 @@ test('a shortcut opens a box from anywhere, and what is typed there becomes a ch
   );
   await expect(again.getByRole('textbox')).toBeFocused();
   const gone = again.waitForEvent('close');
-  await again.getByRole('textbox').press('Escape');
+  // The window may be gone before the key is let go.
+  await again.keyboard.press('Escape').catch(() => undefined);
   await gone;
 });
 
