@@ -2,7 +2,6 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from '@playwright/test';
-import type { DesktopBridge } from '../../shared/bridge.ts';
 import { createOfficeTool } from '../../standins/services/officeTools/officeTool.ts';
 import { settingsOf, startDouble } from '../../standins/services/services.ts';
 import { createTencentDocs } from '../../standins/services/tencentDocs.ts';
@@ -10,15 +9,12 @@ import { isRunning } from '../isRunning.ts';
 import {
   type Application,
   installExtension,
-  newestCaptcha,
   send,
   signIn,
   startApplication,
 } from './application.ts';
-import { agree, askOffice, installBrowser, openedLinks } from './officeServices.ts';
+import { agree, askOffice, installBrowser, openedLinks, signInAs } from './officeServices.ts';
 import { shownChat, startWorkspaceChat, type WorkspaceChat } from './workspaceChat.ts';
-
-declare const desktopBridge: DesktopBridge;
 
 const TOKEN = 'orvane-demo-tencent-docs';
 const PICTURE = Buffer.from('89504e470d0a1a0a0000000d49484452', 'hex');
@@ -73,18 +69,6 @@ const ask = (operation: string, provider?: string, data: object = {}, username?:
 
 const stateOf = (provider: string, username = 'demo') =>
   expect.poll(async () => (await ask('officeStatus', undefined, {}, username)).result?.[provider]);
-
-async function signInAs(username: string): Promise<void> {
-  const { page, cloud } = application;
-  const { id } = await page.evaluate(() => desktopBridge.orvaneCaptcha());
-  await page.evaluate(
-    async ([user, captcha]) => {
-      await desktopBridge.orvaneSignIn(user, 'orvane-demo', captcha);
-      await desktopBridge.orvaneGetProfile();
-    },
-    [username, { id, answer: await newestCaptcha(cloud) }] as const,
-  );
-}
 
 /** Has the model call a tool and the user allow it; answers what the model is told. */
 async function callTool(
@@ -188,7 +172,7 @@ test('Feishu: its tool is fetched, checked and kept; a login can be cancelled; o
   await stateOf('feishu').toEqual({ state: 'connected' });
   expect(feishu.requests.filter(({ path }) => path === '/cli.zip')).toHaveLength(2);
 
-  await signInAs('demo-editor');
+  await signInAs(application, 'demo-editor');
   await stateOf('feishu', 'demo-editor').toEqual({ state: 'disconnected' });
 });
 
@@ -218,7 +202,7 @@ test('WPS: both kinds of account serve the agent, and another user cannot take t
   };
   expect(await callTool(chat, 'app_read', personal)).toContain('标准版每年 1200 元');
 
-  await signInAs('demo-editor');
+  await signInAs(application, 'demo-editor');
   await ask('officeConnect', 'kdocs', {}, 'demo-editor');
   await stateOf('kdocs', 'demo-editor').toMatchObject({
     state: 'error',

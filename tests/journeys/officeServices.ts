@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, type Page } from '@playwright/test';
 import type { WorkbenchResult } from '../../shared/account.ts';
 import type { DesktopBridge } from '../../shared/bridge.ts';
+import { type Application, newestCaptcha } from './application.ts';
 
 declare const desktopBridge: DesktopBridge;
 
@@ -50,4 +51,16 @@ export async function agree(folder: string, count: number): Promise<void> {
   await expect.poll(() => openedLinks(folder).length).toBe(count);
   const reply = await fetch(openedLinks(folder).at(-1)!, { method: 'POST' });
   expect(await reply.text()).toContain('已同意');
+}
+
+/** Another user of the demonstration takes over, without a word of the page. */
+export async function signInAs({ page, cloud }: Application, username: string): Promise<void> {
+  const { id } = await page.evaluate(() => desktopBridge.orvaneCaptcha());
+  await page.evaluate(
+    async ([user, captcha]) => {
+      await desktopBridge.orvaneSignIn(user, 'orvane-demo', captcha);
+      await desktopBridge.orvaneGetProfile();
+    },
+    [username, { id, answer: await newestCaptcha(cloud) }] as const,
+  );
 }

@@ -1,34 +1,32 @@
 import { useEffect, useState } from 'react';
-import { type ConnectorId, connectorCatalog } from '../../../shared/connectorCatalog.ts';
+import type { ConnectorId } from '../../../shared/connectorCatalog.ts';
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { atFirstUse } from '../../lib/atFirstUse.tsx';
-import { toast } from '../../shell/toasts/toasts.ts';
 import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
+import { ConnectorHeading } from './ConnectorHeading.tsx';
+import { isLocalConnector } from './connectors.ts';
 
 const SorvelConnectorCard = atFirstUse(
   async () => (await import('../sorvel/SorvelConnectorCard.tsx')).SorvelConnectorCard,
 );
+const ConnectorDialogRouter = atFirstUse(
+  async () => (await import('./ConnectorDialogRouter.tsx')).ConnectorDialogRouter,
+);
 
-/** Answers whoever asks for the setup of a connector. Where there is none yet, it says so. */
+/** Answers whoever asks for the setup of a connector. The newest question replaces what is open. */
 export function ConnectorDialogHost() {
   const [opened, setOpened] = useState<ConnectorId>();
-  useEffect(
-    () =>
-      listenAppEvent(appEvents.OPEN_CONNECTOR, (id) => {
-        if (id === 'sorvel') return setOpened(id);
-        const { title } = connectorCatalog[id];
-        toast(`此版本尚未提供“${title}”的连接设置。`, { toastId: 'connector-setup' });
-      }),
-    [],
-  );
-  if (!opened) return null;
-  const { title, description } = connectorCatalog[opened];
+  useEffect(() => listenAppEvent(appEvents.OPEN_CONNECTOR, setOpened), []);
+  const close = () => setOpened(undefined);
+  if (isLocalConnector(opened)) {
+    return <ConnectorDialogRouter key={opened} id={opened} close={close} />;
+  }
+  if (opened !== 'sorvel') return null;
   return (
     <DialogFrame
-      title={title}
-      description={description}
+      title={<ConnectorHeading id="sorvel" title="Sorvel连接器" />}
       holdsInput
-      onClose={() => setOpened(undefined)}
+      onClose={close}
     >
       <SorvelConnectorCard />
     </DialogFrame>

@@ -9,14 +9,16 @@ import { anyMap } from '../../agent/records/zod.ts';
 import type { WorkbenchRequester } from '../../shell/workbenchRequest.ts';
 
 /** One that the core serves on this machine: all but Sorvel. */
-export function isLocalConnector(value: unknown): value is Exclude<ConnectorId, 'sorvel'> {
+export type LocalConnectorId = Exclude<ConnectorId, 'sorvel'>;
+
+export function isLocalConnector(value: unknown): value is LocalConnectorId {
   return isConnectorId(value) && value !== 'sorvel';
 }
 
-const documentConnectors: readonly ConnectorId[] = ['feishu', 'tencent-docs', 'wps'];
+export type DocumentConnectorId = 'feishu' | 'tencent-docs' | 'wps';
 
-export function isDocumentConnector(id: ConnectorId): boolean {
-  return documentConnectors.includes(id);
+export function isDocumentConnector(id: ConnectorId): id is DocumentConnectorId {
+  return id === 'feishu' || id === 'tencent-docs' || id === 'wps';
 }
 
 export function matchesConnectorQuery(id: ConnectorId, query: string): boolean {

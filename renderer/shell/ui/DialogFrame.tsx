@@ -1,7 +1,8 @@
-import { type ComponentProps, type ReactNode, useLayoutEffect, useRef } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { classes } from '../classes.ts';
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from './Dialog.tsx';
 import { isComposing } from './keys.ts';
+import { useFocusKept } from './useFocusKept.ts';
 
 interface DialogFrameProps extends Pick<
   ComponentProps<typeof DialogContent>,
@@ -17,22 +18,6 @@ interface DialogFrameProps extends Pick<
   children: ReactNode;
 }
 
-/** A control loses the focus while it is disabled. It gets it back, or the dialog if it is gone. */
-function useFocusKept(busy: boolean) {
-  const dialog = useRef<HTMLDivElement>(null);
-  useLayoutEffect(() => {
-    if (!busy) return;
-    const [focused, popup] = [document.activeElement, dialog.current];
-    return () =>
-      // Only after this drawing is the control enabled again.
-      queueMicrotask(() => {
-        if (focused instanceof HTMLElement && focused.isConnected) focused.focus();
-        if (popup?.isConnected && !popup.contains(document.activeElement)) popup.focus();
-      });
-  }, [busy]);
-  return dialog;
-}
-
 /** A dialog that is open for as long as it is drawn. */
 export function DialogFrame({
   title,
@@ -44,7 +29,7 @@ export function DialogFrame({
   children,
   ...rest
 }: DialogFrameProps) {
-  const dialog = useFocusKept(busy);
+  const dialog = useFocusKept<HTMLDivElement>(busy);
   return (
     <Dialog
       open
