@@ -2,6 +2,7 @@ import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { MatrixUploadPart } from '../../shared/account.ts';
+import type { JsonRecord } from '../lib/checks.ts';
 import { answerNext, chatCaller, cloud, folder, signInAs } from './testing/coreWithCloud.ts';
 
 const { workbenchHandlers: handlers, workbenchMessages } = await import('./workbenchHandlers.ts');
@@ -124,8 +125,13 @@ test('paused connectors are kept sealed and apart for each account', async () =>
 
 describe('planned uploads', () => {
   const REFUSED = { error: '上传分片无效或已过期，请重新上传。' };
+  let space: object;
+  beforeEach(async () => {
+    const { scope } = (await request('cloud/matrix', { op: 'summary' })).result as JsonRecord;
+    space = { scope };
+  });
   const provider = (operation: string, payload: object) =>
-    request('cloud/matrix', { op: 'provider', operation, payload });
+    request('cloud/matrix', { op: 'provider', ...space, operation, payload });
   const plan = async (fileSize: number) =>
     (await provider('upload_start', { fileSize })).result as { parts: MatrixUploadPart[] };
   const upload = (part: MatrixUploadPart, from = caller, size = part.contentLength) =>

@@ -50,6 +50,12 @@ test('after a lost answer the model cannot pay again; the user can', async () =>
   expect((await generate()).failed).toBe(false);
 });
 
+test('a picture that is stopped may have been paid, and its step says so', async () => {
+  const { cloud, generate, endTurn } = await openChat();
+  cloud.disturbNext(PATH, { meanwhile: async () => endTurn() });
+  expect(textOf(await generate())).toContain('未能确认生图结果');
+});
+
 const answering = (path: string, status: number, text: string) => (chat: Chat) =>
   chat.cloud.disturbNext(path, { answer: { status, text } });
 
