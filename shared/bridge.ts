@@ -597,6 +597,11 @@ interface WindowSide {
     value: AppSettings[Key],
   ) => Promise<void>;
   readonly orvaneWeChatPoll: (allowRegistering?: boolean) => Promise<WeChatAttemptState>;
+  /** A blob is read outside the page, which goes on drawing meanwhile. */
+  readonly orvaneMatrixPart: (
+    part: MatrixUploadPart,
+    bytes: Uint8Array | Blob,
+  ) => Promise<{ error?: string }>;
   /** Takes the file as dropped or picked. */
   readonly revealPicked: (file: File) => Promise<void>;
   /** `source` is the picked file, for one that lies outside the project. */

@@ -252,6 +252,11 @@ const desktopBridge: DesktopBridge = {
   saveDocument: (request, source) => asked.saveDocument(request, source ? pathOf(source) : ''),
   orvaneWeChatPoll: (allowRegistering) =>
     allowRegistering === true ? asked.orvaneWeChatPoll(true) : asked.orvaneWeChatPoll(),
+  orvaneMatrixPart: async (part, bytes) =>
+    asked.orvaneMatrixPart(
+      part,
+      bytes instanceof Blob ? new Uint8Array(await bytes.arrayBuffer()) : bytes,
+    ),
   historyMigration: history,
   on,
   emit,

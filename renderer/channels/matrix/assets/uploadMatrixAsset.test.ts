@@ -21,7 +21,7 @@ const fileOf = (size: number, type = 'video/mp4') =>
 async function upload(file: File, provider = planFor([file.size]), options = {}) {
   const sent: number[] = [];
   bridge.orvaneMatrixPart = async (_part, bytes) => {
-    sent.push(bytes.length);
+    sent.push((bytes as Blob).size);
     return {};
   };
   const outcome = await uploadMatrixAsset(file, provider as never, () => undefined, options).catch(

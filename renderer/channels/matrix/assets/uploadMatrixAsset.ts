@@ -51,9 +51,8 @@ export async function uploadMatrixAsset(
       offset + length <= file.size;
     if (!isExpected) throw new Error('上传分片不匹配');
     onProgress({ isCover: cover, part: index + 1, parts: parts.length });
-    const bytes = new Uint8Array(await file.slice(offset, offset + length).arrayBuffer());
     const { error } = await desktopBridge
-      .orvaneMatrixPart(part, bytes)
+      .orvaneMatrixPart(part, file.slice(offset, offset + length))
       .catch((failure: unknown) => ({ error: coreErrorText(failure) }));
     if (error) throw new Error(error);
     offset += length;
