@@ -80,5 +80,5 @@ test('a page uploads a planned part and installs the media package', async () =>
       (await window.desktopBridge.orvaneGetAppCatalog()).length,
     ];
   });
-  expect(outcomes).toEqual([{}, true, 4]);
+  expect(outcomes).toEqual([{}, true, 5]);
 });
