@@ -52,7 +52,11 @@ export default defineConfig(({ mode }) => ({
   environments: {
     client: { build: { rolldownOptions: { output: { assetFileNames } } } },
     main: core(
-      ['main/app/start.ts', 'main/files/office/officeWorker.ts'],
+      [
+        'main/app/start.ts',
+        'main/files/office/officeWorker.ts',
+        'main/files/history/historyWorker.ts',
+      ],
       'es',
       '[name].js',
       mode === 'standin' ? [] : ['electron'],

@@ -28,14 +28,11 @@ import { catalogHandlers } from '../bridge/catalogHandlers.ts';
 import { browserHandlers } from '../bridge/browserHandlers.ts';
 import { broadcastEvent } from '../bridge/events.ts';
 import { fileHandlers } from '../bridge/fileHandlers.ts';
+import { historyHandlers } from '../bridge/historyHandlers.ts';
 import { languagePackHandlers } from '../bridge/languagePackHandlers.ts';
 import { memoryHandlers } from '../bridge/memoryHandlers.ts';
 import { setMessageBoxFallback } from '../bridge/messageBoxes.ts';
-import {
-  missingHistoryOperations,
-  missingMessages,
-  missingOperations,
-} from '../bridge/notBuiltYet.ts';
+import { missingMessages, missingOperations } from '../bridge/notBuiltYet.ts';
 import { projectFileHandlers } from '../bridge/projectFileHandlers.ts';
 import { listen, serve } from '../bridge/serve.ts';
 import { settingHandlers } from '../bridge/settingHandlers.ts';
@@ -124,7 +121,7 @@ function serveWindows(): void {
     ...languagePackHandlers,
     ...projectFileHandlers,
   });
-  serve(historyOperations, missingHistoryOperations);
+  serve(historyOperations, historyHandlers);
   const messageHandlers = {
     ...missingMessages,
     ...windowMessages,

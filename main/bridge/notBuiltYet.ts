@@ -1,4 +1,4 @@
-import type { HistoryHandlers, SomeMessages, SomeOperations } from './serve.ts';
+import type { SomeMessages, SomeOperations } from './serve.ts';
 
 /** Answers an operation whose part of the program is missing: plainly, never as if it had worked. */
 function notBuiltYet(what: string): () => never {
@@ -8,7 +8,6 @@ function notBuiltYet(what: string): () => never {
 }
 
 const releaseFeed = notBuiltYet('Updating from the release feed');
-const historyImport = notBuiltYet('Importing the history of other programs');
 
 /** Whoever builds one of these takes its row out and joins handlers of their own in `start.ts`. */
 export const missingOperations = {
@@ -24,12 +23,6 @@ export const missingOperations = {
   isUsingGitHubFallback: releaseFeed,
   getAutoDownloadDisabled: releaseFeed,
 } satisfies SomeOperations;
-
-export const missingHistoryOperations: HistoryHandlers = {
-  scan: historyImport,
-  read: historyImport,
-  stop: historyImport,
-};
 
 /** Nobody hears of a message that goes nowhere, so these say nothing. */
 export const missingMessages = {

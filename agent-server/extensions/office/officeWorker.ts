@@ -1,5 +1,5 @@
 /** The program of the thread that does one job on an Office file. */
-import { answerJob, type JobsOf } from '../../threads/jobThread.ts';
+import { answerJobs, type JobsOf } from '../../threads/jobThread.ts';
 
 const jobs = {
   listPictures: async () =>
@@ -14,4 +14,4 @@ const jobs = {
 
 export type OfficeJobs = JobsOf<typeof jobs>;
 
-void answerJob(jobs);
+answerJobs(jobs);

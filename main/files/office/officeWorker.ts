@@ -1,5 +1,5 @@
 /** The program of the thread that does one job on an Office file. */
-import { answerJob, type JobsOf } from '../../../agent-server/threads/jobThread.ts';
+import { answerJobs, type JobsOf } from '../../../agent-server/threads/jobThread.ts';
 
 const jobs = {
   createDocument: async () => (await import('./libraryDocument.ts')).createOfficeDocument,
@@ -8,4 +8,4 @@ const jobs = {
 
 export type OfficeJobs = JobsOf<typeof jobs>;
 
-void answerJob(jobs);
+answerJobs(jobs);

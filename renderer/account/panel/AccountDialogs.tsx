@@ -16,6 +16,9 @@ const AccountSettingsDialog = atFirstUse(() =>
 const FeedbackDialog = atFirstUse(() =>
   import('../feedback/FeedbackDialog.tsx').then((module) => module.FeedbackDialog),
 );
+const HistoryImportDialog = atFirstUse(() =>
+  import('../historyImport/HistoryImportDialog.tsx').then((module) => module.HistoryImportDialog),
+);
 const InvitationDialog = atFirstUse(() =>
   import('./InvitationDialog.tsx').then((module) => module.InvitationDialog),
 );
@@ -55,6 +58,10 @@ export function AccountDialogs() {
       return profile && <SignOutDialog username={profile.username} />;
     case 'invitation':
       return <InvitationDialog username={currentUser(state)} onClose={closeAccountDialog} />;
+    case 'history import':
+      return (
+        profile && <HistoryImportDialog username={profile.username} close={closeAccountDialog} />
+      );
     case 'memory':
       return <MemoryEditorDialog onClose={closeAccountDialog} />;
     case 'knowledge':

@@ -6,6 +6,7 @@ import {
   CircleArrowUp,
   Gift,
   HardDrive,
+  Import,
   LibraryBig,
   LogIn,
   LogOut,
@@ -70,6 +71,13 @@ export function AccountMenu({ onSettings }: { onSettings: (section?: string) => 
         note={desktopBridge.platform === 'darwin' ? '⌘,' : 'Ctrl+,'}
         {...toSettings()}
       />
+      {isSignedIn && (
+        <Entry
+          icon={Import}
+          label="迁移会话记录"
+          onClick={() => openAccountDialog({ kind: 'history import' })}
+        />
+      )}
       <Entry icon={Palette} label="外观" {...toSettings('app')} />
       <Entry
         icon={LibraryBig}

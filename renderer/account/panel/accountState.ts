@@ -18,7 +18,8 @@ export type AccountDialog =
         | 'invitation'
         | 'feedback'
         | 'memory'
-        | 'knowledge';
+        | 'knowledge'
+        | 'history import';
     }
   | { kind: 'shop'; view: ShopView };
 

@@ -1,0 +1,33 @@
+import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+
+export type HistorySource = 'Codex' | 'Tessary' | 'Claude Code';
+
+/** Nothing for a line that is not JSON, such as one that is still being written. */
+export function parseLine(line: string): unknown {
+  try {
+    return JSON.parse(line);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Codex begins the file of a sub-agent like this: its work belongs to another conversation. */
+export function isSubagentRecord({ type, payload }: JsonRecord): boolean {
+  if (type !== 'session_meta' || !isRecord(payload)) return false;
+  const { source } = payload;
+  return isRecord(source) && Boolean(source['subagent']);
+}
+
+/** A line may hold whole pictures, so no piece of it is searched twice. */
+export async function* readLines(text: AsyncIterable<string>): AsyncGenerator<string> {
+  let line: string[] = [];
+  for await (const piece of text) {
+    const [end = '', ...next] = piece.split('\n');
+    line.push(end);
+    for (const start of next) {
+      yield line.join('');
+      line = [start];
+    }
+  }
+  yield line.join('');
+}
