@@ -42,10 +42,12 @@ export function HistoryImportDialog({ username, close }: HistoryImportDialogProp
     <DialogFrame
       title="迁移会话记录"
       description="从本机导入到 Orvane 的会话历史，保留原记录。导入后可以继续对话。"
+      // Its progress draws often, and blurring the whole window each time takes long.
+      overlayClassName="backdrop-blur-none"
       busy={isImporting(state)}
       onClose={close}
     >
-      <div ref={body} tabIndex={-1} className="grid gap-4 outline-none">
+      <div ref={body} tabIndex={-1} className="grid gap-4 shadow-none outline-none">
         {phase === 'scan failed' && <ErrorLine text="读取失败，请确认已登录且本地记录可访问。" />}
         {phase === 'scanning' && (
           <output className="flex h-[120px] items-center justify-center gap-2 text-text-secondary">
