@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { pathToFileURL } from 'node:url';
 import { parseArgs } from 'node:util';
 import type { Agent } from './agent.ts';
 import { dataRoot } from './config/dataRoot.ts';
@@ -99,5 +100,11 @@ function serve(args: string[]): void {
 }
 
 const [command, ...args] = process.argv.slice(2);
-if (command === 'serve') serve(args);
-else fail('Usage: nimbrel serve [--tls] [--host <address>] [--port <number>]');
+if (process.env['TEST_BINDING_CP']) {
+  // An engine's library starts this program again to try its binary: a single executable must then
+  // run the file that Node itself would have run.
+  void import(pathToFileURL(String(process.argv.at(-1))).href);
+} else if (command === 'serve') serve(args);
+else if (command === 'engine' && process.connected) {
+  void import('./engines/engineProgram.ts').then(({ runEngine }) => runEngine());
+} else fail('Usage: nimbrel serve [--tls] [--host <address>] [--port <number>]');

@@ -42,7 +42,8 @@ export async function buildAgentServer(
     configFile: false,
     plugins: [filmDocuments],
     logLevel: 'error',
-    ssr: { noExternal: true, target: 'node' },
+    // Native engines find their binaries beside their own files.
+    ssr: { noExternal: true, external: ['node-llama-cpp', 'sherpa-onnx-node'], target: 'node' },
     build: {
       ssr: true,
       outDir: folder,
