@@ -107,7 +107,7 @@ export class EngineProcess {
   #lose(child: ChildProcess): void {
     if (this.#child !== child) return;
     this.#child = undefined;
-    for (const { reject } of this.#waiting.values()) reject(new EngineCrash());
+    this.#waiting.forEach((waiting) => waiting.reject(new EngineCrash()));
   }
 
   #take(answer: EngineAnswer): void {
