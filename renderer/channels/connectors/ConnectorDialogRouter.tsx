@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import { accountState } from '../../account/panel/accountState.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
+import { atFirstUse } from '../../lib/atFirstUse.tsx';
 import { useStore } from '../../lib/store.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Dialog, DialogContent } from '../../shell/ui/Dialog.tsx';
@@ -20,6 +21,14 @@ import { ConnectorWorkspacePage, type WorkspaceTab } from './ConnectorWorkspaceP
 import { useOfficeConnections } from './office/officeConnections.ts';
 import { OfficeConnectorDialog } from './office/OfficeConnectorDialog.tsx';
 import { WeChatConnectDialog } from './scan/WeChatConnectDialog.tsx';
+
+const EnterpriseKnowledge = atFirstUse(
+  async () => (await import('../../team/enterprise/EnterpriseKnowledge.tsx')).EnterpriseKnowledge,
+  <output className="flex items-center gap-2 text-text-secondary">
+    <Spinner className="size-3.5" />
+    正在打开企业微信文档…
+  </output>,
+);
 
 interface ConnectorDialogRouterProps {
   id: LocalConnectorId;
@@ -93,6 +102,10 @@ function ChannelConnector({
   close,
 }: DialogProps<Exclude<LocalConnectorId, DocumentConnectorId>>) {
   const request = useMemo(() => createWorkbenchRequester(username), [username]);
+  const enterpriseRequest = useMemo(
+    () => createWorkbenchRequester(username, 'enterprise'),
+    [username],
+  );
   const directory = useChannelAccounts(request);
   const [page, setPage] = useState<WorkspaceTab>('workspace');
   const [accountKey, selectAccount] = useState<string>();
@@ -121,8 +134,14 @@ function ChannelConnector({
           onSelect={selectAccount}
           onBack={close}
           backLabel="关闭连接器"
-          render={() => (
-            <p className="text-text-secondary">此版本尚未提供企业微信文档的浏览与导入。</p>
+          render={(account) => (
+            <EnterpriseKnowledge
+              documentsOnly
+              accountId={username}
+              request={enterpriseRequest}
+              channelRequest={request}
+              channelAccount={account}
+            />
           )}
         />
       </DialogContent>

@@ -37,7 +37,7 @@ interface ConnectorWorkspacePageProps {
   onBack: () => void;
   backLabel: string;
   /** The workspace of `wecom-documents`, for the account that is selected. */
-  render: (id: WorkspaceConnectorId, account: ChannelAccount | undefined) => ReactNode;
+  render: (account: ChannelAccount | undefined) => ReactNode;
 }
 
 /** The content of a dialog: a connector's workspace, and the accounts that it works on. */
@@ -55,30 +55,35 @@ export function ConnectorWorkspacePage(props: ConnectorWorkspacePageProps) {
       onValueChange={onPage}
       className="@container flex min-h-0 flex-1 flex-col gap-4"
     >
-      <header className="grid gap-3">
-        <Button variant="ghost" size="sm" className="-ml-3 justify-self-start" onClick={onBack}>
+      <header className="grid gap-2">
+        <Button
+          variant="ghost"
+          size="sm"
+          className="-mt-2 -ml-3 justify-self-start"
+          onClick={onBack}
+        >
           <ArrowLeft aria-hidden />
           {backLabel}
         </Button>
-        <div className="grid gap-1">
-          <DialogTitle>
-            <ConnectorHeading id={id} />
-          </DialogTitle>
-          <DialogDescription>{description}</DialogDescription>
-        </div>
-        <div className="flex flex-wrap items-center gap-3">
-          <TabsList aria-label={`${title}导航`}>
-            <TabsTrigger value="workspace">
-              {id === 'wecom-documents' ? '浏览与导入' : '同步与检索'}
-            </TabsTrigger>
-            <TabsTrigger value="accounts">账号授权</TabsTrigger>
-          </TabsList>
+        <div className="flex flex-wrap items-end gap-x-3 gap-y-2">
+          <div className="mr-auto grid gap-1">
+            <DialogTitle>
+              <ConnectorHeading id={id} />
+            </DialogTitle>
+            <DialogDescription>{description}</DialogDescription>
+          </div>
           {page !== 'accounts' && broken > 0 && (
             <Button variant="outline" size="sm" onClick={() => onPage('accounts')}>
               <TriangleAlert aria-hidden className="text-text-warning" />
               {broken} 个账号的授权需要处理
             </Button>
           )}
+          <TabsList aria-label={`${title}导航`}>
+            <TabsTrigger value="workspace">
+              {id === 'wecom-documents' ? '浏览与导入' : '同步与检索'}
+            </TabsTrigger>
+            <TabsTrigger value="accounts">账号授权</TabsTrigger>
+          </TabsList>
         </div>
       </header>
       <TabsContent value="accounts" className="-mx-6 min-h-0 flex-1 overflow-y-auto px-6">
@@ -99,7 +104,7 @@ export function ConnectorWorkspacePage(props: ConnectorWorkspacePageProps) {
               )
             ) : (
               <div key={selected?.key} className="min-h-0 flex-1">
-                {render(id, selected)}
+                {render(selected)}
               </div>
             )}
           </>

@@ -108,7 +108,7 @@ export function OfficeConnectorDialog({
       initialFocus={part}
       onClose={close}
     >
-      <div ref={part} tabIndex={-1} className="grid gap-4 outline-none">
+      <div ref={part} tabIndex={-1} className="grid gap-4 outline-none focus-visible:shadow-none">
         {loading && (
           <output className="flex items-center gap-2 text-text-secondary">
             <Spinner className="size-3.5" />
@@ -131,85 +131,23 @@ export function OfficeConnectorDialog({
           </div>
         )}
         {state === 'connected' && (
-          <>
-            <p className="text-pretty text-text-secondary">
-              {isPaused ? '恢复后，Agent 可以继续使用。' : 'Agent 可在对话中使用此连接。'}
-              授权保存在本机。
-            </p>
-            {isRemoving ? (
-              <div className="flex flex-wrap items-center gap-2 rounded-lg border border-border-warning px-3 py-2">
-                <p className="min-w-48 flex-1">移除后，需要重新授权才能连接。</p>
-                <Button
-                  ref={(button) => button?.focus()}
-                  variant="outline"
-                  size="sm"
-                  disabled={isBusy}
-                  onClick={() => setRemoving(false)}
-                >
-                  取消
-                </Button>
-                <Button
-                  variant="destructive"
-                  size="sm"
-                  disabled={isBusy}
-                  onClick={() => run('officeDisconnect')}
-                >
-                  确认移除
-                </Button>
-              </div>
-            ) : (
-              <div className="flex flex-wrap gap-2">
-                <Button variant="outline" size="sm" disabled={isBusy} onClick={togglePause}>
-                  {isPaused ? '恢复连接' : '暂停连接'}
-                </Button>
-                <Button
-                  variant="ghost"
-                  size="sm"
-                  disabled={isBusy}
-                  onClick={() => setRemoving(true)}
-                >
-                  移除授权
-                </Button>
-              </div>
-            )}
-          </>
+          <ConnectedPart
+            busy={isBusy}
+            isPaused={isPaused}
+            togglePause={togglePause}
+            isRemoving={isRemoving}
+            setRemoving={setRemoving}
+            run={run}
+          />
         )}
         {state === 'connecting' && (
-          <>
-            <output className="flex items-start gap-2 text-text-secondary">
-              <Spinner className="mt-[3px] size-3.5" />
-              <span className="min-w-0 text-pretty wrap-anywhere">{connection?.message}</span>
-            </output>
-            <div className="flex flex-wrap gap-2">
-              {isBrowserFlow && (
-                <Button
-                  size="sm"
-                  disabled={isBusy || !connection?.canConfirmAuthorization}
-                  onClick={() => run('officeConfirmAuthorization')}
-                >
-                  已完成授权
-                </Button>
-              )}
-              {(provider !== 'tencent-docs' || isBrowserFlow) && (
-                <Button
-                  variant="outline"
-                  size="sm"
-                  disabled={isBusy}
-                  onClick={() => run('officeOpenAuthorization')}
-                >
-                  重新打开授权页
-                </Button>
-              )}
-              <Button
-                variant="ghost"
-                size="sm"
-                disabled={isBusy}
-                onClick={() => run('officeCancel')}
-              >
-                取消连接
-              </Button>
-            </div>
-          </>
+          <ConnectingPart
+            busy={isBusy}
+            message={connection?.message}
+            canReopen={provider !== 'tencent-docs' || isBrowserFlow}
+            canConfirm={connection?.canConfirmAuthorization}
+            run={run}
+          />
         )}
         {provider === 'tencent-docs' ? (
           // Only hidden meanwhile: after a refused token its field is where it was.
@@ -236,5 +174,111 @@ export function OfficeConnectorDialog({
         <ErrorLine text={error} />
       </div>
     </DialogFrame>
+  );
+}
+
+interface PartProps {
+  busy: boolean;
+  /** Runs an operation on the connection. */
+  run: (operation: string) => void;
+}
+
+interface ConnectedPartProps extends PartProps {
+  isPaused: boolean;
+  togglePause: () => void;
+  /** The user has still to confirm it. */
+  isRemoving: boolean;
+  setRemoving: (isRemoving: boolean) => void;
+}
+
+function ConnectedPart({
+  busy,
+  run,
+  isPaused,
+  togglePause,
+  isRemoving,
+  setRemoving,
+}: ConnectedPartProps) {
+  return (
+    <>
+      <p className="text-pretty text-text-secondary">
+        {isPaused ? '恢复后，Agent 可以继续使用。' : 'Agent 可在对话中使用此连接。'}
+        授权保存在本机。
+      </p>
+      {isRemoving ? (
+        <div className="flex flex-wrap items-center gap-2 rounded-lg border border-border-warning px-3 py-2">
+          <p className="min-w-48 flex-1">移除后，需要重新授权才能连接。</p>
+          <Button
+            // oxlint-disable-next-line jsx-a11y/no-autofocus -- the user has just asked for this question
+            autoFocus
+            variant="outline"
+            size="sm"
+            disabled={busy}
+            onClick={() => setRemoving(false)}
+          >
+            取消
+          </Button>
+          <Button
+            variant="destructive"
+            size="sm"
+            disabled={busy}
+            onClick={() => run('officeDisconnect')}
+          >
+            确认移除
+          </Button>
+        </div>
+      ) : (
+        <div className="flex flex-wrap gap-2">
+          <Button variant="outline" size="sm" disabled={busy} onClick={togglePause}>
+            {isPaused ? '恢复连接' : '暂停连接'}
+          </Button>
+          <Button variant="ghost" size="sm" disabled={busy} onClick={() => setRemoving(true)}>
+            移除授权
+          </Button>
+        </div>
+      )}
+    </>
+  );
+}
+
+interface ConnectingPartProps extends PartProps {
+  message: string | undefined;
+  canReopen: boolean;
+  /** Only where the user has to tell that they have agreed. */
+  canConfirm: boolean | undefined;
+}
+
+function ConnectingPart({ busy, run, message, canReopen, canConfirm }: ConnectingPartProps) {
+  return (
+    <>
+      <output className="flex items-start gap-2 text-text-secondary">
+        <Spinner className="mt-[3px] size-3.5" />
+        <span className="min-w-0 text-pretty wrap-anywhere">{message}</span>
+      </output>
+      <div className="flex flex-wrap gap-2">
+        {canConfirm !== undefined && (
+          <Button
+            size="sm"
+            disabled={busy || !canConfirm}
+            onClick={() => run('officeConfirmAuthorization')}
+          >
+            已完成授权
+          </Button>
+        )}
+        {canReopen && (
+          <Button
+            variant="outline"
+            size="sm"
+            disabled={busy}
+            onClick={() => run('officeOpenAuthorization')}
+          >
+            重新打开授权页
+          </Button>
+        )}
+        <Button variant="ghost" size="sm" disabled={busy} onClick={() => run('officeCancel')}>
+          取消连接
+        </Button>
+      </div>
+    </>
   );
 }

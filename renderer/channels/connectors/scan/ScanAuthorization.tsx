@@ -53,7 +53,7 @@ export function ScanAuthorization({
     <div
       ref={part}
       tabIndex={-1}
-      className="grid content-start justify-items-start gap-3 outline-none"
+      className="grid content-start justify-items-start gap-3 outline-none focus-visible:shadow-none"
     >
       {!qrOnly && <h4 className="font-semibold">管理员扫码授权</h4>}
       {!qrOnly && status?.configured && (

@@ -52,7 +52,11 @@ export function WeChatConnectDialog({ request, directory, onClose }: WeChatConne
       initialFocus={content}
       onClose={onClose}
     >
-      <div ref={content} tabIndex={-1} className="grid gap-4 outline-none">
+      <div
+        ref={content}
+        tabIndex={-1}
+        className="grid gap-4 outline-none focus-visible:shadow-none"
+      >
         <ScanAuthorization
           request={request}
           platform="wechat"
@@ -92,7 +96,7 @@ function LocalGuide({ request, connected }: LocalGuideProps) {
     });
 
   return (
-    <div ref={part} tabIndex={-1} className="outline-none">
+    <div ref={part} tabIndex={-1} className="outline-none focus-visible:shadow-none">
       <Disclosure label="本机接入教程">
         <ol className="grid list-decimal gap-1.5 pl-5 text-pretty">
           {steps.map((step) => (

@@ -68,7 +68,7 @@ export function createScanAuthorization(
       notifyChannelAccountsChanged();
     } else if (Date.now() >= scan.expires * 1_000) {
       pending.set(undefined);
-      actions.notice.set({ text: '扫码已过期，请重新发起。' });
+      actions.notice.set({ text: '扫码已过期，请重新发起。', isError: true });
     } else {
       timer = setTimeout(() => void read(), READ_STEP_MS);
     }

@@ -19,7 +19,11 @@ export function WeComAppForm({ request }: { request: WorkbenchRequester }) {
   const isExpired = connection?.state === 'expired';
   const isConnected = connection?.configured === true && !isExpired;
   return (
-    <div ref={part} tabIndex={-1} className="grid content-start gap-3 outline-none">
+    <div
+      ref={part}
+      tabIndex={-1}
+      className="grid content-start gap-3 outline-none focus-visible:shadow-none"
+    >
       <h4 className="font-semibold">自建应用</h4>
       {isExpired && <ErrorLine text="本机授权已失效，请重新填写凭据。" />}
       {isConnected ? (

@@ -52,7 +52,7 @@ export function WeComArchivePanel({ request }: { request: WorkbenchRequester }) 
       tabIndex={-1}
       aria-label="企业微信会话存档"
       aria-busy={isBusy}
-      className="grid content-start gap-3 outline-none"
+      className="grid content-start gap-3 outline-none focus-visible:shadow-none"
     >
       <h3 className="flex items-center gap-2 text-md font-semibold">
         企业微信会话存档
