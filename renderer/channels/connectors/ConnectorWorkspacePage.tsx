@@ -12,6 +12,7 @@ import { DialogDescription, DialogTitle } from '../../shell/ui/Dialog.tsx';
 import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
 import { Select } from '../../shell/ui/Select.tsx';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '../../shell/ui/Tabs.tsx';
+import { useFocusKept } from '../../shell/ui/useFocusKept.ts';
 import type { WorkbenchRequester } from '../../shell/workbenchRequest.ts';
 import { createActionRunner } from '../actionRunner.ts';
 import { ChannelAccountList } from './ChannelAccountList.tsx';
@@ -173,6 +174,7 @@ function AccountsTab({
   onSelect,
 }: ConnectorWorkspacePageProps & { accounts: readonly ChannelAccount[] }) {
   const panel = useRef<HTMLElement>(null);
+  const part = useFocusKept<HTMLDivElement>(false);
   const [error, setError] = useState('');
 
   async function remove({ key, platform, account, name, authorization }: ChannelAccount) {
@@ -202,7 +204,7 @@ function AccountsTab({
   }
 
   return (
-    <div className="grid gap-4">
+    <div ref={part} tabIndex={-1} className="grid gap-4 outline-none focus-visible:shadow-none">
       <ChannelAccountList
         accounts={accounts}
         loading={directory.loading}

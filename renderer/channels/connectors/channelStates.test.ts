@@ -73,8 +73,9 @@ test('a scan is complete once the cloud names another authorisation, and ends wi
 
 test('a connection that is gone when it is verified is no success, and its form is back', async () => {
   answers = { wecomStatus: { configured: true, name: '助手', state: 'connected' } };
-  const { open, change, connection, actions } = createChannelConnection(request);
-  const close = open();
+  const state = createChannelConnection(request);
+  const { change, connection, actions } = state;
+  const close = state.open();
   await settle();
   answers = { wecomStatus: { configured: false }, wecomVerify: { configured: false } };
   await change('wecomVerify');

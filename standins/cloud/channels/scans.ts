@@ -90,8 +90,8 @@ function begin(service: Service, owner: Account, data: Data) {
   const known = authorisedOf(service, owner, platform).map(({ account }) => account);
   const { page, accounts } = platforms[platform];
   const next =
-    accounts.find(({ account }) => account === data['account']) ??
     accounts.find(({ account }) => !known.includes(account)) ??
+    accounts.find(({ account }) => account === data['account']) ??
     accounts[0]!;
   const code = randomBytes(24).toString('base64url');
   const until = now() + SCAN_LIFE_MS;
