@@ -40,6 +40,8 @@ export const appEvents = {
   CONNECTOR_PREFERENCE_CHANGED: 'orvane-connector-preference-changed',
   /** An account of a channel was connected, removed or has expired. */
   CHANNEL_ACCOUNT_CHANGED: 'orvane-channel-account-changed',
+  /** A chat is asked to show the panel of the accounts. */
+  ACCOUNT_PANEL_OPEN: 'orvane-account-panel-open',
   /** A share with the phone was made, changed or revoked. */
   MOBILE_GRANTS_CHANGED: 'orvane-mobile-grants-changed',
   /** The service no longer lets this account see its conversations on the phone. */
@@ -98,6 +100,7 @@ export interface AppEventDetails {
   'orvane-open-connector': ConnectorId;
   'orvane-connector-preference-changed': undefined;
   'orvane-channel-account-changed': undefined;
+  'orvane-account-panel-open': undefined;
   'orvane-mobile-grants-changed': undefined;
   'orvane-phone-access-expired': undefined;
   'orvane-phone-thread-updated': undefined;

@@ -1,4 +1,5 @@
 import {
+  ContactRound,
   FolderOpen,
   GitCompareArrows,
   Globe,
@@ -8,20 +9,28 @@ import {
 } from 'lucide-react';
 import { type ChangeEvent, memo, use, useCallback, useRef } from 'react';
 import type { Message } from '../agent/message.ts';
+import { useAccountPanelInstalled } from '../channels/operations/operationsStore.ts';
 import { useStore } from '../lib/store.ts';
 import { Button } from '../shell/ui/Button.tsx';
 import { EmptyState } from '../shell/ui/EmptyState.tsx';
 import { IconButton } from '../shell/ui/IconButton.tsx';
 import { EmployeePortrait } from '../team/EmployeePortrait.tsx';
-import { LazyReview, PreviewBrowser } from './bodies.tsx';
+import { LazyAccountPanel, LazyReview, PreviewBrowser } from './bodies.tsx';
 import { keepingFocus } from './keepFocus.ts';
 import { CloudDocTab } from './tabs/CloudDocTab.tsx';
 import { type DelegationViews, TeamContext } from './delegation.ts';
 import { DelegationTab } from './tabs/DelegationTab.tsx';
 import { FileTab } from './tabs/FileTab.tsx';
 import { TabBoundary } from './tabs/TabBoundary.tsx';
+import { TabNote } from './tabs/TabNote.tsx';
 import { TabStrip } from './tabs/TabStrip.tsx';
-import { BROWSER_TAB, REVIEW_TAB, TEAM_TAB, type WorkspaceTab } from './tabs/workspaceTabs.ts';
+import {
+  ACCOUNTS_TAB,
+  BROWSER_TAB,
+  REVIEW_TAB,
+  TEAM_TAB,
+  type WorkspaceTab,
+} from './tabs/workspaceTabs.ts';
 import type { Workspace } from './workspace.ts';
 
 interface SidePanelProps {
@@ -77,6 +86,9 @@ function TabBody({
       )
     );
   }
+  if (path === ACCOUNTS_TAB) {
+    return isSeen && <AccountsTab sessionId={sessionId} quote={quote} />;
+  }
   if (path === TEAM_TAB || tab.agent) {
     return (
       (isSeen || !tab.agent) && (
@@ -103,14 +115,21 @@ function TabBody({
   );
 }
 
+function AccountsTab(props: Pick<SidePanelProps, 'sessionId' | 'quote'>) {
+  if (useAccountPanelInstalled()) return <LazyAccountPanel {...props} />;
+  return <TabNote>暂不可用，请在「发现 → 应用」查看账号面板的安装状态。</TabNote>;
+}
+
 function Toolbar({
   workspace,
   pick,
   offersTeam,
+  offersAccounts,
 }: {
   workspace: Workspace;
   pick: () => void;
   offersTeam: boolean;
+  offersAccounts: boolean;
 }) {
   const lead = use(TeamContext)?.lead;
   const teamIcon = lead ? (
@@ -120,6 +139,9 @@ function Toolbar({
   );
   const tools = [
     ...(offersTeam ? [{ label: '查看团队分工', icon: teamIcon, act: workspace.showTeam }] : []),
+    ...(offersAccounts
+      ? [{ label: '账号与运营', icon: <ContactRound aria-hidden />, act: workspace.showAccounts }]
+      : []),
     {
       label: '查看代码变更和项目文件',
       icon: <GitCompareArrows aria-hidden />,
@@ -174,6 +196,7 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
   const { tabs, active } = useStore(workspace.state);
   const picker = useRef<HTMLInputElement>(null);
   const pick = useCallback(() => picker.current?.click(), []);
+  const hasAccounts = useAccountPanelInstalled();
 
   function openPicked({ target }: ChangeEvent<HTMLInputElement>) {
     const file = target.files?.[0];
@@ -193,6 +216,7 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
           workspace={workspace}
           pick={pick}
           offersTeam={props.quote !== undefined && active !== TEAM_TAB}
+          offersAccounts={hasAccounts && props.quote !== undefined && active !== ACCOUNTS_TAB}
         />
         <input ref={picker} type="file" hidden onChange={openPicked} />
       </div>

@@ -6,8 +6,13 @@ import {
   useMemo,
   useState,
 } from 'react';
+import { appEvents, listenAppEvent } from '../agent/appEvents.ts';
 import type { Message } from '../agent/message.ts';
 import { pathKey } from '../agent/paths.ts';
+import {
+  consumeAccountPanelOpen,
+  useAccountPanelInstalled,
+} from '../channels/operations/operationsStore.ts';
 import { atFirstUse } from '../lib/atFirstUse.tsx';
 import { useStore } from '../lib/store.ts';
 import { openChatContextMenu } from '../shell/files/chatContextMenu.ts';
@@ -48,6 +53,19 @@ function followEdits({ state }: Workspace, sessionId: string): () => void {
     stop();
     noteUnsavedEdits(sessionId, false);
   };
+}
+
+/** Shows the accounts when another screen asks for them beside this chat. */
+function useAccountsOnRequest(workspace: Workspace, sessionId: string, hasComposer: boolean): void {
+  const isOffered = useAccountPanelInstalled() && hasComposer;
+  useEffect(() => {
+    if (!isOffered) return;
+    const look = () => {
+      if (consumeAccountPanelOpen(sessionId)) workspace.showAccounts();
+    };
+    look();
+    return listenAppEvent(appEvents.ACCOUNT_PANEL_OPEN, look);
+  }, [workspace, sessionId, isOffered]);
 }
 
 interface WorkspacePanelProps {
@@ -92,6 +110,7 @@ export function WorkspacePanel({
   const isReviewing = useStore(workspace.state, ({ active }) => active === REVIEW_TAB);
   const delegations = useDelegations(workspace, messages, running, quote !== undefined);
   const team = useSessionTeam(sessionId);
+  useAccountsOnRequest(workspace, sessionId, quote !== undefined);
   const files = useMemo(() => {
     const { browse, previewFile, review, toggle } = workspace;
     const open = (path: string, fallback?: string) => {

@@ -35,6 +35,11 @@ export const LazyReview = atFirstUse<ReviewProps>(
   <TabNote>正在读取变更…</TabNote>,
 );
 
+export const LazyAccountPanel = atFirstUse(
+  async () => (await import('../channels/operations/AccountPanel.tsx')).AccountPanel,
+  <TabNote>正在打开账号面板…</TabNote>,
+);
+
 export const PreviewBrowser = atFirstUse(
   async () => (await import('./web/PreviewBrowser.tsx')).PreviewBrowser,
 );

@@ -3,7 +3,13 @@ import type { DelegationParse } from '../agent/activity/delegations.ts';
 import { pathKey } from '../agent/paths.ts';
 import { createStore } from '../lib/store.ts';
 import { showConfirmDialog } from '../shell/dialogs/messageBox.ts';
-import { BROWSER_TAB, REVIEW_TAB, TEAM_TAB, type WorkspaceTab } from './tabs/workspaceTabs.ts';
+import {
+  ACCOUNTS_TAB,
+  BROWSER_TAB,
+  REVIEW_TAB,
+  TEAM_TAB,
+  type WorkspaceTab,
+} from './tabs/workspaceTabs.ts';
 
 const MAX_TABS = 12;
 
@@ -111,6 +117,8 @@ export class Workspace {
   }
 
   readonly showTeam = (): void => this.openTab({ path: TEAM_TAB });
+
+  readonly showAccounts = (): void => this.openTab({ path: ACCOUNTS_TAB });
 
   readonly openAgent = (agent: string): void => this.openTab({ path: `:agent/${agent}`, agent });
 

@@ -35,9 +35,15 @@ const format = (milliseconds: number): string =>
 export const formatMatrixTime = (seconds?: number): string =>
   seconds ? format(seconds * 1_000) : '—';
 
-/** Shows a UTC text like "2026-01-31 08:00:00" in local time. */
+/** The milliseconds of a UTC text like "2026-01-31 08:00:00"; nothing for any other text. */
+export function parseMatrixUtcTime(text = ''): number | undefined {
+  const time = Date.parse(`${text.replace(' ', 'T')}Z`);
+  return Number.isNaN(time) ? undefined : time;
+}
+
+/** Shows such a text in local time. */
 export const formatMatrixUtcTime = (text?: string): string =>
-  text ? format(Date.parse(`${text.replace(' ', 'T')}Z`)) : '—';
+  format(parseMatrixUtcTime(text) ?? NaN);
 
 /** The cloud's pictures are shown only from a secure address. */
 export const secureUrl = (address?: string): string | undefined =>

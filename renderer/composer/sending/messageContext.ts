@@ -1,3 +1,4 @@
+import { readAccountPrompt } from '../../channels/operations/operationsStore.ts';
 import { buildTeamPrompt, type TeamMember } from '../../team/expertTeams.ts';
 import {
   type KnowledgeBindingTarget,
@@ -33,5 +34,6 @@ export function buildMessageContext(host: ContextHost): string {
   const role = team ? team.lead : selections.find(({ expert }) => expert)?.expert;
   // The request comes last: what was found takes its place.
   const request = !ask && knowledge ? requestKnowledge(knowledge, role) : '';
-  return [buildTeamPrompt(team, ask), request].filter(Boolean).join('\n');
+  const account = ask ? '' : readAccountPrompt(sessionId);
+  return [buildTeamPrompt(team, ask), account, request].filter(Boolean).join('\n');
 }

@@ -5,6 +5,7 @@ const tones = {
   neutral: 'text-text-secondary',
   info: 'border-current text-text-info',
   success: 'border-current text-text-success',
+  warning: 'border-current text-text-warning',
   danger: 'border-current text-text-danger',
 };
 

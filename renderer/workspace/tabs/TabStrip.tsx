@@ -1,4 +1,4 @@
-import { GitCompareArrows, Globe, Users, X } from 'lucide-react';
+import { ContactRound, GitCompareArrows, Globe, Users, X } from 'lucide-react';
 import { use, useEffect, useRef } from 'react';
 import { FileName } from '../../composer/attachments/FileName.tsx';
 import { useStore } from '../../lib/store.ts';
@@ -11,6 +11,7 @@ import { DelegationContext, TeamContext } from '../delegation.ts';
 import { keepingFocus } from '../keepFocus.ts';
 import type { Workspace } from '../workspace.ts';
 import {
+  ACCOUNTS_TAB,
   isFileTab,
   REVIEW_TAB,
   tabLabel,
@@ -19,7 +20,11 @@ import {
   type WorkspaceTab,
 } from './workspaceTabs.ts';
 
-const icons: Record<string, typeof Globe> = { [REVIEW_TAB]: GitCompareArrows, [TEAM_TAB]: Users };
+const icons: Record<string, typeof Globe> = {
+  [REVIEW_TAB]: GitCompareArrows,
+  [TEAM_TAB]: Users,
+  [ACCOUNTS_TAB]: ContactRound,
+};
 
 function TabIcon({ tab, label }: { tab: WorkspaceTab; label: string }) {
   const lead = use(TeamContext)?.lead;

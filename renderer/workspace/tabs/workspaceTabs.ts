@@ -18,11 +18,13 @@ export interface WorkspaceTab {
 export const REVIEW_TAB = ':review';
 export const TEAM_TAB = ':team';
 export const BROWSER_TAB = ':browser';
+export const ACCOUNTS_TAB = ':accounts';
 
 const specialLabels = new Map([
   [TEAM_TAB, '团队'],
   [REVIEW_TAB, '变更'],
   [BROWSER_TAB, '浏览器'],
+  [ACCOUNTS_TAB, '账号与运营'],
 ]);
 
 export const isFileTab = ({ path, doc, agent }: WorkspaceTab): boolean =>
