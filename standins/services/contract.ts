@@ -25,6 +25,8 @@ export interface Double {
   credentials?: string;
   /** What the application must be told besides the origin map: variables of its environment. */
   settings?: Record<string, string>;
+  /** The variable that tells the application where this double listens, where no map can. */
+  addressSetting?: string;
   answer: (request: ServiceRequest) => ServiceReply | Promise<ServiceReply>;
   stop?: () => void | Promise<void>;
 }

@@ -84,6 +84,9 @@ export function originMapOf(running: readonly RunningDouble<Double>[]): string {
 
 /** All that an application has to find in its environment to use these doubles. */
 export function settingsOf(running: readonly RunningDouble<Double>[]): Record<string, string> {
-  const settings = running.map(({ double }) => double.settings ?? {});
+  const settings = running.map(({ double, address }) => ({
+    ...double.settings,
+    ...(double.addressSetting && { [double.addressSetting]: address }),
+  }));
   return Object.assign({ ORVANE_ORIGIN_MAP: originMapOf(running) }, ...settings);
 }

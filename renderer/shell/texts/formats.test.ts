@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { formatByteCount, formatTimestamp } from './formats.ts';
+import { formatByteCount } from '../../../shared/byteCount.ts';
+import { formatTimestamp } from './formats.ts';
 
 afterEach(() => vi.useRealTimers());
 

@@ -13,13 +13,6 @@ export function formatTimestamp(seconds?: number): string {
   return `${date.format(time)} ${clock.format(time)}`;
 }
 
-export function formatByteCount(bytes: number): string {
-  if (bytes < KIB) return `${bytes}B`;
-  if (bytes < KIB ** 2) return `${(bytes / KIB).toFixed(0)}KB`;
-  if (bytes < KIB ** 3) return `${(bytes / KIB ** 2).toFixed(0)}MB`;
-  return `${(bytes / KIB ** 3).toFixed(1)}GB`;
-}
-
 const units = ['B', 'KB', 'MB', 'GB', 'TB'];
 
 /** With up to two decimals: 1.5 KB, 12.34 MB. */
