@@ -20,7 +20,7 @@ export interface FileDownload {
   headers: Record<string, string>;
   signal: AbortSignal;
   /** Told how much of the file is on the disk. */
-  onBytes(bytes: number): void;
+  onBytes: (bytes: number) => void;
 }
 
 /** How long to wait after each connection that brought nothing. */

@@ -54,7 +54,10 @@ export function writeTinyModel(rows: readonly AnswerRow[], common: readonly stri
   const tokens = ['<unk>', '<s>', END, '▁', ...bytes, ...known, ...others];
   const { unknown, control, plain, byte, defined } = tokenKinds;
   const tokenTypes = [
-    ...[unknown, control, control, plain],
+    unknown,
+    control,
+    control,
+    plain,
     ...bytes.map(() => byte),
     ...[...known, ...others].map(() => defined),
   ];
