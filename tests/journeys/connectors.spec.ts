@@ -164,16 +164,22 @@ test('WeCom: its app and its archive connect; a removed account gives the form b
   await page.keyboard.press('Enter');
   await expect(messages).toHaveCount(1);
 
-  await archive.getByRole('tab', { name: '账号授权' }).click();
-  await fillIn(archive, { '企业 ID': corpId, AgentId: agentId, '应用 Secret': secret });
-  await pressIn(archive, '验证并连接企业微信');
-  await expect(archive.getByText('本机已连接自建应用「示例科技助手」。')).toBeVisible();
-  await pressIn(archive, '移除示例科技助手的连接');
-  await press(page, page.getByRole('button', { name: '移除连接' }));
-  await expect(archive.getByLabel('应用 Secret')).toBeVisible();
-  await expect(archive.getByRole('list', { name: '已授权账号' })).toBeHidden();
   await close('企业微信会话存档');
   await expect(tile('企业微信会话存档')).toHaveAccessibleDescription('已连接');
+
+  const documents = await open('企业微信文档');
+  await pressIn(documents, '连接账号');
+  await fillIn(documents, { '企业 ID': corpId, AgentId: agentId, '应用 Secret': secret });
+  await pressIn(documents, '验证并连接企业微信');
+  await expect(documents.getByText('本机已连接自建应用「示例科技助手」。')).toBeVisible();
+  await pressIn(documents, '进入文档');
+  await expect(documents.getByRole('button', { name: '浏览微盘文件' })).toBeVisible();
+  await pressIn(documents, '管理账号');
+  await pressIn(documents, '移除示例科技助手的连接');
+  await press(page, page.getByRole('button', { name: '移除连接' }));
+  await expect(documents.getByLabel('应用 Secret')).toBeVisible();
+  await expect(documents.getByRole('list', { name: '已授权账号' })).toBeHidden();
+  await close('企业微信文档');
 
   await signInAs(application, 'demo-editor');
   // As when the user comes back from the window in which that happened.

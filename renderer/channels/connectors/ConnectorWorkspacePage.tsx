@@ -92,6 +92,8 @@ export function ConnectorWorkspacePage(props: ConnectorWorkspacePageProps) {
       </TabsContent>
       <TabsContent
         value="workspace"
+        // What was found or typed there outlives a look at the accounts.
+        keepMounted
         className="-mx-6 flex min-h-0 flex-1 flex-col gap-3 overflow-y-auto px-6"
       >
         {id === 'wecom-archive' ? (
