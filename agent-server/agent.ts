@@ -3,6 +3,7 @@ import type { WebSocket } from 'ws';
 import { absentFeatures } from './absentFeatures.ts';
 import { configMethods } from './config/methods.ts';
 import { openConfigStore } from './config/store.ts';
+import { openDictation } from './dictation/methods.ts';
 import { diagnosticsMethods } from './diagnostics/methods.ts';
 import { appMethods } from './extensions/apps/methods.ts';
 import { extensionMethods } from './extensions/methods.ts';
@@ -67,6 +68,7 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
   const config = openConfigStore(root);
   const providers = openProviders(root, config);
   const openExtension = extensionOpener(config);
+  const dictation = openDictation(root, config, providers.settings);
   const locks = new Locks(database);
   const library = new RecipeLibrary(root);
   const recipeCommands = new RecipeCommands(database, library);
@@ -102,6 +104,7 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
     ...commandMethods(config, store, recipeCommands),
     ...recipeMethods(library, recipeCommands, jobs, followJobs),
     ...scheduleMethods(jobs, runner, store, followJobs),
+    ...dictation.methods,
     ...absentFeatures,
   };
   return {
@@ -109,7 +112,7 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
     async close() {
       clearTimeout(lull);
       scheduler?.stop();
-      await Promise.all([runner.close(), sessions.closeAll()]);
+      await Promise.all([runner.close(), sessions.closeAll(), dictation.close()]);
       database.close();
     },
   };

@@ -7,6 +7,7 @@ const root = join(import.meta.dirname, '..');
 const sources = [
   '{agent-server,main,renderer,shared,standins,tools}/**/*.{ts,tsx,mjs,css,json,svg,png}',
   'renderer/film/documents/**/*.md',
+  'public/**',
   '*.{ts,json,html}',
 ];
 

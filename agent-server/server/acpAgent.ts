@@ -138,7 +138,7 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
           promptCapabilities: { image: true, embeddedContext: true },
           sessionCapabilities: { list: {}, fork: {}, close: {}, delete: {} },
           // Windows take each key that is present for a thing that works, whatever its value.
-          _meta: { nimbrel: { recipeParameterScopes: true } },
+          _meta: { nimbrel: { recipeParameterScopes: true, localInference: true } },
         },
         authMethods: [],
       };

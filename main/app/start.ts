@@ -22,6 +22,7 @@ import { backendLeases } from '../agent-host/leases.ts';
 import { configureSessionProxy } from '../agent-host/proxy.ts';
 import { prepareWindowsPath } from '../agent-host/shellPath.ts';
 import { closeBridgeServers } from '../agent-host/toolBridges.ts';
+import { videoSpeechHandlers } from '../agent-host/videoSpeech.ts';
 import { accountHandlers } from '../bridge/accountHandlers.ts';
 import { commerceHandlers } from '../bridge/commerceHandlers.ts';
 import { catalogHandlers } from '../bridge/catalogHandlers.ts';
@@ -120,6 +121,7 @@ function serveWindows(): void {
     ...browserHandlers,
     ...languagePackHandlers,
     ...projectFileHandlers,
+    ...videoSpeechHandlers,
   });
   serve(historyOperations, historyHandlers);
   const messageHandlers = {

@@ -11,8 +11,6 @@ const releaseFeed = notBuiltYet('Updating from the release feed');
 
 /** Whoever builds one of these takes its row out and joins handlers of their own in `start.ts`. */
 export const missingOperations = {
-  transcribeVideo: notBuiltYet('Speech recognition'),
-
   // Without the launcher no installation can update itself, and the update card says just that.
   checkOrvaneUpdate: () => ({ state: 'unavailable', version: '' }),
   getReadyOrvaneVersion: () => null,

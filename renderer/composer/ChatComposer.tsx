@@ -24,6 +24,8 @@ import { atFirstUse } from '../lib/atFirstUse.tsx';
 import { ComposerAddMenu } from './ComposerAddMenu.tsx';
 import { ContextMeter } from './context/ContextMeter.tsx';
 import { CostTracker } from './context/CostTracker.tsx';
+import { DictationBadge, DictationButton } from './dictation/DictationButton.tsx';
+import { useComposerDictation } from './dictation/useComposerDictation.tsx';
 import { useProblemReport } from './diagnostics/useProblemReport.tsx';
 import { DraftField } from './input/DraftField.tsx';
 import { type Draft, keptDraft } from './input/drafts.ts';
@@ -215,6 +217,13 @@ export function ChatComposer({
     browsing.reset,
   );
 
+  const { dictation, obstacle } = useComposerDictation({
+    input,
+    draft,
+    onTyping: browsing.noteTyping,
+    send,
+  });
+
   usePreset(draft, initialValue, browsing.reset);
   useQuote(draft, appendQuote, () => {
     browsing.noteTyping();
@@ -235,7 +244,7 @@ export function ChatComposer({
       }),
     [sessionId],
   );
-  useTypeToFocus(input, composerActive);
+  useTypeToFocus(input, composerActive && !dictation.isRecording);
   useEffect(() => {
     if (composerActive) input.current?.focus();
   }, [composerActive]);
@@ -251,6 +260,7 @@ export function ChatComposer({
     (isBlocked && formatMessage(messages.waitingForCancellation)) ||
     problem ||
     (!areFilesReady && formatMessage(messages.processingDroppedFiles)) ||
+    obstacle ||
     (isRestarting && formatMessage(messages.restartingSession)) ||
     formatMessage(hasMessage ? messages.send : messages.typeMessage);
 
@@ -326,20 +336,26 @@ export function ChatComposer({
               </div>
             )}
           </div>
-          <DraftField
-            ref={input}
-            draft={draft}
-            placeholder={placeholder ?? formatMessage(messages.placeholder)}
-            className={files.length > 0 ? '' : projectPicker ? 'min-h-[90px]' : 'min-h-[76px]'}
-            onTyping={() => {
-              browsing.noteTyping();
-              noteTyping();
-            }}
-            onEdited={() => mentions.current?.follow()}
-            onFiles={(pasted) => void addDroppedFiles(pasted)}
-            onEnter={send}
-            answerKey={(event) => mentions.current?.answerKey(event) || browsing.answerKey(event)}
-          />
+          <div className="relative">
+            <DraftField
+              ref={input}
+              draft={draft}
+              readOnly={dictation.isRecording}
+              placeholder={
+                dictation.isRecording ? '' : (placeholder ?? formatMessage(messages.placeholder))
+              }
+              className={files.length > 0 ? '' : projectPicker ? 'min-h-[90px]' : 'min-h-[76px]'}
+              onTyping={() => {
+                browsing.noteTyping();
+                noteTyping();
+              }}
+              onEdited={() => mentions.current?.follow()}
+              onFiles={(pasted) => void addDroppedFiles(pasted)}
+              onEnter={() => !obstacle && send()}
+              answerKey={(event) => mentions.current?.answerKey(event) || browsing.answerKey(event)}
+            />
+            <DictationBadge dictation={dictation} />
+          </div>
           {composerActive && (
             <Mentions
               ref={mentions}
@@ -413,6 +429,7 @@ export function ChatComposer({
                 isRestarting
               }
             />
+            <DictationButton dictation={dictation} onStopped={focusInput} />
             <RunControl
               sessionId={sessionId}
               runId={activeRunId}
@@ -424,7 +441,12 @@ export function ChatComposer({
                   aria-label={formatMessage(messages.send)}
                   title={hint}
                   disabled={
-                    !hasMessage || !areFilesReady || isBlocked || isRestarting || isBeingCreated
+                    !hasMessage ||
+                    !areFilesReady ||
+                    isBlocked ||
+                    isRestarting ||
+                    isBeingCreated ||
+                    obstacle !== ''
                   }
                   onClick={() => {
                     send();

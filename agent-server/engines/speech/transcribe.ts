@@ -27,6 +27,8 @@ function load({ encoder, decoder, tokens }: SpeechModel): Promise<OfflineRecogni
     const numThreads = Math.min(MAX_THREADS, availableParallelism());
     const modelConfig = { whisper: { encoder, decoder, language: '' }, tokens, numThreads };
     loaded = { name: encoder, recognizer: sherpa.OfflineRecognizer.createAsync({ modelConfig }) };
+    // Its files may be replaced by whole ones.
+    loaded.recognizer.catch(() => (loaded = undefined));
   }
   return loaded.recognizer;
 }

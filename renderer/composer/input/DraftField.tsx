@@ -26,6 +26,7 @@ export function DraftField({
   onFiles,
   onEnter,
   answerKey,
+  readOnly = false,
   ...rest
 }: DraftFieldProps) {
   function answerAnyKey(event: KeyboardEvent<HTMLTextAreaElement>): void {
@@ -58,8 +59,9 @@ export function DraftField({
         if (!('isComposing' in nativeEvent && nativeEvent.isComposing)) onEdited?.();
       }}
       onCompositionEnd={onEdited}
-      onKeyDown={answerAnyKey}
-      onPaste={paste}
+      readOnly={readOnly}
+      // Nothing else may change the text either.
+      {...(!readOnly && { onKeyDown: answerAnyKey, onPaste: paste })}
       {...rest}
     />
   );

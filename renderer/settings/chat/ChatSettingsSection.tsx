@@ -5,6 +5,7 @@ import { useIntl } from '../../shell/i18n.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Card } from '../../shell/ui/Card.tsx';
 import { SettingsCard } from '../../shell/ui/SettingRow.tsx';
+import { DictationSettings } from '../dictation/DictationSettings.tsx';
 import { ApprovalModeSelector } from '../permissions/ApprovalModeSelector.tsx';
 import { chatSettingsMessages as texts } from './chatSettingsMessages.ts';
 import { HintsFileEditor } from './HintsFileEditor.tsx';
@@ -26,6 +27,7 @@ export function ChatSettingsSection() {
       <HintsCard />
       <Card className="gap-0 px-4 py-1.5 *:first:border-t-0">
         <LiveVoiceToggle />
+        <DictationSettings />
         <SpellcheckToggle />
       </Card>
       <SettingsCard

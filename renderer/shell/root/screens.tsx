@@ -1,4 +1,4 @@
-import { type ComponentType, type ReactNode, use } from 'react';
+import { type ComponentType, use } from 'react';
 import { listSavedRecipes } from '../../agent/recipes/savedRecipes.ts';
 import type { SetView } from '../../agent/views.ts';
 import { OnboardingGuard } from '../../account/sign-in/OnboardingGuard.tsx';
@@ -11,6 +11,7 @@ import type { Selections } from '../../composer/sending/keptSelections.ts';
 import { ModelAndProviderProvider } from '../../models/ModelAndProviderProvider.tsx';
 import { PhoneChatAccessProvider } from '../../phone/conversations/PhoneChatAccessProvider.tsx';
 import { ExtensionInstallModal } from '../../settings/extensions/links/ExtensionInstallModal.tsx';
+import { FeaturesProvider } from '../config/FeaturesContext.tsx';
 import type { LiveVoiceController } from '../liveVoice.ts';
 import { offerScreenCode } from '../navigation/prefetch.ts';
 import { NavigationPanel } from '../../sessions/NavigationPanel.tsx';
@@ -48,11 +49,6 @@ function nothingYet<Props>(): ComponentType<Props> {
   return () => null;
 }
 
-/** Stands for a shared state that is still to be built. */
-function onlyChildren({ children }: { children: ReactNode }): ReactNode {
-  return children;
-}
-
 interface NewTaskHomeProps {
   setView: SetView;
   /** The text typed so far and what was chosen with it; they outlive the screen. */
@@ -64,7 +60,7 @@ interface NewTaskHomeProps {
 /** Every screen and part that the window joins. Its owner fills in the line. */
 export const screens = {
   // Shared states around the routes
-  FeaturesProvider: onlyChildren,
+  FeaturesProvider,
   ModelAndProviderProvider,
   PhoneChatAccessProvider,
   OnboardingGuard,

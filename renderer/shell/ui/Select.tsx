@@ -13,6 +13,8 @@ interface SelectProps<Value extends string> {
   options: readonly SelectOption<Value>[];
   value: Value | null;
   onValueChange: (value: Value) => void;
+  /** The list is about to be seen: time to bring it up to date. */
+  onOpen?: () => void;
   placeholder?: string;
   /** Stands in the closed field instead of the chosen option's label. */
   shownValue?: ReactNode;
@@ -28,6 +30,7 @@ export function Select<Value extends string>({
   options,
   value,
   onValueChange,
+  onOpen,
   placeholder,
   shownValue,
   disabled = false,
@@ -40,6 +43,7 @@ export function Select<Value extends string>({
       value={value}
       disabled={disabled}
       onValueChange={(chosen) => chosen !== null && onValueChange(chosen)}
+      onOpenChange={(isOpen) => isOpen && onOpen?.()}
     >
       <BaseSelect.Trigger
         data-slot="select-trigger"

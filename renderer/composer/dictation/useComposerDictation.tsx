@@ -1,0 +1,49 @@
+import type { RefObject } from 'react';
+import { defineMessages, useIntl } from '../../shell/i18n.ts';
+import { showErrorToast } from '../../shell/toasts/toasts.ts';
+import type { Draft } from '../input/drafts.ts';
+import { useDictation } from './useDictation.tsx';
+
+const messages = defineMessages({
+  error: { id: 'chatInput.dictationError', defaultMessage: 'Dictation Error' },
+  recording: { id: 'chatInput.recording', defaultMessage: 'Recording...' },
+  transcribing: { id: 'chatInput.transcribing', defaultMessage: 'Transcribing...' },
+});
+
+interface DictatingComposer {
+  input: RefObject<HTMLTextAreaElement | null>;
+  draft: Draft;
+  /** The text has changed as if it had been typed. */
+  onTyping: () => void;
+  send: () => void;
+}
+
+/** Puts what the user says into a composer's draft; "submit" on its own sends it. */
+export function useComposerDictation({ input, draft, onTyping, send }: DictatingComposer) {
+  const { formatMessage } = useIntl();
+  const dictation = useDictation({
+    onTranscription: (text) => {
+      const said = text.trim();
+      // The user may have gone to another chat since they spoke.
+      const isSeen = input.current?.checkVisibility() === true && !document.hidden;
+      if (/^submit\.?$/i.test(said)) {
+        if (isSeen && draft.get().trim()) send();
+        return;
+      }
+      if (!said) return;
+      draft.set([draft.get().trim(), said].filter(Boolean).join(' '));
+      onTyping();
+      if (isSeen) input.current?.focus();
+    },
+    onError: (msg) => void showErrorToast({ title: formatMessage(messages.error), msg }),
+  });
+  const { isRecording, isTranscribing } = dictation;
+  return {
+    dictation,
+    /** Why nothing can be sent by hand; empty when it can. */
+    obstacle:
+      (isRecording && formatMessage(messages.recording)) ||
+      (isTranscribing && formatMessage(messages.transcribing)) ||
+      '',
+  };
+}
