@@ -21,7 +21,7 @@ export interface Double {
   origin: string;
   /** Further origins at which the same service answers. */
   aliases?: readonly string[];
-  /** What to enter to connect it, for whoever tries it by hand. */
+  /** The connector's name and what to enter there, for whoever tries it by hand. */
   credentials?: string;
   /** What the application must be told besides the origin map: variables of its environment. */
   settings?: Record<string, string>;

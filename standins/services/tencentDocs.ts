@@ -170,7 +170,7 @@ export function createTencentDocs(): TencentDocs {
 
   return {
     origin: 'https://docs.qq.com',
-    credentials: `Token ${TOKEN}`,
+    credentials: `腾讯文档: 手动填写 Token ${TOKEN}`,
     documents,
     images,
     revokeTokens: () => given.forEach((token) => refused.add(token)),

@@ -1,18 +1,11 @@
 /** What of an answer enters the conversation. */
-import { cutText } from '../../../shared/cutText.ts';
 import { isObject } from '../../config/records.ts';
 import { decodeText } from '../developer/textEncoding.ts';
+import { shorten } from '../longAnswers.ts';
 
-const LONGEST_ANSWER = 60_000;
 const LONGEST_FILE = 20_000;
 /** No encoding takes more bytes for a character. */
 const MOST_BYTES = 4;
-
-/** Only the start is looked at: finding whole letters in millions takes long. */
-function shorten(text: string, length: number): string {
-  const start = cutText(text.slice(0, length * 2), length);
-  return start.length < text.length ? `${start}\n（内容过长，只显示开头）` : start;
-}
 
 /** A file as text where it is one; of any other only its size. */
 function describeFile(base64: string) {
@@ -26,5 +19,5 @@ function describeFile(base64: string) {
 export function answerText(answer: unknown): string {
   const file = isObject(answer) ? answer['base64'] : undefined;
   const shown = typeof file === 'string' ? describeFile(file) : answer;
-  return shorten(JSON.stringify(shown ?? {}), LONGEST_ANSWER);
+  return shorten(JSON.stringify(shown ?? {}));
 }

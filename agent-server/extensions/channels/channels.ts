@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { findByTerms } from '../../../shared/searchTerms.ts';
 import { extensionName, extensionTimeout } from '../../config/records.ts';
 import {
   type ExtensionRecord,
@@ -8,9 +9,15 @@ import {
 } from '../../contracts.ts';
 import { BridgeClient, channelsBridge, LostAnswerError, withinLimit } from '../bridgeClient.ts';
 import { ownTool, ownToolSource, success, text } from '../ownTools.ts';
-import { searchTerms } from '../searchTerms.ts';
 import { answerText } from './answers.ts';
-import { type AppCall, appOperations, apps, findOperation, isOfficeApp } from './operations.ts';
+import {
+  type App,
+  type AppCall,
+  appOperations,
+  apps,
+  findOperation,
+  isOfficeApp,
+} from './operations.ts';
 
 /** How long the core keeps a call open that waits for the user. */
 const CONFIRMATION_SECONDS = 150;
@@ -49,40 +56,45 @@ function coreRequest(call: AppCall, reads: boolean): [method: string, args: Json
   return [method, argumentsOf(call)];
 }
 
-/** What the core knows of each kind of account; what cannot be told is named. */
-async function listAccounts(ask: (method: string) => Promise<unknown>): Promise<unknown> {
-  // Accounts whose credentials are kept here work without the service.
-  const channels = ask('list_accounts').catch((error: unknown) =>
-    ask('list_local_wechat_accounts').catch(() => {
-      throw error;
-    }),
-  );
+function accountKind(app: App): string {
+  if (app === 'matrix') return app;
+  return isOfficeApp(app) ? 'documents' : 'channels';
+}
+
+/** What the core knows of each kind of account, or of that of one app; what cannot be told is named. */
+async function listAccounts(
+  ask: (method: string) => Promise<unknown>,
+  app: App | undefined,
+): Promise<unknown> {
   const questions = {
-    channels,
-    documents: ask('office_list_connections'),
-    matrix: ask('matrix_accounts'),
+    // Accounts whose credentials are kept here work without the service.
+    channels: () =>
+      ask('list_accounts').catch((error: unknown) =>
+        ask('list_local_wechat_accounts').catch(() => {
+          throw error;
+        }),
+      ),
+    documents: () => ask('office_list_connections'),
+    matrix: () => ask('matrix_accounts'),
   };
-  const answers = await Promise.allSettled(Object.values(questions));
-  if (answers.every(({ status }) => status === 'rejected')) return channels;
-  const names = Object.keys(questions);
+  const asked = Object.entries(questions).filter(([kind]) => !app || kind === accountKind(app));
+  const answers = await Promise.allSettled(asked.map(([, question]) => question()));
+  const failures = answers.filter((answer) => answer.status === 'rejected');
+  if (failures.length === answers.length) throw failures[0]?.reason;
   return Object.fromEntries(
     answers.map((answer, index) => [
-      names[index],
+      asked[index]?.[0],
       answer.status === 'fulfilled' ? answer.value : { error: messageOf(answer.reason) },
     ]),
   );
 }
 
-/** The best matches first; all operations when nothing is looked for. */
 function searchOperations(app: keyof typeof appOperations, query: string, offset: number) {
-  const terms = searchTerms(query);
-  const ranked = appOperations[app].map((operation) => {
-    const about = `${operation.name} ${operation.description}`.toLowerCase();
-    return { ...operation, score: terms.filter((term) => about.includes(term)).length };
-  });
-  const found = ranked
-    .filter(({ score }) => score > 0 || terms.length === 0)
-    .sort((one, other) => other.score - one.score);
+  const found = findByTerms(
+    appOperations[app],
+    query,
+    ({ name, description }) => `${name} ${description}`,
+  );
   const end = offset + PAGE_SIZE;
   const items = found.slice(offset, end).map(({ name, description, reads }) => ({
     name,
@@ -114,11 +126,11 @@ function channelTools(bridge: BridgeClient, limitSeconds: number) {
     name: 'app_accounts',
     description:
       "List the user's connected accounts: official accounts and companies (channels), online documents and the TikTok matrix. Call it first: other tools take an account's key.",
-    input: z.object({}),
+    input: z.object({ app: app.optional().describe('Only the accounts of this application') }),
     readOnly: true,
-    async run(_, { signal: stopped }) {
+    async run({ app: wanted }, { signal: stopped }) {
       const accounts = await withinLimit(limitSeconds, stopped, (signal) =>
-        listAccounts((method) => bridge.request(method, {}, signal)),
+        listAccounts((method) => bridge.request(method, {}, signal), wanted),
       );
       return success(text(answerText(accounts)));
     },

@@ -1,5 +1,5 @@
 import type { FilmRole } from '../../../shared/filmLibrary.ts';
-import { searchTerms } from '../searchTerms.ts';
+import { searchTerms } from '../../../shared/searchTerms.ts';
 
 interface FilmDocument {
   title: string;

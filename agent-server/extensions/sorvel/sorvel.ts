@@ -11,6 +11,7 @@ import {
   type ToolSource,
 } from '../../contracts.ts';
 import { askBridge, LostAnswerError, withinLimit } from '../bridgeClient.ts';
+import { shorten } from '../longAnswers.ts';
 import { failure, text } from '../ownTools.ts';
 import { plainSchema } from '../plainSchema.ts';
 
@@ -31,7 +32,7 @@ function isAbsent(error: unknown): boolean {
 function readOutcome(answer: unknown): ToolOutcome {
   const { content, isError }: JsonObject = isObject(answer) ? answer : {};
   const parts = Array.isArray(content) ? list(content) : [{ text: JSON.stringify(answer) }];
-  return { content: parts.map((part) => text(String(part['text']))), failed: isError === true };
+  return { content: parts.map((part) => text(shorten(String(part['text'])))), failed: isError === true };
 }
 
 /**

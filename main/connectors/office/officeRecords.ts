@@ -51,9 +51,12 @@ export async function isTencentTokenExpired(owner: string, token: string): Promi
   return (await fieldOf(expiryPath(owner), 'fingerprint')) === hash('sha256', token);
 }
 
-/** Whose login the KDocs tool of this computer holds. */
+/**
+ * Whose login the KDocs tool of this computer holds. A record that nobody can read, such as that of
+ * another computer, names nobody: it must not keep anybody from connecting or disconnecting.
+ */
 export async function readKdocsOwner(): Promise<string | undefined> {
-  const owner = await fieldOf(kdocsOwnerPath(), 'owner');
+  const owner = await fieldOf(kdocsOwnerPath(), 'owner').catch(() => undefined);
   return typeof owner === 'string' ? owner : undefined;
 }
 

@@ -19,6 +19,12 @@ export interface OfficeToolDouble extends Double {
   calls: () => OfficeToolCall[];
 }
 
+const guides: Record<OfficeToolName, string> = {
+  feishu: '飞书: 在浏览器先后打开的两个页面上点「同意」',
+  kdocs: 'WPS（金山文档个人账号）: 点「重新打开授权页」，在页面上点「同意」',
+  wps365: 'WPS（WPS 365 企业账号）: 点「重新打开授权页」，在页面上点「同意」，共两次',
+};
+
 const program = join(import.meta.dirname, 'program.ts');
 const quote = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
 
@@ -56,7 +62,7 @@ export async function createOfficeTool(
 
   return {
     origin,
-    credentials: `连接${maker}，在打开的页面上点「同意」`,
+    credentials: guides[tool],
     settings: {
       [`ORVANE_${tool.toUpperCase()}_CLI`]: `${origin}/cli.zip#${hash('sha256', archive)}`,
     },

@@ -12,6 +12,8 @@ interface Site {
   aliases?: readonly string[];
   title: string;
   key: string;
+  /** Which of the connector's choices leads here. */
+  guide: string;
 }
 
 const mainSite: Site = {
@@ -19,6 +21,7 @@ const mainSite: Site = {
   aliases: ['https://api.sorvel.invalid'],
   title: 'Sorvel',
   key: 'sorvel-demo-key-0001',
+  guide: 'Sorvel主站',
 };
 
 /** A partner's site: it has its own keys and name. */
@@ -26,6 +29,7 @@ export const sorvelProxySite: Site = {
   origin: 'https://studio.sorvel-partner.example',
   title: '光影工坊',
   key: 'partner-demo-key-0001',
+  guide: '授权代理站 https://studio.sorvel-partner.example',
 };
 
 export interface SorvelDouble extends Double {
@@ -86,13 +90,13 @@ function answerRpc(
 
 /** Image and video generation: tools of the Model Context Protocol for one account. */
 export function createSorvel(site: Site = mainSite): SorvelDouble {
-  const { key, title, ...names } = site;
+  const { key, guide, ...names } = site;
   const account = new SorvelAccount(key);
   return {
     ...names,
     key,
     account,
-    credentials: `${title} API Key ${key}`,
+    credentials: `Sorvel: ${guide} API Key ${key}`,
     answer(request: ServiceRequest): ServiceReply {
       if (request.headers['x-api-key'] !== key) return { status: 401, body: { code: 401 } };
       if (request.path !== MCP_PATH) return answerRest(request, account);

@@ -1,6 +1,7 @@
 /** The document tools of the connectors that work through a program of their maker. */
 import type { JsonRecord } from '../../../lib/checks.ts';
 import type { OfficeTool } from '../officeTool.ts';
+import { UnfinishedRunError } from '../programs/runOfficeCli.ts';
 import type { CliConnector, CliConnectorId, CliRunner } from './cliConnector.ts';
 import { kdocsConnector } from './kdocsConnector.ts';
 import { larkConnector } from './larkConnector.ts';
@@ -42,6 +43,19 @@ async function describeTool({ connector, tool, ...runner }: CliToolCall): Promis
   return { ...found, ...usage };
 }
 
+/** A write that came to no good end may have changed the document, which its failure then says. */
+async function finish<Result>({ method }: CliToolCall, work: Promise<Result>): Promise<Result> {
+  try {
+    return await work;
+  } catch (error) {
+    if (method !== 'office_write' || !(error instanceof UnfinishedRunError)) throw error;
+    throw new Error(
+      `${error.message}操作可能已经执行，请先用 app_read 读回核对，再决定是否重试。`,
+      { cause: error },
+    );
+  }
+}
+
 async function runSimpleTool(call: CliToolCall): Promise<string> {
   const tool = findSimpleTool(call.connector, call.tool);
   if (tool?.write !== (call.method === 'office_write')) {
@@ -49,7 +63,7 @@ async function runSimpleTool(call: CliToolCall): Promise<string> {
   }
   const args = tool.args(call.parameters);
   call.assertActive();
-  return call.run(args);
+  return finish(call, call.run(args));
 }
 
 /** Everything is checked first; then the user is asked, where that is due; only then it runs. */
@@ -67,5 +81,6 @@ export async function runCliConnectorTool(call: CliToolCall): Promise<unknown> {
     throw new Error('请提供本地图片路径 local_file。');
   }
   const execute = isImage ? prepareImage(parameters, call) : prepare(tool, parameters, call);
-  return execute(await confirmOfficeOperation(call));
+  const upload = await confirmOfficeOperation(call);
+  return finish(call, execute(upload));
 }

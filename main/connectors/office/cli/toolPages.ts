@@ -1,4 +1,5 @@
 import { cutText } from '../../../../shared/cutText.ts';
+import { findByTerms } from '../../../../shared/searchTerms.ts';
 import type { JsonRecord } from '../../../lib/checks.ts';
 import type { OfficeTool } from '../officeTool.ts';
 
@@ -21,9 +22,10 @@ function compactForm({ name, description, write }: OfficeTool): Omit<OfficeTool,
 function matching(tools: readonly OfficeTool[], filter: unknown): OfficeTool[] {
   const wanted =
     typeof filter === 'string' ? cutText(filter.trim(), LONGEST_FILTER).toLowerCase() : '';
-  const found = tools.filter(({ name, description }) =>
-    `${name} ${description}`.toLowerCase().includes(wanted),
-  );
+  const textOf = ({ name, description }: OfficeTool) => `${name} ${description}`;
+  const found = tools.filter((tool) => textOf(tool).toLowerCase().includes(wanted));
+  // An agent that does not know the names yet asks with several words.
+  if (found.length === 0) return findByTerms(tools, wanted, textOf);
   const named = found.filter(({ name }) => name.toLowerCase() === wanted);
   return [...named, ...found.filter((tool) => !named.includes(tool))];
 }

@@ -63,8 +63,12 @@ const commands: Record<OfficeCliId, LoginCommands> = {
 };
 
 /** The user's browser does not know of doubles, so it gets their own address. */
-export const openInBrowser = (url: string): Promise<void> =>
-  shell.openExternal(mappedAddress(new URL(url)).href);
+export async function openInBrowser(url: string): Promise<void> {
+  const address = mappedAddress(new URL(url)).href;
+  await shell.openExternal(address).catch(() => {
+    throw new Error(`未能打开浏览器，请自行打开此地址：${address}`);
+  });
+}
 
 /** Leads the user through the maker's pages until the tool is signed in for this owner. */
 export async function loginOfficeCli(

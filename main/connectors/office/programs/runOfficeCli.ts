@@ -79,6 +79,11 @@ async function installUnlessCancelled(
   }
 }
 
+/** The tool has run, and was cut off or did not end well: it may have done its work all the same. */
+export class UnfinishedRunError extends Error {
+  override readonly name = 'UnfinishedRunError';
+}
+
 /** Runs a connector's command-line tool for an owner and answers its standard output. */
 export async function runOfficeCli(
   owner: string,
@@ -110,7 +115,8 @@ export async function runOfficeCli(
     return stdout;
   } catch (error) {
     // Without its cause, which holds what the tool wrote.
-    throw new Error(describeEnd(error, setup, signal?.aborted === true, tooLong.signal.aborted));
+    const Failure = error instanceof ProcessError ? UnfinishedRunError : Error;
+    throw new Failure(describeEnd(error, setup, signal?.aborted === true, tooLong.signal.aborted));
   }
 }
 

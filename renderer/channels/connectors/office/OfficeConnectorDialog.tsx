@@ -75,8 +75,10 @@ export function OfficeConnectorDialog({
   );
   const isBusy = useStore(actions.isBusy);
   const part = useFocusKept<HTMLDivElement>(isBusy);
+  // Each step of a maker's login has a page of its own.
+  const step = provider === 'tencent-docs' ? undefined : connection?.message;
   // What failed before the connection changed is no longer true of it.
-  useEffect(() => actions.notice.set(undefined), [actions, provider, state]);
+  useEffect(() => actions.notice.set(undefined), [actions, provider, state, step]);
   const stateError = state === 'error' || state === 'expired' ? connection?.message : undefined;
   const error = useStore(actions.notice)?.text ?? stateError ?? '';
 
