@@ -86,6 +86,6 @@ export function createWeChat(file?: string): WeChatDouble {
     }
   }
 
-  const credentials = `微信公众号: AppID ${appId}, AppSecret ${secret}`;
+  const credentials = `微信公众号: 本机接入教程 AppID ${appId}, AppSecret ${secret}`;
   return { origin: 'https://api.weixin.qq.com', credentials, appId, secret, account, answer };
 }

@@ -61,7 +61,7 @@ export function createWeCom(): WeComDouble {
 
   return {
     origin: 'https://qyapi.weixin.qq.com',
-    credentials: `企业微信文档: CorpID ${corpId}, AgentId ${agentId}, Secret ${secret} (${companyGuide})`,
+    credentials: `企业微信文档: 自建应用 CorpID ${corpId}, AgentId ${agentId}, Secret ${secret} (${companyGuide})`,
     corpId,
     agentId,
     secret,

@@ -74,7 +74,7 @@ test('accounts are listed with what could not be asked, and without paused conne
   outside.cloud.mockImplementation(() => {
     throw new Error('矩阵维护中');
   });
-  const listed = async () => JSON.parse(textOf(await use('app_accounts')));
+  const listed = async (input = {}) => JSON.parse(textOf(await use('app_accounts', input)));
   expect(await listed()).toMatchObject({
     channels: {
       accounts: [
@@ -87,6 +87,7 @@ test('accounts are listed with what could not be asked, and without paused conne
     documents: { method: 'office_list_connections' },
     matrix: { error: '矩阵维护中' },
   });
+  expect(Object.keys(await listed({ app: 'wecom' }))).toEqual(['channels']);
   outside.paused = ['wechat-publisher'];
   expect(await listed()).toMatchObject({ channels: { accounts: [{ key: company }] } });
   const refused = await use('app_write', call('wechat', official, 'wechat_publish'));

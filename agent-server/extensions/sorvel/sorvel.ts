@@ -32,7 +32,10 @@ function isAbsent(error: unknown): boolean {
 function readOutcome(answer: unknown): ToolOutcome {
   const { content, isError }: JsonObject = isObject(answer) ? answer : {};
   const parts = Array.isArray(content) ? list(content) : [{ text: JSON.stringify(answer) }];
-  return { content: parts.map((part) => text(shorten(String(part['text'])))), failed: isError === true };
+  return {
+    content: parts.map((part) => text(shorten(String(part['text'])))),
+    failed: isError === true,
+  };
 }
 
 /**

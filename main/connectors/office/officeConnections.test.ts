@@ -1,8 +1,11 @@
+import { writeFileSync } from 'node:fs';
 import { afterEach, expect, test, vi } from 'vitest';
 import { feishu, tencentDocs } from './testing/officeServices.ts';
 
 const { runOfficeOperation } = await import('./officeConnections.ts');
 const { runOfficeAgentTool } = await import('./officeAgentTools.ts');
+const { writeKdocsOwner } = await import('./officeRecords.ts');
+const { secureStorePath } = await import('../../cloud/secureStore.ts');
 const { togglePausedConnector } = await import('../connectorPreferences.ts');
 const { switchAccount } = await import('../../cloud/accountSwitch.ts');
 
@@ -93,6 +96,27 @@ test.each([
 ])('the agent calls %s with %j', async (method, args, outcome) => {
   const { callTool } = await connect('agent');
   expect(JSON.stringify(await callTool(method, args))).toContain(outcome);
+});
+
+test('of a service that answers nonsense the agent gets one line', async () => {
+  const { callTool } = await connect('unlucky');
+  const page = { headers: { 'Content-Type': 'text/html' }, body: '<p>x</p>'.repeat(100_000) };
+  for (const answer of [page, { ...page, status: 502 }, { body: { message: token } }]) {
+    tencentDocs.disturbNext('/openapi/mcp', { answer });
+    expect(await callTool('office_read', read)).toBe('腾讯文档没有正常应答，请检查网络后重试。');
+  }
+});
+
+test('a record of the KDocs login that nobody can read keeps nobody from it', async () => {
+  await writeKdocsOwner('somebody');
+  writeFileSync(secureStorePath('orvane-device', '-office-kdocs-owner'), 'from another computer');
+  const { askAll } = officeOf('newcomer');
+  expect((await askAll('officeDisconnect', 'kdocs')).kdocs).toEqual({ state: 'disconnected' });
+  await askAll('officeConnect', 'kdocs');
+  // There is no tool for it here; the login has got as far as looking for one.
+  await expect
+    .poll(async () => (await askAll('officeStatus')).kdocs.message)
+    .toBe('此版本未设置官方工具的地址和校验值。');
 });
 
 test('a paused connector is kept from the agent', async () => {

@@ -97,6 +97,19 @@ test('the catalogues hold every command that works on documents alone', () => {
   ]);
 });
 
+test('only a write that came to no good end may have been carried out', async () => {
+  const document = 'unknown-document';
+  const fail = (method: Method, tool: string, parameters: JsonRecord) =>
+    call('feishu', method, tool, parameters).catch((error: Error) => error.message);
+  const ends = [
+    await fail('office_read', 'read_document', { document }),
+    await fail('office_write', 'append_document', { document, markdown: '一行' }),
+  ];
+  const unfinished = '本机 CLI 未完成请求。请核对账号授权和文档权限。';
+  const unknown = '操作可能已经执行，请先用 app_read 读回核对，再决定是否重试。';
+  expect(ends).toEqual([unfinished, unfinished + unknown]);
+});
+
 test('a file in the drive is deleted only after the user has agreed', async () => {
   const parameters = { 'file-token': 'docxPlan', type: 'docx' };
   const before = startsOf('feishu').length;

@@ -18,6 +18,14 @@ test('a long list is read in pages', () => {
   expect(pageOfficeTools(tools, { offset: -1 }).items[0]).toMatchObject({ name: 'tool 0' });
 });
 
+test('several words find what has most of them, unless they stand in it as they are', () => {
+  const tools = [tool('drive.read_file', '读取云文档正文'), tool('read_document'), tool('drop')];
+  const find = (filter: string) => pageOfficeTools(tools, { filter }).items.map(({ name }) => name);
+  expect(find('read document')).toEqual(['read_document', 'drive.read_file']);
+  expect(find('读取文档')).toEqual(['drive.read_file']);
+  expect(find('read_d')).toEqual(['read_document']);
+});
+
 test('the tool that is named comes first, however long it is', () => {
   const tools = [tool('docs +fetch-all'), tool('other'), tool('docs +fetch', 'a'.repeat(60_000))];
   const page = pageOfficeTools(tools, { filter: ' Docs +Fetch ' });

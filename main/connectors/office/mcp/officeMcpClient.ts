@@ -3,6 +3,7 @@ import type { Client, Transport } from '@modelcontextprotocol/client';
 import { tencentDocsOrigin } from '../../../../shared/cloudDocs.ts';
 import { mappedAddress } from '../../../cloud/serviceOrigin.ts';
 import { isRecord } from '../../../lib/checks.ts';
+import { officeConnectorNames } from '../officeConnectors.ts';
 
 const HANDSHAKE_LIMIT_MS = 12_000;
 const TOKEN_CHECK_LIMIT_MS = 12_000;
@@ -29,6 +30,20 @@ async function openTransport(settings: OfficeMcpSettings): Promise<Transport> {
   });
 }
 
+/** Puts a failure in words of our own: the library quotes the answer, which may be a whole page. */
+export async function answered<Answer>(
+  connector: OfficeMcpSettings['connector'],
+  work: Promise<Answer>,
+): Promise<Answer> {
+  try {
+    return await work;
+  } catch (error) {
+    if (isTokenRefusal(error)) throw error;
+    const { name } = officeConnectorNames[connector];
+    throw new Error(`${name}没有正常应答，请检查网络后重试。`);
+  }
+}
+
 /** Opens a session for one piece of work and closes it however that ends. */
 export async function openOfficeMcpClient<Result>(
   settings: OfficeMcpSettings,
@@ -39,7 +54,8 @@ export async function openOfficeMcpClient<Result>(
   const client = new Client({ name: 'Orvane', version: '1.0.0' }, { logger: {} });
   const transport = await openTransport(settings);
   try {
-    await client.connect(transport, { timeout: HANDSHAKE_LIMIT_MS, ...(signal && { signal }) });
+    const options = { timeout: HANDSHAKE_LIMIT_MS, ...(signal && { signal }) };
+    await answered(settings.connector, client.connect(transport, options));
     return await work(client);
   } finally {
     await client.close().catch(() => undefined);

@@ -2,7 +2,7 @@ import type { Client, Tool } from '@modelcontextprotocol/client';
 import { cutText } from '../../../../shared/cutText.ts';
 import { isRecord, type JsonRecord } from '../../../lib/checks.ts';
 import type { OfficeTool } from '../officeTool.ts';
-import { isTokenRefusal, type OfficeMcpSettings } from './officeMcpClient.ts';
+import { answered, isTokenRefusal, type OfficeMcpSettings } from './officeMcpClient.ts';
 
 export type OfficeMcpConnector = OfficeMcpSettings['connector'];
 
@@ -12,6 +12,7 @@ const MOST_CURSORS = 100;
 const LONGEST_NAME = 128;
 const LONGEST_RESULT = 320_000;
 const PREVIEW_LENGTH = 120_000;
+const LONGEST_REFUSAL = 1_000;
 
 /** The tools of Tencent Docs that list recent documents; the first that is offered is used. */
 export const recentDocumentTools = [
@@ -96,10 +97,11 @@ export async function listOfficeMcpTools(
   const tools: OfficeTool[] = [];
   const seen = new Set<string>();
   for (let cursor: string | undefined; ;) {
-    const page = await client.request(
+    const request = client.request(
       { method: 'tools/list', ...(cursor !== undefined && { params: { cursor } }) },
       { timeout: LIST_LIMIT_MS },
     );
+    const page = await answered(connector, request);
     tools.push(...page.tools.flatMap((tool) => toOfficeTool(tool, connector) ?? []));
     cursor = page.nextCursor;
     if (!cursor) return tools;
@@ -128,7 +130,8 @@ export async function callOfficeMcpTool(
   const result = await client
     .callTool({ name, arguments: sent }, { timeout: CALL_LIMIT_MS })
     .catch((error: unknown) => {
-      if (error instanceof ProtocolError || isTokenRefusal(error)) throw error;
+      if (isTokenRefusal(error)) throw error;
+      if (error instanceof ProtocolError) throw new Error(cutText(error.message, LONGEST_REFUSAL));
       return undefined;
     });
   if (!result || result.isError) {
