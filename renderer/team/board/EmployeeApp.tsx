@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useMemo, useState } from 'react';
 import { type AccountProfile, ownerIdOf } from '../../../shared/account.ts';
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
+import { atFirstUse } from '../../lib/atFirstUse.tsx';
 import { useLoaded } from '../../lib/useLoaded.ts';
 import { isBrowserController } from '../../settings/extensions/browsers/browserControllers.ts';
 import { useConfig } from '../../shell/config/ConfigContext.tsx';
@@ -11,8 +12,12 @@ import { EmptyState } from '../../shell/ui/EmptyState.tsx';
 import { createWorkbenchRequester } from '../../shell/workbenchRequest.ts';
 import { EmployeeWorkbench } from './EmployeeWorkbench.tsx';
 import type { WorkbenchPage } from './pages.ts';
-import { PublishingDesk } from './publishingDesk.ts';
 import { ReadingNote } from './ReadingNote.tsx';
+
+const PublishingDesk = atFirstUse(
+  async () => (await import('../../channels/publishing/PublishingDesk.tsx')).PublishingDesk,
+  <ReadingNote>正在读取任务…</ReadingNote>,
+);
 
 /** Nobody for a signed-out user. What the former workbench kept is in this storage afterwards. */
 async function openAccount(): Promise<AccountProfile | null> {
@@ -71,14 +76,12 @@ export function EmployeeApp({ page, close, quote }: EmployeeAppProps) {
       accountId={accountId}
       onStart={handOver}
       publishing={
-        PublishingDesk && (
-          <PublishingDesk
-            accountId={accountId}
-            request={request}
-            browserReady={browserReady}
-            onStartBrowser={handOver}
-          />
-        )
+        <PublishingDesk
+          accountId={accountId}
+          request={request}
+          browserReady={browserReady}
+          onStartBrowser={handOver}
+        />
       }
     />
   );

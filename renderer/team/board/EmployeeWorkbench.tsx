@@ -17,7 +17,7 @@ interface EmployeeWorkbenchProps {
   accountId: string;
   /** Hands a text to a chat; fails when the chat did not take it. */
   onStart: (text: string) => Promise<void>;
-  /** The page on which approved tasks are published. Without it that page is not offered. */
+  /** The page on which approved tasks are published. */
   publishing: ReactNode;
 }
 
@@ -33,7 +33,6 @@ function AccountWorkbench({ taskPanel, accountId, onStart, publishing }: Employe
   useEffect(() => board.follow(), [board]);
   const state = useStore(board.state);
   const section = useFocusKeptInside<HTMLElement>();
-  const offered = publishing ? pages : pages.filter(([id]) => id !== 'publishing');
   return (
     <section
       ref={section}
@@ -42,7 +41,7 @@ function AccountWorkbench({ taskPanel, accountId, onStart, publishing }: Employe
       className="flex min-h-0 flex-1 flex-col outline-none focus-visible:shadow-none"
     >
       <nav aria-label="任务工具" className="flex gap-5 overflow-x-auto border-b px-5">
-        {offered.map(([id, title]) => (
+        {pages.map(([id, title]) => (
           <PageTab
             key={id}
             isCurrent={id === state.page}

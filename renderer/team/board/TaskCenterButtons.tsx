@@ -4,7 +4,6 @@ import { closeForm } from '../../shell/navigation/unsavedEdits.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Drawer } from '../../shell/ui/Drawer.tsx';
 import { NEW_TASK, type WorkbenchPage } from './pages.ts';
-import { PublishingDesk } from './publishingDesk.ts';
 import { ReadingNote } from './ReadingNote.tsx';
 
 const EmployeeApp = atFirstUse(
@@ -36,9 +35,7 @@ export function TaskCenterButtons({ quote, history = false }: TaskCenterButtonsP
   return (
     <div className="flex flex-wrap gap-2">
       {taskCenterPages
-        .filter(({ page }) =>
-          page === 'manage' ? history : page !== 'publishing' || PublishingDesk,
-        )
+        .filter(({ page }) => page !== 'manage' || history)
         .map((entry) => (
           <Button
             key={entry.page}

@@ -1,0 +1,94 @@
+import { useEffect, useState } from 'react';
+import { channelPlatformNames } from '../../../shared/publishingChannels.ts';
+import { useStore } from '../../lib/store.ts';
+import { FilterButton } from '../../shell/ui/FilterButton.tsx';
+import { Spinner } from '../../shell/ui/Spinner.tsx';
+import type { WorkbenchRequester } from '../../shell/workbenchRequest.ts';
+import { PageHeading } from '../../team/board/PageHeading.tsx';
+import { NoticeText } from '../NoticeText.tsx';
+import { DeliveryPanels } from './DeliveryPanels.tsx';
+import { DraftFields } from './DraftFields.tsx';
+import { OfficialAccountSection } from './OfficialAccountSection.tsx';
+import { createPublishingDesk, type PublishingDesk as Desk } from './publishingDesk.ts';
+import { publishingChannels } from './publishingDrafts.ts';
+import { useFocusHeld } from './useFocusHeld.ts';
+
+interface PublishingDeskProps {
+  /** Another one starts the desk afresh. */
+  accountId: string;
+  /** Asks the workbench area `publishing`. */
+  request: WorkbenchRequester;
+  /** The agent can control a browser. */
+  browserReady: boolean;
+  /** Hands a text to a chat; fails when the chat did not take it. */
+  onStartBrowser: (text: string) => Promise<void>;
+}
+
+/** Brings reviewed texts to the channels: by hand, by the agent's browser or by WeChat itself. */
+export function PublishingDesk(props: PublishingDeskProps) {
+  return <AccountDesk key={props.accountId} {...props} />;
+}
+
+function AccountDesk({ accountId, request, ...browser }: PublishingDeskProps) {
+  const [desk] = useState(() => createPublishingDesk(accountId, request));
+  useEffect(() => desk.follow(), [desk]);
+  const { channel } = useStore(desk.state);
+  const isBusy = useStore(desk.actions.isBusy);
+  const part = useFocusHeld<HTMLDivElement>(isBusy);
+  return (
+    <div
+      ref={part}
+      tabIndex={-1}
+      className="flex h-full flex-col outline-none focus-visible:shadow-none"
+    >
+      <fieldset
+        disabled={isBusy}
+        aria-busy={isBusy}
+        className="min-h-0 min-w-0 flex-1 overflow-y-auto px-5 py-4"
+      >
+        <div className="flex flex-wrap items-start gap-x-3">
+          <PageHeading title="发布中心">复核稿件后提交发布、检查任务状态或导出素材包。</PageHeading>
+          <fieldset aria-label="渠道" className="mb-3 flex gap-1">
+            {publishingChannels.map((name) => (
+              <FilterButton
+                key={name}
+                isPressed={name === channel}
+                onClick={() => desk.choose(name)}
+              >
+                {channelPlatformNames[name]}
+              </FilterButton>
+            ))}
+          </fieldset>
+        </div>
+        <div
+          key={channel}
+          className="grid grid-cols-1 items-start gap-5 @3xl:grid-cols-[minmax(0,1fr)_340px]"
+        >
+          <DraftFields desk={desk} />
+          <DeliveryPanels desk={desk} {...browser} />
+        </div>
+        {channel === 'wechat' && <OfficialAccountSection desk={desk} />}
+      </fieldset>
+      <Outcome desk={desk} />
+    </div>
+  );
+}
+
+/** Stays in view wherever the page is scrolled to, and keeps its place when there is nothing to say. */
+function Outcome({ desk: { actions } }: { desk: Desk }) {
+  const isBusy = useStore(actions.isBusy);
+  const notice = useStore(actions.notice);
+  return (
+    <div className="min-h-9 border-t px-5 py-2">
+      {isBusy && (
+        <output>
+          <span className="flex items-center gap-2 text-text-secondary">
+            <Spinner className="size-4" />
+            正在处理…
+          </span>
+        </output>
+      )}
+      <NoticeText notice={notice} />
+    </div>
+  );
+}

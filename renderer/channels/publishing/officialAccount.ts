@@ -1,0 +1,151 @@
+import { readAsDataUrl } from '../../lib/dataUrl.ts';
+import { latestOnly } from '../../lib/latestOnly.ts';
+import { createStore } from '../../lib/store.ts';
+import type { WorkbenchRequester } from '../../shell/workbenchRequest.ts';
+import type { ActionRunner } from '../actionRunner.ts';
+import { notifyChannelAccountsChanged } from '../connectors/connectors.ts';
+import type { PublishingDraft } from './publishingDrafts.ts';
+
+const LARGEST_COVER = 2 * 1024 * 1024;
+
+/** Names the account in each request, so that the core refuses when another one has taken its place. */
+export interface ChosenAccount {
+  readonly authorization?: 'scan';
+  readonly account: string;
+}
+
+export interface StagedDraft {
+  readonly id: string;
+  readonly title: string;
+}
+
+export interface OfficialAccountState {
+  /** How the account is connected is being read. */
+  readonly isReading: boolean;
+  /** The account whose credentials are kept on this machine. */
+  readonly manual?: { readonly account: string } | undefined;
+  readonly isManualUnknown: boolean;
+  /** The account that an administrator has authorised by scan. */
+  readonly scan?: { readonly account: string; readonly name: string } | undefined;
+  readonly prefersScan: boolean;
+  /** The id of the cover in the account's library. */
+  readonly cover: string;
+  /** What was put into the account's drafts, and what it was made of. */
+  readonly sent?: (StagedDraft & { readonly draft: PublishingDraft }) | undefined;
+}
+
+export type OfficialAccount = ReturnType<typeof createOfficialAccount>;
+
+export function chosenAccount(state: OfficialAccountState): ChosenAccount | undefined {
+  const { manual, scan, prefersScan } = state;
+  if (scan && (prefersScan || !manual)) return { authorization: 'scan', account: scan.account };
+  return manual && { account: manual.account };
+}
+
+/** Another one for each account and each way in which it is authorised. */
+export const accountKey = ({ authorization, account }: ChosenAccount): string =>
+  `${authorization ?? 'manual'}:${account}`;
+
+/** What was sent, for as long as the desk still shows the same. */
+export const stagedDraft = (
+  { sent }: OfficialAccountState,
+  draft: PublishingDraft,
+): StagedDraft | undefined => (sent?.draft === draft ? sent : undefined);
+
+type Reply = Readonly<Record<string, unknown>>;
+
+function readAccount(reply: unknown): { account: string; name: string } | undefined {
+  const { configured, account, name } = (reply ?? {}) as Reply;
+  if (configured !== true || typeof account !== 'string' || !account) return undefined;
+  return { account, name: typeof name === 'string' && name ? name : account };
+}
+
+/** The official account that the desk publishes to by WeChat's own interface. */
+export function createOfficialAccount(
+  request: WorkbenchRequester,
+  actions: ActionRunner,
+  currentDraft: () => PublishingDraft,
+) {
+  const state = createStore<OfficialAccountState>({
+    isReading: true,
+    isManualUnknown: false,
+    prefersScan: true,
+    cover: '',
+  });
+  const change = (part: Partial<OfficialAccountState>) => state.set({ ...state.get(), ...part });
+  const nothingSent = { cover: '', sent: undefined };
+  const startReading = latestOnly();
+
+  const ask = async (operation: string, data: object = {}): Promise<Reply> =>
+    (await request(operation, { ...data, ...chosenAccount(state.get()) })) as Reply;
+
+  /** The account's id for what was kept before counts for no other account. */
+  function setAccounts(part: Partial<OfficialAccountState>): void {
+    const before = chosenAccount(state.get());
+    const now = chosenAccount({ ...state.get(), ...part });
+    const isSame = before && now && accountKey(before) === accountKey(now);
+    change({ ...part, ...(!isSame && nothingSent) });
+  }
+
+  return {
+    state,
+    ask,
+
+    async read(): Promise<void> {
+      const isLatest = startReading();
+      change({ isReading: true });
+      const [manual, scan] = await Promise.allSettled([
+        request('status'),
+        request('scanStatus', { platform: 'wechat' }),
+      ]);
+      if (!isLatest()) return;
+      setAccounts({
+        isReading: false,
+        manual: manual.status === 'fulfilled' ? readAccount(manual.value) : undefined,
+        isManualUnknown: manual.status === 'rejected',
+        scan: scan.status === 'fulfilled' ? readAccount(scan.value) : undefined,
+      });
+    },
+
+    preferScan: (prefersScan: boolean) => setAccounts({ prefersScan }),
+    setCover: (cover: string) => change({ cover, sent: undefined }),
+
+    uploadCover: (file: File) =>
+      actions.report(async () => {
+        if (file.size > LARGEST_COVER) throw new Error('封面图片超过 2 MiB。');
+        const address = await readAsDataUrl(file);
+        const { mediaId } = await ask('wechatCover', { image: address.split(',')[1] });
+        change({ cover: String(mediaId), sent: undefined });
+        return '封面已存入公众号素材库。';
+      }),
+
+    sendDraft: () =>
+      actions.report(async () => {
+        const draft = currentDraft();
+        const { title, body } = draft;
+        const thumbId = state.get().cover;
+        const { cancelled, mediaId } = await ask('sendDraft', { title, body, thumbId });
+        if (cancelled) return '已取消发送。';
+        if (typeof mediaId !== 'string' || !mediaId) throw new Error('未收到草稿箱确认。');
+        change({ sent: { id: mediaId, title, draft } });
+        return `已存入公众号草稿箱。草稿编号 ${mediaId}`;
+      }),
+
+    connect: (appId: string, secret: string) =>
+      actions.report(async () => {
+        const reply = (await request('connect', { appId, secret })) as Reply;
+        if (reply['configured'] !== true) throw new Error('公众号授权未完成。');
+        setAccounts({ manual: { account: appId }, isManualUnknown: false });
+        notifyChannelAccountsChanged();
+        return '已验证公众号草稿箱权限并保存授权。';
+      }),
+
+    disconnect: () =>
+      actions.report(async () => {
+        await request('disconnect', { account: state.get().manual?.account });
+        setAccounts({ manual: undefined, isManualUnknown: false });
+        notifyChannelAccountsChanged();
+        return '已移除本机公众号授权。';
+      }),
+  };
+}
