@@ -111,6 +111,7 @@ test('a draft goes to its own official account after a confirmation, and is publ
   await press('发送到公众号草稿箱');
   await press('取消');
   await says('已取消发送。');
+  await expect(page.getByRole('button', { name: '发送到公众号草稿箱' })).toBeFocused();
   expect(countOf('draft/add')).toBe(0);
   await press('发送到公众号草稿箱');
   await press('发送草稿');

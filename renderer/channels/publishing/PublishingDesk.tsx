@@ -3,6 +3,7 @@ import { channelPlatformNames } from '../../../shared/publishingChannels.ts';
 import { useStore } from '../../lib/store.ts';
 import { FilterButton } from '../../shell/ui/FilterButton.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
+import { useFocusKept } from '../../shell/ui/useFocusKept.ts';
 import type { WorkbenchRequester } from '../../shell/workbenchRequest.ts';
 import { PageHeading } from '../../team/board/PageHeading.tsx';
 import { NoticeText } from '../NoticeText.tsx';
@@ -11,7 +12,6 @@ import { DraftFields } from './DraftFields.tsx';
 import { OfficialAccountSection } from './OfficialAccountSection.tsx';
 import { createPublishingDesk, type PublishingDesk as Desk } from './publishingDesk.ts';
 import { publishingChannels } from './publishingDrafts.ts';
-import { useFocusHeld } from './useFocusHeld.ts';
 
 interface PublishingDeskProps {
   /** Another one starts the desk afresh. */
@@ -34,7 +34,7 @@ function AccountDesk({ accountId, request, ...browser }: PublishingDeskProps) {
   useEffect(() => desk.follow(), [desk]);
   const { channel } = useStore(desk.state);
   const isBusy = useStore(desk.actions.isBusy);
-  const part = useFocusHeld<HTMLDivElement>(isBusy);
+  const part = useFocusKept<HTMLDivElement>(isBusy);
   return (
     <div
       ref={part}
