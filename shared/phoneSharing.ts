@@ -70,12 +70,22 @@ const HIDDEN_SECTIONS = [
 ].join('|');
 const SECRET_WORDS = 'token|api[ _-]?key|cookie|password|密码|密钥|appsecret|authorization';
 
-/** In this order. A path begins with any slash, and what follows it in its line may belong to it. */
+/**
+ * In this order. A path begins with any slash, and what follows it in its line may belong to it. A
+ * pattern that looks ahead for its end gives up where it could begin anew: a long text full of such
+ * beginnings would take minutes.
+ */
 const REDACTIONS: readonly [pattern: RegExp, replacement: string][] = [
   // First, or one of them inside a word would keep that word from being known.
   [/[^\P{Cc}\n\t]|\p{Cf}/gu, ''],
-  [/data:[^\s,]*;base64,[a-z0-9+/=_-]*/gi, '[附件已隐藏]'],
-  [new RegExp(`<(${HIDDEN_SECTIONS})(?:\\s[^>]*)?>[^]*?(?:</\\1\\s*>|$)`, 'gi'), ''],
+  [/data:(?:(?!data:)[^\s,])*;base64,[a-z0-9+/=_-]*/gi, '[附件已隐藏]'],
+  [
+    new RegExp(
+      `<(${HIDDEN_SECTIONS})(?:\\s(?:(?!<(?:${HIDDEN_SECTIONS})\\s)[^>])*)?>[^]*?(?:</\\1\\s*>|$)`,
+      'gi',
+    ),
+    '',
+  ],
   [/<\|tool_[^]*$/i, ''],
   [/-----BEGIN [A-Z0-9 ]*PRIVATE KEY[^]*$/, '[私钥已隐藏]'],
   [/\b(?:bearer|basic)\s+\S+/gi, '[凭据已隐藏]'],

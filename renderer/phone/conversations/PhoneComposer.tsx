@@ -80,7 +80,8 @@ export function PhoneComposer({ model, config, conversation }: PhoneComposerProp
             aria-label="手机会话消息"
             placeholder="在电脑上继续这条手机会话…"
             value={text}
-            disabled={isDisabled}
+            // A disabled one would lose the keyboard with each message that is sent.
+            readOnly={isDisabled}
             onChange={({ target }) => model.write({ text: target.value })}
             onKeyDown={(event) => {
               if (!isEnter(event) || event.shiftKey) return;

@@ -105,7 +105,7 @@ function PhoneConversationView({ account, config, conversationId }: PhoneConvers
         )}
       >
         <h1 className="truncate font-semibold">{conversation?.title || '手机会话'}</h1>
-        <span className="shrink-0 text-xs text-text-tertiary">
+        <span className="max-w-1/2 shrink-0 truncate text-xs text-text-tertiary">
           {config.billingName} · {kind}
         </span>
         <IconButton

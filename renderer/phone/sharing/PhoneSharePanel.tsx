@@ -1,10 +1,11 @@
 import { RotateCw, TextQuote, X } from 'lucide-react';
-import { memo, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import { memo, useEffect, useEffectEvent, useMemo, useState } from 'react';
 import { longestSharedText, type ShareRow } from '../../../shared/phoneSharing.ts';
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import type { Message } from '../../agent/message.ts';
 import type { Session } from '../../agent/session/sessions.ts';
 import { useStore } from '../../lib/store.ts';
+import { classes } from '../../shell/classes.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Checkbox } from '../../shell/ui/Checkbox.tsx';
 import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
@@ -15,6 +16,7 @@ import { Input } from '../../shell/ui/Input.tsx';
 import { isComposing } from '../../shell/ui/keys.ts';
 import { Select } from '../../shell/ui/Select.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
+import { useFocusKept } from '../../shell/ui/useFocusKept.ts';
 import { closePhoneSharePanel } from './phoneLinks.ts';
 import {
   createSharePanel,
@@ -206,7 +208,12 @@ const Candidate = memo(
             {speakerOf(row.role)}
             {isTooLong && ' · 超过 6000 字，请分段'}
           </span>
-          <span className="line-clamp-6 whitespace-pre-wrap wrap-anywhere">{row.content}</span>
+          {/* Whoever ticks it sees all that will leave the computer. */}
+          <span
+            className={classes('whitespace-pre-wrap wrap-anywhere', !isTicked && 'line-clamp-6')}
+          >
+            {row.content.slice(0, longestSharedText)}
+          </span>
         </Checkbox>
       </li>
     );
@@ -369,13 +376,6 @@ function PanelFooter({ share, panel, isBusy, candidates, isChatBusy }: FooterPro
   );
 }
 
-/** The rows of the chat; while an answer is written, those from before it. */
-function useCandidates(messages: readonly Message[], isChatBusy: boolean) {
-  const [settled, setSettled] = useState(messages);
-  if (!isChatBusy && settled !== messages) setSettled(messages);
-  return useMemo(() => buildTranscriptRows(settled), [settled]);
-}
-
 /** Ends the panel with the share, with the account, and when the user has had enough. */
 function useEndings(share: SharePanel, expiresAt: number | undefined): void {
   const hasShare = expiresAt !== undefined;
@@ -412,14 +412,33 @@ interface PhoneSharePanelProps {
   quote: (text: string) => void;
 }
 
-/** What of a chat the user's phone may see. */
-export function PhoneSharePanel({ session, messages, isChatBusy, quote }: PhoneSharePanelProps) {
+/** What of a chat the user's phone may see. While an answer grows, what was there before it. */
+export function PhoneSharePanel({ messages, ...rest }: PhoneSharePanelProps) {
+  const [settled, setSettled] = useState(messages);
+  if (!rest.isChatBusy && settled !== messages) setSettled(messages);
+  return <SettledPanel messages={settled} {...rest} />;
+}
+
+const SettledPanel = memo(function SettledPanel({
+  session,
+  messages,
+  isChatBusy,
+  quote,
+}: PhoneSharePanelProps) {
   const [share] = useState(() => createSharePanel(session));
   const { isBusy, error, panel } = useStore(share.shown);
-  const candidates = useCandidates(messages, isChatBusy);
+  const candidates = useMemo(() => buildTranscriptRows(messages), [messages]);
   useEndings(share, panel?.view.share?.expiresAt);
-  const frame = useRef<HTMLElement>(null);
-  useEffect(() => frame.current?.focus(), []);
+  const frame = useFocusKept<HTMLElement>(isBusy);
+  useEffect(() => {
+    const chat = frame.current?.parentElement;
+    frame.current?.focus();
+    return () => {
+      // The menu that opened the panel has gone, so the keyboard goes on in the chat's text box.
+      if (document.activeElement !== document.body) return;
+      [...(chat?.querySelectorAll('textarea') ?? [])].at(-1)?.focus();
+    };
+  }, [frame]);
 
   const isLasting = panel !== undefined && isShareLasting(panel);
   const canSelect =
@@ -483,4 +502,4 @@ export function PhoneSharePanel({ session, messages, isChatBusy, quote }: PhoneS
       {part && canSelect && <PanelFooter {...part} />}
     </aside>
   );
-}
+});

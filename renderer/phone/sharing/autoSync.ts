@@ -2,6 +2,7 @@
 import {
   type AutoSyncGrants,
   longestSharedText,
+  redactSharedText,
   type SharePage,
   type ShareRow,
 } from '../../../shared/phoneSharing.ts';
@@ -40,7 +41,9 @@ function splitRow(row: CandidateRow): CandidateRow[] {
   for (let start = 0, number = 1; start < content.length; number++) {
     let end = Math.min(start + longestSharedText, content.length);
     if (end < content.length && /[\uD800-\uDBFF]/.test(content.charAt(end - 1))) end -= 1;
-    pieces.push({ ...row, id: `${id}:part${number}`, content: content.slice(start, end).trim() });
+    // What stood inside a word may begin a piece, and then be something to hide.
+    const piece = redactSharedText(content.slice(start, end));
+    pieces.push({ ...row, id: `${id}:part${number}`, content: piece });
     start = end;
   }
   return pieces.filter((piece) => piece.content !== '');

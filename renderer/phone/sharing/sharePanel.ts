@@ -222,6 +222,7 @@ export function createSharePanel({ id, name, working_dir, project_id }: Session)
         const library = (await createWorkbenchRequester(username, 'library')('list')) as
           | LibrarySnapshot
           | undefined;
+        change({ error: '' });
         const account = shown.get().panel?.account;
         const isCurrent = account && isSameAccount(account, panel.account);
         if (isCurrent && account.spaceId === null) choose({ files: library?.files ?? [] });
