@@ -19,3 +19,12 @@ test.each([
   expect(redactSharedText(text)).toBe(shared);
   expect(redactSharedText(shared)).toBe(shared);
 });
+
+test.each(['data:', '<think ', 'data:;base64', 'token ', '-----BEGIN '])(
+  'a text of one megabyte full of %j is read at once',
+  (beginning) => {
+    const start = performance.now();
+    redactSharedText(beginning.repeat(1_000_000 / beginning.length));
+    expect(performance.now() - start).toBeLessThan(2_000);
+  },
+);

@@ -13,7 +13,7 @@ import { AgentWindow } from '../agentWindow.ts';
 import { signIn, startApplication } from '../journeys/application.ts';
 import { shownChat, sidePanel } from '../journeys/workspaceChat.ts';
 import { median, report } from '../measures.ts';
-import { watchKeys } from '../pageTimes.ts';
+import { measureScrolling, timeUntilShown, watchKeys } from '../pageTimes.ts';
 
 const SECTIONS = 100;
 const CHUNK_LENGTH = 20;
@@ -352,6 +352,41 @@ async function measureAnswer(
   return course;
 }
 
+/** Shares the chat on screen with the phone; its panel stays open, as does the sending of new texts. */
+async function shareWithPhone(page: Page): Promise<void> {
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const panel = page.getByRole('complementary', { name: '共享到手机' });
+  const open = async () => {
+    await shownChat(page).getByRole('button', { name: '会话操作' }).click();
+    return page.getByRole('menuitem', { name: '共享到手机' });
+  };
+  await (await open()).click();
+  await button('绑定这台电脑').click();
+  await button('确认').click();
+  await panel.getByRole('region', { name: '选择文字' }).waitFor();
+  await button('收起共享面板').click();
+
+  const entry = await open();
+  const rows = '[aria-label="选择文字"]';
+  const opening = await timeUntilShown(page, () => entry.click(), 'click', rows, 'Question 0');
+  report('phone panel, opening', opening, 'ms', { goal: 300 });
+  const [first] = await panel.getByRole('checkbox', { name: /^我(?!确认)/ }).all();
+  const ticking = await timeUntilShown(page, () => first!.click(), 'click', rows, '已选 1 条');
+  report('phone panel, ticking a message', ticking, 'ms', { goal: 100 });
+  report('phone panel, longest frame while scrolling', await measureScrolling(page, rows), 'ms', {
+    goal: 50,
+  });
+
+  await panel.getByRole('combobox', { name: '授权范围' }).click();
+  await page.getByRole('option', { name: '双向同步' }).click();
+  for (const name of ['自动同步后续文字', /^我确认/]) {
+    await panel.getByRole('checkbox', { name }).check();
+  }
+  await button('确认共享到手机').click();
+  await button('确认').click();
+  await panel.getByRole('region', { name: '当前共享' }).waitFor();
+}
+
 const slowShare = ({ frames }: Course): number =>
   (frames.filter((time) => time > 50).length / frames.length) * 100;
 
@@ -433,6 +468,23 @@ try {
     'frames',
     { reference: Math.max(...course.keys), goal: 2 },
   );
+
+  const shared = await importSession(agent, providerId, 2_000);
+  const withPhone = await measureAnswer(page, shared, lastText, () => shareWithPhone(page));
+  const asUnshared = 'as with half the messages, unshared';
+  report('longest frame, shared with the phone', Math.max(...withPhone.frames), 'ms', {
+    reference: longest,
+    goal: asUnshared,
+  });
+  report('main thread, shared with the phone', withPhone.mainThread, 's', {
+    reference: course.mainThread,
+    goal: asUnshared,
+  });
+  report('frames until a key shows, shared with the phone', Math.max(...withPhone.keys), 'frames', {
+    reference: Math.max(...course.keys),
+    goal: 2,
+  });
+  await page.getByRole('button', { name: '收起共享面板' }).click();
 
   model.answer = program;
   const third = await importSession(agent, providerId, 1_000);

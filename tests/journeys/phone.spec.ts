@@ -100,9 +100,10 @@ test('a conversation from the phone goes on here, and a turn is never paid twice
   await expect(page.getByText(/已消耗 [\d.]+ 积分/)).toBeVisible();
   await composer(page).fill('再短一点');
   await composer(page).press('Enter');
-  await composer(page).press('Enter');
+  await page.keyboard.press('Enter');
   await expect(page.getByText(/已消耗 [\d.]+ 积分/)).toHaveCount(2);
   await expect(page.getByText('再短一点')).toHaveCount(1);
+  await expect(composer(page)).toBeFocused();
 
   cloud.disturbNext({ area: 'workbench', action: 'submit-run' }, { loseAnswer: true });
   await composer(page).fill('加一句口号');
@@ -129,7 +130,8 @@ test('older messages come in above what is read, and titles reach the phone', as
 
   await button(page, '新对话').click();
   await send(page, '看看 /tmp/secret.txt');
-  await answered(page);
+  // The sidebar knows a new session before its name.
+  await expect(button(page, '看看 /tmp/secret.txt')).toBeVisible();
   await button(page, '同步项目和会话标题到手机').click();
   await button(page, '同步历史').click();
   await expect(page.getByText('手机工作台历史列表已更新')).toBeVisible();

@@ -1,5 +1,5 @@
 import { RotateCw, TextQuote, X } from 'lucide-react';
-import { memo, useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { memo, type ReactNode, useEffect, useEffectEvent, useMemo, useState } from 'react';
 import { longestSharedText, type ShareRow } from '../../../shared/phoneSharing.ts';
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import type { Message } from '../../agent/message.ts';
@@ -161,6 +161,31 @@ function CurrentShare({ share, panel, isBusy, candidates, isChatBusy }: CurrentS
   );
 }
 
+const PART_ROWS = 40;
+
+interface LongListProps<Row> {
+  rows: readonly Row[];
+  children: (row: Row) => ReactNode;
+}
+
+/**
+ * Rows out of sight are not laid out. They go in parts, since the browser looks in every frame at
+ * each element that may come into sight.
+ */
+function LongList<Row>({ rows, children }: LongListProps<Row>) {
+  const parts = Array.from({ length: Math.ceil(rows.length / PART_ROWS) }, (_, part) =>
+    rows.slice(part * PART_ROWS, (part + 1) * PART_ROWS),
+  );
+  return parts.map((part, index) => (
+    <ul
+      key={index}
+      className="-mx-1 px-1 [contain-intrinsic-height:auto_3000px] [content-visibility:auto]"
+    >
+      {part.map(children)}
+    </ul>
+  ));
+}
+
 interface SyncedRowProps {
   row: ShareRow;
   quote: (text: string) => void;
@@ -169,7 +194,7 @@ interface SyncedRowProps {
 const SyncedRow = memo(function SyncedRow({ row, quote }: SyncedRowProps) {
   const isFromPhone = row.origin === 'cloud';
   return (
-    <li className="grid gap-0.5 border-t py-2 [contain-intrinsic-size:auto_60px] [content-visibility:auto]">
+    <li className="grid gap-0.5 border-t py-2">
       <span className="text-xs text-text-tertiary tabular-nums">
         #{row.seq} · {isFromPhone ? '手机' : '电脑'} · {speakerOf(row.role)}
       </span>
@@ -202,7 +227,7 @@ const Candidate = memo(
   function Candidate({ row, isTicked, tick }: CandidateProps) {
     const isTooLong = row.content.length > longestSharedText;
     return (
-      <li className="border-t py-2 [contain-intrinsic-size:auto_60px] [content-visibility:auto]">
+      <li className="border-t py-2">
         <Checkbox checked={isTicked} disabled={isTooLong} onChange={() => tick(row)}>
           <span className="block text-xs text-text-tertiary">
             {speakerOf(row.role)}
@@ -327,16 +352,18 @@ function Selection({ share, panel, isBusy, candidates }: SelectionProps) {
       {pending.length === 0 ? (
         <p className="text-text-secondary">没有待共享的文字。</p>
       ) : (
-        <ul>
-          {pending.map((row) => (
-            <Candidate
-              key={row.id}
-              row={row}
-              isTicked={ticked.get(row.id) === row.content}
-              tick={share.tick}
-            />
-          ))}
-        </ul>
+        <div>
+          <LongList rows={pending}>
+            {(row) => (
+              <Candidate
+                key={row.id}
+                row={row}
+                isTicked={ticked.get(row.id) === row.content}
+                tick={share.tick}
+              />
+            )}
+          </LongList>
+        </div>
       )}
     </section>
   );
@@ -488,11 +515,9 @@ const SettledPanel = memo(function SettledPanel({
             {isLasting && part.panel.rows.length > 0 && (
               <section aria-label="同步记录">
                 <h3 className="pb-2 font-semibold">同步记录</h3>
-                <ul>
-                  {part.panel.rows.map((row) => (
-                    <SyncedRow key={row.id} row={row} quote={quote} />
-                  ))}
-                </ul>
+                <LongList rows={part.panel.rows}>
+                  {(row) => <SyncedRow key={row.id} row={row} quote={quote} />}
+                </LongList>
               </section>
             )}
             {canSelect && <Selection {...part} />}

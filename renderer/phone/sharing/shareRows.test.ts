@@ -38,6 +38,8 @@ test('long texts go out in whole characters, a few at a time', () => {
     ['assistant:m:0:part2', 6_000],
     ['assistant:m:0:part3', 3],
   ]);
+  const inWord = said(`${'a'.repeat(6_000)}basic hello`, { id: 'm' });
+  expect(buildAutoSyncBatch([inWord], new Set(), 0)[1]?.content).toBe('[凭据已隐藏]');
   const many = Array.from({ length: 9 }, (_, index) => said(`${index}`, { id: `${index}` }));
   expect(buildAutoSyncBatch(many, new Set(['assistant:0:0']), 0)).toHaveLength(6);
   expect(buildAutoSyncBatch(many, new Set(), 6)).toEqual([]);
