@@ -2,7 +2,14 @@ import { expect, type Page, test } from '@playwright/test';
 import { type RunningDouble, settingsOf, startDouble } from '../../standins/services/services.ts';
 import { createWeChat, type WeChatDouble } from '../../standins/services/weChat.ts';
 import { createWeCom, createWeComFiles } from '../../standins/services/weCom.ts';
-import { type Application, newestCaptcha, send, signIn, startApplication } from './application.ts';
+import {
+  accountButton,
+  type Application,
+  newestCaptcha,
+  send,
+  signIn,
+  startApplication,
+} from './application.ts';
 import { type ModelServer, startModelServer } from './modelServer.ts';
 import { askPublishing } from './officeServices.ts';
 import { chooseProvider } from './ownProvider.ts';
@@ -132,6 +139,7 @@ test('one lost answer takes no account from a chat; another user finds nothing o
   const other = await application.nextWindow(() =>
     page.evaluate(() => window.desktopBridge.createChatWindow({})),
   );
+  await expect(accountButton(other)).toContainText('demo');
   const { id } = await other.evaluate(() => window.desktopBridge.orvaneCaptcha());
   await other.evaluate(
     (read) => window.desktopBridge.orvaneSignIn('demo-editor', 'orvane-demo', read),
