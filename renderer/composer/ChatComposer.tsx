@@ -14,6 +14,7 @@ import { useModelSwitchState } from '../agent/conversation/promptAttempts.ts';
 import { useSettledSession } from '../agent/conversation/liveSession.ts';
 import { ModelsBottomBar } from '../models/switching/ModelsBottomBar.tsx';
 import { useModelAndProvider } from '../models/useModelAndProvider.ts';
+import { classes } from '../shell/classes.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { recordUsageEvent } from '../shell/usageEvents.ts';
 import { useSetView } from '../shell/navigation/useSetView.ts';
@@ -344,7 +345,11 @@ export function ChatComposer({
               placeholder={
                 dictation.isRecording ? '' : (placeholder ?? formatMessage(messages.placeholder))
               }
-              className={files.length > 0 ? '' : projectPicker ? 'min-h-[90px]' : 'min-h-[76px]'}
+              className={classes(
+                files.length > 0 ? '' : projectPicker ? 'min-h-[90px]' : 'min-h-[76px]',
+                // The badge would cover the last words.
+                (dictation.isRecording || dictation.isTranscribing) && 'pb-5',
+              )}
               onTyping={() => {
                 browsing.noteTyping();
                 noteTyping();

@@ -145,10 +145,12 @@ function SpeechModelRow({
         {recommended && <Badge tone="info">{formatMessage(texts.recommended)}</Badge>}
         {isChosen && <Badge tone="success">{formatMessage(texts.active)}</Badge>}
       </span>
-      <span className="block text-xs text-text-secondary">
-        {description}
-        {recommended && ` ${formatMessage(texts.recommendedForHardware)}`}
-      </span>
+      <span className="block text-xs text-text-secondary">{description}</span>
+      {recommended && (
+        <span className="block text-xs text-text-info">
+          {formatMessage(texts.recommendedForHardware)}
+        </span>
+      )}
     </>
   );
   return (

@@ -146,6 +146,8 @@ function MicrophoneTest({ deviceId, onEnd, onFailure }: MicrophoneTestProps) {
   useWhileSeen(bar, onEnd);
   useEffect(() => {
     const ended = new AbortController();
+    // At the foot of the page it would come below the edge, and end unseen.
+    bar.current!.scrollIntoView({ block: 'nearest' });
     void showLevel(deviceId, bar.current!, ended.signal).catch((error: unknown) => {
       if (ended.signal.aborted) return;
       console.error('Mic test failed:', error);
