@@ -23,10 +23,11 @@ export function encodeWav(samples: Float32Array): Uint8Array<ArrayBuffer> {
   view.setUint16(34, SAMPLE_BYTES * 8, true);
   write(36, 'data');
   view.setUint32(40, size, true);
-  samples.forEach((sample, index) => {
-    const value = Math.round(Math.max(-1, Math.min(1, sample)) * PEAK);
-    view.setInt16(HEADER_BYTES + index * SAMPLE_BYTES, value, true);
-  });
+  // Every computer that this runs on writes numbers as the file wants them.
+  const sound = new Int16Array(bytes.buffer, HEADER_BYTES);
+  for (let at = 0; at < samples.length; at += 1) {
+    sound[at] = Math.round(Math.max(-1, Math.min(1, samples[at]!)) * PEAK);
+  }
   return bytes;
 }
 
@@ -38,8 +39,6 @@ export function decodeWav(bytes: Uint8Array): Float32Array | undefined {
   // The fields between the sizes: what kind of sound it is.
   const isSpeech = header.subarray(8, 40).every((byte, index) => bytes[index + 8] === byte);
   if (!isSpeech) return undefined;
-  const view = new DataView(bytes.buffer, bytes.byteOffset + HEADER_BYTES);
-  return Float32Array.from({ length: count }, (_, index) => {
-    return view.getInt16(index * SAMPLE_BYTES, true) / PEAK;
-  });
+  const sound = new Uint8Array(bytes.subarray(HEADER_BYTES, HEADER_BYTES + count * SAMPLE_BYTES));
+  return Float32Array.from(new Int16Array(sound.buffer), (sample) => sample / PEAK);
 }

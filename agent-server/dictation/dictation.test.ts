@@ -72,7 +72,7 @@ test('a service that refuses the key, fails or is no such service ends in a plai
   await config.changeSecrets({ OPENAI_API_KEY: service.double.key });
   expect(await transcribe('openai')).toEqual({ text: '' });
   service.disturbNext('/v1/audio/transcriptions', { answer: { body: '<html>' } });
-  await expect(transcribe('openai')).rejects.toThrow('请检查 API 地址');
+  await expect(transcribe('openai')).rejects.toThrow('无法识别');
   await service.stop();
   await expect(transcribe('openai')).rejects.toThrow('那里没有服务在运行');
   await expect(transcribe('siliconflow')).rejects.toThrow('还没有填写听写服务的 API 密钥');

@@ -1,5 +1,4 @@
 import { availableParallelism, totalmem } from 'node:os';
-import { join } from 'node:path';
 import type { Downloads } from '../engines/downloads/downloads.ts';
 import { listHubFiles } from '../engines/hub.ts';
 import type { SpeechModel } from '../engines/speech/transcribe.ts';
@@ -87,13 +86,7 @@ export class SpeechModels {
   async find(id: unknown): Promise<SpeechModel | undefined> {
     const known = models.find((model) => model.id === id);
     if (!known || (await this.#downloads.state(known.id))?.status !== 'completed') return undefined;
-    const folder = this.#downloads.folderOf(known.id);
-    const { encoder, decoder, tokens } = fileNames(known.id);
-    return {
-      encoder: join(folder, encoder),
-      decoder: join(folder, decoder),
-      tokens: join(folder, tokens),
-    };
+    return { folder: this.#downloads.folderOf(known.id), ...fileNames(known.id) };
   }
 
   async download(id: string): Promise<void> {

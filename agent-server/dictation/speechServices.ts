@@ -1,10 +1,10 @@
-import { isObject } from '../config/records.ts';
 import type { ConfigStore } from '../contracts.ts';
 import { apiUrl, endpointOf } from '../models/endpoints.ts';
 import {
   connectionError,
   type Endpoint,
   notAnInterface,
+  parseRecord,
   readFailure,
   toModelError,
 } from '../models/modelCall.ts';
@@ -13,9 +13,8 @@ import type { ProviderSettings } from '../models/providers.ts';
 interface SpeechService {
   description: string;
   model: string;
-  /** The secret that holds the key, for a service that is used for nothing else. */
-  configKey?: string;
-  host: string;
+  /** Of a service that is no provider of models: its address, and the secret that holds its key. */
+  own?: { url: string; configKey: string };
 }
 
 /** Who turns speech into text over the network, all by the same interface. */
@@ -23,13 +22,14 @@ const services: Readonly<Record<string, SpeechService>> = {
   openai: {
     description: '使用 OpenAI 的语音识别，录音会发送到它的服务器。',
     model: 'whisper-1',
-    host: 'https://api.openai.com',
   },
   siliconflow: {
     description: '使用硅基流动的语音识别，录音会发送到它的服务器。',
     model: 'FunAudioLLM/SenseVoiceSmall',
-    configKey: 'SILICONFLOW_API_KEY',
-    host: 'https://api.siliconflow.cn',
+    own: {
+      url: 'https://api.siliconflow.cn/v1/audio/transcriptions',
+      configKey: 'SILICONFLOW_API_KEY',
+    },
   },
 };
 
@@ -47,14 +47,14 @@ export class SpeechServices {
 
   async list() {
     const entries = Object.entries(services).map(async ([name, service]) => {
-      const { description, model, configKey, host } = service;
-      const configured = configKey
-        ? (await this.#config.secret(configKey)) !== undefined
+      const { description, model, own } = service;
+      const configured = own
+        ? (await this.#config.secret(own.configKey)) !== undefined
         : (await this.#providers.find(name))?.configured === true;
-      const source = configKey
-        ? { usesProviderConfig: false, configKey }
+      const source = own
+        ? { usesProviderConfig: false, configKey: own.configKey }
         : { usesProviderConfig: true, settingsPath: MODEL_SETTINGS };
-      return [name, { configured, host, description, defaultModel: model, ...source }];
+      return [name, { configured, description, defaultModel: model, ...source }];
     });
     return Object.fromEntries(await Promise.all(entries));
   }
@@ -67,6 +67,10 @@ export class SpeechServices {
     const body = new FormData();
     body.append('file', recording, 'speech.wav');
     body.append('model', service.model);
+    const fail = (error: unknown): never => {
+      signal.throwIfAborted();
+      throw connectionError(error, url);
+    };
     const response = await fetch(url, {
       method: 'POST',
       headers: { ...(endpoint.key && { Authorization: `Bearer ${endpoint.key}` }) },
@@ -74,31 +78,25 @@ export class SpeechServices {
       // A redirect could carry the key to another server.
       redirect: 'manual',
       signal: AbortSignal.any([signal, AbortSignal.timeout(ANSWER_LIMIT_MS)]),
-    }).catch((error: unknown) => {
-      signal.throwIfAborted();
-      throw connectionError(error, url);
-    });
+    }).catch(fail);
     if (!response.ok) throw toModelError(await readFailure(response, endpoint));
-    const answer: unknown = await response.json().catch(() => undefined);
-    if (!isObject(answer) || typeof answer['text'] !== 'string') throw notAnInterface(url);
-    return answer['text'];
+    const { text } = parseRecord(await response.text().catch(fail));
+    if (typeof text !== 'string') throw notAnInterface(url);
+    return text;
   }
 
   async #addressOf(
     name: string,
-    { configKey, host }: SpeechService,
+    { own }: SpeechService,
   ): Promise<{ endpoint: Endpoint; url: string }> {
-    if (!configKey) {
+    if (!own) {
       const provider = await this.#providers.find(name);
       if (!provider) throw new Error(`没有模型服务“${name}”。`);
       return { endpoint: endpointOf(provider), url: apiUrl(provider, 'audio/transcriptions') };
     }
-    const key = await this.#config.secret(configKey);
+    const key = await this.#config.secret(own.configKey);
     if (!key) throw new Error('还没有填写听写服务的 API 密钥，请在语音设置中添加。');
     const keyRefusal = '听写服务没有接受 API 密钥，请在语音设置中检查。';
-    return {
-      endpoint: { url: host, key, headers: {}, keyRefusal },
-      url: `${host}/v1/audio/transcriptions`,
-    };
+    return { endpoint: { url: own.url, key, headers: {}, keyRefusal }, url: own.url };
   }
 }

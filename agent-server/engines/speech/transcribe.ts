@@ -2,8 +2,9 @@ import { availableParallelism } from 'node:os';
 import sherpa, { type OfflineRecognizer } from 'sherpa-onnx-node';
 import { cutSpeech } from './cutSpeech.ts';
 
-/** The paths of a Whisper model's files. */
+/** The names of a Whisper model's files in their folder. */
 export interface SpeechModel {
+  folder: string;
   encoder: string;
   decoder: string;
   tokens: string;
@@ -22,8 +23,10 @@ let loaded: { name: string; recognizer: Promise<OfflineRecognizer> } | undefined
 /** One after the other: side by side they would only slow each other down. */
 let last: Promise<unknown> = Promise.resolve();
 
-function load({ encoder, decoder, tokens }: SpeechModel): Promise<OfflineRecognizer> {
+function load({ folder, encoder, decoder, tokens }: SpeechModel): Promise<OfflineRecognizer> {
   if (loaded?.name !== encoder) {
+    // So the engine sees no path, which it may misread where users have Chinese names.
+    process.chdir(folder);
     const numThreads = Math.min(MAX_THREADS, availableParallelism());
     const modelConfig = { whisper: { encoder, decoder, language: '' }, tokens, numThreads };
     loaded = { name: encoder, recognizer: sherpa.OfflineRecognizer.createAsync({ modelConfig }) };
