@@ -138,7 +138,8 @@ function channelTools(bridge: BridgeClient, limitSeconds: number) {
 
   const appSearch = ownTool({
     name: 'app_search',
-    description: 'Find out what can be done with an application: names of operations for app_help.',
+    description:
+      'Find out what can be done with an application: names of operations for app_help. Those with "write" true run through app_write, the others through app_read.',
     input: z.object({
       app,
       query: z.string().max(100).default('').describe('A word or two; empty lists all'),

@@ -1,5 +1,6 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import {
+  choose,
   connectAs,
   consent,
   service,
@@ -8,6 +9,9 @@ import { openBundled, textOf } from '../../../tests/ownExtension.ts';
 
 const { connectSorvel, disconnectSorvel } =
   await import('../../../main/connectors/sorvel/connection.ts');
+
+const picture = { config_id: 11, prompt: '狗' };
+const ENDPOINT = '/api/v1/external-agent/mcp';
 
 let owner: string;
 beforeEach(async () => {
@@ -42,9 +46,46 @@ test('an order whose connection ends meanwhile may have been carried out', async
     endTurn();
     return false;
   });
-  const stopped = await call('sorvel_generate_image', { payload: { config_id: 11, prompt: '狗' } });
+  const stopped = await call('sorvel_generate_image', { payload: picture });
   expect([stopped.failed, textOf(stopped)]).toEqual([true, expect.stringContaining('结果未知')]);
   // The question goes away with whoever has asked.
   const [, gaveUp] = consent.mock.calls[0] as unknown as [unknown, AbortSignal];
   await expect.poll(() => gaveUp.aborted).toBe(true);
+});
+
+test('a video is not paid for by whoever stops while its price is checked once more', async () => {
+  const secrets = { ORVANE_SORVEL_BRIDGE: await connectSorvel(service.double.key, owner) };
+  const { source, call, endTurn, workingDir } = await openBundled('orvane-sorvel', { secrets });
+  await source.instructions!(workingDir);
+  choose.mockImplementation(({ options }) => options[0]!.id);
+  consent.mockImplementationOnce((...[, gaveUp]: unknown[]) => {
+    const stop = async () => {
+      endTurn();
+      await expect.poll(() => (gaveUp as AbortSignal).aborted).toBe(true);
+    };
+    service.disturbNext(ENDPOINT, { meanwhile: stop });
+    return true;
+  });
+  const payload = { aspect_ratio: '16:9', resolution: '720p', duration: 5, queue_mode: 'realtime' };
+  await call('sorvel_generate_video', { payload: { ...payload, video_mode: 'text2video' } });
+  // There is one order at a time: the next one is heard once this one has ended.
+  consent.mockReturnValue(false);
+  const next = async () => textOf(await call('sorvel_generate_image', { payload: picture }));
+  await expect.poll(next).toContain('已取消');
+  expect(service.double.account.submissions).toEqual([]);
+});
+
+test('a site that does not answer holds up the first message alone', async () => {
+  const secrets = { ORVANE_SORVEL_BRIDGE: await connectSorvel(service.double.key, owner) };
+  const { source, workingDir } = await openBundled('orvane-sorvel', { secrets });
+  await source.instructions!(workingDir);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 600_000 });
+  const { promise: answers, resolve } = Promise.withResolvers<void>();
+  service.disturbNext(ENDPOINT, { meanwhile: () => answers });
+  const begun = performance.now();
+  expect(await source.instructions!(workingDir)).toBe('');
+  expect(performance.now() - begun).toBeLessThan(3_000);
+  expect(source.tools().length).toBeGreaterThan(0);
+  resolve();
+  vi.useRealTimers();
 });

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { SORVEL_SECRET_KEY, sorvelPipePath } from '../../../shared/sorvel.ts';
 import { extensionName, extensionTimeout, isObject } from '../../config/records.ts';
 import {
@@ -16,7 +17,10 @@ import { failure, text } from '../ownTools.ts';
 import { plainSchema } from '../plainSchema.ts';
 
 /** A site that is away must not hold up a message for longer. */
-const CATALOG_SECONDS = 10;
+const FIRST_WAIT_MS = 10_000;
+/** The same once its tools are known, or it has been waited for in vain. */
+const NEXT_WAIT_MS = 1_000;
+const CATALOG_SECONDS = 60;
 
 const NOT_CONNECTED = '尚未连接Sorvel，请在技能页的Sorvel卡片中连接。';
 
@@ -38,6 +42,58 @@ function readOutcome(answer: unknown): ToolOutcome {
   };
 }
 
+async function ask(
+  secret: string,
+  name: string,
+  args: JsonObject,
+  seconds: number,
+  stopped = new AbortController().signal,
+): Promise<unknown> {
+  const path = sorvelPipePath(createHash('sha256').update(secret).digest('hex'), process.platform);
+  const { result } = await withinLimit(seconds, stopped, (signal) =>
+    askBridge(`${path}|${secret}`, { name, args }, signal),
+  ).catch((error: unknown) => {
+    throw isAbsent(error) ? new Error(NOT_CONNECTED, { cause: error }) : error;
+  });
+  return JSON.parse(String(result));
+}
+
+/** What a connection offers. Reading it anew goes on in the background when it takes long. */
+class Catalog {
+  readonly secret: string;
+  tools: JsonObject[] = [];
+  /** Why there are no tools. */
+  problem = '站点没有及时应答，稍后会自动重试。';
+  #reading: Promise<void> | undefined;
+  #isSlow = false;
+
+  constructor(secret: string) {
+    this.secret = secret;
+  }
+
+  async #read(): Promise<void> {
+    try {
+      const catalog = await ask(this.secret, '__mcp_catalog', {}, CATALOG_SECONDS);
+      this.tools = list(isObject(catalog) ? catalog['tools'] : []);
+      this.problem = '';
+    } catch (error) {
+      this.tools = [];
+      this.problem = messageOf(error);
+    }
+    this.#reading = undefined;
+  }
+
+  async refresh(): Promise<void> {
+    this.#reading ??= this.#read();
+    const isPatient = !this.#isSlow && this.tools.length === 0;
+    const waited = sleep(isPatient ? FIRST_WAIT_MS : NEXT_WAIT_MS, true, { ref: false });
+    this.#isSlow = (await Promise.race([this.#reading, waited])) === true;
+  }
+}
+
+/** Of the connection that was used last, for all chats of this program. */
+let catalog: Catalog | undefined;
+
 /**
  * The tools of the site that the user has connected. The core runs them, and asks the user itself
  * before anything is paid. The connection may change, pause or end while a chat is open, so each
@@ -47,51 +103,40 @@ export function openSorvel(record: ExtensionRecord, config: ConfigStore): ToolSo
   const prefix = `${extensionName(record)}__`;
   let tools: ToolDefinition[] = [];
 
-  const ask = async (
-    name: string,
-    args: JsonObject,
-    seconds: number,
-    stopped = new AbortController().signal,
-  ): Promise<unknown> => {
-    const secret = await config.secret(SORVEL_SECRET_KEY);
-    if (!secret) throw new Error(NOT_CONNECTED);
-    const path = sorvelPipePath(
-      createHash('sha256').update(secret).digest('hex'),
-      process.platform,
-    );
-    const { result } = await withinLimit(seconds, stopped, (signal) =>
-      askBridge(`${path}|${secret}`, { name, args }, signal),
-    ).catch((error: unknown) => {
-      throw isAbsent(error) ? new Error(NOT_CONNECTED, { cause: error }) : error;
-    });
-    return JSON.parse(String(result));
-  };
+  const toDefinition = (tool: JsonObject): ToolDefinition => ({
+    name: prefix + String(tool['name']),
+    description: String(tool['description']),
+    inputSchema: plainSchema(tool['inputSchema']),
+    readOnly: isObject(tool['annotations']) && tool['annotations']['readOnlyHint'] === true,
+  });
 
-  const readTools = async (): Promise<ToolDefinition[]> => {
-    const catalog = await ask('__mcp_catalog', {}, CATALOG_SECONDS);
-    return list(isObject(catalog) ? catalog['tools'] : []).map((tool) => ({
-      name: prefix + String(tool['name']),
-      description: String(tool['description']),
-      inputSchema: plainSchema(tool['inputSchema']),
-      readOnly: isObject(tool['annotations']) && tool['annotations']['readOnlyHint'] === true,
-    }));
+  /** Answers why there are no tools. */
+  const readTools = async (): Promise<string> => {
+    const secret = await config.secret(SORVEL_SECRET_KEY);
+    if (!secret) {
+      tools = [];
+      return NOT_CONNECTED;
+    }
+    if (catalog?.secret !== secret) catalog = new Catalog(secret);
+    const current = catalog;
+    await current.refresh();
+    tools = current.tools.map(toDefinition);
+    return current.problem;
   };
 
   return {
     tools: () => tools,
     async instructions() {
-      try {
-        tools = await readTools();
-        return '';
-      } catch (error) {
-        tools = [];
-        return `The Sorvel tools cannot be used now. Tell the user why when they ask for them: ${messageOf(error)}`;
-      }
+      const problem = await readTools();
+      if (!problem) return '';
+      return `The Sorvel tools cannot be used now. Tell the user why when they ask for them: ${problem}`;
     },
     async call(name, input, { signal }) {
       const tool = name.slice(prefix.length);
       try {
-        return readOutcome(await ask(tool, input, extensionTimeout(record), signal));
+        const secret = await config.secret(SORVEL_SECRET_KEY);
+        if (!secret) return failure(NOT_CONNECTED);
+        return readOutcome(await ask(secret, tool, input, extensionTimeout(record), signal));
       } catch (error) {
         const isRead = tools.find((known) => known.name === name)?.readOnly;
         if (!(error instanceof LostAnswerError) || isRead) return failure(messageOf(error));

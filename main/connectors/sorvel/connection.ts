@@ -97,6 +97,7 @@ async function openConnection(
   const hooksFor = (store: string): SorvelClientHooks => ({
     chooseVideo: (request) => chooseModelOption(request, callScope.getStore()?.gaveUp),
     active: () => (isOpening ? isActive() : isLive() && (callScope.getStore()?.isLive?.() ?? true)),
+    isWanted: () => !callScope.getStore()?.gaveUp?.aborted,
     save: (records) => writeSorvelStore(store, records),
     approve: (message, detail) => approve(owner, message, detail),
   });

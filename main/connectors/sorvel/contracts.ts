@@ -52,6 +52,8 @@ export interface SorvelClientHooks {
   chooseVideo: ModelChooser;
   /** Asked before each request and after each answer. */
   active: () => boolean;
+  /** Whether the call's answer is still waited for; asked once more before anything is paid. */
+  isWanted: () => boolean;
   /** Stores all records of the component; needed after each change of them. */
   save: (records: SorvelOrders) => Promise<void>;
   /** True only when the user has agreed. */

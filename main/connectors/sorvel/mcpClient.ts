@@ -184,6 +184,8 @@ export class SorvelMcpClient {
       plan?.detail ?? (await sorvelPriceNotice(name, args, (...call) => this.query(...call)));
     await this.#askConsent(tool, args, brand, cost);
     await plan?.verify();
+    // Checking the price again may have taken long.
+    if (!this.#hooks.isWanted()) throw new SorvelError('已取消，未提交。');
     if (declares(tool, 'confirmed')) args['confirmed'] = true;
     if (consentTools.has(name) && declares(tool, 'consent_confirmed')) {
       args['consent_confirmed'] = true;

@@ -221,6 +221,7 @@ class RestTools {
       throw new SorvelError('授权已过期，请重新确认。');
     }
     await verify?.();
+    if (!this.#hooks.isWanted()) throw new SorvelError('已取消，未发送请求。');
     await this.#orders.begin(digest, pending);
     if (!this.#hooks.active()) throw new SorvelError('连接已关闭，未提交。');
     // Whatever goes wrong from here on, the order may have been taken.
