@@ -37,7 +37,7 @@ function installChromium() {
     const quiet = { stdio: ['ignore', 'ignore', 'inherit'] };
     const environment = { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } };
     spawnSync('apt-get', ['update', '-qq'], quiet);
-    spawnSync('apt-get', ['install', '-y', '-qq', 'chromium', 'fonts-noto-cjk'], {
+    spawnSync('apt-get', ['install', '-y', '-qq', 'chromium', 'fonts-noto-cjk', 'unzip'], {
       ...quiet,
       ...environment,
     });

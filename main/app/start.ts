@@ -33,7 +33,7 @@ import { historyHandlers } from '../bridge/historyHandlers.ts';
 import { languagePackHandlers } from '../bridge/languagePackHandlers.ts';
 import { memoryHandlers } from '../bridge/memoryHandlers.ts';
 import { setMessageBoxFallback } from '../bridge/messageBoxes.ts';
-import { missingMessages, missingOperations } from '../bridge/notBuiltYet.ts';
+import { missingMessages } from '../bridge/notBuiltYet.ts';
 import { projectFileHandlers } from '../bridge/projectFileHandlers.ts';
 import { listen, serve } from '../bridge/serve.ts';
 import { settingHandlers } from '../bridge/settingHandlers.ts';
@@ -55,6 +55,8 @@ import { configureLog, mainLog } from '../lib/log.ts';
 import { effectiveLocale, migrateLegacyShortcut } from '../settings/settings.ts';
 import { startStorageMaintenance } from '../storage/storageHandlers.ts';
 import { installApplicationMenu } from './applicationMenu.ts';
+import { setUpReleaseUpdater } from '../updates/releaseUpdater.ts';
+import { updateHandlers } from '../updates/updateHandlers.ts';
 import { visibleChatWindow } from './chatWindowRegistry.ts';
 import { openFirstWindow } from './chatWindows.ts';
 import { reportUncaughtErrors } from './fatalErrors.ts';
@@ -66,6 +68,9 @@ import { appSessions, secureSessions } from './sessions.ts';
 import { parseDirArgument } from './startArguments.ts';
 import { hasTray, showIconsAtStart } from './tray.ts';
 import { guardQuitting, mayDiscardEdits } from './unsavedEdits.ts';
+
+/** The first window comes first. */
+const UPDATER_DELAY_MS = 2_000;
 
 let isStarting = true;
 
@@ -106,7 +111,6 @@ function preparePlatform(): void {
 function serveWindows(): void {
   setMessageBoxFallback(visibleChatWindow);
   serve(operations, {
-    ...missingOperations,
     ...accountHandlers,
     ...commerceHandlers,
     ...catalogHandlers,
@@ -120,6 +124,7 @@ function serveWindows(): void {
     ...fileHandlers,
     ...browserHandlers,
     ...languagePackHandlers,
+    ...updateHandlers,
     ...projectFileHandlers,
     ...videoSpeechHandlers,
   });
@@ -215,6 +220,11 @@ async function appMain(): Promise<void> {
     if (folder !== undefined) void addRecentDirectory(folder);
     await openFirstWindow(folder);
   }
+  setTimeout(() => {
+    setUpReleaseUpdater().catch((error: unknown) => {
+      mainLog.error('Error setting up auto-updater:', error);
+    });
+  }, UPDATER_DELAY_MS);
   await installApplicationMenu();
   const label = translateMenuLabel('New Window');
   app.dock?.setMenu(Menu.buildFromTemplate([{ label, click: () => void openFirstWindow() }]));

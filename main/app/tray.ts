@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { app, BrowserWindow, Menu, type MenuItemConstructorOptions, Tray } from 'electron';
+import { errorMessage } from '../lib/errorTexts.ts';
 import { mainLog } from '../lib/log.ts';
 import { onSettingWritten, readSettings, updateSettings } from '../settings/settings.ts';
 import { openChatWindow, openFirstWindow } from './chatWindows.ts';
@@ -80,7 +81,7 @@ export function createTray(): void {
     drawTray();
     if (process.platform === 'win32') tray.on('click', showWindows);
   } catch (error) {
-    mainLog.warn('The tray icon could not be made; the application goes on without it.', error);
+    mainLog.warn('The application goes on without a tray icon:', errorMessage(error));
     destroyTray();
     updateSettings((settings) => (settings.showMenuBarIcon = false));
   }

@@ -1,3 +1,4 @@
+import { acknowledgeStartup } from '../updates/updateHandlers.ts';
 import { readFile } from 'node:fs/promises';
 import { BrowserWindow, Notification } from 'electron';
 import type { CreateChatWindowRequest } from '../../shared/bridge.ts';
@@ -136,6 +137,7 @@ export const windowMessages = {
   reactReady: ({ window }) => {
     mainLog.info('[Main] A window reported ready');
     if (window) markWindowReady(window.id);
+    acknowledgeStartup();
   },
   createChatWindow: ({ window }, request) => createChatWindow(request ?? {}, window),
   closeWindow: ({ window }) => window?.close(),

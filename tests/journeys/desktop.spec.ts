@@ -1,4 +1,6 @@
 import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { expect, test } from '@playwright/test';
 import { type Application, signIn, startApplication } from './application.ts';
 
@@ -74,4 +76,42 @@ test('the menus act, and the tray follows its switch', async () => {
     } as any),
   );
   expect((await describe()).shortcuts).toEqual(['F9']);
+});
+
+test('a published release shows in the tray, and none is looked for without a source', async () => {
+  await signIn(application, application.page);
+  const updated = await application.page.evaluate(() => window.desktopBridge.checkForUpdates());
+  expect(updated.error).toContain('not initialized');
+  const releases = createServer(({ url = '' }, response) => {
+    const isFeed = url.endsWith('/releases.atom');
+    const version = '<entry><link href="/o/r/releases/tag/v99.0.0"/><title>v99.0.0</title></entry>';
+    const info =
+      'version: 99.0.0\npath: a.AppImage\nsha512: x\nfiles: [{url: a.AppImage, sha512: x}]';
+    const isInfo = url.endsWith('/latest-linux.yml');
+    const isLatest = url.endsWith('/releases/latest');
+    const body = isFeed
+      ? `<feed xmlns="http://www.w3.org/2005/Atom">${version}</feed>`
+      : isInfo
+        ? info
+        : isLatest
+          ? '{"tag_name":"v99.0.0"}'
+          : '';
+    response.writeHead(body ? 200 : 404).end(body);
+  });
+  releases.listen(0, '127.0.0.1');
+  await once(releases, 'listening');
+  const { port } = releases.address() as AddressInfo;
+  await application.stop();
+  const source = { owner: 'o', repository: 'r', protocol: 'http', host: `127.0.0.1:${port}` };
+  application = await startApplication({
+    env: {
+      DESKTOP_EXTRAS: 'true',
+      ENABLE_DEV_UPDATES: 'true',
+      NIMBREL_DISABLE_AUTO_DOWNLOAD: '1',
+      ORVANE_RELEASES: JSON.stringify({ ...source, publicKey: 'x' }),
+    },
+  });
+  const firstEntry = async () => (await describe()).tray.entries[0].label;
+  await expect.poll(firstEntry, { timeout: 20_000 }).toBe('有可用更新…');
+  releases.close();
 });

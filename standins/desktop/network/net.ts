@@ -25,6 +25,18 @@ const errorNames: Record<string, string> = {
 
 let trustedAuthorities: string[] | undefined;
 
+/** A request may name the parts of its address instead of the whole. */
+function addressOf({ protocol = 'http:', hostname, host, port, path = '/' }: AddressParts): string {
+  const server = hostname ?? host ?? 'localhost';
+  const hasPort = port !== undefined && !/:\d+$/.test(server);
+  return `${protocol}//${server}${hasPort ? `:${port}` : ''}${path}`;
+}
+
+type AddressParts = Pick<
+  ClientRequestConstructorOptions,
+  'protocol' | 'hostname' | 'host' | 'port' | 'path'
+>;
+
 /** One request of the default session, under its proxy, its header hook and its verifier. */
 class ClientRequest extends EventEmitter {
   readonly #method: string;
@@ -39,7 +51,7 @@ class ClientRequest extends EventEmitter {
   constructor(given: ClientRequestConstructorOptions | string) {
     super();
     const options = typeof given === 'string' ? { url: given } : given;
-    this.#url = new URL(options.url ?? '');
+    this.#url = new URL(options.url ?? addressOf(options));
     this.#method = options.method ?? 'GET';
     this.#redirect = options.redirect ?? 'follow';
     for (const [name, value] of Object.entries(options.headers ?? {})) this.setHeader(name, value);
