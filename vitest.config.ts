@@ -24,6 +24,8 @@ export default defineConfig({
           ...limits,
           name: 'node',
           environment: 'node',
+          // Tests leave the keychain of whoever runs them alone.
+          env: { NIMBREL_DISABLE_KEYRING: '1' },
           include: ['{agent-server,main,shared,renderer,standins}/**/*.test.ts'],
         },
       },

@@ -90,7 +90,7 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
   const followJobs = () => scheduler?.look();
   // Whatever fails here fails again in the chat, which tells of it.
   const lull = setTimeout(() => {
-    void Promise.allSettled([describeOwnTools(config), library.list()]);
+    void Promise.allSettled([describeOwnTools(config), library.list(), config.takeOverSecrets()]);
   }, FIRST_LULL_MS);
   const methods: MethodTable = {
     ...sessionMethods(sessions, store, config),

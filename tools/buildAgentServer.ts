@@ -1,4 +1,4 @@
-import { chmodSync, cpSync, mkdirSync, writeFileSync } from 'node:fs';
+import { chmodSync, cpSync, globSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build, type Plugin } from 'vite';
 import { buildExecutable } from './buildExecutable.ts';
@@ -43,7 +43,11 @@ export async function buildAgentServer(
     plugins: [filmDocuments],
     logLevel: 'error',
     // Native engines find their binaries beside their own files.
-    ssr: { noExternal: true, external: ['node-llama-cpp', 'sherpa-onnx-node'], target: 'node' },
+    ssr: {
+      noExternal: true,
+      external: ['node-llama-cpp', 'sherpa-onnx-node', '@napi-rs/keyring'],
+      target: 'node',
+    },
     build: {
       ssr: true,
       outDir: folder,
@@ -66,6 +70,10 @@ export async function buildAgentServer(
   });
   // Many Chinese PDF files cannot be read without these character tables.
   cpSync(join(root, 'node_modules/pdfjs-dist/cmaps'), join(folder, 'cmaps'), { recursive: true });
+  // The keychain's library is a program of this system; no bundle can hold it.
+  for (const library of globSync('node_modules/@napi-rs/keyring*', { cwd: root })) {
+    cpSync(join(root, library), join(folder, library), { recursive: true });
+  }
   mkdirSync(join(launcher, '..'), { recursive: true });
   const program = join(folder, 'nimbrel.mjs');
   if (launcher.endsWith('.exe')) {

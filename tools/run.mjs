@@ -30,22 +30,33 @@ function findChromium() {
   return found.status === 0 ? found.stdout.trim() : null;
 }
 
+function hasProgram(program) {
+  return spawnSync('which', [program]).status === 0;
+}
+
+function installForDebian(title, packages) {
+  if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return;
+  console.log(`Installing ${title}…`);
+  const quiet = { stdio: ['ignore', 'ignore', 'inherit'] };
+  const environment = { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } };
+  spawnSync('apt-get', ['update', '-qq'], quiet);
+  spawnSync('apt-get', ['install', '-y', '-qq', ...packages], { ...quiet, ...environment });
+}
+
 function installChromium() {
   if (process.platform !== 'linux' || findChromium()) return;
-  if (process.getuid?.() === 0 && existsSync('/usr/bin/apt-get')) {
-    console.log('Installing Chromium…');
-    const quiet = { stdio: ['ignore', 'ignore', 'inherit'] };
-    const environment = { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } };
-    spawnSync('apt-get', ['update', '-qq'], quiet);
-    spawnSync('apt-get', ['install', '-y', '-qq', 'chromium', 'fonts-noto-cjk', 'unzip'], {
-      ...quiet,
-      ...environment,
-    });
-  }
+  installForDebian('Chromium', ['chromium', 'fonts-noto-cjk', 'unzip']);
   if (findChromium()) return;
   fail(
     'Chromium is missing: install it with your package manager (on Debian: apt-get install chromium), or name its path in CHROMIUM.',
   );
+}
+
+/** Tests of the keychain say that they are left out where there is none. */
+function installKeyring() {
+  if (process.platform !== 'linux') return;
+  if (hasProgram('gnome-keyring-daemon') && hasProgram('dbus-run-session')) return;
+  installForDebian('a keyring for the tests', ['gnome-keyring', 'dbus']);
 }
 
 /** The project's own Node where the package brings one, else the one that runs this file. */
@@ -73,6 +84,7 @@ function fail(sentence) {
 
 installPackages();
 installChromium();
+if (name === 'test') installKeyring();
 const node = currentNode();
 if (name === 'start') installElectron(node);
 const program = spawn(node, [join(root, 'tools', `${name}.ts`), ...args], {

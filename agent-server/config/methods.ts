@@ -21,7 +21,7 @@ export function configMethods(store: WritableConfigStore): MethodTable {
   return {
     async 'config/read'(params) {
       const { key, isSecret } = keyed.parse(params);
-      if (isSecret) return { value: (await store.secret(key)) === undefined ? null : SECRET_MASK };
+      if (isSecret) return { value: (await store.hasSecret(key)) ? SECRET_MASK : null };
       return { value: (await store.read(key)) ?? null };
     },
     async 'config/upsert'(params) {
@@ -38,6 +38,8 @@ export function configMethods(store: WritableConfigStore): MethodTable {
         : store.change({ [key]: undefined }));
       return {};
     },
+    /** Where a key goes that is typed now. */
+    'config/secrets/place': async () => ({ place: await store.secretsPlace() }),
     'config/read-all': async () => ({ config: await store.readAll() }),
     async 'config/extensions/list'() {
       const extensions = (await store.extensions()).map(({ key, enabled, record }) => ({

@@ -1,11 +1,13 @@
 import { rm } from 'node:fs/promises';
-import { basename, join } from 'node:path';
-import { isMap, parseDocument, type Document } from 'yaml';
+import { join } from 'node:path';
+import { isMap, type Document } from 'yaml';
 import type { ConfigStore, ExtensionRecord, JsonObject } from '../contracts.ts';
 import { changeFile, readTextFile } from './changeFile.ts';
 import { withoutOwnSecrets } from './environment.ts';
 import { isInstalled } from './installed.ts';
 import { extensionKey, isExtensionRecord, isObject } from './records.ts';
+import { chosenKeychain, openSecretStore, type SecretStore } from './secretStore.ts';
+import { assign, entriesOf, entriesReader, parse, write } from './yamlFile.ts';
 
 export interface ConfiguredExtension {
   key: string;
@@ -18,9 +20,13 @@ export interface WritableConfigStore extends ConfigStore {
   /** Sets the given keys together; undefined removes a key. */
   change(values: JsonObject): Promise<void>;
   /** Sets the given secrets together; undefined removes one. */
-  changeSecrets(values: Record<string, string | undefined>): Promise<void>;
+  changeSecrets: SecretStore['change'];
   /** The names of the secrets in the secret store, not those of the environment. */
-  storedSecrets(): Promise<string[]>;
+  storedSecrets: SecretStore['names'];
+  /** Whether `secret` will find one; answers also while the keychain is locked. */
+  hasSecret(key: string): Promise<boolean>;
+  secretsPlace: SecretStore['place'];
+  takeOverSecrets: SecretStore['takeOver'];
   extensions(): Promise<ConfiguredExtension[]>;
   /** Replaces the entry of the same key. */
   saveExtension(record: ExtensionRecord, enabled: boolean): Promise<void>;
@@ -67,27 +73,21 @@ const ownExtensions: ExtensionRecord[] = [
   },
 ];
 
-export function openConfigStore(root: string): WritableConfigStore {
+export function openConfigStore(
+  root: string,
+  keychain = chosenKeychain(root),
+): WritableConfigStore {
   const configPath = join(root, 'config', 'config.yaml');
-  const secretsPath = join(root, 'config', 'secrets.yaml');
   const promptPath = (name: string) => join(root, 'config', 'prompts', name);
-  let parsed: { text: string; entries: JsonObject } | undefined;
-
-  /** Parsing takes far longer than reading, and a window that opens asks a dozen times. */
-  function entriesOfConfig(text: string): JsonObject {
-    if (parsed?.text !== text) parsed = { text, entries: entriesOf(parse(text, configPath)) };
-    return structuredClone(parsed.entries);
-  }
+  const entriesOfConfig = entriesReader(configPath);
+  const secrets = openSecretStore(root, keychain);
+  const environmentSecret = (key: string) => withoutOwnSecrets(process.env)[key] || undefined;
 
   async function readConfig(): Promise<JsonObject> {
     const text = await readTextFile(configPath);
     if (text !== undefined) return entriesOfConfig(text);
     await changeFile(configPath, 0o600, (now) => (now === undefined ? FRESH_CONFIG : undefined));
     return entriesOfConfig((await readTextFile(configPath)) ?? '');
-  }
-
-  async function readSecrets(): Promise<JsonObject> {
-    return entriesOf(parse((await readTextFile(secretsPath)) ?? '', secretsPath));
   }
 
   function changeConfig(change: (config: Document) => void): Promise<void> {
@@ -107,18 +107,13 @@ export function openConfigStore(root: string): WritableConfigStore {
     read: async (key) => (await readConfig())[key],
     readAll: readConfig,
     change: (values) => changeConfig((config) => assign(config, values)),
-    async secret(key) {
-      const stored = (await readSecrets())[key];
-      if (typeof stored === 'string' && stored !== '') return stored;
-      return withoutOwnSecrets(process.env)[key] || undefined;
-    },
-    changeSecrets: (values) =>
-      changeFile(secretsPath, 0o600, (text) => {
-        const secrets = parse(text ?? '', secretsPath);
-        assign(secrets, values);
-        return write(secrets);
-      }),
-    storedSecrets: async () => Object.keys(await readSecrets()),
+    secret: async (key) => (await secrets.read(key)) ?? environmentSecret(key),
+    hasSecret: async (key) =>
+      (await secrets.names()).includes(key) || environmentSecret(key) !== undefined,
+    changeSecrets: secrets.change,
+    storedSecrets: secrets.names,
+    secretsPlace: secrets.place,
+    takeOverSecrets: secrets.takeOver,
     customPrompt: (name) => readTextFile(promptPath(name)),
     changePrompt: (name, text) =>
       text === undefined
@@ -173,31 +168,4 @@ function extensionsOf(value: unknown): ConfiguredExtension[] {
   });
   const own = ownExtensions.map((record) => ({ key: extensionKey(record), enabled: true, record }));
   return [...own.filter(({ key }) => !(key in entries)), ...stored];
-}
-
-function parse(text: string, path: string): Document {
-  // The parser's own messages quote the text, which may hold secrets.
-  const document = parseDocument(text, { prettyErrors: false });
-  const fault = document.errors[0];
-  if (fault || (document.contents !== null && !isMap(document.contents))) {
-    const line = text.slice(0, fault?.pos[0] ?? 0).split('\n').length;
-    throw new Error(`配置文件 ${basename(path)} 第 ${line} 行有误，请修正后重试：${path}`);
-  }
-  return document;
-}
-
-function write(document: Document): string {
-  return document.toString({ lineWidth: 0 });
-}
-
-function entriesOf(document: Document): JsonObject {
-  const value: unknown = document.toJS();
-  return isObject(value) ? value : {};
-}
-
-function assign(document: Document, values: JsonObject): void {
-  for (const [key, value] of Object.entries(values)) {
-    if (value === undefined) document.delete(key);
-    else document.set(key, value);
-  }
 }

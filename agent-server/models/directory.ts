@@ -1,6 +1,11 @@
 import type { WritableConfigStore } from '../config/store.ts';
-import { ModelError, type ChosenModel, type ProviderDirectory } from '../contracts.ts';
-import { endpointOf, engineOf } from './endpoints.ts';
+import {
+  ModelError,
+  type ChosenModel,
+  type ModelEngine,
+  type ProviderDirectory,
+} from '../contracts.ts';
+import { endpointOf, engineOf, requireKey } from './endpoints.ts';
 import { fetchModels, Inventories } from './inventory.ts';
 import { loadLessons } from './lessons.ts';
 import { isCloud, ProviderSettings, type Provider } from './providers.ts';
@@ -30,7 +35,7 @@ export interface Providers extends ProviderDirectory {
 
 export function openProviders(root: string, config: WritableConfigStore): Providers {
   const settings = new ProviderSettings(root, config);
-  const inventories = new Inventories(root);
+  const inventories = new Inventories(root, settings);
 
   async function firstModel(provider: Provider): Promise<string> {
     if (provider.kind === 'demo') return DEMO_MODEL;
@@ -56,7 +61,8 @@ export function openProviders(root: string, config: WritableConfigStore): Provid
     nameOf: async (id) => (await settings.find(id))?.name,
     async check(id) {
       const provider = await settings.find(id);
-      if (provider && provider.kind !== 'demo') await fetchModels(provider);
+      if (provider && provider.kind !== 'demo')
+        await fetchModels(await settings.withSecrets(provider));
     },
     async choose(id, model) {
       const provider = await settings.find(id);
@@ -66,12 +72,19 @@ export function openProviders(root: string, config: WritableConfigStore): Provid
       if (provider.kind === 'demo') return chooseDemo();
       const name = model || (await firstModel(provider));
       if (!name) throw new ModelError(`请先为 ${provider.name} 选择一个模型。`, 'other');
-      endpointOf(provider);
-      const facts = await factsOf(provider, name, inventories);
+      requireKey(provider);
+      const facts = await factsOf(provider, name, inventories, settings);
       const lessons = await loadLessons(root, provider, name);
       const named = Number(lessons.known['contextLimit']) || Infinity;
       const contextLimit = Math.min(facts.contextLimit, named);
-      const engine = engineOf(provider, facts, lessons);
+      let ready: ModelEngine | undefined;
+      const engine: ModelEngine = {
+        // Windows choose a model while they open; only a question may wait for the keychain.
+        async *stream(request, signal) {
+          ready ??= engineOf(await settings.withSecrets(provider, signal), facts, lessons);
+          yield* ready.stream(request, signal);
+        },
+      };
       return { engine, provider: id, model: name, contextLimit, seesImages: facts.seesImages };
     },
   };
@@ -99,9 +112,10 @@ async function factsOf(
   provider: Provider,
   name: string,
   inventories: Inventories,
+  settings: ProviderSettings,
 ): Promise<ModelFacts> {
   const stored = provider.models.find((model) => model.name === name);
-  const asked = provider.kind === 'ollama' ? await askOllama(provider, name) : {};
+  const asked = provider.kind === 'ollama' ? await askOllama(provider, name, settings) : {};
   const listed = provider.custom ? [] : (await inventories.read(provider)).models;
   return {
     contextLimit:
@@ -123,15 +137,20 @@ const sighted =
   /vision|[-_.]vl|omni|llava|pixtral|gpt-(4o|4\.1|4-turbo|[5-9])|\bo[1-9](?!-mini)|claude|gemini|gemma-?[3-9]|grok-[4-9]/i;
 
 /** A local server knows its models; without an answer the usual values hold. */
-async function askOllama(provider: Provider, model: string): Promise<Partial<ModelFacts>> {
-  const { url, key, headers } = endpointOf(provider);
+async function askOllama(
+  provider: Provider,
+  model: string,
+  settings: ProviderSettings,
+): Promise<Partial<ModelFacts>> {
+  const signal = AbortSignal.timeout(SHOW_LIMIT_MS);
   try {
+    const { url, key, headers } = endpointOf(await settings.withSecrets(provider, signal));
     const response = await fetch(`${url}/api/show`, {
       method: 'POST',
       headers: { ...headers, ...(key && { Authorization: `Bearer ${key}` }) },
       body: JSON.stringify({ model }),
       redirect: 'manual',
-      signal: AbortSignal.timeout(SHOW_LIMIT_MS),
+      signal,
     });
     const body: unknown = await response.json();
     if (!response.ok || !isObject(body)) return {};

@@ -10,6 +10,7 @@ function custom(base_url: string, base_path?: string): Provider {
     kind: 'openai',
     settings: [],
     values: {},
+    storedSecrets: [],
     configured: true,
     models: [],
     custom: {

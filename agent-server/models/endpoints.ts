@@ -50,14 +50,25 @@ function plainEngine(provider: Provider, contextLimit: number, lessons: Lessons)
   }
 }
 
+function missingKey(provider: Provider): ModelError {
+  // The cloud's key comes with the sign-in; nobody can type it.
+  const wayOut = isCloud(provider) ? '请退出账号后重新登录' : '请在“设置 → 模型”中填写';
+  return new ModelError(`${provider.name} 还没有 API Key，${wayOut}。`, 'sign-in');
+}
+
+/** Asks for a key that was never stored, without reading the stored one. */
+export function requireKey(provider: Provider): void {
+  const { settings, storedSecrets } = provider;
+  if (settings.some(({ name, secret }) => secret && !storedSecrets.includes(name))) {
+    throw missingKey(provider);
+  }
+}
+
+/** Takes a provider with its secrets. */
 export function endpointOf(provider: Provider): Endpoint {
   const keySetting = provider.settings.find((setting) => setting.secret);
   const key = keySetting && provider.values[keySetting.name];
-  if (keySetting && !key) {
-    // The cloud's key comes with the sign-in; nobody can type it.
-    const wayOut = isCloud(provider) ? '请退出账号后重新登录' : '请在“设置 → 模型”中填写';
-    throw new ModelError(`${provider.name} 还没有 API Key，${wayOut}。`, 'sign-in');
-  }
+  if (keySetting && !key) throw missingKey(provider);
   const keyRefusal = isCloud(provider)
     ? '登录已失效，请退出账号后重新登录。'
     : '模型服务没有接受 API Key，请在“设置 → 模型”中检查。';

@@ -4,7 +4,7 @@ import { isObject } from '../config/records.ts';
 import { messageOf, ModelError, type JsonObject } from '../contracts.ts';
 import { apiUrl, endpointOf, signInHeaders } from './endpoints.ts';
 import { connectionError, notAnInterface, readFailure, toModelError } from './modelCall.ts';
-import type { Provider } from './providers.ts';
+import type { Provider, ProviderSettings } from './providers.ts';
 
 const REQUEST_LIMIT_MS = 15_000;
 const FRESH_MS = 24 * 60 * 60 * 1000;
@@ -29,8 +29,11 @@ export class Inventories {
   /** The newest question to each provider, while it is open. */
   readonly #refreshes = new Map<string, symbol>();
 
-  constructor(root: string) {
+  readonly #withSecrets: (provider: Provider) => Promise<Provider>;
+
+  constructor(root: string, settings: ProviderSettings) {
     this.#folder = join(root, 'state', 'models');
+    this.#withSecrets = (provider) => settings.withSecrets(provider);
   }
 
   async read(provider: Provider): Promise<Inventory> {
@@ -50,10 +53,12 @@ export class Inventories {
     const isNewest = () => this.#refreshes.get(provider.id) === question;
     this.#refreshes.set(provider.id, question);
     const now = new Date().toISOString();
-    const answer: Partial<Inventory> = await fetchModels(provider).then(
-      (models) => ({ models, updatedAt: now }),
-      (error: unknown) => ({ error: messageOf(error) }),
-    );
+    const answer: Partial<Inventory> = await this.#withSecrets(provider)
+      .then(fetchModels)
+      .then(
+        (models) => ({ models, updatedAt: now }),
+        (error: unknown) => ({ error: messageOf(error) }),
+      );
     if (!isNewest()) return;
     try {
       await changeFile(this.#path(provider), 0o600, (text) => {

@@ -179,7 +179,7 @@ export function providerMethods(providers: Providers): MethodTable {
     async 'providers/readiness/check'(params) {
       const provider = await find(one.parse(params).providerId);
       try {
-        if (provider.kind !== 'demo') await fetchModels(provider);
+        if (provider.kind !== 'demo') await fetchModels(await settings.withSecrets(provider));
         return { providerId: provider.id, ready: true };
       } catch (error) {
         return { providerId: provider.id, ready: false, error: messageOf(error) };
@@ -188,9 +188,9 @@ export function providerMethods(providers: Providers): MethodTable {
     async 'providers/config/read'(params) {
       const provider = await find(one.parse(params).providerId);
       const fields = provider.settings.map(({ name, secret, required }) => {
-        const value = provider.values[name];
-        const shown = secret && value ? SECRET_MASK : (value ?? null);
-        return { key: name, value: shown, isSet: value !== undefined, isSecret: secret, required };
+        const value = provider.storedSecrets.includes(name) ? SECRET_MASK : provider.values[name];
+        const isSet = value !== undefined;
+        return { key: name, value: value ?? null, isSet, isSecret: secret, required };
       });
       return { fields };
     },

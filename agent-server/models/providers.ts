@@ -1,5 +1,5 @@
 import type { WritableConfigStore } from '../config/store.ts';
-import type { JsonObject } from '../contracts.ts';
+import { messageOf, ModelError, type JsonObject } from '../contracts.ts';
 import { CustomProviders, type CustomModel, type CustomProvider } from './customProviders.ts';
 
 type ProviderKind = 'demo' | 'openai' | 'anthropic' | 'ollama';
@@ -20,15 +20,17 @@ export interface Provider {
   description: string;
   kind: ProviderKind;
   settings: readonly ProviderSetting[];
-  /** Values of the settings, defaults left out. */
+  /** Values of the settings, without defaults; secrets come by `withSecrets`. */
   values: Record<string, string | undefined>;
+  /** The names of its settings that have a secret. */
+  storedSecrets: readonly string[];
   configured: boolean;
   custom?: CustomProvider;
   /** The models that the user has named; other providers are asked for theirs. */
   models: readonly CustomModel[];
 }
 
-type ProviderBase = Omit<Provider, 'values' | 'configured' | 'models'>;
+type ProviderBase = Omit<Provider, 'values' | 'storedSecrets' | 'configured' | 'models'>;
 
 const standard: readonly ProviderBase[] = [
   {
@@ -115,17 +117,55 @@ export class ProviderSettings {
     if (plain.length > 0) await this.#config.change(Object.fromEntries(plain));
   }
 
-  async #complete(provider: ProviderBase, config: JsonObject): Promise<Provider> {
-    const entries = await Promise.all(
-      provider.settings.map(async ({ name, secret }): Promise<[string, string | undefined]> => {
-        const value = secret ? await this.#config.secret(name) : config[name];
-        const text = typeof value === 'string' && value.trim() !== '' ? value : undefined;
-        return [name, text ?? (secret ? undefined : process.env[name] || undefined)];
-      }),
+  /** Fails while the keychain is locked, so nothing that a window needs to open may wait for it. */
+  async withSecrets(provider: Provider, signal?: AbortSignal): Promise<Provider> {
+    const missing = provider.storedSecrets.filter((name) => !provider.values[name]);
+    if (missing.length === 0) return provider;
+    const reading = Promise.all(
+      missing.map(async (name) => [name, await this.#config.secret(name)]),
     );
+    try {
+      const found = await (signal ? endedBy(signal, reading) : reading);
+      return { ...provider, values: { ...provider.values, ...Object.fromEntries(found) } };
+    } catch (error) {
+      signal?.throwIfAborted();
+      throw new ModelError(messageOf(error), 'other');
+    }
+  }
+
+  async #complete(provider: ProviderBase, config: JsonObject): Promise<Provider> {
+    const names = (secret: boolean) =>
+      provider.settings.filter((setting) => setting.secret === secret).map(({ name }) => name);
+    const entries = names(false).map((name): [string, string | undefined] => {
+      const value = config[name];
+      const text = typeof value === 'string' && value.trim() !== '' ? value : undefined;
+      return [name, text ?? (process.env[name] || undefined)];
+    });
     const values = Object.fromEntries(entries);
-    const configured = provider.settings.every(({ name, required }) => !required || values[name]);
-    return { ...provider, values, configured, models: provider.custom?.models ?? [] };
+    const stored = await Promise.all(
+      names(true).map(async (name) => ((await this.#config.hasSecret(name)) ? [name] : [])),
+    );
+    const storedSecrets = stored.flat();
+    const configured = provider.settings.every(
+      ({ name, required }) => !required || values[name] || storedSecrets.includes(name),
+    );
+    const models = provider.custom?.models ?? [];
+    return { ...provider, values, storedSecrets, configured, models };
+  }
+}
+
+/** The work itself goes on; its answer is no longer waited for. */
+async function endedBy<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
+  const waiting = new AbortController();
+  const ended = new Promise<never>((_, reject) => {
+    const stop = () => reject(signal.reason as Error);
+    if (signal.aborted) stop();
+    else signal.addEventListener('abort', stop, { signal: waiting.signal });
+  });
+  try {
+    return await Promise.race([work, ended]);
+  } finally {
+    waiting.abort();
   }
 }
 

@@ -54,6 +54,9 @@ export async function startLocalAgentServer(workingDir: string): Promise<AgentSe
       ORVANE_SERVICE_ORIGIN: serviceOrigin,
       ORVANE_TOOLS_FOLDER: toolsFolder(),
       NIMBREL_DISABLE_KEYRING: keepsSecretsInFile ? '1' : undefined,
+      // The file's secrets move to the keychain, unless the user has turned it off.
+      ORVANE_TAKE_OVER_SECRETS:
+        keepsSecretsInFile && !process.env['NIMBREL_DISABLE_KEYRING'] ? '1' : undefined,
     },
   });
   const { certFingerprint } = handle;

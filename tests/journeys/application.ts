@@ -74,6 +74,7 @@ export async function startApplication(
         NO_PROXY: '127.0.0.1',
         DESKTOP_HEADLESS: 'true',
         DESKTOP_KEY_FILE: 'true',
+        NIMBREL_DISABLE_KEYRING: '1',
         ENABLE_PLAYWRIGHT: 'true',
         PLAYWRIGHT_DEBUG_PORT: String(port),
         ...options.env,

@@ -31,6 +31,8 @@ interface Failure {
 
 export interface ModelServer {
   url: string;
+  /** The one it accepts. */
+  key: string;
   questions: Question[];
   /** For the next questions; later ones are answered with the model's name. */
   replies: (Answer | Failure)[];
@@ -141,6 +143,7 @@ export async function startModelServer(key?: string): Promise<ModelServer> {
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const provider: ModelServer = {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    key: key ?? '',
     questions: [],
     replies: [],
     models: ['first-model', 'second-model'],

@@ -1,14 +1,8 @@
 import { expect, type Locator, type Page, test } from '@playwright/test';
-import {
-  accountButton,
-  type Application,
-  chooseInAccountMenu,
-  send,
-  signIn,
-  startApplication,
-} from './application.ts';
+import { accountButton, type Application, send, signIn, startApplication } from './application.ts';
 import { type ModelServer, startModelServer } from './modelServer.ts';
 import { placesOf } from './processes.ts';
+import { addProvider, leaveProviders, openProviders } from './providerScreens.ts';
 
 const KEY = 'key-of-this-journey-4711';
 
@@ -19,31 +13,6 @@ test.beforeEach(async () => {
   await signIn(application, application.page);
 });
 test.afterEach(() => Promise.all([application.stop(), provider.stop()]));
-
-async function openProviders(page: Page): Promise<void> {
-  await chooseInAccountMenu(page, '设置');
-  await page.getByRole('button', { name: '配置服务商' }).click();
-  await expect(page.getByRole('heading', { name: '模型服务商' })).toBeVisible();
-}
-
-async function leaveProviders(page: Page): Promise<void> {
-  const back = page.getByRole('button', { name: '返回', exact: true });
-  await back.click();
-  await expect(page.getByRole('tab', { name: '模型' })).toBeVisible();
-  await back.click();
-}
-
-async function addProvider(page: Page, engine: string, name: string): Promise<void> {
-  await page.getByTestId('add-custom-provider-card').getByRole('button').click();
-  await page.getByRole('combobox', { name: '接口类型' }).click();
-  await page.getByRole('option', { name: engine }).click();
-  await page.getByLabel('显示名称').fill(name);
-  await page.getByLabel('API 地址').fill(provider.url);
-  await page.getByLabel('此服务商需要 API 密钥').check();
-  await page.getByLabel('API 密钥', { exact: false }).last().fill(KEY);
-  await page.getByLabel('可用模型').fill('first-vision-model, second-model');
-  await page.getByRole('button', { name: '添加服务商' }).click();
-}
 
 /** Types into a closed list of choices, as a user does who knows the name. */
 async function choose(page: Page, list: string, text: string): Promise<void> {
@@ -58,7 +27,7 @@ async function choose(page: Page, list: string, text: string): Promise<void> {
 test('a provider of one’s own: its key stays hidden, its models answer, then it goes', async () => {
   const { page } = application;
   await openProviders(page);
-  await addProvider(page, '兼容 OpenAI', '我的服务');
+  await addProvider(page, provider, '兼容 OpenAI', '我的服务');
   await expect(page.getByRole('heading', { name: '选择模型' })).toBeVisible();
   await page.getByRole('button', { name: '使用此模型' }).click();
   await leaveProviders(page);
@@ -174,7 +143,7 @@ for (const [engine, path, image] of [
   test(`${engine}：a model thinks, sees a picture, uses a tool and gets its result`, async () => {
     const { page } = application;
     await openProviders(page);
-    await addProvider(page, engine, '另一个服务');
+    await addProvider(page, provider, engine, '另一个服务');
     await page.getByRole('button', { name: '使用此模型' }).click();
     await leaveProviders(page);
 
@@ -248,7 +217,7 @@ test('a provider says what is wrong: its key, no answer, no models', async () =>
 test('the conversation says why there is no answer, and keeps saying it', async () => {
   const { page } = application;
   await openProviders(page);
-  await addProvider(page, '兼容 OpenAI', '我的服务');
+  await addProvider(page, provider, '兼容 OpenAI', '我的服务');
   await page.getByRole('button', { name: '使用此模型' }).click();
   await leaveProviders(page);
   const reasons: [ModelServer['replies'][number], string][] = [

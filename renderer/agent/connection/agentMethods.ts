@@ -179,6 +179,7 @@ const agentMethods = {
     configKey: string;
     enabled: boolean;
   }>().givesNothing(),
+  'config/secrets/place': method().gives({ place: z.enum(['keychain', 'file']) }),
   'config/prompts/list': method().gives({ prompts: z.array(promptTemplate) }),
   'config/prompts/get': method<{ name: string }>().gives({
     name: z.string(),

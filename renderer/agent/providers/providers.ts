@@ -214,6 +214,12 @@ export async function acpAuthenticateProvider(providerId: string): Promise<void>
   await nimbrel.providersConfigAuthenticate_unstable({ providerId });
 }
 
+/** Where the agent keeps a key that is typed now. */
+export async function readSecretsPlace(): Promise<'keychain' | 'file'> {
+  const { nimbrel } = await getAcpClient();
+  return (await nimbrel.configSecretsPlace_unstable({})).place;
+}
+
 export async function acpListProviderSecrets(): Promise<ProviderSecretEntry[]> {
   const { nimbrel } = await getAcpClient();
   return (await nimbrel.providersSecretsList_unstable({})).secrets;

@@ -1,0 +1,41 @@
+import { basename } from 'node:path';
+import { isMap, parseDocument, type Document } from 'yaml';
+import type { JsonObject } from '../contracts.ts';
+import { isObject } from './records.ts';
+
+export function parse(text: string, path: string): Document {
+  // The parser's own messages quote the text, which may hold secrets.
+  const document = parseDocument(text, { prettyErrors: false });
+  const fault = document.errors[0];
+  if (fault || (document.contents !== null && !isMap(document.contents))) {
+    const line = text.slice(0, fault?.pos[0] ?? 0).split('\n').length;
+    throw new Error(`配置文件 ${basename(path)} 第 ${line} 行有误，请修正后重试：${path}`);
+  }
+  return document;
+}
+
+export function write(document: Document): string {
+  return document.toString({ lineWidth: 0 });
+}
+
+export function entriesOf(document: Document): JsonObject {
+  const value: unknown = document.toJS();
+  return isObject(value) ? value : {};
+}
+
+/** Undefined removes a key. */
+export function assign(document: Document, values: JsonObject): void {
+  for (const [key, value] of Object.entries(values)) {
+    if (value !== undefined) document.set(key, value);
+    else if (document.has(key)) document.delete(key);
+  }
+}
+
+/** Parsing takes far longer than reading, and a window that opens asks a dozen times. */
+export function entriesReader(path: string): (text: string) => JsonObject {
+  let parsed: { text: string; entries: JsonObject } | undefined;
+  return (text) => {
+    if (parsed?.text !== text) parsed = { text, entries: entriesOf(parse(text, path)) };
+    return structuredClone(parsed.entries);
+  };
+}
