@@ -1,13 +1,13 @@
 /** What this computer remembers of its phone links, sealed, for each account and space. */
-import { mkdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { app } from 'electron';
 import { writeFileAtomically } from '../../lib/atomicWrite.ts';
 import { isMissing, isRecord } from '../../lib/checks.ts';
 import { mainLog } from '../../lib/log.ts';
-import { decrypt, encrypt } from '../secureStorage.ts';
+import { canEncrypt, decrypt, encrypt } from '../secureStorage.ts';
 import type { ReportGrant, ReportReceipt } from './reportCopies.ts';
-import { sha256 } from './shareChecks.ts';
+import { nowInSeconds, sha256 } from './shareChecks.ts';
 
 /** Texts of a session that are sent without a further question. */
 export interface AutoSyncGrant {
@@ -54,6 +54,8 @@ function isState(value: unknown, scope: string): value is MobileLinkState {
   );
 }
 
+const reported = new Set<string>();
+
 /** Nothing when the computer is not bound, also after its keyring was lost: it can be bound anew. */
 export async function readMobileLinkState(scope: string): Promise<MobileLinkState | undefined> {
   try {
@@ -62,8 +64,25 @@ export async function readMobileLinkState(scope: string): Promise<MobileLinkStat
   } catch (error) {
     if (isMissing(error)) return undefined;
   }
-  mainLog.warn('The phone links of this computer cannot be read; it counts as not bound.');
+  // Windows ask again and again.
+  if (!reported.has(scope)) {
+    mainLog.warn('The phone links of this computer cannot be read; it counts as not bound.');
+  }
+  reported.add(scope);
   return undefined;
+}
+
+/** Whether any share here goes on by itself or takes reports; answered without the service. */
+export async function hasActiveShares(): Promise<boolean> {
+  if (!canEncrypt()) return false;
+  const names = await readdir(folder()).catch(() => []);
+  for (const name of names.filter((found) => found.endsWith('.bin'))) {
+    const state = await readMobileLinkState(name.slice(0, -'.bin'.length));
+    const isActive = ({ auto, grant, expiresAt }: MobileShare) =>
+      (auto ?? grant) !== undefined && expiresAt > nowInSeconds();
+    if (Object.values(state?.shares ?? {}).some(isActive)) return true;
+  }
+  return false;
 }
 
 export async function writeMobileLinkState(state: MobileLinkState): Promise<void> {

@@ -1,10 +1,8 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
-import { app } from 'electron';
 import { ownerIdOf, type WorkbenchResult } from '../../../shared/account.ts';
 import { withAccountSession } from '../accountSession.ts';
 import { AccountChangedError, accountRevision, assertAccountRevision } from '../accountSwitch.ts';
 import { cachedProfile, ownerContext, verifySignedInUser } from '../owner.ts';
+import { hasActiveShares } from '../phone/linkState.ts';
 import { ServiceError, workbenchRequest } from '../serviceClient.ts';
 import type { SessionCall, SessionRoute, WorkbenchCall } from './calls.ts';
 import { localRoutes } from './localRoutes.ts';
@@ -66,8 +64,9 @@ function isPhoneLinkPoll({ operation, payload }: WorkbenchCall): boolean {
 
 async function routePhoneLinkPoll(call: WorkbenchCall): Promise<WorkbenchResult> {
   const profile = cachedProfile();
-  const hasLinks = profile && existsSync(join(app.getPath('userData'), 'mobile-links-v1'));
-  return hasLinks ? route({ ...call, username: profile.username }) : { result: {} };
+  return profile && (await hasActiveShares())
+    ? route({ ...call, username: profile.username })
+    : { result: {} };
 }
 
 function failureText({ area, operation }: WorkbenchCall, error: unknown): string {

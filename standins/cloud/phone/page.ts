@@ -195,7 +195,7 @@ byId('begin').onsubmit = (event) => {
   event.target.reset();
 };
 account.onchange = load;
-const isTyping = () => document.activeElement?.matches('#shares input') && document.activeElement.value;
+const isTyping = () => [...(document.activeElement?.closest('#shares form')?.elements ?? [])].some(({ value }) => value);
 setInterval(() => isTyping() || load(), 2000);
 load();
 </script>
