@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { dialog } from 'electron';
 import { expect, test, vi } from 'vitest';
+import { switchAccount } from '../cloud/accountSwitch.ts';
 import { confirmWithin } from './confirmWithin.ts';
 
 test('only an answer in time agrees, also where the box does not go away by itself', async () => {
@@ -15,4 +16,7 @@ test('only an answer in time agrees, also where the box does not go away by itse
   expect(await ask(60_000)).toBe(true);
   answerAfter(50);
   expect(await ask(1)).toBe(false);
+  const ofFormerAccount = ask(60_000);
+  switchAccount();
+  expect(await ofFormerAccount).toBe(false);
 });

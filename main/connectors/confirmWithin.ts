@@ -1,4 +1,5 @@
 import { showRendererMessageBox } from '../bridge/messageBoxes.ts';
+import { onAccountSwitch } from '../cloud/accountSwitch.ts';
 
 const CONFIRMATION_MS = 90_000;
 const AGREED = 1;
@@ -15,14 +16,17 @@ export interface Consent {
 
 /**
  * Asks for the user's word before something is sent, paid or changed. A box that nobody has answered
- * in time goes away, as does that of an agent that `gaveUp`: both mean no.
+ * in time goes away, as does that of an agent that `gaveUp` or of an account that has signed out:
+ * all of this means no.
  */
 export async function confirmWithin(
   { type = 'question', title, message, detail, agree }: Consent,
   gaveUp: AbortSignal = new AbortController().signal,
   limitMs = CONFIRMATION_MS,
 ): Promise<boolean> {
-  const over = AbortSignal.any([gaveUp, AbortSignal.timeout(limitMs)]);
+  const switched = new AbortController();
+  const forget = onAccountSwitch(() => switched.abort());
+  const over = AbortSignal.any([gaveUp, switched.signal, AbortSignal.timeout(limitMs)]);
   const { response } = await showRendererMessageBox({
     type,
     title,
@@ -32,7 +36,7 @@ export async function confirmWithin(
     defaultId: 0,
     cancelId: 0,
     signal: over,
-  });
+  }).finally(forget);
   // Not every system takes its own box away: a late answer still means no.
   return response === AGREED && !over.aborted;
 }
