@@ -97,6 +97,10 @@ export interface ChatComposerProps {
   placeholder?: string | undefined;
   /** Only the composer on the screen takes the focus. */
   composerActive?: boolean;
+  /** Takes what other screens have left for the next chat. */
+  takesPending?: boolean;
+  /** Where the files of a chat without a session are kept. */
+  homeName?: string;
   /** The text box. */
   inputRef?: Ref<HTMLTextAreaElement>;
   /** Where the text is kept; without it in the session's own draft. */
@@ -139,6 +143,8 @@ export function ChatComposer({
   initialValue = '',
   placeholder,
   composerActive = true,
+  takesPending = true,
+  homeName = 'home',
   inputRef,
   draftRef,
   selectionDraftRef,
@@ -158,7 +164,7 @@ export function ChatComposer({
   const mentions = useRef<MentionsHandle>(null);
   const focusInput = () => input.current?.focus();
 
-  const place = sessionId ?? 'home';
+  const place = sessionId ?? homeName;
   const draft = draftRef ?? keptDraft(place);
   const browsing = useInputBrowsing(sessionId, draft);
   const { addDroppedFiles, removeDroppedFile } = useFileDrop(place);
@@ -172,7 +178,7 @@ export function ChatComposer({
     selectionDraftRef ?? keptSelections(place),
     {
       sessionId,
-      isActive: composerActive,
+      isActive: composerActive && takesPending,
       appSkillId: appSkill?.item.id,
       onPicked: () => requestAnimationFrame(focusInput),
     },

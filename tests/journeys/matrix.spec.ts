@@ -8,6 +8,7 @@ let page: Page;
 test.beforeEach(async () => {
   application = await startApplication();
   page = application.page;
+  await page.setViewportSize({ width: 1280, height: 800 });
 });
 test.afterEach(() => application.stop());
 
@@ -39,7 +40,12 @@ async function enterTeam(): Promise<void> {
 
 test('a chat begun on the matrix home keeps the workspace beside it', async () => {
   await signIn(application, page);
+  // Here the workspace would cover the text box.
+  await page.setViewportSize({ width: 960, height: 640 });
   await openMatrix();
+  await expect(page.getByRole('main').getByRole('textbox')).toBeFocused();
+  await button('展开矩阵运营面板').click();
+  await page.setViewportSize({ width: 1280, height: 800 });
   await expect(dock().getByText('@demo.desk.living')).toBeVisible();
   await choose('账号标签 demo.desk.living', '示例 · 日常');
   await told('更改已提交，若未显示请稍后刷新。');
@@ -86,9 +92,8 @@ test('an inactive space buys a plan once, whatever is lost on the way, then clos
   await expect(dock().getByRole('alert')).toContainText('连接失败');
   await expect(button('300 积分')).toBeHidden();
   await button('刷新工作区').click();
-  await button('300 积分').click();
   await button('确认扣除 300 积分').click();
-  await told('已支付，请在订单记录核对有效期。');
+  await told('此前的订单已支付，没有再次扣款。如需续订，请重新选择套餐。');
   await expect(orders()).toHaveCount(1);
   await expect(dock().getByText('4,700')).toBeVisible();
 

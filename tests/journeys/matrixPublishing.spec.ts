@@ -12,6 +12,7 @@ const clock = { ahead: 0 };
 test.beforeAll(async () => {
   application = await startApplication({ cloud: { now: () => Date.now() + clock.ahead } });
   page = application.page;
+  await page.setViewportSize({ width: 1280, height: 800 });
   await signIn(application, page);
   dock = await openMatrix(page);
 });

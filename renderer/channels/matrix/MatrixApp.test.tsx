@@ -77,3 +77,18 @@ test('a code that is no picture is refused, and a double click asks for one', as
   const asked = cloud.mock.calls.filter(([, , data]) => (data as Asked).op === 'qr');
   expect(asked).toHaveLength(1);
 });
+
+test('a failed reload takes the form away, and the next one brings it back as it was', async () => {
+  const cloud = playCloud(() => accounts('one'));
+  await renderScreen(<MatrixApp account="lin" onClose={() => {}} />);
+  await button('新建发布').click();
+  const title = page.getByLabelText('作品标题与话题');
+  await title.fill('晨间桌面');
+  cloud.mockResolvedValueOnce({ error: '连接失败' } as never);
+  await button('刷新工作区').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('连接失败');
+  await expect.element(title).not.toBeVisible();
+  await button('重试').click();
+  await expect.element(title).toBeVisible();
+  await expect.element(title).toHaveValue('晨间桌面');
+});

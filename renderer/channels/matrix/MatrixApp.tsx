@@ -1,5 +1,5 @@
 import { CloudOff, PanelRightClose, Plus, RefreshCw, X } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { Activity, useEffect, useMemo, useState } from 'react';
 import type { MatrixWorkspaceSummary } from '../../../shared/matrix.ts';
 import { useStore } from '../../lib/store.ts';
 import { classes } from '../../shell/classes.ts';
@@ -30,7 +30,7 @@ interface MatrixAppProps {
 export function MatrixApp({ account, onClose }: MatrixAppProps) {
   const [state] = useState(() => new MatrixState(account));
   useEffect(() => state.open(), [state]);
-  const { info, epoch, isLoading } = useStore(state.summary);
+  const { info, former, epoch, isLoading } = useStore(state.summary);
   const tab = useStore(state.tab);
   const busy = useStore(state.actions.isBusy);
   const notice = useStore(state.actions.notice);
@@ -66,25 +66,26 @@ export function MatrixApp({ account, onClose }: MatrixAppProps) {
       <MatrixNavigation
         info={info}
         shown={shown}
-        disabled={busy}
+        disabled={busy || !info}
         onChoose={(key) => {
           closeNotice();
           state.go(key);
         }}
       />
       {notice && <NoticeLine notice={notice} onClose={closeNotice} />}
-      {info && shown ? (
-        <MatrixContent
-          key={`${info.scope} ${shown}`}
-          state={state}
-          info={info}
-          epoch={epoch}
-          busy={busy}
-          tab={shown}
-        />
-      ) : (
-        <MissingSummary isLoading={isLoading} onRetry={reload} />
+      {former && (
+        <Activity mode={info ? 'visible' : 'hidden'}>
+          <MatrixContent
+            key={`${former.scope} ${effectiveTab(tab, former)}`}
+            state={state}
+            info={former}
+            epoch={epoch}
+            busy={busy}
+            tab={effectiveTab(tab, former)}
+          />
+        </Activity>
       )}
+      {!info && <MissingSummary isLoading={isLoading} onRetry={reload} />}
     </div>
   );
 }

@@ -1,5 +1,6 @@
 import { PanelRightOpen } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { atFirstUse } from '../../lib/atFirstUse.tsx';
@@ -36,12 +37,22 @@ function useAccount(): string | undefined {
   return account;
 }
 
-/** Holds the matrix workspace beside the chat. In a narrow window it lies over the chat. */
+/** As in the style of the dock. */
+const LIES_OVER_THE_CHAT = '(width < 1081px)';
+
+/**
+ * Holds the matrix workspace beside the chat. In a narrow window it lies over the chat and what is
+ * written there, so it waits folded until the user wants it.
+ */
 export function MatrixDock() {
   const account = useAccount();
-  const [collapsed, setCollapsed] = useState(false);
+  const [collapsed, setCollapsed] = useState(() => matchMedia(LIES_OVER_THE_CHAT).matches);
   const dock = useRef<HTMLElement>(null);
-  const collapse = () => setCollapsed(true);
+  const openButton = useRef<HTMLButtonElement>(null);
+  const collapse = () => {
+    flushSync(() => setCollapsed(true));
+    openButton.current?.focus();
+  };
   return (
     <aside
       ref={dock}
@@ -53,7 +64,7 @@ export function MatrixDock() {
       {collapsed && (
         <button
           type="button"
-          ref={(button) => button?.focus()}
+          ref={openButton}
           title="展开矩阵运营面板"
           aria-label="展开矩阵运营面板"
           className="mx-open grid h-9 w-full place-items-center text-text-secondary hover:bg-background-secondary"

@@ -18,9 +18,11 @@ interface Answers {
   summary: MatrixWorkspaceSummary;
   qr: MatrixQrTicket;
   buy: { readonly id: string; readonly state: string };
+  /** The request to publish, as it stands now. */
+  submit: { readonly state?: string } | undefined;
 }
 
-type Operation = keyof Answers | 'provider' | 'submit' | 'approve' | 'reject' | 'resolve';
+type Operation = keyof Answers | 'provider' | 'approve' | 'reject' | 'resolve';
 
 type Answer<Op> = Op extends keyof Answers ? Answers[Op] : unknown;
 

@@ -7,7 +7,9 @@ import type { MatrixTabKey, MatrixWorkspace } from './matrixWorkspace.ts';
 
 interface LoadedSummary {
   /** None before the first load and after a failed one. */
-  readonly info?: MatrixWorkspaceSummary;
+  readonly info?: MatrixWorkspaceSummary | undefined;
+  /** The last one, for the screen that is to come back with what was typed there. */
+  readonly former?: MatrixWorkspaceSummary;
   readonly epoch: number;
   readonly isLoading: boolean;
 }
@@ -40,11 +42,12 @@ export class MatrixState {
       const info = await matrixRequest(this.account, 'summary');
       if (!isLatest()) return;
       if (!info?.scope) throw new Error('工作区不可用，请重新登录。');
-      this.summary.set({ info, epoch: this.summary.get().epoch + 1, isLoading: false });
+      const epoch = this.summary.get().epoch + 1;
+      this.summary.set({ info, former: info, epoch, isLoading: false });
     } catch (error) {
       if (!isLatest()) return;
       this.actions.notice.set({ text: matrixErrorText(error), isError: true });
-      this.summary.set({ epoch: this.summary.get().epoch, isLoading: false });
+      this.summary.set({ ...this.summary.get(), info: undefined, isLoading: false });
     }
   };
 

@@ -1,15 +1,10 @@
 import '../../../tests/window.ts';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { idempotencyKey } from './requestIds.ts';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { idempotencyKey, requestOnce } from './requestIds.ts';
 
 const plan = { planId: 'a', points: 300 };
-const MINUTE_MS = 60_000;
 
-beforeEach(() => {
-  localStorage.clear();
-  vi.useFakeTimers();
-});
-afterEach(() => void vi.useRealTimers());
+beforeEach(() => localStorage.clear());
 
 test('a request keeps its id until it is answered, also in another window', () => {
   const keyFor = idempotencyKey('buy:lin');
@@ -24,13 +19,6 @@ test('a request keeps its id until it is answered, also in another window', () =
 test.each([
   ['another payload', () => idempotencyKey('buy:lin')({ ...plan, points: 301 })],
   ['another account', () => idempotencyKey('buy:wang')(plan)],
-  [
-    'the next renewal',
-    () => {
-      vi.advanceTimersByTime(61 * MINUTE_MS);
-      return idempotencyKey('buy:lin')(plan);
-    },
-  ],
 ])('%s gets a new id', (_case, ask) => {
   const first = idempotencyKey('buy:lin')(plan);
   expect(ask()).not.toBe(first);
@@ -42,4 +30,31 @@ test('a full storage does not make a purchase twice', () => {
   });
   expect(idempotencyKey('buy:full')(plan)).toBe(idempotencyKey('buy:full')(plan));
   full.mockRestore();
+});
+
+test('a purchase whose answer was lost is found again; one that was closed since is made anew', async () => {
+  const orders = new Map<string, string>();
+  const buy = () =>
+    requestOnce(
+      idempotencyKey('buy:lost'),
+      plan,
+      async (id) => {
+        const isKnown = orders.has(id);
+        if (!isKnown) orders.set(id, 'pending');
+        if (orders.size === 1 && !isKnown) throw new Error('lost');
+        return orders.get(id);
+      },
+      (state) => state === 'closed',
+    );
+  await expect(buy()).rejects.toThrow('lost');
+  expect(await buy()).toBe('pending');
+  expect(orders.size).toBe(1);
+
+  orders.clear();
+  await expect(buy()).rejects.toThrow('lost');
+  for (const id of orders.keys()) orders.set(id, 'closed');
+  expect(await buy()).toBe('pending');
+  expect([...orders.values()]).toEqual(['closed', 'pending']);
+  await buy();
+  expect(orders.size).toBe(3);
 });

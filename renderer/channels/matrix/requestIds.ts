@@ -1,10 +1,6 @@
-/** For how long a request that is sent again counts as the same one. */
-const LIFE_MS = 60 * 60 * 1_000;
-
 interface KeptId {
   readonly payload: string;
   readonly id: string;
-  readonly at: number;
 }
 
 /** Where the storage cannot be used, they last as long as the window. */
@@ -45,10 +41,27 @@ export function idempotencyKey(name: string): KeyFor {
   return (payload, reset = false) => {
     const text = JSON.stringify(payload);
     const kept = read(place);
-    const isSame = kept?.payload === text && Date.now() - kept.at < LIFE_MS;
-    if (isSame && !reset) return kept.id;
+    if (kept?.payload === text && !reset) return kept.id;
     const id = crypto.randomUUID();
-    write(place, { payload: text, id, at: Date.now() });
+    write(place, { payload: text, id });
     return id;
   };
+}
+
+/**
+ * Carries a request out once, however often its answer is lost. What it finds may be long past: an
+ * earlier request that came to nothing in the end (`hasLapsed`) is made anew.
+ */
+export async function requestOnce<Answer>(
+  keyFor: KeyFor,
+  payload: object,
+  send: (requestId: string) => Promise<Answer>,
+  hasLapsed: (answer: Answer) => boolean,
+): Promise<Answer> {
+  const answer = await send(keyFor(payload));
+  const nextId = keyFor(payload, true);
+  if (!hasLapsed(answer)) return answer;
+  const anew = await send(nextId);
+  keyFor(payload, true);
+  return anew;
 }

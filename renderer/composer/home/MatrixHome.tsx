@@ -18,7 +18,8 @@ export function MatrixHome(props: NewTaskHomeProps) {
       {...props}
       app={matrixOperationsApp}
       chooseTools={chooseTools}
-      composerActive={false}
+      takesPending={false}
+      homeName="matrix"
       onCreated={markMatrixSession}
       onLeaveApp={() => void navigate('/')}
     />

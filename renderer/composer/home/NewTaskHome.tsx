@@ -80,14 +80,13 @@ const sorvelChat = {
   onCreated: markSorvelSession,
 };
 
-interface TaskHomeProps extends NewTaskHomeProps, Pick<ChatComposerProps, 'nextChat'> {
+interface TaskHomeProps
+  extends NewTaskHomeProps, Pick<ChatComposerProps, 'nextChat' | 'takesPending' | 'homeName'> {
   app: AppEntry | null;
   /** The tools of the new session, from the latest list. */
   chooseTools: (
     extensions: readonly ConfiguredExtension[],
   ) => Pick<NewTask, 'extensions' | 'extensionDraft'>;
-  /** It takes what other screens have left for the next chat. */
-  composerActive?: boolean;
   /** Called as soon as the session is there. */
   onCreated?: (sessionId: string) => void;
   /** Shows the plain home screen, where that takes more than to choose no app. */
@@ -101,7 +100,8 @@ export function TaskHome({
   app,
   nextChat,
   chooseTools,
-  composerActive = true,
+  takesPending = true,
+  homeName = 'home',
   onCreated,
   onLeaveApp,
 }: TaskHomeProps) {
@@ -127,7 +127,7 @@ export function TaskHome({
     policy: ComposerAccessPolicy,
   ): Promise<void> {
     const draft = draftRef.get();
-    const intake = keptFiles('home');
+    const intake = keptFiles(homeName);
     const files = intake.files.get();
     const selections = selectionDraftRef.get();
     const team = readSessionTeam(null);
@@ -212,7 +212,8 @@ export function TaskHome({
         <ChatCard className="mt-4">
           <ChatComposer
             sessionId={null}
-            composerActive={composerActive}
+            takesPending={takesPending}
+            homeName={homeName}
             inputRef={input}
             draftRef={draftRef}
             placeholder={app?.placeholder || undefined}

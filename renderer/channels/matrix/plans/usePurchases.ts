@@ -4,6 +4,7 @@ import { refreshAccount } from '../../../account/panel/accountState.ts';
 import { showConfirmDialog } from '../../../shell/dialogs/messageBox.ts';
 import { matrixRequest } from '../matrixRequest.ts';
 import { useIdempotencyKey, useMatrixWorkspace } from '../matrixWorkspace.ts';
+import { requestOnce } from '../requestIds.ts';
 import {
   checkOrder,
   closeOrder,
@@ -44,12 +45,20 @@ export function usePurchases() {
     const { id: planId, priceFen, points, days, accounts } = plan;
     const purchase = { scope: info.scope, planId, method, priceFen, points, days, accounts };
     try {
-      const requestId = keyFor(purchase);
-      const order = await matrixRequest(account, 'buy', { ...purchase, requestId });
-      keyFor(purchase, true);
+      const order = await requestOnce(
+        keyFor,
+        purchase,
+        (requestId) => matrixRequest(account, 'buy', { ...purchase, requestId }),
+        (answer) => answer?.state === 'closed' || answer?.state === 'canceled',
+      );
       setChoice(undefined);
       if (order?.state === 'paid') {
-        setMessage('已支付，请在订单记录核对有效期。');
+        const wasListed = info.orders.some(({ id }) => id === order.id);
+        setMessage(
+          wasListed
+            ? '此前的订单已支付，没有再次扣款。如需续订，请重新选择套餐。'
+            : '已支付，请在订单记录核对有效期。',
+        );
         void refreshAccount();
       } else if (method === 'wechat' && order?.state === 'pending') {
         await showCode(order.id, priceFen);

@@ -5,6 +5,7 @@ import { MatrixAccountPicker } from '../accounts/MatrixAccountPicker.tsx';
 import { MatrixAssetBrowser } from '../assets/MatrixAssetBrowser.tsx';
 import { matrixRequest } from '../matrixRequest.ts';
 import { useIdempotencyKey, useMatrixWorkspace } from '../matrixWorkspace.ts';
+import { requestOnce } from '../requestIds.ts';
 import { PostFields } from './PostFields.tsx';
 import {
   countOf,
@@ -53,9 +54,15 @@ function PostComposer({ kind }: { kind: PostKind }) {
   async function submit(): Promise<void> {
     const hasFiled = await perform(async () => {
       const request = await requestOf(draft, workspace);
-      await matrixRequest(account, 'submit', { ...request, requestId: keyFor(request) });
-      // The same once more would be a new request.
-      keyFor(request, true);
+      const filed = await requestOnce(
+        keyFor,
+        request,
+        (requestId) => matrixRequest(account, 'submit', { ...request, requestId }),
+        (answer) => answer?.state === 'rejected' || answer?.state === 'failed',
+      );
+      if (filed?.state && filed.state !== 'pending') {
+        throw new Error('同样的申请此前已处理，没有重复提交。如需再发布一次，请再次提交。');
+      }
     }, '已送交审核，核准之前不会发布。');
     if (hasFiled) go('reviews');
   }
