@@ -10,6 +10,7 @@ import { IconButton } from '../../shell/ui/IconButton.tsx';
 import { ScrollArea } from '../../shell/ui/ScrollArea.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
 import { SuccessLine } from '../../shell/ui/SuccessLine.tsx';
+import { useFocusKept } from '../../shell/ui/useFocusKept.ts';
 import type { Notice } from '../actionRunner.ts';
 import { effectiveTab, isOpen, MatrixState, providerFor } from './matrixState.ts';
 import { matrixTabs } from './matrixTabs.tsx';
@@ -34,6 +35,7 @@ export function MatrixApp({ account, onClose }: MatrixAppProps) {
   const tab = useStore(state.tab);
   const busy = useStore(state.actions.isBusy);
   const notice = useStore(state.actions.notice);
+  const part = useFocusKept<HTMLDivElement>(busy);
   const closeNotice = () => state.actions.notice.set(undefined);
   const reload = () => {
     closeNotice();
@@ -43,7 +45,7 @@ export function MatrixApp({ account, onClose }: MatrixAppProps) {
   const canPublish = info !== undefined && isOpen(info) && info.boundCount > 0;
 
   return (
-    <div className="@container flex h-full min-h-0 flex-col">
+    <div ref={part} tabIndex={-1} className="@container flex h-full min-h-0 flex-col outline-none">
       <header className="flex h-10 shrink-0 items-center gap-1 border-b px-3">
         <IconButton label="收起运营面板" className="-ml-1.5" disabled={busy} onClick={onClose}>
           <PanelRightClose aria-hidden />
