@@ -3,13 +3,7 @@ import { createModelHub } from '../../standins/services/modelHub/modelHub.ts';
 import { whisperFiles } from '../../standins/services/modelHub/tinyWhisper.ts';
 import { startDouble } from '../../standins/services/services.ts';
 import { createSpeechService } from '../../standins/services/speechService.ts';
-import {
-  type Application,
-  chooseInAccountMenu,
-  press,
-  signIn,
-  startApplication,
-} from './application.ts';
+import { type Application, press, signIn, startApplication } from './application.ts';
 import { recordingOf, speakInto } from './microphone.ts';
 
 let application: Application;
@@ -22,8 +16,12 @@ test.afterEach(async () => {
   ends = [];
 });
 
-async function start(words: readonly string[], env: NodeJS.ProcessEnv): Promise<void> {
-  const { program, remove } = speakInto(words);
+async function start(
+  words: readonly string[],
+  env: NodeJS.ProcessEnv,
+  { repeats = false } = {},
+): Promise<void> {
+  const { program, remove } = speakInto(words, { repeats });
   ends.push(remove);
   application = await startApplication({ env: { ...env, CHROMIUM: program } });
   page = application.page;
@@ -59,13 +57,18 @@ async function chooseProvider(name: string): Promise<void> {
   await page.getByRole('option', { name }).press('Enter');
 }
 
-test('what is said is written, “submit” sends it, and the microphone closes with its chat', async () => {
+async function startService() {
   const known = ['open the report', 'submit'];
   const vocabulary = Object.fromEntries(known.map((words) => [words, recordingOf(words)]));
   const service = await startDouble(createSpeechService(vocabulary));
   ends.push(service.stop);
-  const { address, double } = service;
-  await start(known, { OPENAI_HOST: address, OPENAI_API_KEY: double.key });
+  const env = { OPENAI_HOST: service.address, OPENAI_API_KEY: service.double.key };
+  return { known, service, env };
+}
+
+test('what is said is written, “submit” sends it, and the microphone closes with its chat', async () => {
+  const { known, service, env } = await startService();
+  await start(known, env);
 
   await press(page, page.getByRole('button', { name: '配置语音听写' }));
   await chooseProvider('Openai');
@@ -83,9 +86,8 @@ test('what is said is written, “submit” sends it, and the microphone closes 
   await microphone().click();
   await expect(page.getByText('没有接受 API Key')).toBeVisible();
   expect(await isListening()).toBe(true);
-  await chooseInAccountMenu(page, '设置');
+  await page.getByRole('button', { name: '新对话', exact: true }).click();
   await expect.poll(isListening).toBe(false);
-  await page.goBack();
 
   const faults = { NotAllowedError: '没有使用麦克风的权限', NotFoundError: '没有找到麦克风' };
   for (const [name, sentence] of Object.entries(faults)) {
@@ -116,4 +118,26 @@ test('a downloaded model writes what is said', async () => {
   await microphone().click();
   await expect.poll(isListening).toBe(false);
   await expect(textBox()).toBeFocused();
+});
+
+test('nobody listens any more behind a reload or a closed window', async () => {
+  const { service, env } = await startService();
+  await start(['open the report'], env, { repeats: true });
+  await page.getByRole('button', { name: '配置语音听写' }).click();
+  await chooseProvider('Openai');
+  await page.keyboard.press('Escape');
+  const second = await application.nextWindow(() =>
+    page.evaluate(() => window.desktopBridge.createChatWindow({})),
+  );
+  for (const leave of [() => page.reload(), () => page.close()]) {
+    const before = service.requests.length;
+    await microphone().click();
+    await expect.poll(() => service.requests.length).toBeGreaterThan(before);
+    await leave();
+    // What was being said may still come; an open microphone would hear the words again.
+    await second.waitForTimeout(1_000);
+    const heard = service.requests.length;
+    await second.waitForTimeout(4_000);
+    expect(service.requests).toHaveLength(heard);
+  }
 });
