@@ -36,13 +36,15 @@ export function DictationButton({ dictation, onStopped }: DictationButtonProps) 
     <>
       <IconButton
         label={isEnabled || isOn ? `Voice dictation${hint}` : '配置语音听写'}
-        aria-pressed={isOn}
+        aria-pressed={isEnabled || isOn ? isOn : undefined}
         // The last words are still on their way.
         disabled={isTranscribing && !isOn}
         className={classes(
           'rounded-full',
           isOn && 'text-text-danger aria-pressed:text-text-danger',
         )}
+        onPointerEnter={dictation.checkAgain}
+        onFocus={dictation.checkAgain}
         onClick={press}
       >
         <Mic aria-hidden />

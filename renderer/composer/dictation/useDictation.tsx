@@ -11,6 +11,12 @@ import { Dictation, type DictationHost } from './dictation.ts';
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
+function check(): void {
+  getDictationConfig().catch((error: unknown) => {
+    console.error('Failed to check dictation config:', error);
+  });
+}
+
 /** Speech that becomes text, utterance by utterance. It ends with the component. */
 export function useDictation(host: DictationHost) {
   const { config } = useConfig();
@@ -25,10 +31,7 @@ export function useDictation(host: DictationHost) {
   });
   useEffect(() => () => dictation.end(), [dictation]);
   useEffect(() => {
-    if (!provider) return;
-    getDictationConfig().catch((error: unknown) => {
-      console.error('Failed to check dictation config:', error);
-    });
+    if (provider) check();
   }, [config, provider]);
 
   return {
@@ -38,6 +41,10 @@ export function useDictation(host: DictationHost) {
     isStarting: microphone === 'starting',
     isRecording: microphone === 'open',
     isTranscribing,
+    /** Call this before the user decides: a key may have been entered elsewhere. */
+    checkAgain: () => {
+      if (provider && !isEnabled) check();
+    },
     startRecording: async (): Promise<void> => {
       if (!isEnabled) return host.onError('Voice dictation is not enabled');
       await dictation.start(provider, textOf(config[PREFERRED_MICROPHONE]));
