@@ -10,6 +10,7 @@ import { extensionMethods } from './extensions/methods.ts';
 import { extensionOpener } from './extensions/openExtension.ts';
 import { describeOwnTools } from './extensions/ownExtensions.ts';
 import { endOrphanedGroups } from './extensions/processGroup.ts';
+import { LiveVoice } from './liveVoice/liveVoice.ts';
 import { DEMO_MODEL, openProviders } from './models/directory.ts';
 import { providerMethods } from './models/methods.ts';
 import { promptMethods } from './prompts/methods.ts';
@@ -20,7 +21,7 @@ import { JobRunner } from './schedules/jobRunner.ts';
 import { JobStore } from './schedules/jobStore.ts';
 import { scheduleMethods } from './schedules/methods.ts';
 import { startScheduler } from './schedules/scheduler.ts';
-import type { MethodTable } from './contracts.ts';
+import type { ClientMethodTable } from './contracts.ts';
 import { serveClient } from './server/acpAgent.ts';
 import { databasePath, openDatabase } from './sessions/database.ts';
 import { Locks } from './sessions/locks.ts';
@@ -92,7 +93,9 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
   const lull = setTimeout(() => {
     void Promise.allSettled([describeOwnTools(config), library.list(), config.takeOverSecrets()]);
   }, FIRST_LULL_MS);
-  const methods: MethodTable = {
+  const { settings } = providers;
+  const liveVoice = new LiveVoice({ sessions, store, config, settings });
+  const methods: ClientMethodTable = {
     ...sessionMethods(sessions, store, config),
     ...diagnosticsMethods(root, sessions, store, config),
     ...promptMethods(config),
@@ -105,6 +108,7 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
     ...recipeMethods(library, recipeCommands, jobs, followJobs),
     ...scheduleMethods(jobs, runner, store, followJobs),
     ...dictation.methods,
+    ...liveVoice.methods,
     ...absentFeatures,
   };
   return {
@@ -112,6 +116,7 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
     async close() {
       clearTimeout(lull);
       scheduler?.stop();
+      await liveVoice.close();
       await Promise.all([runner.close(), sessions.closeAll(), dictation.close()]);
       database.close();
     },

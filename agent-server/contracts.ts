@@ -3,6 +3,7 @@
  * answer and tool sources for results; configuration and providers lie behind small interfaces.
  */
 
+import type { Client } from './sessions/client.ts';
 import type { ToolTurn } from './turn/toolCalls.ts';
 
 export type JsonObject = { [key: string]: unknown };
@@ -228,6 +229,12 @@ export type OpenExtension = (
 
 /** Answers one method of `_nimbrel/unstable/`, named by what follows that prefix. */
 export type MethodTable = Record<string, (params: JsonObject) => Promise<unknown>>;
+
+/** The same, for methods that must know who asks. */
+export type ClientMethodTable = Record<
+  string,
+  (params: JsonObject, client: Client) => Promise<unknown>
+>;
 
 export interface ConfigStore {
   read(key: string): Promise<unknown>;

@@ -13,7 +13,12 @@ import { FINAL_OUTPUT } from '../turn/finalOutput.ts';
 import { conversationTokens, estimateTokens } from '../turn/modelMessages.ts';
 import { abilities } from './abilities.ts';
 import type { Call, Step } from './ability.ts';
-import { describeKnowledge, quoteLookup, readListedFile } from './knowledgeAbilities.ts';
+import {
+  describeKnowledge,
+  quoteLookup,
+  readAttachedVideo,
+  readListedFile,
+} from './knowledgeAbilities.ts';
 import { describeMadeFile } from './officeAbilities.ts';
 import { describeLoadedSkill, findChosenSkills, LOAD_SKILL } from './skillAbility.ts';
 import { describeSearch } from './starterAbilities.ts';
@@ -104,6 +109,8 @@ function chooseStep(request: ModelRequest): Step | undefined {
 function chooseTask(request: ModelRequest, sent: string): Step | undefined {
   const passages = quoteLookup(sent);
   if (passages) return { say: passages };
+  const video = readAttachedVideo(sent);
+  if (video && hasTool(request, video.tool)) return video;
   const { typed, files } = readUserText(sent);
   for (const ability of abilities) {
     const step = ability.recognise(typed, files);

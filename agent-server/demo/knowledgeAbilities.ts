@@ -7,6 +7,7 @@ const READ = 'orvane-knowledge__library_read';
 const BASES = 'orvane-knowledge__enterprise_knowledge_list';
 const SEARCH = 'orvane-knowledge__search';
 const FILM = 'orvane-knowledge__drama_research';
+const VIDEO = 'orvane-knowledge__video_read';
 const QUOTE_LENGTH = 300;
 
 const withoutTool = '这需要「知识中心」扩展。请先登录并在技能页面开启它，再开始新对话。';
@@ -15,6 +16,15 @@ const libraryFile =
 const library = /资料库|云文件/;
 const bases = /(?:哪些|什么|列出|看看)[^]*企业知识库|企业知识库[^]*(?:哪些|什么)/;
 const search = /^(?:请?检索|搜索|查找|查一下)?(?<where>知识中心|影视库)\s*[:：]?\s*(?<query>[^]+)$/;
+
+/** What the window writes into the message of an attached video. */
+const attachedVideo = /^video_read id=([0-9a-f-]{36})。/m;
+
+/** An attached video is looked at, whatever is asked about it. */
+export function readAttachedVideo(sent: string): Call | undefined {
+  const id = attachedVideo.exec(sent)?.[1];
+  return id ? { tool: VIDEO, input: { id } } : undefined;
+}
 
 export const knowledgeAbilities: readonly Ability[] = [
   {

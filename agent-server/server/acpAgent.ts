@@ -8,7 +8,7 @@ import { decodeRecipe } from '../recipes/recipe.ts';
 import type { RecipeLibrary } from '../recipes/recipeLibrary.ts';
 import { startRecipe } from '../recipes/startRecipe.ts';
 import type { JobRunner } from '../schedules/jobRunner.ts';
-import type { ExtensionRecord, MethodTable } from '../contracts.ts';
+import type { ClientMethodTable, ExtensionRecord } from '../contracts.ts';
 import type { Client } from '../sessions/client.ts';
 import { promptParts } from '../sessions/prompt.ts';
 import { toSessionInfo } from '../sessions/sessionInfo.ts';
@@ -28,7 +28,7 @@ export interface AgentServices {
   store: SessionStore;
   library: RecipeLibrary;
   runner: JobRunner;
-  methods: MethodTable;
+  methods: ClientMethodTable;
 }
 
 const modeNames: Record<SessionMode, string> = {
@@ -244,7 +244,7 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
         const name = method.startsWith(OWN_METHODS) ? method.slice(OWN_METHODS.length) : '';
         const answer = Object.hasOwn(methods, name) ? methods[name] : undefined;
         if (!answer) throw RequestError.methodNotFound(method);
-        return (await answer(isObject(params) ? params : {})) ?? {};
+        return (await answer(isObject(params) ? params : {}, client)) ?? {};
       }),
     );
 }

@@ -21,7 +21,7 @@ import type { TurnServices } from '../turn/services.ts';
 import { type Client, sendUpdate } from './client.ts';
 import { LiveSession } from './liveSession.ts';
 import { type Locks, runLock } from './locks.ts';
-import type { MessagePart } from './messages.ts';
+import type { Message, MessagePart } from './messages.ts';
 import { type ExtensionLoadResult, SessionExtensions } from './sessionExtensions.ts';
 import {
   mustGet,
@@ -253,12 +253,27 @@ export class Sessions {
     parts: MessagePart[],
     messageId?: string,
   ): Promise<StopReason> {
+    if (parts.length === 0) throw new Error('消息是空的。');
+    return this.answer(client, id, userMessage(parts, messageId));
+  }
+
+  /** The session, whose updates the client gets from now on. */
+  watched(client: Client, id: string): LiveSession {
+    this.stored(id);
+    const live = this.#open(id);
+    live.watch(client);
+    return live;
+  }
+
+  async untilIdle(id: string): Promise<void> {
+    for (let run = this.#live.get(id)?.run; run; run = this.#live.get(id)?.run) await run.ended;
+  }
+
+  async answer(client: Client, id: string, prompt: Message): Promise<StopReason> {
     const { locks } = this.#services;
     const { mode, type } = this.stored(id);
     if (type === 'sub_agent') throw new Error('子代理只接受主会话分配的任务。');
-    if (parts.length === 0) throw new Error('消息是空的。');
-    const live = this.#open(id);
-    live.watch(client);
+    const live = this.watched(client, id);
     if (live.run) throw new Error('上一条消息还在处理中。');
     const run = new Run();
     run.startMode = mode;
@@ -267,7 +282,7 @@ export class Sessions {
     }
     live.run = run;
     try {
-      return await runTurn(this.#services, live, run, userMessage(parts, messageId));
+      return await runTurn(this.#services, live, run, prompt);
     } finally {
       live.run = undefined;
       // A turn that broke off may leave tools and questions behind.

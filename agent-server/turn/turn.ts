@@ -31,6 +31,7 @@ import { compact, findCompactionEnd, isPastCompactionLimit } from './compaction.
 import { askWithinContext } from './contextLimit.ts';
 import { findFinalOutput } from './finalOutput.ts';
 import { logRequest } from './modelLog.ts';
+import { withOfferedVideos } from './nativeVideos.ts';
 import { type NextRequest, buildNextRequest, readInstructions } from './nextRequest.ts';
 import type { Run } from './run.ts';
 import type { TurnServices } from './services.ts';
@@ -84,7 +85,7 @@ export async function runTurn(
   prompt.metadata.agentVisible = !command;
   store.saveMessage(session.id, prompt);
   session.send(activeRun(run.id));
-  if (!command) giveTitle(store, session, prompt);
+  if (!command && prompt.metadata.userVisible) giveTitle(store, session, prompt);
   const life = new SignOfLife(session.send);
   let answered = false;
   try {
@@ -291,7 +292,8 @@ async function askModel(
   };
   const logAnswer = logRequest(session.id, request);
   try {
-    const answer = await requestAnswer(model, request, output, run.signal);
+    const whole = await withOfferedVideos(request, model, run);
+    const answer = await requestAnswer(model, whole, output, run.signal);
     logAnswer(answer.message);
     return answer;
   } catch (error) {

@@ -21,7 +21,8 @@ import { hasPinnedCertificate, verifyPinnedCertificate } from '../agent-host/cer
 import { backendLeases } from '../agent-host/leases.ts';
 import { configureSessionProxy } from '../agent-host/proxy.ts';
 import { prepareWindowsPath } from '../agent-host/shellPath.ts';
-import { closeBridgeServers } from '../agent-host/toolBridges.ts';
+import { closeBridgeServers, provideBridgeTools } from '../agent-host/toolBridges.ts';
+import { readVideo, videoMessages } from '../agent-host/videoAttachments.ts';
 import { videoSpeechHandlers } from '../agent-host/videoSpeech.ts';
 import { accountHandlers } from '../bridge/accountHandlers.ts';
 import { commerceHandlers } from '../bridge/commerceHandlers.ts';
@@ -33,7 +34,6 @@ import { historyHandlers } from '../bridge/historyHandlers.ts';
 import { languagePackHandlers } from '../bridge/languagePackHandlers.ts';
 import { memoryHandlers } from '../bridge/memoryHandlers.ts';
 import { setMessageBoxFallback } from '../bridge/messageBoxes.ts';
-import { missingMessages } from '../bridge/notBuiltYet.ts';
 import { projectFileHandlers } from '../bridge/projectFileHandlers.ts';
 import { listen, serve } from '../bridge/serve.ts';
 import { settingHandlers } from '../bridge/settingHandlers.ts';
@@ -110,6 +110,7 @@ function preparePlatform(): void {
 /** Everything a window can ask. A handler that is missing here does not compile. */
 function serveWindows(): void {
   setMessageBoxFallback(visibleChatWindow);
+  provideBridgeTools({ knowledge: { video: readVideo } });
   serve(operations, {
     ...accountHandlers,
     ...commerceHandlers,
@@ -130,7 +131,7 @@ function serveWindows(): void {
   });
   serve(historyOperations, historyHandlers);
   const messageHandlers = {
-    ...missingMessages,
+    ...videoMessages,
     ...windowMessages,
     ...workbenchMessages,
     restartApp,

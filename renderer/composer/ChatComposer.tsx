@@ -19,6 +19,7 @@ import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { recordUsageEvent } from '../shell/usageEvents.ts';
 import { useSetView } from '../shell/navigation/useSetView.ts';
 import { getDefaultWorkingDir } from '../shell/config/workingDir.ts';
+import { useStore } from '../lib/store.ts';
 import { AttachmentShelf } from './attachments/AttachmentShelf.tsx';
 import { appEvents, listenAppEvent } from '../agent/appEvents.ts';
 import { atFirstUse } from '../lib/atFirstUse.tsx';
@@ -30,6 +31,8 @@ import { useComposerDictation } from './dictation/useComposerDictation.tsx';
 import { useProblemReport } from './diagnostics/useProblemReport.tsx';
 import { DraftField } from './input/DraftField.tsx';
 import { type Draft, keptDraft } from './input/drafts.ts';
+import { isLiveVoiceActivePhase, liveVoiceState } from './liveVoice/liveVoice.ts';
+import { LiveVoiceControl } from './liveVoice/LiveVoiceControl.tsx';
 import { Mentions, type MentionsHandle } from './mentions/Mentions.tsx';
 import { GitBranchSwitcher } from './projects/GitBranchSwitcher.tsx';
 import {
@@ -53,6 +56,8 @@ import { useSelections } from './sending/useSelections.ts';
 import { useSending } from './sending/useSending.ts';
 import { cloudSessionContext } from './skills/skillSources.ts';
 import { type ToolSwitchesHost, useToolSwitches } from './tools/useToolSwitches.tsx';
+import { nativeVideoModel } from './video/videoFiles.ts';
+import { VideoStatus } from './video/VideoStatus.tsx';
 import { useTypeToFocus } from './input/useTypeToFocus.ts';
 import { WorkingDirSwitcher } from './projects/WorkingDirSwitcher.tsx';
 
@@ -119,6 +124,8 @@ export interface ChatComposerProps {
   /** The sidebar's group of a chat without a session. */
   accessGroupId?: string;
   onWorkingDirChange: (directory: string) => Promise<void>;
+  /** Makes a chat to be spoken in, where there is none yet. */
+  startVoice?: () => void;
   /** Stands in a strip under the card. */
   projectPicker?: ReactNode;
   /** The tools of the chat that comes next, and what is known of the connectors. */
@@ -155,6 +162,7 @@ export function ChatComposer({
   workingDir = '',
   accessGroupId,
   onWorkingDirChange,
+  startVoice,
   projectPicker,
   nextChat,
 }: ChatComposerProps) {
@@ -167,7 +175,7 @@ export function ChatComposer({
   const place = sessionId ?? homeName;
   const draft = draftRef ?? keptDraft(place);
   const browsing = useInputBrowsing(sessionId, draft);
-  const { addDroppedFiles, removeDroppedFile } = useFileDrop(place);
+  const { droppedFiles, addDroppedFiles, removeDroppedFile } = useFileDrop(place);
   const model = useSessionModel(sessionId);
   const snapshot = useSettledSession(place);
   const session = snapshot?.session;
@@ -202,7 +210,14 @@ export function ChatComposer({
     ask: access.policy.ask,
     ...nextChat,
   });
-  const isBusy = chatState !== 'idle' || activeRunId !== null || model.isSwitching;
+  const videos = droppedFiles.flatMap(({ isVideo, source }) => (isVideo && source ? [source] : []));
+  const videoModel = nativeVideoModel(model.provider, model.model, videos);
+  const isTalking = useStore(
+    liveVoiceState,
+    (voice) =>
+      sessionId !== null && isLiveVoiceActivePhase(voice.phase) && voice.sessionId === sessionId,
+  );
+  const isBusy = isTalking || chatState !== 'idle' || activeRunId !== null || model.isSwitching;
   const { queue, files, hasMessage, areFilesReady, submit, send, noteTyping } = useSending(
     place,
     draft,
@@ -217,6 +232,7 @@ export function ChatComposer({
       isBlocked,
       access,
       isCloud,
+      videoModel,
       selections,
       clearSelections: choice.clear,
       knowledge: knowledge.target,
@@ -307,6 +323,7 @@ export function ChatComposer({
                 />
               </div>
             )}
+            <VideoStatus files={files} isNative={videoModel !== undefined} />
             {problem && (
               <p role="alert" className="mb-2 text-xs text-text-danger">
                 {problem}
@@ -347,7 +364,7 @@ export function ChatComposer({
             <DraftField
               ref={input}
               draft={draft}
-              readOnly={dictation.isRecording}
+              readOnly={dictation.isRecording || isTalking}
               placeholder={
                 dictation.isRecording ? '' : (placeholder ?? formatMessage(messages.placeholder))
               }
@@ -433,6 +450,7 @@ export function ChatComposer({
               sessionLoaded={session !== undefined}
               disabled={
                 access.busy ||
+                isTalking ||
                 model.isSwitching ||
                 isBlocked ||
                 isBeingCreated ||
@@ -441,6 +459,15 @@ export function ChatComposer({
               }
             />
             <DictationButton dictation={dictation} onStopped={focusInput} />
+            {composerActive && (sessionId === null ? !isBusy && startVoice : session) && (
+              <LiveVoiceControl
+                sessionId={sessionId}
+                situation={`${chatState} ${activeRunId} ${access.policy.approval}`}
+                composerEmpty={!hasMessage && files.length === 0}
+                ask={access.policy.ask}
+                startInNewChat={startVoice}
+              />
+            )}
             <RunControl
               sessionId={sessionId}
               runId={activeRunId}

@@ -10,8 +10,8 @@ import { researchFilm } from './filmResearch.ts';
 /** Empty where the core has none, and for an agent that runs without the application. */
 export const knowledgeBridge = (): string => process.env['ORVANE_KNOWLEDGE_BRIDGE'] ?? '';
 
-/** How long the core keeps a call open that waits for the user. */
-const CONFIRMATION_SECONDS = 280;
+/** How long the core keeps a call open that waits for the user, or for a window that reads. */
+const LONG_WORK_SECONDS = 280;
 
 const listOffset = z.int().min(0).optional().describe('next_offset of the page before');
 const projectId = z.string().describe('From enterprise_knowledge_list');
@@ -109,6 +109,8 @@ const dramaResearch = ownTool({
   },
 });
 
+const videoAnswer = z.object({ summary: z.string(), sheet: z.string().nullish() });
+
 /** Whether the core's own question leaves nothing of the edit out. */
 const isShownWhole = ({ old_text: before, new_text: after }: JsonObject) =>
   [before, after].every((text) => String(text).length <= SHOWN_EDIT_LENGTH);
@@ -131,16 +133,50 @@ function knowledgeTools(bridge: BridgeClient, limitSeconds: number) {
       answer(signal, limitSeconds, (stop) => askBridge(knowledgeBridge(), query, stop)),
   });
 
+  const videoRead = ownTool<JsonObject>({
+    name: 'video_read',
+    description:
+      'Look at a video that the user has attached (视频附件): its frames as one picture with their times, and what is said in it. Take the id from the message. For a long video or a closer look call it again with a time range.',
+    input: z.object({
+      id: z.string().length(36).describe('Behind "video_read id=" in the message'),
+      mode: z
+        .enum(['all', 'frames', 'speech', 'info'])
+        .optional()
+        .describe('Default: all, frames and speech. info: only length and size'),
+      start: z.number().min(0).optional().describe('Seconds from the beginning'),
+      end: z.number().min(0).optional().describe('Seconds from the beginning'),
+      count: z
+        .int()
+        .min(1)
+        .optional()
+        .describe('Frames, evenly spread; without it the moments that show something new'),
+    }),
+    readOnly: true,
+    async run(input, { signal }) {
+      const ask = (stop: AbortSignal) => bridge.request('video_read', input, stop);
+      const { summary, sheet } = videoAnswer.parse(
+        await withinLimit(LONG_WORK_SECONDS, signal, ask),
+      );
+      const data = sheet?.split(',')[1];
+      if (!data) return success(text(summary));
+      return success(text(summary), {
+        type: 'content',
+        content: { type: 'image', data, mimeType: 'image/jpeg' },
+      });
+    },
+  });
+
   const accountTools = [libraryList, libraryRead, enterpriseList, enterpriseRead, enterpriseEdit];
   return [
     search,
     dramaResearch,
+    videoRead,
     ...accountTools.map((tool) =>
       ownTool<JsonObject>({
         ...tool,
         inspect: async (input) => ({ asksItself: tool === enterpriseEdit && isShownWhole(input) }),
         run: (input, { signal }) => {
-          const seconds = tool === enterpriseEdit ? CONFIRMATION_SECONDS : limitSeconds;
+          const seconds = tool === enterpriseEdit ? LONG_WORK_SECONDS : limitSeconds;
           return answer(signal, seconds, (stop) => bridge.request(tool.name, input, stop));
         },
       }),

@@ -136,6 +136,7 @@ const LABELS: ReadonlyMap<string, string> = new Map([
   ['enterprise_knowledge_list', '查看企业知识库'],
   ['enterprise_knowledge_read', '读取企业知识库'],
   ['enterprise_knowledge_edit', '修改企业知识库'],
+  ['video_read', '查看视频'],
   ['drama_research', '查询影视库'],
   ['update_list', '更新待办'],
   ['ask_user', '向你提问'],

@@ -1,6 +1,7 @@
 import { isOfficeDocument, isVideoFile } from '../../shell/files/attachmentFiles.ts';
 import { extractDocumentText } from '../reading/documentText.ts';
 import { ImageScalingError, scaleImage, type ScalingStep } from '../reading/imageScaling.ts';
+import { validateVideoFile } from '../video/videoFiles.ts';
 
 /** A file in the composers that keep their attachments themselves. */
 export interface AttachmentItem {
@@ -16,7 +17,6 @@ const MOST_ITEMS = 10;
 const MOST_PICTURES = 3;
 const LARGEST_TEXT_FILE = 100_000;
 const LARGEST_PICTURE = 16 * 1024 * 1024;
-const LARGEST_VIDEO = 150 * 1024 * 1024;
 /** As a data URL it is a third longer. */
 const LARGEST_SMALL_PICTURE = 409_599;
 
@@ -59,8 +59,7 @@ async function readShortText(file: File): Promise<string> {
 
 async function toItem(file: File, list: readonly AttachmentItem[]): Promise<AttachmentItem> {
   if (isVideoFile(file)) {
-    if (file.size === 0) throw new Error('请添加非空视频文件。');
-    if (file.size > LARGEST_VIDEO) throw new Error('视频大小请控制在 150 MB 以内。');
+    validateVideoFile(file);
     return { file, videoStatus: '由本机 Agent 按需读取画面和语音' };
   }
   if (isPicture(file)) {

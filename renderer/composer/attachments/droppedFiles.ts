@@ -13,13 +13,11 @@ import { decodeTextAttachment } from '../reading/documentText.ts';
 import { downscaleImageDataUrl } from '../reading/imageScaling.ts';
 import type { MessageAttachment } from '../sending/messageAssembly.ts';
 import { keepAcrossReloads } from '../reloadMemory.ts';
+import { validateVideoFile } from '../video/videoFiles.ts';
 
 /** A file attached to the next message. */
 export interface DroppedFile extends MessageAttachment {
   readonly id: string;
-  readonly isVideo: boolean;
-  /** Nothing for an entry that could not even be made, or that a reload brought back. */
-  readonly source?: File | undefined;
 }
 
 type Outcome = Pick<DroppedFile, 'dataUrl' | 'documentText' | 'error'>;
@@ -50,6 +48,15 @@ async function readText(file: File, signal: AbortSignal): Promise<Outcome> {
   }
 }
 
+function videoProblem(file: File): string | undefined {
+  try {
+    validateVideoFile(file);
+    return undefined;
+  } catch (error) {
+    return getErrorMessage(error, '视频不可用');
+  }
+}
+
 /** Nothing for a file that can neither be read here nor found by the agent. */
 function toDroppedFile(source: File): DroppedFile[] {
   const { name } = source;
@@ -57,8 +64,9 @@ function toDroppedFile(source: File): DroppedFile[] {
   const isImage = isImageFile(source);
   const isVideo = !isImage && isVideoFile(source);
   const entry = { id, name, path: '', isImage, isVideo, isLoading: false };
+  if (isVideo) return [{ ...entry, source, error: videoProblem(source) }];
   try {
-    const isLoading = isImage || (!isVideo && isExtractableDocument(name));
+    const isLoading = isImage || isExtractableDocument(name);
     const path = isImage ? '' : localPathOf(source);
     if (isLoading || path) return [{ ...entry, source, path, isLoading }];
     showErrorToast({ title: '无法读取文件路径，请从本机选择文件', msg: name });
@@ -70,11 +78,11 @@ function toDroppedFile(source: File): DroppedFile[] {
 }
 
 /**
- * What outlives a reload. Only a file that is still being read is needed again: storing one copies
- * it, and large ones would fill the disk.
+ * What outlives a reload. Only a video and a file that is still being read are needed again:
+ * storing one copies it, and large ones would fill the disk.
  */
 function toKept(file: DroppedFile): DroppedFile {
-  if (!file.isLoading) return { ...file, source: undefined };
+  if (file.error || !(file.isLoading || file.isVideo)) return { ...file, source: undefined };
   if (file.source && file.source.size <= LARGEST_KEPT_FILE) return file;
   return { ...file, source: undefined, isLoading: false, error: READING_FAILED };
 }

@@ -71,7 +71,7 @@ test('each kind of file is taken as its message needs it', async () => {
     ['pasted.png', 'data:image/jpeg'],
     ['a.docx', '正文'],
     ['b.zip', '/home/b.zip'],
-    ['c.mp4', '/home/c.mp4'],
+    ['c.mp4', ''],
     ['d.txt', '未读到有效文本，请检查文件。'],
   ]);
 });
@@ -85,10 +85,10 @@ test('a message takes ten pictures and videos, and any number of other files', a
   expect(filesNow()).toHaveLength(11);
 });
 
-test('an agent on another computer gets pictures only', async () => {
+test('an agent on another computer gets no file by its path', async () => {
   vi.spyOn(window.appConfig, 'get').mockReturnValue(true);
-  drag('drop', [...pictures(1), new File(['a'], 'a.pdf')]);
-  expect(filesNow()).toHaveLength(1);
+  drag('drop', [...pictures(1), ...pictures(1, 'video/mp4'), new File(['a'], 'a.pdf')]);
+  expect(filesNow()).toHaveLength(2);
   await expect.element(page.getByText('a.pdf')).toBeVisible();
 });
 

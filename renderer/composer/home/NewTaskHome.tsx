@@ -122,6 +122,26 @@ export function TaskHome({
   const choosePlace = (dir: string, group = normalizeDirPath(dir)) =>
     setChoice({ visit: location.key, folder: dir, groupId: group });
 
+  async function startVoice(): Promise<void> {
+    const visit = location.key;
+    isCreatingTask.set(true);
+    try {
+      const chosen = chooseTools(await getExtensions(true));
+      const session = await createTask({ folder, ...chosen, app, message: '' });
+      onCreated?.(session.id);
+      const sidebarGroupId = groupId || noProjectGroupId;
+      sendAppEvent(appEvents.SESSION_CREATED, { session, sidebarGroupId });
+      sendAppEvent(appEvents.ADD_ACTIVE_SESSION, { sessionId: session.id });
+      if (shownVisit.current !== visit) return;
+      const view = { disableAnimation: true, resumeSessionId: session.id, startLiveVoice: true };
+      setView('pair', view);
+    } catch (error) {
+      tellFailure(error);
+    } finally {
+      isCreatingTask.set(false);
+    }
+  }
+
   async function create(
     initialMessage: ComposerSubmission,
     policy: ComposerAccessPolicy,
@@ -161,11 +181,7 @@ export function TaskHome({
       if (shownVisit.current !== visit) return;
       setView('pair', { disableAnimation: true, resumeSessionId: sessionId, initialMessage });
     } catch (error) {
-      // Who does not trust an app's instructions knows why nothing begins.
-      if (isRecipeDeclinedError(error)) return;
-      console.error('Failed to create session:', error);
-      recordUsageEvent('error');
-      showErrorToast({ title: "Couldn't start chat", msg: getErrorMessage(error) });
+      tellFailure(error);
     } finally {
       isCreatingTask.set(false);
     }
@@ -235,6 +251,7 @@ export function TaskHome({
             accessGroupId={groupId || noProjectGroupId}
             onWorkingDirChange={async (dir) => choosePlace(dir)}
             nextChat={nextChat}
+            startVoice={() => void startVoice()}
             projectPicker={
               !app && (
                 <ProjectPicker
@@ -255,6 +272,14 @@ export function TaskHome({
       )}
     </div>
   );
+}
+
+function tellFailure(error: unknown): void {
+  // Who does not trust an app's instructions knows why nothing begins.
+  if (isRecipeDeclinedError(error)) return;
+  console.error('Failed to create session:', error);
+  recordUsageEvent('error');
+  showErrorToast({ title: "Couldn't start chat", msg: getErrorMessage(error) });
 }
 
 /** Holds the visit to the screen that goes on; nothing once the screen has gone. */

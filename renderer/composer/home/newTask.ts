@@ -28,7 +28,8 @@ async function chooseFolder(folder: string): Promise<string> {
 export interface NewTask {
   /** Empty for a task without a project. */
   readonly folder: string;
-  readonly policy: ComposerAccessPolicy;
+  /** Without one the new session keeps its own. */
+  readonly policy?: ComposerAccessPolicy;
   /** The enabled ones come along, unless the user has chosen others. */
   readonly extensions: readonly ConfiguredExtension[];
   readonly extensionDraft: ExtensionDraft | undefined;
@@ -42,17 +43,17 @@ export async function createTask(task: NewTask): Promise<Session> {
   const { folder, policy, extensions, extensionDraft, app, message } = task;
   const chosen = extensionDraft && applyExtensionDraft(extensions, extensionDraft);
   const enabled = chosen ?? extensions.filter((extension) => extension.enabled);
-  const names = policy.ask ? [] : enabled.map(({ name }) => name);
+  const names = policy?.ask ? [] : enabled.map(({ name }) => name);
   const recipeDeeplink = app
     ? await (await import('./appRecipe.ts')).encodeAppRecipe(app, message, names)
     : undefined;
   const session = await createSession(await chooseFolder(folder), {
-    extensionConfigs: policy.ask ? [] : chosen,
+    extensionConfigs: policy?.ask ? [] : chosen,
     allExtensions: extensions,
     recipeDeeplink,
   });
   try {
-    const ready = await applyComposerAccess(session, policy, enabled);
+    const ready = policy ? await applyComposerAccess(session, policy, enabled) : session;
     unusedWorkspace = undefined;
     return ready;
   } catch (error) {

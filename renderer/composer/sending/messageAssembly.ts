@@ -2,6 +2,7 @@ import type { ComposerAccessPolicy } from '../../agent/decisions/accessMode.ts';
 import type { MessageImage } from '../../agent/message.ts';
 import { keepAsWords } from '../../../shared/skillSections.ts';
 import { appendContextSection, buildFileSection } from '../../team/messageSections.ts';
+import { registerVideoAttachment } from '../video/videoAttachments.ts';
 import { composeWithSelections, type ComposerSelection } from './selections.ts';
 
 /** A finished message on its way to the agent. */
@@ -25,8 +26,11 @@ export interface MessageAttachment {
   /** Where the agent finds the file; empty for one without a place on this computer. */
   readonly path: string;
   readonly isImage: boolean;
+  readonly isVideo?: boolean;
   readonly isLoading: boolean;
   readonly error?: string | undefined;
+  /** Nothing for an entry that could not even be made, or that a reload brought back. */
+  readonly source?: File | undefined;
   /** An image, made small. */
   readonly dataUrl?: string | undefined;
   /** The text of a document. */
@@ -40,6 +44,8 @@ export interface MessageParts {
   readonly selections: readonly ComposerSelection[];
   /** The maker's cloud answers this message. */
   readonly isCloud: boolean;
+  /** The model, when it takes the attached videos as they are. */
+  readonly videoModel?: string | undefined;
 }
 
 /** A message before its context is joined to it. */
@@ -77,14 +83,19 @@ function toImage({ isImage, dataUrl }: MessageAttachment): MessageImage[] {
   return [{ data: dataUrl.slice(match[0].length), mimeType: match[1] ?? '' }];
 }
 
-function toSection({ name, path, documentText }: MessageAttachment): string {
+function toSection(attachment: MessageAttachment, videoModel?: string): string {
+  const { name, path, documentText, isVideo, source } = attachment;
+  if (isVideo && source) return registerVideoAttachment(source, videoModel);
   const line = name.replaceAll(/[\r\n]/g, ' ');
   return buildFileSection(documentText ? { name: line, text: documentText } : { name: line, path });
 }
 
+/** A video gets an id of its own with each message. */
 export function composeMessage(parts: MessageParts): ComposedMessage {
   const ready = parts.attachments.filter(isReady);
-  const sections = ready.filter(({ isImage }) => !isImage).map(toSection);
+  const sections = ready
+    .filter(({ isImage }) => !isImage)
+    .map((file) => toSection(file, parts.videoModel));
   const body = [keepAsWords(parts.draft.trim()), ...sections].filter(Boolean).join('\n\n');
   return {
     body,

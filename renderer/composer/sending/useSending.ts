@@ -43,6 +43,7 @@ export interface SendingHost {
   readonly access: { readonly policy: ComposerAccessPolicy; readonly busy: boolean };
   /** The maker's cloud answers. */
   readonly isCloud: boolean;
+  readonly videoModel: string | undefined;
   /** What goes along with the next message. */
   readonly selections: readonly ComposerSelection[];
   readonly clearSelections: () => void;
@@ -82,10 +83,10 @@ export function useSending(place: string, draft: Draft, host: SendingHost, onSen
   useEffect(() => tellQueue());
 
   function compose() {
-    const { isCloud, knowledge } = host;
+    const { isCloud, videoModel, knowledge } = host;
     const { ask } = access.policy;
     const selections = ask ? withoutTools(host.selections) : host.selections;
-    const parts = { draft: draft.get(), attachments: files, selections, isCloud };
+    const parts = { draft: draft.get(), attachments: files, selections, isCloud, videoModel };
     const context = buildMessageContext({ sessionId, ask, knowledge, selections });
     return { parts, message: composeMessage(parts), context };
   }

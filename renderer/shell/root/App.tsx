@@ -39,7 +39,8 @@ import {
   useLiveVoiceOnlyInChats,
 } from './routes.tsx';
 import { screens } from './screens.tsx';
-import { useLiveVoice } from './seams.ts';
+import { answerVideoReads } from '../../composer/video/videoAttachments.ts';
+import { useLiveVoice } from '../../composer/liveVoice/useLiveVoice.ts';
 
 serveKnowledgeRequests(matchKnowledgeRequest);
 
@@ -99,7 +100,10 @@ function useWindow(): string {
       listenPlatformEvents(),
       guardPage(),
     ];
-    if (window.desktopBridge) stops.push(followCore(actions));
+    if (window.desktopBridge) {
+      stops.push(followCore(actions));
+      answerVideoReads();
+    }
     sendReady(actions);
     dropAbandonedSessions(currentRoute().search).catch(() => undefined);
     return () => stops.forEach((stop) => stop());
