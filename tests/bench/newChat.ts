@@ -1,6 +1,6 @@
 /**
  * What the application's own extensions cost a new agent server and its first chat: with all that
- * are on after a sign-in, beside the same with files, shell and memory alone.
+ * are on after a sign-in and with connectors, beside the same with files, shell and memory alone.
  */
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -17,8 +17,10 @@ const ROUNDS = 11;
 const TYPING_MS = 1_500;
 const folder = mkdtempSync(join(tmpdir(), 'new-chat-bench-'));
 
+/** On once their account or connector is there. */
+const later = ['orvane-image', 'orvane-channels', 'orvane-sorvel'];
 const setups = {
-  all: (name: string, byDefault: boolean) => byDefault || name === 'orvane-image',
+  all: (name: string, byDefault: boolean) => byDefault || later.includes(name),
   few: (name: string) => name === 'developer' || name === 'memory',
 };
 type Setup = keyof typeof setups;
