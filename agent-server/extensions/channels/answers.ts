@@ -19,5 +19,6 @@ function describeFile(base64: string) {
 export function answerText(answer: unknown): string {
   const file = isObject(answer) ? answer['base64'] : undefined;
   const shown = typeof file === 'string' ? describeFile(file) : answer;
-  return shorten(JSON.stringify(shown ?? {}));
+  // A program's output and a document's text are read more easily as they are.
+  return shorten(typeof shown === 'string' ? shown : JSON.stringify(shown ?? {}));
 }

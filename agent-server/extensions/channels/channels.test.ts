@@ -167,6 +167,10 @@ test('a document is asked for by its application, and a named address opens unas
   const args = { provider: 'feishu', operation: 'fetch', parameters: { id: '1' } };
   expect(outside.office).toHaveBeenCalledWith('office_read', args);
   expect(await inspect('office_open_link', { url })).toEqual({ isSensitive: false });
+  outside.office.mockReturnValueOnce('# 周报\n"正文"');
+  expect(textOf(await use('app_read', { app: 'feishu', operation: 'fetch' }))).toBe(
+    '# 周报\n"正文"',
+  );
 });
 
 test('of a file its text enters the conversation, cut, and of any other its size', async () => {
