@@ -141,7 +141,7 @@ test('an area answers its own account, refuses too much, and never quotes the to
   const token = (await passwordSignIn('orvane-demo')).session.accessToken;
   const ask = (name: string, data = {}) =>
     client.workbenchRequest(token, name, 'workbench', 'models', data);
-  expect(await ask('demo')).toMatchObject({ spaceId: null, durableChat: false });
+  expect(await ask('demo')).toMatchObject({ spaceId: null, blocked: false });
   await expect(ask('demo-editor')).rejects.toMatchObject({ status: 403 });
   await expect(ask('demo', { text: ' '.repeat(200_000) })).rejects.toThrow('提交内容过长');
   const start = '长'.repeat(160);
