@@ -78,14 +78,14 @@ export class EngineProcess {
     }
   }
 
-  /** Frees the engine's memory. The next job starts another process. */
-  async end(): Promise<void> {
+  /** Frees the engine's memory; whoever waits gets `reason`. The next job starts another process. */
+  async end(reason: Error = new EngineCrash()): Promise<void> {
     const child = this.#child;
     if (!child) return;
     const ended = once(child, 'close');
     child.kill('SIGKILL');
     // A job that comes now must not go to the process that ends.
-    this.#lose(child);
+    this.#lose(child, reason);
     await ended;
   }
 
@@ -104,10 +104,10 @@ export class EngineProcess {
     return child;
   }
 
-  #lose(child: ChildProcess): void {
+  #lose(child: ChildProcess, reason: Error = new EngineCrash()): void {
     if (this.#child !== child) return;
     this.#child = undefined;
-    this.#waiting.forEach((waiting) => waiting.reject(new EngineCrash()));
+    this.#waiting.forEach((waiting) => waiting.reject(reason));
   }
 
   #take(answer: EngineAnswer): void {

@@ -12,7 +12,8 @@ type Job = (params: never, context: JobContext<never>) => Promise<unknown>;
 
 /** Each entry loads its job, and with it only the engine that this job needs. */
 const jobs = {
-  listTemplates: async () => (await import('./language/templates.ts')).listTemplates,
+  answer: async () => (await import('./language/answer.ts')).answer,
+  listTemplates: async () => (await import('./language/loadModel.ts')).listTemplates,
   transcribe: async () => (await import('./speech/transcribe.ts')).transcribe,
 };
 

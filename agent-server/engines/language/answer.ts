@@ -1,0 +1,149 @@
+import { randomUUID } from 'node:crypto';
+import { LlamaChat, type ChatWrapper } from 'node-llama-cpp';
+import type { LocalModelSettings } from '../../../shared/localModelSettings.ts';
+import {
+  ModelError,
+  type ModelEngine,
+  type ModelEvent,
+  type ModelRequest,
+} from '../../contracts.ts';
+import { withThinkTags } from '../../models/thinkTags.ts';
+import { toolNameReader } from '../../models/toolNames.ts';
+import { withToolsAsText } from '../../models/toolsAsText.ts';
+import { isObject } from '../../config/records.ts';
+import type { JobContext } from '../engineProgram.ts';
+import { eventsOf } from '../eventsOf.ts';
+import { toFunctions, toHistory } from './history.ts';
+import { chooseTemplate, knowsTools, loadModel, type LoadedModel } from './loadModel.ts';
+
+export interface AnswerParams {
+  path: string;
+  settings: LocalModelSettings;
+  request: ModelRequest;
+}
+
+/** An error loses its class on the way to the server. */
+export type AnswerOutcome =
+  | { failure?: undefined }
+  | { failure: Pick<ModelError, 'message' | 'kind' | 'contextLimit'> };
+
+/** Room that the engine needs behind the last token. */
+const MARGIN = 8;
+
+/** The model has one memory, so answers wait for each other. */
+let last: Promise<unknown> = Promise.resolve();
+
+export function answer(
+  params: AnswerParams,
+  context: JobContext<ModelEvent>,
+): Promise<AnswerOutcome> {
+  const outcome = last.then(() => answerNow(params, context));
+  last = outcome.catch(() => undefined);
+  return outcome;
+}
+
+async function answerNow(
+  { path, settings, request }: AnswerParams,
+  { signal, emit }: JobContext<ModelEvent>,
+): Promise<AnswerOutcome> {
+  signal.throwIfAborted();
+  try {
+    const loaded = await loadModel(path, settings, signal);
+    const template = chooseTemplate(loaded.model, settings);
+    const plain = withThinkTags(engineOf(loaded, template, settings));
+    const { toolCalling } = settings;
+    const isNative = toolCalling === 'auto' ? knowsTools(template) : toolCalling === 'force_native';
+    const engine = isNative ? plain : withToolsAsText(plain);
+    for await (const event of engine.stream(request, signal)) emit(event);
+    return {};
+  } catch (error) {
+    if (!(error instanceof ModelError)) throw error;
+    const { message, kind, contextLimit } = error;
+    return { failure: { message, kind, contextLimit } };
+  }
+}
+
+function engineOf(
+  loaded: LoadedModel,
+  template: ChatWrapper,
+  settings: LocalModelSettings,
+): ModelEngine {
+  return {
+    stream: (request, signal) =>
+      eventsOf((emit) => generate(loaded, template, settings, request, { signal, emit })),
+  };
+}
+
+async function generate(
+  { model, sequence, contextSize }: LoadedModel,
+  template: ChatWrapper,
+  settings: LocalModelSettings,
+  request: ModelRequest,
+  { signal, emit }: JobContext<ModelEvent>,
+): Promise<void> {
+  const chatHistory = toHistory(request);
+  const functions = request.tools.length > 0 ? toFunctions(request) : undefined;
+  const state = template.generateContextState({
+    chatHistory,
+    documentFunctionParams: false,
+    ...(functions && { availableFunctions: functions }),
+  });
+  // The engine would cut a longer conversation without a word.
+  const inputTokens = state.contextText.tokenize(model.tokenizer).length;
+  const room = contextSize - inputTokens - MARGIN;
+  if (room <= 0) {
+    throw new ModelError('对话太长，超出了模型的上下文。', 'context', {
+      contextLimit: contextSize,
+    });
+  }
+  const limits = [room, request.maxTokens, settings.maxOutputTokens].filter((limit) => limit);
+  const before = sequence.tokenMeter.getState();
+  const chat = new LlamaChat({ contextSequence: sequence, chatWrapper: template });
+  try {
+    const { functionCalls, metadata } = await chat.generateResponse(chatHistory, {
+      signal,
+      maxTokens: Math.min(...(limits as number[])),
+      ...(functions && { functions, documentFunctionParams: false }),
+      ...samplingOf(settings, request.temperature),
+      onResponseChunk: ({ text, segmentType }) => {
+        if (text) emit({ type: segmentType ? 'thinking' : 'text', text });
+      },
+    });
+    const nameOf = toolNameReader(request.tools);
+    const calls: readonly { functionName: string; params: unknown }[] = functionCalls ?? [];
+    for (const { functionName, params } of calls) {
+      const input = isObject(params) ? params : {};
+      emit({ type: 'tool_call', id: randomUUID(), name: nameOf(functionName), input });
+    }
+    const { usedOutputTokens } = sequence.tokenMeter.diff(before);
+    emit({ type: 'usage', usage: { inputTokens, outputTokens: usedOutputTokens } });
+    const isCut = metadata.stopReason === 'maxTokens';
+    const stopped = calls.length > 0 ? 'tool_calls' : 'stop';
+    emit({ type: 'end', reason: isCut ? 'length' : stopped });
+  } finally {
+    chat.dispose({ disposeSequence: false });
+  }
+}
+
+function samplingOf(settings: LocalModelSettings, wanted: number | undefined) {
+  const { sampling, repeatPenalty, repeatLastN, frequencyPenalty, presencePenalty } = settings;
+  // The engine has no Mirostat; it samples with the usual temperature instead.
+  const chosen =
+    sampling.type === 'Temperature'
+      ? { minP: sampling.minP, topK: sampling.topK, topP: sampling.topP }
+      : {};
+  const usual = { Greedy: 0, MirostatV2: 0.8 };
+  const temperature = sampling.type === 'Temperature' ? sampling.temperature : usual[sampling.type];
+  const seed = sampling.type === 'Greedy' ? null : sampling.seed;
+  return {
+    temperature: wanted ?? temperature,
+    ...chosen,
+    ...(seed != null && { seed }),
+    repeatPenalty: {
+      penalty: repeatPenalty,
+      lastTokens: repeatLastN,
+      frequencyPenalty,
+      presencePenalty,
+    },
+  };
+}

@@ -1,0 +1,141 @@
+import { join } from 'node:path';
+import {
+  defaultLocalModelSettings,
+  type LocalModelSettings,
+} from '../../../shared/localModelSettings.ts';
+import { changeFile, readTextFile } from '../../config/changeFile.ts';
+import { isObject } from '../../config/records.ts';
+import { type ConfigStore, ModelError, type ModelEngine } from '../../contracts.ts';
+import { Downloads } from '../../engines/downloads/downloads.ts';
+import { EngineCrash, EngineProcess } from '../../engines/engineProcess.ts';
+import { eventsOf } from '../../engines/eventsOf.ts';
+import { hubOrigin, listHubFiles, type HubHeaders } from '../../engines/hub.ts';
+import { variantsOf } from './variants.ts';
+
+/** The user's access token for the model hub, under the name that its own tools use. */
+export const HUB_TOKEN = 'HF_TOKEN';
+/** What the engine takes without a choice of the user. */
+const USUAL_CONTEXT = 32_768;
+
+/** The models on this computer: their files, their settings and the engines that hold them. */
+export class LocalModels {
+  readonly downloads: Downloads;
+  readonly #config: Pick<ConfigStore, 'secret'>;
+  /** One for each model in memory. */
+  readonly #engines = new Map<string, EngineProcess>();
+  #templates: Promise<string[]> | undefined;
+
+  constructor(root: string, config: Pick<ConfigStore, 'secret'>) {
+    this.#config = config;
+    this.downloads = new Downloads(join(root, 'models', 'language'), (url) =>
+      url.startsWith(`${hubOrigin()}/`) ? this.hubHeaders() : Promise.resolve({}),
+    );
+  }
+
+  async hubHeaders(): Promise<HubHeaders> {
+    const token = await this.#config.secret(HUB_TOKEN);
+    return token ? { Authorization: `Bearer ${token}` } : {};
+  }
+
+  /** `spec` is a repository, or a model's id for a repeated try. Answers the model's id. */
+  async download(spec: string, variantId?: string | null): Promise<string> {
+    const [repo = '', ownVariant] = spec.split(':');
+    const wanted = variantId ?? ownVariant;
+    const files = await listHubFiles(repo, await this.hubHeaders());
+    const variants = variantsOf(repo, files);
+    const variant = variants.find((one) => !wanted || one.variantId === wanted);
+    const file = files.find(({ url }) => url === variant?.downloadUrl);
+    if (!variant || !file) throw new Error(`模型库中没有 ${spec} 的这个版本。`);
+    if (!variant.supported) throw new Error(variant.unsupportedReason);
+    await this.downloads.start(variant.modelId, [file]);
+    return variant.modelId;
+  }
+
+  /** The ids of the models that can be used. */
+  async ready(): Promise<string[]> {
+    const all = await this.downloads.list();
+    return all.filter(({ state }) => state.status === 'completed').map(({ id }) => id);
+  }
+
+  isLoaded(id: string): boolean {
+    return this.#engines.get(id)?.isRunning ?? false;
+  }
+
+  async evict(id: string): Promise<void> {
+    await this.#engines.get(id)?.end(new ModelError('模型已从内存中卸载，回答到此为止。', 'other'));
+    this.#engines.delete(id);
+  }
+
+  async delete(id: string): Promise<void> {
+    await this.evict(id);
+    await this.downloads.remove(id);
+  }
+
+  async settings(id: string): Promise<LocalModelSettings> {
+    const stored: unknown = JSON.parse((await readTextFile(this.#settingsOf(id))) ?? '{}');
+    return { ...defaultLocalModelSettings, ...(isObject(stored) ? stored : {}) };
+  }
+
+  async saveSettings(id: string, settings: LocalModelSettings): Promise<void> {
+    if (!(await this.downloads.state(id))) throw new Error(`这台电脑上没有模型 ${id}。`);
+    await changeFile(this.#settingsOf(id), 0o600, () => JSON.stringify(settings));
+  }
+
+  /** The names of the templates that the engine brings along. */
+  templates(): Promise<string[]> {
+    this.#templates ??= (async () => {
+      const engine = new EngineProcess();
+      try {
+        return await engine.run('listTemplates', undefined, new AbortController().signal);
+      } catch (error) {
+        this.#templates = undefined;
+        throw error;
+      } finally {
+        await engine.end();
+      }
+    })();
+    return this.#templates;
+  }
+
+  /** Fails with `ModelError` when the model is not on this computer. */
+  async choose(id: string): Promise<{ engine: ModelEngine; contextLimit: number }> {
+    const known = (await this.downloads.list()).find((download) => download.id === id);
+    const file = known?.files[0];
+    if (!file || known.state.status !== 'completed') {
+      const wayOut = '请在输入框下方更换模型，或到“设置 → 本机推理”下载它。';
+      throw new ModelError(`模型 ${id} 不在这台电脑上。${wayOut}`, 'other');
+    }
+    const path = join(this.downloads.folderOf(id), file.name);
+    const { contextSize } = await this.settings(id);
+    return { engine: this.#engine(id, path), contextLimit: contextSize || USUAL_CONTEXT };
+  }
+
+  async close(): Promise<void> {
+    const ends = [...this.#engines.values()].map((engine) => engine.end());
+    await Promise.all([this.downloads.close(), ...ends]);
+  }
+
+  #engine(id: string, path: string): ModelEngine {
+    return {
+      stream: (request, signal) =>
+        eventsOf(async (emit) => {
+          const settings = await this.settings(id);
+          const process = this.#engines.get(id) ?? new EngineProcess();
+          this.#engines.set(id, process);
+          const params = { path, settings, request };
+          const { failure } = await process.run('answer', params, signal, emit).catch(explainCrash);
+          if (failure) throw new ModelError(failure.message, failure.kind, failure);
+        }),
+    };
+  }
+
+  #settingsOf(id: string): string {
+    return join(this.downloads.folderOf(id), 'settings.json');
+  }
+}
+
+function explainCrash(error: unknown): never {
+  if (!(error instanceof EngineCrash)) throw error;
+  const text = '本机引擎意外退出了。再发一条消息会重新加载模型；如果总是这样，请换用更小的模型。';
+  throw new ModelError(text, 'other');
+}
