@@ -12,6 +12,7 @@ import { describeOwnTools } from './extensions/ownExtensions.ts';
 import { endOrphanedGroups } from './extensions/processGroup.ts';
 import { LiveVoice } from './liveVoice/liveVoice.ts';
 import { DEMO_MODEL, openProviders } from './models/directory.ts';
+import { localModelMethods } from './models/local/methods.ts';
 import { providerMethods } from './models/methods.ts';
 import { promptMethods } from './prompts/methods.ts';
 import { recipeMethods } from './recipes/methods.ts';
@@ -102,6 +103,7 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
     ...configMethods(config),
     ...extensionMethods(config, store),
     ...providerMethods(providers),
+    ...localModelMethods(providers.local),
     ...appMethods,
     ...sourceMethods,
     ...commandMethods(config, store, recipeCommands),

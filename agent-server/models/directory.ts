@@ -8,13 +8,20 @@ import {
 import { endpointOf, engineOf, requireKey } from './endpoints.ts';
 import { fetchModels, Inventories } from './inventory.ts';
 import { loadLessons } from './lessons.ts';
-import { isCloud, ProviderSettings, type Provider } from './providers.ts';
+import { isCloud, isRemote, ProviderSettings, type Provider } from './providers.ts';
 import { isObject } from '../config/records.ts';
+import { LocalModels } from './local/localModels.ts';
 
 export const DEMO_MODEL = 'orvane-demo';
 
 const DEMO_CONTEXT = 32_000;
-const contextLimits = { demo: DEMO_CONTEXT, openai: 128_000, anthropic: 200_000, ollama: 32_768 };
+const contextLimits = {
+  demo: DEMO_CONTEXT,
+  local: 32_768,
+  openai: 128_000,
+  anthropic: 200_000,
+  ollama: 32_768,
+};
 const SHOW_LIMIT_MS = 2_000;
 
 export interface ModelChoice {
@@ -26,6 +33,7 @@ export interface ModelChoice {
 export interface Providers extends ProviderDirectory {
   settings: ProviderSettings;
   inventories: Inventories;
+  local: LocalModels;
   config: WritableConfigStore;
   /** The default that was chosen or that the environment names, without the demo model. */
   chosenDefault(): Promise<ModelChoice | undefined>;
@@ -36,9 +44,11 @@ export interface Providers extends ProviderDirectory {
 export function openProviders(root: string, config: WritableConfigStore): Providers {
   const settings = new ProviderSettings(root, config);
   const inventories = new Inventories(root, settings);
+  const local = new LocalModels(root, config);
 
   async function firstModel(provider: Provider): Promise<string> {
     if (provider.kind === 'demo') return DEMO_MODEL;
+    if (provider.kind === 'local') return (await local.ready())[0] ?? '';
     return provider.models[0]?.name ?? (await inventories.read(provider)).models[0]?.id ?? '';
   }
 
@@ -53,6 +63,7 @@ export function openProviders(root: string, config: WritableConfigStore): Provid
   return {
     settings,
     inventories,
+    local,
     config,
     firstModel,
     chosenDefault,
@@ -61,8 +72,7 @@ export function openProviders(root: string, config: WritableConfigStore): Provid
     nameOf: async (id) => (await settings.find(id))?.name,
     async check(id) {
       const provider = await settings.find(id);
-      if (provider && provider.kind !== 'demo')
-        await fetchModels(await settings.withSecrets(provider));
+      if (provider && isRemote(provider)) await fetchModels(await settings.withSecrets(provider));
     },
     async choose(id, model) {
       const provider = await settings.find(id);
@@ -71,7 +81,13 @@ export function openProviders(root: string, config: WritableConfigStore): Provid
       }
       if (provider.kind === 'demo') return chooseDemo();
       const name = model || (await firstModel(provider));
+      if (!name && provider.kind === 'local') {
+        throw new ModelError('这台电脑上还没有模型，请先到“设置 → 本机推理”下载一个。', 'other');
+      }
       if (!name) throw new ModelError(`请先为 ${provider.name} 选择一个模型。`, 'other');
+      if (provider.kind === 'local') {
+        return { ...(await local.choose(name)), provider: id, model: name, seesImages: false };
+      }
       requireKey(provider);
       const facts = await factsOf(provider, name, inventories, settings);
       const lessons = await loadLessons(root, provider, name);

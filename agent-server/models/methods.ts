@@ -4,9 +4,9 @@ import { SECRET_MASK } from '../config/records.ts';
 import { messageOf, type JsonObject, type MethodTable } from '../contracts.ts';
 import type { CustomProvider } from './customProviders.ts';
 import { DEMO_MODEL, type ModelChoice, type Providers } from './directory.ts';
-import { fetchModels, isStale } from './inventory.ts';
+import { fetchModels, isStale, type ListedModel } from './inventory.ts';
 import { findPrice } from './prices.ts';
-import { customKeyName, isCloud, type Provider } from './providers.ts';
+import { customKeyName, isCloud, isRemote, type Provider } from './providers.ts';
 
 /** How long saving a provider waits for its models, so that the next screen can show them. */
 const FIRST_MODELS_MS = 5_000;
@@ -53,7 +53,7 @@ export function providerMethods(providers: Providers): MethodTable {
     const known = provider.custom
       ? provider.models.map((model) => ({ id: model.name, contextLimit: model.context_limit }))
       : inventory.models;
-    const listed = provider.kind === 'demo' ? [{ id: DEMO_MODEL, name: provider.name }] : known;
+    const listed = (await ownModels(provider)) ?? known;
     const supportsRefresh = canRefresh(provider);
     return {
       providerId: provider.id,
@@ -65,7 +65,7 @@ export function providerMethods(providers: Providers): MethodTable {
       providerType: provider.custom ? 'Custom' : 'Builtin',
       featured: !provider.custom,
       acp: false,
-      visibleInSetup: provider.kind !== 'demo',
+      visibleInSetup: isRemote(provider),
       deprecated: false,
       configKeys: provider.settings.map(({ name, required, secret, primary, ...setting }) => ({
         name,
@@ -88,6 +88,13 @@ export function providerMethods(providers: Providers): MethodTable {
       lastRefreshError: inventory.error ?? null,
       stale: supportsRefresh && provider.configured && isStale(inventory),
     };
+  }
+
+  /** The models of those that this program runs itself. */
+  async function ownModels(provider: Provider): Promise<ListedModel[] | undefined> {
+    if (provider.kind === 'demo') return [{ id: DEMO_MODEL, name: provider.name }];
+    if (provider.kind !== 'local') return undefined;
+    return (await providers.local.ready()).map((id) => ({ id, name: id }));
   }
 
   /** Secrets of providers in the secret store, with the provider each belongs to. */
@@ -179,7 +186,7 @@ export function providerMethods(providers: Providers): MethodTable {
     async 'providers/readiness/check'(params) {
       const provider = await find(one.parse(params).providerId);
       try {
-        if (provider.kind !== 'demo') await fetchModels(await settings.withSecrets(provider));
+        if (isRemote(provider)) await fetchModels(await settings.withSecrets(provider));
         return { providerId: provider.id, ready: true };
       } catch (error) {
         return { providerId: provider.id, ready: false, error: messageOf(error) };
@@ -276,7 +283,7 @@ function answerChoice(choice?: ModelChoice) {
 
 /** Custom providers show the models their users have named. */
 function canRefresh(provider: Provider): boolean {
-  return provider.kind !== 'demo' && !provider.custom;
+  return isRemote(provider) && !provider.custom;
 }
 
 function reasonToSkip(provider: Provider | undefined, { inventories }: Providers) {

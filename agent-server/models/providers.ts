@@ -2,7 +2,7 @@ import type { WritableConfigStore } from '../config/store.ts';
 import { messageOf, ModelError, type JsonObject } from '../contracts.ts';
 import { CustomProviders, type CustomModel, type CustomProvider } from './customProviders.ts';
 
-type ProviderKind = 'demo' | 'openai' | 'anthropic' | 'ollama';
+type ProviderKind = 'demo' | 'local' | 'openai' | 'anthropic' | 'ollama';
 
 /** A setting of a provider, stored under this name. */
 export interface ProviderSetting {
@@ -38,6 +38,13 @@ const standard: readonly ProviderBase[] = [
     name: '内置演示模型',
     description: '无需网络和 API Key，只能完成列目录、读文件等简单操作。',
     kind: 'demo',
+    settings: [],
+  },
+  {
+    id: 'local',
+    name: '本机模型',
+    description: '在这台电脑上运行下载的模型，无需网络和 API Key。',
+    kind: 'local',
     settings: [],
   },
   {
@@ -171,6 +178,9 @@ async function endedBy<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
 
 /** The maker's own service; signing in has set it up. */
 export const isCloud = ({ id }: Provider): boolean => /^custom_orvane_cloud(_\d+)?$/.test(id);
+
+/** Whether it answers from another address, and not within this program. */
+export const isRemote = ({ kind }: Provider): boolean => kind !== 'demo' && kind !== 'local';
 
 /** The name under which a custom provider's key is stored. */
 export function customKeyName(id: string): string {

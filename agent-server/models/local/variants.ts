@@ -25,7 +25,8 @@ const MEMORY_SHARE = 0.85;
 const BALANCED_RANK = 45;
 
 const part = /-(\d{5})-of-\d{5}(?=\.gguf$)/i;
-const quantization = /(?:^|[-._])((?:UD-)?(?:I?Q\d\w*|TQ\d\w*|MXFP4\w*|BF16|F16|F32|FP16))(?=[-._]|$)/i;
+const quantization =
+  /(?:^|[-._])((?:UD-)?(?:I?Q\d\w*|TQ\d\w*|MXFP4\w*|BF16|F16|F32|FP16))(?=[-._]|$)/i;
 
 const descriptions: readonly [upTo: number, text: string][] = [
   [29, '占用最小，回答质量明显下降'],
@@ -50,14 +51,14 @@ function rankOf(label: string): number {
   if (/F32/.test(label)) return 255;
   if (/F16|FP16/.test(label)) return 160;
   const bits = Number(/\d/.exec(label)?.[0] ?? 4);
-  return bits * 10 + (/_(XL|L)$/.test(label) ? 6 : /_M$/.test(label) ? 5 : /_S$/.test(label) ? 3 : 1);
+  return (
+    bits * 10 + (/_(XL|L)$/.test(label) ? 6 : /_M$/.test(label) ? 5 : /_S$/.test(label) ? 3 : 1)
+  );
 }
 
 /** The model files of a repository that could be downloaded, best quality first. */
 export function variantsOf(repo: string, files: readonly HubFile[]): ModelVariant[] {
-  const models = files.filter(
-    ({ name }) => /\.gguf$/i.test(name) && !/mmproj|imatrix/i.test(name),
-  );
+  const models = files.filter(({ name }) => /\.gguf$/i.test(name) && !/mmproj|imatrix/i.test(name));
   const first = models.filter(({ name }) => Number(part.exec(name)?.[1] ?? 1) === 1);
   const labels = first.map(({ name }) => quantizationOf(name));
   const variants = first.map((file, index): ModelVariant => {

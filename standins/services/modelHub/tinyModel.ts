@@ -17,7 +17,7 @@ const ROWS_FROM = 32;
 const ALIGNMENT = 32;
 const CONTEXT = 131_072;
 
-const kinds = { u32: 4, f32: 6, flag: 7, text: 8, list: 9 } as const;
+const kinds = { u32: 4, i32: 5, f32: 6, flag: 7, text: 8, list: 9 } as const;
 const tokenKinds = { plain: 1, unknown: 2, control: 3, defined: 4, byte: 6 } as const;
 
 const u32 = (value: number) => Buffer.from(Uint32Array.of(value).buffer);
@@ -117,7 +117,7 @@ export function writeTinyModel(rows: readonly AnswerRow[], common: readonly stri
     'llama.attention.layer_norm_rms_epsilon': real(1e-6),
     'tokenizer.ggml.model': words('llama'),
     'tokenizer.ggml.tokens': list(kinds.text, tokens, text),
-    'tokenizer.ggml.token_type': list(kinds.u32, tokenTypes, u32),
+    'tokenizer.ggml.token_type': list(kinds.i32, tokenTypes, u32),
     'tokenizer.ggml.scores': list(kinds.f32, tokens, () => f32(0)),
     'tokenizer.ggml.bos_token_id': count(1),
     'tokenizer.ggml.eos_token_id': count(2),
