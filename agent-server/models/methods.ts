@@ -5,6 +5,7 @@ import { messageOf, type JsonObject, type MethodTable } from '../contracts.ts';
 import type { CustomProvider } from './customProviders.ts';
 import { DEMO_MODEL, type ModelChoice, type Providers } from './directory.ts';
 import { fetchModels, isStale, type ListedModel } from './inventory.ts';
+import { HUB_TOKEN } from './local/localModels.ts';
 import { findPrice } from './prices.ts';
 import { customKeyName, isCloud, isRemote, type Provider } from './providers.ts';
 
@@ -105,6 +106,25 @@ export function providerMethods(providers: Providers): MethodTable {
         .filter((setting) => setting.secret && stored.includes(setting.name))
         .map(({ name }) => ({ name, provider })),
     );
+  }
+
+  /** The access to the model hub, which belongs to no provider of answers. */
+  async function hubToken() {
+    if (!(await config.secret(HUB_TOKEN))) return [];
+    return [
+      {
+        id: 'provider_cache:huggingface',
+        provider: 'huggingface',
+        providerDisplayName: 'Hugging Face',
+        name: HUB_TOKEN,
+        storage: 'provider_cache',
+        status: 'unknown',
+        configured: true,
+        hasSecret: true,
+        canDelete: false,
+        canConfigure: false,
+      },
+    ];
   }
 
   async function defaults() {
@@ -232,7 +252,7 @@ export function providerMethods(providers: Providers): MethodTable {
         canDelete: true,
         canConfigure: false,
       }));
-      return { secrets };
+      return { secrets: [...secrets, ...(await hubToken())] };
     },
     async 'providers/secrets/delete'(params) {
       const { id } = z.object({ id: z.string() }).parse(params);

@@ -49,7 +49,7 @@ async function answerNow(
   signal.throwIfAborted();
   try {
     const loaded = await loadModel(path, settings, signal);
-    const template = chooseTemplate(loaded.model, settings);
+    const template = chooseTemplate(loaded, settings);
     const plain = withThinkTags(engineOf(loaded, template, settings));
     const { toolCalling } = settings;
     const isNative = toolCalling === 'auto' ? knowsTools(template) : toolCalling === 'force_native';

@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import {
   getLlama,
   JinjaTemplateChatWrapper,
@@ -12,14 +13,22 @@ import type { LocalModelSettings } from '../../../shared/localModelSettings.ts';
 import { ModelError } from '../../contracts.ts';
 
 /** More would take more memory than most computers have. */
-export const USUAL_CONTEXT = 32_768;
+const USUAL_CONTEXT = 32_768;
 /** The engine writes this one in its own way; everybody else calls it so. */
 const CHAT_ML = 'chatml';
+
+/**
+ * The threads of an answer wait for the slowest one in a loop. With one for each core, any other
+ * work on the computer holds all of them up: reading a prompt then took ten times as long.
+ */
+const USUAL_THREADS = Math.max(1, Math.floor(availableParallelism() / 2));
 
 export interface LoadedModel {
   model: LlamaModel;
   sequence: LlamaContextSequence;
   contextSize: number;
+  /** Working out a template takes half a second. */
+  templates: Map<string, ChatWrapper>;
 }
 
 let loaded: { key: string; model: LoadedModel } | undefined;
@@ -53,11 +62,12 @@ export async function loadModel(
       contextSize: contextSize || { max: Math.min(USUAL_CONTEXT, model.trainContextSize) },
       createSignal: signal,
       ...(nBatch && { batchSize: nBatch }),
-      ...(nThreads && { threads: nThreads }),
+      threads: nThreads || USUAL_THREADS,
       ...(flashAttention != null && { flashAttention }),
     });
     const sequence = context.getSequence();
-    loaded = { key, model: { model, sequence, contextSize: context.contextSize } };
+    const { contextSize: size } = context;
+    loaded = { key, model: { model, sequence, contextSize: size, templates: new Map() } };
     return loaded.model;
   } catch (cause) {
     signal.throwIfAborted();
@@ -82,6 +92,16 @@ export async function listTemplates(): Promise<string[]> {
 }
 
 export function chooseTemplate(
+  { model, templates }: LoadedModel,
+  settings: LocalModelSettings,
+): ChatWrapper {
+  const key = JSON.stringify([settings.chatTemplate, settings.enableThinking]);
+  const template = templates.get(key) ?? makeTemplate(model, settings);
+  templates.set(key, template);
+  return template;
+}
+
+function makeTemplate(
   model: LlamaModel,
   { chatTemplate, enableThinking }: LocalModelSettings,
 ): ChatWrapper {

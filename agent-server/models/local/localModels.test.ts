@@ -8,6 +8,8 @@ import { startDouble } from '../../../standins/services/services.ts';
 import type { ModelEvent, ModelMessage, ToolDefinition } from '../../contracts.ts';
 import { LocalModels } from './localModels.ts';
 
+/** A model as small as this one only loses time to more threads. */
+const settings = { ...defaultLocalModelSettings, nThreads: 1 };
 const root = mkdtempSync(join(tmpdir(), 'local-models-'));
 const models = new LocalModels(root, { secret: async () => undefined });
 const running = await startDouble(await createDemoHub());
@@ -22,6 +24,7 @@ async function fetchModel(repository: string): Promise<string> {
 beforeAll(async () => {
   vi.stubEnv('HF_ENDPOINT', running.address);
   id = await fetchModel(DEMO_REPOSITORY);
+  await models.saveSettings(id, settings);
 });
 afterAll(async () => {
   await models.close();
@@ -94,15 +97,15 @@ test('an endless answer stops at once, and the next one comes', async () => {
 });
 
 test('each failure of an engine is a plain sentence, and the next question is answered', async () => {
-  await models.saveSettings(id, { ...defaultLocalModelSettings, contextSize: 512 });
+  await models.saveSettings(id, { ...settings, contextSize: 512 });
   const long = said('x'.repeat(5_000));
   await expect(ask(id, [long])).rejects.toMatchObject({ kind: 'context', contextLimit: 512 });
 
   const chatTemplate = { type: 'custom_inline' as const, template: '{% for %}' };
-  await models.saveSettings(id, { ...defaultLocalModelSettings, chatTemplate });
+  await models.saveSettings(id, { ...settings, chatTemplate });
   await expect(ask(id, [said('你好')])).rejects.toThrow(/^模型设置中的对话模板无法使用/);
 
-  await models.saveSettings(id, { ...defaultLocalModelSettings, toolCalling: 'force_emulated' });
+  await models.saveSettings(id, { ...settings, toolCalling: 'force_emulated' });
   const evicted = ask(id, [said('数星星')], {
     onEvent: ({ type }) => void (type === 'text' && models.evict(id)),
   });
