@@ -5,10 +5,10 @@ export interface JobContext<Event> {
   /** Aborted when nobody waits for the answer any more. */
   signal: AbortSignal;
   /** Sends a part of the answer ahead. */
-  emit(event: Event): void;
+  emit: (event: Event) => void;
 }
 
-type Job = (params: never, context: JobContext<never>) => Promise<unknown>;
+type Job = (params: never, context: JobContext<unknown>) => Promise<unknown>;
 
 /** Each entry loads its job, and with it only the engine that this job needs. */
 const jobs = {

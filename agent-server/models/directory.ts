@@ -82,7 +82,7 @@ export function openProviders(root: string, config: WritableConfigStore): Provid
       if (provider.kind === 'demo') return chooseDemo();
       const name = model || (await firstModel(provider));
       if (!name && provider.kind === 'local') {
-        throw new ModelError('这台电脑上还没有模型，请先到“设置 → 本机推理”下载一个。', 'other');
+        throw new ModelError('这台电脑上还没有模型，请先到“设置 → 本地推理”下载一个。', 'other');
       }
       if (!name) throw new ModelError(`请先为 ${provider.name} 选择一个模型。`, 'other');
       if (provider.kind === 'local') {

@@ -2,6 +2,7 @@ import { Tabs } from '@base-ui/react/tabs';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { SetView, ViewState } from '../agent/views.ts';
 import { classes } from '../shell/classes.ts';
+import { useFeatures } from '../shell/config/FeaturesContext.tsx';
 import { defineMessages, type MessageDescriptor, useIntl } from '../shell/i18n.ts';
 import { useNavigationContext } from '../shell/navigation/NavigationContext.tsx';
 import { useWindowButtons } from '../shell/navigation/useWindowButtons.ts';
@@ -49,6 +50,8 @@ interface SettingsViewProps {
 
 export function SettingsView({ onClose, setView, viewOptions }: SettingsViewProps) {
   const { formatMessage } = useIntl();
+  const features = useFeatures();
+  const shownTabs = settingsTabs.filter(({ feature }) => !feature || features[feature]);
   const { navWidth } = useNavigationContext();
   const clearsButtons = useWindowButtons();
   const [active, choose] = useActiveTab(viewOptions['section']);
@@ -76,7 +79,7 @@ export function SettingsView({ onClose, setView, viewOptions }: SettingsViewProp
       >
         <BackButton size="sm" className="ov-no-drag mb-3.5 flex" onClick={onClose} />
         <Tabs.List activateOnFocus aria-label={formatMessage(messages.title)}>
-          {settingsTabs.map(({ value, label, icon: Icon }) => (
+          {shownTabs.map(({ value, label, icon: Icon }) => (
             <Tabs.Tab
               key={value}
               value={value}

@@ -12,6 +12,7 @@ import {
 } from 'lucide-react';
 import type { ComponentType } from 'react';
 import type { SetView } from '../agent/views.ts';
+import { LocalInferenceSettings } from '../models/local/LocalInferenceSettings.tsx';
 import { defineMessages, type MessageDescriptor } from '../shell/i18n.ts';
 import { AgentSettingsSection } from './agent/AgentSettingsSection.tsx';
 import { ExternalBackendSection } from './agent/ExternalBackendSection.tsx';
@@ -41,6 +42,8 @@ interface SettingsTab {
   icon: LucideIcon;
   /** The names besides `value` by which a link asks for this tab. */
   aliases?: readonly string[];
+  /** Shown only with an agent that can do this. */
+  feature?: 'localInference';
   /** The page from top to bottom: a column of cards, 12 apart. */
   sections: readonly ComponentType<{ setView: SetView }>[];
 }
@@ -56,7 +59,8 @@ const allTabs: readonly SettingsTab[] = [
     value: 'local-inference',
     label: labels.localInference,
     icon: Cpu,
-    sections: [],
+    feature: 'localInference',
+    sections: [LocalInferenceSettings],
   },
   {
     value: 'chat',

@@ -84,7 +84,7 @@ function explain(cause: unknown): string {
   if (/memory|vram/i.test(`${reason} ${cause instanceof Error ? cause.name : ''}`)) {
     return '内存不足，无法加载这个模型。请关闭其他程序、在模型设置中减小上下文，或换用更小的模型。';
   }
-  return '这个模型文件无法加载：它可能已损坏，或不受本机引擎支持。可以在“设置 → 本机推理”中删除后重新下载。';
+  return '这个模型文件无法加载：它可能已损坏，或不受本机引擎支持。可以在“设置 → 本地推理”中删除后重新下载。';
 }
 
 export async function listTemplates(): Promise<string[]> {

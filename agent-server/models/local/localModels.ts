@@ -102,7 +102,7 @@ export class LocalModels {
     const known = (await this.downloads.list()).find((download) => download.id === id);
     const file = known?.files[0];
     if (!file || known.state.status !== 'completed') {
-      const wayOut = '请在输入框下方更换模型，或到“设置 → 本机推理”下载它。';
+      const wayOut = '请在输入框下方更换模型，或到“设置 → 本地推理”下载它。';
       throw new ModelError(`模型 ${id} 不在这台电脑上。${wayOut}`, 'other');
     }
     const path = join(this.downloads.folderOf(id), file.name);

@@ -46,14 +46,15 @@ export function quantizationOf(filename: string): string {
   return quantization.exec(name)?.[1]?.toUpperCase() ?? name;
 }
 
+const grades: Record<string, number> = { XL: 6, L: 6, M: 5, S: 3 };
+
 /** Ten for each bit of a weight, and a few for the larger kinds. */
 function rankOf(label: string): number {
   if (/F32/.test(label)) return 255;
   if (/F16|FP16/.test(label)) return 160;
   const bits = Number(/\d/.exec(label)?.[0] ?? 4);
-  return (
-    bits * 10 + (/_(XL|L)$/.test(label) ? 6 : /_M$/.test(label) ? 5 : /_S$/.test(label) ? 3 : 1)
-  );
+  const kind = /_(XL|L|M|S)$/.exec(label)?.[1] ?? '';
+  return bits * 10 + (grades[kind] ?? 1);
 }
 
 /** The model files of a repository that could be downloaded, best quality first. */

@@ -39,6 +39,9 @@ import { useModelAndProvider } from '../useModelAndProvider.ts';
 const SwitchModelModal = lazy(async () => ({
   default: (await import('./SwitchModelModal.tsx')).SwitchModelModal,
 }));
+const ModelSettingsDialog = lazy(async () => ({
+  default: (await import('../local/ModelSettingsDialog.tsx')).ModelSettingsDialog,
+}));
 
 const messages = defineMessages({
   selectModel: { id: 'modelsBottomBar.selectModel', defaultMessage: 'Select Model' },
@@ -47,6 +50,14 @@ const messages = defineMessages({
   resolvedModel: { id: 'modelsBottomBar.resolvedModel', defaultMessage: 'Resolved model' },
   recentModels: { id: 'modelsBottomBar.recentModels', defaultMessage: 'Recent' },
   changeModel: { id: 'modelsBottomBar.changeModel', defaultMessage: 'Change Model' },
+  localModelSettings: {
+    id: 'modelsBottomBar.localModelSettings',
+    defaultMessage: 'Local Model Settings',
+  },
+  localModelSettingsTitle: {
+    id: 'modelsBottomBar.localModelSettingsTitle',
+    defaultMessage: 'Local Model Settings — {modelName}',
+  },
 });
 
 interface ModelsBottomBarProps {
@@ -147,7 +158,9 @@ export function ModelsBottomBar({
   const [recentModels, setRecentModels] = useState<readonly RecentModel[]>([]);
   const [menuOpen, setMenuOpen] = useState(false);
   const [dialogOpen, setDialogOpen] = useState(false);
-  const dialogWanted = useRef(false);
+  const [settingsOpen, setSettingsOpen] = useState(false);
+  /** Opened when the menu has closed, so that the focus comes back to its button. */
+  const dialogWanted = useRef<(open: boolean) => void>(undefined);
 
   const loadRecentModels = () => readRecentModels().then(setRecentModels, () => undefined);
   useEffect(() => void loadRecentModels(), []);
@@ -233,8 +246,8 @@ export function ModelsBottomBar({
         onOpenChange={setMenuOpen}
         onOpenChangeComplete={(open) => {
           if (open || !dialogWanted.current) return;
-          dialogWanted.current = false;
-          setDialogOpen(true);
+          dialogWanted.current(true);
+          dialogWanted.current = undefined;
         }}
       >
         <DropdownMenuTrigger
@@ -292,14 +305,32 @@ export function ModelsBottomBar({
           )}
           <DropdownMenuItem
             onClick={() => {
-              dialogWanted.current = true;
+              dialogWanted.current = setDialogOpen;
             }}
           >
             {formatMessage(messages.changeModel)}
           </DropdownMenuItem>
+          {provider === 'local' && model && (
+            <DropdownMenuItem
+              onClick={() => {
+                dialogWanted.current = setSettingsOpen;
+              }}
+            >
+              {formatMessage(messages.localModelSettings)}
+            </DropdownMenuItem>
+          )}
         </DropdownMenuContent>
       </DropdownMenu>
       {dialog}
+      {settingsOpen && model && (
+        <Suspense>
+          <ModelSettingsDialog
+            title={formatMessage(messages.localModelSettingsTitle, { modelName: displayName })}
+            modelId={model}
+            onClose={() => setSettingsOpen(false)}
+          />
+        </Suspense>
+      )}
     </div>
   );
 }

@@ -20,16 +20,14 @@ const rows: readonly AnswerRow[] = [
 ];
 
 /** What an assistant's prompts are full of: as single tokens they are read much faster. */
-const common = [
-  ...['the ', 'and ', 'of ', 'to ', 'a ', 'in ', 'is ', 'for ', 'that ', 'with ', 'file', 'path'],
-  ...['tion', 'ing ', 'ent', '"type":', '"string"', '"description":', '"properties":', '":{"'],
-  ...['"object"', '"required":', '"},"', '"additionalProperties":', 'name', 'tool', 'er ', 'ed '],
-  ...['\n', '  ', '. ', ', ', '的', '，', '。', '用户', '文件', 'es ', 'or ', 'user', 'th', 're'],
-];
+const common =
+  'the |and |of |to |a |in |is |for |that |with |file|path|tion|ing |ent|"type":|"string"|' +
+  '"description":|"properties":|":{"|"object"|"required":|"},"|name|tool|er |ed |es |or |user|' +
+  'th|re|  |. |, |的|，|。|用户|文件';
 
 export const DEMO_REPOSITORY = 'orvane-demo/tiny-chat-GGUF';
 
-export const writeDemoModel = (): Buffer => writeTinyModel(rows, common);
+export const writeDemoModel = (): Buffer => writeTinyModel(rows, common.split('|'));
 
 /** The hub with a model that answers, one that is damaged, and one that is larger than any disk. */
 export async function createDemoHub(): Promise<ModelHub> {

@@ -1,0 +1,67 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
+import {
+  listBuiltinChatTemplates,
+  readLocalModelSettings,
+  updateLocalModelSettings,
+} from '../../agent/providers/localModels.ts';
+import type { LocalModelSettings } from '../../agent/records/localModels.ts';
+
+/** The template that most models understand. */
+export const USUAL_TEMPLATE = 'chatml';
+
+/** Saves of all panels, one after the other: an older one must never win. */
+let lastSave: Promise<unknown> = Promise.resolve();
+
+/** The settings of one model. Nothing is saved before they were read, or defaults would replace them. */
+export function useModelSettings(modelId: string) {
+  const [settings, setSettings] = useState<LocalModelSettings>();
+  const [templates, setTemplates] = useState<readonly string[]>([USUAL_TEMPLATE]);
+  const [isLoading, setIsLoading] = useState(true);
+  const [failure, setFailure] = useState('');
+  const [isSaving, setIsSaving] = useState(false);
+  const newest = useRef(0);
+
+  async function load(isWanted = () => true): Promise<void> {
+    const [read, names] = await Promise.allSettled([
+      lastSave.then(() => readLocalModelSettings(modelId)),
+      listBuiltinChatTemplates(),
+    ]);
+    if (!isWanted()) return;
+    if (names.status === 'fulfilled' && names.value.length > 0) setTemplates(names.value);
+    if (read.status === 'fulfilled') setSettings(read.value);
+    else setFailure(`无法读取模型设置：${getErrorMessage(read.reason)}`);
+    setIsLoading(false);
+  }
+  const start = useEffectEvent(load);
+  useEffect(() => {
+    let isWanted = true;
+    void start(() => isWanted);
+    return () => {
+      isWanted = false;
+    };
+  }, [modelId]);
+
+  function save(changed: LocalModelSettings): void {
+    const number = (newest.current += 1);
+    setSettings(changed);
+    setIsSaving(true);
+    setFailure('');
+    const saved = lastSave.then(() => updateLocalModelSettings(modelId, changed));
+    lastSave = saved.catch(() => undefined);
+    saved
+      .catch((error: unknown) => {
+        console.error('Failed to save settings:', error);
+        setFailure(`设置没有保存：${getErrorMessage(error)}`);
+      })
+      .finally(() => number === newest.current && setIsSaving(false));
+  }
+
+  function reload(): void {
+    setIsLoading(true);
+    setFailure('');
+    void load();
+  }
+
+  return { settings, templates, isLoading, isSaving, failure, save, reload };
+}
