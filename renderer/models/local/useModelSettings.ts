@@ -13,6 +13,14 @@ export const USUAL_TEMPLATE = 'chatml';
 /** Saves of all panels, one after the other: an older one must never win. */
 let lastSave: Promise<unknown> = Promise.resolve();
 
+/** Either may fail without the other. */
+const readAll = (modelId: string) =>
+  Promise.allSettled([
+    lastSave.then(() => readLocalModelSettings(modelId)),
+    listBuiltinChatTemplates(),
+  ]);
+type Answers = Awaited<ReturnType<typeof readAll>>;
+
 /** The settings of one model. Nothing is saved before they were read, or defaults would replace them. */
 export function useModelSettings(modelId: string) {
   const [settings, setSettings] = useState<LocalModelSettings>();
@@ -22,21 +30,16 @@ export function useModelSettings(modelId: string) {
   const [isSaving, setIsSaving] = useState(false);
   const newest = useRef(0);
 
-  async function load(isWanted = () => true): Promise<void> {
-    const [read, names] = await Promise.allSettled([
-      lastSave.then(() => readLocalModelSettings(modelId)),
-      listBuiltinChatTemplates(),
-    ]);
-    if (!isWanted()) return;
+  function take([read, names]: Answers): void {
     if (names.status === 'fulfilled' && names.value.length > 0) setTemplates(names.value);
     if (read.status === 'fulfilled') setSettings(read.value);
     else setFailure(`无法读取模型设置：${getErrorMessage(read.reason)}`);
     setIsLoading(false);
   }
-  const start = useEffectEvent(load);
+  const takeFirst = useEffectEvent(take);
   useEffect(() => {
     let isWanted = true;
-    void start(() => isWanted);
+    void readAll(modelId).then((answers) => isWanted && takeFirst(answers));
     return () => {
       isWanted = false;
     };
@@ -60,7 +63,7 @@ export function useModelSettings(modelId: string) {
   function reload(): void {
     setIsLoading(true);
     setFailure('');
-    void load();
+    void readAll(modelId).then(take);
   }
 
   return { settings, templates, isLoading, isSaving, failure, save, reload };
