@@ -1,6 +1,7 @@
 /** Counts the changes of the signed-in account, so that work begun for one never serves another. */
 
 let revision = 0;
+let signedIn = new AbortController();
 const listeners = new Set<(newOwner: string | undefined) => void>();
 
 export class AccountChangedError extends Error {
@@ -16,6 +17,9 @@ export function assertAccountRevision(captured: number): void {
   if (captured !== revision) throw new AccountChangedError();
 }
 
+/** Aborts as soon as the account that is signed in now no longer is. */
+export const accountSignal = (): AbortSignal => signedIn.signal;
+
 /** Listeners drop what belongs to the former account; they run in the order they were added. */
 export function onAccountSwitch(listener: (newOwner: string | undefined) => void): () => void {
   listeners.add(listener);
@@ -25,5 +29,7 @@ export function onAccountSwitch(listener: (newOwner: string | undefined) => void
 /** `newOwner` is the storage id of the account that signed in, nothing after a sign-out. */
 export function switchAccount(newOwner?: string): void {
   revision += 1;
+  signedIn.abort();
+  signedIn = new AbortController();
   for (const listener of listeners) listener(newOwner);
 }

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { BrowserWindow } from 'electron';
+import { onAccountSwitch } from '../cloud/accountSwitch.ts';
 import { serviceOrigin, weChatOrigin, weComOrigin } from '../cloud/serviceOrigin.ts';
 import { confinePage, foreignPagePreferences } from '../views/foreignPages.ts';
 
@@ -18,6 +19,9 @@ type ScanKind = keyof typeof channels;
 
 /** By the id of the parent and the kind. */
 const scanAuthWindows = new Map<string, BrowserWindow>();
+
+// What is confirmed there would connect to the account that began it.
+onAccountSwitch(() => scanAuthWindows.forEach((window) => window.destroy()));
 
 const hasCredentials = (url: URL) => Boolean(url.username || url.password);
 

@@ -1,5 +1,5 @@
 import { showRendererMessageBox } from '../bridge/messageBoxes.ts';
-import { onAccountSwitch } from '../cloud/accountSwitch.ts';
+import { accountSignal } from '../cloud/accountSwitch.ts';
 
 const CONFIRMATION_MS = 90_000;
 const AGREED = 1;
@@ -24,9 +24,7 @@ export async function confirmWithin(
   gaveUp: AbortSignal = new AbortController().signal,
   limitMs = CONFIRMATION_MS,
 ): Promise<boolean> {
-  const switched = new AbortController();
-  const forget = onAccountSwitch(() => switched.abort());
-  const over = AbortSignal.any([gaveUp, switched.signal, AbortSignal.timeout(limitMs)]);
+  const over = AbortSignal.any([gaveUp, accountSignal(), AbortSignal.timeout(limitMs)]);
   const { response } = await showRendererMessageBox({
     type,
     title,
@@ -36,7 +34,7 @@ export async function confirmWithin(
     defaultId: 0,
     cancelId: 0,
     signal: over,
-  }).finally(forget);
+  });
   // Not every system takes its own box away: a late answer still means no.
   return response === AGREED && !over.aborted;
 }

@@ -147,4 +147,6 @@ test('a draft goes to its own official account after a confirmation, and is publ
   await uploadCover();
   await says('公众号账号已变化，请刷新。');
   expect(countOf('material/add_material')).toBe(1);
+  // The desk has turned to it: the cover was the former account's.
+  await expect(field('永久封面素材 ID')).toHaveValue('');
 });

@@ -12,7 +12,7 @@ import {
 } from '../../../agent-server/extensions/image/cloudImages.ts';
 import { cutText } from '../../../shared/cutText.ts';
 import { fetchAccountProfile } from '../../cloud/accountSession.ts';
-import { onAccountSwitch } from '../../cloud/accountSwitch.ts';
+import { accountSignal } from '../../cloud/accountSwitch.ts';
 import { ServiceError } from '../../cloud/serviceClient.ts';
 import { serviceOrigin } from '../../cloud/serviceOrigin.ts';
 import { fetchDedicatedKey } from '../../cloud/signIn.ts';
@@ -189,15 +189,9 @@ export async function generateCloudImage(
   if (!accessToken || !['catalog', 'generate'].includes(operation)) {
     throw new ImageRefusal('无法执行此图片操作。');
   }
-  const stopped = new AbortController();
-  const forget = onAccountSwitch(() => stopped.abort());
-  const orderer = { accessToken, assertActive, signal: stopped.signal };
-  try {
-    if (operation === 'generate') return await generateAlone(orderer, request);
-    const service = await openService(orderer).catch(failBeforeConsent);
-    const models = await listModels(service, orderer).catch(failBeforeConsent);
-    return { models: models.map((id) => ({ kind: 'image', id, label: id })) };
-  } finally {
-    forget();
-  }
+  const orderer = { accessToken, assertActive, signal: accountSignal() };
+  if (operation === 'generate') return generateAlone(orderer, request);
+  const service = await openService(orderer).catch(failBeforeConsent);
+  const models = await listModels(service, orderer).catch(failBeforeConsent);
+  return { models: models.map((id) => ({ kind: 'image', id, label: id })) };
 }

@@ -37,7 +37,7 @@ interface ConnectorDialogRouterProps {
 
 /** The dialog in which the signed-in user sets up a connector of this computer. */
 export function ConnectorDialogRouter({ id, close }: ConnectorDialogRouterProps) {
-  // Mostly it is known already, and follows when another account takes over.
+  // Mostly it is known already.
   const known = useStore(accountState, ({ profile }) => profile?.username);
   const [read, setRead] = useState<{ username?: string; error?: string }>({});
   const username = known || read.username;
@@ -57,7 +57,16 @@ export function ConnectorDialogRouter({ id, close }: ConnectorDialogRouterProps)
     };
   }, [isReading]);
 
-  if (username) return <ConnectorDialog key={username} id={id} username={username} close={close} />;
+  const [openedBy, setOpenedBy] = useState(username);
+  if (!openedBy && username) setOpenedBy(username);
+  // Opened for the next account, it would begin to connect something that nobody has asked for.
+  const isOver = username !== undefined && username !== openedBy;
+  useEffect(() => {
+    if (isOver) close();
+  }, [isOver, close]);
+
+  if (isOver) return null;
+  if (username) return <ConnectorDialog id={id} username={username} close={close} />;
   return (
     <DialogFrame title={<ConnectorHeading id={id} />} onClose={close}>
       {read.error ? (

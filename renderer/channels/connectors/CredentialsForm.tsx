@@ -3,6 +3,7 @@ import { Button } from '../../shell/ui/Button.tsx';
 import { Field } from '../../shell/ui/Field.tsx';
 import { Form } from '../../shell/ui/Form.tsx';
 import { Input, Textarea } from '../../shell/ui/Input.tsx';
+import { BusySpinner } from '../../shell/ui/Spinner.tsx';
 
 export interface CredentialField<Name extends string> {
   name: Name;
@@ -75,6 +76,7 @@ export function CredentialsForm<Name extends string>({
           {submitLabel}
         </Button>
         {children}
+        <BusySpinner busy={busy} />
       </div>
     </Form>
   );

@@ -1,7 +1,9 @@
 import { useEffect, useState } from 'react';
 import { channelPlatformNames } from '../../../shared/publishingChannels.ts';
 import { useStore } from '../../lib/store.ts';
+import { classes } from '../../shell/classes.ts';
 import { FilterButton } from '../../shell/ui/FilterButton.tsx';
+import { notAtOnce } from '../../shell/ui/notAtOnce.ts';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
 import { useFocusKept } from '../../shell/ui/useFocusKept.ts';
 import type { WorkbenchRequester } from '../../shell/workbenchRequest.ts';
@@ -82,7 +84,7 @@ function Outcome({ desk: { actions } }: { desk: Desk }) {
     <div className="min-h-9 border-t px-5 py-2">
       {isBusy && (
         <output>
-          <span className="flex items-center gap-2 text-text-secondary">
+          <span className={classes('flex items-center gap-2 text-text-secondary', notAtOnce)}>
             <Spinner className="size-4" />
             正在处理…
           </span>

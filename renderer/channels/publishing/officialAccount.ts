@@ -76,8 +76,28 @@ export function createOfficialAccount(
   const nothingSent = { cover: '', sent: undefined };
   const startReading = latestOnly();
 
-  const ask = async (operation: string, data: object = {}): Promise<Reply> =>
-    (await request(operation, { ...data, ...chosenAccount(state.get()) })) as Reply;
+  /** As far as can be told now. */
+  async function isConnected({ authorization, account }: ChosenAccount): Promise<boolean> {
+    try {
+      const status = authorization
+        ? request('scanStatus', { platform: 'wechat', account })
+        : request('status');
+      return readAccount(await status)?.account === account;
+    } catch {
+      return true;
+    }
+  }
+
+  async function ask(operation: string, data: object = {}): Promise<Reply> {
+    const chosen = chosenAccount(state.get());
+    try {
+      return (await request(operation, { ...data, ...chosen })) as Reply;
+    } catch (error) {
+      // Another window may have removed the account or put another one in its place.
+      if (chosen && !(await isConnected(chosen))) void read();
+      throw error;
+    }
+  }
 
   /** The account's id for what was kept before counts for no other account. */
   function setAccounts(part: Partial<OfficialAccountState>): void {
@@ -87,25 +107,26 @@ export function createOfficialAccount(
     change({ ...part, ...(!isSame && nothingSent) });
   }
 
+  async function read(): Promise<void> {
+    const isLatest = startReading();
+    change({ isReading: true });
+    const [manual, scan] = await Promise.allSettled([
+      request('status'),
+      request('scanStatus', { platform: 'wechat' }),
+    ]);
+    if (!isLatest()) return;
+    setAccounts({
+      isReading: false,
+      manual: manual.status === 'fulfilled' ? readAccount(manual.value) : undefined,
+      isManualUnknown: manual.status === 'rejected',
+      scan: scan.status === 'fulfilled' ? readAccount(scan.value) : undefined,
+    });
+  }
+
   return {
     state,
     ask,
-
-    async read(): Promise<void> {
-      const isLatest = startReading();
-      change({ isReading: true });
-      const [manual, scan] = await Promise.allSettled([
-        request('status'),
-        request('scanStatus', { platform: 'wechat' }),
-      ]);
-      if (!isLatest()) return;
-      setAccounts({
-        isReading: false,
-        manual: manual.status === 'fulfilled' ? readAccount(manual.value) : undefined,
-        isManualUnknown: manual.status === 'rejected',
-        scan: scan.status === 'fulfilled' ? readAccount(scan.value) : undefined,
-      });
-    },
+    read,
 
     preferScan: (prefersScan: boolean) => setAccounts({ prefersScan }),
     setCover: (cover: string) => change({ cover, sent: undefined }),
@@ -142,7 +163,7 @@ export function createOfficialAccount(
 
     disconnect: () =>
       actions.report(async () => {
-        await request('disconnect', { account: state.get().manual?.account });
+        await ask('disconnect');
         setAccounts({ manual: undefined, isManualUnknown: false });
         notifyChannelAccountsChanged();
         return '已移除本机公众号授权。';

@@ -9,6 +9,7 @@ import { Button } from '../../shell/ui/Button.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
 import { Input } from '../../shell/ui/Input.tsx';
 import { isEscape } from '../../shell/ui/keys.ts';
+import { notAtOnce } from '../../shell/ui/notAtOnce.ts';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
 import { createWorkbenchRequester } from '../../shell/workbenchRequest.ts';
 import type { KnowledgeSelection } from '../../team/enterprise/knowledgeScreen.ts';
@@ -35,10 +36,6 @@ const EnterpriseKnowledge = atFirstUse(
 );
 
 const LONGEST_SEARCH = 250;
-
-/** Most operations end before anybody could read that they run. */
-const notAtOnce = 'transition-opacity delay-200 starting:opacity-0';
-const disabledNotAtOnce = '[&_:disabled]:transition-opacity [&_:disabled]:delay-200';
 
 interface PartProps {
   library: Library;
@@ -300,7 +297,7 @@ export function LibraryPage(visit: LibraryVisit) {
   };
   if (edited) return <OnlineDocumentView library={library} item={edited} />;
   return (
-    <div className={classes('flex h-full', disabledNotAtOnce)}>
+    <div className="flex h-full">
       {!isCollapsed && <LibrarySidebar library={library} upload={() => pickFiles()} />}
       <Area library={library} pickFiles={pickFiles} />
       <input

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { ChannelPlatform } from '../../../../shared/channelAccounts.ts';
 import { useStore } from '../../../lib/store.ts';
 import { Button } from '../../../shell/ui/Button.tsx';
-import { Spinner } from '../../../shell/ui/Spinner.tsx';
+import { BusySpinner, Spinner } from '../../../shell/ui/Spinner.tsx';
 import { useFocusKept } from '../../../shell/ui/useFocusKept.ts';
 import type { WorkbenchRequester } from '../../../shell/workbenchRequest.ts';
 import { NoticeText } from '../../NoticeText.tsx';
@@ -128,6 +128,7 @@ function ScanButtons({ scan, platform, qrOnly, isPending }: ScanButtonsProps) {
           移除扫码连接
         </Button>
       )}
+      <BusySpinner busy={isBusy} />
     </div>
   );
 }

@@ -1,5 +1,6 @@
 import { Button } from '../../../shell/ui/Button.tsx';
 import { ErrorLine } from '../../../shell/ui/ErrorLine.tsx';
+import { BusySpinner } from '../../../shell/ui/Spinner.tsx';
 import { useFocusKept } from '../../../shell/ui/useFocusKept.ts';
 import type { WorkbenchRequester } from '../../../shell/workbenchRequest.ts';
 import { NoticeText } from '../../NoticeText.tsx';
@@ -46,6 +47,7 @@ export function WeComAppForm({ request }: { request: WorkbenchRequester }) {
             >
               移除本机连接
             </Button>
+            <BusySpinner busy={busy} />
           </div>
         </>
       ) : (

@@ -6,7 +6,7 @@ import { Checkbox } from '../../../shell/ui/Checkbox.tsx';
 import { ErrorLine } from '../../../shell/ui/ErrorLine.tsx';
 import { Form } from '../../../shell/ui/Form.tsx';
 import { Input } from '../../../shell/ui/Input.tsx';
-import { Spinner } from '../../../shell/ui/Spinner.tsx';
+import { BusySpinner } from '../../../shell/ui/Spinner.tsx';
 import { SuccessLine } from '../../../shell/ui/SuccessLine.tsx';
 import { useFocusKept } from '../../../shell/ui/useFocusKept.ts';
 import type { WorkbenchRequester } from '../../../shell/workbenchRequest.ts';
@@ -56,7 +56,8 @@ export function WeComArchivePanel({ request }: { request: WorkbenchRequester }) 
     >
       <h3 className="flex items-center gap-2 text-md font-semibold">
         企业微信会话存档
-        {status ? badgeOf(status) : isBusy && <Spinner className="size-3.5" />}
+        {status && badgeOf(status)}
+        <BusySpinner busy={isBusy} />
       </h3>
       <div className="grid gap-1 text-pretty text-text-secondary">
         <p>仅同步企业已授权存档的消息。个人微信和电脑上的客户端操作仍需本机在线。</p>
