@@ -1,7 +1,8 @@
 import { join } from 'node:path';
 import { z } from 'zod';
 import { decodeWav } from '../../shared/wav.ts';
-import type { ConfigStore, MethodTable } from '../contracts.ts';
+import type { WritableConfigStore } from '../config/store.ts';
+import type { MethodTable } from '../contracts.ts';
 import { Downloads } from '../engines/downloads/downloads.ts';
 import type { ProviderSettings } from '../models/providers.ts';
 import { LocalSpeech } from './localSpeech.ts';
@@ -18,7 +19,7 @@ const named = z.object({ modelId: z.string() });
 /** Turns what the user says into text, by a service or on this computer. */
 export function openDictation(
   root: string,
-  config: ConfigStore,
+  config: WritableConfigStore,
   providers: ProviderSettings,
 ): { methods: MethodTable; close: () => Promise<void> } {
   const downloads = new Downloads(join(root, 'speech-models'));

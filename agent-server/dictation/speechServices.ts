@@ -1,4 +1,4 @@
-import type { ConfigStore } from '../contracts.ts';
+import type { WritableConfigStore } from '../config/store.ts';
 import { apiUrl, endpointOf } from '../models/endpoints.ts';
 import {
   connectionError,
@@ -37,10 +37,10 @@ const MODEL_SETTINGS = '设置 → 模型';
 const ANSWER_LIMIT_MS = 60_000;
 
 export class SpeechServices {
-  readonly #config: ConfigStore;
+  readonly #config: WritableConfigStore;
   readonly #providers: ProviderSettings;
 
-  constructor(config: ConfigStore, providers: ProviderSettings) {
+  constructor(config: WritableConfigStore, providers: ProviderSettings) {
     this.#config = config;
     this.#providers = providers;
   }
@@ -49,7 +49,7 @@ export class SpeechServices {
     const entries = Object.entries(services).map(async ([name, service]) => {
       const { description, model, own } = service;
       const configured = own
-        ? (await this.#config.secret(own.configKey)) !== undefined
+        ? await this.#config.hasSecret(own.configKey)
         : (await this.#providers.find(name))?.configured === true;
       const source = own
         ? { usesProviderConfig: false, configKey: own.configKey }
@@ -63,7 +63,7 @@ export class SpeechServices {
   async transcribe(name: string, recording: Blob, signal: AbortSignal): Promise<string> {
     const service = Object.hasOwn(services, name) ? services[name] : undefined;
     if (!service) throw new Error(`没有听写服务“${name}”。`);
-    const { endpoint, url } = await this.#addressOf(name, service);
+    const { endpoint, url } = await this.#addressOf(name, service, signal);
     const body = new FormData();
     body.append('file', recording, 'speech.wav');
     body.append('model', service.model);
@@ -88,11 +88,13 @@ export class SpeechServices {
   async #addressOf(
     name: string,
     { own }: SpeechService,
+    signal: AbortSignal,
   ): Promise<{ endpoint: Endpoint; url: string }> {
     if (!own) {
       const provider = await this.#providers.find(name);
       if (!provider) throw new Error(`没有模型服务“${name}”。`);
-      return { endpoint: endpointOf(provider), url: apiUrl(provider, 'audio/transcriptions') };
+      const ready = await this.#providers.withSecrets(provider, signal);
+      return { endpoint: endpointOf(ready), url: apiUrl(provider, 'audio/transcriptions') };
     }
     const key = await this.#config.secret(own.configKey);
     if (!key) throw new Error('还没有填写听写服务的 API 密钥，请在语音设置中添加。');
