@@ -76,7 +76,7 @@ export class LiveVoice {
     };
     const hangUp = () => void call.close();
     const { call, answerSdp } = await LiveCall.start(
-      provider,
+      await settings.withSecrets(provider),
       offerSdp,
       instructions ?? INSTRUCTIONS,
       {

@@ -458,16 +458,18 @@ export function ChatComposer({
                 isRestarting
               }
             />
-            <DictationButton dictation={dictation} onStopped={focusInput} />
-            {composerActive && (sessionId === null ? !isBusy && startVoice : session) && (
-              <LiveVoiceControl
-                sessionId={sessionId}
-                situation={`${chatState} ${activeRunId} ${access.policy.approval}`}
-                composerEmpty={!hasMessage && files.length === 0}
-                ask={access.policy.ask}
-                startInNewChat={startVoice}
-              />
-            )}
+            {!isTalking && <DictationButton dictation={dictation} onStopped={focusInput} />}
+            {composerActive &&
+              !dictation.isRecording &&
+              (sessionId === null ? !isBusy && startVoice : session) && (
+                <LiveVoiceControl
+                  sessionId={sessionId}
+                  situation={`${chatState} ${activeRunId} ${access.policy.approval}`}
+                  composerEmpty={!hasMessage && files.length === 0}
+                  ask={access.policy.ask}
+                  startInNewChat={startVoice}
+                />
+              )}
             <RunControl
               sessionId={sessionId}
               runId={activeRunId}

@@ -1,4 +1,5 @@
 import { useEffect, useMemo } from 'react';
+import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { useStore } from '../../lib/store.ts';
 import type { LiveVoiceController } from '../../shell/liveVoice.ts';
 import {
@@ -14,6 +15,13 @@ import {
 export function useLiveVoice(): LiveVoiceController {
   const { sessionId, phase, muted } = useStore(liveVoiceState);
   useEffect(followLiveVoice, []);
+  useEffect(
+    () =>
+      listenAppEvent(appEvents.SESSION_DELETED, (deleted) => {
+        if (deleted.sessionId === liveVoiceState.get().sessionId) void stopLiveVoice();
+      }),
+    [],
+  );
   return useMemo(
     () => ({
       activeSessionId: isLiveVoiceActivePhase(phase) ? sessionId : null,
