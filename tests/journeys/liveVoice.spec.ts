@@ -65,6 +65,9 @@ test('a call: sound both ways, mute, a task with its approval, and the words sta
   await expect(button('开始实时语音')).toBeEnabled();
   expect(provider.isClosed()).toBe(true);
   await page.reload();
+  await shownChat(page)
+    .getByRole('button', { name: /^已处理/ })
+    .click();
   for (const text of ['列出这里的文件', '好的，我看一下。', '这里有一个文件，叫账目。']) {
     await expect(said(text)).toBeVisible();
   }
