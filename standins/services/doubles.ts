@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Double } from './contract.ts';
+import { createDemoHub } from './modelHub/demoModels.ts';
 import { createOfficeTool } from './officeTools/officeTool.ts';
 import { createSorvel, sorvelProxySite } from './sorvel/sorvel.ts';
 import { createTencentDocs } from './tencentDocs.ts';
@@ -24,4 +25,5 @@ export const doubles: readonly (() => Double | Promise<Double>)[] = [
   () => createWeChat(join(folder, 'weChat.json')),
   createWeCom,
   createWeComFiles,
+  createDemoHub,
 ];
