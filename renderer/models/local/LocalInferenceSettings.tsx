@@ -62,6 +62,7 @@ export function LocalInferenceSettings() {
       downloadsCard.current?.scrollIntoView({ behavior: 'smooth', block: 'nearest' }),
     );
   const ready = models.filter(({ status }) => status.state === 'Downloaded');
+  const isEmpty = models.length === 0 && downloads.length === 0;
   const active = downloads.filter(({ status }) => status === 'downloading');
   return (
     <>
@@ -69,9 +70,10 @@ export function LocalInferenceSettings() {
         title={formatMessage(texts.title)}
         description={formatMessage(texts.description)}
       >
-        {failure && <ErrorLine text={failure} />}
-        {models.length === 0 && downloads.length === 0 && (
-          <EmptyState icon={Cpu} title={formatMessage(texts.noModels)} />
+        {failure ? (
+          <ErrorLine text={failure} />
+        ) : (
+          isEmpty && <EmptyState icon={Cpu} title={formatMessage(texts.noModels)} />
         )}
       </SettingsCard>
       <HuggingFaceSignInPrompt description={formatMessage(texts.huggingFaceSignInNote)} />
