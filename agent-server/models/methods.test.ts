@@ -167,6 +167,7 @@ test('a provider becomes ready with its key, lists its models and forgets the ke
     refreshed: ['openai'],
     skipped: [
       { providerId: 'demo', reason: 'does_not_support_refresh' },
+      { providerId: 'local', reason: 'does_not_support_refresh' },
       { providerId: 'anthropic', reason: 'not_configured' },
       { providerId: 'ollama', reason: 'not_configured' },
     ],
