@@ -366,7 +366,11 @@ export function ChatComposer({
               draft={draft}
               readOnly={dictation.isRecording || isTalking}
               placeholder={
-                dictation.isRecording ? '' : (placeholder ?? formatMessage(messages.placeholder))
+                isTalking
+                  ? '正在实时语音，结束后可以继续输入'
+                  : dictation.isRecording
+                    ? ''
+                    : (placeholder ?? formatMessage(messages.placeholder))
               }
               className={classes(
                 files.length > 0 ? '' : projectPicker ? 'min-h-[90px]' : 'min-h-[76px]',

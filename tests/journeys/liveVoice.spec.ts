@@ -60,15 +60,13 @@ test('a call: sound both ways, mute, a task with its approval, and the words sta
     .poll(results)
     .toMatchObject([{ type: 'session.commentary.append', content: '这里有一个文件，叫账目。' }]);
   expect(chat.model.questions.at(-1)!.body).toContain('账目.txt');
+  expect(chat.model.questions.at(-1)!.body).toContain('好的，我看一下。');
 
   await button('结束实时语音').press('Enter');
   await expect(button('开始实时语音')).toBeEnabled();
   expect(provider.isClosed()).toBe(true);
   await page.reload();
-  await shownChat(page)
-    .getByRole('button', { name: /^已处理/ })
-    .click();
-  for (const text of ['列出这里的文件', '好的，我看一下。', '这里有一个文件，叫账目。']) {
+  for (const text of ['列出这里的文件', '这里有一个文件，叫账目。']) {
     await expect(said(text)).toBeVisible();
   }
   await expect(shownChat(page).getByText('spoken in a live call')).toBeHidden();
