@@ -164,8 +164,16 @@ const ALL = '全部状态';
 function AccountList({ listed, isKnown, onOpen }: AccountListProps) {
   const [query, setQuery] = useState('');
   const [status, setStatus] = useState<OpsStatus | ''>('');
-  const searched = useDeferredValue(query);
-  const shown = useMemo(() => filterAccounts(listed, searched, status), [listed, searched, status]);
+  const found = useMemo(() => filterAccounts(listed, query, status), [listed, query, status]);
+  // A thousand rows are drawn bit by bit, while the user types on.
+  const shown = useDeferredValue(found);
+  const rows = useMemo(
+    () =>
+      shown.map((account) => (
+        <AccountRow key={account.row.key} account={account} onOpen={onOpen} />
+      )),
+    [shown, onOpen],
+  );
   const statuses = new Set(listed.map(({ row }) => row.status));
   if (status) statuses.add(status);
   return (
@@ -191,16 +199,12 @@ function AccountList({ listed, isKnown, onOpen }: AccountListProps) {
       </div>
       {isKnown && (
         <output className="text-xs text-text-secondary tabular-nums">
-          {describeCounts(shown)}
+          {describeCounts(found)}
         </output>
       )}
-      {isKnown && shown.length === 0 && <EmptyState icon={SearchX} title="没有符合条件的账号。" />}
-      {shown.length > 0 && (
-        <ul className="overflow-hidden rounded-lg border bg-background-primary">
-          {shown.map((account) => (
-            <AccountRow key={account.row.key} account={account} onOpen={onOpen} />
-          ))}
-        </ul>
+      {isKnown && found.length === 0 && <EmptyState icon={SearchX} title="没有符合条件的账号。" />}
+      {found.length > 0 && (
+        <ul className="overflow-hidden rounded-lg border bg-background-primary">{rows}</ul>
       )}
     </section>
   );
@@ -209,6 +213,16 @@ function AccountList({ listed, isKnown, onOpen }: AccountListProps) {
 interface AccountRowProps {
   account: ListedAccount;
   onOpen: (row: OpsAccountRow) => void;
+}
+
+/** Each refresh brings all accounts anew, and hardly one of them looks different. */
+function looksTheSame({ account: one }: AccountRowProps, { account: other }: AccountRowProps) {
+  return (
+    one.title === other.title &&
+    one.subtitle === other.subtitle &&
+    one.row.key === other.row.key &&
+    one.row.status === other.row.status
+  );
 }
 
 const AccountRow = memo(function AccountRow({ account, onOpen }: AccountRowProps) {
@@ -235,7 +249,7 @@ const AccountRow = memo(function AccountRow({ account, onOpen }: AccountRowProps
       </button>
     </li>
   );
-});
+}, looksTheSame);
 
 const services: readonly { label: string; connector: ConnectorId }[] = [
   { label: '微信公众号', connector: 'wechat-publisher' },

@@ -2,6 +2,7 @@ import { type ChannelAccount, loadChannelAccounts } from '../../../shared/channe
 import type {
   MatrixAccount,
   MatrixAccountType,
+  MatrixPublishRequest,
   MatrixWorkspaceSummary,
 } from '../../../shared/matrix.ts';
 import { anyMap, z } from '../../agent/records/zod.ts';
@@ -76,16 +77,39 @@ function matrixStatus(account: MatrixAccount, expires: number | undefined): OpsS
   return left <= EXPIRES_SOON_MS ? '即将到期' : '已连接';
 }
 
+type Reviews = readonly MatrixPublishRequest[];
+
+const accountName = (type: unknown, authId: unknown): string => `${String(type)} ${String(authId)}`;
+
 /** An agent files requests too, so the payload can hold anything. */
-function concerns(payload: unknown, { authId }: MatrixAccount, type: MatrixAccountType): boolean {
+function accountsIn(payload: unknown): Set<string> {
   const tasks = anyMap.safeParse(payload).data?.['tasks'];
   const entries: readonly unknown[] = Array.isArray(tasks) ? tasks : [payload];
-  return entries.some((entry) => {
+  const names = entries.flatMap((entry) => {
     const { data } = anyMap.safeParse(entry);
-    return (
-      data !== undefined && String(data['authId']) === authId && (data['authType'] ?? 1) === type
-    );
+    return data ? [accountName(data['authType'] ?? 1, data['authId'])] : [];
   });
+  return new Set(names);
+}
+
+/** By account: a space has many of both, so nobody looks through all requests for each account. */
+const sortedReviews = new WeakMap<Reviews, ReadonlyMap<string, Reviews>>();
+
+function reviewsOf({ authId }: MatrixAccount, type: MatrixAccountType, reviews: Reviews): Reviews {
+  let sorted = sortedReviews.get(reviews);
+  if (!sorted) {
+    const lists = new Map<string, MatrixPublishRequest[]>();
+    for (const review of reviews) {
+      for (const name of accountsIn(review.payload)) {
+        const list = lists.get(name);
+        if (list) list.push(review);
+        else lists.set(name, [review]);
+      }
+    }
+    sorted = lists;
+    sortedReviews.set(reviews, sorted);
+  }
+  return sorted.get(accountName(type, authId)) ?? [];
 }
 
 export function matrixAccountEntry(
@@ -106,7 +130,7 @@ export function matrixAccountEntry(
     matrix: {
       account,
       type,
-      reviews: (reviews ?? []).filter(({ payload }) => concerns(payload, account, type)),
+      reviews: reviewsOf(account, type, reviews ?? []),
       ...(expires !== undefined && { expires }),
     },
   };

@@ -1,3 +1,4 @@
+import { memo } from 'react';
 import type { MatrixAccount, MatrixAccountType, MatrixLabel } from '../../../../shared/matrix.ts';
 import { Badge } from '../../../shell/ui/Badge.tsx';
 import { Select } from '../../../shell/ui/Select.tsx';
@@ -13,7 +14,12 @@ interface AccountRowProps {
   changeLabels: (operation: 'label_assign', payload: object) => Promise<boolean>;
 }
 
-export function AccountRow({ account, type, labels, changeLabels }: AccountRowProps) {
+export const AccountRow = memo(function AccountRow({
+  account,
+  type,
+  labels,
+  changeLabels,
+}: AccountRowProps) {
   const { info, busy } = useMatrixWorkspace();
   const { authId, username, avatarUrl, selectionRegion, labelId, labelName, remark } = account;
   const canPublish = hasPublishQuota(account);
@@ -68,4 +74,4 @@ export function AccountRow({ account, type, labels, changeLabels }: AccountRowPr
       </div>
     </li>
   );
-}
+});

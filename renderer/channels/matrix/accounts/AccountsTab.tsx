@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useCallback, useState } from 'react';
 import type { MatrixAccountType } from '../../../../shared/matrix.ts';
 import { useSettled } from '../../../lib/useSettled.ts';
 import { FilterButton } from '../../../shell/ui/FilterButton.tsx';
@@ -28,17 +28,21 @@ export function AccountsTab() {
   });
   const page = accounts.data ?? accounts.former;
 
-  async function changeLabels(operation: ProviderOperation, payload: object): Promise<boolean> {
-    const hasChanged = await perform(
-      () => provider(operation, payload),
-      '更改已提交，若未显示请稍后刷新。',
-    );
-    if (hasChanged) {
-      setLabelId('');
-      void refresh();
-    }
-    return hasChanged;
-  }
+  // The same function each time: no row is drawn anew while somebody types.
+  const changeLabels = useCallback(
+    async (operation: ProviderOperation, payload: object): Promise<boolean> => {
+      const hasChanged = await perform(
+        () => provider(operation, payload),
+        '更改已提交，若未显示请稍后刷新。',
+      );
+      if (hasChanged) {
+        setLabelId('');
+        void refresh();
+      }
+      return hasChanged;
+    },
+    [perform, provider, refresh],
+  );
 
   return (
     <div className="grid gap-3 text-sm">

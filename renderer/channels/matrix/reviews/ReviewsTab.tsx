@@ -58,7 +58,7 @@ interface ReviewCardProps {
 function ReviewCard({ request, isOpen, onToggle }: ReviewCardProps) {
   const { state, title, actor, createdAt, taskIds = [] } = request;
   return (
-    <li className="grid grid-cols-1 gap-1.5 rounded-lg border px-3 py-2.5">
+    <li className="grid grid-cols-1 gap-1.5 rounded-lg border px-3 py-2.5 [contain-intrinsic-size:auto_68px] [content-visibility:auto]">
       <div className="flex items-start gap-2">
         <h4 className="min-w-0 flex-1 wrap-anywhere">{title}</h4>
         <Badge tone={tones[state] ?? 'neutral'}>{matrixReviewStateLabels[state] ?? state}</Badge>
