@@ -1,10 +1,12 @@
 import { PanelRightOpen } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { accountState } from '../../account/panel/accountState.ts';
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { atFirstUse } from '../../lib/atFirstUse.tsx';
 import { latestOnly } from '../../lib/latestOnly.ts';
+import { useStore } from '../../lib/store.ts';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
 
 const opening = (
@@ -19,6 +21,8 @@ const MatrixApp = atFirstUse(async () => (await import('./MatrixApp.tsx')).Matri
 /** The signed-in user name: empty without one, undefined while it is read. */
 function useAccount(): string | undefined {
   const [account, setAccount] = useState<string>();
+  // Whoever signs in, also in another window, must not find the workspace of the one before.
+  const signedIn = useStore(accountState, ({ profile }) => profile?.username);
   useEffect(() => {
     const ask = latestOnly();
     const read = async () => {
@@ -33,7 +37,7 @@ function useAccount(): string | undefined {
       ask();
       stopListening();
     };
-  }, []);
+  }, [signedIn]);
   return account;
 }
 
