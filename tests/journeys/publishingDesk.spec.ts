@@ -117,6 +117,10 @@ test('a draft goes to its own official account after a confirmation, and is publ
   await press('发送草稿');
   await says('已存入公众号草稿箱。草稿编号');
 
+  await field('接收预览的微信号').fill('lin_2026');
+  await page.keyboard.press('Enter');
+  await press('发送预览');
+  await says('已提交手机预览。');
   await press('仅发表文章');
   await press('确认发表');
   await says('微信已接收发表任务。');
@@ -138,6 +142,15 @@ test('a draft goes to its own official account after a confirmation, and is publ
   await press('仅发表文章');
   await says('微信发表结果待核实，请在公众号后台查看发表记录。');
   expect(countOf('freepublish/submit')).toBe(2);
+
+  await page.getByRole('list', { name: '草稿箱' }).getByRole('button').nth(1).click();
+  await page.getByRole('checkbox', { name: '已在公众号后台核对这篇草稿' }).check();
+  await press('群发给全部关注者');
+  await press('确认群发');
+  await says('微信已接收群发任务。');
+  await press('查询任务状态');
+  await says('微信群发状态：群发成功');
+  expect(countOf('message/mass/sendall')).toBe(1);
 
   // Another window connects another account.
   weChat.disturbNext('/cgi-bin/stable_token', { answer: { body: { access_token: 'other' } } });

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useStore } from '../../lib/store.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Checkbox } from '../../shell/ui/Checkbox.tsx';
+import { Form } from '../../shell/ui/Form.tsx';
 import { Input } from '../../shell/ui/Input.tsx';
 import { Select, type SelectOption } from '../../shell/ui/Select.tsx';
 import type { ActionRunner } from '../actionRunner.ts';
@@ -177,7 +178,7 @@ function CurrentDraft({ releases }: { releases: WeChatReleases }) {
           已在公众号后台核对这篇草稿
         </Checkbox>
       )}
-      <div className="flex gap-2">
+      <Form className="flex gap-2" onSubmit={() => void releases.preview(to)}>
         <Input
           aria-label="接收预览的微信号"
           placeholder="接收预览的微信号"
@@ -187,15 +188,10 @@ function CurrentDraft({ releases }: { releases: WeChatReleases }) {
           value={to}
           onChange={({ target }) => setTo(target.value.trim())}
         />
-        <Button
-          variant="outline"
-          size="sm"
-          disabled={!isAllowed || !to}
-          onClick={() => void releases.preview(to)}
-        >
+        <Button type="submit" variant="outline" size="sm" disabled={!isAllowed || !to}>
           发送手机预览
         </Button>
-      </div>
+      </Form>
       <div className="flex flex-wrap gap-2">
         <Button size="sm" disabled={!isAllowed} onClick={() => void releases.publish()}>
           仅发表文章

@@ -7,7 +7,7 @@ export type ButtonShape = 'pill' | 'round';
 
 const base =
   'inline-flex shrink-0 items-center justify-center gap-2 whitespace-nowrap border border-transparent ' +
-  'text-sm cursor-pointer transition-colors duration-[120ms] ' +
+  'text-sm cursor-pointer select-none transition-colors duration-[120ms] ' +
   'disabled:pointer-events-none disabled:opacity-50 ' +
   'aria-invalid:border-border-danger aria-invalid:outline aria-invalid:outline-ring-danger ' +
   "[&_svg]:pointer-events-none [&_svg]:shrink-0 [&_svg:not([class*='size-'])]:size-4 [&_svg]:stroke-[1.75]";
