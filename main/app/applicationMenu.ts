@@ -1,34 +1,17 @@
 import { app, BrowserWindow, Menu, MenuItem, type MenuItemConstructorOptions } from 'electron';
-import type { BridgeEvent, BridgeEvents } from '../../shared/bridge.ts';
 import type { KeyboardShortcuts } from '../../shared/settings.ts';
 import { sendEvent } from '../bridge/events.ts';
 import { readSettings } from '../settings/settings.ts';
-import { chatWindows, isChatWindow, visibleChatWindow } from './chatWindowRegistry.ts';
+import { isChatWindow } from './chatWindowRegistry.ts';
 import { openChatWindow, openFirstWindow } from './chatWindows.ts';
 import { showAllWindows } from './globalShortcuts.ts';
 import { openLauncherWindow } from './launcherWindow.ts';
 import { translateMenuLabel } from './menuLabels.ts';
 import { chooseDirectoryAndOpen } from './openDirectory.ts';
 import { loadRecentDirectories } from './recentDirectories.ts';
+import { findTarget, tellChat } from './tellChat.ts';
 
 const separator: MenuItemConstructorOptions = { type: 'separator' };
-
-/** The chat window that an item acts on, also while another program is in front. */
-function findTarget(): BrowserWindow | undefined {
-  return visibleChatWindow() ?? chatWindows()[0];
-}
-
-function tellChat<Event extends BridgeEvent>(
-  event: Event,
-  payload: BridgeEvents[Event],
-  openInstead: () => unknown,
-): void {
-  const window = findTarget();
-  if (!window) return void openInstead();
-  if (window.isMinimized()) window.restore();
-  window.show();
-  sendEvent(window.webContents, event, ...payload);
-}
 
 /** Looks through whatever page is in front, which need not be a chat. */
 function tellPage(event: 'find-command' | 'find-next' | 'find-previous' | 'use-selection-find') {

@@ -34,6 +34,13 @@ export function visibleChatWindow(): BrowserWindow | undefined {
   return chatWindows().find((window) => window.isVisible() && !window.isMinimized());
 }
 
+/** Those that the user knows: some others work unseen. */
+export function userWindows(): BrowserWindow[] {
+  return BrowserWindow.getAllWindows().filter(
+    (window) => isChatWindow(window) || window.isVisible(),
+  );
+}
+
 export function isSamePage(address: string, page = rendererIndexUrl): boolean {
   const url = URL.parse(address);
   const expected = new URL(page);

@@ -95,7 +95,7 @@ function themeOf({ theme, useSystemTheme }: AppSettings): string {
 }
 
 /** What shows while the page loads, and where the window grows faster than its page. */
-function groundOf(settings: AppSettings): string {
+export function groundOf(settings: AppSettings): string {
   return (
     new Map<string, string>(Object.entries(themeGrounds)).get(themeOf(settings)) ??
     themeGrounds.dark

@@ -1,14 +1,18 @@
-import { BrowserWindow, globalShortcut } from 'electron';
+import { globalShortcut } from 'electron';
 import { sendEvent } from '../bridge/events.ts';
 import { mainLog } from '../lib/log.ts';
 import { onSettingWritten, readSettings } from '../settings/settings.ts';
+import { bringForward } from './appWindows.ts';
+import { userWindows } from './chatWindowRegistry.ts';
 import { openFirstWindow } from './chatWindows.ts';
-import { openLauncherWindow } from './launcherWindow.ts';
+import { closeLauncherWindow, openLauncherWindow } from './launcherWindow.ts';
 
 /** Brings all windows to the front; the last one takes what is typed. */
 export function showAllWindows(): void {
-  const windows = BrowserWindow.getAllWindows();
-  for (const window of windows) window.show();
+  // It would go as soon as another window has the focus, in the middle of this.
+  closeLauncherWindow();
+  const windows = userWindows();
+  for (const window of windows) bringForward(window);
   const last = windows.at(-1);
   if (last) sendEvent(last.webContents, 'focus-input');
   else void openFirstWindow();

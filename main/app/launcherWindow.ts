@@ -1,7 +1,9 @@
 import { type BrowserWindow, screen } from 'electron';
 import { mainLog } from '../lib/log.ts';
+import { readSettings } from '../settings/settings.ts';
 import { createBridgeWindow } from './bridgeWindow.ts';
 import { rendererIndexUrl } from './chatWindowRegistry.ts';
+import { groundOf } from './chatWindows.ts';
 import { rendererConfigBase } from './rendererConfigBase.ts';
 import { forgetWindowDeliveries } from './windowDeliveries.ts';
 
@@ -19,6 +21,10 @@ function launcherPlace(): { x: number; y: number } {
   };
 }
 
+export function closeLauncherWindow(): void {
+  if (launcher && !launcher.isDestroyed()) launcher.destroy();
+}
+
 /** The small box over everything else, from which a chat can be begun. There is never more than one. */
 export function openLauncherWindow(): BrowserWindow {
   if (launcher && !launcher.isDestroyed()) {
@@ -32,7 +38,7 @@ export function openLauncherWindow(): BrowserWindow {
     ...launcherPlace(),
     frame: false,
     transparent: isMac,
-    backgroundColor: isMac ? '#00000000' : '#ffffff',
+    backgroundColor: isMac ? '#00000000' : groundOf(readSettings()),
     ...(isMac && { vibrancy: 'window' as const }),
     hasShadow: true,
     skipTaskbar: true,

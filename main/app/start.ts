@@ -73,6 +73,8 @@ import { guardQuitting, mayDiscardEdits } from './unsavedEdits.ts';
 const UPDATER_DELAY_MS = 2_000;
 
 let isStarting = true;
+/** A small window may come and go before the first one is there. */
+let isEveryWindowClosed = false;
 
 /** Name and folders, on which everything else relies. */
 function nameProgram(): void {
@@ -234,6 +236,11 @@ async function appMain(): Promise<void> {
   });
 }
 
+/** On macOS the icon in the menu bar opens the next window. */
+function quitUnlessInTray(): void {
+  if (process.platform !== 'darwin' || !hasTray()) app.quit();
+}
+
 async function runWhenReady(secured: Promise<void>): Promise<void> {
   try {
     await secured;
@@ -245,6 +252,7 @@ async function runWhenReady(secured: Promise<void>): Promise<void> {
     app.quit();
   } finally {
     isStarting = false;
+    if (isEveryWindowClosed && BrowserWindow.getAllWindows().length === 0) quitUnlessInTray();
   }
 }
 
@@ -266,8 +274,8 @@ app.on('will-quit', () => {
   void cleanUp();
 });
 app.on('window-all-closed', () => {
-  // There the icon in the menu bar opens the next window.
-  if (process.platform !== 'darwin' || !hasTray()) app.quit();
+  if (isStarting) isEveryWindowClosed = true;
+  else quitUnlessInTray();
 });
 // Before any link can open a window.
 const secured = app.whenReady().then(secureSessions);

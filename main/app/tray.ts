@@ -1,11 +1,20 @@
-import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { app, BrowserWindow, Menu, type MenuItemConstructorOptions, Tray } from 'electron';
+import {
+  app,
+  Menu,
+  type MenuItemConstructorOptions,
+  type NativeImage,
+  nativeImage,
+  Tray,
+} from 'electron';
 import { errorMessage } from '../lib/errorTexts.ts';
 import { mainLog } from '../lib/log.ts';
 import { onSettingWritten, readSettings, updateSettings } from '../settings/settings.ts';
+import { bringForward } from './appWindows.ts';
+import { userWindows } from './chatWindowRegistry.ts';
 import { openChatWindow, openFirstWindow } from './chatWindows.ts';
 import { showAllWindows } from './globalShortcuts.ts';
+import { tellChat } from './tellChat.ts';
 import { translateMenuLabel } from './menuLabels.ts';
 
 /** How far each window lies from the one before it, so that all of them can be seen. */
@@ -16,29 +25,35 @@ let tray: Tray | undefined;
 let isUpdateKnown = false;
 
 /** An icon of the system tray; nothing in a build without pictures. */
-function findTrayIcon(name: string): string | undefined {
+function findTrayIcon(name: string): NativeImage | undefined {
   const resources = app.isPackaged ? process.resourcesPath : join(process.cwd(), 'src');
-  const path = join(resources, 'images', name);
-  return existsSync(path) ? path : undefined;
+  const image = nativeImage.createFromPath(join(resources, 'images', name));
+  if (image.isEmpty()) return undefined;
+  // The system draws such a picture in the colour of its menu bar.
+  if (process.platform === 'darwin') image.setTemplateImage(true);
+  return image;
 }
 
 function showWindows(): void {
-  const windows = BrowserWindow.getAllWindows();
+  const windows = userWindows();
   if (windows.length === 0) return void openFirstWindow();
   for (const [index, window] of windows.entries()) {
+    bringForward(window);
+    if (index === 0 || window.isMaximized() || window.isFullScreen()) continue;
     const { x, y, width, height } = window.getBounds();
     const offset = index * CASCADE_PX;
     window.setBounds({ x: x + offset, y: y + offset, width, height });
-    if (!window.isVisible()) window.show();
-    window.focus();
   }
 }
+
+const openUpdateSettings = () =>
+  tellChat('set-view', ['settings', 'update'], () => openChatWindow({ viewType: 'settings' }));
 
 function trayMenu(): Menu {
   const update: MenuItemConstructorOptions[] = [
     {
       label: translateMenuLabel('Update Available...'),
-      click: () => void openChatWindow({ viewType: 'settings' }),
+      click: openUpdateSettings,
     },
     { type: 'separator' },
   ];

@@ -13,7 +13,7 @@ import { loadRecentDirectories } from '../app/recentDirectories.ts';
 import { captureScreenRegion } from '../app/screenRegion.ts';
 import { setWindowWorking } from '../app/wakelock.ts';
 import { noteUnsavedEdits } from '../app/unsavedEdits.ts';
-import { deliverInitialMessage, markWindowReady } from '../app/windowDeliveries.ts';
+import { awaitsMessage, deliverInitialMessage, markWindowReady } from '../app/windowDeliveries.ts';
 import { isRecord } from '../lib/checks.ts';
 import { runProcess } from '../lib/childProcesses.ts';
 import { describeError } from '../lib/errorTexts.ts';
@@ -34,7 +34,10 @@ export async function createChatWindow(
 ): Promise<void> {
   const { query, dir, resumeSessionId, viewType, recipeId } = request;
   if (query && !resumeSessionId && !viewType && !recipeId) {
-    const other = chatWindows().find((window) => window !== sender);
+    const other = chatWindows().find(
+      // A text that still waits would give way to this one.
+      (window) => window !== sender && !awaitsMessage(window.id),
+    );
     if (other) {
       bringForward(other);
       deliverInitialMessage(other.id, query);

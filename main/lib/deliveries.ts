@@ -28,6 +28,10 @@ export class Deliveries<Item> {
     return this.#ready.has(recipient);
   }
 
+  holds(recipient: number, matches: (item: Item) => boolean): boolean {
+    return this.#held.get(recipient)?.some(matches) ?? false;
+  }
+
   /** The recipient listens from now on. */
   markReady(recipient: number): void {
     this.#ready.add(recipient);

@@ -48,6 +48,34 @@ test('a shortcut opens a box from anywhere, and what is typed there becomes a ch
   await gone;
 });
 
+test('the box disturbs neither a sign-in nor a dialog, and its text is sent behind them', async () => {
+  const { page } = application;
+  const ask = async (text: string) => {
+    const launcher = await application.nextWindow(async () =>
+      onDesktop({ press: 'CommandOrControl+Alt+Shift+G' }),
+    );
+    const closed = launcher.waitForEvent('close');
+    await launcher.getByRole('textbox').fill(text);
+    await launcher.getByRole('textbox').press('Enter');
+    await closed;
+  };
+  const shown = page.locator('.user-message-bubble').filter({ visible: true });
+  await page.getByLabel('账号', { exact: true }).waitFor();
+  await ask('登录之前');
+  await signIn(application, page);
+  await expect(shown).toHaveText('登录之前');
+
+  await page.getByRole('button', { name: '定时计划' }).click();
+  await page.getByRole('button', { name: '新建', exact: true }).click();
+  const name = page.getByRole('dialog').getByRole('textbox', { name: '任务名称' });
+  await name.fill('周报');
+  await page.keyboard.press('Control+t');
+  await ask('表单之后');
+  await expect(name).toHaveValue('周报');
+  await page.keyboard.press('Escape');
+  await expect(shown).toHaveText('表单之后');
+});
+
 test('the menus act, and the tray follows its switch', async () => {
   const { page } = application;
   await signIn(application, page);

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useState } from 'react';
-import { useNavigate } from 'react-router';
+import { useLocation, useNavigate } from 'react-router';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { Button } from '../../shell/ui/Button.tsx';
@@ -27,6 +27,7 @@ const WAITING_SHOWN_AFTER_MS = 1_000;
 export function OnboardingGuard({ children }: { children: ReactNode }) {
   const [state, setState] = useState<GateState>('checking');
   const navigate = useNavigate();
+  const { state: route } = useLocation();
 
   useEffect(() => {
     const closed = new AbortController();
@@ -52,7 +53,8 @@ export function OnboardingGuard({ children }: { children: ReactNode }) {
               embedded
               onConfigured={async (configured) => {
                 await saveConfiguredModel(configured);
-                await navigate('/', { replace: true });
+                // A message that was handed over meanwhile is sent now.
+                if (!route?.initialMessage) await navigate('/', { replace: true });
                 setState('signed in');
               }}
             />

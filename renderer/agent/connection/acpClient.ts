@@ -111,11 +111,18 @@ function takeTextChunk(message: AnyMessage, take: TakeUpdate): boolean {
 
 export const connectionLost = () => new Error('与 Orvane 本地服务的连接已断开，请重试。');
 
+/** Making a text frame of a longer one, the browser holds up the window for seconds. */
+const LONG_TEXT = 1_000_000;
+
 /**
- * One JSON-RPC message or batch per text frame. However the socket ends, what arrived before is
+ * One JSON-RPC message or batch per text frame; our own server also takes bytes. However the socket ends, what arrived before is
  * still read, and every call that waits then fails with the same plain text.
  */
-export function openSocketStream(url: string, takeUpdate: TakeUpdate): Stream {
+export function openSocketStream(
+  url: string,
+  takeUpdate: TakeUpdate,
+  { takesBytes = false } = {},
+): Stream {
   const socket = new WebSocket(url);
   const opened = Promise.withResolvers<void>();
   // Nobody may be writing yet when the socket fails.
@@ -151,7 +158,8 @@ export function openSocketStream(url: string, takeUpdate: TakeUpdate): Stream {
     async write(message) {
       await opened.promise;
       if (socket.readyState !== WebSocket.OPEN) throw connectionLost();
-      socket.send(JSON.stringify(message));
+      const text = JSON.stringify(message);
+      socket.send(takesBytes && text.length > LONG_TEXT ? new Blob([text]) : text);
     },
   });
   return { readable, writable };

@@ -93,7 +93,9 @@ async function connectAcp(startedFor: number): Promise<AcpConnectionRecord> {
   const { createAcpClientHandlers } = await import('./agentRequests.ts');
   const handlers = createAcpClientHandlers(info.isManagedBackend);
   const client = buildAcpConnection(
-    openSocketStream(info.acpUrl, (update) => handlers.sessionUpdate(update)),
+    openSocketStream(info.acpUrl, (update) => handlers.sessionUpdate(update), {
+      takesBytes: info.isManagedBackend,
+    }),
     handlers,
   );
   try {

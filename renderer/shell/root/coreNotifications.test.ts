@@ -4,6 +4,7 @@ import { followCore } from './coreNotifications.ts';
 
 test('a message that arrives twice within a second starts one chat, and its draft is refused', () => {
   vi.useFakeTimers();
+  vi.stubGlobal('document', { querySelector: () => null });
   const core = new EventTarget();
   const receipts: unknown[] = [];
   bridge.on = (channel, listener) => {

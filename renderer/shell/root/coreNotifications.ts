@@ -16,6 +16,7 @@ import type { InitialMessageOptions, StartRecipePayload } from '../../../shared/
 import { resolveSessionInitialMessage } from '../navigation/activeSessions.ts';
 import { toastService } from '../toasts/toasts.ts';
 import { resolveWorkingDir } from '../config/workingDir.ts';
+import { afterDialogs, unlessInDialog } from '../ui/openDialogs.ts';
 
 const HAND_OVER_PAUSE_MS = 1000;
 
@@ -73,14 +74,19 @@ async function startRecipe(payload: StartRecipePayload, actions: WindowActions):
 /** Two messages within a second are taken for one that arrived twice. */
 function createHandOver({ navigate }: WindowActions) {
   let lastAt = -Infinity;
+  const waiting: string[] = [];
+  const open = (msg: string, state: PairState) =>
+    navigate('/pair', { state: { ...state, initialMessage: { msg, images: [] } } });
   return (msg: string, { noAutoSubmit, draftId }: InitialMessageOptions = {}) => {
     const now = performance.now();
     const isRepeated = now - lastAt < HAND_OVER_PAUSE_MS;
     if (isRepeated && draftId) desktopBridge.orvaneDraftReceipt(draftId, false);
     if (isRepeated || !msg) return;
     lastAt = now;
-    const initialMessage = { msg, images: [] };
-    navigate('/pair', { state: { initialMessage, noAutoSubmit, draftId } });
+    // The sender of a draft does not wait as long as a dialog may be open.
+    if (draftId) return open(msg, { noAutoSubmit, draftId });
+    if (waiting.push(msg) > 1) return;
+    afterDialogs(() => open(waiting.splice(0).join('\n\n'), { noAutoSubmit }));
   };
 }
 
@@ -99,15 +105,15 @@ export function followCore(actions: WindowActions): () => void {
   const stops = [
     desktopBridge.on('set-view', (_event, view, section) => {
       const query = section && view === 'settings' ? `?${new URLSearchParams({ section })}` : '';
-      navigate(`/${view}${query}`);
+      unlessInDialog(() => navigate(`/${view}${query}`));
     }),
-    desktopBridge.on('new-chat', () => navigate('/')),
+    desktopBridge.on('new-chat', () => unlessInDialog(() => navigate('/'))),
     desktopBridge.on('set-initial-message', (_event, text, options) => handOver(text, options)),
     desktopBridge.on('fatal-error', (_event, text) => {
       console.error('Encountered a fatal error:', text);
       actions.showFatalError(text);
     }),
-    desktopBridge.on('focus-input', focusFirstInput),
+    desktopBridge.on('focus-input', () => unlessInDialog(focusFirstInput)),
     desktopBridge.on('system-resume', reconnectAcp),
     desktopBridge.onStartRecipe((payload) => void startRecipe(payload, actions)),
   ];

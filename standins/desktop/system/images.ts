@@ -18,6 +18,9 @@ export class NativeImage {
     return this.isEmpty() ? { width: 0, height: 0 } : pngSize(this.#png);
   }
 
+  /** Only macOS draws such pictures differently. */
+  setTemplateImage(): void {}
+
   crop(area: Rectangle): NativeImage {
     return new NativeImage(writePng(cutOut(readPng(this.#png), area)));
   }
