@@ -1,8 +1,10 @@
 import { CloudOff, PanelRightClose, Plus, RefreshCw, X } from 'lucide-react';
 import { Activity, useEffect, useMemo, useState } from 'react';
 import type { MatrixWorkspaceSummary } from '../../../shared/matrix.ts';
+import { accountState } from '../../account/panel/accountState.ts';
 import { useStore } from '../../lib/store.ts';
 import { classes } from '../../shell/classes.ts';
+import { showErrorToast, showSuccessToast } from '../../shell/toasts/toasts.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { EmptyState } from '../../shell/ui/EmptyState.tsx';
 import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
@@ -27,10 +29,28 @@ interface MatrixAppProps {
   onClose: () => void;
 }
 
+/** An upload goes on when its workspace is left, and the user learns all the same what came of it. */
+function tellOutcomeLater({ account, actions: { isBusy, notice } }: MatrixState): void {
+  if (!isBusy.get()) return;
+  const stop = isBusy.subscribe(() => {
+    stop();
+    const outcome = notice.get();
+    if (!outcome || accountState.get().profile?.username !== account) return;
+    const tell = outcome.isError ? showErrorToast : showSuccessToast;
+    tell({ title: '矩阵运营', msg: outcome.text });
+  });
+}
+
 /** The TikTok workspace that stands beside the chat. */
 export function MatrixApp({ account, onClose }: MatrixAppProps) {
   const [state] = useState(() => new MatrixState(account));
-  useEffect(() => state.open(), [state]);
+  useEffect(() => {
+    const close = state.open();
+    return () => {
+      close();
+      tellOutcomeLater(state);
+    };
+  }, [state]);
   const { info, former, epoch, isLoading } = useStore(state.summary);
   const tab = useStore(state.tab);
   const busy = useStore(state.actions.isBusy);
