@@ -137,17 +137,18 @@ export function openSecretStore(root: string, keychain: Keychain | undefined): S
     const { discarded } = await readIndex();
     const due = Object.keys(discarded).filter((entry) => (discarded[entry] ?? 0) <= Date.now());
     const deleted: string[] = [];
-    try {
-      for (const entry of due) {
+    for (const entry of due) {
+      try {
         await keychain.remove(entry);
         deleted.push(entry);
+      } catch (error) {
+        if (!(error instanceof KeychainError)) throw error;
+        // Another process may be deleting the same one; a locked keychain refuses them all.
+        if (error.reason === 'locked') break;
       }
-    } catch (error) {
-      if (!(error instanceof KeychainError)) throw error;
-    } finally {
-      if (deleted.length > 0) {
-        await changeIndex((index) => deleted.forEach((entry) => delete index.discarded[entry]));
-      }
+    }
+    if (deleted.length > 0) {
+      await changeIndex((index) => deleted.forEach((entry) => delete index.discarded[entry]));
     }
   }
 
