@@ -191,11 +191,12 @@ function AccountsTab({
     try {
       const operation = authorization === 'scan' ? 'scanDisconnect' : 'wecomDisconnect';
       await request(operation, { platform, account });
+      if (key === accountKey) onSelect(undefined);
     } catch (failure) {
-      return setError(getErrorMessage(failure) || '移除连接失败。');
+      setError(getErrorMessage(failure) || '移除连接失败。');
     }
-    if (key === accountKey) onSelect(undefined);
-    // Everything that shows the connection reads it again, also the forms below.
+    // Everything that shows the connection reads it again, also the forms below. After a refusal
+    // too: another window may have changed it.
     notifyChannelAccountsChanged();
   }
 

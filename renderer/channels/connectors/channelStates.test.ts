@@ -72,13 +72,15 @@ test('a scan is complete once the cloud names another authorisation, and ends wi
 });
 
 test('a connection that is gone when it is verified is no success, and its form is back', async () => {
-  answers = { wecomStatus: { configured: true, name: '助手', state: 'connected' } };
+  const account = 'ww1';
+  answers = { wecomStatus: { configured: true, name: '助手', state: 'connected', account } };
   const state = createChannelConnection(request);
   const { change, connection, actions } = state;
   const close = state.open();
   await settle();
   answers = { wecomStatus: { configured: false }, wecomVerify: { configured: false } };
   await change('wecomVerify');
+  expect(asked).toContain('wecomVerify ww1');
   expect(actions.notice.get()).toEqual({ text: '授权验证未完成。', isError: true });
   expect(connection.get()).toEqual({ configured: false });
 

@@ -90,10 +90,8 @@ function LocalGuide({ request, connected }: LocalGuideProps) {
   const part = useFocusKept<HTMLDivElement>(isBusy);
 
   const run = (operation: string, data: object) =>
-    void actions.perform(async () => {
-      await request(operation, data);
-      notifyChannelAccountsChanged();
-    });
+    // After a refusal too: another window may have changed the connection.
+    void actions.perform(() => request(operation, data).finally(notifyChannelAccountsChanged));
 
   return (
     <div ref={part} tabIndex={-1} className="outline-none focus-visible:shadow-none">

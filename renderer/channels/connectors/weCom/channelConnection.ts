@@ -11,6 +11,7 @@ import { notifyChannelAccountsChanged } from '../connectors.ts';
 const statusRecord = z.object({
   configured: z.boolean().default(false),
   state: z.string().optional(),
+  account: z.string().optional(),
   name: z.string().optional(),
 });
 
@@ -46,9 +47,11 @@ export function createChannelConnection(request: WorkbenchRequester) {
     change: (operation: ChannelChange, parameters: object = {}) =>
       actions.perform(
         async () => {
-          const answer = await request(operation, parameters).catch((error: unknown) => {
-            // The service may have said that the credentials no longer work.
-            if (operation === 'wecomVerify') notifyChannelAccountsChanged();
+          // Named, so that the core refuses when another window has connected another company.
+          const named = { account: connection.get()?.account, ...parameters };
+          const answer = await request(operation, named).catch((error: unknown) => {
+            // That may be so, or the service has said that the credentials no longer work.
+            if (operation !== 'wecomConnect') notifyChannelAccountsChanged();
             throw error;
           });
           const status = statusRecord.parse(answer);
