@@ -17,7 +17,6 @@ export interface CallEvents {
   said(speaker: Speaker, text: string): void;
   /** The voice hands over what it cannot do itself. */
   delegated(delegationId: string): void;
-  ended(outcome: CallOutcome): void;
 }
 
 const startAnswer = z.object({
@@ -46,15 +45,19 @@ export class LiveCall {
   readonly id: string;
   readonly #socket: WebSocket;
   readonly #events: CallEvents;
-  readonly #ended = Promise.withResolvers<CallOutcome>();
+  readonly #end = Promise.withResolvers<CallOutcome>();
 
   private constructor(id: string, socket: WebSocket, events: CallEvents) {
     this.id = id;
     this.#socket = socket;
     this.#events = events;
     socket.on('message', (data) => this.#take(Buffer.isBuffer(data) ? data.toString() : ''));
-    socket.on('error', () => this.#end('failed'));
-    socket.on('close', () => this.#end('failed'));
+    socket.on('error', () => this.#finish('failed'));
+    socket.on('close', () => this.#finish('failed'));
+  }
+
+  get ended(): Promise<CallOutcome> {
+    return this.#end.promise;
   }
 
   /** `offerSdp` is the window's side of the sound; answers the call and the provider's side. */
@@ -104,18 +107,15 @@ export class LiveCall {
       case 'session.delegation.created':
         return this.#events.delegated(event.delegation.id);
       case 'session.closed':
-        return this.#end(ordinaryEnds.has(event.reason ?? '') ? 'stopped' : 'failed');
+        return this.#finish(ordinaryEnds.has(event.reason ?? '') ? 'stopped' : 'failed');
       case undefined:
     }
   }
 
-  #isOver = false;
-  #end(outcome: CallOutcome): void {
-    if (this.#isOver) return;
-    this.#isOver = true;
-    this.#ended.resolve(outcome);
+  /** The first outcome counts. */
+  #finish(outcome: CallOutcome): void {
+    this.#end.resolve(outcome);
     this.#socket.close();
-    this.#events.ended(outcome);
   }
 
   #send(event: { type: string; [field: string]: unknown }): void {
@@ -130,9 +130,9 @@ export class LiveCall {
 
   async close(): Promise<CallOutcome> {
     this.#send({ type: 'session.close' });
-    const limit = setTimeout(() => this.#end('failed'), CLOSE_LIMIT_MS);
+    const limit = setTimeout(() => this.#finish('failed'), CLOSE_LIMIT_MS);
     try {
-      return await this.#ended.promise;
+      return await this.ended;
     } finally {
       clearTimeout(limit);
     }

@@ -7,7 +7,7 @@ import type { Sessions } from '../sessions/sessions.ts';
 import type { SessionStore } from '../sessions/sessionStore.ts';
 import { cutMiddle } from '../turn/modelMessages.ts';
 import { userMessage } from '../turn/turn.ts';
-import { type CallOutcome, LiveCall } from './liveCall.ts';
+import { LiveCall } from './liveCall.ts';
 import { SpokenTranscript } from './spokenTranscript.ts';
 
 const ENABLED = 'NIMBREL_LIVE_VOICE_ENABLED';
@@ -67,14 +67,6 @@ export class LiveVoice {
     const session = sessions.watched(client, sessionId);
     const transcript = new SpokenTranscript(store, session);
     let tasks = Promise.resolve();
-    const finish = (outcome: CallOutcome) => {
-      transcript.finish();
-      this.#running.delete(call.id);
-      client.closed.removeEventListener('abort', hangUp);
-      const update = { sessionUpdate: 'live_voice_interaction_ended', outcome };
-      session.send({ own: true, update: { ...update, interactionId: call.id } });
-    };
-    const hangUp = () => void call.close();
     const { call, answerSdp } = await LiveCall.start(
       await settings.withSecrets(provider),
       offerSdp,
@@ -83,13 +75,23 @@ export class LiveVoice {
         said: (speaker, text) => transcript.add(speaker, text),
         delegated: (id) => {
           tasks = tasks.then(async () => {
-            call.comment(id, await this.#work(client, sessionId, transcript));
+            const result = await this.#work(client, sessionId, transcript);
+            call.comment(id, result);
+            // What was said during the task came only now, and nobody says any more.
+            if (!this.#running.has(call.id)) transcript.finish();
           });
         },
-        ended: (outcome) => finish(outcome),
       },
     );
+    const hangUp = () => void call.close();
     this.#running.set(call.id, { sessionId, call });
+    void call.ended.then((outcome) => {
+      transcript.finish();
+      this.#running.delete(call.id);
+      client.closed.removeEventListener('abort', hangUp);
+      const update = { sessionUpdate: 'live_voice_interaction_ended', outcome };
+      session.send({ own: true, update: { ...update, interactionId: call.id } });
+    });
     client.closed.addEventListener('abort', hangUp, { once: true });
     if (client.closed.aborted) hangUp();
     return { interactionId: call.id, answerSdp };

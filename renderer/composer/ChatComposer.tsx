@@ -212,10 +212,11 @@ export function ChatComposer({
   });
   const videos = droppedFiles.flatMap(({ isVideo, source }) => (isVideo && source ? [source] : []));
   const videoModel = nativeVideoModel(model.provider, model.model, videos);
+  // One microphone serves one purpose: whoever talks in another chat does not dictate here.
+  const isCalling = useStore(liveVoiceState, ({ phase }) => isLiveVoiceActivePhase(phase));
   const isTalking = useStore(
     liveVoiceState,
-    (voice) =>
-      sessionId !== null && isLiveVoiceActivePhase(voice.phase) && voice.sessionId === sessionId,
+    (voice) => isCalling && sessionId !== null && voice.sessionId === sessionId,
   );
   const isBusy = isTalking || chatState !== 'idle' || activeRunId !== null || model.isSwitching;
   const { queue, files, hasMessage, areFilesReady, submit, send, noteTyping } = useSending(
@@ -462,7 +463,7 @@ export function ChatComposer({
                 isRestarting
               }
             />
-            {!isTalking && <DictationButton dictation={dictation} onStopped={focusInput} />}
+            {!isCalling && <DictationButton dictation={dictation} onStopped={focusInput} />}
             {composerActive &&
               !dictation.isRecording &&
               (sessionId === null ? !isBusy && startVoice : session) && (

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { LiveVoiceEnded } from '../../agent/connection/agentRequests.ts';
 
 /** The agent, whose answers the tests give, and the ends that it tells. */
@@ -97,6 +97,22 @@ test('the microphone is open only while the window is seen; its loss ends the ca
   media.fail();
   await vi.waitFor(() => expect(phase()).toBe('error'));
   expect(agent.stopped).toEqual(['call']);
+});
+
+test('a call that nobody sees for minutes is hung up', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => {
+    vi.useRealTimers();
+    page.hidden = false;
+  });
+  answer();
+  await startLiveVoice('s1');
+  page.hidden = true;
+  page.dispatchEvent(new Event('visibilitychange'));
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(phase()).toBe('live');
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect([phase(), agent.stopped]).toEqual(['idle', ['call']]);
 });
 
 test('a lost connection to the agent ends the call without a word', async () => {

@@ -9,6 +9,8 @@ import type { LiveVoicePhase } from '../../shell/liveVoice.ts';
 import { LiveVoiceMedia } from './liveVoiceMedia.ts';
 
 const FAILED = 'Live voice failed';
+/** Nobody can speak to a window that they cannot see, but its call would go on costing money. */
+const UNSEEN_LIMIT_MS = 5 * 60_000;
 
 type Outcome = 'stopped' | 'failed';
 
@@ -148,6 +150,12 @@ export function toggleLiveVoiceMute(): void {
 
 /** Follows the agent and the window. The function that it answers also ends the conversation. */
 export function followLiveVoice(): () => void {
+  let unseen: ReturnType<typeof setTimeout> | undefined;
+  const followWindow = () => {
+    applyMute();
+    clearTimeout(unseen);
+    if (document.hidden) unseen = setTimeout(() => void stopLiveVoice(), UNSEEN_LIMIT_MS);
+  };
   const stops = [
     subscribeLiveVoiceEnded(({ sessionId, update: { interactionId, outcome } }) => {
       if (current?.sessionId !== sessionId) return;
@@ -162,9 +170,10 @@ export function followLiveVoice(): () => void {
       finish(current, 'stopped');
     }),
   ];
-  document.addEventListener('visibilitychange', applyMute);
+  document.addEventListener('visibilitychange', followWindow);
   return () => {
-    document.removeEventListener('visibilitychange', applyMute);
+    document.removeEventListener('visibilitychange', followWindow);
+    clearTimeout(unseen);
     void stopLiveVoice();
     for (const stop of stops) stop();
   };

@@ -116,16 +116,17 @@ function AppInner() {
   const fatalError = useWindow();
   const setView = useSetView();
   const liveVoice = useLiveVoice();
-  useLiveVoiceOnlyInChats(liveVoice);
   const [chat, setChat] = useState(emptyChat);
   const isAppWindow = useLocation().pathname === '/standalone-app';
 
   // Two screens take the place of the chats, and so of their edits: those come first.
   const hasEdits = useHasUnsavedEdits();
+  const areChatsLost = fatalError !== '' && !hasEdits;
+  useLiveVoiceOnlyInChats(liveVoice, areChatsLost);
   useEffect(() => {
     if (fatalError && hasEdits) toast.error('程序出现错误，请先保存正在编辑的文件。');
   }, [fatalError, hasEdits]);
-  if (fatalError && !hasEdits) return <FatalErrorScreen error={fatalError} />;
+  if (areChatsLost) return <FatalErrorScreen error={fatalError} />;
   const providers = <Route path="configure-providers" element={<ConfigureProvidersRoute />} />;
   return (
     <>

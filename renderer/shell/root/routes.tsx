@@ -92,15 +92,15 @@ export function PermissionRoute() {
   return <screens.PermissionSettingsView onClose={() => void close()} />;
 }
 
-/** Ends a spoken conversation when the user leaves the screens that show it. */
-export function useLiveVoiceOnlyInChats(liveVoice: LiveVoiceController): void {
+/** Ends a spoken conversation when the user leaves the screens that show it, or loses them. */
+export function useLiveVoiceOnlyInChats(liveVoice: LiveVoiceController, areLost: boolean): void {
   const { pathname } = useLocation();
   const latest = useRef(liveVoice);
   useEffect(() => {
     latest.current = liveVoice;
   });
   useEffect(() => {
-    const isChat = pathname === '/' || pathname === '/pair';
+    const isChat = !areLost && (pathname === '/' || pathname === '/pair');
     if (!isChat && latest.current.activeSessionId) void latest.current.stop();
-  }, [pathname, liveVoice.activeSessionId]);
+  }, [pathname, areLost, liveVoice.activeSessionId]);
 }
