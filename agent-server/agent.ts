@@ -119,7 +119,12 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
       clearTimeout(lull);
       scheduler?.stop();
       await liveVoice.close();
-      await Promise.all([runner.close(), sessions.closeAll(), dictation.close()]);
+      await Promise.all([
+        runner.close(),
+        sessions.closeAll(),
+        dictation.close(),
+        providers.local.close(),
+      ]);
       database.close();
     },
   };

@@ -79,6 +79,8 @@ export interface ModelUsage {
 export type ModelEvent =
   /** Once, before anything else, when the provider tells them. */
   | { type: 'response'; requestId?: string; resolvedModel?: string }
+  /** What takes its time before the first word; shown while it lasts. */
+  | { type: 'progress'; text: string }
   | { type: 'text'; text: string }
   | Thinking
   /** Complete: the engine joins pieces before it reports a call. */

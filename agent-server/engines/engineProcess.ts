@@ -46,6 +46,10 @@ export class EngineProcess {
     return this.#child !== undefined;
   }
 
+  get isBusy(): boolean {
+    return this.#waiting.size > 0;
+  }
+
   get pid(): number | undefined {
     return this.#child?.pid;
   }

@@ -5,7 +5,7 @@ import { messageOf, type JsonObject, type MethodTable } from '../contracts.ts';
 import type { CustomProvider } from './customProviders.ts';
 import { DEMO_MODEL, type ModelChoice, type Providers } from './directory.ts';
 import { fetchModels, isStale, type ListedModel } from './inventory.ts';
-import { HUB_TOKEN } from './local/localModels.ts';
+import { HUB_TOKEN, hubToken, signInToHub, signOutOfHub } from './local/hubSignIn.ts';
 import { findPrice } from './prices.ts';
 import { customKeyName, isCloud, isRemote, type Provider } from './providers.ts';
 
@@ -15,6 +15,8 @@ const FIRST_MODELS_MS = 5_000;
 /** Models that can think before they answer; a gateway writes their maker in front. */
 const reasons =
   /(?:^|\/)(?:o\d|gpt-[5-9]|gpt-oss|claude-(?:opus|sonnet|haiku)-[4-9]|qwen3|deepseek-r\d|magistral)/i;
+
+const HUB_ACCESS = 'provider_cache:huggingface';
 
 const one = z.object({ providerId: z.string() });
 const many = z.object({ providerIds: z.array(z.string()).default([]) });
@@ -109,11 +111,11 @@ export function providerMethods(providers: Providers): MethodTable {
   }
 
   /** The access to the model hub, which belongs to no provider of answers. */
-  async function hubToken() {
-    if (!(await config.secret(HUB_TOKEN))) return [];
+  async function hubAccess() {
+    if (!(await hubToken(config))) return [];
     return [
       {
-        id: 'provider_cache:huggingface',
+        id: HUB_ACCESS,
         provider: 'huggingface',
         providerDisplayName: 'Hugging Face',
         name: HUB_TOKEN,
@@ -121,7 +123,8 @@ export function providerMethods(providers: Providers): MethodTable {
         status: 'unknown',
         configured: true,
         hasSecret: true,
-        canDelete: false,
+        // One of the environment is not ours.
+        canDelete: (await config.storedSecrets()).includes(HUB_TOKEN),
         canConfigure: false,
       },
     ];
@@ -239,6 +242,14 @@ export function providerMethods(providers: Providers): MethodTable {
       await settings.save(provider, Object.fromEntries(names));
       return { status: await status(provider.id) };
     },
+    async 'providers/config/authenticate'(params) {
+      const { providerId } = one.parse(params);
+      if (providerId === 'huggingface') {
+        await signInToHub(config);
+        return { status: { providerId, isConfigured: true } };
+      }
+      throw new Error('这个服务商不支持在浏览器中登录，请到 设置 → 模型 填写它的 API 密钥。');
+    },
     async 'providers/secrets/list'() {
       const secrets = (await storedKeys()).map(({ name, provider }) => ({
         id: secretId(name),
@@ -252,10 +263,14 @@ export function providerMethods(providers: Providers): MethodTable {
         canDelete: true,
         canConfigure: false,
       }));
-      return { secrets: [...secrets, ...(await hubToken())] };
+      return { secrets: [...secrets, ...(await hubAccess())] };
     },
     async 'providers/secrets/delete'(params) {
       const { id } = z.object({ id: z.string() }).parse(params);
+      if (id === HUB_ACCESS) {
+        await signOutOfHub(config);
+        return {};
+      }
       const key = (await storedKeys()).find(({ name }) => secretId(name) === id);
       if (!key) throw new Error('没有找到这个凭据。');
       await config.changeSecrets({ [key.name]: undefined });

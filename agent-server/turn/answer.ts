@@ -106,6 +106,9 @@ class AnswerWriter {
           this.message.metadata.inference.resolvedModel = event.resolvedModel;
         }
         return;
+      case 'progress':
+        this.#output.send(statusMessage('progress', event.text));
+        return;
       case 'usage':
         this.usage = event.usage;
         return;

@@ -66,8 +66,8 @@ export class Downloads {
     const folders = entries.filter((entry) => entry.isDirectory());
     const found = await Promise.all(
       folders.map(async ({ name }) => {
-        const id = decodeURIComponent(name);
-        const stored = await this.#read(id);
+        const id = idOf(name);
+        const stored = id && (await this.#read(id));
         return stored ? [{ id, files: stored.files, state: stored }] : [];
       }),
     );
@@ -193,6 +193,16 @@ export class Downloads {
       });
       before += file.sizeBytes;
     }
+  }
+}
+
+/** Nothing for a folder that somebody else has put there. */
+function idOf(folder: string): string | undefined {
+  try {
+    const id = decodeURIComponent(folder);
+    return encodeURIComponent(id) === folder ? id : undefined;
+  } catch {
+    return undefined;
   }
 }
 

@@ -1,6 +1,6 @@
 import { createHash, type Hash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { open, rename, rm, stat, type FileHandle } from 'node:fs/promises';
+import { open, rename, rm, stat, truncate, type FileHandle } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isMissing } from '../../config/changeFile.ts';
 
@@ -26,6 +26,7 @@ export interface FileDownload {
 /** How long to wait after each connection that brought nothing. */
 const RETRY_WAITS_MS = [500, 1_000, 3_000, 8_000, 20_000];
 const SILENCE_LIMIT_MS = 30_000;
+const SPARE_BYTES = 1 << 20;
 
 /** A fault of the connection: the next one goes on where this one broke. */
 class Interrupted extends Error {}
@@ -48,7 +49,13 @@ export async function downloadFile(
       await receive(file, part, size, { headers, signal, onBytes });
     } catch (error) {
       signal.throwIfAborted();
-      if (!(error instanceof Interrupted)) throw explainWriting(error);
+      if (isDiskFull(error)) {
+        // Without a little room nothing could be noted, not even this failure.
+        const kept = Math.max(0, (await sizeOf(part)) - SPARE_BYTES);
+        await truncate(part, kept).catch(() => undefined);
+        throw new DownloadError('磁盘已满。腾出空间后重试，会接着下载。');
+      }
+      if (!(error instanceof Interrupted)) throw error;
     }
     const arrived = await sizeOf(part);
     failures = arrived > size ? 0 : failures + 1;
@@ -118,12 +125,9 @@ function refuse({ status, ok }: Response): void {
   throw new DownloadError(`模型库返回错误（${status}）。`);
 }
 
-function explainWriting(error: unknown): unknown {
+function isDiskFull(error: unknown): boolean {
   const code = error instanceof Error && 'code' in error ? error.code : '';
-  if (code === 'ENOSPC' || code === 'EDQUOT') {
-    return new DownloadError('磁盘已满。腾出空间后重试，会接着下载。');
-  }
-  return error;
+  return code === 'ENOSPC' || code === 'EDQUOT';
 }
 
 /** Where a file lies until it is whole. */

@@ -11,12 +11,15 @@ import { LocalModels } from './localModels.ts';
 /** A model as small as this one only loses time to more threads. */
 const settings = { ...defaultLocalModelSettings, nThreads: 1 };
 const root = mkdtempSync(join(tmpdir(), 'local-models-'));
-const models = new LocalModels(root, { secret: async () => undefined });
+const models = new LocalModels(root, {
+  read: async () => undefined,
+  secret: async () => undefined,
+});
 const running = await startDouble(await createDemoHub());
 let id = '';
 
-async function fetchModel(repository: string): Promise<string> {
-  const fetched = await models.download(repository, 'Q4_K_M');
+async function fetchModel(repository: string, variant = 'Q4_K_M'): Promise<string> {
+  const fetched = await models.download(repository, variant);
   await vi.waitFor(async () => expect(await models.ready()).toContain(fetched), 10_000);
   return fetched;
 }
@@ -84,6 +87,12 @@ test('a downloaded model streams text, thinks, calls a tool and reads its result
     },
   ]);
   expect(textOf(answer)).toBe('文件夹里有一篇日记。');
+});
+
+test('a model in several files is downloaded whole and answers', async () => {
+  const parted = await fetchModel(DEMO_REPOSITORY, 'Q6_K');
+  await models.saveSettings(parted, settings);
+  expect(textOf(await ask(parted, [said('晚安')]))).toBe('好梦。');
 });
 
 test('an endless answer stops at once, and the next one comes', async () => {

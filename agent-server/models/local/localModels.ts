@@ -3,29 +3,34 @@ import {
   defaultLocalModelSettings,
   type LocalModelSettings,
 } from '../../../shared/localModelSettings.ts';
+import { formatByteCount } from '../../../shared/byteCount.ts';
 import { changeFile, readTextFile } from '../../config/changeFile.ts';
 import { isObject } from '../../config/records.ts';
-import { type ConfigStore, ModelError, type ModelEngine } from '../../contracts.ts';
+import {
+  type ConfigStore,
+  ModelError,
+  type ModelEngine,
+  type ModelEvent,
+} from '../../contracts.ts';
 import { Downloads } from '../../engines/downloads/downloads.ts';
 import { EngineCrash, EngineProcess } from '../../engines/engineProcess.ts';
 import { eventsOf } from '../../engines/eventsOf.ts';
 import { hubOrigin, listHubFiles, type HubHeaders } from '../../engines/hub.ts';
-import { variantsOf } from './variants.ts';
+import { hubToken } from './hubSignIn.ts';
+import { freeMemory, variantsOf } from './variants.ts';
 
-/** The user's access token for the model hub, under the name that its own tools use. */
-export const HUB_TOKEN = 'HF_TOKEN';
 /** What the engine takes without a choice of the user. */
 const USUAL_CONTEXT = 32_768;
 
 /** The models on this computer: their files, their settings and the engines that hold them. */
 export class LocalModels {
   readonly downloads: Downloads;
-  readonly #config: Pick<ConfigStore, 'secret'>;
+  readonly #config: Pick<ConfigStore, 'read' | 'secret'>;
   /** One for each model in memory. */
   readonly #engines = new Map<string, EngineProcess>();
   #templates: Promise<string[]> | undefined;
 
-  constructor(root: string, config: Pick<ConfigStore, 'secret'>) {
+  constructor(root: string, config: Pick<ConfigStore, 'read' | 'secret'>) {
     this.#config = config;
     this.downloads = new Downloads(join(root, 'models', 'language'), (url) =>
       url.startsWith(`${hubOrigin()}/`) ? this.hubHeaders() : Promise.resolve({}),
@@ -33,7 +38,7 @@ export class LocalModels {
   }
 
   async hubHeaders(): Promise<HubHeaders> {
-    const token = await this.#config.secret(HUB_TOKEN);
+    const token = await hubToken(this.#config);
     return token ? { Authorization: `Bearer ${token}` } : {};
   }
 
@@ -44,10 +49,9 @@ export class LocalModels {
     const files = await listHubFiles(repo, await this.hubHeaders());
     const variants = variantsOf(repo, files);
     const variant = variants.find((one) => !wanted || one.variantId === wanted);
-    const file = files.find(({ url }) => url === variant?.downloadUrl);
-    if (!variant || !file) throw new Error(`模型库中没有 ${spec} 的这个版本。`);
+    if (!variant) throw new Error(`模型库中没有 ${spec} 的这个版本。`);
     if (!variant.supported) throw new Error(variant.unsupportedReason);
-    await this.downloads.start(variant.modelId, [file]);
+    await this.downloads.start(variant.modelId, variant.files);
     return variant.modelId;
   }
 
@@ -107,7 +111,20 @@ export class LocalModels {
     }
     const path = join(this.downloads.folderOf(id), file.name);
     const { contextSize } = await this.settings(id);
-    return { engine: this.#engine(id, path), contextLimit: contextSize || USUAL_CONTEXT };
+    const engine = this.#engine(id, path, known.state.totalBytes);
+    return { engine, contextLimit: contextSize || USUAL_CONTEXT };
+  }
+
+  /** Where memory is short, models that answer nobody give way. Tells what the user waits for. */
+  async #makeRoom(sizeBytes: number): Promise<string> {
+    if (freeMemory() < sizeBytes) {
+      const idle = [...this.#engines.values()].filter(({ isBusy }) => !isBusy);
+      await Promise.all(idle.map((engine) => engine.end()));
+    }
+    const free = freeMemory();
+    if (free >= sizeBytes) return '正在加载模型…';
+    const [needed, left] = [sizeBytes, free].map(formatByteCount);
+    return `正在加载模型。它需要 ${needed} 内存，现在只剩 ${left}，回答可能很慢；关闭其他程序会有帮助…`;
   }
 
   async close(): Promise<void> {
@@ -115,11 +132,12 @@ export class LocalModels {
     await Promise.all([this.downloads.close(), ...ends]);
   }
 
-  #engine(id: string, path: string): ModelEngine {
+  #engine(id: string, path: string, sizeBytes: number): ModelEngine {
     return {
       stream: (request, signal) =>
-        eventsOf(async (emit) => {
+        eventsOf<ModelEvent>(async (emit) => {
           const settings = await this.settings(id);
+          if (!this.isLoaded(id)) emit({ type: 'progress', text: await this.#makeRoom(sizeBytes) });
           const process = this.#engines.get(id) ?? new EngineProcess();
           this.#engines.set(id, process);
           const params = { path, settings, request };

@@ -106,7 +106,7 @@ export function localModelMethods(models: LocalModels): MethodTable {
       const downloaded = variants.filter(({ modelId }) => ready.has(modelId));
       const memory = availableMemory();
       return {
-        variants,
+        variants: variants.map(({ files: _files, ...variant }) => variant),
         recommendedIndex: recommend(variants, memory),
         availableMemoryBytes: memory,
         downloadedQuants: downloaded.map(({ variantId }) => variantId),

@@ -11,6 +11,8 @@ export interface ModelVariant {
   sizeBytes: number;
   filename: string;
   downloadUrl: string;
+  /** What has to be downloaded; the engine is given the first one and finds the others itself. */
+  files: readonly HubFile[];
   description: string;
   qualityRank: number;
   sharded: boolean;
@@ -24,7 +26,8 @@ const MEMORY_SHARE = 0.85;
 /** From here on an answer gains little and takes longer. */
 const BALANCED_RANK = 45;
 
-const part = /-(\d{5})-of-\d{5}(?=\.gguf$)/i;
+/** How the files of a large model are numbered. */
+const part = /-(\d{5})-of-(\d{5})(?=\.gguf$)/i;
 const quantization =
   /(?:^|[-._])((?:UD-)?(?:I?Q\d\w*|TQ\d\w*|MXFP4\w*|BF16|F16|F32|FP16))(?=[-._]|$)/i;
 
@@ -39,6 +42,11 @@ const descriptions: readonly [upTo: number, text: string][] = [
 /** What of the computer's memory a model could use. */
 export function availableMemory(): number {
   return Math.min(totalmem(), process.constrainedMemory() || Infinity);
+}
+
+/** What a model could use now; macOS frees much of it only when somebody asks. */
+export function freeMemory(): number {
+  return process.platform === 'darwin' ? availableMemory() : process.availableMemory();
 }
 
 export function quantizationOf(filename: string): string {
@@ -57,6 +65,16 @@ function rankOf(label: string): number {
   return bits * 10 + (grades[kind] ?? 1);
 }
 
+/** All files of the model that begins with `first`, in their order. */
+function filesFrom(first: HubFile, files: readonly HubFile[]): HubFile[] {
+  const [, , count] = part.exec(first.path) ?? [];
+  if (!count) return [first];
+  return Array.from({ length: Number(count) }, (_, index) => {
+    const path = first.path.replace(part, `-${String(index + 1).padStart(5, '0')}-of-${count}`);
+    return files.find((file) => file.path === path);
+  }).filter((file) => file !== undefined);
+}
+
 /** The model files of a repository that could be downloaded, best quality first. */
 export function variantsOf(repo: string, files: readonly HubFile[]): ModelVariant[] {
   const models = files.filter(({ name }) => /\.gguf$/i.test(name) && !/mmproj|imatrix/i.test(name));
@@ -66,11 +84,9 @@ export function variantsOf(repo: string, files: readonly HubFile[]): ModelVarian
     const label = labels[index]!;
     const isOnly = labels.indexOf(label) === labels.lastIndexOf(label);
     const variantId = isOnly ? label : file.name.replace(/\.gguf$/i, '');
-    const stem = file.name.replace(/-\d{5}-of-/, '-');
-    const sharded = part.test(file.name);
-    const pieces = sharded
-      ? models.filter(({ name }) => name.replace(/-\d{5}-of-/, '-') === stem)
-      : [file];
+    const pieces = filesFrom(file, models);
+    const count = Number(part.exec(file.name)?.[2] ?? 1);
+    const supported = pieces.length === count;
     const qualityRank = rankOf(label);
     return {
       variantId,
@@ -82,11 +98,12 @@ export function variantsOf(repo: string, files: readonly HubFile[]): ModelVarian
       sizeBytes: pieces.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0),
       filename: file.name,
       downloadUrl: file.url,
+      files: pieces,
       description: descriptions.find(([upTo]) => qualityRank <= upTo)?.[1] ?? '',
       qualityRank,
-      sharded,
-      supported: !sharded,
-      ...(sharded && { unsupportedReason: '暂不支持分成多个文件的模型。' }),
+      sharded: count > 1,
+      supported,
+      ...(!supported && { unsupportedReason: '模型库中缺少这个模型的部分文件。' }),
     };
   });
   return variants.toSorted((a, b) => b.qualityRank - a.qualityRank);

@@ -27,17 +27,18 @@ const common =
 
 export const DEMO_REPOSITORY = 'orvane-demo/tiny-chat-GGUF';
 
-export const writeDemoModel = (): Buffer => writeTinyModel(rows, common.split('|'));
-
-/** The hub with a model that answers, one that is damaged, and one that is larger than any disk. */
+/** The hub with a model that answers, whole and in two files, one that is damaged, and one that is larger than any disk. */
 export async function createDemoHub(): Promise<ModelHub> {
   const hub = await createModelHub();
-  const model = writeDemoModel();
+  const model = writeTinyModel(rows, common.split('|'))[0]!;
+  const [start, rest] = writeTinyModel(rows, common.split('|'), 2);
   const add = (repository: string, downloads: number, files: Record<string, HubFileContent>) =>
     hub.repositories.set(repository, { downloads, files: new Map(Object.entries(files)) });
   add(DEMO_REPOSITORY, 1_234_567, {
     'README.md': { content: Buffer.from('# Tiny chat') },
     'tiny-chat-Q4_K_M.gguf': { content: model },
+    'Q6_K/tiny-chat-Q6_K-00001-of-00002.gguf': { content: start! },
+    'Q6_K/tiny-chat-Q6_K-00002-of-00002.gguf': { content: rest! },
     'tiny-chat-Q8_0.gguf': { content: model, announced: { size: 2 ** 50 } },
   });
   add('orvane-demo/broken-chat-GGUF', 4_321, {

@@ -1,9 +1,9 @@
-import { createHash } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Double, ServiceReply } from '../contract.ts';
+import type { Double, ServiceReply, ServiceRequest } from '../contract.ts';
 
 export interface HubFileContent {
   content: Buffer;
@@ -57,7 +57,31 @@ export async function createModelHub(): Promise<ModelHub> {
     response.end();
   }
 
-  function answer(path: string, query: URLSearchParams): ServiceReply {
+  /** The challenge of each code that was given out and not yet used. */
+  const codes = new Map<string, string>();
+
+  function grant(query: URLSearchParams): ServiceReply {
+    const code = randomUUID();
+    codes.set(code, query.get('code_challenge') ?? '');
+    const back = new URL(query.get('redirect_uri') ?? '');
+    back.search = String(new URLSearchParams({ code, state: query.get('state') ?? '' }));
+    return { status: 302, headers: { location: back.href }, body: '' };
+  }
+
+  function exchange(fields: URLSearchParams): ServiceReply {
+    const code = fields.get('code') ?? '';
+    const proof = createHash('sha256').update(fields.get('code_verifier') ?? '');
+    const isOwn = codes.get(code) === proof.digest('base64url');
+    codes.delete(code);
+    if (!isOwn) return { status: 400, body: { error: 'invalid_grant' } };
+    return {
+      body: { access_token: `hf_${randomUUID()}`, token_type: 'bearer', expires_in: 28_800 },
+    };
+  }
+
+  function answer({ path, query, body }: ServiceRequest): ServiceReply {
+    if (path === '/oauth/authorize') return grant(query);
+    if (path === '/oauth/token') return exchange(new URLSearchParams(String(body)));
     if (path === '/api/models') {
       const words = (query.get('search') ?? '').toLowerCase();
       const found = [...hub.repositories]
@@ -80,7 +104,8 @@ export async function createModelHub(): Promise<ModelHub> {
     repositories: new Map(),
     fetched: [],
     delivery: { pieceBytes: 1 << 20, pauseMs: 0 },
-    answer: ({ path, query }) => answer(path, query),
+    settings: { HF_OAUTH_CLIENT_ID: 'orvane-demo' },
+    answer,
     stop: async () => {
       store.closeAllConnections();
       await new Promise((resolve) => store.close(resolve));

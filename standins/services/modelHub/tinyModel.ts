@@ -17,7 +17,7 @@ const ROWS_FROM = 32;
 const ALIGNMENT = 32;
 const CONTEXT = 131_072;
 
-const kinds = { u32: 4, i32: 5, f32: 6, flag: 7, text: 8, list: 9 } as const;
+const kinds = { u16: 2, u32: 4, i32: 5, f32: 6, flag: 7, text: 8, list: 9 } as const;
 const tokenKinds = { plain: 1, unknown: 2, control: 3, defined: 4, byte: 6 } as const;
 
 const u32 = (value: number) => Buffer.from(Uint32Array.of(value).buffer);
@@ -25,6 +25,8 @@ const u64 = (value: number) => Buffer.from(BigUint64Array.of(BigInt(value)).buff
 const f32 = (value: number) => Buffer.from(Float32Array.of(value).buffer);
 const text = (value: string) => Buffer.concat([u64(Buffer.byteLength(value)), Buffer.from(value)]);
 const count = (value: number) => Buffer.concat([u32(kinds.u32), u32(value)]);
+const short = (value: number) =>
+  Buffer.concat([u32(kinds.u16), Buffer.from(Uint16Array.of(value).buffer)]);
 const real = (value: number) => Buffer.concat([u32(kinds.f32), f32(value)]);
 const words = (value: string) => Buffer.concat([u32(kinds.text), text(value)]);
 
@@ -43,9 +45,14 @@ export type AnswerRow = readonly [cue: string, ...pieces: string[]];
 /**
  * A llama of one layer whose weights are set by hand. The last row whose cue stands anywhere in the
  * prompt wins. Each piece is one token and always has the same successor. `common` are texts that
- * prompts are full of: each becomes one token, all others cost a token for every byte.
+ * prompts are full of: each becomes one token, all others cost a token for every byte. As many files
+ * as are wanted share the weights, as those of large models do.
  */
-export function writeTinyModel(rows: readonly AnswerRow[], common: readonly string[] = []): Buffer {
+export function writeTinyModel(
+  rows: readonly AnswerRow[],
+  common: readonly string[],
+  fileCount = 1,
+): Buffer[] {
   const known = [...new Set(rows.flat())].filter(Boolean);
   const bytes = Array.from({ length: 256 }, (_, byte) => {
     return `<0x${byte.toString(16).toUpperCase().padStart(2, '0')}>`;
@@ -91,7 +98,7 @@ export function writeTinyModel(rows: readonly AnswerRow[], common: readonly stri
   });
 
   const ones = new Float32Array(WIDTH).fill(1);
-  const tensors: [string, Float32Array][] = [
+  const tensors: Tensor[] = [
     ['token_embd', embeddings],
     ['output', output],
     ['output_norm', ones],
@@ -105,7 +112,7 @@ export function writeTinyModel(rows: readonly AnswerRow[], common: readonly stri
     ['blk.0.ffn_up', nothing],
     ['blk.0.ffn_down', nothing],
   ];
-  const facts = Object.entries({
+  const facts: Facts = {
     'general.architecture': words('llama'),
     'llama.context_length': count(CONTEXT),
     'llama.embedding_length': count(WIDTH),
@@ -123,10 +130,28 @@ export function writeTinyModel(rows: readonly AnswerRow[], common: readonly stri
     'tokenizer.ggml.eos_token_id': count(2),
     'tokenizer.ggml.add_space_prefix': Buffer.concat([u32(kinds.flag), Buffer.of(0)]),
     'tokenizer.chat_template': words(template),
+  };
+  if (fileCount === 1) return [writeFile(facts, tensors)];
+  const share = Math.ceil(tensors.length / fileCount);
+  return Array.from({ length: fileCount }, (_, index) => {
+    const split: Facts = {
+      'split.no': short(index),
+      'split.count': short(fileCount),
+      'split.tensors.count': Buffer.concat([u32(kinds.i32), u32(tensors.length)]),
+    };
+    const own = tensors.slice(index * share, (index + 1) * share);
+    return writeFile(index === 0 ? { ...facts, ...split } : split, own);
   });
+}
+
+type Tensor = [name: string, data: Float32Array];
+type Facts = Record<string, Buffer>;
+
+function writeFile(facts: Facts, tensors: readonly Tensor[]): Buffer {
+  const entries = Object.entries(facts);
   let offset = 0;
   const places = tensors.map(([name, data]) => {
-    const sizes = data === ones ? [WIDTH] : [WIDTH, data.length / WIDTH];
+    const sizes = data.length === WIDTH ? [WIDTH] : [WIDTH, data.length / WIDTH];
     const place = [
       text(`${name}.weight`),
       u32(sizes.length),
@@ -141,8 +166,8 @@ export function writeTinyModel(rows: readonly AnswerRow[], common: readonly stri
     Buffer.from('GGUF'),
     u32(3),
     u64(tensors.length),
-    u64(facts.length),
-    ...facts.flatMap(([name, fact]) => [text(name), fact]),
+    u64(entries.length),
+    ...entries.flatMap(([name, fact]) => [text(name), fact]),
     ...places,
   ]);
   return Buffer.concat([aligned(head), ...tensors.map(([, data]) => Buffer.from(data.buffer))]);
