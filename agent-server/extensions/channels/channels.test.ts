@@ -209,14 +209,23 @@ test('a write without an answer is called unknown; a refused one is not', async 
 test('what the agent wants to post in the matrix waits for a review, once', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: 300_000_000 });
   const { call: use } = await openChat();
+  const reviews: JsonObject[] = [];
   outside.cloud.mockImplementation((_, { op }) =>
-    op === 'summary' ? { active: true, scope: 'user:demo' } : { op },
+    op === 'summary' ? { active: true, scope: 'user:demo', reviews } : { op },
   );
   const submit = async (scope = 'user:demo') =>
     textOf(await use('app_write', call('matrix', scope, 'video_create', { tasks: [] })));
   expect(await submit()).toContain('已提交审核申请，尚未发布');
   expect(await submit()).toContain('"op":"submit"');
   expect(await submit('team:1')).toContain('矩阵空间已变化');
+  vi.setSystemTime(400_000_000);
+  reviews.push({
+    id: '9',
+    state: 'pending',
+    title: '智能体 · 视频发布申请',
+    payload: { tasks: [] },
+  });
+  expect(await submit()).toContain('"id":"9"');
   vi.useRealTimers();
   const sent = outside.cloud.mock.calls.filter(([, { op }]) => op === 'submit');
   expect(sent).toHaveLength(2);

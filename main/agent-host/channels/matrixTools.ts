@@ -1,5 +1,6 @@
 /** The agent may look into the user's TikTok matrix; what it wants to post waits for a review. */
 import { hash } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import {
   type MatrixAgentOperation,
   matrixAgentOperations,
@@ -20,16 +21,25 @@ const reviewTitles: Readonly<Record<string, string>> = {
 
 async function requestReview(
   matrix: Matrix,
-  scope: string,
+  { scope, reviews }: JsonRecord,
   operation: string,
   payload: JsonRecord,
 ): Promise<unknown> {
+  const title = reviewTitles[operation];
+  const message = '已提交审核申请，尚未发布。请由负责人在矩阵运营中核对账号、内容和排期。';
+  // An agent that has missed the answer may ask again much later.
+  const waiting = (Array.isArray(reviews) ? reviews : []).find(
+    (review) =>
+      isRecord(review) &&
+      review['state'] === 'pending' &&
+      review['title'] === title &&
+      isDeepStrictEqual(review['payload'], payload),
+  );
+  if (isRecord(waiting)) return { review: { id: waiting['id'], state: 'pending' }, message };
   const period = Math.floor(Date.now() / SAME_REQUEST_MS);
   // A repeated call is the same request.
   const requestId = hash('sha256', JSON.stringify([scope, operation, payload, period]));
-  const title = reviewTitles[operation];
   const review = await matrix({ op: 'submit', scope, operation, payload, requestId, title });
-  const message = '已提交审核申请，尚未发布。请由负责人在矩阵运营中核对账号、内容和排期。';
   return { review, message };
 }
 
@@ -39,7 +49,7 @@ export async function runMatrixAgentTool(
   args: JsonRecord,
 ): Promise<unknown> {
   const summary = await matrix({ op: 'summary' });
-  const { scope, scopeName, active, used, limit } = isRecord(summary) ? summary : {};
+  const { scope, scopeName, active, used, limit, reviews } = isRecord(summary) ? summary : {};
   if (method === 'matrix_accounts') {
     return {
       accounts: active ? [{ key: scope, name: scopeName, used, limit }] : [],
@@ -55,6 +65,6 @@ export async function runMatrixAgentTool(
   const known = Object.hasOwn(operations, operation) && operations[operation];
   if (!known) throw new Error('智能体只能查询或申请发布。');
   return known.isRequest
-    ? requestReview(matrix, scope, operation, payload)
+    ? requestReview(matrix, { scope, reviews }, operation, payload)
     : matrix({ op: 'provider', scope, operation, payload });
 }
