@@ -1,5 +1,5 @@
 import { ContactRound } from 'lucide-react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import {
   openAccountPanelFor,
@@ -33,6 +33,9 @@ export function AccountPanelCard({ sourceSession }: AccountPanelCardProps) {
   const { space, installed, error } = useOpsStore();
   const navigate = useNavigate();
   const [isOpen, setOpen] = useState(false);
+  const mainButton = useRef<HTMLButtonElement>(null);
+  const isReady = space && installed;
+  const openLabel = sourceSession ? '在对话中打开' : '打开面板';
   const spaceText = space === null ? '请登录并确认当前空间' : '正在检查当前空间…';
   const status = error ?? (space ? `${space.name} · 本机可选面板` : spaceText);
 
@@ -47,6 +50,12 @@ export function AccountPanelCard({ sourceSession }: AccountPanelCardProps) {
     setOpen(isInstalled);
   }
 
+  function open(): void {
+    if (!isReady) install(true);
+    else if (sourceSession) openInChat();
+    else setOpen(true);
+  }
+
   return (
     <AppCard
       mark={
@@ -58,27 +67,21 @@ export function AccountPanelCard({ sourceSession }: AccountPanelCardProps) {
       note={<span className="text-xs text-text-secondary">{status}</span>}
       description="查看品牌账号、授权提醒、内容审核与运营档案。"
     >
-      {space && installed ? (
-        <>
-          <Button
-            size="sm"
-            variant="outline"
-            onClick={() => (sourceSession ? openInChat() : setOpen(true))}
-          >
-            {sourceSession ? '在对话中打开' : '打开面板'}
-          </Button>
-          <Button
-            size="sm"
-            variant="ghost"
-            title="仅移除面板，保留账号授权和运营档案"
-            onClick={() => install(false)}
-          >
-            卸载面板
-          </Button>
-        </>
-      ) : (
-        <Button size="sm" variant="outline" disabled={!space} onClick={() => install(true)}>
-          安装面板
+      {/* One button for both, which keeps the focus when it changes its meaning. */}
+      <Button ref={mainButton} size="sm" variant="outline" disabled={!space} onClick={open}>
+        {isReady ? openLabel : '安装面板'}
+      </Button>
+      {isReady && (
+        <Button
+          size="sm"
+          variant="ghost"
+          title="仅移除面板，保留账号授权和运营档案"
+          onClick={() => {
+            install(false);
+            mainButton.current?.focus();
+          }}
+        >
+          卸载面板
         </Button>
       )}
       {isOpen && installed && (
