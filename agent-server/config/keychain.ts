@@ -45,7 +45,8 @@ export function systemKeychain(root: string): Keychain {
 
   return {
     isPresent: () =>
-      open('').then(
+      // macOS refuses an entry without a name.
+      open('presence').then(
         () => true,
         () => false,
       ),

@@ -8,6 +8,7 @@ import type { DownloadedRelease } from './releaseArchive.ts';
 import { isSignedArchive } from './releaseSignature.ts';
 import type { ReleaseSource } from './releaseSource.ts';
 import {
+  forPowerShell,
   posixSwapScript,
   powerShellFile,
   type Swap,
@@ -33,8 +34,7 @@ async function extract(archive: string, folder: string): Promise<void> {
   else if (process.platform !== 'win32')
     await runTool('unzip', ['-q', '-o', archive, '-d', folder]);
   else {
-    const quote = (text: string) => `'${text.replaceAll("'", "''")}'`;
-    const command = `Expand-Archive -LiteralPath ${quote(archive)} -DestinationPath ${quote(folder)} -Force`;
+    const command = `Expand-Archive -LiteralPath ${forPowerShell(archive)} -DestinationPath ${forPowerShell(folder)} -Force`;
     await runTool('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', command]);
   }
 }

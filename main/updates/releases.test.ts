@@ -15,6 +15,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import JSZip from 'jszip';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import { windowsSwapScript } from './swapScripts.ts';
 
 vi.doMock('electron', () => ({ app: { isPackaged: false, getVersion: () => '1.2.3' } }));
 const { archiveName, downloadRelease, findRelease, isNewerVersion } =
@@ -168,4 +169,12 @@ test('the payload is found in up to three folders of its own', async () => {
     if (isFound) expect(await found).toBe(inner);
     else await expect(found).rejects.toThrow('missing its executable');
   }
+});
+
+test('a script for Windows keeps Chinese names and every kind of quote', () => {
+  const folder = 'C:\\Users\\小林’s';
+  const paths = { target: folder, relaunch: folder, executable: 'Orvane.exe', payload: folder };
+  const script = windowsSwapScript({ pid: 1, staging: folder, ...paths });
+  expect(script).toMatch(/^\uFEFF/);
+  expect(script).toContain("$target = 'C:\\Users\\小林’’s'\r\n");
 });

@@ -17,7 +17,8 @@ export const logOf = ({ staging }: Swap): string => `${staging}-install.log`;
 const backupOf = ({ target }: Swap) => `${target}.nimbrel-previous`;
 
 const forShell = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;
-const forPowerShell = (text: string) => `'${text.replaceAll("'", "''")}'`;
+/** Typographic quotes end a text there as well. */
+export const forPowerShell = (text: string) => `'${text.replaceAll(/['‘’‚‛]/g, '$&$&')}'`;
 
 /** `platform` is macOS or a Linux. */
 export function posixSwapScript(swap: Swap, platform: NodeJS.Platform): string {
@@ -59,11 +60,12 @@ rm -rf ${forShell(staging)}
 `;
 }
 
-const joinLines = (text: string) => text.replaceAll('\n', '\r\n');
+/** Without the mark in front, Windows would misread every name that is not English. */
+const scriptFile = (text: string) => `\uFEFF${text.replaceAll('\n', '\r\n')}`;
 
 export function windowsSwapScript(swap: Swap): string {
   const { pid, target, relaunch, executable, payload, staging } = swap;
-  return joinLines(`$ErrorActionPreference = 'Stop'
+  return scriptFile(`$ErrorActionPreference = 'Stop'
 $target = ${forPowerShell(target)}
 $relaunch = ${forPowerShell(relaunch)}
 $payload = ${forPowerShell(payload)}
@@ -116,7 +118,7 @@ export const powerShellFile = [
 /** Starts the other one on its own, so that it outlives this program. */
 export function windowsStartScript(swapScript: string, folder: string): string {
   const args = [...powerShellFile, `"${swapScript}"`].map(forPowerShell).join(', ');
-  return joinLines(
+  return scriptFile(
     `Start-Process -FilePath 'powershell.exe' -WindowStyle Hidden -WorkingDirectory ${forPowerShell(folder)} -ArgumentList ${args}
 `,
   );

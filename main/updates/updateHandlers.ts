@@ -56,7 +56,8 @@ export function acknowledgeStartup(): void {
     launcherUpdates.run().catch((error: unknown) => mainLog.warn('Orvane update failed', error));
   });
   app.on('browser-window-focus', trigger.focus);
-  app.once('before-quit', () => {
+  // Before that, the user may still decide to stay.
+  app.once('will-quit', () => {
     app.off('browser-window-focus', trigger.focus);
     trigger.stop();
   });

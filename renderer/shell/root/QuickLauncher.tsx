@@ -25,7 +25,10 @@ export function QuickLauncher() {
 
   const placeholder = formatMessage(messages.placeholder);
   return (
-    <main className="ov-drag flex h-screen items-center bg-background-primary/90 px-5 backdrop-blur-xl">
+    <main
+      data-launcher
+      className="ov-drag flex h-screen items-center bg-background-primary/90 px-5 backdrop-blur-xl"
+    >
       <input
         // oxlint-disable-next-line jsx-a11y/no-autofocus -- the window is this field
         autoFocus
