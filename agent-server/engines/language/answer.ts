@@ -29,16 +29,23 @@ export type AnswerOutcome =
 
 /** Room that the engine needs behind the last token. */
 const MARGIN = 8;
+const SIGN_OF_LIFE_MS = 10_000;
 
 /** The model has one memory, so answers wait for each other. */
-let last: Promise<unknown> = Promise.resolve();
+let last: Promise<unknown> | undefined;
 
 export function answer(
   params: AnswerParams,
   context: JobContext<ModelEvent>,
 ): Promise<AnswerOutcome> {
-  const outcome = last.then(() => answerNow(params, context));
-  last = outcome.catch(() => undefined);
+  if (last) context.emit({ type: 'progress', text: '模型正在回答另一个对话，随后轮到这里…' });
+  const outcome = Promise.resolve(last).then(() => answerNow(params, context));
+  const settled = outcome
+    .catch(() => undefined)
+    .then(() => {
+      if (last === settled) last = undefined;
+    });
+  last = settled;
   return outcome;
 }
 
@@ -99,6 +106,13 @@ async function generate(
   const limits = [room, request.maxTokens, settings.maxOutputTokens].filter((limit) => limit);
   const before = sequence.tokenMeter.getState();
   const chat = new LlamaChat({ contextSequence: sequence, chatWrapper: template });
+  emit({ type: 'progress', text: '正在阅读对话…' });
+  const started = performance.now();
+  // Without a graphics card a long conversation, or a long call of a tool, takes minutes.
+  const signOfLife = setInterval(() => {
+    const seconds = Math.round((performance.now() - started) / 1_000);
+    emit({ type: 'progress', text: `模型仍在工作（已 ${seconds} 秒）…` });
+  }, SIGN_OF_LIFE_MS);
   try {
     const { functionCalls, metadata } = await chat.generateResponse(chatHistory, {
       signal,
@@ -106,6 +120,7 @@ async function generate(
       ...(functions && { functions, documentFunctionParams: false }),
       ...samplingOf(settings, request.temperature),
       onResponseChunk: ({ text, segmentType }) => {
+        clearInterval(signOfLife);
         if (text) emit({ type: segmentType ? 'thinking' : 'text', text });
       },
     });
@@ -121,6 +136,7 @@ async function generate(
     const stopped = calls.length > 0 ? 'tool_calls' : 'stop';
     emit({ type: 'end', reason: isCut ? 'length' : stopped });
   } finally {
+    clearInterval(signOfLife);
     chat.dispose({ disposeSequence: false });
   }
 }

@@ -52,12 +52,14 @@ export async function signInToHub(config: HubConfig, openPage = openInBrowser): 
       code_challenge: createHash('sha256').update(verifier!).digest('base64url'),
       code_challenge_method: 'S256',
     });
-    const code = awaitCode(server, state!);
-    await Promise.race([code, openPage(`${hubOrigin()}/oauth/authorize?${asked}`)]);
+    const answered = awaitCode(server, state!);
+    const opened = openPage(`${hubOrigin()}/oauth/authorize?${asked}`);
+    // Some browsers stay with whoever opened them.
+    const code = await Promise.race([answered, opened.then(() => answered)]);
     const { access_token: token, expires_in: seconds } = await fetchToken({
       grant_type: 'authorization_code',
       client_id: clientId,
-      code: await code,
+      code,
       redirect_uri: address,
       code_verifier: verifier!,
     });
@@ -106,7 +108,6 @@ async function openInBrowser(address: string): Promise<void> {
   const [program, ...args] = openers[process.platform] ?? ['xdg-open'];
   const child = spawn(program, [...args, address], { stdio: 'ignore', detached: true });
   child.unref();
-  await once(child, 'spawn').catch((cause: unknown) => {
-    throw new Error('无法打开浏览器。', { cause });
-  });
+  const [exitCode] = await once(child, 'exit').catch(() => [1]);
+  if (exitCode !== 0) throw new Error('无法打开浏览器。');
 }

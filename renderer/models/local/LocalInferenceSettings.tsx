@@ -112,6 +112,7 @@ export function LocalInferenceSettings() {
       {settingsOf && (
         <ModelSettingsDialog
           title={formatMessage(texts.modelSettings)}
+          description={settingsOf}
           modelId={settingsOf}
           onClose={() => setSettingsOf('')}
         />

@@ -106,8 +106,8 @@ const performance: NumberRows = {
 };
 
 const samplingKinds = [
-  { value: 'Greedy', label: 'Greedy' },
-  { value: 'Temperature', label: 'Temperature' },
+  { value: 'Greedy', label: '贪心' },
+  { value: 'Temperature', label: '温度' },
   { value: 'MirostatV2', label: 'Mirostat v2' },
 ] as const;
 
