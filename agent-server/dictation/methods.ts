@@ -59,7 +59,8 @@ export function openDictation(
         usesProviderConfig: false,
         modelConfigKey: CHOSEN_MODEL,
       };
-      return { providers: { ...(await services.list()), [LOCAL]: local } };
+      // The one that needs no key comes first.
+      return { providers: { [LOCAL]: local, ...(await services.list()) } };
     },
     'dictation/models/list': async () => ({ models: await models.list() }),
     async 'dictation/models/download'(params) {

@@ -19,10 +19,6 @@ interface SpeechService {
 
 /** Who turns speech into text over the network, all by the same interface. */
 const services: Readonly<Record<string, SpeechService>> = {
-  openai: {
-    description: '使用 OpenAI 的语音识别，录音会发送到它的服务器。',
-    model: 'whisper-1',
-  },
   siliconflow: {
     description: '使用硅基流动的语音识别，录音会发送到它的服务器。',
     model: 'FunAudioLLM/SenseVoiceSmall',
@@ -30,6 +26,10 @@ const services: Readonly<Record<string, SpeechService>> = {
       url: 'https://api.siliconflow.cn/v1/audio/transcriptions',
       configKey: 'SILICONFLOW_API_KEY',
     },
+  },
+  openai: {
+    description: '使用 OpenAI 的语音识别，录音会发送到它的服务器。',
+    model: 'whisper-1',
   },
 };
 

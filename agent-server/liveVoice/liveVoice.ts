@@ -49,12 +49,13 @@ export class LiveVoice {
     this.#services = services;
   }
 
+  async #isOn(): Promise<boolean> {
+    return waysToSayOn.includes(await this.#services.config.read(ENABLED));
+  }
+
   async #unavailable(): Promise<string> {
-    const { config, settings } = this.#services;
-    if (!waysToSayOn.includes(await config.read(ENABLED))) {
-      return '实时语音已关闭，可在“设置 → 聊天”中开启';
-    }
-    const provider = await settings.find(PROVIDER);
+    if (!(await this.#isOn())) return '实时语音已关闭，可在“设置 → 聊天”中开启';
+    const provider = await this.#services.settings.find(PROVIDER);
     return provider?.configured ? '' : '实时语音需要 OpenAI 的 API Key，请在“设置 → 模型”中填写';
   }
 
@@ -124,6 +125,8 @@ export class LiveVoice {
 
   readonly methods: ClientMethodTable = {
     'session/live-voice/availability': async () => {
+      // Whoever has not asked for it need not see what it lacks.
+      if (!(await this.#isOn())) return { status: 'unavailable', message: '' };
       const message = await this.#unavailable();
       return message
         ? { status: 'unavailable', message }

@@ -23,7 +23,7 @@ const liveVoiceMessages = defineMessages({
 
 export interface LiveVoiceAvailability {
   readonly status: 'ready' | 'unavailable';
-  /** What pressing the button does, or why it cannot be pressed. */
+  /** What pressing the button does, or why it cannot be pressed; empty while voice is switched off. */
   readonly message: string;
 }
 
@@ -47,15 +47,16 @@ export function LiveVoiceButton(props: LiveVoiceButtonProps) {
   const { formatMessage } = useIntl();
   const isRunning = phase === 'connecting' || phase === 'live';
   const isStopping = phase === 'stopping';
-  if (!availability && !isRunning && !isStopping && !activeInAnotherSession) return null;
+  if (!availability?.message && !isRunning && !isStopping && !activeInAnotherSession) return null;
   const isReady = availability?.status === 'ready';
 
   function label(): string {
     if (activeInAnotherSession) return formatMessage(liveVoiceMessages.returnToActive);
     if (isRunning || isStopping) return formatMessage(liveVoiceMessages[phase]);
+    // Nobody should clear their message for a voice that cannot start.
+    if (!isReady) return availability?.message ?? '';
     if (!composerEmpty) return formatMessage(liveVoiceMessages.emptyComposerRequired);
-    if (isReady && phase === 'error') return formatMessage(liveVoiceMessages.error);
-    return availability?.message ?? '';
+    return phase === 'error' ? formatMessage(liveVoiceMessages.error) : availability.message;
   }
   const text = label();
   const isEligible = activeInAnotherSession || (isReady && composerEmpty);

@@ -1,7 +1,6 @@
 import { desktopBridge } from '../../agent/bridge.ts';
 import { useIntl } from '../../shell/i18n.ts';
 import { SwitchRow } from '../../shell/ui/SettingRow.tsx';
-import { NotUsedNote } from '../agentConfig/ConfigNotes.tsx';
 import { useAgentConfig, useSaveConfig } from '../agentConfig/useAgentConfig.tsx';
 import { useAppSaving, useCoreValue } from '../useAppSetting.ts';
 import { chatSettingsMessages as texts } from './chatSettingsMessages.ts';
@@ -16,12 +15,7 @@ export function LiveVoiceToggle() {
   return (
     <SwitchRow
       label={formatMessage(texts.liveVoice)}
-      description={
-        <>
-          {formatMessage(texts.liveVoiceDescription)}
-          <NotUsedNote />
-        </>
-      }
+      description={formatMessage(texts.liveVoiceDescription)}
       checked={waysToSayOn.includes(config[LIVE_VOICE])}
       disabled={!isReady}
       onChange={(value) => void save(LIVE_VOICE, value)}
