@@ -14,6 +14,7 @@ import { createBridgeWindow } from './bridgeWindow.ts';
 import { attachContextMenu } from './chatContextMenu.ts';
 import {
   announcePageReset,
+  isChatWindow,
   isSamePage,
   registerChatWindow,
   rendererIndexUrl,
@@ -152,6 +153,12 @@ function followTheme(window: BrowserWindow): void {
 onSettingWritten('theme', refreshFrames);
 onSettingWritten('useSystemTheme', refreshFrames);
 
+/** The small box over everything else closes, with its text, as soon as it loses the focus. */
+function isTypingInLauncher(): boolean {
+  const focused = BrowserWindow.getFocusedWindow();
+  return focused !== null && focused.isAlwaysOnTop() && !isChatWindow(focused);
+}
+
 /**
  * Opens a chat window with an agent of its own. Answers nothing when the program quits instead or
  * when the window was closed before it was ready to be used.
@@ -188,7 +195,9 @@ export async function openChatWindow(
   }
   attachContextMenu(window);
   window.once('ready-to-show', () => {
-    if (!window.isDestroyed()) window.show();
+    if (window.isDestroyed()) return;
+    if (isTypingInLauncher()) window.showInactive();
+    else window.show();
   });
 
   await workingDirectories.bindWindow(id, backend.workingDir);
