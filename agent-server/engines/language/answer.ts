@@ -99,9 +99,11 @@ async function generate(
   const inputTokens = state.contextText.tokenize(model.tokenizer).length;
   const room = contextSize - inputTokens - MARGIN;
   if (room <= 0) {
-    throw new ModelError('对话太长，超出了模型的上下文。', 'context', {
-      contextLimit: contextSize,
-    });
+    throw new ModelError(
+      `对话和助手的说明共 ${inputTokens} 个 token，超出了模型的上下文（${contextSize}）。请在模型设置中增大上下文，或换用其他模型。`,
+      'context',
+      { contextLimit: contextSize },
+    );
   }
   const limits = [room, request.maxTokens, settings.maxOutputTokens].filter((limit) => limit);
   const before = sequence.tokenMeter.getState();
