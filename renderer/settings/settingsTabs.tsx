@@ -87,7 +87,7 @@ const allTabs: readonly SettingsTab[] = [
     label: labels.keyboard,
     icon: Keyboard,
     // The core has neither a menu of its own nor global keys yet.
-    sections: [() => <KeyboardShortcutsSection areInUse={false} />],
+    sections: [() => <KeyboardShortcutsSection />],
   },
   {
     value: 'auth',

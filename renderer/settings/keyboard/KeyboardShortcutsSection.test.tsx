@@ -16,7 +16,7 @@ async function open(changed: Partial<KeyboardShortcuts> = {}) {
   });
   await renderScreen(
     <>
-      <KeyboardShortcutsSection areInUse />
+      <KeyboardShortcutsSection />
       <MessageBoxHost />
     </>,
   );

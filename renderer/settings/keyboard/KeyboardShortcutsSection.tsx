@@ -61,8 +61,7 @@ function ShortcutRow({ id, accelerator, wasEdited, onEdit, onToggle }: ShortcutR
   );
 }
 
-/** `areInUse`: the core's menu and global keys follow the stored shortcuts. */
-export function KeyboardShortcutsSection({ areInUse }: { areInUse: boolean }) {
+export function KeyboardShortcutsSection() {
   const { formatMessage } = useIntl();
   const { shortcuts, isRestartDue, dismissRestart, record, toggle, reset } = useShortcuts();
   const [editing, setEditing] = useState<{ id: ShortcutId; isOver: boolean }>();
@@ -97,12 +96,7 @@ export function KeyboardShortcutsSection({ areInUse }: { areInUse: boolean }) {
 
   return (
     <>
-      {!areInUse && (
-        <Notice title={formatMessage(messages.notInUse)}>
-          {formatMessage(messages.notInUseDescription)}
-        </Notice>
-      )}
-      {areInUse && isRestartDue && (
+      {isRestartDue && (
         <Notice
           title={formatMessage(messages.restartRequired)}
           action={

@@ -94,11 +94,6 @@ export const keyboardMessages = defineMessages({
     defaultMessage:
       'Changes to application shortcuts (like New Chat, Settings, etc.) require restarting Nimbrel to take effect. Global shortcuts (Focus Window, Quick Launcher) work immediately.',
   },
-  notInUse: { id: 'keyboardShortcuts.notInUse', defaultMessage: 'Not in effect yet' },
-  notInUseDescription: {
-    id: 'keyboardShortcuts.notInUseDescription',
-    defaultMessage: 'This version saves your choices, but does not respond to these shortcuts yet.',
-  },
   loading: { id: 'keyboardShortcuts.loading', defaultMessage: 'Loading...' },
   dismiss: { id: 'keyboardShortcuts.dismiss', defaultMessage: 'Dismiss' },
   disabled: { id: 'keyboardShortcuts.disabled', defaultMessage: 'Disabled' },
