@@ -20,7 +20,7 @@ const idle: DictationState = { microphone: 'closed', isTranscribing: false };
 
 export interface DictationHost {
   /** Called with each utterance's text as it arrives. */
-  onTranscription: (text: string) => void;
+  onTranscription: (text: string) => unknown;
   onError: (text: string) => void;
 }
 

@@ -1,4 +1,4 @@
-import type { RefObject } from 'react';
+import { type RefObject, useEffect, useRef } from 'react';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { showErrorToast } from '../../shell/toasts/toasts.ts';
 import type { Draft } from '../input/drafts.ts';
@@ -18,11 +18,30 @@ interface DictatingComposer {
   send: () => void;
 }
 
+/** Holds a promise that resolves once nothing is being composed with an input method. */
+function useComposition(input: RefObject<HTMLTextAreaElement | null>) {
+  const ended = useRef(Promise.resolve());
+  useEffect(() => {
+    const field = input.current;
+    const begin = () => {
+      ended.current = new Promise((resolve) => {
+        field?.addEventListener('compositionend', () => resolve(), { once: true });
+      });
+    };
+    field?.addEventListener('compositionstart', begin);
+    return () => field?.removeEventListener('compositionstart', begin);
+  }, [input]);
+  return ended;
+}
+
 /** Puts what the user says into a composer's draft; "submit" on its own sends it. */
 export function useComposerDictation({ input, draft, onTyping, send }: DictatingComposer) {
   const { formatMessage } = useIntl();
+  const composition = useComposition(input);
   const dictation = useDictation({
-    onTranscription: (text) => {
+    onTranscription: async (text) => {
+      // The last words may come while the user types on; another text would break that off.
+      await composition.current;
       const said = text.trim();
       // The user may have gone to another chat since they spoke.
       const isSeen = input.current?.checkVisibility() === true && !document.hidden;
