@@ -86,8 +86,7 @@ const allTabs: readonly SettingsTab[] = [
     value: 'keyboard',
     label: labels.keyboard,
     icon: Keyboard,
-    // The core has neither a menu of its own nor global keys yet.
-    sections: [() => <KeyboardShortcutsSection />],
+    sections: [KeyboardShortcutsSection],
   },
   {
     value: 'auth',
