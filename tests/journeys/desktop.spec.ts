@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { expect, test } from '@playwright/test';
+import { expect, type Page, test } from '@playwright/test';
 import { type Application, signIn, startApplication } from './application.ts';
 
 let application: Application;
@@ -12,6 +12,9 @@ test.afterEach(() => application.stop());
 
 /** Does something outside the windows, as the user does. */
 const onDesktop = (wish: object) => void application.process.send({ desktop: wish });
+
+/** The box may be gone before the key is let go. */
+const pressInBox = (box: Page, key: string) => box.keyboard.press(key).catch(() => undefined);
 
 async function describe(): Promise<any> {
   onDesktop({ describe: true });
@@ -33,7 +36,7 @@ test('a shortcut opens a box from anywhere, and what is typed there becomes a ch
   await field.press('Enter');
   await field.fill('从启动器来');
   const closed = launcher.waitForEvent('close');
-  await field.press('Enter');
+  await pressInBox(launcher, 'Enter');
   await closed;
   await expect(page.getByText('我是内置演示模型').first()).toBeVisible();
   await expect(page.locator('.user-message-bubble')).toHaveText('从启动器来');
@@ -43,8 +46,7 @@ test('a shortcut opens a box from anywhere, and what is typed there becomes a ch
   );
   await expect(again.getByRole('textbox')).toBeFocused();
   const gone = again.waitForEvent('close');
-  // The window may be gone before the key is let go.
-  await again.keyboard.press('Escape').catch(() => undefined);
+  await pressInBox(again, 'Escape');
   await gone;
 });
 
@@ -56,7 +58,7 @@ test('the box disturbs neither a sign-in nor a dialog, and its text is sent behi
     );
     const closed = launcher.waitForEvent('close');
     await launcher.getByRole('textbox').fill(text);
-    await launcher.getByRole('textbox').press('Enter');
+    await pressInBox(launcher, 'Enter');
     await closed;
   };
   const shown = page.locator('.user-message-bubble').filter({ visible: true });
