@@ -173,6 +173,7 @@ export function SessionGroups({
   const Chevron = isOpen ? ChevronDown : ChevronRight;
   return (
     <ScrollArea className="min-h-0 flex-1 border-t">
+      {filter === 'all' && !selectedIds && <PhoneConversationsSection />}
       {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- keys of its buttons */}
       <section
         ref={keepFocusInRows}
@@ -180,7 +181,6 @@ export function SessionGroups({
         className="px-2 pb-2 [&_:is(button,input)]:scroll-mt-18"
         onKeyDown={(event) => moveByArrows(event, ENTRIES)}
       >
-        {filter === 'all' && !selectedIds && <PhoneConversationsSection />}
         <header className="sticky top-0 z-2 -mx-2 flex h-9 items-center justify-between bg-background-secondary pr-4 pl-5">
           <button
             ref={heading}

@@ -3,12 +3,16 @@ import { useEffect, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { useStore } from '../../lib/store.ts';
 import { classes } from '../../shell/classes.ts';
+import { moveByArrows } from '../../shell/ui/arrowKeys.ts';
 import { Badge } from '../../shell/ui/Badge.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
+import { keepFocusInRows } from '../../shell/ui/keepFocusInRows.ts';
 import { createConversationList, type PhoneConversationItem } from './conversationList.ts';
 import { refreshPhoneAccess, usePhoneChatAccess } from './phoneAccess.ts';
 import type { PhoneChatAccount } from './phoneChat.ts';
 
+/** What up and down go through. */
+const ENTRIES = 'button:not([data-slot="icon-button"])';
 const quietLine =
   'h-6 rounded-sm px-3 text-left text-xs text-text-secondary hover:text-text-primary';
 
@@ -44,7 +48,13 @@ function PhoneConversationList({ account }: { account: PhoneChatAccount }) {
   useEffect(() => list.start(), [list]);
   const Chevron = isOpen ? ChevronDown : ChevronRight;
   return (
-    <section aria-label="手机会话" className="pb-2">
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- keys of its buttons
+    <section
+      ref={keepFocusInRows}
+      aria-label="手机会话"
+      className="px-2"
+      onKeyDown={(event) => moveByArrows(event, ENTRIES)}
+    >
       <header className="flex h-8 items-center justify-between pr-1 pl-3">
         <button
           type="button"
@@ -99,7 +109,7 @@ export function PhoneConversationsSection() {
     <button
       type="button"
       title={issue}
-      className={classes(quietLine, 'mt-1 flex items-center gap-1.5')}
+      className={classes(quietLine, 'mx-2 mt-1 flex items-center gap-1.5')}
       onClick={refreshPhoneAccess}
     >
       <Smartphone className="size-3" aria-hidden />
