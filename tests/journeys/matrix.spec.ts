@@ -103,7 +103,8 @@ test('an inactive space buys a plan once, whatever is lost on the way, then clos
   await expect(button('300 积分')).toBeDisabled();
   await button('关闭订单').click();
   await page.locator('[data-message-box]').getByRole('button', { name: '关闭订单' }).click();
-  await expect(orders().first()).toContainText('已关闭');
+  // Both may be of the same second, and then neither comes first.
+  await expect(orders().filter({ hasText: '已关闭' })).toHaveCount(1);
   await expect(dock().getByRole('img', { name: '微信付款码' })).toBeHidden();
   await expect(orders()).toHaveCount(2);
 });
