@@ -45,11 +45,17 @@ function installForDebian(title, packages) {
 
 function installChromium() {
   if (process.platform !== 'linux' || findChromium()) return;
-  installForDebian('Chromium', ['chromium', 'fonts-noto-cjk', 'unzip']);
+  installForDebian('Chromium', ['chromium', 'fonts-noto-cjk']);
   if (findChromium()) return;
   fail(
     'Chromium is missing: install it with your package manager (on Debian: apt-get install chromium), or name its path in CHROMIUM.',
   );
+}
+
+/** Updates of the application arrive as archives. */
+function installUnzip() {
+  if (process.platform !== 'linux' || hasProgram('unzip')) return;
+  installForDebian('unzip', ['unzip']);
 }
 
 /** Tests of the keychain say that they are left out where there is none. */
@@ -84,6 +90,7 @@ function fail(sentence) {
 
 installPackages();
 installChromium();
+installUnzip();
 if (name === 'test') installKeyring();
 const node = currentNode();
 if (name === 'start') installElectron(node);
