@@ -108,11 +108,11 @@ const ENGLISH_ANYWHERE = new Set([
   'liveVoice.stopping',
   'localInferenceSettings.evictFromMemory',
   'localInferenceSettings.loadedInMemory',
+  'mcpAppRenderer.pictureInPicture',
   'modelSettingsPanel.etaLearningRate',
   'parameterInput.optionsPlaceholder',
   'securityToggle.enableCommandInjection',
   'securityToggle.enablePromptInjectionMl',
-  'sessions.scheduledJobsCount',
   'toolApprovalButtons.staleApprovalRequest',
 ]);
 
