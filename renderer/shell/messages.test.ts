@@ -113,6 +113,7 @@ const ENGLISH_ANYWHERE = new Set([
   'parameterInput.optionsPlaceholder',
   'securityToggle.enableCommandInjection',
   'securityToggle.enablePromptInjectionMl',
+  'sessions.scheduledJobsCount',
   'toolApprovalButtons.staleApprovalRequest',
 ]);
 
