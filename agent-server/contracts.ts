@@ -149,6 +149,8 @@ export interface ToolOutcome {
   content: ToolContent[];
   structured?: JsonObject;
   failed: boolean;
+  /** It failed before the tool could begin: nobody allowed it, say, or there is no such tool. */
+  notRun?: true;
   /** `_meta` of the result, passed on as `toolResultMeta`. */
   meta?: JsonObject;
   /**

@@ -1,5 +1,6 @@
 import { resolve } from 'node:path';
 import { z } from 'zod';
+import { fillCommand } from './fillCommand.ts';
 
 const optionalText = z.string().nullish();
 const optionalCount = z.int().min(0).nullish();
@@ -37,13 +38,14 @@ const subRecipe = z.looseObject({
 });
 export type SubRecipe = z.infer<typeof subRecipe>;
 
-const retry = z.looseObject({
+const recipeRetry = z.looseObject({
   max_retries: z.int().min(0),
   checks: z.array(z.looseObject({ type: z.literal('shell'), command: z.string() })).optional(),
   on_failure: optionalText,
   timeout_seconds: optionalCount,
   on_failure_timeout_seconds: optionalCount,
 });
+export type RecipeRetry = z.infer<typeof recipeRetry>;
 
 /** No looser than the record of windows: one recipe that they refuse would hide all others. */
 export const recipeRecord = z.looseObject({
@@ -66,7 +68,7 @@ export const recipeRecord = z.looseObject({
     .nullish(),
   response: z.looseObject({ json_schema: z.unknown() }).nullish(),
   sub_recipes: z.array(subRecipe).nullish(),
-  retry: retry.nullish(),
+  retry: recipeRetry.nullish(),
 });
 /** A task that can be started again and again. */
 export type Recipe = z.infer<typeof recipeRecord>;
@@ -130,6 +132,17 @@ export function unattendedValues(recipe: Recipe): RecipeValues {
   return parameterValues(parameters, given);
 }
 
+function fillRetry(retry: RecipeRetry, values: RecipeValues): RecipeRetry {
+  const { checks, on_failure: cleanUp } = retry;
+  return {
+    ...retry,
+    ...(checks && {
+      checks: checks.map((check) => ({ ...check, command: fillCommand(check.command, values) })),
+    }),
+    ...(cleanUp && { on_failure: fillCommand(cleanUp, values) }),
+  };
+}
+
 /**
  * The recipe with its values in place of `{{ key }}`, and the folder of its file in that of
  * `{{ recipe_dir }}`.
@@ -140,7 +153,8 @@ export function fillRecipe(recipe: Recipe, values: RecipeValues, folder?: string
     text.replace(/\{\{\s*([^{}\s]+)\s*\}\}/g, (mark, key: string) =>
       Object.hasOwn(places, key) ? (places[key] ?? mark) : mark,
     );
-  const { title, description, instructions, prompt, activities, sub_recipes: parts } = recipe;
+  const { title, description, instructions, prompt, activities } = recipe;
+  const { sub_recipes: parts, retry } = recipe;
   return {
     ...recipe,
     title: fill(title),
@@ -154,6 +168,7 @@ export function fillRecipe(recipe: Recipe, values: RecipeValues, folder?: string
         return { ...part, path: folder === undefined ? path : resolve(folder, path) };
       }),
     }),
+    ...(retry && { retry: fillRetry(retry, places) }),
   };
 }
 

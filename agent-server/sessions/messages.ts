@@ -20,6 +20,7 @@ export type MessagePart =
       callId: string;
       content: ToolContent[];
       failed: boolean;
+      notRun?: true;
       structured?: JsonObject;
       meta?: JsonObject;
       /** The page that shows this result. */

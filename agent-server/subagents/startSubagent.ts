@@ -85,7 +85,8 @@ async function work(
     parent.guard,
   );
   if (reason !== 'end_turn') return { failed: true, text: failures[reason] };
-  const last = parent.store.messages(child.id).at(-1);
+  // Checks of its recipe stand behind what it has said.
+  const last = parent.store.messages(child.id).findLast(({ metadata }) => metadata.agentVisible);
   const text = last?.role === 'assistant' ? textOf(last).trim() : '';
   return text ? { failed: false, text } : { failed: true, text: '未返回结果' };
 }

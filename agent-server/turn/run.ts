@@ -84,6 +84,11 @@ export class Run {
     return this.#steers.splice(0);
   }
 
+  /** Another answer follows after all: messages are taken again. */
+  goOn(): void {
+    this.#takesSteers = true;
+  }
+
   /** True when nothing is left to answer; no message is taken from then on. */
   finish(): boolean {
     this.#takesSteers = this.#steers.length > 0;

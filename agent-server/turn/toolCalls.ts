@@ -30,6 +30,10 @@ function failure(text: string): ToolOutcome {
   return { content: [{ type: 'content', content: { type: 'text', text } }], failed: true };
 }
 
+function notRun(text: string): ToolOutcome {
+  return { ...failure(text), notRun: true };
+}
+
 /** Their calls start sub-agents. */
 const starters = new Set(['summon', SUB_RECIPES]);
 
@@ -54,7 +58,7 @@ export async function runToolCalls(
     role: 'user',
     created: nowInSeconds(),
     parts: [],
-    metadata: { ...VISIBLE },
+    metadata: { ...VISIBLE, agentVisible: answer.metadata.agentVisible },
   };
   const tools = new Map(calls.map(({ name }) => [name, session.extensions.findTool(name)?.tool]));
   const readsOnly = ({ name }: ToolCall) => tools.get(name)?.readOnly === true;
@@ -82,6 +86,7 @@ export async function runToolCalls(
             callId,
             content: outcome.content,
             failed: outcome.failed,
+            ...(outcome.notRun && { notRun: outcome.notRun }),
             ...(outcome.structured && { structured: outcome.structured }),
             ...(outcome.meta && { meta: outcome.meta }),
             ...(appResource && { appResource }),
@@ -113,20 +118,20 @@ async function runToolCall(
     if (call.brokenInput !== undefined) return failure(`${BROKEN_INPUT}\n${call.brokenInput}`);
     let inspection = await inspected;
     const tool = session.extensions.findTool(call.name)?.tool;
-    if (!tool || !isCallableBy('model', tool)) return failure(`没有名为 ${call.name} 的工具。`);
+    if (!tool || !isCallableBy('model', tool)) return notRun(`没有名为 ${call.name} 的工具。`);
     for (;;) {
       const stored = store.get(session.ownerId);
       if (!stored) return failure(STOPPED);
       const { workingDir } = stored;
       const mode = stricterMode(stored.mode, run.startMode);
       const decision = decide(tool, mode, store.toolPermissions().get(call.name), inspection);
-      if (decision === 'refuse') return failure(FORBIDDEN);
+      if (decision === 'refuse') return notRun(FORBIDDEN);
       if (decision === 'ask') life.waitFor('');
       const record = toolCallRecord(answer, call);
       const allowed =
         decision === 'run' ||
         (await askPermission(session, store, call.name, record, inspection, run.signal));
-      if (!allowed) return failure(run.signal.aborted ? STOPPED : REFUSED);
+      if (!allowed) return notRun(run.signal.aborted ? STOPPED : REFUSED);
       await before;
       if (run.paused) life.waitFor('任务已暂停');
       await run.untilResumed();

@@ -33,6 +33,7 @@ import { findFinalOutput } from './finalOutput.ts';
 import { logRequest } from './modelLog.ts';
 import { withOfferedVideos } from './nativeVideos.ts';
 import { type NextRequest, buildNextRequest, readInstructions } from './nextRequest.ts';
+import { attemptUntilChecked, hasChecked } from './recipeChecks.ts';
 import type { Run } from './run.ts';
 import type { TurnServices } from './services.ts';
 import { SignOfLife } from './signOfLife.ts';
@@ -87,7 +88,6 @@ export async function runTurn(
   session.send(activeRun(run.id));
   if (!command && prompt.metadata.userVisible) giveTitle(store, session, prompt);
   const life = new SignOfLife(session.send);
-  let answered = false;
   try {
     const { extensions, recipe, workingDir } = mustGet(store, session.id);
     const started = await startCommandedRecipe(services, session, run, prompt);
@@ -99,10 +99,18 @@ export async function runTurn(
     if (isDone && run.finish()) return 'end_turn';
     const guard = guardOf(services, session, run, prompt, parentGuard);
     const turn = { ...services, session, run, life, guard };
-    const reason = await runRequests(turn, prompt, () => (answered = true));
-    const refused = reason === 'refusal';
-    if (!answered) showNotice(store, session, refused ? REFUSED : NO_ANSWER);
-    return reason;
+    const attempt = async () => {
+      let answered = false;
+      const reason = await runRequests(turn, prompt, () => (answered = true));
+      const refused = reason === 'refusal';
+      if (!answered) showNotice(store, session, refused ? REFUSED : NO_ANSWER);
+      return reason;
+    };
+    const retry = started ? started.retry : recipe?.retry;
+    const isDue = retry?.checks?.length && (started || !hasChecked(turn));
+    if (!isDue) return await attempt();
+    const tell = (notice: string) => showNotice(store, session, notice);
+    return await attemptUntilChecked(turn, prompt, retry, attempt, tell);
   } catch (error) {
     if (run.signal.aborted || error instanceof SessionGoneError) return 'cancelled';
     if (error instanceof RecipeCancelledError) {

@@ -5,20 +5,40 @@ import {
 } from '../../agent/recipes/recipeConsent.ts';
 import type { Recipe } from '../../agent/records/recipes.ts';
 import { FirstRequestHost } from '../../shell/dialogs/FirstRequestHost.tsx';
-import { useIntl } from '../../shell/i18n.ts';
+import { defineMessages, type MessageDescriptor, useIntl } from '../../shell/i18n.ts';
 import { subRecipeListMessages } from '../../workflows/form/subRecipes/subRecipeMessages.ts';
 import { RecipeWarningModal } from './RecipeWarningModal.tsx';
+
+const texts = defineMessages({
+  retry: {
+    id: 'settings.agentLoop.operations.recipeRetry.title',
+    defaultMessage: 'Recipe retry',
+  },
+});
 
 const requests = { get: getRecipeConsentRequests, subscribe: subscribeRecipeConsentRequests };
 
 /** Shows the oldest open question whether a recipe is trusted. */
 export function RecipeWarningModalHost() {
   const { formatMessage } = useIntl();
-  /** All that the agent will follow: the prompt is sent at once, and subrecipes are read from files. */
-  const instructionsOf = ({ instructions, prompt, sub_recipes: parts }: Recipe) => {
+  const list = (label: MessageDescriptor, lines: readonly string[]) =>
+    lines.length > 0 && [formatMessage(label), ...lines].join('\n');
+  /**
+   * All that the agent will follow: the prompt is sent at once, subrecipes are read from files, and
+   * the commands that check its work are the recipe's own.
+   */
+  const instructionsOf = ({ instructions, prompt, sub_recipes: parts, retry }: Recipe) => {
     const files = (parts ?? []).map(({ name, path }) => `${name}: ${path}`);
-    const listed = files.length > 0 && [formatMessage(subRecipeListMessages.label), ...files];
-    return [instructions, prompt, listed && listed.join('\n')].filter(Boolean).join('\n\n');
+    const checks = (retry?.checks ?? []).map(({ command }) => command);
+    const commands = checks.length > 0 ? [...checks, retry?.on_failure ?? ''].filter(Boolean) : [];
+    return [
+      instructions,
+      prompt,
+      list(subRecipeListMessages.label, files),
+      list(texts.retry, commands),
+    ]
+      .filter(Boolean)
+      .join('\n\n');
   };
   return (
     <FirstRequestHost requests={requests}>

@@ -95,7 +95,6 @@ export const agentOperations: readonly AgentOperation[] = [
         max: 3_600,
       },
     ],
-    isUnused: true,
   },
   {
     title: texts.stopHooks,
