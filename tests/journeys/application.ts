@@ -58,6 +58,7 @@ export async function startApplication(
   const folder = mkdtempSync(join(tmpdir(), 'orvane-journey-'));
   const cloud = await startCloud({ playPhone: false, automaticNotice: false, ...options.cloud });
   let output = '';
+  const uncaught: string[] = [];
 
   function spawnCore(args: string[], port: number): ChildProcess {
     const child = spawn(process.execPath, [core, ...args], {
@@ -94,7 +95,12 @@ export async function startApplication(
   async function start(args: string[]): Promise<Running> {
     const port = await findFreePort();
     const child = spawnCore(args, port);
-    return connect(port, child, () => output);
+    return watch(await connect(port, child, () => output));
+  }
+
+  function watch(started: Running): Running {
+    started.context.on('weberror', (event) => uncaught.push(String(event.error().stack)));
+    return started;
   }
 
   async function end({ process: child, browser }: Running): Promise<void> {
@@ -142,7 +148,7 @@ export async function startApplication(
       running = await start(args.slice(1));
     },
     reconnect: async () => {
-      running = await connect(running.port, running.process, () => output);
+      running = watch(await connect(running.port, running.process, () => output));
     },
     startBeside: async (...args) => {
       const [code] = (await once(spawnCore(args, 0), 'exit')) as [number | null];
@@ -152,6 +158,7 @@ export async function startApplication(
       await end(running);
       await cloud.stop();
       rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
+      expect(uncaught, 'errors that no window caught').toEqual([]);
     },
   };
 }

@@ -201,7 +201,6 @@ export function App() {
           <HashRouter useTransitions={false}>
             <AppInner />
           </HashRouter>
-          <screens.AnnouncementModal />
         </screens.ModelAndProviderProvider>
       </screens.FeaturesProvider>
     </ThemeProvider>

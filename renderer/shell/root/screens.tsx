@@ -44,11 +44,6 @@ function screen<Props extends object>(
   };
 }
 
-/** Stands for a part of the window that is still to be built: nothing is there. */
-function nothingYet<Props>(): ComponentType<Props> {
-  return () => null;
-}
-
 interface NewTaskHomeProps {
   setView: SetView;
   /** The text typed so far and what was chosen with it; they outlive the screen. */
@@ -67,8 +62,6 @@ export const screens = {
 
   // Beside the routes
   UpdateReadyPrompt,
-  // The service has no announcements; its notices come through the bell.
-  AnnouncementModal: nothingYet(),
   ConnectorDialogHost,
   // Imported directly, not by `screen`: it must hear the core from the first moment.
   ExtensionInstallModal,

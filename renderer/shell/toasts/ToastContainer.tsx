@@ -291,6 +291,7 @@ function ToastList({ ask, enter }: { ask: AskAgent; enter: string }) {
         swipeDirection={['right', 'up']}
         data-slot="toast"
         role={body.kind === 'error' ? 'alert' : 'status'}
+        aria-modal={undefined}
         className={classes(
           'pointer-events-auto flex gap-2.5 rounded-lg border bg-background-primary py-3 pr-2 pl-3.5 text-sm text-text-primary shadow-lg select-none',
           'translate-x-(--toast-swipe-movement-x) transition-[opacity,translate] duration-150 ease-out data-ending-style:opacity-0 data-starting-style:opacity-0 data-swiping:duration-0',
@@ -310,6 +311,7 @@ function ToastList({ ask, enter }: { ask: AskAgent; enter: string }) {
         </Toast.Content>
         <Toast.Close
           aria-label="关闭"
+          aria-hidden={undefined}
           className="grid size-6 shrink-0 place-items-center rounded-sm text-text-secondary hover:bg-background-tertiary hover:text-text-primary"
         >
           <X className="size-3.5" aria-hidden />
