@@ -44,7 +44,7 @@ beforeEach(async () => {
   root = await mkdtemp(join(tmpdir(), 'models-'));
   asked.length = 0;
   for (const name of Object.keys(process.env)) {
-    if (/^(NIMBREL_|OPENAI_|ANTHROPIC_|OLLAMA_)/.test(name)) vi.stubEnv(name, undefined);
+    if (/^(NIMBREL_|OPENAI_|ANTHROPIC_|OLLAMA_|HF_)/.test(name)) vi.stubEnv(name, undefined);
   }
 });
 
@@ -170,11 +170,27 @@ test('a provider becomes ready with its key, lists its models and forgets the ke
       { providerId: 'local', reason: 'does_not_support_refresh' },
       { providerId: 'anthropic', reason: 'not_configured' },
       { providerId: 'ollama', reason: 'not_configured' },
+      { providerId: 'huggingface', reason: 'not_configured' },
     ],
   });
   await expect.poll(async () => (await openai()).refreshing).toBe(false);
   await client.providersSecretsDelete_unstable({ id: 'secret_store:OPENAI_API_KEY' });
   expect((await openai()).configured).toBe(false);
+});
+
+test('a typed token of Hugging Face opens its model hub too, also after a sign-in has ended', async () => {
+  const { client, providers } = open();
+  await providers.config.changeSecrets({ HF_TOKEN: 'of-the-sign-in' });
+  await providers.config.change({ HF_TOKEN_ENDS_AT: Date.now() - 1 });
+  expect(await providers.local.hubHeaders()).toEqual({});
+
+  const values = { HF_TOKEN: 'good-key', HF_INFERENCE_HOST: `${url}/v1` };
+  const fields = Object.entries(values).map(([key, value]) => ({ key, value }));
+  await client.providersConfigSave_unstable({ providerId: 'huggingface', fields });
+  expect(asked).toEqual([['/v1/models', 'Bearer good-key']]);
+  expect(await providers.local.hubHeaders()).toEqual({ Authorization: 'Bearer good-key' });
+  const { secrets } = await client.providersSecretsList_unstable({});
+  expect(secrets.map(({ id }) => id)).toEqual(['provider_cache:huggingface']);
 });
 
 test.each([

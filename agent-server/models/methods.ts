@@ -5,7 +5,14 @@ import { messageOf, type JsonObject, type MethodTable } from '../contracts.ts';
 import type { CustomProvider } from './customProviders.ts';
 import { DEMO_MODEL, type ModelChoice, type Providers } from './directory.ts';
 import { fetchModels, isStale, type ListedModel } from './inventory.ts';
-import { HUB_TOKEN, hubToken, signInToHub, signOutOfHub } from './local/hubSignIn.ts';
+import {
+  forgetTokenEnd,
+  HUB_PROVIDER,
+  HUB_TOKEN,
+  hubToken,
+  signInToHub,
+  signOutOfHub,
+} from './local/hubSignIn.ts';
 import { findPrice } from './prices.ts';
 import { customKeyName, isCloud, isRemote, type Provider } from './providers.ts';
 
@@ -105,18 +112,18 @@ export function providerMethods(providers: Providers): MethodTable {
     const stored = await config.storedSecrets();
     return (await settings.list()).flatMap((provider) =>
       provider.settings
-        .filter((setting) => setting.secret && stored.includes(setting.name))
+        .filter(({ name, secret }) => secret && name !== HUB_TOKEN && stored.includes(name))
         .map(({ name }) => ({ name, provider })),
     );
   }
 
-  /** The access to the model hub, which belongs to no provider of answers. */
+  /** The access to the model hub: for its files and its answers. */
   async function hubAccess() {
     if (!(await hubToken(config))) return [];
     return [
       {
         id: HUB_ACCESS,
-        provider: 'huggingface',
+        provider: HUB_PROVIDER,
         providerDisplayName: 'Hugging Face',
         name: HUB_TOKEN,
         storage: 'provider_cache',
@@ -230,6 +237,7 @@ export function providerMethods(providers: Providers): MethodTable {
       const before = await find(one.parse(params).providerId);
       const values = given.map(({ key, value }) => [key, value.trim()]);
       await settings.save(before, { ...missingDefaults(before), ...Object.fromEntries(values) });
+      if (given.some(({ key }) => key === HUB_TOKEN)) await forgetTokenEnd(config);
       const provider = await find(before.id);
       if (canRefresh(provider) && provider.configured) {
         await Promise.race([inventories.refresh(provider), sleep(FIRST_MODELS_MS)]);
@@ -240,11 +248,12 @@ export function providerMethods(providers: Providers): MethodTable {
       const provider = await find(one.parse(params).providerId);
       const names = provider.settings.map(({ name }) => [name, undefined]);
       await settings.save(provider, Object.fromEntries(names));
+      if (provider.id === HUB_PROVIDER) await forgetTokenEnd(config);
       return { status: await status(provider.id) };
     },
     async 'providers/config/authenticate'(params) {
       const { providerId } = one.parse(params);
-      if (providerId === 'huggingface') {
+      if (providerId === HUB_PROVIDER) {
         await signInToHub(config);
         return { status: { providerId, isConfigured: true } };
       }

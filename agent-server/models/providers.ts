@@ -1,6 +1,7 @@
 import type { WritableConfigStore } from '../config/store.ts';
 import { messageOf, ModelError, type JsonObject } from '../contracts.ts';
 import { CustomProviders, type CustomModel, type CustomProvider } from './customProviders.ts';
+import { HUB_PROVIDER, HUB_TOKEN } from './local/hubSignIn.ts';
 
 type ProviderKind = 'demo' | 'local' | 'openai' | 'anthropic' | 'ollama';
 
@@ -75,6 +76,16 @@ const standard: readonly ProviderBase[] = [
     kind: 'ollama',
     settings: [
       { ...option('OLLAMA_HOST', 'http://localhost:11434'), required: true, primary: true },
+    ],
+  },
+  {
+    id: HUB_PROVIDER,
+    name: 'Hugging Face',
+    description: '通过 Hugging Face Inference Providers 使用开源模型。',
+    kind: 'openai',
+    settings: [
+      secretKey(HUB_TOKEN),
+      option('HF_INFERENCE_HOST', 'https://router.huggingface.co/v1'),
     ],
   },
 ];

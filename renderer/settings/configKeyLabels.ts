@@ -23,6 +23,7 @@ export const configKeyLabels: ReadonlyMap<string, string> = new Map([
   ['ANTHROPIC_API_KEY', 'Anthropic API Key'],
   ['ANTHROPIC_HOST', 'Anthropic Host'],
   ['GOOGLE_API_KEY', 'Google API Key'],
+  ['HF_TOKEN', 'Hugging Face Access Token'],
   ['DATABRICKS_HOST', 'Databricks Host'],
   ['OLLAMA_HOST', 'Ollama Host'],
   ['OLLAMA_CLOUD_API_KEY', 'Ollama Cloud API Key'],

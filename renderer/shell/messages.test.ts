@@ -186,6 +186,12 @@ describe.each([...supportedLocales].filter((locale) => locale !== 'en'))('%s', (
     const labelsIn = {
       'userMessage.editInPlaceDescription': ['userMessage.editInPlace', 'userMessage.forkSession'],
       'scheduleDetailView.pausedWarning': ['scheduleDetailView.runScheduleNow'],
+      'switchModelModal.checkProviderConfig': [
+        'settingsView.title',
+        'settingsView.tabModels',
+        'modelSettingsButtons.configureProviders',
+      ],
+      'switchModelModal.localModelsDescription': ['settingsView.tabLocalInference'],
     };
     for (const [hint, labels] of Object.entries(labelsIn)) {
       for (const label of labels) expect(texts[hint]).toContain(texts[label]);

@@ -7,6 +7,8 @@ import { z } from 'zod';
 import type { WritableConfigStore } from '../../config/store.ts';
 import { hubOrigin } from '../../engines/hub.ts';
 
+/** The hub also answers questions itself. */
+export const HUB_PROVIDER = 'huggingface';
 /** The user's access token for the model hub, under the name that its own tools use. */
 export const HUB_TOKEN = 'HF_TOKEN';
 /** When the token of a sign-in ends, in milliseconds since the epoch. */
@@ -14,7 +16,7 @@ const TOKEN_END = 'HF_TOKEN_ENDS_AT';
 /** The hub signs in only users of programs that it knows; this is what it calls the program. */
 const CLIENT_ID = 'HF_OAUTH_CLIENT_ID';
 const NO_CLIENT_ID =
-  'Orvane 还没有在 Hugging Face 登记，暂时不能从这里登录。可以在启动 Orvane 前把访问令牌写入环境变量 HF_TOKEN。';
+  'Orvane 还没有在 Hugging Face 登记，暂时不能从这里登录。请到“设置 → 模型 → 配置服务商”，在 Hugging Face 中填写访问令牌（HF_TOKEN）。';
 
 const SIGN_IN_LIMIT_MS = 180_000;
 const REQUEST_LIMIT_MS = 20_000;
@@ -29,6 +31,11 @@ export async function hubToken(config: Pick<HubConfig, 'read' | 'secret'>) {
 
 export async function signOutOfHub(config: HubConfig): Promise<void> {
   await config.changeSecrets({ [HUB_TOKEN]: undefined });
+  await forgetTokenEnd(config);
+}
+
+/** A token that the user types ends whenever the hub says so. */
+export async function forgetTokenEnd(config: Pick<HubConfig, 'change'>): Promise<void> {
   await config.change({ [TOKEN_END]: undefined });
 }
 
@@ -47,7 +54,7 @@ export async function signInToHub(config: HubConfig, openPage = openInBrowser): 
       response_type: 'code',
       client_id: clientId,
       redirect_uri: address,
-      scope: 'openid read-repos gated-repos',
+      scope: 'openid read-repos gated-repos inference-api',
       state: state!,
       code_challenge: createHash('sha256').update(verifier!).digest('base64url'),
       code_challenge_method: 'S256',

@@ -12,7 +12,7 @@ import { Spinner } from '../../shell/ui/Spinner.tsx';
 import { signInMessages as texts } from './localModelMessages.ts';
 
 const huggingFaceCredentialId = 'provider_cache:huggingface';
-const huggingFaceProviderId = 'huggingface';
+export const huggingFaceProviderId = 'huggingface';
 
 async function isSignedIn(): Promise<boolean> {
   const secrets = await acpListProviderSecrets().catch(() => []);

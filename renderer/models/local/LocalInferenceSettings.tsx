@@ -143,7 +143,7 @@ function DownloadRow({ download, retry }: DownloadRowProps) {
         {isRunning ? (
           <IconButton
             size="sm"
-            label={`取消下载 ${modelId}`}
+            label={formatMessage(texts.cancelDownload, { model: modelId })}
             onClick={() => void cancelDownload(modelId)}
           >
             <X aria-hidden />
@@ -249,7 +249,10 @@ function ModelRow({ model, openSettings }: ModelRowProps) {
           <MemoryStick aria-hidden />
         </IconButton>
       )}
-      <IconButton label={`删除 ${id}`} onClick={() => void remove()}>
+      <IconButton
+        label={formatMessage(texts.deleteModel, { model: id })}
+        onClick={() => void remove()}
+      >
         <Trash2 aria-hidden />
       </IconButton>
     </li>

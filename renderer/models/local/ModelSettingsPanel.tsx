@@ -9,6 +9,7 @@ import type { LocalModelSettings } from '../../agent/records/localModels.ts';
 import { useIntl } from '../../shell/i18n.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
+import { inferenceMessages } from './localModelMessages.ts';
 import { panelMessages as texts } from './panelMessages.ts';
 import {
   NumberSettingField,
@@ -26,12 +27,13 @@ interface NumberRow {
   min?: number;
   max?: number;
   step?: number;
-  placeholder?: string;
+  /** Stands in an empty field. */
+  placeholder?: Text;
   allowNull?: boolean;
 }
 
 const unit = { min: 0, max: 1, step: 0.01 };
-const seed: NumberRow = { label: 'seed', min: 0, placeholder: '随机', allowNull: true };
+const seed: NumberRow = { label: 'seed', min: 0, placeholder: 'random', allowNull: true };
 
 /** The numbers of each way of sampling. */
 const samplingRows: { [Type in LocalSampling['type']]: Record<string, NumberRow> } = {
@@ -66,7 +68,7 @@ const generation: NumberRows = {
     label: 'maxOutputTokens',
     description: 'maxOutputTokensDescription',
     min: 1,
-    placeholder: '不限',
+    placeholder: 'noLimit',
     allowNull: true,
   },
 };
@@ -99,17 +101,11 @@ const performance: NumberRows = {
     label: 'gpuLayers',
     description: 'gpuLayersDescription',
     min: 0,
-    placeholder: '全部',
+    placeholder: 'all',
     allowNull: true,
   },
   nThreads: { label: 'threads', description: 'threadsDescription', min: 1, allowNull: true },
 };
-
-const samplingKinds = [
-  { value: 'Greedy', label: '贪心' },
-  { value: 'Temperature', label: '温度' },
-  { value: 'MirostatV2', label: 'Mirostat v2' },
-] as const;
 
 function Group({ title, children }: { title: string; children: ReactNode }) {
   return (
@@ -133,17 +129,18 @@ export function ModelSettingsPanel({ modelId }: { modelId: string }) {
       <div className="grid justify-items-start gap-3">
         <ErrorLine text={failure} />
         <Button size="sm" variant="outline" onClick={state.reload}>
-          重试
+          {formatMessage(inferenceMessages.retry)}
         </Button>
       </div>
     );
   }
 
   const change = (values: Partial<LocalModelSettings>) => save({ ...settings, ...values });
-  const words = ({ label, description, ...rest }: NumberRow) => ({
+  const words = ({ label, description, placeholder = 'auto', ...rest }: NumberRow) => ({
     ...rest,
     label: text(label),
     description: description && text(description),
+    placeholder: text(placeholder),
   });
   const numbers = (rows: NumberRows) =>
     Object.entries(rows).map(([key, row]) => (
@@ -174,13 +171,13 @@ export function ModelSettingsPanel({ modelId }: { modelId: string }) {
       <Group title={text('samplingStrategy')}>
         <SelectSettingField
           label={text('samplingStrategy')}
-          description={
-            sampling.type === 'MirostatV2'
-              ? '当前引擎不支持 Mirostat，暂按默认温度采样；这里的数值会保留。'
-              : undefined
-          }
+          description={sampling.type === 'MirostatV2' ? text('mirostatUnsupported') : undefined}
           value={sampling.type}
-          options={samplingKinds}
+          options={[
+            { value: 'Greedy', label: text('greedy') },
+            { value: 'Temperature', label: text('temperature') },
+            { value: 'MirostatV2', label: 'Mirostat v2' },
+          ]}
           onChange={(type) => change({ sampling: freshSampling[type] })}
         />
         {Object.entries(samplingRows[sampling.type]).map(([key, row]) => (
@@ -206,9 +203,9 @@ export function ModelSettingsPanel({ modelId }: { modelId: string }) {
           description={text('flashAttentionDescription')}
           value={flash}
           options={[
-            { value: 'auto', label: '自动' },
-            { value: 'on', label: '开启' },
-            { value: 'off', label: '关闭' },
+            { value: 'auto', label: text('auto') },
+            { value: 'on', label: text('on') },
+            { value: 'off', label: text('off') },
           ]}
           onChange={(value) => change({ flashAttention: value === 'auto' ? null : value === 'on' })}
         />

@@ -26,6 +26,10 @@ export const inferenceMessages = defineMessages({
     id: 'localInferenceSettings.downloadCancelled',
     defaultMessage: 'Download cancelled',
   },
+  cancelDownload: {
+    id: 'localInferenceSettings.cancelDownload',
+    defaultMessage: 'Cancel the download of {model}',
+  },
   retry: { id: 'localInferenceSettings.retry', defaultMessage: 'Retry' },
   dismiss: { id: 'localInferenceSettings.dismiss', defaultMessage: 'Dismiss' },
   downloadedModels: {
@@ -47,6 +51,7 @@ export const inferenceMessages = defineMessages({
   },
   noModels: { id: 'localInferenceSettings.noModels', defaultMessage: 'No models available' },
   modelSettings: { id: 'localInferenceSettings.modelSettings', defaultMessage: 'Model Settings' },
+  deleteModel: { id: 'localInferenceSettings.deleteModel', defaultMessage: 'Delete {model}' },
   deleteConfirm: {
     id: 'localInferenceSettings.deleteConfirm',
     defaultMessage: 'Delete this model? You can re-download it later.',

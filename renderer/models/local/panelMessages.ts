@@ -5,7 +5,21 @@ export const panelMessages = defineMessages({
     id: 'modelSettingsPanel.loadingSettings',
     defaultMessage: 'Loading settings...',
   },
+  readFailed: {
+    id: 'modelSettingsPanel.readFailed',
+    defaultMessage: 'Could not read the model settings: {error}',
+  },
   saving: { id: 'modelSettingsPanel.saving', defaultMessage: 'Saving...' },
+  saveFailed: {
+    id: 'modelSettingsPanel.saveFailed',
+    defaultMessage: 'The settings were not saved: {error}',
+  },
+  auto: { id: 'modelSettingsPanel.auto', defaultMessage: 'Auto' },
+  noLimit: { id: 'modelSettingsPanel.noLimit', defaultMessage: 'No limit' },
+  random: { id: 'modelSettingsPanel.random', defaultMessage: 'Random' },
+  all: { id: 'modelSettingsPanel.all', defaultMessage: 'All' },
+  on: { id: 'modelSettingsPanel.on', defaultMessage: 'On' },
+  off: { id: 'modelSettingsPanel.off', defaultMessage: 'Off' },
   reset: { id: 'modelSettingsPanel.reset', defaultMessage: 'Reset' },
   resetToDefaults: {
     id: 'modelSettingsPanel.resetToDefaults',
@@ -31,6 +45,12 @@ export const panelMessages = defineMessages({
   samplingStrategy: {
     id: 'modelSettingsPanel.samplingStrategy',
     defaultMessage: 'Sampling Strategy',
+  },
+  greedy: { id: 'modelSettingsPanel.greedy', defaultMessage: 'Greedy' },
+  mirostatUnsupported: {
+    id: 'modelSettingsPanel.mirostatUnsupported',
+    defaultMessage:
+      'The local engine has no Mirostat: it uses the default temperature and keeps these values.',
   },
   temperature: { id: 'modelSettingsPanel.temperature', defaultMessage: 'Temperature' },
   topK: { id: 'modelSettingsPanel.topK', defaultMessage: 'Top K' },

@@ -11,7 +11,7 @@ interface FieldWords {
 interface NumberSettingFieldProps extends FieldWords {
   value: number | null | undefined;
   onChange: (value: number | null) => void;
-  placeholder?: string;
+  placeholder: string;
   min?: number;
   max?: number;
   step?: number;
@@ -30,7 +30,7 @@ export function NumberSettingField({
   description,
   value,
   onChange,
-  placeholder = '自动',
+  placeholder,
   allowNull = false,
   step = 1,
   ...bounds

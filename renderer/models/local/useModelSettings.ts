@@ -6,6 +6,8 @@ import {
   updateLocalModelSettings,
 } from '../../agent/providers/localModels.ts';
 import type { LocalModelSettings } from '../../agent/records/localModels.ts';
+import { useIntl } from '../../shell/i18n.ts';
+import { panelMessages as texts } from './panelMessages.ts';
 
 /** The template that most models understand. */
 export const USUAL_TEMPLATE = 'chatml';
@@ -23,6 +25,7 @@ type Answers = Awaited<ReturnType<typeof readAll>>;
 
 /** The settings of one model. Nothing is saved before they were read, or defaults would replace them. */
 export function useModelSettings(modelId: string) {
+  const { formatMessage } = useIntl();
   const [settings, setSettings] = useState<LocalModelSettings>();
   const [templates, setTemplates] = useState<readonly string[]>([USUAL_TEMPLATE]);
   const [isLoading, setIsLoading] = useState(true);
@@ -33,7 +36,7 @@ export function useModelSettings(modelId: string) {
   function take([read, names]: Answers): void {
     if (names.status === 'fulfilled' && names.value.length > 0) setTemplates(names.value);
     if (read.status === 'fulfilled') setSettings(read.value);
-    else setFailure(`无法读取模型设置：${getErrorMessage(read.reason)}`);
+    else setFailure(formatMessage(texts.readFailed, { error: getErrorMessage(read.reason) }));
     setIsLoading(false);
   }
   const takeFirst = useEffectEvent(take);
@@ -55,7 +58,7 @@ export function useModelSettings(modelId: string) {
     saved
       .catch((error: unknown) => {
         console.error('Failed to save settings:', error);
-        setFailure(`设置没有保存：${getErrorMessage(error)}`);
+        setFailure(formatMessage(texts.saveFailed, { error: getErrorMessage(error) }));
       })
       .finally(() => number === newest.current && setIsSaving(false));
   }

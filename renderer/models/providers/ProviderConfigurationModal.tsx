@@ -20,6 +20,10 @@ import {
   DialogTitle,
 } from '../../shell/ui/Dialog.tsx';
 import { AcpReadinessPanel } from './AcpReadinessPanel.tsx';
+import {
+  HuggingFaceSignInPrompt,
+  huggingFaceProviderId,
+} from '../local/HuggingFaceSignInPrompt.tsx';
 import { DefaultProviderSetupForm } from './DefaultProviderSetupForm.tsx';
 import { getCurrentModelAndProvider } from '../modelAndProvider.ts';
 import {
@@ -94,6 +98,11 @@ const messages = defineMessages({
     defaultMessage: 'Remove Configuration',
   },
   close: { id: 'providerConfigurationModal.close', defaultMessage: 'Close' },
+  huggingFaceOAuthDescription: {
+    id: 'providerConfigurationModal.huggingFaceOAuthDescription',
+    defaultMessage:
+      'Sign in to use Hugging Face Inference Providers without manually entering an API token.',
+  },
 });
 
 interface ProviderConfigurationModalProps {
@@ -260,6 +269,12 @@ export function ProviderConfigurationModal({
           />
         )}
         {!isAsking && signsIn && plainKeys.length > 0 && form(plainKeys)}
+        {!isAsking && name === huggingFaceProviderId && !signsIn && (
+          <HuggingFaceSignInPrompt
+            description={formatMessage(messages.huggingFaceOAuthDescription)}
+            onSignedIn={() => void finish()}
+          />
+        )}
         {!isAsking && isAdapter && (
           <AcpReadinessPanel
             provider={provider}

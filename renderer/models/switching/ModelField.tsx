@@ -37,7 +37,7 @@ const messages = defineMessages({
   localModelsDescription: {
     id: 'switchModelModal.localModelsDescription',
     defaultMessage:
-      'To use local inference, you need to download a model to your computer first. Go to Settings → Models to manage local models.',
+      'To use local inference, you need to download a model to your computer first. Go to Settings → Local Inference to manage local models.',
   },
   goToSettings: { id: 'switchModelModal.goToSettings', defaultMessage: 'Go to Settings' },
   couldNotContactProvider: {
@@ -46,7 +46,7 @@ const messages = defineMessages({
   },
   checkProviderConfig: {
     id: 'switchModelModal.checkProviderConfig',
-    defaultMessage: 'Check your provider configuration in Settings → Providers',
+    defaultMessage: 'Check your provider configuration in Settings → Models → Configure providers',
   },
 });
 

@@ -251,7 +251,7 @@ export function SwitchModelModal({
                   fault={shownFaults.model}
                   onChange={(change) => choose({ ...selection, cleared: false, ...change })}
                   onOpenSettings={() => {
-                    setView('settings');
+                    setView('settings', { section: 'local-inference' });
                     onClose();
                   }}
                 />

@@ -14,6 +14,7 @@ const providerKeyPrefixes: ReadonlyMap<unknown, string> = new Map([
   ['azure_openai', 'AZURE_'],
   ['gcp_vertex_ai', 'GCP_'],
   ['snowflake', 'SNOWFLAKE_'],
+  ['huggingface', 'HF_INFERENCE_'],
   ['github_copilot', 'GITHUB_COPILOT_'],
 ]);
 
