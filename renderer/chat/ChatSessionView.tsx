@@ -84,7 +84,13 @@ function findOpenQuestion(messages: readonly Message[]) {
   return undefined;
 }
 
-function ActivityLine({ sessionId, stream }: { sessionId: string; stream: Stream }) {
+interface ActivityLineProps {
+  sessionId: string;
+  stream: Stream;
+  onStopped: () => void;
+}
+
+function ActivityLine({ sessionId, stream, onStopped }: ActivityLineProps) {
   const lastActivity = useLastActivity(sessionId);
   const isReconnecting = useSyncExternalStore(subscribeAcpReconnecting, isAcpReconnecting);
   const isPaused = isReconnecting || findOpenQuestion(stream.messages) !== undefined;
@@ -95,7 +101,10 @@ function ActivityLine({ sessionId, stream }: { sessionId: string; stream: Stream
       message={stream.progressMessage}
       messages={stream.messages}
       lastActivityAt={isPaused ? undefined : lastActivity}
-      onStop={stream.stopStreaming}
+      onStop={() => {
+        stream.stopStreaming();
+        onStopped();
+      }}
     />
   );
 }
@@ -106,10 +115,19 @@ interface ConversationProps {
   scroll: RefObject<ConversationScrollHandle | null>;
   onScrolledChange: (isScrolled: boolean) => void;
   quote: (text: string) => void;
+  /** For when the button that ended a turn has gone with it. */
+  focusInput: () => void;
 }
 
 /** Everything that scrolls. */
-function Conversation({ sessionId, stream, scroll, onScrolledChange, quote }: ConversationProps) {
+function Conversation({
+  sessionId,
+  stream,
+  scroll,
+  onScrolledChange,
+  quote,
+  focusInput,
+}: ConversationProps) {
   const { session, messages, chatState } = stream;
   const column = useRef<HTMLDivElement>(null);
   const recipe = session?.recipe;
@@ -153,7 +171,9 @@ function Conversation({ sessionId, stream, scroll, onScrolledChange, quote }: Co
             </div>
           </SearchView>
         )}
-        {chatState !== 'idle' && <ActivityLine sessionId={sessionId} stream={stream} />}
+        {chatState !== 'idle' && (
+          <ActivityLine sessionId={sessionId} stream={stream} onStopped={focusInput} />
+        )}
         {!isSubagent && <PhoneSyncedMessages sessionId={sessionId} quote={quote} />}
         {!isSubagent && <QuoteButton column={column} quote={quote} />}
       </div>
@@ -285,6 +305,7 @@ export const ChatSessionView = memo(function ChatSessionView({
   const { session, messages, chatState, sessionLoadError } = stream;
   const isReconnecting = useSyncExternalStore(subscribeAcpReconnecting, isAcpReconnecting);
   const scroll = useRef<ConversationScrollHandle>(null);
+  const input = useRef<HTMLTextAreaElement>(null);
   const [isScrolled, setScrolled] = useState(false);
   const [quote, setQuote] = useState('');
   const { receiver, surface } = useDropReceiver();
@@ -374,6 +395,7 @@ export const ChatSessionView = memo(function ChatSessionView({
             scroll={scroll}
             onScrolledChange={setScrolled}
             quote={setQuote}
+            focusInput={() => input.current?.focus()}
           />
           <Dock isReconnecting={isReconnecting}>
             {!hasComposer ? (
@@ -387,6 +409,7 @@ export const ChatSessionView = memo(function ChatSessionView({
                 <OpenQuestion stream={stream} />
                 <ChatComposer
                   sessionId={sessionId}
+                  inputRef={input}
                   composerActive={isActiveSession}
                   handleSubmit={stream.handleSubmit}
                   onSentNow={() => scroll.current?.scrollToBottom()}

@@ -480,7 +480,11 @@ export function ChatComposer({
               runId={activeRunId}
               chatState={chatState}
               hasMessage={hasMessage}
-              stop={onStop}
+              stop={() => {
+                onStop();
+                // The pressed button goes with the run.
+                focusInput();
+              }}
               sendButton={
                 <SendButton
                   aria-label={formatMessage(messages.send)}

@@ -56,7 +56,8 @@ export function AccessModeMenu({
       <DropdownMenuTrigger
         aria-label={name}
         title={hint}
-        disabled={isLocked || ask}
+        // It has the focus while its own choice is applied, and would lose it.
+        disabled={(isLocked && !isSwitching) || ask}
         className={classes(pickClass, 'shrink-0')}
       >
         <current.icon
