@@ -2,9 +2,11 @@ import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { bridge, renderScreen } from '../../../tests/screen.tsx';
 import { getDiagnostics } from '../../agent/session/diagnostics.ts';
+import { isPublished } from '../../shell/projectLinks.ts';
 import { DiagnosticsDialog } from './DiagnosticsDialog.tsx';
 
 vi.mock(import('../../agent/session/diagnostics.ts'), { spy: true });
+vi.mock(import('../../shell/projectLinks.ts'), { spy: true });
 
 test('a bug can be filed after a failed try; only the summary goes into the address', async () => {
   const opened: string[] = [];
@@ -12,6 +14,7 @@ test('a bug can be filed after a failed try; only the summary goes into the addr
     opened.push(url);
     return 'opened';
   };
+  vi.mocked(isPublished).mockReturnValue(true);
   const first = Promise.withResolvers<unknown>();
   const system = {
     os: 'linux',

@@ -1,6 +1,7 @@
 import { TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { useIntl } from '../../shell/i18n.ts';
+import { isPublished, projectLinks } from '../../shell/projectLinks.ts';
 import { toastService } from '../../shell/toasts/toasts.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import {
@@ -19,14 +20,12 @@ const contents = [texts.systemInfo, texts.sessionMessages, texts.logFiles, texts
 const actions = [
   {
     run: downloadDiagnostics,
-    variant: 'outline',
     label: texts.download,
     busyLabel: texts.downloading,
     failure: { title: texts.diagnosticsErrorTitle, text: texts.diagnosticsErrorMsg },
   },
   {
     run: openBugReport,
-    variant: 'default',
     label: texts.fileBug,
     busyLabel: texts.opening,
     failure: { title: texts.systemInfoErrorTitle, text: texts.systemInfoErrorMsg },
@@ -44,6 +43,8 @@ export function DiagnosticsDialog({ sessionId, onClose }: DiagnosticsDialogProps
   const { formatMessage } = useIntl();
   const [running, setRunning] = useState<Action>();
   const isBusy = running !== undefined;
+  const hasTracker = isPublished(projectLinks.newIssue);
+  const offered = hasTracker ? actions : actions.slice(0, 1);
 
   async function start(action: Action): Promise<void> {
     setRunning(action);
@@ -65,7 +66,9 @@ export function DiagnosticsDialog({ sessionId, onClose }: DiagnosticsDialogProps
           <TriangleAlert aria-hidden className="size-5 text-text-warning" strokeWidth={1.5} />
           {formatMessage(texts.reportProblem)}
         </DialogTitle>
-        <DialogDescription>{formatMessage(texts.description)}</DialogDescription>
+        <DialogDescription>
+          {formatMessage(hasTracker ? texts.description : texts.contents)}
+        </DialogDescription>
         <ul className="list-disc pl-5 text-text-secondary">
           {contents.map((content) => (
             <li key={content.id}>{formatMessage(content)}</li>
@@ -74,15 +77,15 @@ export function DiagnosticsDialog({ sessionId, onClose }: DiagnosticsDialogProps
         <p>
           <b>{formatMessage(texts.warning)}</b> {formatMessage(texts.sensitiveWarning)}
         </p>
-        <p className="text-text-secondary">{formatMessage(texts.attachHint)}</p>
+        {hasTracker && <p className="text-text-secondary">{formatMessage(texts.attachHint)}</p>}
         <DialogFooter className="mt-2">
           <Button variant="ghost" disabled={isBusy} onClick={onClose}>
             {formatMessage(texts.cancel)}
           </Button>
-          {actions.map((action) => (
+          {offered.map((action) => (
             <Button
               key={action.label.id}
-              variant={action.variant}
+              variant={action === offered.at(-1) ? 'default' : 'outline'}
               disabled={isBusy}
               onClick={() => void start(action)}
             >

@@ -7,6 +7,10 @@ export const diagnosticsMessages = defineMessages({
     defaultMessage:
       'You can download a diagnostics JSON report to share with the team, or file a bug directly on GitHub with your system details pre-filled. A diagnostics report contains the following:',
   },
+  contents: {
+    id: 'diagnosticsModal.contents',
+    defaultMessage: 'A diagnostics report contains the following:',
+  },
   systemInfo: { id: 'diagnosticsModal.systemInfo', defaultMessage: 'Basic system info' },
   sessionMessages: {
     id: 'diagnosticsModal.sessionMessages',
