@@ -43,7 +43,7 @@ const Row = memo(function Row({
   if (kind === '操作') return <Operation {...row} />;
   if (kind === '任务') {
     return (
-      <p className="my-1 rounded-lg bg-background-tertiary px-3 py-2 wrap-anywhere whitespace-pre-wrap">
+      <p className="ov-agent-task my-1 rounded-lg bg-background-tertiary px-3 py-2 wrap-anywhere whitespace-pre-wrap">
         {text}
       </p>
     );
@@ -57,7 +57,9 @@ const Row = memo(function Row({
           <CircleCheck aria-hidden className="size-3.5 shrink-0 text-text-success" />
         )}
       </h3>
-      <MarkdownContent content={text} />
+      <div className="ov-agent-reply">
+        <MarkdownContent content={text} />
+      </div>
     </section>
   );
 });

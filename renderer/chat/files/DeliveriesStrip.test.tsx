@@ -77,6 +77,7 @@ test('a picture that the chat holds is not repeated, and opens even when its fil
     type: 'image',
     data: 'AA==',
     mimeType: 'image/png',
+    requestId: 'c',
     filePath: '/project/a.png',
     screenshot: false,
   } as const;

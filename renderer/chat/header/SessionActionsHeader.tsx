@@ -103,6 +103,12 @@ function SessionMenu({ session, onSessionChange }: SessionMenuProps) {
           <ChevronDown aria-hidden className="size-3.5 shrink-0 text-text-secondary" />
         </DropdownMenuTrigger>
         <DropdownMenuContent align="start">
+          {session.session_type !== 'sub_agent' && (
+            <DropdownMenuItem onClick={() => openPhoneSharePanel(session.id)}>
+              <Smartphone aria-hidden />
+              共享到手机
+            </DropdownMenuItem>
+          )}
           <DropdownMenuItem onClick={() => setRenaming(true)}>
             <PencilLine aria-hidden />
             {formatMessage(texts.renameSession)}
@@ -111,12 +117,6 @@ function SessionMenu({ session, onSessionChange }: SessionMenuProps) {
             {isDuplicating ? <Spinner /> : <Copy aria-hidden />}
             {formatMessage(texts.duplicateSession)}
           </DropdownMenuItem>
-          {session.session_type !== 'sub_agent' && (
-            <DropdownMenuItem onClick={() => openPhoneSharePanel(session.id)}>
-              <Smartphone aria-hidden />
-              共享到手机
-            </DropdownMenuItem>
-          )}
           {jsonItem('session', formatMessage(texts.viewJson), Braces)}
           {jsonItem(
             'modelInteractions',

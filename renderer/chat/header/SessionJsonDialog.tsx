@@ -20,25 +20,30 @@ async function copyText(text: string, done: string): Promise<void> {
 /** What the agent keeps of a session, as a tree; long texts open in a dialog of their own. */
 export function SessionJsonDialog({ json }: { json: ReturnType<typeof useSessionJson> }) {
   const { formatMessage } = useIntl();
+  const [isTextOpen, setTextOpen] = useState(false);
   const [shownText, setShownText] = useState<JsonText>();
-  const { kind, json: loaded } = json;
+  const { isOpen, kind, json: loaded } = json;
   const isSession = kind === 'session';
 
   function close() {
-    setShownText(undefined);
+    setTextOpen(false);
     json.close();
+  }
+  function showText(text: JsonText) {
+    setShownText(text);
+    setTextOpen(true);
   }
 
   return (
     <>
-      <Dialog open={kind !== undefined} onOpenChange={(isOpen) => !isOpen && close()}>
+      <Dialog open={isOpen} onOpenChange={close}>
         <DialogContent className="sm:max-w-3xl">
           <DialogTitle>
             {formatMessage(isSession ? texts.jsonTitle : texts.modelInteractionsTitle)}
           </DialogTitle>
           <div className="max-h-[60vh] min-h-24 overflow-auto rounded-lg border bg-background-secondary p-3">
             {loaded ? (
-              <JsonViewer value={loaded.value} onOpenText={setShownText} />
+              <JsonViewer value={loaded.value} onOpenText={showText} />
             ) : (
               <output className="flex items-center gap-2 text-sm text-text-secondary">
                 <Spinner />
@@ -64,7 +69,7 @@ export function SessionJsonDialog({ json }: { json: ReturnType<typeof useSession
           </DialogFooter>
         </DialogContent>
       </Dialog>
-      <Dialog open={shownText !== undefined} onOpenChange={() => setShownText(undefined)}>
+      <Dialog open={isTextOpen} onOpenChange={setTextOpen}>
         <DialogContent className="sm:max-w-2xl">
           <DialogTitle>{formatMessage(texts.fullTextTitle)}</DialogTitle>
           <p className="truncate font-mono text-xs text-text-secondary">{shownText?.path}</p>
@@ -72,7 +77,7 @@ export function SessionJsonDialog({ json }: { json: ReturnType<typeof useSession
             {shownText?.value}
           </pre>
           <DialogFooter>
-            <Button variant="outline" onClick={() => setShownText(undefined)}>
+            <Button variant="outline" onClick={() => setTextOpen(false)}>
               {formatMessage(texts.close)}
             </Button>
             <Button

@@ -46,18 +46,21 @@ const loaders = { session: loadSession, modelInteractions: loadModelInteractions
 /** What the JSON dialog of a session shows. An answer that comes too late is dropped. */
 export function useSessionJson(sessionId: string) {
   const { formatMessage } = useIntl();
-  const [kind, setKind] = useState<SessionJsonKind>();
+  const [isOpen, setOpen] = useState(false);
+  /** Stays while the dialog fades away. */
+  const [kind, setKind] = useState<SessionJsonKind>('session');
   const [json, setJson] = useState<SessionJson>();
   const latest = useRef(0);
 
   function close(): void {
     latest.current += 1;
-    setKind(undefined);
+    setOpen(false);
   }
 
   async function open(wanted: SessionJsonKind): Promise<void> {
     latest.current += 1;
     const request = latest.current;
+    setOpen(true);
     setKind(wanted);
     setJson(undefined);
     try {
@@ -72,5 +75,5 @@ export function useSessionJson(sessionId: string) {
     }
   }
 
-  return { kind, json, loading: json ? undefined : kind, open, close };
+  return { isOpen, kind, json, loading: isOpen && !json ? kind : undefined, open, close };
 }

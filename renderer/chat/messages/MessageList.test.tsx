@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { assistant, step, user } from '../../../tests/messages.ts';
 import { renderScreen } from '../../../tests/screen.tsx';
 import type { Message } from '../../agent/message.ts';
 import { SearchView } from '../../shell/find/SearchView.tsx';
@@ -67,4 +68,17 @@ test('a model that spent its whole answer on thinking is not passed over in sile
   };
   await showMessages([messageAt(0), thoughts]);
   await expect.element(page.getByText('Resend your message')).toBeVisible();
+});
+
+test('an image is shown once, also when a notice cuts its turn', async () => {
+  const image = { type: 'image', data: 'AA==', mimeType: 'image/png' } as const;
+  const notice = { type: 'systemNotification', notificationType: 'inlineMessage' } as const;
+  await showMessages([
+    user('Draw'),
+    ...step('orvane-image__generate_image', {}, { content: [image] }),
+    assistant({ ...notice, msg: 'The conversation was summarised.' }),
+    assistant('Here it is.'),
+  ]);
+  await expect.element(page.getByText('Here it is.')).toBeVisible();
+  expect(page.getByRole('img', { name: '生成的图片' }).elements()).toHaveLength(1);
 });

@@ -104,9 +104,14 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
   // Below the name; a face is wider than our sign.
   const indent = member ? 'pl-8' : 'pl-7';
   const jobs = rows.flatMap(({ context }) => context.toolStates.flatMap(({ job }) => job ?? []));
+  // A notice or the fold may cut a turn: each image stands in the piece that made it.
+  const ownCalls = new Set(
+    rows.flatMap(({ context }) => context.toolStates.map(({ requestId }) => requestId)),
+  );
+  const ownImages = images.filter(({ requestId }) => ownCalls.has(requestId));
   const cost = turnCost(
     turn,
-    images.some(({ screenshot }) => !screenshot),
+    ownImages.some(({ screenshot }) => !screenshot),
   );
 
   function toggle() {
@@ -195,7 +200,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
           />
         )}
       </ImageFallbackScope>
-      {images.map(({ data, mimeType, filePath, screenshot }, index) => (
+      {ownImages.map(({ data, mimeType, filePath, screenshot }, index) => (
         <GeneratedImageCard
           key={index}
           data={data}

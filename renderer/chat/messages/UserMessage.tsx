@@ -147,7 +147,9 @@ export const UserMessage = memo(function UserMessage({
               }}
             />
           )}
-          <CopyMessageButton text={visible} contentRef={content} />
+          {visible.trim() && (
+            <CopyMessageButton text={visible} contentRef={body.trim() ? content : undefined} />
+          )}
         </span>
       </footer>
     </div>

@@ -12,6 +12,8 @@ type ImageContent = Extract<ToolResultContent, { type: 'image' }>;
 
 /** An image that a tool made or took. */
 export type GeneratedImage = ImageContent & {
+  /** The tool call that brought it. */
+  readonly requestId: string;
   readonly filePath?: string | undefined;
   readonly screenshot: boolean;
 };
@@ -42,7 +44,12 @@ export function collectGeneratedImages(messages: readonly Message[]): GeneratedI
       const savedPath = saved?.type === 'text' && saved.text.slice(SAVED_AS.length).trim();
       const filePath = screenshot || savedPath || undefined;
       images.push(
-        ...items.filter(isImage).map((item) => ({ ...item, filePath, screenshot: !!screenshot })),
+        ...items.filter(isImage).map((item) => ({
+          ...item,
+          requestId: response.id,
+          filePath,
+          screenshot: !!screenshot,
+        })),
       );
     }
   }

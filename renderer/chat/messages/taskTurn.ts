@@ -108,13 +108,14 @@ function liveLineOf(calls: readonly StepCall[], searchCount: number): string {
   return calls.length > 0 ? '正在分析工具返回的结果' : '正在思考，分析你的需求';
 }
 
-export function summarizeTurn({ rows, messages, isRunning }: Turn): TurnSummary {
+export function summarizeTurn({ rows, messages, isRunning, isComplete }: Turn): TurnSummary {
   const answerStart = findAnswer(rows);
   const steps = rows.slice(0, answerStart);
   const answer = rows.slice(answerStart);
   const calls = callsOf(steps, isRunning);
   const isPending = calls.some(({ status }) => status === 'pending');
-  const isWaiting = isPending || messages.some(isOpenElicitation);
+  // The messages are those of the whole turn, also in the first piece of one that is cut.
+  const isWaiting = isPending || (isComplete && messages.some(isOpenElicitation));
   const hasSteps =
     calls.length > 0 ||
     steps.some(
