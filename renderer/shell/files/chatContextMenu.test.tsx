@@ -68,6 +68,21 @@ test('a selection has the menu of a text, a text field that of the platform', as
   await expect.poll(() => offered).toEqual(['copy', 'quote']);
 });
 
+test('a long message is quoted whole, also what the browser has not laid out', async () => {
+  const quote = vi.fn();
+  choice = 'quote';
+  await renderScreen(
+    <div onContextMenu={(event) => void openChatContextMenu(event, { root: '', quote })}>
+      <div className="agent-message-bubble">
+        <p style={{ contentVisibility: 'hidden' }}>Out of sight</p>
+        <p>At the end</p>
+      </div>
+    </div>,
+  );
+  await rightClick('At the end');
+  await expect.poll(() => quote.mock.calls).toEqual([['Out of sight\n\nAt the end']]);
+});
+
 test('an image is attached, and once it is saved it can be found again', async () => {
   const attach = vi.fn();
   bridge.orvaneSaveImage = async () => ({ canceled: false, filePath: '/home/ann/chart.png' });

@@ -11,6 +11,7 @@ import { fileWithPath, localPathOf } from './attachmentFiles.ts';
 import { download } from './download.ts';
 import { toast } from '../toasts/toasts.ts';
 import { chatImageToFile } from './chatImages.ts';
+import { readMessageText } from './messageText.ts';
 
 const OWN_MENU =
   'input, textarea, [contenteditable]:not([contenteditable="false"]), [role="textbox"]';
@@ -53,8 +54,9 @@ interface MenuTarget {
   readonly root: string;
   /** The file's place in the project folder. */
   readonly place: PathUnderRoot | undefined;
-  readonly isSelection: boolean;
-  readonly text: string;
+  readonly selection: string;
+  /** The whole message, where nothing in it was clicked that has a menu of its own. */
+  readonly message: Element | null;
   readonly fallback: string;
   readonly imageSource: string;
   readonly isImage: boolean;
@@ -79,7 +81,6 @@ function findTarget(element: Element, options: ChatMenuOptions): MenuTarget {
   const root = fileElement?.dataset['chatRoot'] ?? tab?.root ?? options.root;
   const selection = selectedText(element);
   const isPlainText = !file && !image && !path && !url;
-  const message = isPlainText ? element.closest<HTMLElement>(MESSAGE_TEXT) : null;
   const fallback = tab?.fallback ?? (path ? options.fallback?.(path) : undefined) ?? '';
   return {
     element,
@@ -90,8 +91,8 @@ function findTarget(element: Element, options: ChatMenuOptions): MenuTarget {
     localPath: file ? localPathOf(file) : '',
     root,
     place: file ? undefined : splitUnderRoot(root, sanitizeOutputPath(path)),
-    isSelection: selection !== '',
-    text: selection || (message?.innerText.trim() ?? ''),
+    selection,
+    message: isPlainText ? element.closest(MESSAGE_TEXT) : null,
     fallback,
     imageSource: image?.currentSrc || image?.src || fallback,
     isImage: Boolean(image || fallback || file?.type.startsWith('image/') || isImagePath(path)),
@@ -100,7 +101,7 @@ function findTarget(element: Element, options: ChatMenuOptions): MenuTarget {
 
 function fileKeys(target: MenuTarget, options: ChatMenuOptions): ChatMenuKey[] {
   const { element, image, path, file, localPath, place, imageSource } = target;
-  if (target.isSelection || !(file || image || path)) return [];
+  if (target.selection || !(file || image || path)) return [];
   // The text of a file that is shown has the menu of a text.
   if (element.closest('.ov-file-body') && !image && !element.closest(MEDIA)) return [];
   const hasContent = Boolean(file || place || imageSource);
@@ -119,13 +120,17 @@ function fileKeys(target: MenuTarget, options: ChatMenuOptions): ChatMenuKey[] {
 
 function menuKeys(target: MenuTarget, options: ChatMenuOptions): ChatMenuKey[] {
   const keys: ChatMenuKey[] = [];
-  if (target.text) keys.push('copy');
-  if (target.text && options.quote) keys.push('quote');
+  const hasText = Boolean(target.selection || target.message?.textContent.trim());
+  if (hasText) keys.push('copy');
+  if (hasText && options.quote) keys.push('quote');
   keys.push(...fileKeys(target, options));
   if (target.url) keys.push('copyLink');
   if (target.url && options.browse) keys.push('openLink');
   return keys;
 }
+
+const textOf = ({ selection, message }: MenuTarget): string =>
+  selection || (message ? readMessageText(message) : '');
 
 async function toFile(target: MenuTarget): Promise<File> {
   const { file, image, imageSource, place, root, isImage } = target;
@@ -187,8 +192,8 @@ async function attach(target: MenuTarget, options: ChatMenuOptions): Promise<voi
 type Action = (target: MenuTarget, options: ChatMenuOptions) => unknown;
 
 const actions: Readonly<Record<ChatMenuKey, Action>> = {
-  copy: ({ text }) => navigator.clipboard.writeText(text),
-  quote: ({ text }, { quote }) => quote?.(text),
+  copy: (target) => navigator.clipboard.writeText(textOf(target)),
+  quote: (target, { quote }) => quote?.(textOf(target)),
   // The core has copied the image already.
   copyImage: () => undefined,
   attach,
