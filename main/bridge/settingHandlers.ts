@@ -1,5 +1,5 @@
 import { openNotificationsSettings } from '../app/notificationSettings.ts';
-import { showDockIcon, showTray } from '../app/tray.ts';
+import { hasTray, showDockIcon, showTray } from '../app/tray.ts';
 import { readSettings, setSetting, updateSettings } from '../settings/settings.ts';
 import type { SomeOperations } from './serve.ts';
 
@@ -18,7 +18,8 @@ export const settingHandlers = {
   openNotificationsSettings,
   setMenuBarIcon: (_caller, show) => {
     showTray(show === true);
-    return true;
+    // Not every desktop has a place for it.
+    return hasTray() === (show === true);
   },
   getMenuBarIconState: () => readSwitch('showMenuBarIcon', true),
   setDockIcon: (_caller, show) => showDockIcon(show === true),

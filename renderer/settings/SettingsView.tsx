@@ -54,7 +54,9 @@ export function SettingsView({ onClose, setView, viewOptions }: SettingsViewProp
   const shownTabs = settingsTabs.filter(({ feature }) => !feature || features[feature]);
   const { navWidth } = useNavigationContext();
   const clearsButtons = useWindowButtons();
-  const [active, choose] = useActiveTab(viewOptions['section']);
+  const [wanted, choose] = useActiveTab(viewOptions['section']);
+  // One that this agent does not offer is waited for: what it can do is known a little later.
+  const active = shownTabs.find(({ value }) => value === wanted.value) ?? settingsTabs[0]!;
   const activeButton = useRef<HTMLButtonElement>(null);
   useCloseOnEscape(onClose);
   // Whoever came by keyboard goes on from here.

@@ -53,6 +53,7 @@ const messages = defineMessages({
     id: 'settings.costTracking.description',
     defaultMessage: 'Show model pricing and usage costs',
   },
+  notSaved: { id: 'configSettings.saveFailedMsg', defaultMessage: 'Failed to save "{name}"' },
 });
 
 const rows: readonly [AppSwitch, label: MessageDescriptor, hint: MessageDescriptor][] = [
@@ -108,9 +109,10 @@ export function AppearanceCard({ stored }: { stored: AppSwitches }) {
     setChanged((known) => ({ over: stored, switches: { ...shown(known), [name]: isOn } }));
     if (name === 'pricing') sendAppEvent(appEvents.SHOW_PRICING_CHANGED);
   };
-  const change = (name: AppSwitch, isOn: boolean) => {
+  const change = async (name: AppSwitch, label: string, isOn: boolean) => {
     if (name === 'dockIcon') setDockPaused(true);
-    void keep(changeAppSwitch(switches, name, isOn, show));
+    const isTaken = await changeAppSwitch(switches, name, isOn, show);
+    if (!isTaken) throw new Error(formatMessage(messages.notSaved, { name: label }));
   };
 
   return (
@@ -128,7 +130,7 @@ export function AppearanceCard({ stored }: { stored: AppSwitches }) {
               description={formatMessage(hint)}
               checked={switches[name]}
               disabled={name === 'dockIcon' && isDockPaused}
-              onChange={(isOn) => change(name, isOn)}
+              onChange={(isOn) => void keep(change(name, formatMessage(label), isOn))}
             />
           ),
       )}

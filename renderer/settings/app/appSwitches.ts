@@ -35,15 +35,17 @@ const otherIcon: Partial<Record<AppSwitch, AppSwitch>> = {
   dockIcon: 'menuBarIcon',
 };
 
-/** Calls `show` for each switch that has changed in the core. */
+/** Calls `show` for each switch that has changed in the core; answers whether `name` has. */
 export async function changeAppSwitch(
   switches: AppSwitches,
   name: AppSwitch,
   isOn: boolean,
   show: (name: AppSwitch, isOn: boolean) => void,
-): Promise<void> {
+): Promise<boolean> {
   const other = otherIcon[name];
   if (!isOn && other && switches[other] === false && (await writers[other](true)))
     show(other, true);
-  if (await writers[name](isOn)) show(name, isOn);
+  const isTaken = await writers[name](isOn);
+  if (isTaken) show(name, isOn);
+  return isTaken;
 }

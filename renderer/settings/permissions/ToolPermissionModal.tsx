@@ -10,6 +10,7 @@ import { EmptyState } from '../../shell/ui/EmptyState.tsx';
 import { Select } from '../../shell/ui/Select.tsx';
 import { SettingRow } from '../../shell/ui/SettingRow.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
+import { useSaving } from '../useSaving.ts';
 import {
   firstSentence,
   hasChangedLevel,
@@ -138,18 +139,13 @@ interface ToolPermissionModalProps {
 export function ToolPermissionModal({ extensionName, title, onClose }: ToolPermissionModalProps) {
   const { formatMessage } = useIntl();
   const tools = useTools(extensionName);
+  const keep = useSaving();
   const [picked, setPicked] = useState<PickedLevels>(new Map());
   const isHindered = typeof tools === 'string';
 
   async function save(): Promise<void> {
-    try {
-      await setToolPermissions(
-        Array.from(picked, ([toolName, permission]) => ({ toolName, permission })),
-      );
-      onClose();
-    } catch (error) {
-      console.error('Error saving permissions:', error);
-    }
+    const picks = Array.from(picked, ([toolName, permission]) => ({ toolName, permission }));
+    if (await keep(setToolPermissions(picks))) onClose();
   }
 
   return (
