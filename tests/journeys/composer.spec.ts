@@ -72,6 +72,7 @@ test('write on while the agent works: each message arrives once, as it was writt
   await expect(page.getByText('听到插话了')).toBeVisible();
   expect(heardByModel().at(-1)).toBe('插一句');
   await stop();
+  await expect(textBox(page)).toBeFocused();
   await expect(page.getByRole('img', { name: '队列已暂停' })).toBeVisible();
   await sendNow.click();
   await expect(page.getByText('接着做第二件')).toBeVisible();

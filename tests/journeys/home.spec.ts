@@ -86,6 +86,7 @@ test('full access is asked for once, and stays off when that cannot be saved', a
   await expect(page.getByText('此账号在本机该项目下的所有会话都将沿用这项设置。')).toBeVisible();
   await button('允许完全访问').click();
   await expect(button('允许完全访问')).toHaveAttribute('title', '本项目的会话沿用此权限');
+  await expect(button('允许完全访问')).toBeFocused();
   await run('touch unasked.txt');
   await expect.poll(() => existsSync(join(project, 'unasked.txt'))).toBe(true);
 
