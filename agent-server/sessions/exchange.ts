@@ -51,7 +51,7 @@ function exportedPart(part: MessagePart): JsonObject {
           toolName: part.name,
           title: part.title,
           kind: part.kind,
-          status: part.failed ? 'failed' : 'completed',
+          status: part.stopped ? 'cancelled' : part.failed ? 'failed' : 'completed',
           extensionName: part.extension,
           content: part.content,
         },
@@ -152,7 +152,7 @@ const partRecord = z.discriminatedUnion('type', [
       }),
     }),
     metadata: z
-      .object({ toolName: z.string(), title: z.string(), kind: z.string() })
+      .object({ toolName: z.string(), title: z.string(), kind: z.string(), status: z.string() })
       .partial()
       .optional(),
   }),
@@ -231,6 +231,7 @@ function importedPart(value: unknown): MessagePart[] {
           callId: part.id,
           content: entries,
           failed: isError,
+          ...(part.metadata?.status === 'cancelled' && { stopped: true }),
           ...(structuredContent && { structured: structuredContent }),
           name,
           extension: splitToolName(name).extension,

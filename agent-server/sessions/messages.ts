@@ -21,6 +21,8 @@ export type MessagePart =
       content: ToolContent[];
       failed: boolean;
       notRun?: true;
+      /** It failed because the user stopped the turn. */
+      stopped?: true;
       structured?: JsonObject;
       meta?: JsonObject;
       /** The page that shows this result. */

@@ -103,6 +103,7 @@ export function toolEnd(message: MessageHead, result: ToolResultPart): Update {
           messageId: message.id,
           created: message.created,
           toolCall: { toolName: result.name, extensionName: result.extension },
+          ...(result.stopped && { stopped: true }),
           ...(result.meta && { toolResultMeta: result.meta }),
           ...(result.subagentId && { subagentSessionId: result.subagentId }),
           ...(result.appResource && {

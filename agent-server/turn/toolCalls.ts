@@ -87,6 +87,7 @@ export async function runToolCalls(
             content: outcome.content,
             failed: outcome.failed,
             ...(outcome.notRun && { notRun: outcome.notRun }),
+            ...(outcome.failed && turn.run.signal.aborted && { stopped: true as const }),
             ...(outcome.structured && { structured: outcome.structured }),
             ...(outcome.meta && { meta: outcome.meta }),
             ...(appResource && { appResource }),

@@ -112,7 +112,7 @@ async function play(
         return `${nameOf(meta.messageId, 'm')} ${nameOf(update['toolCallId'], 'c')} ${update['title']}`;
       case 'tool_call_update': {
         const result = content ? ` ${content[0].content.text}` : '';
-        return `${nameOf(update['toolCallId'], 'c')} ${update['status']}${result}`;
+        return `${nameOf(update['toolCallId'], 'c')} ${meta.stopped ? 'stopped' : update['status']}${result}`;
       }
       case 'message_usage':
         return `${nameOf(update['messageId'], 'm')} usage ${update['usage'].totalTokens}`;
@@ -312,7 +312,7 @@ test('a paused turn waits before its next step, and a stop ends it there', async
   };
   const answers = [[use('files__change'), pause, ...end('tool_calls')], lastAnswer];
   const { lines, outcome } = await play(answers, 'auto');
-  expect(lines.slice(5, -1)).toEqual(['c1 failed 已停止，没有执行完。']);
+  expect(lines.slice(5, -1)).toEqual(['c1 stopped 已停止，没有执行完。']);
   expect(outcome).toBe('cancelled');
 });
 

@@ -100,6 +100,11 @@ export function readToolCallNames(holder: WithMeta): ToolCallNames {
   };
 }
 
+/** A call that the user's stop has broken off; the protocol knows it only as failed. */
+export function isStoppedCall(holder: WithMeta): boolean {
+  return readAgentMeta(holder)?.['stopped'] === true;
+}
+
 /** The sub-agent that asks, when it is not the session's own agent. */
 export function readSubagentName(holder: WithMeta): string | undefined {
   return text(readAgentMeta(holder)?.['subagentName']);

@@ -35,7 +35,7 @@ export interface ThinkingPart {
 
 export interface ToolPartMetadata {
   readonly title?: string | undefined;
-  /** As the agent last sent it, or `cancelled` once its permission request was withdrawn. */
+  /** As the agent last sent it, or `cancelled` for a call that a stop has ended. */
   readonly status?: string | undefined;
   readonly extensionName?: string | undefined;
   readonly kind?: string | undefined;

@@ -55,6 +55,15 @@ test('a tool runs only with consent, and the files it changed are told', async (
   await approval().getByRole('button', { name: '允许执行' }).focus();
   await page.keyboard.press('1');
   await expect(said('「nothing」')).toBeVisible();
+
+  // What the user stops has not failed, also after a reload.
+  await callTool('developer__shell', { command: 'sleep 600' });
+  await approval().getByRole('button', { name: '允许执行' }).press('1');
+  await page.getByRole('button', { name: '暂停任务' }).click({ modifiers: ['Shift'] });
+  const stopped = page.getByRole('button', { name: /^有步骤已取消/ });
+  await expect(stopped).toBeVisible();
+  await page.reload();
+  await expect(stopped).toBeVisible();
 });
 
 async function tabTo(target: Locator): Promise<void> {

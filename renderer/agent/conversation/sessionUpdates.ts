@@ -8,6 +8,7 @@ import type {
 } from '@agentclientprotocol/sdk';
 import {
   isObject,
+  isStoppedCall,
   readChunkMeta,
   readSessionInfoMeta,
   readSubagentName,
@@ -580,6 +581,7 @@ function toToolResponse(id: string, state: ToolCallState, update: ToolCallUpdate
   const hasOutput = rawOutput !== undefined;
   const metadata: ToolResponseMetadata = {
     ...toPartMetadata(state, readToolCallNames(update).extensionName),
+    ...(isStoppedCall(update) && { status: 'cancelled' }),
     ...(hasOutput && { rawOutput }),
     ...(state.content && { content: state.content }),
   };

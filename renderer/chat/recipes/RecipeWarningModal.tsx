@@ -62,6 +62,9 @@ export function RecipeWarningModal({
 }: RecipeWarningModalProps) {
   const { formatMessage } = useIntl();
   const cancelButton = useRef<HTMLButtonElement>(null);
+  const firstTime = formatMessage(recipeWarningModalMessages.firstTimeDescription).trim();
+  // A full-width stop brings its own space.
+  const gap = firstTime.endsWith('。') ? '' : ' ';
   return (
     <Dialog
       open={isOpen}
@@ -83,7 +86,7 @@ export function RecipeWarningModal({
           )}
         </DialogTitle>
         <DialogDescription>
-          {!hasSecurityWarnings && formatMessage(recipeWarningModalMessages.firstTimeDescription)}
+          {!hasSecurityWarnings && firstTime + gap}
           {formatMessage(recipeWarningModalMessages.trustSource)}
         </DialogDescription>
         {hasSecurityWarnings && (
