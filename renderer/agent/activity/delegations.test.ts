@@ -76,6 +76,14 @@ test.each([
   });
 });
 
+test('a sub-recipe is a job too, with its parameters as the task', () => {
+  const messages = [called('c', 'subrecipe__week_report', { shop: '徐汇店', token: secret })];
+  expect(parseDelegations(messages, true).attempts.get('c')).toMatchObject({
+    name: 'Week Report',
+    task: '【Week Report】运行子工作流\nshop：徐汇店\ntoken：•••',
+  });
+});
+
 test('a notice counts for the newest job of its sub-agent, and no secret is shown', () => {
   const unknown = noticed('Subagent b completed');
   const known = noticed(`Subagent a completed ${secret}`);

@@ -1,13 +1,15 @@
 import { redactSecrets } from '../../../shared/secretPatterns.ts';
 import {
   getToolConfirmation,
+  type JsonObject,
   type Message,
   startsTurn,
+  type ToolCallValue,
   type ToolRequestPart,
   type ToolResponsePart,
 } from '../message.ts';
 import { isUserAudience } from './fileChanges.ts';
-import { getToolCallStatus } from './toolActivity.ts';
+import { getToolCallStatus, redactToolValue, titleCase, toolShortName } from './toolActivity.ts';
 
 /** Shown as they are. 已结束 and 待同步: nobody has told how it ended. */
 export type JobState =
@@ -60,17 +62,33 @@ const NOTICE =
 export const isDelegateTool = (name: string): boolean =>
   name === 'delegate' || name === 'summon__delegate';
 
+/** A recipe's session has a tool for each sub-recipe, which a sub-agent works through. */
+export const isSubRecipeTool = (name: string): boolean => name.startsWith('subrecipe__');
+
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 /** The conversation is read anew with each of its changes; masking a task once is enough. */
 const descriptions = new WeakMap<ToolRequestPart, Description>();
 
+/** The call has only the sub-recipe's parameters. */
+function describeSubRecipe({ name, arguments: args }: ToolCallValue): JsonObject {
+  const recipe = titleCase(toolShortName(name));
+  const values = Object.entries(args ?? {}).map(
+    ([key, value]) => `\n${key}：${redactToolValue(key, value)}`,
+  );
+  return { name: recipe, instructions: `【${recipe}】运行子工作流${values.join('')}` };
+}
+
 function describe(request: ToolRequestPart): Description | undefined {
-  const { toolCall } = request;
-  if (toolCall.status !== 'success' || !isDelegateTool(toolCall.value.name)) return undefined;
+  const call = request.toolCall.status === 'success' ? request.toolCall.value : undefined;
+  if (!call || !(isDelegateTool(call.name) || isSubRecipeTool(call.name))) return undefined;
   const known = descriptions.get(request);
   if (known) return known;
-  const { instructions, source, name: given } = toolCall.value.arguments ?? {};
+  const {
+    instructions,
+    source,
+    name: given,
+  } = isSubRecipeTool(call.name) ? describeSubRecipe(call) : (call.arguments ?? {});
   const task = redactSecrets(textOf(instructions) || textOf(source) || '继续上次任务').trim();
   const candidate =
     /^【([^】\n]{1,40})】/.exec(task)?.[1] ??

@@ -1,4 +1,5 @@
 import { isRequestId, QUOTA_PER_POINT, type UsageLogEntry } from '../../../shared/account.ts';
+import { isSubRecipeTool } from '../../agent/activity/delegations.ts';
 import {
   calledTool,
   getToolRequests,
@@ -33,7 +34,7 @@ export function collectUsageReceipts(messages: readonly Message[]): UsageReceipt
     for (const request of getToolRequests(message)) {
       const name = calledTool(request)?.name ?? '';
       if (name.endsWith('generate_image')) imageCalls.add(request.id);
-      delegated ||= name === 'delegate' || name.endsWith('__delegate');
+      delegated ||= name === 'delegate' || name.endsWith('__delegate') || isSubRecipeTool(name);
     }
     const images = getToolResponses(message).filter(({ id }) => imageCalls.has(id));
     billed.push(...images.flatMap(imageReceipt));
