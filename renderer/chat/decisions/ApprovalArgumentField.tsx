@@ -7,6 +7,8 @@ import { showHiddenCharacters } from './hiddenCharacters.ts';
 
 const COMMAND = '当前命令';
 const SHORT_VALUE = 40;
+/** More than fits into a line. All of a large file in one line would take long to lay out. */
+const CLOSED_LENGTH = 400;
 
 const argumentLabels: ReadonlyMap<string, string> = new Map([
   ['path', '文件'],
@@ -66,6 +68,8 @@ export function ApprovalArgumentField({
     ? masked
     : showHiddenCharacters(masked, typeof value === 'string' ? '↵' : '');
   const isPlain = label !== COMMAND && text.length < SHORT_VALUE && !text.includes('\n');
+  const isCut = !isExpanded && text.length > CLOSED_LENGTH;
+  const shown = isCut ? `${text.slice(0, CLOSED_LENGTH)}…` : text;
   const valueClass = classes(
     'min-w-0 font-mono text-xs leading-5 wrap-anywhere [text-autospace:no-autospace]',
     // In the order in which a shell reads it, also between letters that run from the right.
@@ -83,7 +87,7 @@ export function ApprovalArgumentField({
           <button
             type="button"
             aria-expanded={isExpanded}
-            aria-label={`${label}：${text}`}
+            aria-label={`${label}：${shown}`}
             className="flex min-w-0 flex-1 items-start gap-1.5 rounded-sm pr-1 text-left"
             onClick={() => setIsExpanded(!isExpanded)}
           >
@@ -94,7 +98,7 @@ export function ApprovalArgumentField({
                 isExpanded ? 'whitespace-pre-wrap' : 'truncate',
               )}
             >
-              {text}
+              {shown}
             </span>
             <ChevronDown
               aria-hidden
