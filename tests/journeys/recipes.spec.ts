@@ -107,9 +107,11 @@ test('a recipe is written, run, exported and deleted, and comes back by file and
     await dialog('工作流参数').getByLabel('哪个城市').fill('武汉');
     await dialog('工作流参数').getByRole('button', { name: '启动工作流' }).click();
     const approval = page.getByRole('region', { name: '访问审核' });
-    await expect(approval).toContainText('subrecipe__umbrella');
+    await expect(approval).toContainText('运行子工作流「Umbrella」');
     await approval.getByRole('button', { name: '允许执行' }).press('1');
-    await expect(page.getByText(/^Subagent .* completed/)).toBeVisible();
+    await expect(page.getByRole('button', { name: /^Umbrella\s*已完成/ })).toBeVisible();
+    // The sidebar gives way to the team.
+    await button('收起右侧面板').click();
   });
 
   await openWorkflows();

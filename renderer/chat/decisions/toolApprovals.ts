@@ -1,4 +1,5 @@
 import { getToolConfirmation, type Message, type ToolConfirmation } from '../../agent/message.ts';
+import { isSubRecipeTool } from '../../agent/activity/delegations.ts';
 import {
   getPermissionRequestOptions,
   type PermissionDecision,
@@ -7,6 +8,7 @@ import {
 import { redactSecrets } from '../../../shared/secretPatterns.ts';
 import {
   describeToolActivity,
+  titleCase,
   type ToolActivity,
   toolLabel,
   toolShortName,
@@ -56,11 +58,13 @@ export interface ApprovalChoice {
 export function approvalTitle(confirmation: ToolConfirmation): string {
   const label = toolLabel(toolKind(confirmation));
   if (label) return label;
+  const { toolName } = confirmation;
+  if (isSubRecipeTool(toolName)) return `运行子工作流「${titleCase(toolShortName(toolName))}」`;
   const { read, edit, command, delegated } = activityOf(confirmation);
   if (delegated) return '分配子代理';
   if (read) return '读取文件';
   if (edit) return '编辑文件';
-  return command ? '运行命令' : redactSecrets(confirmation.toolName);
+  return command ? '运行命令' : redactSecrets(toolName);
 }
 
 export function approvalChoices({
