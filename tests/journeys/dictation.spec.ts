@@ -111,7 +111,16 @@ test('a downloaded model writes what is said', async () => {
   await page.getByRole('button', { name: '配置语音听写' }).click();
   await chooseProvider('Local');
   await press(page, page.getByRole('button', { name: '下载', exact: true }));
-  await expect(page.getByText('使用中')).toBeVisible();
+  const inUse = page.getByText('使用中');
+  await expect(inUse).toBeVisible();
+
+  await press(page, page.getByRole('button', { name: /^删除/ }));
+  await press(page, page.getByRole('button', { name: '确定' }));
+  await expect(page.getByRole('button', { name: '下载', exact: true })).toBeVisible();
+  await expect(inUse).toBeHidden();
+  await press(page, page.getByRole('button', { name: '下载', exact: true }));
+  await expect(inUse).toBeVisible();
+
   await page.keyboard.press('Escape');
   await microphone().click();
   await expect(textBox()).toHaveValue('打开报告');

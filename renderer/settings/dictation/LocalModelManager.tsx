@@ -67,8 +67,9 @@ export function LocalModelManager() {
     });
     if (!isSure) return;
     await attempt('Failed to delete model:', async () => {
-      if (id === chosen) await save(LOCAL_WHISPER_MODEL, '');
       await deleteSpeechModel(id);
+      // Not before: the only model there is would be chosen again.
+      if (id === chosen) await save(LOCAL_WHISPER_MODEL, '');
     });
   }
 
