@@ -80,7 +80,9 @@ export function chatRoutes(service: Service): Route[] {
       signal: request.signal,
     };
     const deltas = await begun(answerOfDemoModel(call));
-    const reply = { id, model, promptTokens: estimateTokens(call.messages), deltas, charge };
+    // Tools fill a model's context like any text.
+    const promptTokens = estimateTokens([call.messages, call.tools]);
+    const reply = { id, model, promptTokens, deltas, charge };
     if (body['stream'] === true) return { stream: (response) => writeStream(response, reply) };
     return { json: await joinAnswer(reply), headers: { 'X-Orvane-Request-Id': id } };
   }

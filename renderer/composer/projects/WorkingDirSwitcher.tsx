@@ -1,10 +1,11 @@
 import { Folder, FolderOpen, FolderSearch, GitBranch, SquareArrowOutUpRight } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, useEffect, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
+import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { classes } from '../../shell/classes.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { isEnter } from '../../shell/ui/keys.ts';
-import { toast } from '../../shell/toasts/toasts.ts';
+import { showErrorToast, toast } from '../../shell/toasts/toasts.ts';
 import { Input } from '../../shell/ui/Input.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '../../shell/ui/Popover.tsx';
 import { PickDivider, PickHeading, PickItem, PickList } from '../PickList.tsx';
@@ -88,7 +89,10 @@ export function WorkingDirSwitcher({
     } catch (error) {
       if (sessionId === null) throw error;
       console.error('[DirSwitcher] Failed to update working directory:', error);
-      toast.error(formatMessage(messages.failedToUpdateWorkingDir));
+      showErrorToast({
+        title: formatMessage(messages.failedToUpdateWorkingDir),
+        msg: getErrorMessage(error),
+      });
       return;
     }
     void desktopBridge.addRecentDir(directory);

@@ -9,7 +9,7 @@ import {
 } from '../../agent/extensions/extensions.ts';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { extensionErrorRecoverHint } from '../../agent/extensions/extensionErrorTexts.ts';
-import { normalizeExtensionKey } from './extensionNames.ts';
+import { formatExtensionName, normalizeExtensionKey } from './extensionNames.ts';
 import { toastService } from '../toasts/toasts.ts';
 
 interface BuiltinExtensionBase {
@@ -389,7 +389,8 @@ interface SessionToggle {
 }
 
 async function changeWithToast(toggle: SessionToggle): Promise<void> {
-  const { name: title, verb, showToast, change, recoverHint } = toggle;
+  const { name, verb, showToast, change, recoverHint } = toggle;
+  const title = formatExtensionName(name);
   const loading = showToast
     ? toastService.loading({ title, msg: `正在${verb} ${title}…` })
     : undefined;
