@@ -9,7 +9,7 @@ import { isBrowserController } from '../extensions/browsers/browserControllers.t
 
 export const ALL_SKILLS = '全部';
 export const skillMarketCategories = [ALL_SKILLS, '网络', '电脑', '办公', '创作'] as const;
-export type SkillMarketCategory = (typeof skillMarketCategories)[number];
+type SkillMarketCategory = (typeof skillMarketCategories)[number];
 
 /** Needs tools of its own on this machine before it can be used. */
 export const MEDIA_OPERATIONS = 'media-operations';
