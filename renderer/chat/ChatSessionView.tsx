@@ -267,12 +267,8 @@ function LoadError({ error, retry }: LoadErrorProps) {
   );
 }
 
-// These two follow the address. Apart from the view, so that a view out of sight isn't drawn again
-// whenever the user goes elsewhere.
-function SessionSignals(props: Parameters<typeof useSessionSignals>[0]) {
-  useSessionSignals(props);
-  return null;
-}
+// It follows the address. Apart from the view, so that a view out of sight isn't drawn again whenever
+// the user goes elsewhere.
 function InitialMessageSender(props: Parameters<typeof useInitialMessage>[0]) {
   useInitialMessage(props);
   return null;
@@ -303,6 +299,7 @@ export const ChatSessionView = memo(function ChatSessionView({
     },
   });
   const { session, messages, chatState, sessionLoadError } = stream;
+  useSessionSignals({ sessionId, messageCount: messages.length, chatState, sessionLoadError });
   const isReconnecting = useSyncExternalStore(subscribeAcpReconnecting, isAcpReconnecting);
   const scroll = useRef<ConversationScrollHandle>(null);
   const input = useRef<HTMLTextAreaElement>(null);
@@ -357,13 +354,6 @@ export const ChatSessionView = memo(function ChatSessionView({
       Markdown={MarkdownContent}
       delegationViews={delegationViews}
     >
-      <SessionSignals
-        sessionId={sessionId}
-        messageCount={messages.length}
-        chatState={chatState}
-        sessionLoadError={sessionLoadError}
-        isActiveSession={isActiveSession}
-      />
       <InitialMessageSender
         sessionId={sessionId}
         session={session}

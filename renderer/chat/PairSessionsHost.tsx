@@ -1,11 +1,31 @@
 import { useEffect, useEffectEvent } from 'react';
-import { useSearchParams } from 'react-router';
+import { useNavigate, useSearchParams } from 'react-router';
 import { subscribeAcpReconnecting } from '../agent/connection/acpConnection.ts';
+import {
+  type AppEventDetails,
+  appEvents,
+  listenAppEvent,
+  sendAppEvent,
+} from '../agent/appEvents.ts';
 import { acpChatController } from '../agent/conversation/chatController.ts';
 import type { ActiveSession } from '../shell/navigation/activeSessions.ts';
 import type { ChatRecord } from '../shell/navigation/ChatContext.tsx';
 import type { LiveVoiceController } from '../shell/liveVoice.ts';
 import { ChatSessionView } from './ChatSessionView.tsx';
+
+/** Opens what is copied from a session, also when the user has gone elsewhere meanwhile. */
+function useForks(): void {
+  const navigate = useNavigate();
+  const open = useEffectEvent((fork: AppEventDetails['session-forked']) => {
+    const { newSessionId, shouldStartAgent, editedMessage: msg, editedImages: images } = fork;
+    sendAppEvent(appEvents.SESSION_CREATED);
+    const query = new URLSearchParams({ resumeSessionId: newSessionId });
+    if (shouldStartAgent) query.set('shouldStartAgent', 'true');
+    const state = { disableAnimation: true, initialMessage: { msg, images } };
+    void navigate(`/pair?${query}`, { state });
+  });
+  useEffect(() => listenAppEvent(appEvents.SESSION_FORKED, (fork) => open(fork)), []);
+}
 
 interface PairSessionsHostProps {
   setChat: (chat: ChatRecord) => void;
@@ -15,6 +35,7 @@ interface PairSessionsHostProps {
 
 /** Keeps the view of every active session alive and shows the one that the address names. */
 export function PairSessionsHost({ setChat, activeSessions }: PairSessionsHostProps) {
+  useForks();
   const [query] = useSearchParams();
   const shownId = query.get('resumeSessionId');
   const isKnown = activeSessions.some(({ sessionId }) => sessionId === shownId);
