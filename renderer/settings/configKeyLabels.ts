@@ -42,6 +42,7 @@ export const configKeyLabels: ReadonlyMap<string, string> = new Map([
 
 /** Examples for settings whose form is hard to guess. */
 export const configKeyPlaceholders: ReadonlyMap<string, string> = new Map([
+  ['HF_TOKEN', 'hf_xxxxxxxxxxxxxxxx'],
   ['GITHUB_COPILOT_HOST', 'github.example.com'],
   ['GITHUB_COPILOT_CLIENT_ID', 'Iv1.xxxxxxxxxxxxxxxx'],
   ['GITHUB_COPILOT_TOKEN_URL', 'https://github.example.com/api/copilot_internal/v2/token'],

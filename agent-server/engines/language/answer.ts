@@ -27,6 +27,15 @@ export type AnswerOutcome =
   | { failure?: undefined }
   | { failure: Pick<ModelError, 'message' | 'kind' | 'contextLimit'> };
 
+/** How many tokens a model may spend on thinking; without a wish most of its context. */
+const thinkingBudgets: Record<string, number> = {
+  off: 0,
+  low: 1_000,
+  medium: 4_000,
+  high: 12_000,
+  max: Infinity,
+};
+
 /** Room that the engine needs behind the last token. */
 const MARGIN = 8;
 const SIGN_OF_LIFE_MS = 10_000;
@@ -106,6 +115,8 @@ async function generate(
     );
   }
   const limits = [room, request.maxTokens, settings.maxOutputTokens].filter((limit) => limit);
+  const effort = settings.enableThinking ? (request.thinkingEffort ?? '') : 'off';
+  const thoughtTokens = thinkingBudgets[effort];
   const before = sequence.tokenMeter.getState();
   const chat = new LlamaChat({ contextSequence: sequence, chatWrapper: template });
   emit({ type: 'progress', text: '正在阅读对话…' });
@@ -121,6 +132,7 @@ async function generate(
       maxTokens: Math.min(...(limits as number[])),
       ...(functions && { functions, documentFunctionParams: false }),
       ...samplingOf(settings, request.temperature),
+      ...(thoughtTokens !== undefined && { budgets: { thoughtTokens } }),
       onResponseChunk: ({ text, segmentType }) => {
         clearInterval(signOfLife);
         if (text) emit({ type: segmentType ? 'thinking' : 'text', text });

@@ -50,11 +50,15 @@ const said = (text: string): ModelMessage => ({ role: 'user', parts: [{ type: 't
 async function ask(
   model: string,
   messages: ModelMessage[],
-  { signal = new AbortController().signal, onEvent = (_event: ModelEvent) => {} } = {},
+  {
+    signal = new AbortController().signal,
+    onEvent = (_event: ModelEvent) => {},
+    thinkingEffort = 'high',
+  } = {},
 ): Promise<ModelEvent[]> {
   const { engine } = await models.choose(model);
   const events: ModelEvent[] = [];
-  const request = { model, system: 'You help.', messages, tools: [tree] };
+  const request = { model, system: 'You help.', messages, tools: [tree], thinkingEffort };
   for await (const event of engine.stream(request, signal)) {
     events.push(event);
     onEvent(event);
@@ -72,6 +76,8 @@ test('a downloaded model streams text, thinks, calls a tool and reads its result
   expect(greeting.at(-1)).toEqual({ type: 'end', reason: 'stop' });
   const thoughtful = await ask(id, [said('想一想')]);
   expect([textOf(thoughtful, 'thinking'), textOf(thoughtful)]).toEqual(['嗯……', '想好了。']);
+  const quick = await ask(id, [said('想一想')], { thinkingEffort: 'off' });
+  expect([textOf(quick, 'thinking'), textOf(quick)]).toEqual(['', '想好了。']);
 
   const events = await ask(id, [said('看看文件夹')]);
   const call = events.find((event) => event.type === 'tool_call');

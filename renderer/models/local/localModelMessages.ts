@@ -5,7 +5,7 @@ export const inferenceMessages = defineMessages({
   description: {
     id: 'localInferenceSettings.description',
     defaultMessage:
-      'Download and manage local LLM models for inference without API keys. Search Hugging Face for GGUF or MLX models.',
+      'Download and manage local LLM models for inference without API keys. Search Hugging Face for GGUF models.',
   },
   huggingFaceSignInNote: {
     id: 'localInferenceSettings.huggingFaceSignInNote',
