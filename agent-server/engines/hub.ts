@@ -80,6 +80,11 @@ async function ask(path: string, headers: HubHeaders): Promise<unknown> {
   const response = await fetch(`${hubOrigin()}${path}`, { headers, signal }).catch((cause) => {
     throw new Error(`无法连接模型库 ${new URL(hubOrigin()).host}，请检查网络。`, { cause });
   });
+  if (response.status === 401 && headers['Authorization']) {
+    throw new Error(
+      '模型库没有接受访问令牌，请在“设置 → 模型 → 配置服务商”的 Hugging Face 中检查。',
+    );
+  }
   if (!response.ok) throw new Error(`模型库返回错误（${response.status}）。`);
   return response.json();
 }
