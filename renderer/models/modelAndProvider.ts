@@ -129,7 +129,8 @@ export async function changeModel(
   };
   const snapshot = sessionId ? acpChatSessionStore.getSnapshot(sessionId) : undefined;
   if (!sessionId || !snapshot) return apply();
-  return requestModelSwitch(sessionId, snapshot, { target: choice, apply });
+  const changesEffort = choice.request_params?.thinking_effort !== undefined;
+  return requestModelSwitch(sessionId, snapshot, { target: choice, changesEffort, apply });
 }
 
 /** What the agent knows of a provider; fails for one that it does not list. */

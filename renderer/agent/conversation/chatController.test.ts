@@ -307,10 +307,12 @@ test('a message sent into the running turn stands in the conversation once', asy
 
 test('a model asked for during a turn is set when it ends, before the next message goes out', async () => {
   const chat = await Chat.open();
+  const own = chat.snapshot.session?.model_config?.model_name ?? '';
   const log: string[] = [];
-  const switchTo = (name: string, succeeds: boolean) =>
+  const switchTo = (name: string, succeeds: boolean, changesEffort = false) =>
     requestModelSwitch(chat.id, chat.snapshot, {
-      target: { name, provider: 'other' },
+      target: { name, provider: name === own ? 'demo' : 'other' },
+      changesEffort,
       apply: async () => {
         log.push(`switch to ${name}`);
         await new Promise((resolve) => setTimeout(resolve, 50));
@@ -320,6 +322,10 @@ test('a model asked for during a turn is set when it ends, before the next messa
   const turn = chat.send('运行 `true`');
   await chat.waitForQuestion();
   expect(await switchTo('first', true)).toBe(false);
+  await switchTo(own, true);
+  expect(getModelSwitchState(chat.id)?.pending).toBeUndefined();
+  await switchTo(own, true, true);
+  expect(getModelSwitchState(chat.id)?.pending).toBeDefined();
   expect(await switchTo('second', true)).toBe(false);
   expect(log).toEqual([]);
   await chat.allow();

@@ -142,6 +142,8 @@ const MODEL_CHANGE_LIMIT = 200;
 
 export interface ModelSwitchRequest {
   readonly target: { readonly name: string; readonly provider: string };
+  /** Brings a thinking effort, which may be new also for the model in use. */
+  readonly changesEffort?: boolean;
   /** Switches the session's model; false when that failed. */
   readonly apply: () => Promise<boolean>;
 }
@@ -220,6 +222,7 @@ export async function requestModelSwitch(
   if (!isBusy(snapshot)) return applyModelSwitch(sessionId, snapshot, request, false);
   const { session } = snapshot;
   const isInUse =
+    !request.changesEffort &&
     session?.model_config?.model_name === request.target.name &&
     session.provider_name === request.target.provider;
   const changes = current?.changes ?? [];
