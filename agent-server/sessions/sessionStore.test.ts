@@ -120,6 +120,20 @@ test('cutting and forking go by whole seconds', () => {
   expect(textsOf(session)).toEqual(['a', 'b']);
 });
 
+test('a sub-agent knows the copies of its parent, and their copies', () => {
+  const parent = store.create(settings);
+  const child = store.create({ ...settings, type: 'sub_agent', parentId: parent.id });
+  const other = store.create({
+    ...settings,
+    type: 'sub_agent',
+    parentId: store.create(settings).id,
+  });
+  const copy = store.fork(parent, {});
+  const parentCopies = [copy.id, store.fork(copy, {}).id];
+  expect(store.get(child.id)?.extensionData).toEqual({ parentCopies });
+  expect(store.get(other.id)?.extensionData).toEqual({});
+});
+
 test('a copy is not archived, and a shortened conversation no longer counts as full', () => {
   const session = store.create({ ...settings, archivedAt: 1, usedTokens: 900 });
   const [whole, part] = [store.fork(session, {}), store.fork(session, {}, 101)];

@@ -364,6 +364,16 @@ export class SessionStore {
         original.id,
         this.#placeOf(original.id, before ?? Number.MAX_SAFE_INTEGER),
       );
+      // The copy names the same sub-agents: their sessions must know it, or no window shows them there.
+      this.#database.run(
+        `UPDATE sessions SET extension_data =
+          json_insert(json_insert(extension_data, '$.parentCopies', json('[]')), '$.parentCopies[#]', ?)
+        WHERE session_type = 'sub_agent' AND (parent_session_id = ?
+          OR ? IN (SELECT value FROM json_each(extension_data, '$.parentCopies')))`,
+        session.id,
+        original.id,
+        original.id,
+      );
       return session;
     });
   }

@@ -6,6 +6,7 @@ import { isObject } from '../../agent/agentMeta.ts';
 import {
   calledTool,
   getToolResponses,
+  type JsonObject,
   type Message,
   type MessageContent,
   type ToolRequestPart,
@@ -39,12 +40,19 @@ const DETAIL_LENGTH = 8_000;
 const isMessage = (value: unknown): value is Message =>
   isObject(value) && isObject(value['metadata']) && Array.isArray(value['content']);
 
+/** The copies of a chat show the sub-agents of the first one. */
+function belongsTo(session: JsonObject, parent: string): boolean {
+  const { parent_session_id: first, extension_data: data } = session;
+  const copies = isObject(data) && data['parentCopies'];
+  return first === parent || (Array.isArray(copies) && copies.includes(parent));
+}
+
 function readExport(text: string, parent: string, id: string) {
   const session = parseJson(text);
   if (
     !isObject(session) ||
     session['id'] !== id ||
-    session['parent_session_id'] !== parent ||
+    !belongsTo(session, parent) ||
     session['session_type'] !== 'sub_agent' ||
     !Array.isArray(session['conversation'])
   ) {

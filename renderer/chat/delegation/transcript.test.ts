@@ -83,6 +83,11 @@ test.each([
   expect(() => parseSubagentTranscript(exported([], other), 'p', job)).toThrow('会话不匹配');
 });
 
+test('a copy of the chat shows its sub-agents too', () => {
+  const copied = exported([task], { extension_data: { parentCopies: ['q'] } });
+  expect(parseSubagentTranscript(copied, 'q', job).rows).toHaveLength(1);
+});
+
 const working = exported([task]);
 const done = exported([task, ...result]);
 const RETRYING = '连接中断，正在重试…';
