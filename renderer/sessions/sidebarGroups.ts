@@ -1,6 +1,7 @@
 import type { SessionListItem } from '../agent/session/sessions.ts';
 import {
   dirDisplayName,
+  dirParentAndName,
   folderGroupId,
   isTaskWorkspaceDir,
   noProjectGroupId,
@@ -52,6 +53,21 @@ function labelOf(id: string, state: SidebarState): string {
   return nameOf(id, state) || (isCustomGroup(id) ? '新分组' : dirDisplayName(id));
 }
 
+/** Folders of one name say where they lie, unless the user has named them. */
+function labelsOf(ids: readonly string[], state: SidebarState): Map<string, string> {
+  const labels = new Map(ids.map((id) => [id, labelOf(id, state)]));
+  const folders = ids.filter((id) => isFolderGroup(id) && labels.get(id) === dirDisplayName(id));
+  const places = new Map<string, Set<string>>();
+  for (const id of folders) {
+    const name = dirDisplayName(id);
+    places.set(name, (places.get(name) ?? new Set()).add(dirParentAndName(id)));
+  }
+  for (const id of folders) {
+    if (places.get(dirDisplayName(id))!.size > 1) labels.set(id, dirParentAndName(id));
+  }
+  return labels;
+}
+
 /** True before false; equal ones keep their order. */
 const trueFirst = (a: boolean, b: boolean): number => Number(b) - Number(a);
 
@@ -75,10 +91,11 @@ export function buildSidebarGroups(
   }
   for (const id of Object.keys(state.groupNames)) if (id !== noProjectGroupId) listOf(id);
 
+  const labels = labelsOf([...found.keys()], state);
   return [...found]
     .map(([id, list]) => ({
       id,
-      label: labelOf(id, state),
+      label: labels.get(id) ?? '',
       pinned: state.pinnedGroups.includes(id),
       isCustom: isCustomGroup(id),
       sessions: list.toSorted(
