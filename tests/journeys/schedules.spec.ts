@@ -117,6 +117,13 @@ test('a running task is locked and can be stopped in every window, and outlives 
   await toggle.click();
   await expect(toggle).toBeChecked();
 
+  // Also from its own page, where the run was begun.
+  await tile(page, 'long').getByRole('button', { name: 'long', exact: true }).click();
+  await button(page, '立即运行').click();
+  await button(page, '停止运行').click();
+  await expect(button(page, '修改时间')).toBeVisible();
+  await button(page, '返回').click();
+
   await tile(page, 'long').getByRole('button', { name: '立即运行' }).click();
   await seeAfterRefresh(other, () => expect(stop).toBeEnabled({ timeout: 1_000 }));
   for (const agent of findProcesses(application, 'nimbrel.mjs')) process.kill(agent, 'SIGKILL');

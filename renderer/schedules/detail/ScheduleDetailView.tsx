@@ -241,19 +241,21 @@ function useDetailActions(detail: ScheduleDetail, id: string) {
   return useMemo(() => {
     const tell = (title: MessageDescriptor, msg: ReactNode) =>
       showSuccessToast({ title: formatMessage(title), msg });
+    const failing = (title: MessageDescriptor, fallback: string) => (error: unknown) =>
+      showErrorToast({ title: formatMessage(title), msg: getErrorMessage(error, fallback) });
     const act = (title: MessageDescriptor, fallback: string, work: () => Promise<void>) =>
-      detail.act(work, (error) =>
-        showErrorToast({ title: formatMessage(title), msg: getErrorMessage(error, fallback) }),
-      );
+      detail.act(work, failing(title, fallback));
     return {
       run: () =>
-        act(messages.runError, 'Failed to trigger schedule', async () => {
-          const { status, sessionId } = await runScheduleNow(id);
-          if (status === 'completed' && sessionId) {
-            tell(messages.completed, formatMessage(messages.completedSession, { sessionId }));
-          }
-          await detail.reloadSessions();
-        }),
+        detail.run(
+          async () => {
+            const { status, sessionId } = await runScheduleNow(id);
+            if (status === 'completed' && sessionId) {
+              tell(messages.completed, formatMessage(messages.completedSession, { sessionId }));
+            }
+          },
+          failing(messages.runError, 'Failed to trigger schedule'),
+        ),
       setPaused: (isPaused: boolean) =>
         act(messages.pauseError, 'Operation failed', async () => {
           await (isPaused ? pauseSchedule(id) : unpauseSchedule(id));
@@ -290,7 +292,8 @@ function Actions({ detail, id }: { detail: ScheduleDetail; id: string }) {
   const isBusy = useStore(detail.isBusy);
   const [isEditing, setEditing] = useState(false);
   const does = useDetailActions(detail, id);
-  const isRunning = schedule?.currentlyRunning ?? false;
+  const isRunAsked = useStore(detail.isRunAsked);
+  const isRunning = isRunAsked || (schedule?.currentlyRunning ?? false);
   const button = (text: MessageDescriptor, icon: ReactNode, act: () => void) => (
     <Button size="sm" variant="outline" disabled={isBusy} onClick={act}>
       {icon}
@@ -342,10 +345,7 @@ function Actions({ detail, id }: { detail: ScheduleDetail; id: string }) {
 function Detail({ id }: { id: string }) {
   const { formatMessage } = useIntl();
   const [detail] = useState(() => new ScheduleDetail(id, formatMessage(messages.notFoundError)));
-  useEffect(() => {
-    void detail.reloadSchedule();
-    void detail.reloadSessions();
-  }, [detail]);
+  useEffect(() => detail.follow(), [detail]);
   const { value: schedule, isLoading, error } = useStore(detail.schedule);
   return (
     <ScrollArea className="min-h-0 flex-1" paddingX={6} paddingY={4}>

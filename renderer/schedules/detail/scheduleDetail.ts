@@ -1,5 +1,6 @@
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import type { ScheduledJob, SessionInfo } from '../../agent/records/sessions.ts';
+import { scheduledRuns } from '../../agent/session/scheduledRuns.ts';
 import { latestOnly } from '../../lib/latestOnly.ts';
 import { createStore, type Store } from '../../lib/store.ts';
 import { locale } from '../../shell/i18n.ts';
@@ -34,6 +35,8 @@ export class ScheduleDetail {
   readonly schedule = createStore<Reading<ScheduledJob>>({ isLoading: true });
   readonly sessions = createStore<Reading<SessionInfo[]>>({ isLoading: true });
   readonly isBusy = createStore(false);
+  /** A run that was begun here has not answered yet: it can be looked at and stopped meanwhile. */
+  readonly isRunAsked = createStore(false);
   readonly reloadSchedule: () => Promise<void>;
   readonly reloadSessions: () => Promise<void>;
 
@@ -46,6 +49,28 @@ export class ScheduleDetail {
     this.reloadSessions = reader(this.sessions, 'Failed to fetch sessions', () =>
       listScheduleSessions(id, SHOWN_SESSIONS),
     );
+  }
+
+  /** Reads all now, and again when a run begins or ends. Returns the function that ends that. */
+  follow(): () => void {
+    const read = () => {
+      void this.reloadSchedule();
+      void this.reloadSessions();
+    };
+    read();
+    return scheduledRuns.subscribe(read);
+  }
+
+  async run(work: () => Promise<void>, fail: (error: unknown) => void): Promise<void> {
+    if (this.isRunAsked.get()) return;
+    this.isRunAsked.set(true);
+    try {
+      await work();
+    } catch (error) {
+      fail(error);
+    }
+    await Promise.all([this.reloadSchedule(), this.reloadSessions()]);
+    this.isRunAsked.set(false);
   }
 
   /** Does one thing at a time. Then the schedule is read again, as a failure may mean it changed. */
