@@ -3,7 +3,7 @@ import { reservedCommands, splitCommand } from '../commands/commands.ts';
 import type { RecipeLibrary, SavedRecipe } from './recipeLibrary.ts';
 
 /** A recipe that a prompt of `/name` starts. */
-export interface RecipeCommand {
+interface RecipeCommand {
   name: string;
   description: string;
   path: string;

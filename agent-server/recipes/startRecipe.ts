@@ -16,7 +16,7 @@ export class RecipeCancelledError extends Error {
   }
 }
 
-export interface StartedRecipe {
+interface StartedRecipe {
   /** With its values filled in. */
   recipe: Recipe;
   recipeValues: RecipeValues;

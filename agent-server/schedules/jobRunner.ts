@@ -22,7 +22,7 @@ const CUT_OFF = '执行这次任务的窗口已关闭，任务没有完成。';
 /** Names the sessions of all runs in progress. */
 const SCHEDULED_RUNS = '_nimbrel/unstable/schedules/runs';
 
-export interface JobEnd {
+interface JobEnd {
   status: 'completed' | 'cancelled';
   sessionId: string;
 }

@@ -49,7 +49,7 @@ function toJob(row: Row): Job {
 }
 
 /** Fails for a text that is no cron, and for a time that never comes. */
-export function requireCron(cron: string): void {
+function requireCron(cron: string): void {
   let next: Date | null;
   try {
     next = nextCronRun(cron, new Date());

@@ -54,7 +54,7 @@ test('a recipe starts over when a check fails, and follows talk without one', as
   const retry = { max_retries: 2, checks, on_failure: 'echo x >> {{ file }}' };
   const { requests, notices, say } = await openChat(retry);
   expect(await say('Build it')).toBe('end_turn');
-  expect(notices).toEqual(["检查没有通过：test -f 'the result'\n工作流重新开始（1/2）。"]);
+  expect(notices).toEqual(["检查没有通过，工作流重新开始（1/2）：test -f 'the result'"]);
   const read = requests.map(({ messages }) => JSON.stringify(messages));
   expect(read).toHaveLength(2);
   expect(read[1]).toMatch(/^(?!.*Done).*Build it.*failed its check.*Exit code 1/);

@@ -133,7 +133,7 @@ export async function attemptUntilChecked<Reason extends string>(
       tellModel(turn, command, output);
       throw new Error(`工作流没有通过检查：${command}`);
     }
-    tell(`检查没有通过：${command}\n工作流重新开始（${count}/${retry.max_retries}）。`);
+    tell(`检查没有通过，工作流重新开始（${count}/${retry.max_retries}）：${command}`);
     await cleanUp(turn, retry, tell);
     forgetAttempt(turn, prompt);
     tellModel(turn, command, output);

@@ -4,7 +4,7 @@ import { listScheduleSessions } from './scheduleService.ts';
 const RUNS_OF_EACH = 20;
 const LOADERS = 3;
 
-export interface RunEntry {
+interface RunEntry {
   /** The session that the run produced. */
   readonly id: string;
   readonly job: string;

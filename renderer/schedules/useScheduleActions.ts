@@ -119,5 +119,3 @@ export function useScheduleActions(list: ScheduleList, metadata: TaskMetadata) {
     };
   }, [formatMessage, list, metadata]);
 }
-
-export type ScheduleActions = ReturnType<typeof useScheduleActions>;

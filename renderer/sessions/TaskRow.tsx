@@ -46,7 +46,7 @@ const messages = defineMessages({
 });
 
 /** A group that a session can be moved to. */
-export interface MoveTarget {
+interface MoveTarget {
   readonly id: string;
   readonly label: string;
 }

@@ -31,19 +31,19 @@ const deleted = new Set<string>();
 const ask = latestOnly();
 let shownId: string | null = null;
 
-export function addRecentSession(list: SessionList, item: SessionListItem): SessionList {
+function addRecentSession(list: SessionList, item: SessionListItem): SessionList {
   if (list.some(({ id }) => id === item.id)) return list;
   return [item, ...list].slice(0, maxRecentSessions);
 }
 
 /** Sessions just made stay in front until the agent lists them. */
-export function mergeRecentSessions(previous: SessionList, fetched: SessionList): SessionList {
+function mergeRecentSessions(previous: SessionList, fetched: SessionList): SessionList {
   const listed = new Set(fetched.map(({ id }) => id));
   const unlisted = previous.filter(({ id, messageCount }) => messageCount === 0 && !listed.has(id));
   return [...unlisted, ...fetched].slice(0, maxRecentSessions);
 }
 
-export function toRecentSessionItem(session: Session): SessionListItem {
+function toRecentSessionItem(session: Session): SessionListItem {
   return {
     id: session.id,
     name: getSessionDisplayName(session),

@@ -187,5 +187,3 @@ export function useRecipeActions(library: RecipeLibrary) {
     };
   }, [formatMessage, library]);
 }
-
-export type RecipeActions = ReturnType<typeof useRecipeActions>;

@@ -7,7 +7,6 @@ import { createStore } from '../../lib/store.ts';
 
 /** In the order in which they are shown. */
 export const historyImportSources = ['Codex', 'Tessary', 'Claude Code'] as const;
-export type HistoryImportSource = (typeof historyImportSources)[number];
 
 interface ImportCounts {
   imported: number;

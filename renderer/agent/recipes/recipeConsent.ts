@@ -1,7 +1,7 @@
 import { createStore } from '../../lib/store.ts';
 import type { Recipe } from '../records/recipes.ts';
 
-export interface RecipeConsentRequest {
+interface RecipeConsentRequest {
   readonly id: string;
   readonly recipe: Recipe;
   readonly hasSecurityWarnings: boolean;

@@ -3,7 +3,7 @@ import { appConfig } from '../bridge.ts';
 import type { RecipeParamsResponse, RequestRecipeParams } from '../records/notifications.ts';
 import type { RecipeParameter } from '../records/recipes.ts';
 
-export interface RecipeParamsRequest {
+interface RecipeParamsRequest {
   readonly id: string;
   readonly sessionId: string;
   readonly parameters: readonly RecipeParameter[];
@@ -32,7 +32,7 @@ const published = createStore<readonly RecipeParamsRequest[]>([]);
 export const getRecipeParamRequests = published.get;
 export const subscribeRecipeParamRequests = published.subscribe;
 
-export interface ConfiguredRecipeParamScope {
+interface ConfiguredRecipeParamScope {
   readonly id: string;
   /** Forgets the values; call it when the session is created or has failed. */
   readonly finish: () => void;

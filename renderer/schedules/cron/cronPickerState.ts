@@ -11,7 +11,7 @@ export const cronPickerPeriods = [
   'year',
   'custom',
 ] as const;
-export type CronPickerPeriod = (typeof cronPickerPeriods)[number];
+type CronPickerPeriod = (typeof cronPickerPeriods)[number];
 
 /** What the picker's fields hold, as typed. */
 export interface CronPickerState {

@@ -21,7 +21,7 @@ const RECENT_SESSIONS = 100;
 export type NewTask = ReturnType<typeof useNewTask>;
 
 /** What the user enters; the provider goes with the models. */
-export interface TaskForm extends Omit<TaskSubmission, 'provider'> {
+interface TaskForm extends Omit<TaskSubmission, 'provider'> {
   /** The sidebar's group of the project. */
   groupId: string;
 }

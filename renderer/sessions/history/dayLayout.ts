@@ -10,7 +10,7 @@ const ROW_PX = CARD_PX + GAP_PX;
 const NARROWEST_CARD_PX = 220;
 const MOST_COLUMNS = 5;
 
-export interface PlacedDay extends DayGroup {
+interface PlacedDay extends DayGroup {
   readonly top: number;
   readonly height: number;
 }

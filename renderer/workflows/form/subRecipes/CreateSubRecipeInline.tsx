@@ -13,7 +13,7 @@ import { CallFields } from './CallFields.tsx';
 import { createSubRecipe, type SubRecipeCall } from './subRecipe.ts';
 import { newSubRecipeMessages as texts } from './subRecipeMessages.ts';
 
-export interface NewSubRecipe extends SubRecipeCall {
+interface NewSubRecipe extends SubRecipeCall {
   readonly name: string;
   readonly title: string;
   readonly recipeDescription: string;
