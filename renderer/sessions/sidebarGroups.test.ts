@@ -55,9 +55,9 @@ const cases: [string, SessionListItem[], Partial<SidebarState>, string[]][] = [
   ],
   [
     'folders of one name by where they lie',
-    [session('a', '/work/app', 1), session('b', '/home/app', 2), session('c', '/old/app', 3)],
+    [session('a', '/office/app', 1), session('b', '/home/app', 2), session('c', '/old/app', 3)],
     { groupNames: { '/home/app': 'app', '/old/app': '旧版' } },
-    ['work/app a', 'home/app b', '旧版 c'],
+    ['office/app a', 'home/app b', '旧版 c'],
   ],
   [
     'pinned ones first; an old pinned session takes its group down',
