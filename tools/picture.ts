@@ -1,12 +1,12 @@
-/** Takes the picture in the README: whatever it shows is done in the application just before. */
+/** Takes the pictures in the README: whatever they show is done in the application just before. */
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Page } from '@playwright/test';
 import { send, signIn, startApplication } from '../tests/journeys/application.ts';
 import { buildWhatIsStale } from './build.ts';
 
-const file = join(import.meta.dirname, '..', 'docs', 'window.png');
-const size = { width: 1280, height: 800 };
+const folder = join(import.meta.dirname, '..', 'docs');
+const size = { width: 1440, height: 900 };
 
 const margins = `| 门店 | 收入/元 | 毛利率 | 环比 |
 | --- | ---: | ---: | ---: |
@@ -14,6 +14,9 @@ const margins = `| 门店 | 收入/元 | 毛利率 | 环比 |
 | 徐汇店 | 152,860 | 33.1% | −4.1 |
 | 天河店 | 201,540 | 41.0% | +1.2 |
 `;
+
+const report =
+  '写一份文档：第 38 周毛利回顾。结论：天河店最高，徐汇店比上周低 4.1 个点；原因是冷饮促销的补贴还没有入账。下周：向总部核对补贴单；促销改为满 50 减 5；周三前复盘徐汇店的损耗。';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const row = (page: Page, name: string) =>
@@ -35,7 +38,8 @@ async function startSession(page: Page, message: string, group?: string): Promis
   await expect(row(page, message)).toHaveAttribute('aria-current', 'page');
 }
 
-async function work(page: Page): Promise<void> {
+/** A chat with a document beside it, among other work. */
+async function showWindow(page: Page): Promise<void> {
   for (const group of ['官网改版', '门店周报']) await makeGroup(page, group);
   await button(page, '门店周报 更多操作').click();
   await page.getByRole('menuitem', { name: '置顶' }).click();
@@ -43,33 +47,40 @@ async function work(page: Page): Promise<void> {
   await startSession(page, '首页首屏文案三稿', '官网改版');
   await startSession(page, '预约表单校验', '官网改版');
   await startSession(page, '第 37 周异常订单复核', '门店周报');
-  await startSession(page, '冷饮促销补贴核对', '门店周报');
   await startSession(page, '第 38 周毛利对比', '门店周报');
-
-  await send(page, '新建 说明.md，内容是：第 38 周毛利说明');
-  const approval = page.getByRole('region', { name: '访问审核' });
-  await approval.getByRole('button', { name: '允许编辑' }).click();
-  await expect(page.getByRole('region', { name: '本轮文件变更' })).toBeVisible();
 
   const attachment = { name: '门店毛利.md', mimeType: '', buffer: Buffer.from(margins) };
   await page.locator('input[type=file]').last().setInputFiles(attachment);
   await send(page, '总结附件');
   await expect(page.getByRole('cell', { name: '天河店' })).toBeVisible();
+  await send(page, report);
+  await page.getByRole('button', { name: '允许执行' }).click();
+  await expect(page.getByRole('complementary', { name: '交付文件与浏览器' })).toBeVisible();
 
-  await send(page, '运行 `wc -m 说明.md`');
-  await expect(approval).toBeVisible();
   // What was read loses its mark of news; one session keeps it.
-  const read = ['周五全员会主持稿', '首页首屏文案三稿', '预约表单校验', '第 37 周异常订单复核'];
+  const read = ['周五全员会主持稿', '首页首屏文案三稿', '预约表单校验'];
   for (const name of [...read, '第 38 周毛利对比']) await row(page, name).click();
-  await expect(approval).toBeVisible();
 }
 
-async function takePicture(page: Page): Promise<void> {
+async function showExperts(page: Page): Promise<void> {
+  await button(page, '应用').click();
+  await expect(page.getByRole('heading', { name: '全部专家' })).toBeVisible();
+}
+
+async function showLibrary(page: Page): Promise<void> {
+  await button(page, '资料库').click();
+  await expect(page.getByRole('button', { name: /上半年销售汇总/ }).first()).toBeVisible();
+}
+
+async function takePicture(page: Page, name: string): Promise<void> {
+  await page.mouse.move(size.width / 2, 0);
+  await page.waitForTimeout(1_000);
   const session = await page.context().newCDPSession(page);
   const { data } = await session.send('Page.captureScreenshot', {
     clip: { x: 0, y: 0, ...size, scale: 2 },
   });
-  writeFileSync(file, data, 'base64');
+  writeFileSync(join(folder, name), data, 'base64');
+  console.log(join('docs', name));
 }
 
 buildWhatIsStale();
@@ -80,11 +91,12 @@ try {
   await signIn(application, page);
   await page.evaluate(() => window.desktopBridge.setSetting('theme', 'light'));
   await page.reload();
-  await work(page);
-  await page.mouse.move(size.width / 2, 0);
-  await page.waitForTimeout(1_000);
-  await takePicture(page);
-  console.log(file);
+  await showWindow(page);
+  await takePicture(page, 'window.png');
+  await showExperts(page);
+  await takePicture(page, 'experts.png');
+  await showLibrary(page);
+  await takePicture(page, 'library.png');
 } finally {
   await application.stop();
 }
