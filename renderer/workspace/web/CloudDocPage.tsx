@@ -1,4 +1,11 @@
-import { House, PanelLeft, ShieldAlert, SquareArrowOutUpRight, TextQuote } from 'lucide-react';
+import {
+  BookOpenText,
+  House,
+  PanelLeft,
+  ShieldAlert,
+  SquareArrowOutUpRight,
+  TextQuote,
+} from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { cloudDocServices } from '../../../shared/cloudDocs.ts';
 import type { CloudDocProvider } from '../../../shared/embeddedViews.ts';
@@ -9,6 +16,7 @@ import { IconButton } from '../../shell/ui/IconButton.tsx';
 import { QuoteDialog, SignOutDialog } from './CloudDocDialogs.tsx';
 import { CloudDocSession } from './cloudDocSession.ts';
 import { useNativeViewBounds } from './useNativeViewBounds.ts';
+import { useReadingDraft } from './useReadingDraft.ts';
 import { HistoryButtons, ReloadIcon, ViewPlaceholder, ViewToolbar } from './ViewParts.tsx';
 
 interface CloudDocPageProps {
@@ -48,13 +56,22 @@ function LibraryTools({ home, signOut, back }: LibraryToolsProps) {
   );
 }
 
-function BlockedBanner({ dismiss }: { dismiss: () => void }) {
+interface BannerProps {
+  role: 'status' | 'alert';
+  text: string;
+  dismissLabel: string;
+  dismiss: () => void;
+}
+
+function Banner({ role, text, dismissLabel, dismiss }: BannerProps) {
   return (
     <div className="flex shrink-0 items-center gap-2 border-b py-1.5 pr-2 pl-3.5 text-xs">
       <ShieldAlert aria-hidden className="size-3.5 shrink-0 text-text-warning" />
-      <output className="flex-1">已阻止跳转到其他网站或应用，请在当前网页操作。</output>
+      <p role={role} className="flex-1">
+        {text}
+      </p>
       <Button size="xs" variant="ghost" onClick={dismiss}>
-        知道了
+        {dismissLabel}
       </Button>
     </div>
   );
@@ -75,6 +92,8 @@ export function CloudDocPage({
   const [session] = useState(() => new CloudDocSession(setSelection));
   const { view, page, isBlocked, failure: refusal } = useStore(session.state);
   const failure = refusal ?? (page?.error ? '网页加载失败' : undefined);
+  const documentUrl = page?.documentUrl;
+  const reading = useReadingDraft(username);
   const hasDialog = selection !== undefined || isSigningOut;
   const placeholder = useNativeViewBounds(view, !hasDialog && !failure, session.place);
   useEffect(() => {
@@ -109,6 +128,17 @@ export function CloudDocPage({
             {page?.host || (!failure && '正在连接…')}
           </span>
         </div>
+        {documentUrl && !page?.loading && (
+          <Button
+            size="xs"
+            variant="outline"
+            disabled={reading.isBusy}
+            onClick={() => void reading.start(documentUrl)}
+          >
+            <BookOpenText aria-hidden />
+            {reading.isBusy ? '准备中…' : '让 Agent 读取'}
+          </Button>
+        )}
         <Button size="xs" variant="outline" onClick={() => setSelection('')}>
           <TextQuote aria-hidden />
           引用到对话
@@ -121,7 +151,17 @@ export function CloudDocPage({
           />
         )}
       </ViewToolbar>
-      {isBlocked && <BlockedBanner dismiss={session.dismissBlocked} />}
+      {reading.failure && (
+        <Banner role="alert" text={reading.failure} dismissLabel="关闭" dismiss={reading.dismiss} />
+      )}
+      {isBlocked && (
+        <Banner
+          role="status"
+          text="已阻止跳转到其他网站或应用，请在当前网页操作。"
+          dismissLabel="知道了"
+          dismiss={session.dismissBlocked}
+        />
+      )}
       <ViewPlaceholder
         ref={placeholder}
         failure={failure}

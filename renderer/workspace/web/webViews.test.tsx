@@ -4,6 +4,7 @@ import { renderHook } from 'vitest-browser-react';
 import type { CloudDocRequest, CloudDocState } from '../../../shared/embeddedViews.ts';
 import { assistant, call, result, user } from '../../../tests/messages.ts';
 import { bridge, renderScreen } from '../../../tests/screen.tsx';
+import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import type { Message } from '../../agent/message.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../../shell/ui/Popover.tsx';
 import { CloudDocPage } from './CloudDocPage.tsx';
@@ -73,6 +74,34 @@ test('a quote must be short enough, and is kept when the chat does not take it',
   await button('填入草稿').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('无法创建草稿');
   await expect.element(page.getByLabelText('引用内容')).toHaveValue('毛利率');
+});
+
+test('the agent is asked to read a document only once the connector can', async () => {
+  const draft = vi.fn().mockResolvedValue(undefined);
+  const opened = vi.fn();
+  const stop = listenAppEvent(appEvents.OPEN_CONNECTOR, opened);
+  const answers: Record<string, unknown> = {
+    officeStatus: { 'tencent-docs': { state: 'connected' } },
+    connectorPreferences: { paused: ['tencent-docs'] },
+  };
+  bridge.orvaneWorkbenchDraft = draft;
+  bridge.orvaneWorkbenchRequest = async (_area, operation) => ({ result: answers[operation] });
+  await showLibraryPage();
+  await expect.element(button('刷新网页')).toBeEnabled();
+  const documentUrl = 'https://docs.qq.com/doc/Week38';
+  tell({ documentUrl });
+  await button('让 Agent 读取').click();
+  await expect.poll(() => opened).toHaveBeenCalledOnce();
+  expect(draft).not.toHaveBeenCalled();
+
+  answers['connectorPreferences'] = { paused: [] };
+  await button('让 Agent 读取').click();
+  await expect.poll(() => draft).toHaveBeenCalledWith('lin', expect.stringContaining(documentUrl));
+
+  draft.mockRejectedValueOnce(new Error('对话窗口尚未就绪'));
+  await button('让 Agent 读取').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('对话窗口尚未就绪');
+  stop();
 });
 
 test('the page is left only when the sign-in was wiped', async () => {
