@@ -78,6 +78,26 @@ test('a content that is too long stays as it is and cannot be saved', async () =
   await expect.element(button('保存到云端')).toBeEnabled();
 });
 
+test('a team that is open already is shown again after its knowledge', async () => {
+  const team = { id: 't1', name: '星河文具', role: 'owner', projects: [] };
+  answers['list'] = {
+    ...snapshot,
+    teamLibraries: true,
+    canWrite: true,
+    teamId: 't1',
+    teams: [team],
+  };
+  await button('刷新资料').click();
+  const openTeam = async () => {
+    await button('团队资料').click();
+    await dialog().getByRole('button', { name: '星河文具' }).click();
+    await expect.element(page.getByRole('heading', { name: '团队资料 · 星河文具' })).toBeVisible();
+  };
+  await openTeam();
+  await button('企业知识库').click();
+  await openTeam();
+});
+
 test('a row that slides under the mouse has its buttons', async () => {
   answers['list'] = {
     ...snapshot,

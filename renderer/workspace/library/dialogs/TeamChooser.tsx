@@ -21,7 +21,8 @@ function describe(hasTeams: boolean, createFolder: boolean): string {
 /** Leads to the space of a team. */
 export function TeamChooser({ library, teams, createFolder }: TeamChooserProps) {
   function choose({ id, name, role }: EnterpriseTeam) {
-    library.closeDialog();
+    // The space may be open already, behind a web page or the enterprise's knowledge.
+    library.change({ dialog: undefined, destination: { kind: 'files' } });
     library.selectTeam({ id, name, role, createFolder });
   }
   return (
