@@ -57,19 +57,23 @@ function LibraryTools({ home, signOut, back }: LibraryToolsProps) {
 }
 
 interface BannerProps {
-  role: 'status' | 'alert';
+  isAlert?: boolean;
   text: string;
   dismissLabel: string;
   dismiss: () => void;
 }
 
-function Banner({ role, text, dismissLabel, dismiss }: BannerProps) {
+function Banner({ isAlert, text, dismissLabel, dismiss }: BannerProps) {
   return (
     <div className="flex shrink-0 items-center gap-2 border-b py-1.5 pr-2 pl-3.5 text-xs">
       <ShieldAlert aria-hidden className="size-3.5 shrink-0 text-text-warning" />
-      <p role={role} className="flex-1">
-        {text}
-      </p>
+      {isAlert ? (
+        <p role="alert" className="flex-1">
+          {text}
+        </p>
+      ) : (
+        <output className="flex-1">{text}</output>
+      )}
       <Button size="xs" variant="ghost" onClick={dismiss}>
         {dismissLabel}
       </Button>
@@ -152,11 +156,10 @@ export function CloudDocPage({
         )}
       </ViewToolbar>
       {reading.failure && (
-        <Banner role="alert" text={reading.failure} dismissLabel="关闭" dismiss={reading.dismiss} />
+        <Banner isAlert text={reading.failure} dismissLabel="关闭" dismiss={reading.dismiss} />
       )}
       {isBlocked && (
         <Banner
-          role="status"
           text="已阻止跳转到其他网站或应用，请在当前网页操作。"
           dismissLabel="知道了"
           dismiss={session.dismissBlocked}
