@@ -45,6 +45,36 @@ test('a question about making a drama is answered with whole documents, the best
   expect((await call('drama_research', { role: 'cook', query })).failed).toBe(true);
 });
 
+test('a cut is checked for continuity, length and subtitles', async () => {
+  const { ask } = await openChat();
+  const scene = '江边，夜';
+  const wet = { 知夏的外套: '灰色，湿' };
+  const shots = [
+    { number: '3-07', scene, seconds: 4, state: wet },
+    { number: '3-08', scene, seconds: 3, state: { 知夏的外套: '灰色，干' } },
+    { number: '3-08', scene, seconds: 2, state: wet, changes: ['知夏的外套'] },
+    { number: '3-09', scene: '旅馆，夜', seconds: 3, state: { 知夏的外套: '蓝色' } },
+    {
+      number: '3-10',
+      seconds: 2,
+      subtitles: [
+        { text: '我爸八年前就淹死了，你不知道吗？', from: 0.2, to: 1.4 },
+        { text: '谁？', from: 1, to: 2.5 },
+      ],
+    },
+  ];
+  const { seconds, problems } = await ask('drama_check', { shots, planned_seconds: 10 });
+  expect(seconds).toBe(14);
+  expect(problems).toEqual([
+    { shot: '3-08', problem: '知夏的外套在 3-07 是“灰色，湿”，这里是“灰色，干”' },
+    { shot: '3-08', problem: '镜号重复' },
+    { shot: '3-10', problem: expect.stringMatching(/每秒 11\.7 字，来不及读$/) },
+    { shot: '3-10', problem: '字幕“谁？”超出镜头 0.5 秒' },
+    { shot: '3-10', problem: '字幕“谁？”与上一条字幕重叠' },
+    { problem: '总时长 14 秒，比计划长 4 秒' },
+  ]);
+});
+
 test('a chat reads the knowledge of an enterprise, and its refusals are told', async () => {
   const { ask, call } = await openChat();
   const { items } = await ask('enterprise_knowledge_list', { query: '产品资料' });

@@ -5,6 +5,7 @@ import { extensionName, extensionTimeout } from '../../config/records.ts';
 import type { ExtensionRecord, JsonObject, ToolOutcome, ToolSource } from '../../contracts.ts';
 import { askBridge, BridgeClient, withinLimit } from '../bridgeClient.ts';
 import { ownTool, ownToolSource, success, text } from '../ownTools.ts';
+import { checkDrama, dramaCheckInput } from './dramaCheck.ts';
 import { researchFilm } from './filmResearch.ts';
 
 /** Empty where the core has none, and for an agent that runs without the application. */
@@ -109,6 +110,16 @@ const dramaResearch = ownTool({
   },
 });
 
+const dramaCheck = ownTool({
+  name: 'drama_check',
+  description:
+    'Check the shots of a short drama against each other: continuity within a scene (连戏), total length (时长) and whether the subtitles can be read (字幕). Give what the storyboard or the cut says; it looks at no video.',
+  input: dramaCheckInput,
+  readOnly: true,
+  onlySpeaks: true,
+  run: async (input) => success(text(JSON.stringify(checkDrama(input)))),
+});
+
 const videoAnswer = z.object({ summary: z.string(), sheet: z.string().nullish() });
 
 /** Whether the core's own question leaves nothing of the edit out. */
@@ -170,6 +181,7 @@ function knowledgeTools(bridge: BridgeClient, limitSeconds: number) {
   return [
     search,
     dramaResearch,
+    dramaCheck,
     videoRead,
     ...accountTools.map((tool) =>
       ownTool<JsonObject>({
