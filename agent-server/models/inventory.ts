@@ -12,7 +12,7 @@ const FRESH_MS = 24 * 60 * 60 * 1000;
 export interface ListedModel {
   id: string;
   name: string;
-  contextLimit?: number;
+  contextLimit?: number | undefined;
 }
 
 /** What a provider said about its models when it was last asked. */

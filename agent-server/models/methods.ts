@@ -4,7 +4,7 @@ import { SECRET_MASK } from '../config/records.ts';
 import { messageOf, type JsonObject, type MethodTable } from '../contracts.ts';
 import type { CustomProvider } from './customProviders.ts';
 import { DEMO_MODEL, type ModelChoice, type Providers } from './directory.ts';
-import { fetchModels, isStale, type ListedModel } from './inventory.ts';
+import { fetchModels, type Inventory, isStale, type ListedModel } from './inventory.ts';
 import {
   forgetTokenEnd,
   HUB_PROVIDER,
@@ -52,6 +52,13 @@ export function providerMethods(providers: Providers): MethodTable {
     return provider;
   }
 
+  /** All of them when none is named. */
+  async function namedProviders(params: JsonObject): Promise<Provider[]> {
+    const { providerIds } = many.parse(params);
+    const known = await settings.list();
+    return known.filter(({ id }) => providerIds.length === 0 || providerIds.includes(id));
+  }
+
   async function status(id: string) {
     return { providerId: id, isConfigured: (await settings.find(id))?.configured ?? false };
   }
@@ -60,10 +67,7 @@ export function providerMethods(providers: Providers): MethodTable {
     // Asked first: a refresh that ends during the reading must not pass the old list for the new.
     const refreshing = inventories.isRefreshing(provider);
     const inventory = await inventories.read(provider);
-    const known = provider.custom
-      ? provider.models.map((model) => ({ id: model.name, contextLimit: model.context_limit }))
-      : inventory.models;
-    const listed = (await ownModels(provider)) ?? known;
+    const listed = await modelsOf(provider, inventory);
     const supportsRefresh = canRefresh(provider);
     return {
       providerId: provider.id,
@@ -88,7 +92,6 @@ export function providerMethods(providers: Providers): MethodTable {
       supportsRefresh,
       refreshing,
       models: listed.map((model) => ({
-        name: model.id,
         ...model,
         // The cloud keeps an effort of its own for each of its models.
         reasoning: !isCloud(provider) && reasons.test(model.id),
@@ -98,6 +101,17 @@ export function providerMethods(providers: Providers): MethodTable {
       lastRefreshError: inventory.error ?? null,
       stale: supportsRefresh && provider.configured && isStale(inventory),
     };
+  }
+
+  async function modelsOf(provider: Provider, inventory: Inventory): Promise<ListedModel[]> {
+    const own = await ownModels(provider);
+    if (own) return own;
+    if (!provider.custom) return inventory.models;
+    return provider.models.map(({ name, context_limit: contextLimit }) => ({
+      id: name,
+      name,
+      contextLimit,
+    }));
   }
 
   /** The models of those that this program runs itself. */
@@ -157,10 +171,18 @@ export function providerMethods(providers: Providers): MethodTable {
 
   return {
     async 'providers/list'(params) {
-      const { providerIds } = many.parse(params);
-      const known = await settings.list();
-      const wanted = known.filter(({ id }) => providerIds.length === 0 || providerIds.includes(id));
-      return { entries: await Promise.all(wanted.map(entry)) };
+      return { entries: await Promise.all((await namedProviders(params)).map(entry)) };
+    },
+    async 'providers/supported-models/list'(params) {
+      const provider = await find(one.parse(params).providerId);
+      const models = await modelsOf(provider, await inventories.read(provider));
+      return { providerId: provider.id, models: models.map(({ id }) => id) };
+    },
+    async 'providers/config/status'(params) {
+      const named = await namedProviders(params);
+      return {
+        statuses: named.map(({ id, configured }) => ({ providerId: id, isConfigured: configured })),
+      };
     },
     async 'providers/custom/create'(params) {
       const fields = customFields.parse(params);

@@ -100,6 +100,7 @@ const schemaSteps = [
     command TEXT NOT NULL UNIQUE
   ) STRICT;
   `,
+  'ALTER TABLE sessions ADD COLUMN system_prompt TEXT',
 ];
 
 const BUSY_LIMIT_MS = 5_000;

@@ -62,6 +62,21 @@ export function sessionMethods(
       store.update(id, { workingDir });
     },
 
+    async 'session/project/update'(params) {
+      const record = ofSession.extend({ projectId: z.string().nullish() });
+      const { sessionId: id, projectId } = record.parse(params);
+      sessions.stored(id);
+      store.update(id, { projectId: projectId ?? undefined });
+    },
+
+    /** Null brings the general one back. */
+    async 'session/system-prompt/set'(params) {
+      const record = ofSession.extend({ systemPrompt: z.string().trim().nullable() });
+      const { sessionId: id, systemPrompt } = record.parse(params);
+      sessions.stored(id);
+      store.update(id, { systemPrompt: systemPrompt || undefined });
+    },
+
     async 'session/conversation/truncate'(params) {
       const record = ofSession.extend({ truncateFrom: z.number().int() });
       const { sessionId: id, truncateFrom } = record.parse(params);

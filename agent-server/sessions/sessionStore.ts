@@ -31,6 +31,8 @@ export interface Session {
   provider: string;
   model: string;
   thinkingEffort?: string;
+  /** Takes the place of the general one. */
+  systemPrompt?: string;
   usedTokens: number;
   contextLimit: number;
   inputTokens: number;
@@ -83,6 +85,7 @@ const columns: Record<keyof Session, string> = {
   provider: 'provider_name',
   model: 'model_name',
   thinkingEffort: 'thinking_effort',
+  systemPrompt: 'system_prompt',
   usedTokens: 'used_tokens',
   contextLimit: 'context_limit',
   inputTokens: 'input_tokens',

@@ -37,7 +37,11 @@ async function readHints(path: string): Promise<string> {
 /** The date without the time, so that providers can reuse the prompt all day. */
 export async function systemPrompt(
   config: Pick<ConfigStore, 'customPrompt'>,
-  { workingDir, recipe }: Pick<Session, 'workingDir' | 'recipe'>,
+  {
+    workingDir,
+    recipe,
+    systemPrompt: own,
+  }: Pick<Session, 'workingDir' | 'recipe' | 'systemPrompt'>,
   tools: readonly ToolDefinition[],
   instructions: readonly ExtensionInstructions[],
   now = new Date(),
@@ -50,12 +54,14 @@ export async function systemPrompt(
     {
       category: 'system_prompt',
       label: '系统提示词',
-      text: await renderPrompt(config, 'system.md', {
-        extensions,
-        date,
-        platform: platform(),
-        working_dir: workingDir,
-      }),
+      text:
+        own ??
+        (await renderPrompt(config, 'system.md', {
+          extensions,
+          date,
+          platform: platform(),
+          working_dir: workingDir,
+        })),
     },
     {
       category: 'turn_context',

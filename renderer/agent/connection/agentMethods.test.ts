@@ -217,6 +217,9 @@ test('the answers of the agent server match their records', async () => {
   await nimbrel.providersCustomUpdate_unstable({ providerId, ...customProvider, apiKey: null });
   await nimbrel.providersInventoryRefresh_unstable({ providerIds: [providerId] });
   await nimbrel.providersReadinessCheck_unstable({ providerId });
+  const supported = await nimbrel.providersSupportedModelsList_unstable({ providerId });
+  expect(supported.models).toEqual(['m1']);
+  await nimbrel.providersConfigStatus_unstable({ providerIds: [providerId] });
   await nimbrel.providersConfigRead_unstable({ providerId: 'openai' });
   await nimbrel.providersConfigSave_unstable({
     providerId: 'openai',
@@ -252,4 +255,35 @@ test('so do its answers about a running turn, a copy and the list of sessions', 
   expect(sessions.map(({ id }) => id)).toEqual(expect.arrayContaining([sessionId, copy]));
   const choice = { providerId: 'demo', modelId: 'orvane-demo' };
   expect(await acpSetSessionProviderModel(copy, 'demo', 'orvane-demo')).toEqual(choice);
+});
+
+test('a session can have a project and a system prompt of its own, and give them back', async () => {
+  const { nimbrel } = await getAcpClient();
+  const { sessionId } = await acpNewSession(server.workingDir);
+  const state = async () => {
+    const { session } = await nimbrel.sessionInfo_unstable({ sessionId });
+    const { segments } = await nimbrel.contextReport_unstable({ sessionId });
+    return { project: session._meta?.['projectId'], prompt: segments[0]?.contentPreview };
+  };
+  const before = await state();
+  await nimbrel.sessionProjectUpdate_unstable({ sessionId, projectId: 'p1' });
+  await nimbrel.sessionSystemPromptSet_unstable({ sessionId, systemPrompt: 'You are a parrot.' });
+  expect(await state()).toEqual({ project: 'p1', prompt: 'You are a parrot.' });
+  await nimbrel.sessionProjectUpdate_unstable({ sessionId, projectId: null });
+  await nimbrel.sessionSystemPromptSet_unstable({ sessionId, systemPrompt: null });
+  expect(await state()).toEqual(before);
+});
+
+test('the agent server knows every method', async () => {
+  const { connection } = await getAcpClient();
+  const unknown: string[] = [];
+  const client = createNimbrelClient(async (method, params) => {
+    await connection.agent.request(method, params).catch((error: { code?: number }) => {
+      if (error.code === -32601) unknown.push(method);
+    });
+  });
+  // Most refuse to work on nothing, which is an answer too.
+  const calls = Object.values<(params: object) => Promise<unknown>>(client as never);
+  await Promise.allSettled(calls.map((call) => call({})));
+  expect(unknown).toEqual([]);
 });

@@ -109,7 +109,7 @@ const agentMethods = {
     updatedAt: optionalText,
     messageCount: count,
   }),
-  'session/system-prompt/set': method<OfSession & Asked>().givesNothing(),
+  'session/system-prompt/set': method<OfSession & { systemPrompt: string | null }>().givesNothing(),
   'session/steer': method<OfSession & { prompt?: ContentBlock[]; expectedRunId: string }>().gives({
     runId: z.string(),
     messageId: z.string(),
