@@ -1,6 +1,7 @@
 import { createServer, type Server } from 'node:https';
 import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { app, dialog, session, shell } from 'electron';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
@@ -64,6 +65,12 @@ test('a window gets an agent server of its own, also after a failed start', asyn
   expect([livingProcesses().size, hasPinnedCertificate('127.0.0.1')]).toEqual([1, true]);
   if (prepared.next === 'open window') await backendLeases.cleanupLease(prepared.lease);
   expect([livingProcesses().size, hasPinnedCertificate('127.0.0.1')]).toEqual([0, false]);
+});
+
+test('a window whose folder is gone works in the home folder', async () => {
+  const prepared = await prepareWindowBackend({ dir: join(folder, 'gone') }, readSettings());
+  expect(prepared).toMatchObject({ next: 'open window', workingDir: homedir() });
+  if (prepared.next === 'open window') await backendLeases.cleanupLease(prepared.lease);
 });
 
 test.each<{

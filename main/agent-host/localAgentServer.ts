@@ -1,8 +1,10 @@
 import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { app } from 'electron';
 import { expertRoles } from '../../shared/expertRoles.ts';
 import { serviceOrigin } from '../cloud/serviceOrigin.ts';
+import { isFolder } from '../lib/fileIdentity.ts';
 import { mainLog } from '../lib/log.ts';
 import { agentSecret, startAgentServer, type AgentServerHandle } from './agentServer.ts';
 import { pinCertificate } from './certificatePins.ts';
@@ -26,7 +28,10 @@ export function startupDiagnosticsDir(): string {
   return join(app.getPath('userData'), 'logs', 'startup');
 }
 
-/** Starts the agent server of one chat window; its certificate stays pinned until it is stopped. */
+/**
+ * Starts the agent server of one chat window; its certificate stays pinned until it is stopped. Where
+ * the folder is gone it works in the home folder: old chats stay readable, and a lost agent returns.
+ */
 export async function startLocalAgentServer(workingDir: string): Promise<AgentServerHandle> {
   const agentRoot = agentRootFolder();
   markVisionModels(agentRoot);
@@ -38,7 +43,7 @@ export async function startLocalAgentServer(workingDir: string): Promise<AgentSe
   const keepsSecretsInFile = existsSync(join(agentRoot, 'config', 'secrets.yaml'));
   const handle = await startAgentServer({
     serverSecret: agentSecret,
-    dir: workingDir,
+    dir: (await isFolder(workingDir)) ? workingDir : homedir(),
     tls: true,
     loginShellPath,
     isPackaged: app.isPackaged,

@@ -1,18 +1,12 @@
-import { lstat, stat } from 'node:fs/promises';
+import { lstat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname } from 'node:path';
 import { BrowserWindow, dialog } from 'electron';
 import { workingDirectories } from '../files/workingDirectories.ts';
+import { isFolder } from '../lib/fileIdentity.ts';
 import { mainLog } from '../lib/log.ts';
 import { openChatWindow } from './chatWindows.ts';
 import { addRecentDirectory } from './recentDirectories.ts';
-
-async function isFolder(path: string): Promise<boolean> {
-  return stat(path).then(
-    (status) => status.isDirectory(),
-    () => false,
-  );
-}
 
 /** A link is not followed: whoever chose it has seen only where it stands. */
 async function folderOf(path: string): Promise<string> {

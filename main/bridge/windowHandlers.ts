@@ -1,6 +1,6 @@
 import { acknowledgeStartup } from '../updates/updateHandlers.ts';
 import { readFile } from 'node:fs/promises';
-import { BrowserWindow, Notification } from 'electron';
+import { BrowserWindow } from 'electron';
 import type { CreateChatWindowRequest } from '../../shared/bridge.ts';
 import { backendLeases } from '../agent-host/leases.ts';
 import { agentRootFolder } from '../agent-host/localAgentServer.ts';
@@ -18,6 +18,7 @@ import { isRecord } from '../lib/checks.ts';
 import { runProcess } from '../lib/childProcesses.ts';
 import { describeError } from '../lib/errorTexts.ts';
 import { mainLog } from '../lib/log.ts';
+import { showNotification } from '../lib/notifications.ts';
 import { effectiveLocale } from '../settings/settings.ts';
 import { showChatMenu } from './chatMenu.ts';
 import { broadcastEvent } from './events.ts';
@@ -89,7 +90,7 @@ function logFromRenderer(text: unknown): void {
 
 const withoutTags = (text: string) => text.replaceAll(/<[^>]*>/g, '');
 
-function showNotification(data: unknown, window: BrowserWindow | undefined): void {
+function notify(data: unknown, window: BrowserWindow | undefined): void {
   if (!isRecord(data)) {
     console.error('Invalid notification data');
     return;
@@ -104,11 +105,9 @@ function showNotification(data: unknown, window: BrowserWindow | undefined): voi
     return;
   }
   try {
-    const shown = new Notification({ title: withoutTags(title), body: withoutTags(body) });
-    shown.on('click', () => {
+    showNotification(withoutTags(title), withoutTags(body), () => {
       if (window && !window.isDestroyed()) bringForward(window);
     });
-    shown.show();
   } catch (error) {
     console.error('Error showing notification:', error);
   }
@@ -149,7 +148,7 @@ export const windowMessages = {
   reportUnsavedEdits: ({ window }, hasEdits) => noteUnsavedEdits(window, hasEdits),
   logInfo: (_caller, text) => logFromRenderer(text),
   broadcastThemeChange: ({ page }, change) => broadcastEvent('theme-changed', [change], page),
-  showNotification: ({ window }, notification) => showNotification(notification, window),
+  showNotification: ({ window }, notification) => notify(notification, window),
   messageBoxReady: ({ page, frame }, hosting) => setMessageBoxHost(page, frame, hosting),
   messageBoxReply: ({ page, frame }, id, answer) => answerMessageBox(page, frame, id, answer),
 } satisfies SomeMessages;

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
-import { app, BrowserWindow, Notification } from 'electron';
+import { app, BrowserWindow } from 'electron';
 import type { StartRecipePayload } from '../../shared/bridge.ts';
 import { bringForward } from '../app/appWindows.ts';
 import { chatWindows, isChatWindow } from '../app/chatWindowRegistry.ts';
@@ -10,6 +10,7 @@ import { deliverExtensionLink, deliverRecipe } from '../app/windowDeliveries.ts'
 import { errorMessage } from '../lib/errorTexts.ts';
 import { mainLog } from '../lib/log.ts';
 import { describeLink } from '../lib/masking.ts';
+import { showNotification } from '../lib/notifications.ts';
 import { findLinkArgument, readLink } from './links.ts';
 
 let launchedByDeepLink = false;
@@ -137,8 +138,7 @@ export async function openFromPath(path: unknown): Promise<void> {
     window.moveTop();
   } catch (error) {
     mainLog.error('Failed to handle file open:', errorMessage(error));
-    const body = `Could not open directory: ${basename(path)}`;
-    new Notification({ title: 'Orvane', body }).show();
+    showNotification('Orvane', `Could not open directory: ${basename(path)}`);
     if (BrowserWindow.getAllWindows().length === 0) await openFirstWindow();
   }
 }

@@ -11,15 +11,10 @@ import type {
 } from '../../shared/files.ts';
 import { agentRootFolder } from '../agent-host/localAgentServer.ts';
 import { errorMessage } from '../lib/errorTexts.ts';
+import { isFolder } from '../lib/fileIdentity.ts';
 import { grantChosenFolder } from './project/chosenFolders.ts';
 import { expandHome } from './textFiles.ts';
 import { readRecipeFile } from './workingDirectories.ts';
-
-const isFolder = (path: string) =>
-  stat(path).then(
-    (status) => status.isDirectory(),
-    () => false,
-  );
 
 /** Lets the user pick a folder, which the window may use from then on. */
 export async function chooseDirectory(window: BrowserWindow): Promise<FolderDialogResult> {

@@ -1,5 +1,5 @@
 import { constants, type BigIntStats } from 'node:fs';
-import { lstat, open, realpath, type FileHandle } from 'node:fs/promises';
+import { lstat, open, realpath, stat, type FileHandle } from 'node:fs/promises';
 import { resolve } from 'node:path';
 
 /** Which folder or file was meant, whatever bears its name later. */
@@ -25,6 +25,13 @@ export class NotPlainFileError extends Error {
     super(`Refused to open ${path}: ${reason}`);
     this.reason = reason;
   }
+}
+
+export async function isFolder(path: string): Promise<boolean> {
+  return stat(path).then(
+    (status) => status.isDirectory(),
+    () => false,
+  );
 }
 
 /** The folder that a path leads to, or undefined when it leads to something else. */

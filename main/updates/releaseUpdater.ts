@@ -1,11 +1,12 @@
 /** Follows the published releases; only a build that names their source ever asks for one. */
-import { app, Notification } from 'electron';
+import { app } from 'electron';
 import type { AppUpdater, UpdateCheckResult } from 'electron-updater';
 import type { ReleaseUpdateState } from '../../shared/maintenance.ts';
 import { showUpdateInTray } from '../app/tray.ts';
 import { broadcastEvent } from '../bridge/events.ts';
 import { errorMessage } from '../lib/errorTexts.ts';
 import { mainLog } from '../lib/log.ts';
+import { showNotification } from '../lib/notifications.ts';
 import { onSettingWritten, readSettings } from '../settings/settings.ts';
 import { installRelease } from './installRelease.ts';
 import { isInstallerBased } from './installTarget.ts';
@@ -79,12 +80,8 @@ async function handleFailure(from: ReleaseSource, error: unknown): Promise<void>
 
 function installOnQuit({ version }: { version: string }): void {
   tell('update-downloaded', { version });
-  const notification = new Notification({
-    title: 'Update Ready',
-    body: `Version ${version} will be installed when you quit Orvane. Click to install now.`,
-  });
-  notification.on('click', () => client?.quitAndInstall(false, true));
-  notification.show();
+  const body = `Version ${version} will be installed when you quit Orvane. Click to install now.`;
+  showNotification('Update Ready', body, () => client?.quitAndInstall(false, true));
 }
 
 function listenToClient(updater: AppUpdater): void {
