@@ -63,7 +63,7 @@ function TabBody({
   sessionId,
   delegationViews,
 }: TabBodyProps) {
-  const { active, pinned, browserTarget, reviewTarget } = useStore(workspace.state);
+  const { active, pinned, browserTarget, reviewTarget, reviews } = useStore(workspace.state);
   const { path, doc } = tab;
   const isSeen = isShown && active === path;
   const status = useCallback(
@@ -73,11 +73,10 @@ function TabBody({
   if (path === BROWSER_TAB)
     return browserTarget && <PreviewBrowser target={browserTarget} visible={isSeen} />;
   if (path === REVIEW_TAB) {
-    const key = JSON.stringify(reviewTarget);
     return (
       isSeen && (
         <LazyReview
-          key={key}
+          key={reviews}
           {...reviewTarget}
           root={root}
           messages={messages}

@@ -31,6 +31,8 @@ export interface WorkspaceState {
     readonly request?: string | undefined;
     readonly path?: string | undefined;
   };
+  /** Raised by each request, so that the same change can be shown again. */
+  readonly reviews: number;
 }
 
 /** The chat names one file now from the folder on, now by its whole path. */
@@ -84,6 +86,7 @@ export class Workspace {
     visible: false,
     pinned: new Map(),
     reviewTarget: {},
+    reviews: 0,
   });
   /** The tabs whose question is open: a double click asks once. */
   readonly #closing = new Set<string>();
@@ -137,7 +140,7 @@ export class Workspace {
     this.openTab({ path: `:picked/${crypto.randomUUID()}/${file.name}`, file });
 
   readonly review = (request?: string, path?: string): void => {
-    this.#change({ reviewTarget: { request, path } });
+    this.#change({ reviewTarget: { request, path }, reviews: this.state.get().reviews + 1 });
     this.openTab({ path: REVIEW_TAB });
   };
 
