@@ -2,6 +2,7 @@ import { CircleCheck, Copy, Image, Paperclip, Video, X } from 'lucide-react';
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { appConfig } from '../../agent/bridge.ts';
 import { useStore } from '../../lib/store.ts';
+import { filesFromClipboard } from '../../shell/files/attachmentFiles.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
 import { Textarea } from '../../shell/ui/Input.tsx';
@@ -85,9 +86,10 @@ function Editor({ form, account, textBox }: EditorProps) {
           value={text}
           onChange={({ target }) => form.setText(target.value)}
           onPaste={(event) => {
-            if (event.clipboardData.files.length === 0) return;
+            const files = filesFromClipboard(event.clipboardData);
+            if (files.length === 0) return;
             event.preventDefault();
-            form.addFiles([...event.clipboardData.files]);
+            form.addFiles(files);
           }}
         />
         <p className="text-right text-xs text-text-tertiary tabular-nums">

@@ -173,7 +173,7 @@ function Wallet({ state }: { state: AccountState }) {
       </div>
       {billing?.blocked && (
         <p className="px-2 pb-2 text-xs text-text-warning">
-          请回到员工工作台的企业资料页，重新选择企业或切回个人积分。
+          请到“资料库 › 企业知识库 › 企业管理”重新选择企业或切回个人积分。
         </p>
       )}
     </div>

@@ -5,6 +5,7 @@ import { AttachmentItemsShelf } from '../../composer/attachments/AttachmentItems
 import { ComposerTextarea } from '../../composer/input/ComposerTextarea.tsx';
 import { useStore } from '../../lib/store.ts';
 import { CloudModelPicker } from '../../models/cloud/CloudModelPicker.tsx';
+import { filesFromClipboard } from '../../shell/files/attachmentFiles.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
 import { isEnter } from '../../shell/ui/keys.ts';
@@ -55,17 +56,11 @@ export function PhoneComposer({ model, config, conversation }: PhoneComposerProp
   return (
     <>
       <ChatCard>
-        {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- takes dropped files */}
         <form
           className="px-3 pt-3 pb-2"
           onSubmit={(event) => {
             event.preventDefault();
             submit();
-          }}
-          onDragOver={(event) => event.preventDefault()}
-          onDrop={(event) => {
-            event.preventDefault();
-            model.attach([...event.dataTransfer.files]);
           }}
         >
           {!textOnly && (
@@ -89,7 +84,7 @@ export function PhoneComposer({ model, config, conversation }: PhoneComposerProp
               submit();
             }}
             onPaste={(event) => {
-              const files = [...event.clipboardData.files];
+              const files = filesFromClipboard(event.clipboardData);
               if (files.length === 0) return;
               event.preventDefault();
               model.attach(files);

@@ -5,6 +5,7 @@ import {
   ConversationScrollArea,
   type ConversationScrollHandle,
 } from '../../chat/ConversationScrollArea.tsx';
+import { useAttachmentDropSurface } from '../../composer/attachments/dropSurface.ts';
 import { useStore } from '../../lib/store.ts';
 import { classes } from '../../shell/classes.ts';
 import { useNavigationContext } from '../../shell/navigation/NavigationContext.tsx';
@@ -95,9 +96,11 @@ function PhoneConversationView({ account, config, conversationId }: PhoneConvers
   );
 
   const isReadOnly = conversation?.archived || !config.durableChat;
+  const takesFiles = conversation && !isReadOnly && !isSending && !retry;
+  const dropSurface = useAttachmentDropSurface(model.attach, !takesFiles);
   const kind = conversation?.sourceShareId ? '电脑共享' : '手机会话';
   return (
-    <div className="flex h-full min-h-0 flex-col">
+    <div className="flex h-full min-h-0 flex-col" {...dropSurface}>
       <header
         className={classes(
           'flex h-12 shrink-0 items-center gap-2 border-b pr-36 pl-6',
