@@ -153,6 +153,11 @@ test('whoever was signed out by the service can sign out and in again', async ()
 
 test('a phone signs in whoever has no account yet', async () => {
   const { cloud, page } = application;
+  await signInScreen(page).waitFor();
+  const second = await application.nextWindow(() =>
+    page.evaluate(() => window.desktopBridge.createChatWindow({})),
+  );
+  await signInScreen(second).waitFor();
   await page.getByRole('button', { name: '微信扫码注册' }).click();
   await page.getByAltText('Sorvel AI 公众号登录二维码').waitFor();
   for (const status of ['scanned', 'confirmed']) {
@@ -164,6 +169,7 @@ test('a phone signs in whoever has no account yet', async () => {
     if (status === 'scanned') await expect(page.getByText('已扫码，正在登录…')).toBeVisible();
   }
   await expect(signInScreen(page)).toBeHidden();
+  await expect(signInScreen(second), 'the other window goes on, too').toBeHidden();
   await listFiles(page);
 });
 

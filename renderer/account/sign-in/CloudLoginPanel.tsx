@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import type { SignInSummary } from '../../../shared/account.ts';
 import { classes } from '../../shell/classes.ts';
+import { announceChange } from '../../shell/config/otherWindows.ts';
 import {
   readUsageCountsOptIn,
   recordUsageEvent,
@@ -34,6 +35,8 @@ export function CloudLoginPanel({ onConfigured, embedded = false }: CloudLoginPa
     setBusy(true);
     try {
       await onConfigured(await registerCloudAccount(account));
+      // Windows that still ask for a sign-in go on now, and not before the agent has the key.
+      announceChange('billing');
       setUsageCountsOptIn(stats);
       if (stats) recordUsageEvent(method, account.username);
     } finally {

@@ -6,7 +6,13 @@ import { Button } from '../../shell/ui/Button.tsx';
 import { AppIcon } from '../../shell/ui/images.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
 import { CloudLoginPanel } from './CloudLoginPanel.tsx';
-import { checkAccount, followSignOuts, type GateState, saveConfiguredModel } from './onboarding.ts';
+import {
+  checkAccount,
+  followSignIns,
+  followSignOuts,
+  type GateState,
+  saveConfiguredModel,
+} from './onboarding.ts';
 
 const messages = defineMessages({
   errorTitle: {
@@ -37,6 +43,11 @@ export function OnboardingGuard({ children }: { children: ReactNode }) {
     return () => closed.abort();
   }, []);
   useEffect(followSignOuts, []);
+  const isSignedOut = state === 'signed out';
+  useEffect(
+    () => (isSignedOut ? followSignIns(() => setState('signed in')) : undefined),
+    [isSignedOut],
+  );
 
   switch (state) {
     case 'checking':

@@ -4,6 +4,7 @@ import {
   isCloudProvider,
   isRetiredCloudModel,
 } from '../../../shared/cloudModels.ts';
+import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { getAgentAnswer, getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import {
@@ -72,6 +73,19 @@ async function isReady(): Promise<boolean> {
 /** Every window sees to it that the key goes, since the one that signed out may not live to. */
 export const followSignOuts = (): (() => void) =>
   desktopBridge.onAccessDefaultChanged(() => void finishSignOut());
+
+/** Calls `enter` once another window has signed in; the returned function ends that. */
+export function followSignIns(enter: () => void): () => void {
+  const left = new AbortController();
+  const stop = listenAppEvent(appEvents.BILLING_CHANGED, async () => {
+    const state = await checkAccount(left.signal);
+    if (state === 'signed in' && !left.signal.aborted) enter();
+  });
+  return () => {
+    left.abort();
+    stop();
+  };
+}
 
 async function finishSignOut(): Promise<void> {
   await forgetKeyLeftBehind().catch((error: unknown) =>
