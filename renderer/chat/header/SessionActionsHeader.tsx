@@ -68,7 +68,7 @@ function SessionMenu({ session, onSessionChange }: SessionMenuProps) {
   const [isRenaming, setRenaming] = useState(false);
   const [isDuplicating, setDuplicating] = useState(false);
   const json = useSessionJson(session.id);
-  const name = getSessionDisplayName(session);
+  const name = getSessionDisplayName(session) || formatMessage(texts.untitled);
 
   async function duplicate() {
     setDuplicating(true);

@@ -1,6 +1,7 @@
 import { defineMessages } from '../../shell/i18n.ts';
 
 export const sessionActionsHeaderMessages = defineMessages({
+  untitled: { id: 'navigationPanel.untitledSession', defaultMessage: 'Untitled session' },
   actionsLabel: { id: 'sessionActionsHeader.actionsLabel', defaultMessage: 'Session actions' },
   renameSession: { id: 'sessionActionsHeader.renameSession', defaultMessage: 'Rename session' },
   duplicateSession: {
