@@ -109,7 +109,7 @@ function tell(channel: string, caller: CallerRule): Operation {
 }
 
 /** First screen of a new window. */
-export type ChatWindowView =
+type ChatWindowView =
   | 'chat'
   | 'pair'
   | 'settings'

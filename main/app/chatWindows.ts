@@ -29,7 +29,7 @@ import {
   forgetWindowDeliveries,
   markWindowLoading,
 } from './windowDeliveries.ts';
-import { keepBounds, storedBounds } from './windowState.ts';
+import { keepPlace, storedPlace } from './windowState.ts';
 
 export interface ChatWindowOptions {
   /** Handed to the window once it is ready. */
@@ -171,11 +171,12 @@ export async function openChatWindow(
   if (backend.next === 'quit') return undefined;
   if (backend.next === 'run again') return await openChatWindow(options);
 
+  const { bounds, isMaximized } = storedPlace();
   let window: BrowserWindow;
   try {
     window = createBridgeWindow(configFor(options, backend), {
       ...frameOptions(settings),
-      ...storedBounds(),
+      ...bounds,
       minWidth: 480,
       minHeight: 400,
       resizable: true,
@@ -189,13 +190,14 @@ export async function openChatWindow(
   backendLeases.attachWindow(id, backend.lease);
   releaseWithWindow(window, () => void backendLeases.releaseWindow(id));
   followTheme(window);
-  keepBounds(window);
+  keepPlace(window);
   if (process.platform !== 'darwin') {
     window.webContents.session.setSpellCheckerLanguages(['en-US', 'en-GB']);
   }
   attachContextMenu(window);
   window.once('ready-to-show', () => {
     if (window.isDestroyed()) return;
+    if (isMaximized) window.maximize();
     if (isTypingInLauncher()) window.showInactive();
     else window.show();
   });

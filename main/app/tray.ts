@@ -87,7 +87,7 @@ function destroyTray(): void {
 }
 
 /** Without an icon the application goes on, and the settings say so. */
-export function createTray(): void {
+function createTray(): void {
   destroyTray();
   const icon = findTrayIcon('iconTemplate.png');
   try {

@@ -23,26 +23,36 @@ function isReachable({ x, y, width }: Rectangle, screens: readonly Rectangle[]):
   );
 }
 
+interface WindowPlace {
+  bounds: Partial<Rectangle>;
+  isMaximized: boolean;
+}
+
 /** Where a new chat window goes: to the place of the last one. */
-export function storedBounds(): Partial<Rectangle> {
+export function storedPlace(): WindowPlace {
   try {
-    const bounds: unknown = JSON.parse(readFileSync(statePath(), 'utf8'));
+    const stored: unknown = JSON.parse(readFileSync(statePath(), 'utf8'));
     const screens = screen.getAllDisplays().map(({ workArea }) => workArea);
-    if (isRectangle(bounds) && isReachable(bounds, screens)) return bounds;
+    if (isRectangle(stored) && isReachable(stored, screens)) {
+      const { x, y, width, height } = stored;
+      const isMaximized = Reflect.get(stored, 'isMaximized') === true;
+      return { bounds: { x, y, width, height }, isMaximized };
+    }
   } catch {
     // Nothing stored yet, or nothing that can be used.
   }
-  return DEFAULT_SIZE;
+  return { bounds: DEFAULT_SIZE, isMaximized: false };
 }
 
 /** Remembers where the user puts the window. */
-export function keepBounds(window: BrowserWindow): void {
+export function keepPlace(window: BrowserWindow): void {
   let timer: NodeJS.Timeout | undefined;
   const save = () => {
     clearTimeout(timer);
     if (window.isDestroyed() || window.isMinimized()) return;
     try {
-      writeFileAtomicallySync(statePath(), JSON.stringify(window.getNormalBounds()));
+      const place = { ...window.getNormalBounds(), isMaximized: window.isMaximized() };
+      writeFileAtomicallySync(statePath(), JSON.stringify(place));
     } catch (error) {
       console.warn('The window position could not be stored:', error);
     }
@@ -53,6 +63,8 @@ export function keepBounds(window: BrowserWindow): void {
   };
   window.on('resize', saveSoon);
   window.on('move', saveSoon);
+  window.on('maximize', save);
+  window.on('unmaximize', save);
   window.on('close', save);
   window.on('closed', () => clearTimeout(timer));
 }

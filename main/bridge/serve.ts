@@ -19,7 +19,7 @@ import { describeError } from '../lib/errorTexts.ts';
 import { mainLog } from '../lib/log.ts';
 
 /** Who sent a message. */
-export interface Caller {
+interface Caller {
   readonly page: WebContents;
   /** Absent for a page that belongs to no window any more. */
   readonly window: BrowserWindow | undefined;

@@ -29,7 +29,7 @@ const MAX_LOG_LENGTH = 10_000;
 const MAX_NOTIFICATION_LENGTH = 1_000;
 
 /** A bare text goes to a chat that is already open; everything else opens a window. */
-export async function createChatWindow(
+async function createChatWindow(
   request: CreateChatWindowRequest,
   sender?: BrowserWindow,
 ): Promise<void> {

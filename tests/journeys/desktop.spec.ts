@@ -92,10 +92,14 @@ test('the menus act, and the tray follows its switch', async () => {
   await expect(page).toHaveURL(/#\/$/);
   onDesktop({ choose: ['application', '视图', '切换导航'] });
   await expect(page.getByRole('button', { name: '打开导航' })).toBeVisible();
+  onDesktop({ choose: ['application', '窗口', '缩放'] });
+  const fillsScreen = (window: Page) => window.evaluate(() => outerWidth === screen.width);
+  await expect.poll(() => fillsScreen(page)).toBe(true);
   const second = await application.nextWindow(async () =>
     onDesktop({ choose: ['application', '文件', '新建聊天窗口'] }),
   );
   await expect(second.getByRole('textbox', { name: '消息', exact: true })).toBeVisible();
+  await expect.poll(() => fillsScreen(second)).toBe(true);
 
   await page.evaluate(() => window.desktopBridge.setMenuBarIcon(false));
   expect((await describe()).tray).toBeNull();
