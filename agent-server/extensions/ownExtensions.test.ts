@@ -6,6 +6,7 @@ import { bundledRecord } from '../../tests/ownExtension.ts';
 import { buildToolsFolder } from '../../tools/buildToolsFolder.ts';
 import type { ConfigStore, JsonObject } from '../contracts.ts';
 import { providerToolName, toolParameters } from '../models/toolNames.ts';
+import { openDesktop } from './desktop/desktop.ts';
 import { extensionOpener } from './openExtension.ts';
 
 const builtIn = 'apps autovisualiser computercontroller developer memory summon todo tutorial';
@@ -40,12 +41,13 @@ test('every provider takes the names and schemas of all tools that come with the
   vi.stubEnv('ORVANE_CHANNELS_BRIDGE', `${join(folder, 'bridge')}|secret`);
   vi.stubEnv('ORVANE_KNOWLEDGE_BRIDGE', `${join(folder, 'bridge')}|secret`);
   const open = extensionOpener({} as ConfigStore);
-  for (const record of [
+  const place = { sessionId: 's1', workingDir: folder };
+  const opened = [
     ...builtIn.split(' ').map((name) => ({ type: 'builtin', name })),
     ...launchers.split(' ').map((name) => bundledRecord(name)),
-  ]) {
-    const place = { sessionId: 's1', workingDir: folder };
-    const source = await open(record, place, new AbortController().signal);
+  ].map((record) => open(record, place, new AbortController().signal));
+  const desktop = openDesktop(bundledRecord('orvane-desktop'), 'win32');
+  for (const source of [...(await Promise.all(opened)), desktop]) {
     const tools = source.tools();
     await source.close();
     expect(tools).not.toEqual([]);

@@ -7,6 +7,7 @@ import { channelsBridge } from './bridgeClient.ts';
 import { openBrowser } from './browser/browser.ts';
 import { findPlaywright } from './browser/playwright.ts';
 import { openChannels } from './channels/channels.ts';
+import { canControlDesktop, openDesktop } from './desktop/desktop.ts';
 import { openDeveloper } from './developer/developer.ts';
 import { openImage, serviceOrigin } from './image/image.ts';
 import { knowledgeBridge, openKnowledge } from './knowledge/knowledge.ts';
@@ -52,6 +53,7 @@ const openers = new Map<string, Opener>([
   ['developer', ({ record }) => openDeveloper(extensionTimeout(record))],
   ['memory', () => openMemory()],
   ['orvane-channels', ({ record }) => openChannels(record)],
+  ['orvane-desktop', ({ record }) => openDesktop(record)],
   ['orvane-image', ({ record, config }) => openImage(record, config)],
   ['orvane-knowledge', ({ record }) => openKnowledge(record)],
   ['orvane-office', sharedOpener(openOfficeMaker)],
@@ -67,6 +69,7 @@ const openers = new Map<string, Opener>([
 /** What a launcher needs from the application around this program, and may not find. */
 const needs = new Map<string, () => unknown>([
   ['orvane-channels', channelsBridge],
+  ['orvane-desktop', canControlDesktop],
   ['orvane-image', serviceOrigin],
   ['orvane-knowledge', knowledgeBridge],
   ['orvane-playwright', findPlaywright],

@@ -126,11 +126,8 @@ test.each([
   expect(told).toContain(words);
 });
 
-test.each(['orvane-playwright', 'orvane-desktop'])(
-  '%s without its program stays out of chats and cannot be switched on',
-  async (launcher) => {
-    vi.stubEnv('ORVANE_TOOLS_FOLDER', root);
-    expect(await isInstalled(bundledRecord(launcher))).toBe(false);
-    await expect(openBundled(launcher)).rejects.toThrow(/找不到|未安装/);
-  },
-);
+test('without its program it stays out of chats and cannot be switched on', async () => {
+  vi.stubEnv('ORVANE_TOOLS_FOLDER', root);
+  expect(await isInstalled(bundledRecord('orvane-playwright'))).toBe(false);
+  await expect(openBundled('orvane-playwright')).rejects.toThrow('找不到');
+});

@@ -39,7 +39,8 @@ export function selectMemoryTranscript(entries: readonly unknown[]): MemoryTalkE
   for (const entry of entries.slice(-MOST_ENTRIES).toReversed()) {
     const { role, text: said } = isRecord(entry) ? entry : {};
     if ((role !== 'user' && role !== 'assistant') || typeof said !== 'string') continue;
-    const text = toOneLine(said).slice(0, LONGEST_ENTRY);
+    // The window cuts too, maybe within a character, which a model's service would refuse.
+    const text = toOneLine(said).slice(0, LONGEST_ENTRY).toWellFormed();
     if (!text || isSensitive(text)) continue;
     total += text.length;
     if (total > TRANSCRIPT_LIMIT) break;
