@@ -142,7 +142,6 @@ interface SkillSourceOptions {
   readonly workingDir?: string | undefined;
   /** The agent has no tools: the texts themselves go into the message. */
   readonly inline?: boolean;
-  readonly employee?: boolean;
 }
 
 export interface SkillSources {
@@ -167,10 +166,9 @@ export function useSkillSources({
   active = true,
   workingDir,
   inline = false,
-  employee = false,
 }: SkillSourceOptions): SkillSources {
   const directory = workingDir || getDefaultWorkingDir();
-  const isCloud = use(cloudSessionContext) || employee;
+  const isCloud = use(cloudSessionContext);
   const local = usePromptSkills();
   const wanted = useMemo(() => (active ? { directory } : undefined), [active, directory]);
   const sources = useLoaded(wanted, loadSources);

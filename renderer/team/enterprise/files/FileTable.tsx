@@ -19,7 +19,7 @@ interface FileTableProps {
   canWrite: boolean;
   onOpen: (opened: OpenedDocument) => void;
   /** What was found in the project's texts may be gone. */
-  onDeleted: (hits: undefined) => void;
+  onDeleted: () => void;
 }
 
 /** The importer gives way first. */
@@ -33,6 +33,7 @@ async function deleteDocument(
   screen: KnowledgeScreen,
   projectId: string,
   { id, title }: EnterpriseDocument,
+  onDeleted: () => void,
 ): Promise<void> {
   const isConfirmed = await showConfirmDialog({
     title: '删除资料？',
@@ -42,9 +43,10 @@ async function deleteDocument(
     icon: 'trash',
   });
   if (!isConfirmed) return;
-  await screen.runExclusive(() =>
-    screen.mutateEnterprise('delete', { projectId, documentId: id }, '资料已删除。'),
-  );
+  await screen.runExclusive(async () => {
+    await screen.mutateEnterprise('delete', { projectId, documentId: id }, '资料已删除。');
+    onDeleted();
+  });
 }
 
 export function FileTable({
@@ -56,11 +58,6 @@ export function FileTable({
   onOpen,
   onDeleted,
 }: FileTableProps) {
-  const remove = async (document: EnterpriseDocument) => {
-    await deleteDocument(screen, projectId, document);
-    onDeleted(undefined);
-  };
-
   function drawRow(place: number) {
     const document = documents[place];
     if (!document) return null;
@@ -93,7 +90,11 @@ export function FileTable({
               >
                 <Pencil aria-hidden />
               </IconButton>
-              <IconButton label="删除文件" disabled={locked} onClick={() => void remove(document)}>
+              <IconButton
+                label="删除文件"
+                disabled={locked}
+                onClick={() => void deleteDocument(screen, projectId, document, onDeleted)}
+              >
                 <Trash2 aria-hidden />
               </IconButton>
             </>

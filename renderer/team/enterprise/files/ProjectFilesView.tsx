@@ -153,7 +153,7 @@ export function ProjectFilesView({
           locked={locked}
           canWrite={isWritable}
           onOpen={setOpened}
-          onDeleted={setHits}
+          onDeleted={() => setHits(undefined)}
         />
       ) : (
         <NoFiles
