@@ -72,7 +72,7 @@ export function ProjectFilesView({
   return (
     <div className="@container flex min-h-full flex-col gap-3">
       <header className="flex flex-wrap items-center gap-2">
-        <div className="min-w-0 flex-1 basis-40">
+        <div className="min-w-0 flex-1 basis-full @lg:basis-32">
           <p className="truncate text-xs text-text-tertiary">{team.name} / 项目文件</p>
           <h2 className="flex items-center gap-2 text-md font-semibold">
             <span className="truncate">{project.name}</span>
