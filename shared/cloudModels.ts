@@ -61,6 +61,9 @@ export function chooseDefaultCloudModel(ids: readonly string[], current?: string
 /** What the provider of a signed-in account is called, with the agent too. */
 export const CLOUD_PROVIDER_NAME = 'Orvane Cloud';
 
+/** The agent's setting that names the account whose key it holds. */
+export const CLOUD_KEY_OWNER = 'ORVANE_KEY_OWNER';
+
 /** The provider of a signed-in account, or a numbered copy: the cloud's settings apply to these. */
 export function isCloudProvider(id: string): boolean {
   return /^custom_orvane_cloud(?:_\d+)?$/.test(id);

@@ -15,6 +15,7 @@ import type {
   ProviderDirectory,
 } from '../contracts.ts';
 import { contextReport } from '../turn/contextReport.ts';
+import { forOnePayer } from '../turn/onePayer.ts';
 import { Run } from '../turn/run.ts';
 import { type StopReason, runTurn, showNotice, userMessage } from '../turn/turn.ts';
 import type { TurnServices } from '../turn/services.ts';
@@ -282,7 +283,9 @@ export class Sessions {
     }
     live.run = run;
     try {
-      return await runTurn(this.#services, live, run, prompt);
+      // Scheduled tasks belong to the computer: whoever is signed in pays for them.
+      const services = type === 'scheduled' ? this.#services : await forOnePayer(this.#services);
+      return await runTurn(services, live, run, prompt);
     } finally {
       live.run = undefined;
       // A turn that broke off may leave tools and questions behind.

@@ -32,7 +32,6 @@ import { ElicitationRequestCard } from './decisions/ElicitationRequestCard.tsx';
 import { delegationViews } from './delegation/delegationViews.tsx';
 import { useLastActivity } from '../agent/conversation/liveSession.ts';
 import { MarkdownContent } from './markdown/MarkdownContent.tsx';
-import { extractMemories } from './memoryExtraction.ts';
 import { atFirstUse } from '../lib/atFirstUse.tsx';
 import { usePhoneSharePanelOpen } from '../phone/sharing/phoneLinks.ts';
 import { PhoneSyncedMessages } from '../phone/sharing/PhoneSyncedMessages.tsx';
@@ -287,12 +286,7 @@ export const ChatSessionView = memo(function ChatSessionView({
   noAutoSubmit = false,
   isActiveSession,
 }: ChatSessionViewProps) {
-  const stream = useChatStream({
-    sessionId,
-    onStreamFinish: (completed) => {
-      if (completed) void extractMemories(sessionId);
-    },
-  });
+  const stream = useChatStream(sessionId);
   const { session, messages, chatState, sessionLoadError } = stream;
   useSessionSignals({ sessionId, messageCount: messages.length, chatState, sessionLoadError });
   const isReconnecting = useSyncExternalStore(subscribeAcpReconnecting, isAcpReconnecting);

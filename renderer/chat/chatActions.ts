@@ -1,3 +1,4 @@
+import { accountState, currentUser } from '../account/panel/accountState.ts';
 import { isAcpReconnecting } from '../agent/connection/acpConnection.ts';
 import { getErrorMessage } from '../agent/connection/agentErrors.ts';
 import { appEvents, sendAppEvent } from '../agent/appEvents.ts';
@@ -28,6 +29,7 @@ import {
   splitChoices,
   splitContextSection,
 } from '../team/messageSections.ts';
+import { extractMemories } from './memoryExtraction.ts';
 
 export interface Submission {
   readonly msg: string;
@@ -54,9 +56,15 @@ export function followOutcomes(sessionId: string, listener: OutcomeListener): ()
 }
 
 function callbacksOf(sessionId: string): SubmitCallbacks {
+  const asker = currentUser(accountState.get());
   return {
     getCurrentSnapshot: () => acpChatSessionStore.getSnapshot(sessionId),
-    onFinish: (outcome) => outcomeListeners.get(sessionId)?.(outcome),
+    onFinish: (outcome) => {
+      outcomeListeners.get(sessionId)?.(outcome);
+      // It costs points, too: not those of somebody who has signed in meanwhile.
+      const isSameUser = currentUser(accountState.get()) === asker;
+      if (outcome.status === 'completed' && isSameUser) void extractMemories(sessionId);
+    },
     onUnsent: (messages) => returnToComposer(sessionId, messages),
   };
 }

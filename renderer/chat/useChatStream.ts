@@ -112,14 +112,8 @@ function createActions(sessionId: string) {
   };
 }
 
-interface ChatStreamOptions {
-  sessionId: string;
-  /** After every answer; `completed` is false for one that failed. */
-  onStreamFinish: (completed: boolean) => void;
-}
-
 /** A session as its screen needs it: what it holds, and what can be done with it. */
-export function useChatStream({ sessionId, onStreamFinish }: ChatStreamOptions) {
+export function useChatStream(sessionId: string) {
   const { formatMessage } = useIntl();
   const snapshot = useSettledSession(sessionId);
   const notifications = useNotifications(snapshot?.notifications);
@@ -142,7 +136,6 @@ export function useChatStream({ sessionId, onStreamFinish }: ChatStreamOptions) 
         msg: outcome.message,
       });
     }
-    onStreamFinish(outcome.status === 'completed');
   });
   useEffect(
     () => followOutcomes(sessionId, (outcome, isEdit = false) => finish(outcome, isEdit)),

@@ -57,24 +57,34 @@ interface LastingList<Item> {
   readonly restore: (items: readonly Item[]) => void;
 }
 
-/** Saves a list with every change and brings it back after a reload. */
-export function keepAcrossReloads<Item>(name: string, list: LastingList<Item>): void {
-  if (typeof indexedDB === 'undefined') return;
+/**
+ * Saves a list with every change and brings it back after a reload. The returned function ends that;
+ * what is saved then stays.
+ */
+export function keepAcrossReloads<Item>(name: string, list: LastingList<Item>): () => void {
+  if (typeof indexedDB === 'undefined') return () => {};
   const key = `${windowName()} ${name}`;
   const report = (error: unknown) => console.error(`Failed to keep ${name}:`, error);
-  let saved: readonly Item[] = list.get();
-  access<{ items: readonly Item[] } | undefined>('readonly', (lists) => lists.get(key)).then(
-    (kept) => kept && list.restore(kept.items),
-    report,
-  );
-  list.subscribe(() => {
+  let isEnded = false;
+  let saved: readonly Item[] = [];
+  const save = () => {
     const items = list.get();
     if (items === saved) return;
     saved = items;
     const kept: KeptList = { items, savedAt: Date.now() };
-    const save = access<unknown>('readwrite', (lists): IDBRequest =>
+    const saving = access<unknown>('readwrite', (lists): IDBRequest =>
       items.length > 0 ? lists.put(kept, key) : lists.delete(key),
     );
-    save.catch(report);
-  });
+    saving.catch(report);
+  };
+  access<{ items: readonly Item[] } | undefined>('readonly', (lists) => lists.get(key)).then(
+    (kept) => kept && !isEnded && list.restore(kept.items),
+    report,
+  );
+  if (list.get().length > 0) save();
+  const stop = list.subscribe(save);
+  return () => {
+    isEnded = true;
+    stop();
+  };
 }

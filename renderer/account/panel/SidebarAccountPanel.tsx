@@ -18,9 +18,9 @@ import {
   type AccountState,
   accountState,
   billingName,
+  closeAccountDialog,
   currentBilling,
   displayName,
-  followAccount,
   refreshAccount,
 } from './accountState.ts';
 
@@ -34,7 +34,7 @@ interface SidebarAccountPanelProps {
 export function SidebarAccountPanel({ onSettings, onSyncToPhone }: SidebarAccountPanelProps) {
   const state = useStore(accountState);
   const [isMenuOpen, setMenuOpen] = useState(false);
-  useEffect(followAccount, []);
+  useEffect(() => closeAccountDialog, []);
 
   const showMenu = (isOpen: boolean) => {
     setMenuOpen(isOpen);

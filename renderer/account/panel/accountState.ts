@@ -142,6 +142,5 @@ export function followAccount(): () => void {
     window.removeEventListener('focus', refresh);
     window.removeEventListener('online', refresh);
     stops.forEach((stop) => stop());
-    closeAccountDialog();
   };
 }

@@ -1,5 +1,6 @@
 import {
   chooseDefaultCloudModel,
+  CLOUD_KEY_OWNER,
   CLOUD_PROVIDER_NAME,
   isCloudProvider,
 } from '../../../shared/cloudModels.ts';
@@ -18,8 +19,6 @@ import { readConfig, removeConfig, upsertConfig } from '../../shell/config/confi
 
 const IMAGE_KEY = 'ORVANE_IMAGE_API_KEY';
 const IMAGE_EXTENSION = 'orvane-image';
-/** Whose key the agent holds. */
-const KEY_OWNER = 'ORVANE_KEY_OWNER';
 
 export interface ConfiguredModel {
   provider: string;
@@ -63,6 +62,10 @@ export async function registerCloudAccount(account: SignInSummary): Promise<Conf
 
 async function registerProvider(account: SignInSummary): Promise<ConfiguredModel> {
   const request = providerRequest(account);
+  const profile = await desktopBridge.orvaneGetProfile();
+  const owner = profile && ownerIdOf(profile);
+  // What the agent does for the former owner ends before it could pay with the new key.
+  if ((await readConfig(CLOUD_KEY_OWNER)) !== owner) await upsertConfig(CLOUD_KEY_OWNER, '');
   const known = await findCloudProvider();
   const provider = known ?? (await acpCreateCustomProviderFromRequest(request)).provider_name;
   if (known) await acpUpdateCustomProviderFromRequest(known, request);
@@ -71,8 +74,7 @@ async function registerProvider(account: SignInSummary): Promise<ConfiguredModel
     await acpUpdateCustomProviderFromRequest(provider, request);
   }
   await upsertConfig(IMAGE_KEY, account.apiKey, true);
-  const profile = await desktopBridge.orvaneGetProfile();
-  await upsertConfig(KEY_OWNER, profile && ownerIdOf(profile));
+  await upsertConfig(CLOUD_KEY_OWNER, owner);
   await setConfigExtensionEnabled(IMAGE_EXTENSION, true);
   const defaults = known ? await acpReadDefaults().catch(() => null) : null;
   const current = defaults?.providerId === provider ? defaults.modelId : null;
@@ -89,7 +91,7 @@ async function undoSignIn(username: string): Promise<void> {
  */
 export async function undoBrokenSignIn(): Promise<boolean> {
   const [owner, profile] = await Promise.all([
-    readConfig(KEY_OWNER),
+    readConfig(CLOUD_KEY_OWNER),
     desktopBridge.orvaneGetProfile().catch(() => null),
   ]);
   if (typeof owner !== 'string' || !profile || owner === ownerIdOf(profile)) return false;
@@ -102,7 +104,7 @@ export async function undoBrokenSignIn(): Promise<boolean> {
  * last, and without a session it answers at once: a sign-in meanwhile keeps its key.
  */
 export async function forgetKeyLeftBehind(): Promise<void> {
-  if (typeof (await readConfig(KEY_OWNER)) !== 'string') return;
+  if (typeof (await readConfig(CLOUD_KEY_OWNER)) !== 'string') return;
   // A failure says nothing about the session: the service may only be out of reach.
   const profile = await desktopBridge.orvaneGetProfile().catch(() => undefined);
   if (profile === null) await forgetCloudAccount().catch(forgetCloudAccount);
@@ -113,7 +115,7 @@ export async function forgetCloudAccount(): Promise<void> {
   const removed = await Promise.allSettled([forgetProviderKey(), removeConfig(IMAGE_KEY, true)]);
   // As long as a key may be left, its owner stays known.
   for (const attempt of removed) if (attempt.status === 'rejected') throw attempt.reason;
-  await removeConfig(KEY_OWNER, false);
+  await removeConfig(CLOUD_KEY_OWNER, false);
   const { providerId } = await acpReadDefaults();
   if (providerId && isCloudProvider(providerId)) await acpClearDefaults();
 }

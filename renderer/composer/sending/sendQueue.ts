@@ -5,7 +5,7 @@ import { visibleMessageText } from '../../team/messageSections.ts';
 import { InputHistory } from '../input/inputHistory.ts';
 import { matchInterruption } from './interruptions.ts';
 import { type ComposedMessage, type ComposerSubmission, toSubmission } from './messageAssembly.ts';
-import { keepAcrossReloads } from '../reloadMemory.ts';
+import { keepForScope } from './scopedMemory.ts';
 
 /** A message written while the agent worked. */
 export interface QueuedMessage {
@@ -228,7 +228,7 @@ export class SendQueue {
     if (this.state.get().sendingIds.size === 0) this.state.set(emptyQueue);
   }
 
-  /** Gives everything up, because it was written for another account or space. */
+  /** Lets everything go, also what is on its way: it was written for another account or space. */
   abandon(): void {
     this.state.set(emptyQueue);
   }
@@ -262,16 +262,14 @@ export function keptQueue(sessionId: string): SendQueue {
   if (known) return known;
   const queue = new SendQueue();
   queues.set(sessionId, queue);
-  keepAcrossReloads(`queue ${sessionId}`, {
+  keepForScope(`queue ${sessionId}`, {
     get: () => queue.state.get().messages,
     subscribe: queue.state.subscribe,
+    clear: () => queue.abandon(),
     restore: (messages: readonly QueuedMessage[]) => queue.restore(messages),
   });
   return queue;
 }
-
-/** What waits in every chat of this window, for when the account or its space changes. */
-export const abandonQueues = (): void => queues.forEach((queue) => queue.abandon());
 
 if (typeof window !== 'undefined') {
   listenAppEvent(appEvents.SESSION_DELETED, ({ sessionId }) => queues.get(sessionId)?.clear());

@@ -1,5 +1,6 @@
-import { Suspense, useState } from 'react';
+import { Suspense, useEffect, useState } from 'react';
 import { Outlet, useLocation, useSearchParams } from 'react-router';
+import { followAccount } from '../../account/panel/accountState.ts';
 import { isMatrixSession } from '../../channels/matrix/matrixSessions.ts';
 import { useCurrentApp } from '../../composer/home/currentApp.ts';
 import { isSorvelSession } from '../../channels/sorvel/sorvelSessions.ts';
@@ -42,6 +43,8 @@ export function AppLayoutContent({ liveVoice }: AppLayoutProps) {
   const sessions = useStore(activeSessions);
   const [filter, setFilter] = useState<SessionFilter>('all');
   const { isPair, isSettings, hasDock, isSorvel } = useFrame();
+  // Not with the sidebar: chats out of sight go on while the settings take its place.
+  useEffect(followAccount, []);
   return (
     <div
       className={classes(
