@@ -1,7 +1,8 @@
 import type { AccountProfile, RewardsStatus } from '../../../shared/account.ts';
-import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
+import { appEvents, listenAppEvent, sendAppEvent } from '../../agent/appEvents.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { createStore } from '../../lib/store.ts';
+import { cancelMessageBoxes } from '../../shell/dialogs/messageBox.ts';
 import type { AccountDetails } from '../profile/accountDetails.ts';
 import { requestProfile } from '../requests.ts';
 import type { ShopView } from '../shop/offers.ts';
@@ -75,6 +76,8 @@ function takeProfile(profile: AccountProfile | null): void {
   // Nothing that was shown or begun for the former account goes on under the next one.
   const stays = dialog?.kind === 'sign-in' || dialog?.kind === 'memory';
   change({ profile, expired: false, details: null, rewards: null, dialog: stays ? dialog : null });
+  sendAppEvent(appEvents.BILLING_CHANGED);
+  if (former) cancelMessageBoxes();
 }
 
 function expire(): void {

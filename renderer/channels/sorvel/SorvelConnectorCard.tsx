@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { SorvelInfo } from '../../../shared/account.ts';
 import { SORVEL_SITE } from '../../../shared/sorvel.ts';
+import { useProfileOwner } from '../../account/profileOwner.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { latestOnly } from '../../lib/latestOnly.ts';
@@ -68,6 +69,10 @@ function useConnection(showError: (text: string) => void) {
 
 /** Connects the account to the image and video service, and shows what it reaches there. */
 export function SorvelConnectorCard() {
+  return <AccountCard key={useProfileOwner()} />;
+}
+
+function AccountCard() {
   const config = useConfig();
   const [runner] = useState(() => createActionRunner(getErrorMessage));
   const isBusy = useStore(runner.isBusy);

@@ -78,6 +78,13 @@ export function queueMessageBox(
   });
 }
 
+/** Gives up every question that is open or waits for its turn. */
+export function cancelMessageBoxes(): void {
+  for (const { finish, cancelIndex } of messageBoxes.get()) {
+    finish({ response: cancelIndex, checkboxChecked: false });
+  }
+}
+
 const cancelLabels = ['取消', 'cancel', 'no', '否'];
 
 function findCancelIndex(actions: readonly string[], wanted: number | undefined): number {

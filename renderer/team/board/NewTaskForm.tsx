@@ -1,4 +1,5 @@
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
+import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { useFormEdits } from '../../shell/navigation/unsavedEdits.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Field } from '../../shell/ui/Field.tsx';
@@ -17,9 +18,17 @@ interface NewTaskFormProps {
 }
 
 export function NewTaskForm({ board, role }: NewTaskFormProps) {
-  const [fields, setFields] = useState({ title: '', brief: '', role });
+  const [fields, setFields] = useState(
+    () => board.unfinishedTask() ?? { title: '', brief: '', role },
+  );
   const change = (part: Partial<typeof fields>) => setFields({ ...fields, ...part });
   useFormEdits(NEW_TASK, (fields.title + fields.brief).trim() !== '');
+  const keep = useEffectEvent(() => board.keepUnfinished(fields));
+  useEffect(() => {
+    board.keepUnfinished();
+    // The task centre closes then, whatever has been typed.
+    return listenAppEvent(appEvents.BILLING_CHANGED, () => keep());
+  }, [board]);
   return (
     <Form className="grid max-w-2xl gap-3" onSubmit={() => board.addTask(fields)}>
       <h3 className="text-md font-semibold">新建任务</h3>

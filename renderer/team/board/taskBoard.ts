@@ -27,6 +27,11 @@ export interface TaskBoardState {
   readonly isHandingOver: boolean;
 }
 
+type NewTask = Pick<WorkbenchTask, 'title' | 'brief' | 'role'>;
+
+/** New tasks whose form went with its account, by the key of the account's list. */
+const unfinished = new Map<string, NewTask>();
+
 export type TaskBoard = ReturnType<typeof createTaskBoard>;
 
 export const selectedTask = ({ tasks, selectedId }: TaskBoardState): WorkbenchTask | undefined =>
@@ -132,12 +137,19 @@ export function createTaskBoard(accountId: string, page: WorkbenchPage) {
     openForm: () => change({ newTaskRole: 'director' }),
     closeForm: () => change({ newTaskRole: undefined }),
 
+    unfinishedTask: () => unfinished.get(key),
+    /** For the next time that the form opens; without fields nothing is kept. */
+    keepUnfinished(fields?: NewTask): void {
+      if (fields) unfinished.set(key, fields);
+      else unfinished.delete(key);
+    },
+
     createTask: (role: ExpertRoleKey) => {
       if (!state.get().loadError) goTo('manage', { newTaskRole: role });
     },
 
     /** Answers whether there is such a task now. */
-    addTask(fields: Pick<WorkbenchTask, 'title' | 'brief' | 'role'>): boolean {
+    addTask(fields: NewTask): boolean {
       const [title, brief] = [fields.title.trim(), fields.brief.trim()];
       if (!title || !brief) {
         change({ error: '请填写任务标题和任务要求。' });
