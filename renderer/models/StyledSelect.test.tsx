@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { renderScreen } from '../../tests/screen.tsx';
+import { Dialog, DialogContent } from '../shell/ui/Dialog.tsx';
 import { StyledSelect } from './StyledSelect.tsx';
 
 test('no letter gets lost while the closed field turns into a search', async () => {
@@ -53,4 +54,21 @@ test('a name and Enter choose, however soon they come', async () => {
   await userEvent.keyboard('{ArrowDown}{Enter}');
   expect(onChange.mock.calls).toEqual([[options[1]], [options[1]]]);
   await expect.element(field).toHaveFocus();
+});
+
+test('Escape closes only the list, however soon it comes', async () => {
+  const screen = await renderScreen(
+    <Dialog defaultOpen>
+      <DialogContent>
+        <StyledSelect aria-label="Model" options={[]} value={null} onChange={() => undefined} />
+      </DialogContent>
+    </Dialog>,
+  );
+  const field = screen.getByRole('combobox', { name: 'Model' }).element();
+  for (const key of ['g', 'Escape']) {
+    field.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+    await Promise.resolve();
+  }
+  await expect.element(screen.getByPlaceholder('Search')).not.toBeInTheDocument();
+  await expect.element(screen.getByRole('dialog')).toBeVisible();
 });

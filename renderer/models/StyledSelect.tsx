@@ -86,6 +86,12 @@ export function StyledSelect<Option extends StyledOption>({
 
   /** A key on the closed field starts a search; more may come before the search has the focus. */
   function typeOnField(event: ComboboxKey): void {
+    if (open && event.key === 'Escape') {
+      // The list does not have the focus yet: the dialog around it would close instead.
+      event.preventBaseUIHandler();
+      event.stopPropagation();
+      return changeOpen(false);
+    }
     const { key, ctrlKey, metaKey, altKey } = event;
     const isText = key.length === 1 && (key !== ' ' || open) && !ctrlKey && !metaKey && !altKey;
     if (!isText) return takeFound(event);
