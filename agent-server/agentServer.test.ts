@@ -369,6 +369,4 @@ test('what the server answers fits the records of the window', async () => {
   const voice = await nimbrel.sessionLiveVoiceAvailability_unstable({ sessionId });
   expect(voice.status).toBe('unavailable');
   expect(await nimbrel.schedulesList_unstable({})).toEqual({ jobs: [] });
-  const missing = nimbrel.onboardingImportScan_unstable({});
-  await expect(missing).rejects.toMatchObject({ code: -32601 });
 });

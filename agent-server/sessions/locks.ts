@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { uptime } from 'node:os';
 import { type Database, textIn } from './database.ts';
 
 const HEARTBEAT_MS = 5_000;
@@ -63,6 +64,17 @@ export class Locks {
     if (!row || Number(row['heartbeat']) < Date.now() - STALE_MS) return false;
     const holder = textIn(row, 'owner');
     return holder !== this.#owner && !hasDied(holder);
+  }
+
+  /** Frees a lock that its holder died with; tells whether this was one. Who only sleeps keeps it. */
+  clearDead(name: string): boolean {
+    const row = this.#database.get('SELECT owner, heartbeat FROM locks WHERE name = ?', name);
+    if (!row) return false;
+    const holder = textIn(row, 'owner');
+    // Since the computer started again, another process may have that number.
+    const startedAt = Date.now() - uptime() * 1_000;
+    if (!hasDied(holder) && Number(row['heartbeat']) > startedAt) return false;
+    return this.#database.run('DELETE FROM locks WHERE name = ? AND owner = ?', name, holder) > 0;
   }
 
   /** Takes the lock from whoever holds it; the holder notices at its next sign. */

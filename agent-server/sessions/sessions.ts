@@ -56,6 +56,7 @@ export interface Opened {
 
 /** Whoever looks through old sessions would otherwise start the extensions of each and keep them. */
 const MAX_AWAKE = 10;
+const CUT_OFF = '程序意外退出，这个任务中断了。发送“继续”可以接着做。';
 const REPLAY_BATCH = 200;
 /** The last messages of a running turn may still change while earlier ones are being sent. */
 const UNSETTLED = 10;
@@ -217,6 +218,8 @@ export class Sessions {
     const session = this.stored(id);
     const live = this.#open(id);
     live.unwatch(client);
+    // Half an answer must not pass for a whole one.
+    if (this.#services.locks.clearDead(runLock(id))) this.tell(id, CUT_OFF);
     const loading = startExtensions(live, session);
     await this.#replay(client, live, takesBatches);
     return { session, extensionResults: await loading };

@@ -274,16 +274,21 @@ test('a session can have a project and a system prompt of its own, and give them
   expect(await state()).toEqual(before);
 });
 
-test('the agent server knows every method', async () => {
+test('the agent server knows every method, and says so when it does not', async () => {
   const { connection } = await getAcpClient();
   const unknown: string[] = [];
-  const client = createNimbrelClient(async (method, params) => {
+  const ask = async (method: string, params: unknown) => {
     await connection.agent.request(method, params).catch((error: { code?: number }) => {
       if (error.code === -32601) unknown.push(method);
     });
-  });
+  };
   // Most refuse to work on nothing, which is an answer too.
-  const calls = Object.values<(params: object) => Promise<unknown>>(client as never);
-  await Promise.allSettled(calls.map((call) => call({})));
-  expect(unknown).toEqual([]);
+  const calls = Object.values<(params: object) => Promise<unknown>>(
+    createNimbrelClient(ask) as never,
+  );
+  await Promise.allSettled([
+    ask('_nimbrel/unstable/unheard-of', {}),
+    ...calls.map((call) => call({})),
+  ]);
+  expect(unknown).toEqual(['_nimbrel/unstable/unheard-of']);
 });

@@ -497,6 +497,11 @@ test('an agent that dies in mid-turn fails the message once, and the session goe
     [tool.request, { status: 'failed', message: expect.any(String), hasArrived: true }],
   ]);
   await healed;
+  await acpChatController.restoreSession(chat.id);
+  const notices = chat.snapshot.messages.filter(({ metadata }) => !metadata.agentVisible);
+  expect(notices.map(({ content }) => content)).toMatchObject([
+    [{ msg: expect.stringContaining('中断') }],
+  ]);
   await chat.send('2 + 2');
   expect(chat.outcomes.at(-1)).toEqual(['2 + 2', completed]);
   expect(chat.texts.at(-1)).toContain('= 4');
