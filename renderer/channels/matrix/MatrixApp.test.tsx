@@ -92,3 +92,16 @@ test('a failed reload takes the form away, and the next one brings it back as it
   await expect.element(title).toBeVisible();
   await expect.element(title).toHaveValue('晨间桌面');
 });
+
+test('a half-written request survives a look at the products', async () => {
+  playCloud(() => accounts('one'));
+  await renderScreen(<MatrixApp account="lin" onClose={() => {}} />);
+  await button('新建发布').click();
+  await button('带货视频').click();
+  await page.getByLabelText('作品标题与话题').fill('晨间桌面');
+  await button('商品中心').click();
+  await expect.element(page.getByText('请先选择达人账号，再查看和同步商品。')).toBeVisible();
+  await button('新建发布').click();
+  await expect.element(page.getByLabelText('作品标题与话题')).toHaveValue('晨间桌面');
+  await expect.element(page.getByRole('textbox', { name: '商品 ID' })).toBeVisible();
+});

@@ -200,8 +200,9 @@ function MatrixContent({ state, info, epoch, busy, tab }: MatrixContentProps) {
   const { scope } = info;
   const provider = useMemo(() => providerFor(account, scope), [account, scope]);
   const workspace = useMemo<MatrixWorkspace>(() => {
-    const { go, refresh, actions } = state;
-    return { account, info, go, provider, perform: actions.perform, busy, refresh, epoch };
+    const { go, refresh, actions, draft } = state;
+    const { perform } = actions;
+    return { account, info, go, provider, perform, busy, refresh, epoch, draft };
   }, [state, account, info, provider, busy, epoch]);
   const { title, Screen } = matrixTabs.find(({ key }) => key === tab)!;
   return (

@@ -4,6 +4,7 @@ import { createStore, type Store } from '../../lib/store.ts';
 import { createActionRunner } from '../actionRunner.ts';
 import { matrixErrorText, matrixRequest } from './matrixRequest.ts';
 import type { MatrixTabKey, MatrixWorkspace } from './matrixWorkspace.ts';
+import type { PublishDraft } from './publish/publishDraft.ts';
 
 interface LoadedSummary {
   /** None before the first load and after a failed one. */
@@ -22,6 +23,7 @@ export class MatrixState {
     isLoading: true,
   });
   readonly tab = createStore<MatrixTabKey>('accounts');
+  readonly draft = createStore<PublishDraft | undefined>(undefined);
   readonly actions = createActionRunner(matrixErrorText);
   readonly #ask = latestOnly();
 
@@ -42,7 +44,10 @@ export class MatrixState {
       const info = await matrixRequest(this.account, 'summary');
       if (!isLatest()) return;
       if (!info?.scope) throw new Error('工作区不可用，请重新登录。');
-      const epoch = this.summary.get().epoch + 1;
+      const { former, epoch: before } = this.summary.get();
+      // Its accounts and assets are those of the former space.
+      if (former && former.scope !== info.scope) this.draft.set(undefined);
+      const epoch = before + 1;
       this.summary.set({ info, former: info, epoch, isLoading: false });
     } catch (error) {
       if (!isLatest()) return;

@@ -1,6 +1,8 @@
 import { createContext, useContext, useMemo } from 'react';
 import type { MatrixWorkspaceSummary } from '../../../shared/matrix.ts';
+import type { Store } from '../../lib/store.ts';
 import type { ProviderAnswers, ProviderOperation } from './matrixRequest.ts';
+import type { PublishDraft } from './publish/publishDraft.ts';
 import { idempotencyKey, type KeyFor } from './requestIds.ts';
 
 export type MatrixTabKey =
@@ -36,6 +38,11 @@ export interface MatrixWorkspace {
   readonly refresh: () => Promise<void>;
   /** Raised with every loaded summary. */
   readonly epoch: number;
+  /**
+   * The request to publish that is being written. It outlives a look at another tab, where people
+   * find and synchronise the products that it names.
+   */
+  readonly draft: Store<PublishDraft | undefined>;
 }
 
 export const MatrixWorkspaceContext = createContext<MatrixWorkspace | null>(null);

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { MatrixLabel } from '../../../../shared/matrix.ts';
 import { showConfirmDialog } from '../../../shell/dialogs/messageBox.ts';
 import { Button } from '../../../shell/ui/Button.tsx';
+import { Form } from '../../../shell/ui/Form.tsx';
 import { Input } from '../../../shell/ui/Input.tsx';
 import { useMatrixWorkspace } from '../matrixWorkspace.ts';
 
@@ -45,10 +46,9 @@ export function LabelEditor({ current, changeLabels }: LabelEditorProps) {
 
   return (
     <div className="grid gap-2">
-      <form
+      <Form
         className="flex gap-2"
-        onSubmit={(event) => {
-          event.preventDefault();
+        onSubmit={() => {
           if (labelName && !busy) void save();
         }}
       >
@@ -68,7 +68,7 @@ export function LabelEditor({ current, changeLabels }: LabelEditorProps) {
             取消
           </Button>
         )}
-      </form>
+      </Form>
       {current && !edited && (
         <div className="flex gap-1">
           <Button size="xs" variant="ghost" onClick={() => edit(current)}>

@@ -1,4 +1,5 @@
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
+import { useStore } from '../../../lib/store.ts';
 import { Button } from '../../../shell/ui/Button.tsx';
 import { FilterButton } from '../../../shell/ui/FilterButton.tsx';
 import { MatrixAccountPicker } from '../accounts/MatrixAccountPicker.tsx';
@@ -18,37 +19,39 @@ import {
 } from './publishDraft.ts';
 
 const kinds = Object.keys(postKinds) as PostKind[];
+const firstDraft = newDraft('traffic');
 
 /** Files a request to publish. Nothing goes out before the space's owner has approved it. */
 export function ComposeTab() {
-  const { busy } = useMatrixWorkspace();
-  const [kind, setKind] = useState<PostKind>('traffic');
+  const { busy, draft: kept } = useMatrixWorkspace();
+  const draft = useStore(kept) ?? firstDraft;
   return (
     <div className="grid grid-cols-1 gap-4 text-sm">
       <div className="flex gap-1">
         {kinds.map((choice) => (
           <FilterButton
             key={choice}
-            isPressed={kind === choice}
+            isPressed={draft.kind === choice}
             onClick={() => {
-              if (!busy) setKind(choice);
+              if (!busy && draft.kind !== choice) kept.set(newDraft(choice));
             }}
           >
             {postKinds[choice].name}
           </FilterButton>
         ))}
       </div>
-      <PostComposer key={kind} kind={kind} />
+      <PostComposer key={draft.kind} draft={draft} />
     </div>
   );
 }
 
-function PostComposer({ kind }: { kind: PostKind }) {
+function PostComposer({ draft }: { draft: PublishDraft }) {
   const workspace = useMatrixWorkspace();
-  const { account, info, perform, busy, go } = workspace;
+  const { account, info, perform, busy, go, draft: kept } = workspace;
   const keyFor = useIdempotencyKey('submit');
-  const [draft, setDraft] = useState(() => newDraft(kind));
-  const change = (part: Partial<PublishDraft>) => setDraft((before) => ({ ...before, ...part }));
+  const { kind } = draft;
+  const change = (part: Partial<PublishDraft>) =>
+    kept.set({ ...(kept.get() ?? firstDraft), ...part });
   const image = kind === 'image';
 
   async function submit(): Promise<void> {
@@ -64,7 +67,9 @@ function PostComposer({ kind }: { kind: PostKind }) {
         throw new Error('同样的申请此前已处理，没有重复提交。如需再发布一次，请再次提交。');
       }
     }, '已送交审核，核准之前不会发布。');
-    if (hasFiled) go('reviews');
+    if (!hasFiled) return;
+    kept.set(undefined);
+    go('reviews');
   }
 
   return (
