@@ -27,7 +27,10 @@ test('25 MiB go up in three parts, while the progress is shown', async () => {
   await chooseVideo(dock, 25);
   const steps = page.evaluate(async () => {
     const seen = new Set<string>();
-    const isDone = () => document.body.textContent.includes('上传登记完成');
+    // Also when it has failed: the picture of the page then says why.
+    const isDone = () =>
+      document.body.textContent.includes('上传登记完成') ||
+      document.querySelector('aside [role="alert"]') !== null;
     while (!isDone()) {
       const step = /素材上传中 \d \/ \d/.exec(document.body.textContent)?.[0];
       if (step) seen.add(step);
