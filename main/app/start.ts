@@ -166,9 +166,10 @@ async function askStarterForRestart(): Promise<void> {
 
 /** The program that a link of ours starts. */
 function registerLinks(): void {
-  const launcher = launcherExecutable();
-  if (launcher === undefined) app.setAsDefaultProtocolClient(linkScheme);
-  else app.setAsDefaultProtocolClient(linkScheme, launcher);
+  const program = launcherExecutable() ?? process.execPath;
+  // Unpackaged, that is the bare platform, which has to be told what to run.
+  const [, script] = app.isPackaged ? [] : process.argv;
+  app.setAsDefaultProtocolClient(linkScheme, program, script ? [resolve(script)] : []);
   app.on('open-url', (event, url) => {
     event.preventDefault();
     void handleOpenedUrl(url);
