@@ -116,7 +116,7 @@ function TabBody({
 
 function AccountsTab(props: Pick<SidePanelProps, 'sessionId' | 'quote'>) {
   if (useAccountPanelInstalled()) return <LazyAccountPanel {...props} />;
-  return <TabNote>暂不可用，请在「发现 → 应用」查看账号面板的安装状态。</TabNote>;
+  return <TabNote>暂不可用，请在「应用 → 应用」查看账号面板的安装状态。</TabNote>;
 }
 
 function Toolbar({

@@ -146,7 +146,7 @@ test('one lost answer takes no account from a chat; another user finds nothing o
     { id, answer: await newestCaptcha(cloud) },
   );
   await expect(page.getByText('demo.clips.one')).toHaveCount(0);
-  await expect(sidePanel(page)).toContainText('暂不可用，请在「发现 → 应用」查看账号面板');
+  await expect(sidePanel(page)).toContainText('暂不可用，请在「应用 → 应用」查看账号面板');
   await say('明天呢？');
   expect(heardByModel()).not.toContain('参考账号');
 });

@@ -42,7 +42,8 @@ export function OfficialAccountSection({ desk }: { desk: PublishingDesk }) {
           <div className="grid grid-cols-1 justify-items-start gap-3">
             <AccountChoice desk={desk} />
             <p className="text-pretty text-text-secondary">
-              创建草稿时提交标题、正文和永久封面素材 ID。扫码授权可在「渠道连接」完成。
+              创建草稿时提交标题、正文和永久封面素材 ID。扫码授权可在「应用 → 连接器 →
+              微信公众号」完成。
             </p>
             {account && <DraftSending desk={desk} />}
             {account && !account.authorization && (

@@ -20,7 +20,7 @@ export type { TaskOrigin } from './useNewTask.ts';
 
 const placeNotes: Readonly<Record<string, string>> = {
   '': '',
-  企微存档: '如需脱机同步，请在「发现 → 连接器」中配置企业微信会话存档。',
+  企微存档: '如需脱机同步，请在「应用 → 连接器」中配置企业微信会话存档。',
 };
 
 /** Where the task runs, and what its words will need there. */

@@ -1,6 +1,7 @@
 import { ArrowLeft, CircleAlert, RefreshCw } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { ChannelAccount } from '../../../shared/channelAccounts.ts';
+import { openConnector } from '../../channels/connectors/connectors.ts';
 import { useStore } from '../../lib/store.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
@@ -105,6 +106,7 @@ function AccountKnowledge({
                   request={channelRequest}
                   destination={destinationIn(screen, state)}
                   channelAccount={channelAccount}
+                  onConnect={documentsOnly ? undefined : () => openConnector('wecom-documents')}
                 />
               </TabsContent>
             )}

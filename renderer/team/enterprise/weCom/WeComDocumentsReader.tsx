@@ -1,6 +1,8 @@
 import { useEffect, useState } from 'react';
 import type { ChannelAccount } from '../../../../shared/channelAccounts.ts';
+import { appEvents, listenAppEvent } from '../../../agent/appEvents.ts';
 import { useStore } from '../../../lib/store.ts';
+import { Button } from '../../../shell/ui/Button.tsx';
 import { ErrorLine } from '../../../shell/ui/ErrorLine.tsx';
 import { FilterButton } from '../../../shell/ui/FilterButton.tsx';
 import { Select } from '../../../shell/ui/Select.tsx';
@@ -28,6 +30,8 @@ interface WeComDocumentsReaderProps {
   destination: KnowledgeDestination | undefined;
   /** The account that the host has chosen; without one the reader finds a connection itself. */
   channelAccount?: ChannelAccount | undefined;
+  /** Opens the place where WeCom is connected, unless the reader stands there. */
+  onConnect?: (() => void) | undefined;
 }
 
 /** Takes files of the drive, documents and sheets of a connected WeCom into the knowledge base. */
@@ -35,9 +39,13 @@ export function WeComDocumentsReader({
   request,
   destination,
   channelAccount,
+  onConnect,
 }: WeComDocumentsReaderProps) {
   const [reader] = useState(() => createWeComReader(request));
-  useEffect(() => reader.open(), [reader]);
+  useEffect(() => {
+    void reader.readConnections();
+    return listenAppEvent(appEvents.CHANNEL_ACCOUNT_CHANGED, () => void reader.readConnections());
+  }, [reader]);
   const state = useStore(reader.state);
   const connection = connectionIn(state, channelAccount);
   if (connection) {
@@ -52,9 +60,16 @@ export function WeComDocumentsReader({
   }
   if (state.isLoading && !channelAccount) return <Reading />;
   return (
-    <p className="text-pretty text-text-secondary">
-      在「渠道连接」连接企业微信后，可读取获授权的微盘文件、在线文档和智能表格。
-    </p>
+    <div className="grid justify-items-start gap-3">
+      <p className="text-pretty text-text-secondary">
+        {!onConnect && '在「账号授权」'}连接企业微信后，可读取获授权的微盘文件、在线文档和智能表格。
+      </p>
+      {onConnect && (
+        <Button size="sm" onClick={onConnect}>
+          连接企业微信
+        </Button>
+      )}
+    </div>
   );
 }
 

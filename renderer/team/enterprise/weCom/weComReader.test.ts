@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { connectionIn, createWeComReader } from './weComReader.ts';
 import { flattenWeComDocument } from './weComText.ts';
 
@@ -29,8 +29,7 @@ test('a page leads on only when it moves forward, and another place begins anew'
     asked.push(parameters);
     return pages.shift();
   });
-  reader.open();
-  await vi.waitFor(() => expect(reader.state.get().isLoading).toBe(false));
+  await reader.readConnections();
   const connection = connectionIn(reader.state.get(), undefined)!;
   reader.editForm({ user: ' lin ', space: 'company' });
   await reader.browse(connection);

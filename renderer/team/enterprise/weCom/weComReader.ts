@@ -60,7 +60,7 @@ interface DriveListing {
 
 export interface WeComReaderState {
   readonly isLoading: boolean;
-  readonly connections: Readonly<Partial<Record<ChannelAuthorization, WeComConnection>>>;
+  readonly connections: { readonly [Way in ChannelAuthorization]?: WeComConnection | undefined };
   readonly prefersManual: boolean;
   readonly kind: WeComResourceKind;
   readonly form: DrivePlace;
@@ -126,8 +126,7 @@ export function createWeComReader(request: WorkbenchRequester) {
       ? request('scanStatus', { platform: 'wecom' })
       : request('wecomStatus'));
     const { configured, account = '', name } = connectionStatus.parse(answer);
-    if (!configured) return;
-    const connection = { authorization, account, name: name || account };
+    const connection = configured ? { authorization, account, name: name || account } : undefined;
     change({ connections: { ...state.get().connections, [authorization]: connection } });
   }
 
@@ -143,11 +142,10 @@ export function createWeComReader(request: WorkbenchRequester) {
   return {
     state,
     actions,
-    /** Asks which connections there are. */
-    open(): void {
-      const questions = [readConnection('scan'), readConnection('manual')];
+    async readConnections(): Promise<void> {
       // One that cannot be asked is none.
-      void Promise.allSettled(questions).then(() => change({ isLoading: false }));
+      await Promise.allSettled([readConnection('scan'), readConnection('manual')]);
+      change({ isLoading: false });
     },
     preferManual: (prefersManual: boolean) =>
       change({ prefersManual, form: nowhere, listing: undefined, preview: undefined }),
