@@ -16,6 +16,9 @@ export interface AccountProfile {
   billing?: BillingAccount | undefined;
 }
 
+/** What a window hears when the cloud service does not answer. It says nothing about the session. */
+export const serviceUnreachableMessage = '暂时无法连接 Orvane，请检查网络后重试';
+
 /** The id under which everything of an account is kept. */
 export const ownerIdOf = (profile: AccountProfile): string => profile.storageId ?? profile.username;
 

@@ -1,3 +1,4 @@
+import { serviceUnreachableMessage } from '../../shared/account.ts';
 import { wechatAppOperations } from '../../shared/channelOperations.ts';
 import { checkCloudHostingRequest } from '../../shared/cloudHosting.ts';
 import { isRecord, type JsonRecord } from '../lib/checks.ts';
@@ -24,19 +25,30 @@ export interface ServiceRequest {
   signal?: AbortSignal;
 }
 
+/** An answer that breaks off or is no JSON is the fault of something on the way. */
+async function reach(path: string, request: ServiceRequest) {
+  const timeout = AbortSignal.timeout(ACCOUNT_TIMEOUT_MS);
+  try {
+    const reply = await fetch(serviceOrigin + path, {
+      ...request,
+      headers: { 'Content-Type': 'application/json', ...request.headers },
+      redirect: 'error',
+      signal: request.signal ? AbortSignal.any([request.signal, timeout]) : timeout,
+    });
+    const parsed: unknown = await reply.json();
+    return { reply, parsed };
+  } catch (cause) {
+    request.signal?.throwIfAborted();
+    throw new Error(serviceUnreachableMessage, { cause });
+  }
+}
+
 /** Asks the account interface; answers the parsed body and the reply, whose cookies may matter. */
 export async function fetchServiceJson(
   path: string,
   request: ServiceRequest = {},
 ): Promise<{ body: JsonRecord; reply: Response }> {
-  const timeout = AbortSignal.timeout(ACCOUNT_TIMEOUT_MS);
-  const reply = await fetch(serviceOrigin + path, {
-    ...request,
-    headers: { 'Content-Type': 'application/json', ...request.headers },
-    redirect: 'error',
-    signal: request.signal ? AbortSignal.any([request.signal, timeout]) : timeout,
-  });
-  const parsed: unknown = await reply.json();
+  const { reply, parsed } = await reach(path, request);
   const body = isRecord(parsed) ? parsed : {};
   if (!reply.ok || body['success'] === false) {
     const message = body['message'];

@@ -136,6 +136,7 @@ function Entry({ icon: Icon, label, note, ...rest }: EntryProps) {
 }
 
 function Balance({ state }: { state: AccountState }) {
+  if (state.isUnreachable) return '暂时无法连接';
   if (!state.profile || state.expired) return '登录已过期';
   if (state.profile.billing?.blocked) return '当前额度不可用';
   const digits = { minimumFractionDigits: 2, maximumFractionDigits: 4 };
@@ -158,7 +159,7 @@ function Wallet({ state }: { state: AccountState }) {
   return (
     <div className="my-1 rounded-md bg-background-secondary">
       <WalletEntry label="套餐" action="升级套餐" view="plans">
-        {username ? planLabel : '未登录'}
+        {username || state.isUnreachable ? planLabel : '未登录'}
       </WalletEntry>
       <WalletEntry
         label={billing?.teamId ? '企业积分余额' : '积分余额'}

@@ -1,6 +1,6 @@
 import { bridge } from '../../../tests/window.ts';
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { WorkbenchResult } from '../../../shared/account.ts';
+import { serviceUnreachableMessage, type WorkbenchResult } from '../../../shared/account.ts';
 import type { AccountDetails } from '../profile/accountDetails.ts';
 import {
   accountState,
@@ -50,6 +50,12 @@ test('a failed reading closes the settings, and the next good one brings the nam
   serve('lin', '林晓');
   await refreshAccount();
   expect([offline, shown()]).toEqual([{ name: '个人中心' }, { name: '林晓' }]);
+});
+
+test('while the service is out of reach the account stays as it was', async () => {
+  bridge.orvaneGetProfile = () => Promise.reject(new Error(serviceUnreachableMessage));
+  await refreshAccount();
+  expect(shown()).toEqual({ name: '林晓', dialog: 'settings' });
 });
 
 test('nothing of the former account shows under the next one', async () => {

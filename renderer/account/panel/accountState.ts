@@ -1,6 +1,10 @@
-import type { AccountProfile, RewardsStatus } from '../../../shared/account.ts';
+import {
+  type AccountProfile,
+  type RewardsStatus,
+  serviceUnreachableMessage,
+} from '../../../shared/account.ts';
 import { appEvents, listenAppEvent, sendAppEvent } from '../../agent/appEvents.ts';
-import { desktopBridge } from '../../agent/bridge.ts';
+import { coreErrorText, desktopBridge } from '../../agent/bridge.ts';
 import { createStore } from '../../lib/store.ts';
 import { cancelMessageBoxes } from '../../shell/dialogs/messageBox.ts';
 import type { AccountDetails } from '../profile/accountDetails.ts';
@@ -29,15 +33,19 @@ export interface AccountState {
   profile: AccountProfile | null | undefined;
   /** The last reading of the profile failed. */
   expired: boolean;
+  /** The service did not answer it; a profile that was read before still stands. */
+  isUnreachable: boolean;
   /** Always those of `profile`, as are the rewards. */
   details: AccountDetails | null;
   rewards: RewardsStatus | null;
   dialog: AccountDialog | null;
 }
 
+const readable = { expired: false, isUnreachable: false };
+
 export const accountState = createStore<AccountState>({
   profile: undefined,
-  expired: false,
+  ...readable,
   details: null,
   rewards: null,
   dialog: null,
@@ -71,11 +79,11 @@ let generation = 0;
 function takeProfile(profile: AccountProfile | null): void {
   const { profile: former, dialog } = accountState.get();
   if (former === undefined || former?.username === profile?.username) {
-    return change({ profile, expired: false });
+    return change({ profile, ...readable });
   }
   // Nothing that was shown or begun for the former account goes on under the next one.
   const stays = dialog?.kind === 'sign-in' || dialog?.kind === 'memory';
-  change({ profile, expired: false, details: null, rewards: null, dialog: stays ? dialog : null });
+  change({ profile, ...readable, details: null, rewards: null, dialog: stays ? dialog : null });
   sendAppEvent(appEvents.BILLING_CHANGED);
   if (former) cancelMessageBoxes();
 }
@@ -84,6 +92,12 @@ function expire(): void {
   const { dialog } = accountState.get();
   const ends = dialog?.kind === 'settings' || dialog?.kind === 'invitation';
   change({ expired: true, details: null, dialog: ends ? null : dialog });
+}
+
+function takeFailure(error: unknown): void {
+  const isUnreachable = coreErrorText(error) === serviceUnreachableMessage;
+  change({ isUnreachable });
+  if (!isUnreachable || !accountState.get().profile) expire();
 }
 
 /** Reads the details of the account; answers false when something newer has come between. */
@@ -102,10 +116,12 @@ export async function loadDetails(username: string): Promise<boolean> {
 export async function refreshAccount(): Promise<void> {
   const asked = ++generation;
   const rewardsAnswer = desktopBridge.orvaneGetRewards().catch(() => null);
-  const profile = await desktopBridge.orvaneGetProfile().catch(() => undefined);
+  const profile = await desktopBridge.orvaneGetProfile().catch((error: unknown) => {
+    if (asked === generation) takeFailure(error);
+    return undefined;
+  });
   if (asked !== generation) return;
-  if (profile === undefined) expire();
-  else takeProfile(profile);
+  if (profile !== undefined) takeProfile(profile);
   await Promise.all([
     profile && loadDetails(profile.username).catch(() => undefined),
     rewardsAnswer.then((rewards) => asked === generation && change({ rewards })),
@@ -123,7 +139,7 @@ export function storeDetails(details: AccountDetails): void {
 
 export function dropAccount(): void {
   generation += 1;
-  change({ profile: null, expired: false, details: null, rewards: null, dialog: null });
+  change({ profile: null, ...readable, details: null, rewards: null, dialog: null });
 }
 
 /** Keeps the state fresh until the returned function is called. */

@@ -4,7 +4,6 @@ import {
   isCloudProvider,
   isRetiredCloudModel,
 } from '../../../shared/cloudModels.ts';
-import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { getAgentAnswer, getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import {
@@ -16,6 +15,7 @@ import {
   getFallbackModelAndProvider,
   refreshCurrentModelAndProvider,
 } from '../../models/modelAndProvider.ts';
+import { followOtherWindows } from '../../shell/config/otherWindows.ts';
 import { type ConfiguredModel, forgetKeyLeftBehind, undoBrokenSignIn } from './cloudAccount.ts';
 
 const ATTEMPTS = 4;
@@ -77,7 +77,7 @@ export const followSignOuts = (): (() => void) =>
 /** Calls `enter` once another window has signed in; the returned function ends that. */
 export function followSignIns(enter: () => void): () => void {
   const left = new AbortController();
-  const stop = listenAppEvent(appEvents.BILLING_CHANGED, async () => {
+  const stop = followOtherWindows('billing', async () => {
     const state = await checkAccount(left.signal);
     if (state === 'signed in' && !left.signal.aborted) enter();
   });

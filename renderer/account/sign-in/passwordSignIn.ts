@@ -1,4 +1,8 @@
-import type { Captcha, SignInSummary } from '../../../shared/account.ts';
+import {
+  type Captcha,
+  serviceUnreachableMessage,
+  type SignInSummary,
+} from '../../../shared/account.ts';
 import { coreErrorText, desktopBridge } from '../../agent/bridge.ts';
 
 export interface PasswordLogin {
@@ -20,10 +24,10 @@ export function signIn(login: PasswordLogin & { captcha: Captcha }): Promise<Sig
 /** What the user reads of a failed sign-in, and whether the typed password can stay. */
 export function describeFailure(error: unknown): { text: string; keepsPassword: boolean } {
   const text = coreErrorText(error);
-  // An answer that breaks off or is no JSON is the fault of something on the way.
+  // The agent, too, may fail to reach somebody.
   const unreachable = text === '' || /fetch failed|timeout|aborted|terminated|JSON/i.test(text);
   return {
-    text: unreachable ? '暂时无法连接 Orvane，请检查网络后重试' : text,
+    text: unreachable ? serviceUnreachableMessage : text,
     keepsPassword: text.includes('验证码'),
   };
 }
