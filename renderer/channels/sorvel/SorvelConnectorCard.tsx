@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import type { SorvelInfo } from '../../../shared/account.ts';
+import { serviceUnreachableMessage, type SorvelInfo } from '../../../shared/account.ts';
 import { SORVEL_SITE } from '../../../shared/sorvel.ts';
 import { useProfileOwner } from '../../account/profileOwner.ts';
-import { desktopBridge } from '../../agent/bridge.ts';
+import { coreErrorText, desktopBridge } from '../../agent/bridge.ts';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { latestOnly } from '../../lib/latestOnly.ts';
 import { useStore } from '../../lib/store.ts';
@@ -59,7 +59,12 @@ function useConnection(showError: (text: string) => void) {
     const isLatest = ask();
     desktopBridge.sorvelStatus().then(
       (connected) => isLatest() && change(connected),
-      () => isLatest() && showError('本机凭据暂不可用，请尝试断开或重新绑定。'),
+      (failure) => {
+        if (!isLatest()) return;
+        const isUnreachable = coreErrorText(failure) === serviceUnreachableMessage;
+        const advice = '本机凭据暂不可用，请尝试断开或重新绑定。';
+        showError(isUnreachable ? serviceUnreachableMessage : advice);
+      },
     );
     return () => void ask();
   }, [ask, change, showError]);
