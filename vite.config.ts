@@ -1,7 +1,7 @@
 import { fileURLToPath } from 'node:url';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
-import { defineConfig } from 'vite';
+import { defineConfig, type Plugin } from 'vite';
 
 /** Another folder lets two builds stand side by side. */
 const folder = process.env['BUILD_FOLDER'] ?? 'dist';
@@ -30,11 +30,41 @@ const assetFileNames = ({ names }: { names: string[] }) =>
     ? 'assets/[name][extname]'
     : 'assets/[name]-[hash][extname]';
 
+/** Whatever the first screen needs besides the entry, which would ask for it only once it runs. */
+const early = ['shell/root/App.tsx', 'composer/home/NewTaskHome.tsx', 'chat/PairSessionsHost.tsx'];
+
+/** The window fetches and compiles these files while the entry is still read. */
+const fetchEarly: Plugin = {
+  name: 'fetch-early',
+  apply: 'build',
+  transformIndexHtml: {
+    order: 'post',
+    handler(_html, { bundle = {}, chunk: entry }) {
+      const wanted = new Set<string>();
+      const add = (file: string) => {
+        const chunk = bundle[file];
+        if (wanted.has(file) || file === entry?.fileName || chunk?.type !== 'chunk') return;
+        wanted.add(file);
+        chunk.imports.forEach(add);
+      };
+      for (const { type, fileName, ...chunk } of Object.values(bundle)) {
+        const module = type === 'chunk' && 'facadeModuleId' in chunk && chunk.facadeModuleId;
+        if (module && early.some((name) => module.endsWith(`/renderer/${name}`))) add(fileName);
+      }
+      const files = JSON.stringify([...wanted].map((file) => `./${file}`));
+      // The small box for a question needs none of them.
+      const children = `if (!location.hash.startsWith('#/launcher')) for (const href of ${files}) document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', crossOrigin: '', href }));`;
+      return [{ tag: 'script', children, injectTo: 'head-prepend' }];
+    },
+  },
+};
+
 export default defineConfig(({ mode }) => ({
   base: './',
   plugins: [
     react(),
     tailwindcss(),
+    fetchEarly,
     mode === 'standin' && {
       name: 'desktop-stand-in',
       enforce: 'pre',

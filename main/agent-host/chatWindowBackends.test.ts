@@ -45,9 +45,13 @@ function useExternal(setting: Partial<ExternalBackendSetting>): void {
 
 test('a window gets an agent server of its own, also after a failed start', async () => {
   behave({ exitsWith: 1 });
+  const closeWindow = vi.fn(() => expect(ask).not.toHaveBeenCalled());
   const start = () => prepareWindowBackend({ dir: folder }, readSettings());
   choose(0);
-  expect(await start()).toEqual({ next: 'run again' });
+  expect(await prepareWindowBackend({ dir: folder }, readSettings(), closeWindow)).toEqual({
+    next: 'run again',
+  });
+  expect(closeWindow).toHaveBeenCalledTimes(1);
   choose(1);
   expect(await start()).toEqual({ next: 'quit' });
   expect(openPath.mock.calls).toEqual([[join(folder, 'logs', 'startup')]]);

@@ -15,7 +15,7 @@ import {
   type ExternalBackendConfig,
 } from './externalServer.ts';
 import { backendLeases, type BackendLease } from './leases.ts';
-import { startLocalAgentServer, startupDiagnosticsDir } from './localAgentServer.ts';
+import { folderForWork, startLocalAgentServer, startupDiagnosticsDir } from './localAgentServer.ts';
 
 export interface WindowBackend {
   lease: BackendLease;
@@ -43,10 +43,31 @@ export function externalBackendForCsp(setting: ExternalBackendSetting): External
 let isQuitting = false;
 app.once('will-quit', () => (isQuitting = true));
 
-/** Secures the agent server of a window that is about to be opened, asking the user when it fails. */
+/** What the page of a window must know of its agent server before it talks to it. */
+export type BackendPlace = Pick<WindowBackend, 'external' | 'workingDir'>;
+
+/** Known before the server runs, unless the window uses another one than its own. */
+export async function placeOfOwnServer(
+  { dir }: { dir?: string | undefined },
+  settings: AppSettings,
+): Promise<BackendPlace | undefined> {
+  try {
+    if (resolveExternalBackend(settings)) return undefined;
+  } catch {
+    // The user is told of it when the server is prepared.
+    return undefined;
+  }
+  return { external: null, workingDir: await folderForWork(dir || homedir()) };
+}
+
+/**
+ * Secures the agent server of a window, asking the user when it fails. By then no window of this
+ * attempt may be left: `beforeAsking` closes it.
+ */
 export async function prepareWindowBackend(
   options: { dir?: string | undefined },
   settings: AppSettings,
+  beforeAsking: () => void = () => {},
 ): Promise<PreparedBackend> {
   let external: ExternalBackendConfig | null;
   try {
@@ -57,7 +78,7 @@ export async function prepareWindowBackend(
   }
   const prepared = external
     ? await prepareExternalBackend(external, options.dir)
-    : await prepareLocalBackend(options.dir || homedir());
+    : await prepareLocalBackend(options.dir || homedir(), beforeAsking);
   if (!isQuitting || prepared.next !== 'open window') return prepared;
   await backendLeases.cleanupLease(prepared.lease);
   return { next: 'quit' };
@@ -153,7 +174,10 @@ async function leaseExternalServer(external: ExternalBackendConfig): Promise<Bac
   }
 }
 
-async function prepareLocalBackend(dir: string): Promise<PreparedBackend> {
+async function prepareLocalBackend(
+  dir: string,
+  beforeAsking: () => void,
+): Promise<PreparedBackend> {
   const start = () => startLocalAgentServer(dir);
   try {
     const server = await start();
@@ -164,6 +188,7 @@ async function prepareLocalBackend(dir: string): Promise<PreparedBackend> {
     // Quitting ends a server that is still starting; nobody needs to be told.
     if (isQuitting) return { next: 'quit' };
     mainLog.error('Orvane 本地服务未能启动', error);
+    beforeAsking();
     return askAboutLocalServer(errorMessage(error));
   }
 }

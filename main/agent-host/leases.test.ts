@@ -88,3 +88,17 @@ test('quitting ends a server that is just being started again, and starts no oth
   await outcome;
   expect([startServer.mock.calls.length, livingProcesses().size]).toEqual([1, 0]);
 });
+
+test('a page that asks before its agent server runs waits for it', async () => {
+  behave({});
+  const leases = new BackendLeaseManager({ error });
+  const attached = startServer().then((server) =>
+    leases.attachWindow(1, leases.create(server, 'secret', startServer)),
+  );
+  leases.expectLease(1, attached);
+  const info = await leases.ensureAcpConnectionInfo(1);
+  expect(info).toEqual({ acpUrl: leases.get(1)?.acpUrl, isManagedBackend: true });
+
+  leases.expectLease(2, Promise.reject(new Error('no server')));
+  expect(await leases.ensureAcpConnectionInfo(2)).toBeNull();
+});

@@ -30,6 +30,8 @@ export interface BackendLease {
 export class BackendLeaseManager {
   readonly #log: Pick<ServerLog, 'error'>;
   readonly #leasesByWindowId = new Map<number, BackendLease>();
+  /** Windows whose agent server is still starting. */
+  readonly #expected = new Map<number, Promise<unknown>>();
   readonly #restarts = new SingleFlight<BackendLease, BackendLease>();
   readonly #quitting = new AbortController();
 
@@ -89,6 +91,12 @@ export class BackendLeaseManager {
     this.#leasesByWindowId.set(windowId, lease);
   }
 
+  /** The window gets its lease before `starting` ends; until then whoever asks for it waits. */
+  expectLease(windowId: number, starting: Promise<void>): void {
+    const forget = () => this.#expected.delete(windowId);
+    this.#expected.set(windowId, starting.then(forget, forget));
+  }
+
   async releaseWindow(windowId: number): Promise<void> {
     const lease = this.get(windowId);
     this.#leasesByWindowId.delete(windowId);
@@ -108,6 +116,7 @@ export class BackendLeaseManager {
   }
 
   async #livingLease(windowId: number): Promise<BackendLease | null> {
+    await this.#expected.get(windowId);
     const held = this.get(windowId);
     if (!held) return null;
     const lease = held.exited ? await this.restartLease(held) : held;

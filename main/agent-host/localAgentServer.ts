@@ -28,10 +28,11 @@ export function startupDiagnosticsDir(): string {
   return join(app.getPath('userData'), 'logs', 'startup');
 }
 
-/**
- * Starts the agent server of one chat window; its certificate stays pinned until it is stopped. Where
- * the folder is gone it works in the home folder: old chats stay readable, and a lost agent returns.
- */
+/** Where the folder is gone the home folder serves: old chats stay readable, a lost agent returns. */
+export const folderForWork = async (folder: string): Promise<string> =>
+  (await isFolder(folder)) ? folder : homedir();
+
+/** Starts the agent server of one chat window; its certificate stays pinned until it is stopped. */
 export async function startLocalAgentServer(workingDir: string): Promise<AgentServerHandle> {
   const agentRoot = agentRootFolder();
   markVisionModels(agentRoot);
@@ -43,7 +44,7 @@ export async function startLocalAgentServer(workingDir: string): Promise<AgentSe
   const keepsSecretsInFile = existsSync(join(agentRoot, 'config', 'secrets.yaml'));
   const handle = await startAgentServer({
     serverSecret: agentSecret,
-    dir: (await isFolder(workingDir)) ? workingDir : homedir(),
+    dir: await folderForWork(workingDir),
     tls: true,
     loginShellPath,
     isPackaged: app.isPackaged,

@@ -2,7 +2,12 @@ import { BrowserWindow, nativeTheme, type BrowserWindowConstructorOptions } from
 import type { RendererConfig } from '../../shared/rendererConfig.ts';
 import type { AppSettings } from '../../shared/settings.ts';
 import { themeGrounds } from '../../shared/themeGrounds.ts';
-import { prepareWindowBackend, type WindowBackend } from '../agent-host/chatWindowBackends.ts';
+import {
+  type BackendPlace,
+  placeOfOwnServer,
+  prepareWindowBackend,
+  type PreparedBackend,
+} from '../agent-host/chatWindowBackends.ts';
 import { backendLeases } from '../agent-host/leases.ts';
 import { sendEvent } from '../bridge/events.ts';
 import { resetMessageBoxes } from '../bridge/messageBoxes.ts';
@@ -68,8 +73,8 @@ export function chatWindowUrl(options: ChatWindowOptions): string {
   return `${rendererIndexUrl}#${route === '/' && startsChat ? '/pair' : route}?${query}`;
 }
 
-function configFor(options: ChatWindowOptions, backend: WindowBackend): RendererConfig {
-  const { external, workingDir } = backend;
+function configFor(options: ChatWindowOptions, place: BackendPlace): RendererConfig {
+  const { external, workingDir } = place;
   const { dir, recipeDeeplink, recipeId, recipeParameters, scheduledJobId } = options;
   return {
     ...rendererConfigBase(),
@@ -167,28 +172,42 @@ export async function openChatWindow(
   options: ChatWindowOptions = {},
 ): Promise<BrowserWindow | undefined> {
   const settings = readSettings();
-  const backend = await prepareWindowBackend(options, settings);
-  if (backend.next === 'quit') return undefined;
-  if (backend.next === 'run again') return await openChatWindow(options);
-
-  const { bounds, isMaximized } = storedPlace();
-  let window: BrowserWindow;
+  let window: BrowserWindow | undefined;
+  const preparing = prepareWindowBackend(options, settings, () => window?.destroy());
   try {
-    window = createBridgeWindow(configFor(options, backend), {
-      ...frameOptions(settings),
-      ...bounds,
-      minWidth: 480,
-      minHeight: 400,
-      resizable: true,
-      webPreferences: { spellcheck: settings.spellcheckEnabled },
-    });
+    // The page loads while its own agent server starts; another one is checked before that.
+    const place = (await placeOfOwnServer(options, settings)) ?? (await preparing);
+    if ('workingDir' in place) {
+      window = createWindow(options, settings, place);
+      leaseWithWindow(window, preparing);
+      await showPage(window, options, place.workingDir);
+    }
   } catch (error) {
-    await backendLeases.cleanupLease(backend.lease);
+    window?.destroy();
+    const backend = await preparing;
+    if (backend.next === 'open window') await backendLeases.cleanupLease(backend.lease);
     throw error;
   }
-  const { id } = window;
-  backendLeases.attachWindow(id, backend.lease);
-  releaseWithWindow(window, () => void backendLeases.releaseWindow(id));
+  const { next } = await preparing;
+  if (next === 'run again') return await openChatWindow(options);
+  if (next === 'quit') window?.destroy();
+  return window?.isDestroyed() ? undefined : window;
+}
+
+function createWindow(
+  options: ChatWindowOptions,
+  settings: AppSettings,
+  place: BackendPlace,
+): BrowserWindow {
+  const { bounds, isMaximized } = storedPlace();
+  const window = createBridgeWindow(configFor(options, place), {
+    ...frameOptions(settings),
+    ...bounds,
+    minWidth: 480,
+    minHeight: 400,
+    resizable: true,
+    webPreferences: { spellcheck: settings.spellcheckEnabled },
+  });
   followTheme(window);
   keepPlace(window);
   if (process.platform !== 'darwin') {
@@ -201,10 +220,30 @@ export async function openChatWindow(
     if (isTypingInLauncher()) window.showInactive();
     else window.show();
   });
+  return window;
+}
 
-  await workingDirectories.bindWindow(id, backend.workingDir);
+/** The agent server belongs to the window as soon as it runs, and ends with it. */
+function leaseWithWindow(window: BrowserWindow, preparing: Promise<PreparedBackend>): void {
+  const { id } = window;
+  const leased = preparing.then(async (backend) => {
+    if (backend.next !== 'open window') return;
+    if (window.isDestroyed()) await backendLeases.cleanupLease(backend.lease);
+    else backendLeases.attachWindow(id, backend.lease);
+  });
+  backendLeases.expectLease(id, leased);
+  releaseWithWindow(window, () => void backendLeases.releaseWindow(id));
+}
+
+async function showPage(
+  window: BrowserWindow,
+  options: ChatWindowOptions,
+  workingDir: string,
+): Promise<void> {
+  const { id } = window;
+  await workingDirectories.bindWindow(id, workingDir);
   releaseWithWindow(window, () => workingDirectories.unbindWindow(id));
-  if (window.isDestroyed()) return undefined;
+  if (window.isDestroyed()) return;
   registerChatWindow(window);
   followPage(window);
   reloadAfterCrash(window);
@@ -221,7 +260,6 @@ export async function openChatWindow(
   window.loadURL(url).catch((error: unknown) => {
     mainLog.error('The page of a window could not be loaded:', error);
   });
-  return window;
 }
 
 /** In the folder given, else in the one used last. */
