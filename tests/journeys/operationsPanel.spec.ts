@@ -151,10 +151,21 @@ test('one lost answer takes no account from a chat; another user finds nothing o
   expect(heardByModel()).not.toContain('参考账号');
 });
 
-test('documents of a connected WeCom become documents of the enterprise', async () => {
+test('documents of a WeCom that is connected on the way become documents of the enterprise', async () => {
+  await askPublishing(page, 'wecomDisconnect', {});
   await button('资料库').click();
   await button('企业知识库').click();
   await button('企业微信文档').click();
+  await button('连接企业微信').click();
+  const { corpId, agentId, secret } = weCom.double;
+  await button('连接账号').click();
+  await page.getByLabel('企业 ID').fill(corpId);
+  await page.getByLabel('AgentId').fill(String(agentId));
+  await page.getByLabel('应用 Secret').fill(secret);
+  await button('验证并连接企业微信').click();
+  await expect(page.getByText(/^本机已连接自建应用/)).toBeVisible();
+  await button('关闭连接器').click();
+
   const reader = page.getByRole('region', { name: '企业微信文档' });
   const text = reader.getByLabel('资料正文');
   await reader.getByLabel('操作成员 UserID').fill('lin');
