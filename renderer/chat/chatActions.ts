@@ -20,10 +20,9 @@ import {
   type Message,
   type MessageImage,
 } from '../agent/message.ts';
-import { isBusy } from '../agent/conversation/promptAttempts.ts';
 import { isAsk } from '../agent/decisions/askOnly.ts';
 import { buildMessageContext } from '../composer/sending/messageContext.ts';
-import { keptQueue } from '../composer/sending/sendQueue.ts';
+import { keepUntilArrived, type QueuedMessage, takeBack } from '../composer/sending/sendQueue.ts';
 import {
   appendContextSection,
   splitChoices,
@@ -83,39 +82,16 @@ function returnToComposer(sessionId: string, unsent: readonly Message[]): void {
       messages.filter((message) => !isLost(message)),
     );
   }
-  keptQueue(sessionId).restore(
-    unsent.map((message) => ({
-      ...splitContextSection(getTextAndImages(message).textContent),
-      id: message.id ?? crypto.randomUUID(),
-      timestamp: message.created * 1_000,
-      images: getMessageImages(message),
-    })),
-  );
-  dropWhatArrives(sessionId, unsent);
+  takeBack(sessionId, unsent.map(toQueued));
 }
 
-/**
- * What was on its way when a connection broke may have arrived, and a turn that outlived it still
- * takes what was sent into it. The next load begins to tell; when that turn has ended, all of it is in
- * the conversation.
- */
-function dropWhatArrives(sessionId: string, unsent: readonly Message[]): void {
-  const waiting = new Set(unsent.map(({ id }) => id));
-  let phase = '';
-  let isLoaded = false;
-  const stop = acpChatSessionStore.subscribe(sessionId, (snapshot) => {
-    const isLoading = snapshot.chatState === 'loadingConversation';
-    const next = isLoading ? 'loading' : isBusy(snapshot) ? 'busy' : 'idle';
-    if (next === phase) return;
-    isLoaded ||= phase === 'loading';
-    phase = next;
-    // A load that broke off is followed by another one.
-    if (isLoading || snapshot.sessionLoadError) return;
-    for (const { id } of snapshot.messages) {
-      if (id && waiting.delete(id)) keptQueue(sessionId).remove(id);
-    }
-    if (waiting.size === 0 || (isLoaded && phase === 'idle')) stop();
-  });
+function toQueued(message: Message): QueuedMessage {
+  return {
+    ...splitContextSection(getTextAndImages(message).textContent),
+    id: message.id ?? crypto.randomUUID(),
+    timestamp: message.created * 1_000,
+    images: getMessageImages(message),
+  };
 }
 
 /** Sends a message; false when the session cannot take one now. Nothing then changes. */
@@ -141,18 +117,24 @@ export function submitToSession(sessionId: string, submission: Submission): bool
   if (hasContent) {
     acpChatSessionActions.setMessages(sessionId, isClear ? [] : [...messages, message]);
   }
+  const onArrived = hasContent ? keepUntilArrived(sessionId, toQueued(message)) : () => {};
   const callbacks: SubmitCallbacks = {
     ...callbacksOf(sessionId),
+    onArrived,
     onUnsent: (unsent) => {
       if (isClear) acpChatSessionActions.setMessages(sessionId, messages);
       // The agent has a question that is only asked again.
       if (hasContent) returnToComposer(sessionId, unsent);
     },
   };
-  acpChatController.submitMessage(sessionId, message, callbacks).catch((error: unknown) => {
-    console.error('Failed to send a message:', error);
-    callbacks.onFinish({ status: 'failed', message: getErrorMessage(error) });
-  });
+  acpChatController
+    .submitMessage(sessionId, message, callbacks)
+    .catch((error: unknown) => {
+      console.error('Failed to send a message:', error);
+      callbacks.onFinish({ status: 'failed', message: getErrorMessage(error) });
+    })
+    // Whatever became of it: it stands in the conversation now, or waits above the text box.
+    .finally(onArrived);
   return true;
 }
 

@@ -140,6 +140,10 @@ test('a team goes along with every message, in a narrow window and after a resta
   await pick('团队', '营销', button('移除团队 市场营销团队'));
   const prompt = /^本轮负责人为市场营销团队的创意总监。[^]*共 5 位/;
   await send(page, '新品怎么推');
+  await expect(page.getByRole('region', { name: '访问审核' })).toBeVisible();
+  await page.reload();
+  // The agent has not got it yet, so it waits to be sent again.
+  await button('立即发送排队消息').click();
   await refuseLookup();
   await expect(shownChat(page).getByText('这里是 first-model。')).toBeVisible();
   expect(heardByModel()).toEqual({ message: '新品怎么推', context: expect.stringMatching(prompt) });

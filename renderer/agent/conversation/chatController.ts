@@ -51,6 +51,8 @@ export interface SubmitCallbacks {
   readonly getCurrentSnapshot: () => AcpChatSessionSnapshot | undefined;
   /** At most once for each message; never for one that was stopped. */
   readonly onFinish: (outcome: SubmitOutcome) => void;
+  /** The agent has the message and begins with its answer. */
+  readonly onArrived?: () => void;
   /** Gets the messages that the conversation shows and the agent never got, whatever the reason. */
   readonly onUnsent?: (messages: readonly Message[]) => void;
 }
@@ -155,7 +157,7 @@ async function submitMessage(
   const attemptId = crypto.randomUUID();
   // Before any wait, a model switch included: a second message must find the session busy.
   acpChatSessionActions.startPromptAttempt(sessionId, attemptId);
-  const endWatch = watchForRun(sessionId);
+  const endWatch = watchForRun(sessionId, callbacks.onArrived);
   const outcome = await runAttempt(sessionId, attemptId, message, callbacks);
   const hasArrived = endWatch() || outcome.status === 'completed';
   const unsent = [
@@ -173,10 +175,12 @@ async function submitMessage(
 }
 
 /** The agent keeps a message before it begins to run; the returned function tells whether it did. */
-function watchForRun(sessionId: string): () => boolean {
+function watchForRun(sessionId: string, onBegun?: () => void): () => boolean {
   let hasBegun = false;
   const stop = acpChatSessionStore.subscribe(sessionId, ({ activeRunId }) => {
-    hasBegun ||= activeRunId !== null;
+    if (hasBegun || activeRunId === null) return;
+    hasBegun = true;
+    onBegun?.();
   });
   return () => {
     stop();

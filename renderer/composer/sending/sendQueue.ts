@@ -2,6 +2,7 @@ import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { createLocalId, type MessageImage } from '../../agent/message.ts';
 import { createStore } from '../../lib/store.ts';
 import { visibleMessageText } from '../../team/messageSections.ts';
+import { dropWhatArrives } from './arrivals.ts';
 import { InputHistory } from '../input/inputHistory.ts';
 import { matchInterruption } from './interruptions.ts';
 import { type ComposedMessage, type ComposerSubmission, toSubmission } from './messageAssembly.ts';
@@ -70,6 +71,8 @@ function withFirst(messages: readonly QueuedMessage[], id: string): readonly Que
 /** The messages that wait for the agent. The queue sends each one once, when its time comes. */
 export class SendQueue {
   readonly state = createStore<QueueState>(emptyQueue);
+  /** Has been sent, but did not reach the agent yet. */
+  readonly leaving = createStore<readonly QueuedMessage[]>([]);
   #host: QueueHost | undefined;
   /** The chat was held since the last message went; a queue that comes back goes on, too. */
   #isNextDue = true;
@@ -268,7 +271,37 @@ export function keptQueue(sessionId: string): SendQueue {
     clear: () => queue.abandon(),
     restore: (messages: readonly QueuedMessage[]) => queue.restore(messages),
   });
+  const { leaving } = queue;
+  keepForScope(`sent ${sessionId}`, {
+    get: leaving.get,
+    subscribe: leaving.subscribe,
+    clear: () => leaving.set([]),
+    restore: (messages: readonly QueuedMessage[]) => {
+      takeBack(sessionId, messages);
+      // A new list is saved in the place of the restored one.
+      leaving.set([...leaving.get()]);
+    },
+  });
   return queue;
+}
+
+/** Lets messages wait again that may not have reached the agent; those that have go by themselves. */
+export function takeBack(sessionId: string, messages: readonly QueuedMessage[]): void {
+  const queue = keptQueue(sessionId);
+  queue.restore(messages);
+  const ids = messages.map(({ id }) => id);
+  dropWhatArrives(sessionId, ids, (id) => queue.remove(id));
+}
+
+/** Were the page to go now, the message would be lost. The returned function tells that it has arrived. */
+export function keepUntilArrived(sessionId: string, message: QueuedMessage): () => void {
+  const { leaving } = keptQueue(sessionId);
+  leaving.set([...leaving.get(), message]);
+  return () => {
+    if (leaving.get().includes(message)) {
+      leaving.set(leaving.get().filter((other) => other !== message));
+    }
+  };
 }
 
 if (typeof window !== 'undefined') {
