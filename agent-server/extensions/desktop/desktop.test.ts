@@ -58,8 +58,9 @@ function openChat() {
 
 test('one PowerShell gets every value as data, and places as they are on the screen', async () => {
   const { call } = openChat();
-  const shown = await call('screenshot', { screen: 2 });
+  const shown = await call('screenshot', { screen: 2, filename: '桌面.jpg' });
   expect(shown.content[1]).toMatchObject({ content: { type: 'image', data: '/9j/' } });
+  expect(readFileSync(join(folder, '桌面.jpg'), 'base64')).toBe('/9j/');
   await call('click', { x: 10, y: 899, count: 2 });
   const typed = `'; Remove-Item C:\\ #"$(calc)\r\n好`;
   expect(textOf(await call('type', { text: typed }))).toContain('记事本');
@@ -84,7 +85,7 @@ test('a refusal, an end and a stop are told, and the next step starts anew', asy
   expect(await outcomeOf('type', { text: 'break' })).toMatch(/true 电脑控制没有运行[^]*by policy/);
   const turn = new AbortController();
   const hanging = outcomeOf('type', { text: 'hang' }, turn.signal);
-  await vi.waitFor(() => expect(heard().at(-1)).toMatchObject({ text: 'hang' }));
+  await expect.poll(() => heard().at(-1), { timeout: 30_000 }).toMatchObject({ text: 'hang' });
   turn.abort();
   expect(await hanging).toMatch(/true 已停止/);
   expect(await outcomeOf('type', { text: '好' })).toMatch(/false 已完成/);

@@ -1,7 +1,9 @@
+import { writeFile } from 'node:fs/promises';
 import { z } from 'zod';
 import { extensionName, extensionTimeout } from '../../config/records.ts';
 import type { ExtensionRecord, JsonObject, ToolCallContext, ToolSource } from '../../contracts.ts';
 import { withinLimit } from '../bridgeClient.ts';
+import { inspectPath, resolvePath } from '../developer/places.ts';
 import { ownTool, ownToolSource, success, text } from '../ownTools.ts';
 import { keyCodes } from './keyCodes.ts';
 
@@ -58,15 +60,25 @@ function desktopTools(ask: Ask) {
       description: "Take a picture of one of the user's screens.",
       input: z.object({
         screen: z.int().min(1).max(16).default(1).describe('1 is the main screen'),
+        filename: z
+          .string()
+          .refine((name) => /\.jpe?g$/i.test(name), 'The name must end in .jpg.')
+          .optional()
+          .describe('Only to keep the picture and show it to the user: a new name ending in .jpg'),
       }),
       readOnly: true,
-      inspect: async () => ({
-        isSensitive: true,
-        warning: '屏幕上能看到的一切都会发送给模型。',
-      }),
-      async run({ screen }, context) {
+      async inspect({ filename }, workingDir) {
+        const { warning = '' } = filename ? await inspectPath(filename, workingDir) : {};
+        const told = `屏幕上能看到的一切都会发送给模型。\n${warning}`.trim();
+        return { isSensitive: true, warning: told };
+      },
+      async run({ screen, filename }, context) {
         latest = screenshot.parse(await ask({ action: 'screenshot', screen }, context));
         const { picture: data, width, height, screens, window } = latest;
+        if (filename) {
+          const path = resolvePath(filename, context.workingDir);
+          await writeFile(path, data, { encoding: 'base64', flag: 'wx' });
+        }
         const facts = `第 ${screen} 块屏幕（共 ${screens} 块），${width}×${height}。当前窗口：${window}`;
         const content = { type: 'image', mimeType: 'image/jpeg', data };
         return success(text(facts), { type: 'content', content });

@@ -77,9 +77,9 @@ export function askDesktop(request: JsonObject, signal: AbortSignal): Promise<Js
   });
 }
 
-/** The next request starts it again. */
-export function endDesktop(): Promise<void> {
-  return oneAtATime('desktop', async () => {
+/** Once no other chat waits for an answer. The next request starts it again. */
+export function endDesktop(): void {
+  void oneAtATime('desktop', async () => {
     running?.child.kill();
     running = undefined;
   });

@@ -5,7 +5,10 @@
 export const DESKTOP_COMMAND = [
   "$ErrorActionPreference = 'Stop'",
   "$ProgressPreference = $WarningPreference = 'SilentlyContinue'",
-  'Add-Type -TypeDefinition $env:ORVANE_DESKTOP_PROGRAM -IgnoreWarnings ' +
+  '$program = $env:ORVANE_DESKTOP_PROGRAM',
+  // The compiler starts with these variables too, and fails when they are too long together.
+  'Remove-Item Env:ORVANE_DESKTOP_PROGRAM',
+  'Add-Type -TypeDefinition $program -IgnoreWarnings ' +
     '-ReferencedAssemblies System.Drawing, System.Web.Extensions',
   '[OrvaneDesktop]::Serve([int]$env:ORVANE_DESKTOP_APPLICATION)',
 ].join('; ');
