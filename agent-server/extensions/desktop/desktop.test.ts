@@ -62,11 +62,11 @@ test('one PowerShell gets every value as data, and places as they are on the scr
   expect(shown.content[1]).toMatchObject({ content: { type: 'image', data: '/9j/' } });
   expect(readFileSync(join(folder, '桌面.jpg'), 'base64')).toBe('/9j/');
   await call('click', { x: 10, y: 899, count: 2 });
-  const typed = `'; Remove-Item C:\\ #"$(calc)\r\n好`;
+  const typed = `'; Stop-Computer #"$(calc)\r\n好`;
   expect(textOf(await call('type', { text: typed }))).toContain('记事本');
   await call('press_keys', { keys: 'Ctrl+Shift++' });
   const [{ started }, ...requests] = heard() as [JsonObject, ...JsonObject[]];
-  expect(started).not.toMatch(/Remove-Item|calc/);
+  expect(started).not.toMatch(/Stop-Computer|calc/);
   expect(requests).toEqual([
     { action: 'screenshot', screen: 2 },
     { action: 'click', x: -3179, y: 1899, button: 'left', count: 2 },
