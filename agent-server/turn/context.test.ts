@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { costOf } from '../models/prices.ts';
 import { ModelError, type ModelMessage, type ModelRequest, type ToolSource } from '../contracts.ts';
 import { SUMMARY_GUARD } from '../prompts/templates.ts';
@@ -146,6 +146,15 @@ test.skipIf(process.platform === 'win32').each([
     [],
   );
   expect(JSON.stringify(prompt)).not.toContain('private key');
+});
+
+test('long notes that are cut within a character do not spoil every request', async () => {
+  const { requests, say } = await openSession();
+  const path = join(root, '.nimbrelhints');
+  writeFileSync(path, `${'a'.repeat(31_999)}😀`);
+  onTestFinished(() => rmSync(path));
+  await say('One');
+  expect(requests[0]?.system.isWellFormed()).toBe(true);
 });
 
 test('the report lists what the next request holds', async () => {

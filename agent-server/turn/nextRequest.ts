@@ -50,7 +50,11 @@ export async function buildNextRequest(
   const temperature = stored.recipe?.settings?.temperature;
   const request = {
     model: model.model,
-    system: system.map(({ text }) => text).join('\n\n'),
+    // Long notes and memories are cut, maybe within a character, which providers refuse.
+    system: system
+      .map(({ text }) => text)
+      .join('\n\n')
+      .toWellFormed(),
     messages: [],
     tools,
     ...(typeof effort === 'string' && { thinkingEffort: effort }),

@@ -62,6 +62,7 @@ test('a category of Chinese text is full before it would vanish from the list', 
   const more = await call('remember', { category: '笔记', content: '乙'.repeat(20_000) });
   expect(more).toContain('这个分类已写满');
   expect(await call('recall', {})).toContain('甲甲');
+  expect(await openMemory().instructions?.(project)).toMatch(/There is more: .*recall/);
 });
 
 test('a write never leaves the memory folders', async () => {

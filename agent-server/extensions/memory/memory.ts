@@ -67,7 +67,9 @@ export function openMemory(): ToolSource {
       const rule =
         'When the user tells a lasting preference or fact about themselves or this project, ' +
         'remember it with `memory__remember`. Never store passwords or keys.';
-      return known ? `${rule}\n\nRemembered so far:\n${known.slice(0, PROMPT_LIMIT)}` : rule;
+      if (!known) return rule;
+      const more = known.length > PROMPT_LIMIT ? '…\nThere is more: see `memory__recall`.' : '';
+      return `${rule}\n\nRemembered so far:\n${known.slice(0, PROMPT_LIMIT)}${more}`;
     },
   });
 }
