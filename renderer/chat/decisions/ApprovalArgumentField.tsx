@@ -37,6 +37,12 @@ const argumentLabels: ReadonlyMap<string, string> = new Map([
   ['items', '事项'],
   ['category', '分类'],
   ['instructions', '任务'],
+  ['text', '文字'],
+  ['keys', '按键'],
+  ['button', '鼠标键'],
+  ['count', '次数'],
+  ['steps', '格数'],
+  ['screen', '屏幕'],
 ]);
 
 /** They say what runs and where, so they start opened. */
