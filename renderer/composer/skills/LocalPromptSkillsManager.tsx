@@ -1,4 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
+import { serviceUnreachableMessage } from '../../../shared/account.ts';
+import { accountState } from '../../account/panel/accountState.ts';
+import { useStore } from '../../lib/store.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
 import { keepFocusInRows } from '../../shell/ui/keepFocusInRows.ts';
@@ -8,6 +11,7 @@ import { usePromptSkills, writePromptSkills } from './promptSkills.ts';
 /** The skills that the account has imported on this computer. */
 export function LocalPromptSkillsManager() {
   const { owner, skills, error } = usePromptSkills();
+  const isUnreachable = useStore(accountState, (state) => state.isUnreachable);
   const [confirming, setConfirming] = useState('');
   const [failure, setFailure] = useState('');
   const rows = useRef<HTMLUListElement>(null);
@@ -32,7 +36,11 @@ export function LocalPromptSkillsManager() {
         <PromptSkillImport owner={owner} />
       </header>
       <ErrorLine text={failure || error} />
-      {owner === '' && <p className="text-text-secondary">请登录后管理本机提示技能。</p>}
+      {owner === '' && (
+        <p className="text-text-secondary">
+          {isUnreachable ? serviceUnreachableMessage : '请登录后管理本机提示技能。'}
+        </p>
+      )}
       {owner && !error && !hasRows && <p className="text-text-secondary">还没有导入的技能。</p>}
       {hasRows && (
         <ul ref={rows} className="divide-y rounded-lg border">

@@ -1,6 +1,6 @@
 import { CircleUser } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { ownerIdOf } from '../../../shared/account.ts';
+import { ownerIdOf, serviceUnreachableMessage } from '../../../shared/account.ts';
 import { accountState, refreshAccount } from '../../account/panel/accountState.ts';
 import { useStore } from '../../lib/store.ts';
 import { Button } from '../../shell/ui/Button.tsx';
@@ -20,7 +20,7 @@ interface Place {
 
 /** The library of the signed-in account. A profile that cannot be read again changes nothing. */
 export function LibraryRoute() {
-  const { profile, expired } = useStore(accountState);
+  const { profile, expired, isUnreachable } = useStore(accountState);
   const [place, setPlace] = useState<Place>();
   const hasEdits = useLibraryHasEdits();
   useEffect(() => {
@@ -37,7 +37,7 @@ export function LibraryRoute() {
     return (
       <EmptyState
         icon={CircleUser}
-        title="请登录 Orvane 后打开资料库。"
+        title={isUnreachable ? serviceUnreachableMessage : '请登录 Orvane 后打开资料库。'}
         className="h-full content-center"
         actions={
           <Button size="sm" variant="outline" onClick={() => void refreshAccount()}>
