@@ -1,8 +1,8 @@
 import http from 'node:http';
 
 /**
- * Sends requests to models and extensions through the proxy of the usual variables, as the
- * application sends its own: one proxy for both schemes, never for this computer itself.
+ * Sends this process's own requests through the proxy of the usual variables, as those of the windows
+ * go: one proxy for both schemes, never for this computer itself.
  */
 export function followProxyVariables(): void {
   const { HTTPS_PROXY, https_proxy, HTTP_PROXY, http_proxy, NO_PROXY, no_proxy } = process.env;

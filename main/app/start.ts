@@ -10,6 +10,7 @@ import {
   powerMonitor,
   protocol,
 } from 'electron';
+import { followProxyVariables } from '../../agent-server/server/proxy.ts';
 import {
   historyOperations,
   messages,
@@ -93,6 +94,7 @@ function nameProgram(): void {
 
 /** What the platform must know before it is ready. */
 function preparePlatform(): void {
+  followProxyVariables();
   protocol.registerSchemesAsPrivileged([
     { scheme: 'ov-media', privileges: { standard: true, secure: true, stream: true } },
   ]);

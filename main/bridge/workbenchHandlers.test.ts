@@ -1,7 +1,7 @@
 import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import type { MatrixUploadPart } from '../../shared/account.ts';
+import { type MatrixUploadPart, serviceUnreachableMessage } from '../../shared/account.ts';
 import type { JsonRecord } from '../lib/checks.ts';
 import { answerNext, chatCaller, cloud, folder, signInAs } from './testing/coreWithCloud.ts';
 
@@ -91,6 +91,13 @@ test.each<[string, unknown, number, object]>([
 ])('%s meets the answer %j', async (operation, body, status, answer) => {
   answerNext('/orvane/workbench', body, status);
   expect(await request(`workbench/${operation}`, phoneChat({}))).toEqual(answer);
+});
+
+test('a channel that cannot be reached says so in words for the user', async () => {
+  cloud.disturbNext('/api/user/self', { loseAnswer: true });
+  expect(await request('publishing/scanStatus', { platform: 'wechat' })).toEqual({
+    error: serviceUnreachableMessage,
+  });
 });
 
 test('a request serves only the account that it names and that it began with', async () => {

@@ -2,6 +2,7 @@ import { serviceUnreachableMessage } from '../../shared/account.ts';
 import { wechatAppOperations } from '../../shared/channelOperations.ts';
 import { checkCloudHostingRequest } from '../../shared/cloudHosting.ts';
 import { isRecord, type JsonRecord } from '../lib/checks.ts';
+import { mainLog } from '../lib/log.ts';
 import { serviceOrigin } from './serviceOrigin.ts';
 
 const ACCOUNT_TIMEOUT_MS = 15_000;
@@ -15,6 +16,18 @@ export class ServiceError extends Error {
     this.name = 'ServiceError';
     this.status = status;
   }
+}
+
+/**
+ * Words a request that brought no usable answer. It may have been carried out all the same, and it
+ * is no refusal by the service.
+ */
+function failUnanswered(cause: unknown): never {
+  const { name, cause: reason } = cause instanceof Error ? cause : new Error();
+  // Only the kind: the text of a parser's error quotes the answer.
+  const code = isRecord(reason) ? reason['code'] : undefined;
+  mainLog.warn(`No answer from the service: ${typeof code === 'string' ? code : name}`);
+  throw new Error(serviceUnreachableMessage, { cause });
 }
 
 export interface ServiceRequest {
@@ -39,7 +52,7 @@ async function reach(path: string, request: ServiceRequest) {
     return { reply, parsed };
   } catch (cause) {
     request.signal?.throwIfAborted();
-    throw new Error(serviceUnreachableMessage, { cause });
+    return failUnanswered(cause);
   }
 }
 
@@ -122,7 +135,7 @@ async function sendToArea(accessToken: string, account: string, call: AreaCall):
     cache: 'no-store',
     redirect: 'error',
     signal: AbortSignal.timeout(areaTimeoutMs(call)),
-  });
+  }).catch(failUnanswered);
   if (reply.status === 401) throw new ServiceError('请先重新登录 Orvane。', 401);
   return reply;
 }
@@ -136,7 +149,7 @@ export async function workbenchRequest(
   data: JsonRecord,
 ): Promise<unknown> {
   const reply = await sendToArea(accessToken, account, { area, action, data });
-  const body: unknown = await reply.json();
+  const body: unknown = await reply.json().catch(failUnanswered);
   if (reply.ok && isRecord(body) && body['success'] === true) return body['data'];
   throw new ServiceError(refusalText(body, accessToken), reply.status);
 }
