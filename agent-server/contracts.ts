@@ -213,6 +213,8 @@ export interface ToolSource {
   prompts?(): Promise<ExtensionPrompt[]>;
   /** The messages of a prompt, as the Model Context Protocol has them. */
   fillPrompt?(name: string, values: Record<string, string>): Promise<PromptMessage[]>;
+  /** The user has sent a message: what follows is done for whoever is signed in now. */
+  begin?(): void;
   /** Ends what runs beside this program until a tool is used again. */
   rest?(): Promise<void>;
   close(): Promise<void>;

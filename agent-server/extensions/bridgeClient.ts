@@ -91,11 +91,13 @@ export async function withinLimit<T>(
 const freeIds: string[] = [];
 
 /**
- * A session's way to the tools of the core. It registers at once, which binds it to the account
- * that is signed in now; nobody waits for that before the first request.
+ * A session's way to the tools of the core. It registers at once, and again with each message of the
+ * user, which binds it to the account that is signed in then; nobody waits for that before the first
+ * request.
  */
 export class BridgeClient {
   readonly #bridge: string;
+  #id: string | undefined;
   #registered: Promise<string> | undefined;
 
   constructor(bridge: string) {
@@ -105,17 +107,18 @@ export class BridgeClient {
 
   #register(): Promise<string> {
     if (this.#registered) return this.#registered;
-    const client = freeIds.pop() ?? randomBytes(24).toString('hex');
+    const client = (this.#id ??= freeIds.pop() ?? randomBytes(24).toString('hex'));
     const limit = AbortSignal.timeout(REGISTER_LIMIT_MS);
-    this.#registered = askBridge(this.#bridge, { client, method: 'register' }, limit).then(
+    const registered = askBridge(this.#bridge, { client, method: 'register' }, limit).then(
       () => client,
       (error: unknown) => {
-        this.#registered = undefined;
+        if (this.#registered === registered) this.#registered = undefined;
         // What was to follow has not been asked yet.
         throw new Error(messageOf(error), { cause: error });
       },
     );
-    return this.#registered;
+    this.#registered = registered;
+    return registered;
   }
 
   async request(method: string, args: JsonObject, signal: AbortSignal): Promise<unknown> {
@@ -123,9 +126,16 @@ export class BridgeClient {
     return (await askBridge(this.#bridge, { client, method, args }, signal))['result'];
   }
 
+  /** Binds it to the account that is signed in by now. */
+  renew(): void {
+    this.#registered = undefined;
+    this.#register().catch(() => undefined);
+  }
+
   /** A later request registers anew. */
   release(): Promise<void> {
-    this.#registered?.then((client) => freeIds.push(client)).catch(() => undefined);
+    if (this.#id) freeIds.push(this.#id);
+    this.#id = undefined;
     this.#registered = undefined;
     return Promise.resolve();
   }

@@ -116,6 +116,11 @@ export class SessionExtensions {
     await source?.close();
   }
 
+  /** A message of the user begins a turn. */
+  begin(): void {
+    for (const { source } of this.#connections.values()) source?.begin?.();
+  }
+
   /** Ends the programs until they are needed again. */
   async rest(): Promise<void> {
     const opening = [...this.#connections.values()].map((connection) => connection.opening);

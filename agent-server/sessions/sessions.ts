@@ -285,6 +285,7 @@ export class Sessions {
       throw new Error('会话正在另一个窗口中运行。');
     }
     live.run = run;
+    live.extensions.begin();
     try {
       // Scheduled tasks belong to the computer: whoever is signed in pays for them.
       const services = type === 'scheduled' ? this.#services : await forOnePayer(this.#services);

@@ -78,7 +78,7 @@ test('the agent reads the library page by page, and only for the account that is
     (read) => window.desktopBridge.orvaneSignIn('demo-editor', 'orvane-demo', read),
     captcha,
   );
-  expect(await callTool('library_list', {})).toContain('账号已变化，请重新打开对话。');
+  expect(await useTool('library_list', {})).toMatchObject({ total: 0 });
 });
 
 test('an edit of an enterprise document is saved once the user agrees, who is asked only once', async () => {

@@ -226,6 +226,7 @@ export function openChannels(record: ExtensionRecord): ToolSource {
   if (!channelsBridge()) return ownToolSource(name, []);
   const bridge = new BridgeClient(channelsBridge());
   const tools = channelTools(bridge, extensionTimeout(record));
+  const begin = () => bridge.renew();
   // Not released while the chat rests: it would wake up with the account that is signed in by then.
-  return { ...ownToolSource(name, tools), close: () => bridge.release() };
+  return { ...ownToolSource(name, tools), begin, close: () => bridge.release() };
 }

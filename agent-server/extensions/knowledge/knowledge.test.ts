@@ -130,13 +130,15 @@ test('an edit is saved by a click; a stop and 90 seconds withdraw its question',
   expect(events.at(-1)).toEqual(['orvane-message-box:cancel', events[3]![1]]);
 });
 
-test('a chat belongs to the account that was signed in when it opened', async () => {
+test('a chat works for the account that was signed in when its latest message came', async () => {
   const earlier = await openChat();
   await earlier.ask('library_list');
   await signInAs('demo-editor');
   const refused = await earlier.call('library_list');
   expect(textOf(refused)).toBe('账号已变化，请重新打开对话。');
   expect(await (await openChat()).ask('library_list')).toMatchObject({ total: 0 });
+  earlier.source.begin?.();
+  expect(await earlier.ask('library_list')).toMatchObject({ total: 0 });
 });
 
 test('without a bridge there are no tools and no error', async () => {

@@ -202,6 +202,7 @@ export function openKnowledge(record: ExtensionRecord): ToolSource {
   if (!knowledgeBridge()) return ownToolSource(name, []);
   const bridge = new BridgeClient(knowledgeBridge());
   const release = () => bridge.release();
+  const begin = () => bridge.renew();
   const tools = knowledgeTools(bridge, extensionTimeout(record));
-  return { ...ownToolSource(name, tools), rest: release, close: release };
+  return { ...ownToolSource(name, tools), begin, rest: release, close: release };
 }

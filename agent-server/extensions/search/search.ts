@@ -71,6 +71,7 @@ export function openSearch(record: ExtensionRecord): ToolSource {
   if (!channelsBridge()) return ownToolSource(name, []);
   const bridge = new BridgeClient(channelsBridge());
   const release = () => bridge.release();
+  const begin = () => bridge.renew();
   const tools = searchTools(bridge, extensionTimeout(record));
-  return { ...ownToolSource(name, tools), rest: release, close: release };
+  return { ...ownToolSource(name, tools), begin, rest: release, close: release };
 }
