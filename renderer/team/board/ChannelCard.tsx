@@ -2,7 +2,7 @@ import type { channelDeliverables } from './channelDeliverables.ts';
 import { firstInReview } from './roleTasks.ts';
 import type { PlanProps } from './WeeklyPlan.tsx';
 import { shortSchedule } from './weeklyPlan.ts';
-import { taskStatusLabels } from './workbenchTasks.ts';
+import { taskName, taskStatusLabels } from './workbenchTasks.ts';
 
 interface ChannelCardProps extends PlanProps {
   channel: (typeof channelDeliverables)[number];
@@ -24,7 +24,7 @@ export function ChannelCard({ channel, tasks, onCreate, onEdit }: ChannelCardPro
   return (
     <button
       type="button"
-      aria-label={task ? `编辑${name}任务：${task.title}` : `创作${name}内容`}
+      aria-label={task ? `编辑${name}任务：${taskName(task)}` : `创作${name}内容`}
       className="grid min-w-0 content-start gap-1 rounded-lg border p-3 text-left hover:bg-background-secondary"
       onClick={() => (task ? onEdit(task.id) : onCreate(role))}
     >
@@ -38,7 +38,7 @@ export function ChannelCard({ channel, tasks, onCreate, onEdit }: ChannelCardPro
       <span className="mt-1 text-xs text-pretty text-text-tertiary">
         {label} · {cover}
       </span>
-      <b className="line-clamp-2 wrap-anywhere">{task?.title ?? `创作${format}`}</b>
+      <b className="line-clamp-2 wrap-anywhere">{task ? taskName(task) : `创作${format}`}</b>
       <span className="text-xs text-text-secondary tabular-nums">{details.join(' · ')}</span>
     </button>
   );

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { classes } from '../../shell/classes.ts';
 import { Button } from '../../shell/ui/Button.tsx';
-import type { WorkbenchTask } from './workbenchTasks.ts';
+import { taskName, type WorkbenchTask } from './workbenchTasks.ts';
 
 /** What all cells of the table have in common. */
 export const cellClass = 'py-2 pr-4 last:pr-0 text-left';
@@ -48,10 +48,10 @@ export const OpenTaskButton = ({ task, className, onEdit }: OpenTaskButtonProps)
   <Button
     variant="outline"
     size="xs"
-    title={task.title}
+    title={taskName(task)}
     className={className}
     onClick={() => onEdit(task.id)}
   >
-    <span className="truncate">{task.title}</span>
+    <span className="truncate">{taskName(task)}</span>
   </Button>
 );

@@ -18,6 +18,7 @@ import {
   editTask,
   type TaskAction,
   type TaskFields,
+  taskName,
   type TaskStatus,
   taskStatusLabels,
   type WorkbenchTask,
@@ -26,7 +27,7 @@ import {
 const NAME_LENGTH = 80;
 
 function exportTask(task: WorkbenchTask): void {
-  const name = `${cutText(safeFileName(task.title), NAME_LENGTH)}.json`;
+  const name = `${cutText(safeFileName(taskName(task)), NAME_LENGTH)}.json`;
   download(new File([JSON.stringify(task, null, 2)], name, { type: 'application/json' }));
 }
 
@@ -47,8 +48,8 @@ export function TaskDetail({ board, state, task, onStart }: TaskDetailProps) {
       <header className="flex items-start gap-3">
         <div className="min-w-0 flex-1">
           <h3 className="flex items-center gap-2 text-md font-semibold">
-            <span className="truncate" title={task.title}>
-              {task.title}
+            <span className="truncate" title={taskName(task)}>
+              {taskName(task)}
             </span>
             <Badge>{taskStatusLabels[task.status]}</Badge>
           </h3>

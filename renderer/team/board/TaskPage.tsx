@@ -9,7 +9,7 @@ import { type WorkbenchPage, workbenchPageTitles } from './pages.ts';
 import { selectedTask, type TaskBoard, type TaskBoardState } from './taskBoard.ts';
 import { TaskDetail } from './TaskDetail.tsx';
 import { useFocusKeptInside } from './useFocusKeptInside.ts';
-import { taskStatusLabels, type WorkbenchTask } from './workbenchTasks.ts';
+import { taskName, taskStatusLabels, type WorkbenchTask } from './workbenchTasks.ts';
 
 type ListPage = Exclude<WorkbenchPage, 'publishing' | 'handoff' | 'report'>;
 
@@ -143,11 +143,11 @@ const TaskList = memo(function TaskList({
               <button
                 type="button"
                 aria-pressed={task.id === selectedId}
-                title={task.title}
+                title={taskName(task)}
                 className="grid size-full content-center rounded-md px-3 text-left hover:bg-background-secondary aria-pressed:bg-background-tertiary"
                 onClick={() => select(task.id)}
               >
-                <span className="truncate">{task.title}</span>
+                <span className="truncate">{taskName(task)}</span>
                 <span className="truncate text-xs text-text-secondary tabular-nums">
                   {describeTask(task, showsSchedule)}
                 </span>

@@ -19,7 +19,7 @@ import {
   tasksOfWeek,
   weeklyBudgetKey,
 } from './weeklyPlan.ts';
-import { taskStatusLabels, type WorkbenchTask } from './workbenchTasks.ts';
+import { taskName, taskStatusLabels, type WorkbenchTask } from './workbenchTasks.ts';
 
 const LOOK_MS = 30_000;
 
@@ -94,8 +94,8 @@ function PlanPanel({ tasks, onCreate, onEdit }: PlanProps) {
         <p className="text-xs text-text-tertiary">
           {plan ? expertRoles[plan.role].name : '内容运营'}
         </p>
-        <h4 className="truncate text-md font-semibold" title={plan?.title}>
-          {plan?.title ?? '把一个主题做成三份内容'}
+        <h4 className="truncate text-md font-semibold" title={plan && taskName(plan)}>
+          {plan ? taskName(plan) : '把一个主题做成三份内容'}
         </h4>
         <p className="line-clamp-3 text-pretty text-text-secondary wrap-anywhere">
           {plan?.brief ?? '先明确受众和内容目标，再为小红书、公众号和抖音安排创作。'}

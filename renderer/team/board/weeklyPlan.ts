@@ -1,5 +1,10 @@
 import { type ExpertRoleKey, expertRoles } from '../../../shared/expertRoles.ts';
-import { type TaskVersion, taskStatusLabels, type WorkbenchTask } from './workbenchTasks.ts';
+import {
+  taskName,
+  type TaskVersion,
+  taskStatusLabels,
+  type WorkbenchTask,
+} from './workbenchTasks.ts';
 
 const DAY_MS = 86_400_000;
 /** Beijing is this far ahead of UTC all year. */
@@ -74,9 +79,10 @@ export function pointsOfWeek(tasks: readonly WorkbenchTask[], week: PlanWeek) {
 
 /** The week's drafts as one Markdown text. */
 export function draftsAsMarkdown(tasks: readonly WorkbenchTask[]): string {
-  const sections = tasks.map(({ title, role, status, scheduled, draft }) => {
+  const sections = tasks.map((task) => {
+    const { role, status, scheduled, draft } = task;
     const details = [expertRoles[role].name, taskStatusLabels[status], scheduled || '待排期'];
-    return `## ${title}\n\n${details.join(' · ')}\n\n${draft.trim()}`;
+    return `## ${taskName(task)}\n\n${details.join(' · ')}\n\n${draft.trim()}`;
   });
   return `${['# 本周草稿', ...sections].join('\n\n')}\n`;
 }

@@ -42,6 +42,9 @@ export interface WorkbenchTask {
   readonly generationError?: string;
 }
 
+/** The title may be emptied again. */
+export const taskName = ({ title }: WorkbenchTask): string => (title.trim() ? title : '未命名任务');
+
 const textFields = ['id', 'title', 'brief', 'draft', 'review', 'scheduled'] as const;
 
 function isTask(value: unknown): value is WorkbenchTask {
