@@ -60,6 +60,8 @@ test('what is to be remembered is known in the next chat, and can be changed and
   await button(page, '演示').click();
   await expect(content).toHaveValue('记住：以后用中文回答');
   await content.fill('回答尽量简短');
+  await button(page, '新建分类').click();
+  await button(page, '继续编辑').click();
   await button(page, '保存记忆').click();
   await expect(page.getByText('记忆已保存，新会话会读取更新后的内容')).toBeVisible();
   await page.getByRole('tab', { name: '当前项目记忆' }).click();

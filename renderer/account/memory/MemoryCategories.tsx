@@ -3,7 +3,14 @@ import { useRef } from 'react';
 import { useStore } from '../../lib/store.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Input, Textarea } from '../../shell/ui/Input.tsx';
-import { blankEntry, deleteMemory, editMemory, memoryEditor, saveMemory } from './memoryEditor.ts';
+import {
+  blankEntry,
+  deleteMemory,
+  editMemory,
+  leaveMemory,
+  memoryEditor,
+  saveMemory,
+} from './memoryEditor.ts';
 
 /** The categories of the shown place, and beside them the one that is being edited. */
 export function MemoryCategories() {
@@ -13,7 +20,8 @@ export function MemoryCategories() {
 
   function startCategory() {
     editMemory(blankEntry);
-    nameField.current?.focus();
+    // A question before it gives the keyboard back to its button first.
+    requestAnimationFrame(() => nameField.current?.focus());
   }
 
   async function deleteCategory() {
@@ -25,7 +33,7 @@ export function MemoryCategories() {
   return (
     <>
       <div className="flex w-44 shrink-0 flex-col gap-2">
-        <Button variant="outline" disabled={isBusy} onClick={startCategory}>
+        <Button variant="outline" disabled={isBusy} onClick={() => void leaveMemory(startCategory)}>
           <Plus aria-hidden />
           新建分类
         </Button>
@@ -38,7 +46,7 @@ export function MemoryCategories() {
                 aria-current={entry.category === category}
                 disabled={isBusy}
                 className="block h-[30px] w-full truncate rounded-md px-3 text-left hover:bg-background-secondary aria-[current=true]:bg-background-tertiary"
-                onClick={() => editMemory(entry)}
+                onClick={() => void leaveMemory(() => editMemory(entry))}
               >
                 {entry.category}
               </button>

@@ -10,7 +10,7 @@ import { SettingRow } from '../../shell/ui/SettingRow.tsx';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '../../shell/ui/Tabs.tsx';
 import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
 import { MemoryCategories } from './MemoryCategories.tsx';
-import { memoryEditor, showMemories, switchMemory } from './memoryEditor.ts';
+import { leaveMemory, memoryEditor, showMemories, switchMemory } from './memoryEditor.ts';
 
 /** The working folder of the chat on screen. */
 function useProjectFolder(): string | undefined {
@@ -35,10 +35,14 @@ export function MemoryEditorDialog({ onClose }: { onClose: () => void }) {
       className="h-[600px] sm:max-w-[720px]"
       holdsInput
       initialFocus={firstFocus}
-      onClose={onClose}
+      onClose={() => void leaveMemory(onClose)}
     >
       <MemorySwitch />
-      <Tabs value={scope} onValueChange={setChosen} className="flex min-h-0 flex-1 flex-col gap-3">
+      <Tabs
+        value={scope}
+        onValueChange={(next: MemoryScope) => void leaveMemory(() => setChosen(next))}
+        className="flex min-h-0 flex-1 flex-col gap-3"
+      >
         <div className="flex items-center gap-3">
           <TabsList aria-label="记忆范围">
             <TabsTrigger ref={firstFocus} value="personal">

@@ -1,7 +1,7 @@
 import type { MemoryEntry, MemoryScope } from '../../../shared/account.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { createStore } from '../../lib/store.ts';
-import { showConfirmDialog } from '../../shell/dialogs/messageBox.ts';
+import { confirmDiscarding, showConfirmDialog } from '../../shell/dialogs/messageBox.ts';
 import { showErrorToast, toast } from '../../shell/toasts/toasts.ts';
 import { failureText } from '../requests.ts';
 
@@ -33,6 +33,13 @@ const change = (part: Partial<MemoryEditor>) =>
 const isShown = (place: Place) => memoryEditor.get().place === place;
 
 export const editMemory = (part: Partial<MemoryEntry>): void => change(part);
+
+/** Calls `leave` unless the user wants to go on with what was typed. */
+export async function leaveMemory(leave: () => void): Promise<void> {
+  const { entries, category, content } = memoryEditor.get();
+  const stored = entries?.find((entry) => entry.category === category.trim())?.content ?? '';
+  if (content.trim() === stored.trim() || (await confirmDiscarding())) leave();
+}
 
 async function loadEntries(place: Place): Promise<void> {
   try {
