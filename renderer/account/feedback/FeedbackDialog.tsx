@@ -11,17 +11,17 @@ import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
 import { copyText } from '../copyText.ts';
 import {
   attachmentTypes,
-  createFeedbackForm,
   type FeedbackForm,
   formatAttachmentSize,
   MOST_ATTACHMENTS,
   MOST_CHARACTERS,
+  openFeedback,
   UPLOADED,
 } from './feedbackForm.ts';
 
 /** `account` is empty while nobody is signed in. */
 export function FeedbackDialog({ account, onClose }: { account: string; onClose: () => void }) {
-  const [form] = useState(createFeedbackForm);
+  const [form] = useState(() => openFeedback(account));
   const { progress, submittedAs } = useStore(form.state);
   const textBox = useRef<HTMLTextAreaElement>(null);
   useEffect(() => form.stop, [form]);

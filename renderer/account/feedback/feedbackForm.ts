@@ -129,3 +129,13 @@ export function createFeedbackForm() {
     remove: (index: number) => edit({ attachments: state.get().attachments.toSpliced(index, 1) }),
   };
 }
+
+let unsent: { account: string; form: FeedbackForm } | undefined;
+
+/** What the account has written and not sent: whoever closes it to look something up goes on. */
+export function openFeedback(account: string): FeedbackForm {
+  if (unsent?.account !== account || unsent.form.state.get().submittedAs) {
+    unsent = { account, form: createFeedbackForm() };
+  }
+  return unsent.form;
+}
