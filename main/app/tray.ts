@@ -49,7 +49,7 @@ function showWindows(): void {
 const openUpdateSettings = () =>
   tellChat('set-view', ['settings', 'update'], () => openChatWindow({ viewType: 'settings' }));
 
-function trayMenu(): Menu {
+function trayMenu(isMarked: boolean): Menu {
   const update: MenuItemConstructorOptions[] = [
     {
       label: translateMenuLabel('Update Available...'),
@@ -58,7 +58,7 @@ function trayMenu(): Menu {
     { type: 'separator' },
   ];
   return Menu.buildFromTemplate([
-    ...(isUpdateKnown ? update : []),
+    ...(isMarked ? update : []),
     { label: translateMenuLabel('Show Window'), click: showWindows },
     { type: 'separator' },
     { label: translateMenuLabel('Quit'), click: () => app.quit() },
@@ -72,7 +72,7 @@ function drawTray(): void {
   const image = icon ?? findTrayIcon('iconTemplate.png');
   if (image) tray.setImage(image);
   tray.setToolTip(isMarked ? `Orvane - ${translateMenuLabel('Update Available')}` : 'Orvane');
-  tray.setContextMenu(trayMenu());
+  tray.setContextMenu(trayMenu(isMarked));
 }
 
 /** Marks the icon, and offers the update in its menu. */

@@ -42,6 +42,16 @@ test('a link is neither read nor written', async () => {
   expect(readFileSync(join(folder, 'real'), 'utf8')).toBe('mine');
 });
 
+test('a folder behind a link goes by either path', async () => {
+  const { binder, folder, parent } = await boundFolder();
+  const link = join(parent, 'link');
+  symlinkSync(parent, link);
+  await binder.bindWindow(1, join(link, 'project'));
+  expect(await binder.authorizedRoot(1, `${link}/project/`)).toBe(folder);
+  expect(await binder.authorizedRoot(1, folder)).toBe(folder);
+  expect(await binder.authorizedRoot(1, link)).toBeNull();
+});
+
 test('another folder of the same name is refused', async () => {
   const { binder, folder, parent } = await boundFolder();
   expect(await binder.authorizedRoot(1, `${folder}/`)).toBe(folder);

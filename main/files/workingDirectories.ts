@@ -1,4 +1,5 @@
-import { lstat, open } from 'node:fs/promises';
+import { constants } from 'node:fs';
+import { access, lstat, open } from 'node:fs/promises';
 import { extname, isAbsolute, join, resolve } from 'node:path';
 import type { FileReadResult } from '../../shared/files.ts';
 import { writeFileAtomically } from '../lib/atomicWrite.ts';
@@ -14,7 +15,11 @@ import {
 
 /** The folder a window was given, as it was at that moment. */
 export type DirectoryBinding =
-  | ({ status: 'ready' } & DirectoryIdentity)
+  | ({
+      status: 'ready';
+      /** The path it was given by, which may lead through links or a drive letter. */
+      givenPath: string;
+    } & DirectoryIdentity)
   | { status: 'missing' | 'error'; path: string };
 
 const HINTS_NAME = '.nimbrelhints';
@@ -43,7 +48,9 @@ async function bindDirectory(path: string): Promise<DirectoryBinding> {
   const absolute = resolve(path);
   try {
     const identity = await findDirectoryIdentity(absolute);
-    return identity ? { status: 'ready', ...identity } : { status: 'error', path: absolute };
+    return identity
+      ? { status: 'ready', givenPath: absolute, ...identity }
+      : { status: 'error', path: absolute };
   } catch (error) {
     return { status: isMissing(error) ? 'missing' : 'error', path: absolute };
   }
@@ -83,7 +90,7 @@ export class WorkingDirectoryBinder {
     if (binding?.status !== 'ready') return null;
     if (root !== undefined && root !== null) {
       if (typeof root !== 'string' || !isAbsolute(root)) return null;
-      if (resolve(root) !== binding.path) return null;
+      if (![binding.path, binding.givenPath].includes(resolve(root))) return null;
     }
     return (await bindingMatchesDirectory(binding)) ? binding.path : null;
   }
@@ -136,11 +143,13 @@ function describeHintsFailure(error: unknown): string {
   return `${HINTS_NAME} changed while it was being opened`;
 }
 
-/** The permission bits of an existing file, which the new one keeps; a link throws. */
+/** The permission bits of an existing file, which the new one keeps. Throws for one that stays. */
 async function findWritableMode(path: string): Promise<number | undefined> {
   try {
     const status = await lstat(path);
     if (!status.isFile()) throw new NotPlainFileError(path, 'not a file');
+    // A rename would replace a write-protected file without a word.
+    await access(path, constants.W_OK);
     return status.mode & 0o777;
   } catch (error) {
     if (isMissing(error)) return undefined;

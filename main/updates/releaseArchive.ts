@@ -1,6 +1,6 @@
 /** Reads the newest release directly where the update client cannot find its feed. */
 import { createWriteStream } from 'node:fs';
-import { mkdtemp, realpath } from 'node:fs/promises';
+import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable, Transform } from 'node:stream';
@@ -138,12 +138,18 @@ export async function downloadRelease(
   });
   const folder = await mkdtemp(join(await realpath(tmpdir()), 'nimbrel-update-'));
   const archive = join(folder, `Nimbrel-${version}.zip`);
-  const file = createWriteStream(archive, { flags: 'wx', mode: 0o600 });
-  await pipeline(Readable.from(reply.body), counter, file);
-  const signature = await signed.text();
-  if (!(await isSignedArchive(archive, version, signature, publicKey))) {
-    throw new Error('The downloaded update does not carry the right signature.');
+  try {
+    const file = createWriteStream(archive, { flags: 'wx', mode: 0o600 });
+    await pipeline(Readable.from(reply.body), counter, file);
+    const signature = await signed.text();
+    if (!(await isSignedArchive(archive, version, signature, publicKey))) {
+      throw new Error('The downloaded update does not carry the right signature.');
+    }
+    mainLog.info(`Update ${version} is downloaded and checked.`);
+    return { version, archive, folder, signature };
+  } catch (error) {
+    // It takes a lot of room, and the next try begins anew.
+    await rm(folder, { recursive: true, force: true }).catch(() => undefined);
+    throw error;
   }
-  mainLog.info(`Update ${version} is downloaded and checked.`);
-  return { version, archive, folder, signature };
 }
