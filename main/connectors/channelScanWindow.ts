@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { BrowserWindow } from 'electron';
 import { onAccountSwitch } from '../cloud/accountSwitch.ts';
 import { serviceOrigin, weChatOrigin, weComOrigin } from '../cloud/serviceOrigin.ts';
+import { isRecord } from '../lib/checks.ts';
 import { confinePage, foreignPagePreferences } from '../views/foreignPages.ts';
 
 const weComHost = new URL(weComOrigin).host;
@@ -56,6 +57,15 @@ function createScanWindow(parent: BrowserWindow, kind: ScanKind): BrowserWindow 
 }
 
 /**
+ * Such a page may not count as loaded before the code is scanned, and then it leads to the next one.
+ * Its own load fails with that, but the scan goes on.
+ */
+function hasMovedOn(window: BrowserWindow, kind: ScanKind, error: unknown): boolean {
+  const isReplaced = isRecord(error) && error['code'] === 'ERR_ABORTED';
+  return isReplaced && !window.isDestroyed() && isAllowed(window.webContents.getURL(), kind);
+}
+
+/**
  * Shows a channel's official page for authorising by scan, and resolves once it has loaded. The
  * window tells nothing of the outcome: the channel's status does.
  */
@@ -77,7 +87,9 @@ export async function openChannelScanWindow(
     if (scanAuthWindows.get(key) === window) scanAuthWindows.delete(key);
   });
   try {
-    await window.loadURL(address);
+    await window.loadURL(address).catch((error: unknown) => {
+      if (!hasMovedOn(window, kind, error)) throw error;
+    });
     window.show();
   } catch {
     if (!window.isDestroyed()) window.destroy();
