@@ -56,8 +56,8 @@ export function openLauncherWindow(): BrowserWindow {
     forgetWindowDeliveries(window.id);
     if (launcher === window) launcher = undefined;
   });
-  window.webContents.on('before-input-event', (event, { type, key }) => {
-    if (type !== 'keyDown' || key !== 'Escape') return;
+  window.webContents.on('before-input-event', (event, { type, key, isComposing }) => {
+    if (type !== 'keyDown' || key !== 'Escape' || isComposing) return;
     event.preventDefault();
     window.destroy();
   });

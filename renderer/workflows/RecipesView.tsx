@@ -104,7 +104,7 @@ export function RecipesView() {
       {tab.index === SAVED_TAB ? (
         <SearchView
           key={search.key}
-          className="flex min-h-0 flex-1 flex-col"
+          className="flex min-h-0 flex-1 flex-col [&>search]:px-4"
           placeholder={formatMessage(texts.searchRecipesPlaceholder)}
           showCaseSensitive={false}
           showNavigation={false}

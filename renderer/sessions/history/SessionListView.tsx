@@ -164,7 +164,7 @@ export function SessionListView({ onSelectSession }: SessionListViewProps) {
         </label>
       </header>
       <SearchView
-        className="flex min-h-0 flex-1 flex-col"
+        className="flex min-h-0 flex-1 flex-col [&>search]:px-6"
         placeholder={formatMessage(messages.searchPlaceholder)}
         showCaseSensitive={false}
         showNavigation={false}

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'rea
 import { desktopBridge } from '../../agent/bridge.ts';
 import { classes } from '../classes.ts';
 import { isComposing } from '../ui/keys.ts';
+import { isDialogOpen } from '../ui/openDialogs.ts';
 import { type FindResults, SearchBar, type SearchBarProps } from './SearchBar.tsx';
 import { isStillGrowing, SearchHighlighter } from './searchHighlighter.ts';
 
@@ -115,14 +116,15 @@ export function SearchView({
     previous: () => isOpen && step('prev'),
     selection: takeSelection,
   };
-  /** Other chats stay in the window while they are hidden; only the one on screen answers. */
+  /** Other chats stay in the window while they are hidden, and a dialog may cover the one shown. */
+  const isInReach = () => container.current?.checkVisibility() && !isDialogOpen();
   const run = useEffectEvent((command: keyof typeof commands) => {
-    if (container.current?.checkVisibility()) commands[command]();
+    if (isInReach()) commands[command]();
   });
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
     const isMac = desktopBridge.platform === 'darwin';
     if (!(isMac ? event.metaKey : event.ctrlKey) || event.altKey || isComposing(event)) return;
-    if (!container.current?.checkVisibility()) return;
+    if (!isInReach()) return;
     const key = event.key.toLowerCase();
     let command: keyof typeof commands | undefined;
     if (key === 'f' && !event.shiftKey) command = 'find';

@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { classes } from '../classes.ts';
 import { defineMessages, useIntl } from '../i18n.ts';
 import { Button, type ButtonProps } from './Button.tsx';
+import { unlessInDialog } from './openDialogs.ts';
 
 const messages = defineMessages({ back: { id: 'backButton.back', defaultMessage: 'Back' } });
 
@@ -42,7 +43,7 @@ export function BackButton({
     else console.warn('No history to go back to');
   };
   const handleSignal = useEffectEvent(() => {
-    if (isNewPress()) goBack();
+    if (isNewPress()) unlessInDialog(goBack);
   });
 
   useEffect(() => {

@@ -1,4 +1,4 @@
-const isDialogOpen = (): boolean =>
+export const isDialogOpen = (): boolean =>
   document.querySelector('[data-slot="dialog-overlay"][data-open]') !== null;
 
 /** Acts unless a dialog covers the page, which would be lost with what was typed there. */
