@@ -1,11 +1,12 @@
 import { Suspense, useEffect, useEffectEvent, useState } from 'react';
 import { HashRouter, Navigate, Route, Routes, useLocation, useNavigate } from 'react-router';
+import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { listenPlatformEvents } from '../../agent/connection/agentRequests.ts';
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { serveKnowledgeRequests } from '../../agent/conversation/chatController.ts';
 import { acpDeleteSession, acpListSessions } from '../../agent/session/sessions.ts';
 import { startNewSession } from '../../agent/session/sessionCreation.ts';
-import { pairSessionPath } from '../../agent/views.ts';
+import { pairSessionPath, type SetView } from '../../agent/views.ts';
 import { followBillingChanges } from '../../account/billingChanges.ts';
 import { followSessions } from '../../sessions/followSessions.ts';
 import { matchKnowledgeRequest } from '../../team/knowledge/knowledgeRequests.ts';
@@ -22,8 +23,8 @@ import { NavigationProvider } from '../navigation/NavigationContext.tsx';
 import { hasUnsavedEdits, useHasUnsavedEdits } from '../navigation/unsavedEdits.ts';
 import { ThemeProvider } from '../theme/ThemeProvider.tsx';
 import { ToastContainer } from '../toasts/ToastContainer.tsx';
-import { showExtensionLoadResults, toast } from '../toasts/toasts.ts';
-import { getDefaultWorkingDir } from '../config/workingDir.ts';
+import { showExtensionLoadResults, toast, toastService } from '../toasts/toasts.ts';
+import { resolveWorkingDir } from '../config/workingDir.ts';
 import { useSetView } from '../navigation/useSetView.ts';
 import { AppLayoutContent } from './AppLayout.tsx';
 import { followCore, sendReady, type WindowActions } from './coreNotifications.ts';
@@ -58,6 +59,21 @@ async function dropAbandonedSessions(search: string): Promise<void> {
   const now = Date.now();
   const abandoned = sessions.filter((item) => isAbandonedSession(item, now) && !inUse.has(item.id));
   await Promise.allSettled(abandoned.map((item) => acpDeleteSession(item.id)));
+}
+
+let isAsking = false;
+
+/** A second press while the chat is made would pay for a second answer. */
+async function askAgent(hint: string, setView: SetView): Promise<void> {
+  if (isAsking) return;
+  isAsking = true;
+  try {
+    await startNewSession(hint, setView, await resolveWorkingDir());
+  } catch (error) {
+    toastService.error({ title: "Couldn't start chat", msg: getErrorMessage(error) });
+  } finally {
+    isAsking = false;
+  }
 }
 
 /** Joins the window with the core and the agent. Returns the fatal error, if there is one. */
@@ -132,9 +148,7 @@ function AppInner() {
     <>
       {!isAppWindow && <screens.UpdateReadyPrompt />}
       <screens.ConnectorDialogHost />
-      <ToastContainer
-        onAskAgent={(hint) => void startNewSession(hint, setView, getDefaultWorkingDir())}
-      />
+      <ToastContainer onAskAgent={(hint) => void askAgent(hint, setView)} />
       <screens.ExtensionInstallModal />
       <screens.RecipeWarningModalHost />
       <screens.RecipeParameterModalHost />

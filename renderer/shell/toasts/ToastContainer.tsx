@@ -184,6 +184,10 @@ function ExtensionLoadRow({ extension, copied, onCopy, ask }: ExtensionLoadRowPr
   );
 }
 
+/** Among a dozen that are fine, a failure would stand out of sight. */
+const failedFirst = (first: ExtensionLoad, second: ExtensionLoad): number =>
+  Number(second.status === 'error') - Number(first.status === 'error');
+
 function GroupedExtensionLoadingToast({
   extensions,
   totalCount,
@@ -226,7 +230,7 @@ function GroupedExtensionLoadingToast({
       </button>
       {open && (
         <ul className="mt-2 grid max-h-64 gap-2 overflow-y-auto">
-          {extensions.map((extension) => (
+          {extensions.toSorted(failedFirst).map((extension) => (
             <ExtensionLoadRow
               key={extension.name}
               extension={extension}
