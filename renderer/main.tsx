@@ -21,8 +21,8 @@ document.documentElement.lang = locale;
 /** The small box for a question, which shows nothing else and needs no agent. */
 const isLauncher = location.hash.startsWith('#/launcher');
 
-/** Once it shows, a placeholder stays for a while: code that is nearly there should come first. */
-const PLACEHOLDER_AFTER_MS = 200;
+/** Once it shows, a placeholder stays for a third of a second: code that is nearly there comes first. */
+const PLACEHOLDER_AFTER_MS = 500;
 
 let code: Promise<{ App: ComponentType }> | undefined;
 // oxlint-disable-next-line no-restricted-imports -- here the screens come into the window

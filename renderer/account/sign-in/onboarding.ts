@@ -28,12 +28,22 @@ export type GateState =
   /** With what the agent said, when it answered at all. */
   | { failure: string | undefined };
 
+let early: Promise<boolean> | undefined;
+
+/** Asks before the screen that waits for the answer is there. */
+export function askAheadForAccount(): void {
+  early = isReady();
+  early.catch(() => undefined);
+}
+
 /** Whether the application can be shown, or somebody has to sign in first. */
 export async function checkAccount(signal: AbortSignal): Promise<GateState> {
   let failure: string | undefined;
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
     try {
-      return (await isReady()) ? 'signed in' : 'signed out';
+      const answer = early ?? isReady();
+      early = undefined;
+      return (await answer) ? 'signed in' : 'signed out';
     } catch (error) {
       console.error(`Error checking provider (attempt ${attempt}/${ATTEMPTS}):`, error);
       failure = getAgentAnswer(error);

@@ -8,6 +8,7 @@ import { acpDeleteSession, acpListSessions } from '../../agent/session/sessions.
 import { startNewSession } from '../../agent/session/sessionCreation.ts';
 import { pairSessionPath, type SetView } from '../../agent/views.ts';
 import { followBillingChanges } from '../../account/billingChanges.ts';
+import { askAheadForAccount } from '../../account/sign-in/onboarding.ts';
 import { followSessions } from '../../sessions/followSessions.ts';
 import { matchKnowledgeRequest } from '../../team/knowledge/knowledgeRequests.ts';
 import {
@@ -204,6 +205,8 @@ function AppInner() {
     </>
   );
 }
+
+askAheadForAccount();
 
 /** Everything a window shows once it has started. */
 export function App() {
