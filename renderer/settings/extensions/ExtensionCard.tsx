@@ -83,7 +83,7 @@ export function ExtensionCard({ extension, isMissing, onToggle, onConfigure }: E
           {command}
         </code>
       )}
-      {isMissing && <MissingNote />}
+      {isMissing && <MissingNote name={extension.name} />}
     </li>
   );
 }

@@ -85,7 +85,7 @@ test('an extension without its program stays off and says why', async () => {
   using told = vi.spyOn(toastService, 'error');
   vi.mocked(agent.getMissingExtensionKeys).mockResolvedValue(['orvane-desktop']);
   const screen = await openScreen();
-  await expect.element(screen.getByText('Not installed')).toBeVisible();
+  await expect.element(screen.getByText('Works on Windows only')).toBeVisible();
   const toggle = screen.getByRole('switch', { name: 'Toggle 电脑控制' });
   await toggle.click();
   await expect.element(toggle).not.toBeChecked();

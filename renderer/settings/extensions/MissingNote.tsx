@@ -1,4 +1,5 @@
 import { CircleDashed } from 'lucide-react';
+import { getPlatform } from '../../shell/config/builtinExtensions.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 
 const messages = defineMessages({
@@ -6,15 +7,20 @@ const messages = defineMessages({
     id: 'extensionItem.missing',
     defaultMessage: 'Not installed; chats cannot use it yet',
   },
+  onlyWindows: {
+    id: 'extensionItem.onlyWindows',
+    defaultMessage: 'Works on Windows only',
+  },
 });
 
-/** Beside an extension of the application whose program the agent does not have. */
-export function MissingNote() {
+/** Beside an extension of the application that the agent cannot run here. */
+export function MissingNote({ name }: { name?: string }) {
   const { formatMessage } = useIntl();
+  const isForWindows = name === 'orvane-desktop' && getPlatform() !== 'win32';
   return (
     <p className="mt-auto flex items-center gap-1 text-xs text-text-tertiary">
       <CircleDashed aria-hidden className="size-3 shrink-0 text-text-warning" />
-      {formatMessage(messages.missing)}
+      {formatMessage(isForWindows ? messages.onlyWindows : messages.missing)}
     </p>
   );
 }

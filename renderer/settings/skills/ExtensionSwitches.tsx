@@ -71,7 +71,7 @@ export function ExtensionSwitches({ missingKeys }: { missingKeys: readonly strin
                   <p className="line-clamp-2 text-pretty text-text-secondary" title={description}>
                     {description}
                   </p>
-                  {missingKeys.includes(key) && <MissingNote />}
+                  {missingKeys.includes(key) && <MissingNote name={extension.name} />}
                 </div>
                 <Switch
                   className="mt-1"
