@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import { lstat, mkdir, realpath } from 'node:fs/promises';
+import { lstat, mkdir } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
+import { followLinks } from '../lib/fileIdentity.ts';
 
 const UUID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
 /** The documents folder itself may well be a link of the user's. */
-const taskRoot = async (documents: string) => join(await realpath(documents), 'Orvane', 'Tasks');
+const taskRoot = async (documents: string) => join(await followLinks(documents), 'Orvane', 'Tasks');
 
 /** Makes an empty folder of its own for a task that belongs to no project of the user's. */
 export async function createTaskWorkspace(documents: string): Promise<string> {
@@ -13,7 +14,7 @@ export async function createTaskWorkspace(documents: string): Promise<string> {
   const root = await taskRoot(documents);
   await mkdir(root, { recursive: true, mode: 0o700 });
   // A link below it would put the task's files where nobody expects them.
-  if ((await realpath(root)) !== root) throw new Error('会话目录已改变');
+  if ((await followLinks(root)) !== root) throw new Error('会话目录已改变');
   const folder = join(root, randomUUID());
   await mkdir(folder, { mode: 0o700 });
   return folder;
@@ -27,6 +28,6 @@ export async function authorizedTaskFolder(
   const folder = resolve(path);
   if (!isAbsolute(path) || !UUID.test(basename(folder))) return null;
   if (dirname(folder) !== (await taskRoot(documents).catch(() => ''))) return null;
-  const isPlain = (await lstat(folder)).isDirectory() && (await realpath(folder)) === folder;
+  const isPlain = (await lstat(folder)).isDirectory() && (await followLinks(folder)) === folder;
   return isPlain ? folder : null;
 }

@@ -1,6 +1,13 @@
-import { constants, type BigIntStats } from 'node:fs';
-import { lstat, open, realpath, stat, type FileHandle } from 'node:fs/promises';
+import { constants, realpath, type BigIntStats } from 'node:fs';
+import { lstat, open, stat, type FileHandle } from 'node:fs/promises';
 import { resolve } from 'node:path';
+import { promisify } from 'node:util';
+
+/**
+ * The path with its links followed. `realpath` of `fs/promises` would also put a server's name in
+ * place of a network drive's letter, so that every path on such a drive would look like a detour.
+ */
+export const followLinks = promisify(realpath);
 
 /** Which folder or file was meant, whatever bears its name later. */
 export interface FileIdentity {
@@ -36,7 +43,7 @@ export async function isFolder(path: string): Promise<boolean> {
 
 /** The folder that a path leads to, or undefined when it leads to something else. */
 export async function findDirectoryIdentity(path: string): Promise<DirectoryIdentity | undefined> {
-  const real = await realpath(resolve(path));
+  const real = await followLinks(resolve(path));
   const status = await lstat(real, { bigint: true });
   return status.isDirectory() ? { path: real, dev: status.dev, ino: status.ino } : undefined;
 }
@@ -48,7 +55,7 @@ export async function isSameDirectory(directory: DirectoryIdentity): Promise<boo
     return (
       status.isDirectory() &&
       isSameFile(status, directory) &&
-      (await realpath(directory.path)) === directory.path
+      (await followLinks(directory.path)) === directory.path
     );
   } catch {
     return false;

@@ -1,6 +1,7 @@
 import { lstat, realpath } from 'node:fs/promises';
-import { isAbsolute, join } from 'node:path';
+import { basename, dirname, isAbsolute, join } from 'node:path';
 import { app } from 'electron';
+import { followLinks } from '../../lib/fileIdentity.ts';
 import { authorizedTaskFolder } from '../taskWorkspaces.ts';
 import { workingDirectories } from '../workingDirectories.ts';
 import { authorizedChosenFolder } from './chosenFolders.ts';
@@ -20,7 +21,11 @@ export async function authorizedRoot(windowId: number, root: unknown): Promise<s
   );
 }
 
-export const isRealPath = async (path: string): Promise<boolean> => (await realpath(path)) === path;
+/** No link stands on the way, and the last name is the one on the disk, not a short form of it. */
+export async function isRealPath(path: string): Promise<boolean> {
+  if ((await followLinks(path)) !== path) return false;
+  return (await realpath(path)) === join(await realpath(dirname(path)), basename(path));
+}
 
 /** The folder that `parts` name below an authorised root, reached through no link. */
 export async function folderBelow(root: string, parts: unknown): Promise<string> {
