@@ -211,7 +211,6 @@ export const canonicalModelInfo = z.object({
 export type CanonicalModelInfo = z.infer<typeof canonicalModelInfo>;
 
 export const defaultModelChoice = z.object({ providerId: optionalText, modelId: optionalText });
-export type DefaultModelChoice = z.infer<typeof defaultModelChoice>;
 
 const preferenceKey = z.enum([
   'autoCompactThreshold',

@@ -60,7 +60,6 @@ export const promptTemplate = z.object({
   userContent: optionalText,
   isCustomized: z.boolean(),
 });
-export type PromptTemplate = z.infer<typeof promptTemplate>;
 
 const integer = z.int().nullish();
 

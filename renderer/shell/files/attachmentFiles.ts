@@ -3,10 +3,6 @@ import { desktopBridge } from '../../agent/bridge.ts';
 /** Images and videos that one message of the chat composer may carry. */
 export const maxComposerMediaFiles = 10;
 
-/** What the file chooser offers in composers that take a fixed set of kinds. */
-export const attachmentAcceptTypes =
-  '.pdf,.docx,.pptx,.xlsx,.txt,.md,.csv,.json,image/png,image/jpeg,image/webp,video/*,.mp4,.mov,.webm,.m4v';
-
 const IMAGE_NAME = /\.(?:png|jpe?g|webp|gif|bmp|avif)$/i;
 const VIDEO_NAME = /\.(?:mp4|webm|mov|m4v|mkv|avi|wmv|3gp|mpe?g|flv)$/i;
 const OFFICE_NAME = /\.(?:docx|pptx|xlsx|pdf)$/i;

@@ -5,7 +5,6 @@ import {
   LayoutGrid,
   LibraryBig,
   type LucideIcon,
-  Settings,
   SquarePen,
 } from 'lucide-react';
 import type { IntlShape } from 'react-intl';
@@ -28,13 +27,6 @@ export const navigationItems: readonly NavigationItem[] = [
   { id: 'library', path: '/library', label: '资料库', icon: LibraryBig },
   { id: 'sessions', path: '/sessions', label: 'Session History', icon: History },
 ];
-
-export const settingsNavItem: NavigationItem = {
-  id: 'settings',
-  path: '/settings',
-  label: 'Settings',
-  icon: Settings,
-};
 
 const labels = defineMessages({
   home: { id: 'navigation.itemHome', defaultMessage: 'New Chat' },
