@@ -4,6 +4,7 @@ import {
   cloudDocServices,
   tencentDocumentUrl,
 } from '../../shared/cloudDocs.ts';
+import { cutText } from '../../shared/cutText.ts';
 import type {
   CloudDocProvider,
   CloudDocRequest,
@@ -80,7 +81,7 @@ export function createCloudDocView(
   page.on('context-menu', (_event, { selectionText, isEditable }) => {
     if (isOffice || !selectionText || isEditable || !isAllowed(page.getURL())) return;
     showQuoteMenu(window, page, () =>
-      tell({ selection: selectionText.slice(0, LONGEST_SELECTION) }),
+      tell({ selection: cutText(selectionText, LONGEST_SELECTION) }),
     );
   });
 
