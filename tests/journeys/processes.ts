@@ -43,6 +43,24 @@ export function findProcesses(application: Application, name: string): number[] 
   return pids.filter((pid) => describeProcess(pid).name === name);
 }
 
+/** A text as files, addresses, records and headers may hold it, read byte by byte. */
+function formsOf(secret: string): string[] {
+  // Whatever stands before it shifts the letters of Base64; those at its ends hold neighbours, too.
+  const encoded = ['', ' ', '  '].map((before) => {
+    const text = Buffer.from(before + secret).toString('base64url');
+    return text.slice(before ? 4 : 0, -3);
+  });
+  const forms = [
+    secret,
+    encodeURIComponent(secret),
+    JSON.stringify(secret).slice(1, -1),
+    ...encoded,
+    ...encoded.map((text) => text.replaceAll('-', '+').replaceAll('_', '/')),
+  ].map((text) => Buffer.from(text).toString('latin1'));
+  // Browsers keep some texts with two bytes for each character.
+  return [...forms, Buffer.from(secret, 'utf16le').toString('latin1')];
+}
+
 /**
  * Where a running application has written any of the texts: into a file of its folder, to its
  * output, or into the arguments or the environment of one of its processes.
@@ -62,8 +80,7 @@ export function placesOf(
     ];
   });
   const places = [...files, ...processes, { place: 'output', text: application.output() }];
-  // Browsers keep some texts with two bytes for each character.
-  const forms = secrets.flatMap((secret) => [secret, secret.split('').join('\0')]);
+  const forms = secrets.flatMap(formsOf);
   const found = places.filter(({ text }) => forms.some((form) => text.includes(form)));
   return [...new Set(found.map(({ place }) => place))].toSorted();
 }

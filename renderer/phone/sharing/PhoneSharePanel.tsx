@@ -1,7 +1,6 @@
 import { RotateCw, TextQuote, X } from 'lucide-react';
 import { memo, type ReactNode, useEffect, useEffectEvent, useMemo, useState } from 'react';
 import { longestSharedText, type ShareRow } from '../../../shared/phoneSharing.ts';
-import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import type { Message } from '../../agent/message.ts';
 import type { Session } from '../../agent/session/sessions.ts';
 import { useStore } from '../../lib/store.ts';
@@ -403,16 +402,14 @@ function PanelFooter({ share, panel, isBusy, candidates, isChatBusy }: FooterPro
   );
 }
 
-/** Ends the panel with the share, with the account, and when the user has had enough. */
+/** Ends the panel with the share, and when the user has had enough. */
 function useEndings(share: SharePanel, expiresAt: number | undefined): void {
   const hasShare = expiresAt !== undefined;
   const refresh = useEffectEvent(() => void share.refresh());
   useEffect(() => {
     refresh();
-    const stop = listenAppEvent(appEvents.BILLING_CHANGED, closePhoneSharePanel);
     window.addEventListener('focus', refresh);
     return () => {
-      stop();
       window.removeEventListener('focus', refresh);
       share.close();
     };

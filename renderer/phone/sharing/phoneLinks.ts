@@ -1,5 +1,5 @@
 import type { ShareRow } from '../../../shared/phoneSharing.ts';
-import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
+import { appEvents, listenAppEvent, sendAppEvent } from '../../agent/appEvents.ts';
 import { createStore, useStore } from '../../lib/store.ts';
 import { isTaskWorkspaceDir, noProjectGroupId } from '../../sessions/sidebarState.ts';
 import { createWorkbenchRequester } from '../../shell/workbenchRequest.ts';
@@ -33,6 +33,11 @@ const openPanel = createStore('');
 
 export const openPhoneSharePanel = (sessionId: string): void => openPanel.set(sessionId);
 export const closePhoneSharePanel = (): void => openPanel.set('');
+
+// Also for a chat out of sight, whose panel would open again for the next account.
+if (typeof window !== 'undefined') {
+  listenAppEvent(appEvents.BILLING_CHANGED, closePhoneSharePanel);
+}
 
 export const usePhoneSharePanelOpen = (sessionId: string): boolean =>
   useStore(openPanel, (open) => open === sessionId);
