@@ -31,7 +31,8 @@ export async function openBundled(launcher: string, options: Options = {}) {
   const record = bundledRecord(launcher, options);
   const session = { sessionId: 's1', workingDir: mkdtempSync(join(tmpdir(), 'extension-')) };
   onTestFinished(() => rmSync(session.workingDir, { recursive: true, force: true }));
-  const config = { secret: async (key: string) => options.secrets?.[key] } as ConfigStore;
+  const read = async (key: string) => options.secrets?.[key];
+  const config = { read, secret: read } as Partial<ConfigStore> as ConfigStore;
   const source = await extensionOpener(config)(record, session, new AbortController().signal);
   onTestFinished(() => source.close());
   const listed = (tool: string) => `${record.server.name}__${tool}`;

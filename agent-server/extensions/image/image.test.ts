@@ -12,7 +12,8 @@ async function openChat() {
   const { state } = cloud;
   const account = state.findAccount('demo')!;
   state.createToken(account, 'Test');
-  const secrets = { ORVANE_IMAGE_API_KEY: state.keyOfToken(state.tokensOf(account, 'Test')[0]!) };
+  const key = state.keyOfToken(state.tokensOf(account, 'Test')[0]!);
+  const secrets = { ORVANE_IMAGE_API_KEY: key, ORVANE_KEY_OWNER: 'lin' };
   const chat = await openBundled('orvane-image', { secrets });
   const generate = (more = {}) => chat.call('generate_image', { prompt: '山', ...more });
   const charges = () => state.usageOf(account).filter((one) => one.model_name === 'demo-image');
@@ -62,6 +63,7 @@ const answering = (path: string, status: number, text: string) => (chat: Chat) =
 test.each<[string, (chat: Chat) => unknown]>([
   ['当前扣费账户积分不足。', ({ account }) => (account.quota = 1)],
   ['请先登录 Orvane。', ({ secrets }) => (secrets.ORVANE_IMAGE_API_KEY = '')],
+  ['账号已切换', ({ secrets }) => (secrets.ORVANE_KEY_OWNER = 'wang')],
   ['登录状态或图片模型权限已变化', ({ secrets }) => (secrets.ORVANE_IMAGE_API_KEY = 'sk-old')],
   ['没有开通图片模型', answering('/v1/models', 200, '{"data":[{"id":"orvane-demo"}]}')],
   ['未提交生成', answering('/orvane/models/catalog.json', 502, '<html>')],

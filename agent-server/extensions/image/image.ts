@@ -2,6 +2,7 @@ import { randomBytes, randomUUID } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
+import { CLOUD_KEY_OWNER } from '../../../shared/cloudModels.ts';
 import { extensionName } from '../../config/records.ts';
 import {
   type ConfigStore,
@@ -73,9 +74,16 @@ async function generateImage(service: ImageService, picture: Omit<ImageOrder, 'm
 }
 
 export function openImage(record: ExtensionRecord, config: ConfigStore): ToolSource {
+  const readPayer = () => config.read(CLOUD_KEY_OWNER).catch(() => undefined);
+  /** For whom the turn began: nobody else pays for its pictures. */
+  let payer = readPayer();
+
   async function readKey(): Promise<string> {
     const key = await config.secret('ORVANE_IMAGE_API_KEY');
     if (!key) throw new Error('请先登录 Orvane。');
+    if ((await readPayer()) !== (await payer)) {
+      throw new Error('Orvane 账号已切换，没有生成图片。');
+    }
     return key;
   }
 
@@ -102,5 +110,8 @@ export function openImage(record: ExtensionRecord, config: ConfigStore): ToolSou
     },
   });
 
-  return ownToolSource(extensionName(record), serviceOrigin() ? [generate] : []);
+  return {
+    ...ownToolSource(extensionName(record), serviceOrigin() ? [generate] : []),
+    begin: () => void (payer = readPayer()),
+  };
 }
