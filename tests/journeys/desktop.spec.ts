@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, type Page, test } from '@playwright/test';
-import { type Application, signIn, startApplication } from './application.ts';
+import { type Application, compose, signIn, startApplication } from './application.ts';
 
 let application: Application;
 test.beforeEach(async () => {
@@ -34,7 +34,8 @@ test('a shortcut opens a box from anywhere, and what is typed there becomes a ch
   await expect(field).toBeFocused();
   await field.fill('  ');
   await field.press('Enter');
-  await field.fill('从启动器来');
+  await field.fill('');
+  await compose(launcher, 'congqidongqilai', '从启动器来');
   const closed = launcher.waitForEvent('close');
   await pressInBox(launcher, 'Enter');
   await closed;

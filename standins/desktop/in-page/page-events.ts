@@ -3,6 +3,7 @@ export interface KeyNotice {
   key: string;
   code: string;
   isAutoRepeat: boolean;
+  isComposing: boolean;
   shift: boolean;
   control: boolean;
   alt: boolean;
@@ -41,6 +42,7 @@ export function reportPageEvents(
       key: event.key,
       code: event.code,
       isAutoRepeat: event.repeat,
+      isComposing: event.isComposing,
       shift: event.shiftKey,
       control: event.ctrlKey,
       alt: event.altKey,
