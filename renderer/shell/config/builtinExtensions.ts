@@ -9,7 +9,11 @@ import {
 } from '../../agent/extensions/extensions.ts';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { extensionErrorRecoverHint } from '../../agent/extensions/extensionErrorTexts.ts';
-import { formatExtensionName, normalizeExtensionKey } from './extensionNames.ts';
+import {
+  formatExtensionName,
+  getExtensionDisplayName,
+  normalizeExtensionKey,
+} from './extensionNames.ts';
 import { toastService } from '../toasts/toasts.ts';
 
 interface BuiltinExtensionBase {
@@ -331,7 +335,7 @@ interface ToggleDefault {
 export async function toggleExtensionDefault(options: ToggleDefault): Promise<void> {
   const { toggle, extensionConfig, setEnabled } = options;
   const on = toggle === 'toggleOn';
-  const title = extensionConfig.name;
+  const title = getExtensionDisplayName(extensionConfig);
   try {
     await setEnabled(on);
   } catch (error) {
@@ -348,9 +352,9 @@ export async function addExtensionAsDefault(options: {
   extensionConfig: ExtensionConfig;
 }): Promise<void> {
   const { addToConfig, extensionConfig } = options;
-  const title = extensionConfig.name;
+  const title = getExtensionDisplayName(extensionConfig);
   try {
-    await addToConfig(title, extensionConfig, true);
+    await addToConfig(extensionConfig.name, extensionConfig, true);
   } catch (error) {
     console.error('Failed to add extension to config:', error);
     toastService.error({ title, msg: 'Failed to add extension' });
