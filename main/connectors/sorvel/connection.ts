@@ -199,7 +199,11 @@ export async function restoreSorvelBinding(owner: string): Promise<boolean> {
       const stored = await readSorvelStore(BINDING);
       if (!isBinding(stored) || stored.owner !== owner) return false;
       const binding = { ...stored, site: normalizeSorvelSite(stored.site) };
-      await activate(binding, () => own === generation, false);
+      const isCurrent = () => own === generation;
+      await activate(binding, isCurrent, false).catch((error: unknown) => {
+        // Overtaken by a sign-in or a new connection, which is no failure of this one.
+        if (isCurrent()) throw error;
+      });
     }
     return live?.binding.owner === owner;
   });

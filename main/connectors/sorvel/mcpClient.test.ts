@@ -34,18 +34,20 @@ test('an order that was refused, or whose answer is lost, is called unknown and 
   expect([sent().length, consent.mock.calls.length]).toEqual([2, 0]);
 });
 
-test('a story is paused, resumed and paused again', async () => {
+test('a story is paused again, and a part that has failed again is made again', async () => {
   choose.mockReturnValue(22);
   const payload = { story: '雨夜', ratio: '16:9', resolution: '720p' };
   const { task_id } = dataOf(await ask('sorvel_story_start', { payload })).data;
-  for (const action of ['pause', 'resume', 'pause']) {
-    const params = { action, job_id: task_id };
+  for (const action of ['pause', 'resume', 'pause', 'retry_segment', 'retry_segment']) {
+    const params = { action, job_id: task_id, segment_index: 1 };
     await ask('sorvel_execute', { payload: { tool: 'control_story_movie_job', params } });
   }
   expect(sent()).toEqual(
-    ['start', 'pause', 'resume', 'pause'].map((action) => `sorvel_story_${action}`),
+    ['start', 'pause', 'resume', 'pause', 'retry', 'retry'].map(
+      (action) => `sorvel_story_${action}`,
+    ),
   );
-  expect(consent).toHaveBeenCalledTimes(4);
+  expect(consent).toHaveBeenCalledTimes(6);
 });
 
 test('what the user has not agreed to in time, or not at all, is not sent', async () => {

@@ -43,7 +43,12 @@ const plannedStories = ['sorvel_story_start', 'sorvel_story_generate'];
 const storyRetries = ['sorvel_story_retry', 'sorvel_story_resume'];
 
 /** They make sense again as soon as the one before is known to have been done. */
-const repeatableTools = ['sorvel_human_start', 'sorvel_story_pause', 'sorvel_story_resume'];
+const repeatableTools = [
+  'sorvel_human_start',
+  'sorvel_story_pause',
+  'sorvel_story_resume',
+  'sorvel_story_retry',
+];
 
 /** What is kept of an answer, so that the job can be found again. */
 const noted = [

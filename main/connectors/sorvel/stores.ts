@@ -3,6 +3,7 @@ import { hash } from 'node:crypto';
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { app } from 'electron';
+import { sorvelStorageMessage } from '../../../shared/sorvel.ts';
 import { canEncrypt, decrypt, encrypt } from '../../cloud/secureStorage.ts';
 import { hasServiceDoubles } from '../../cloud/serviceOrigin.ts';
 import { writeFileAtomically } from '../../lib/atomicWrite.ts';
@@ -18,7 +19,7 @@ export const runsSorvel = (): boolean => isSorvelPlatform(process.platform, hasS
 
 export function requireSorvelStorage(): void {
   if (runsSorvel() && canEncrypt()) return;
-  throw new Error('需要 Windows 系统密钥保护，未保存任何密钥');
+  throw new Error(sorvelStorageMessage);
 }
 
 const UNREADABLE = 'Sorvel本地凭据或提交记录无法解密';

@@ -1,6 +1,7 @@
 import { bridge } from '../../../tests/window.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
+import { sorvelStorageMessage } from '../../../shared/sorvel.ts';
 import { connectSorvelAccount, disconnectSorvelAccount } from './sorvelAccount.ts';
 
 const extension = {
@@ -40,6 +41,17 @@ test.each([
   if (failing) await expect(connecting).rejects.toThrow(/^未能连接/);
   await connecting.catch(() => undefined);
   expect(done).toEqual(steps);
+});
+
+test('where there can be no connection, the user is told so instead of to check the key', async () => {
+  const { config } = startWith('');
+  bridge.sorvelConnect = async () => {
+    throw new Error(
+      `Error invoking remote method 'sorvel-connect': Error: ${sorvelStorageMessage}`,
+    );
+  };
+  const connecting = connectSorvelAccount(config, extension, 'key');
+  await expect(connecting).rejects.toThrow(new Error(sorvelStorageMessage));
 });
 
 test('menus hear that the connection has ended, also when something of it stays', async () => {

@@ -1,7 +1,10 @@
-import { SORVEL_SECRET_KEY } from '../../../shared/sorvel.ts';
-import { desktopBridge } from '../../agent/bridge.ts';
+import { SORVEL_SECRET_KEY, sorvelStorageMessage } from '../../../shared/sorvel.ts';
+import { coreErrorText, desktopBridge } from '../../agent/bridge.ts';
 import type { ConfiguredExtension } from '../../agent/extensions/extensions.ts';
-import { configKeyOf } from '../../shell/config/builtinExtensions.ts';
+import {
+  configKeyOf,
+  isExtensionSupportedOnPlatform,
+} from '../../shell/config/builtinExtensions.ts';
 import { notifyChannelAccountsChanged } from '../connectors/connectors.ts';
 
 /** The window's way to the agent's configuration. */
@@ -33,10 +36,14 @@ export async function connectSorvelAccount(
   apiKey: string,
   site?: string,
 ): Promise<void> {
+  if (!isExtensionSupportedOnPlatform('orvane-sorvel')) throw new Error(sorvelStorageMessage);
   if (!extension) throw new Error('连接器未初始化，请更新并重启 Orvane。');
   const failure = '未能连接，请检查 Orvane 登录状态、所选站点的密钥与网络。';
-  const secret = await desktopBridge.sorvelConnect(apiKey, site).catch(() => undefined);
-  if (secret === undefined) throw new Error(failure);
+  const secret = await desktopBridge.sorvelConnect(apiKey, site).catch((error: unknown) => {
+    // No check of key or network would help there.
+    const isImpossible = coreErrorText(error) === sorvelStorageMessage;
+    throw new Error(isImpossible ? sorvelStorageMessage : failure);
+  });
   try {
     await upsert(SORVEL_SECRET_KEY, secret, true);
     await setExtensionEnabled(configKeyOf(extension), true);
