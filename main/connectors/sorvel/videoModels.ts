@@ -64,7 +64,7 @@ function completeSpec(given: JsonRecord, isStory: boolean): JsonRecord {
   spec['aspect_ratio'] = ratio;
   if (isStory) return { ...spec, ratio };
   const { video_mode, generation_mode, queue_mode, duration } = given;
-  const mode = video_mode ?? generation_mode;
+  const mode = video_mode || generation_mode;
   const isComplete =
     cleanSorvelText(mode) &&
     (queue_mode === 'realtime' || queue_mode === 'off_peak') &&
