@@ -4,7 +4,7 @@ import { feishu, tencentDocs } from './testing/officeServices.ts';
 
 const { runOfficeOperation } = await import('./officeConnections.ts');
 const { runOfficeAgentTool } = await import('./officeAgentTools.ts');
-const { writeKdocsOwner } = await import('./officeRecords.ts');
+const { writeConnection, writeKdocsOwner } = await import('./officeRecords.ts');
 const { secureStorePath } = await import('../../cloud/secureStore.ts');
 const { togglePausedConnector } = await import('../connectorPreferences.ts');
 const { switchAccount } = await import('../../cloud/accountSwitch.ts');
@@ -117,6 +117,20 @@ test('a record of the KDocs login that nobody can read keeps nobody from it', as
   await expect
     .poll(async () => (await askAll('officeStatus')).kdocs.message)
     .toBe('此版本未设置官方工具的地址和校验值。');
+});
+
+test('the KDocs login of this computer is kept for another account only while it is connected', async () => {
+  const { askAll } = officeOf('colleague');
+  const endOfConnecting = async () => {
+    await askAll('officeConnect', 'kdocs');
+    await expect.poll(async () => (await askAll('officeStatus')).kdocs.state).toBe('error');
+    return (await askAll('officeStatus')).kdocs.message;
+  };
+  await writeKdocsOwner('quitter');
+  expect(await endOfConnecting()).toBe('此版本未设置官方工具的地址和校验值。');
+  await writeKdocsOwner('holder');
+  await writeConnection('holder', 'kdocs');
+  expect(await endOfConnecting()).toContain('已绑定另一个 Orvane 账号');
 });
 
 test('a paused connector is kept from the agent', async () => {

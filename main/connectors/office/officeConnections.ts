@@ -84,9 +84,13 @@ export async function readOfficeConnectionStates(owner: string): Promise<OfficeC
   return Object.fromEntries(states) as OfficeConnectionStates;
 }
 
+/** Whoever quit the application while connecting is still noted, but holds no login. */
+const isKdocsConnected = (owner: string) => hasConnection(owner, 'kdocs').catch(() => true);
+
 /** The computer has one KDocs login. Answers whether this attempt has taken it. */
 async function takeKdocsLogin({ owner, assertActive }: OwnerContext): Promise<boolean> {
-  const holder = await readKdocsOwner();
+  const noted = await readKdocsOwner();
+  const holder = noted !== undefined && (await isKdocsConnected(noted)) ? noted : undefined;
   if ((holder !== undefined && holder !== owner) || isOtherConnecting('kdocs', owner)) {
     throw new Error('当前电脑的金山文档连接已绑定另一个 Orvane 账号。请先在原账号断开连接。');
   }
