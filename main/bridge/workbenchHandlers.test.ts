@@ -2,6 +2,7 @@ import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { type MatrixUploadPart, serviceUnreachableMessage } from '../../shared/account.ts';
+import { connectorIds } from '../../shared/connectorCatalog.ts';
 import type { JsonRecord } from '../lib/checks.ts';
 import { answerNext, chatCaller, cloud, folder, signInAs } from './testing/coreWithCloud.ts';
 
@@ -123,8 +124,11 @@ test('paused connectors are kept sealed and apart for each account', async () =>
     false,
   ]);
 
-  writeFileSync(path, 'damaged');
-  expect(await paused()).toEqual({ error: '无法读取本机授权或渠道记录。' });
+  writeFileSync(path, 'of another computer');
+  expect(await paused()).toEqual({ result: { paused: connectorIds } });
+  const others = connectorIds.filter((id) => id !== 'wps');
+  expect(await toggle('wps', true)).toEqual({ result: { paused: others } });
+  expect(await paused()).toEqual({ result: { paused: others } });
   await signInAs('demo-editor');
   await readProfile();
   expect(await paused('demo-editor')).toEqual({ result: { paused: [] } });

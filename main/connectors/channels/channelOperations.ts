@@ -3,6 +3,7 @@ import { openExternalUrl } from '../../app/linkPolicy.ts';
 import { weChatOrigin, weComOrigin } from '../../cloud/serviceOrigin.ts';
 import { isRecord, type JsonRecord } from '../../lib/checks.ts';
 import type { ChannelAuthRelay, ChannelCall, ChannelWork } from './channelCall.ts';
+import { dropUnreadableRecords } from './publishing/publicationRecords.ts';
 import { publishingOperations } from './publishing/publishingOperations.ts';
 import { openWeChatAccount, weChatAccountOperations } from './weChatAccount.ts';
 import { weChatAppOperations } from './weChatAppOperations.ts';
@@ -64,7 +65,7 @@ function isScanPage(address: unknown, platform: ScanPlatform): address is string
 }
 
 async function runScanOperation(
-  { operation, data: { platform, account }, assertActive, relay }: ChannelCall,
+  { owner, operation, data: { platform, account }, assertActive, relay }: ChannelCall,
   openScanPage: ScanPageOpener,
 ) {
   if (!relay || (platform !== 'wechat' && platform !== 'wecom')) throw new Error('扫码渠道无效。');
@@ -73,6 +74,7 @@ async function runScanOperation(
   const { url, expires }: JsonRecord = isRecord(answer) ? answer : {};
   if (!isScanPage(url, platform)) throw new Error('扫码授权页面地址无效。');
   assertActive();
+  if (platform === 'wechat') await dropUnreadableRecords(owner, account);
   await openScanPage(url, platform);
   return { expires };
 }

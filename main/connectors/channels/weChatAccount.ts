@@ -10,6 +10,7 @@ import {
 import { ServiceError } from '../../cloud/serviceClient.ts';
 import { isRecord } from '../../lib/checks.ts';
 import type { ChannelCall, ChannelWork } from './channelCall.ts';
+import { dropUnreadableRecords } from './publishing/publicationRecords.ts';
 import type { WeChatAccount } from './publishing/publishingOperations.ts';
 import { callWeChatApi, fetchStableToken, unansweredText, WeChatApiError } from './weChatApi.ts';
 import { trimmedText } from './weChatTexts.ts';
@@ -56,6 +57,7 @@ async function connect({ owner, data, assertActive }: ChannelCall) {
   if (typeof count !== 'number') throw new Error('微信未确认草稿箱权限。');
   assertActive();
   await writeRecord(owner, { appId, secret, state: 'connected' });
+  await dropUnreadableRecords(owner, appId);
   return { configured: true, verified: true };
 }
 

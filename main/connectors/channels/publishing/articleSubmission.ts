@@ -2,13 +2,14 @@
 import { hash } from 'node:crypto';
 import { cutText } from '../../../../shared/cutText.ts';
 import { canEncrypt } from '../../../cloud/secureStorage.ts';
-import { readSecureStore, secureStorePath, writeSecureStore } from '../../../cloud/secureStore.ts';
+import { readSecureStore, writeSecureStore } from '../../../cloud/secureStore.ts';
 import { weChatOrigin } from '../../../cloud/serviceOrigin.ts';
 import { isRecord, type JsonRecord } from '../../../lib/checks.ts';
 import { confirmWithin } from '../../confirmWithin.ts';
 import { WeChatApiError } from '../weChatApi.ts';
 import { checkMediaId, checkWeChatTaskId } from '../weChatTexts.ts';
 import { articleHtml, checkTitle, draftPayload } from './articleText.ts';
+import { submissionsPath } from './publicationRecords.ts';
 import type { PublishingCall, WeChatAccount } from './publishingOperations.ts';
 import { type ReleaseMode, sendOnce, submitDraftForRelease } from './release.ts';
 
@@ -36,9 +37,6 @@ async function openAuthorizedAccount(call: PublishingCall): Promise<WeChatAccoun
   call.assertActive();
   return account;
 }
-
-const storePath = (owner: string, { appId }: WeChatAccount) =>
-  secureStorePath(owner, `-wechat-agent-${hash('sha256', appId)}`);
 
 async function readSubmissions(path: string): Promise<SubmissionStore> {
   return ((await readSecureStore(path)) as SubmissionStore | null) ?? { entries: {} };
@@ -95,7 +93,7 @@ async function openSubmission(call: PublishingCall): Promise<SubmissionWork> {
   const account = await openAuthorizedAccount(call);
   if (!canEncrypt()) throw new Error('本机无法安全保存微信提交记录。');
   const article = readArticle(data);
-  const path = storePath(owner, account);
+  const path = submissionsPath(owner, account.appId);
   const store = await readSubmissions(path);
   const save = (entry?: Submission) => {
     if (entry) store.entries[article.key] = entry;
@@ -178,7 +176,7 @@ export async function readAgentSubmissionStatus(call: PublishingCall): Promise<u
   const mode = checkMode(call.data['mode']);
   const given = call.data['id'];
   const id = mode === 'mass' ? checkWeChatTaskId(given) : checkMediaId(given, '发表编号无效。');
-  const { entries } = await readSubmissions(storePath(call.owner, account));
+  const { entries } = await readSubmissions(submissionsPath(call.owner, account.appId));
   const isKnown = Object.values(entries).some(
     (entry) => entry.phase === 'submitted' && entry.id === id && entry.mode === mode,
   );

@@ -1,8 +1,9 @@
 /** Drafts that the page publishes or sends to all followers, each at most once. */
-import { readSecureStore, secureStorePath, writeSecureStore } from '../../../cloud/secureStore.ts';
+import { readSecureStore, writeSecureStore } from '../../../cloud/secureStore.ts';
 import { confirmWithin } from '../../confirmWithin.ts';
 import { checkMediaId, checkWeChatTaskId, trimmedText } from '../weChatTexts.ts';
 import { publicationStatus, readMassStatus } from './articleSubmission.ts';
+import { receiptsPath } from './publicationRecords.ts';
 import type { PublishingCall, WeChatAccount } from './publishingOperations.ts';
 import { type ReleaseMode, sendOnce, submitDraftForRelease } from './release.ts';
 
@@ -13,8 +14,6 @@ const MASS = 'mass:';
  * nothing when the draft was sent and the answer did not come.
  */
 type Receipts = Record<string, string>;
-
-const receiptsPath = (owner: string) => secureStorePath(owner, '-wechat-publish');
 
 async function readReceipts(owner: string): Promise<Receipts> {
   return ((await readSecureStore(receiptsPath(owner))) as Receipts | null) ?? {};

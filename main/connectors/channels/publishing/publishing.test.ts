@@ -1,3 +1,5 @@
+import { hash } from 'node:crypto';
+import { writeFileSync } from 'node:fs';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import { originMapOf, startDouble } from '../../../../standins/services/services.ts';
 import { createWeChat } from '../../../../standins/services/weChat.ts';
@@ -140,6 +142,20 @@ test('drafts come in pages; an empty list of articles also tells what was sent',
   });
   account.published = [];
   expect(await run('wechatArticles')).toMatchObject({ total: 0, mass: { checked: { length: 7 } } });
+});
+
+test('records that open no more block an account only until it is connected anew', async () => {
+  for (const suffix of ['-wechat-publish', `-wechat-agent-${hash('sha256', appId)}`]) {
+    writeFileSync(secureStorePath('lin', suffix), 'of another computer');
+  }
+  const byUser = byPage('demo-draft-6');
+  for (const publish of [byUser, byAgent('壬')])
+    await expect(publish()).rejects.toThrow('无法读取');
+  await run('connect', { appId, secret });
+  expect(await byUser()).toHaveProperty('publishId');
+  expect(await byAgent('壬')()).toMatchObject({ status: 'submitted' });
+  await run('connect', { appId, secret });
+  expect(await byUser()).toMatchObject({ existing: true });
 });
 
 test('what an agent has proposed is listed and removed for its account alone', async () => {
