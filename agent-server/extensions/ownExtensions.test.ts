@@ -40,7 +40,7 @@ test('every provider takes the names and schemas of all tools that come with the
   vi.stubEnv('ORVANE_SERVICE_ORIGIN', 'https://cloud.invalid');
   vi.stubEnv('ORVANE_CHANNELS_BRIDGE', `${join(folder, 'bridge')}|secret`);
   vi.stubEnv('ORVANE_KNOWLEDGE_BRIDGE', `${join(folder, 'bridge')}|secret`);
-  const open = extensionOpener({} as ConfigStore);
+  const open = extensionOpener({ read: async () => undefined } as unknown as ConfigStore);
   const place = { sessionId: 's1', workingDir: folder };
   const opened = [
     ...builtIn.split(' ').map((name) => ({ type: 'builtin', name })),
