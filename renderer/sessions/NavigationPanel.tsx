@@ -9,7 +9,7 @@ import { useNavigationContext } from '../shell/navigation/NavigationContext.tsx'
 import { NavigationItemButton } from '../shell/navigation/NavigationItemButton.tsx';
 import { fetchRecentSessions, recentSessions, showRecentSession } from './recentSessions.ts';
 import { SessionGroups } from './SessionGroups.tsx';
-import { markSessionRead } from './sessionStatuses.ts';
+import { showSessionStatus } from './sessionStatuses.ts';
 import { buildSidebarGroups } from './sidebarGroups.ts';
 import { readSidebarState } from './sidebarState.ts';
 
@@ -39,7 +39,10 @@ export function NavigationPanel({
   usePhoneTaskClaimer();
   const activeSessionId = new URLSearchParams(search).get('resumeSessionId');
 
-  useEffect(() => showRecentSession(activeSessionId), [activeSessionId]);
+  useEffect(() => {
+    showRecentSession(activeSessionId);
+    showSessionStatus(activeSessionId);
+  }, [activeSessionId]);
   const takeFocus = useEffectEvent(() => {
     // Whoever writes goes on writing.
     if (!isTyping() && !hasMovedByItself) panel.current?.focus({ preventScroll: true });
@@ -57,10 +60,7 @@ export function NavigationPanel({
     void navigate(path, sourceSession ? { state: { sourceSession } } : {});
   };
   const openSession = useCallback(
-    (sessionId: string) => {
-      markSessionRead(sessionId);
-      void navigate(pairSessionPath(sessionId));
-    },
+    (sessionId: string) => void navigate(pairSessionPath(sessionId)),
     [navigate],
   );
   const isCurrent = (path: string) =>

@@ -9,7 +9,7 @@ import { createStore } from '../lib/store.ts';
 
 export interface SessionStatus {
   readonly streamState: AppEventDetails['session-status-update']['streamState'];
-  /** The agent has finished since the session was last opened from the sidebar. */
+  /** The agent has finished since the session was last on the screen. */
   readonly hasUnreadActivity: boolean;
 }
 
@@ -20,9 +20,15 @@ function setStatus(sessionId: string, status: SessionStatus): void {
   sessionStatuses.set(new Map(sessionStatuses.get()).set(sessionId, status));
 }
 
-export function markSessionRead(sessionId: string): void {
-  const status = sessionStatuses.get().get(sessionId);
-  if (status?.hasUnreadActivity) setStatus(sessionId, { ...status, hasUnreadActivity: false });
+let shownId: string | null = null;
+
+/** Tells which session is on the screen: its news are read as they come. */
+export function showSessionStatus(sessionId: string | null): void {
+  shownId = sessionId;
+  const status = sessionId === null ? undefined : sessionStatuses.get().get(sessionId);
+  if (sessionId && status?.hasUnreadActivity) {
+    setStatus(sessionId, { ...status, hasUnreadActivity: false });
+  }
 }
 
 /** Shows the runs of scheduled tasks like what a chat does. Returns the function that ends that. */
@@ -47,7 +53,8 @@ export function followSessionStatuses(): () => void {
   return listenAppEvent(appEvents.SESSION_STATUS_UPDATE, ({ sessionId, streamState }) => {
     const known = sessionStatuses.get().get(sessionId);
     const hasEnded = known?.streamState === 'streaming' && streamState === 'idle';
-    const hasUnreadActivity = hasEnded || (known?.hasUnreadActivity ?? false);
+    const hasUnreadActivity =
+      sessionId !== shownId && (hasEnded || (known?.hasUnreadActivity ?? false));
     if (known?.streamState === streamState) return;
     setStatus(sessionId, { streamState, hasUnreadActivity });
     if (hasEnded) sendAppEvent(appEvents.SESSION_CONTINUED, { sessionId });

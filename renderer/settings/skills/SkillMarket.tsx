@@ -11,9 +11,9 @@ import { useConfig } from '../../shell/config/ConfigContext.tsx';
 import { Button } from '../../shell/ui/Button.tsx';
 import { EmptyState } from '../../shell/ui/EmptyState.tsx';
 import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
+import { FilterButton } from '../../shell/ui/FilterButton.tsx';
 import { SearchField } from '../../shell/ui/SearchField.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
-import { Tabs, TabsContent, TabsList, TabsTrigger } from '../../shell/ui/Tabs.tsx';
 import { useTeamScope } from '../../team/teamScope.ts';
 import { useChoicePlace } from '../discover/choicePlace.ts';
 import { useMissingKeys } from '../extensions/useMissingKeys.tsx';
@@ -148,23 +148,25 @@ export function SkillMarket({ externalQuery, connectorsOnly = false }: SkillMark
   );
   if (connectorsOnly) return content;
   return (
-    <Tabs value={category} onValueChange={setCategory} className="grid gap-4">
+    <div className="grid gap-4">
       <div className="flex flex-wrap items-center justify-between gap-2">
-        <TabsList aria-label="技能分类">
+        <fieldset aria-label="技能分类" className="flex flex-wrap gap-1">
           {skillMarketCategories.map((name) => (
-            <TabsTrigger key={name} value={name}>
+            <FilterButton
+              key={name}
+              isPressed={name === category}
+              onClick={() => setCategory(name)}
+            >
               {name}
-            </TabsTrigger>
+            </FilterButton>
           ))}
-        </TabsList>
+        </fieldset>
         {externalQuery === undefined && (
           <SearchField placeholder="搜索技能" value={ownQuery} onChange={setOwnQuery} />
         )}
       </div>
-      <TabsContent value={category} tabIndex={-1} className="outline-none">
-        {content}
-      </TabsContent>
-    </Tabs>
+      {content}
+    </div>
   );
 }
 

@@ -4,7 +4,7 @@ import type { ChangedFileEntry } from '../../agent/activity/turnFileChanges.ts';
 import { baseName } from '../../agent/paths.ts';
 import { FileName } from '../../composer/attachments/FileName.tsx';
 import { FileTypeIcon } from '../../shell/files/FileTypeIcon.tsx';
-import { Input } from '../../shell/ui/Input.tsx';
+import { SearchField } from '../../shell/ui/SearchField.tsx';
 import { ChangeCounts } from './ChangeCounts.tsx';
 import { ProjectFileTree } from './ProjectFileTree.tsx';
 import { FoldArrow, TreeRow } from './TreeRow.tsx';
@@ -55,12 +55,11 @@ export function ReviewFiles({
       className="flex h-[38%] shrink-0 flex-col border-t @xl:h-auto @xl:w-52 @xl:border-t-0"
     >
       <div className="px-3 pt-2 pb-1 @xl:pt-px @xl:pl-1.5">
-        <Input
-          aria-label="筛选文件"
+        <SearchField
           placeholder="筛选文件"
-          className="h-7 px-2 text-sm"
+          className="w-full"
           value={filter}
-          onChange={({ target }) => setFilter(target.value)}
+          onChange={setFilter}
         />
       </div>
       <div className="min-h-0 flex-1 overflow-y-auto px-1.5 pb-2 @xl:pl-0">

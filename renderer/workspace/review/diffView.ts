@@ -12,6 +12,9 @@ export function showDiff(
 ): () => void {
   const { before, after } = splitUnifiedDiff(diff);
   const language = languageForFileName(path);
+  // The component takes a side without text for one empty line that was changed.
+  surface.classList.toggle('ov-diff-created', !before);
+  surface.classList.toggle('ov-diff-deleted', !after);
   const original = editor.createModel(before, language);
   const modified = editor.createModel(after, language);
   const view = editor.createDiffEditor(surface, {

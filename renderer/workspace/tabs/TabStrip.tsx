@@ -88,9 +88,17 @@ export function TabStrip({ workspace }: { workspace: Workspace }) {
   const { tabs, active, visible, pinned } = useStore(workspace.state);
   const list = useRef<HTMLUListElement>(null);
   useEffect(() => {
-    list.current
-      ?.querySelector('[aria-current]')
-      ?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
+    if (!list.current) return undefined;
+    const showCurrent = () =>
+      list.current
+        ?.querySelector('[aria-current]')
+        ?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
+    showCurrent();
+    const observer = new ResizeObserver(showCurrent);
+    observer.observe(list.current);
+    // While the window changes, the strip may be wider for a moment that its own size never tells.
+    observer.observe(document.documentElement);
+    return () => observer.disconnect();
     // The mark of an edit makes a tab wider.
   }, [active, visible, pinned]);
   return (

@@ -9,7 +9,7 @@ import { useStore } from '../../../lib/store.ts';
 import { Badge } from '../../../shell/ui/Badge.tsx';
 import { Button } from '../../../shell/ui/Button.tsx';
 import { EmptyState } from '../../../shell/ui/EmptyState.tsx';
-import { Input } from '../../../shell/ui/Input.tsx';
+import { SearchField } from '../../../shell/ui/SearchField.tsx';
 import { Select } from '../../../shell/ui/Select.tsx';
 import { canWrite, isLocked, type KnowledgeScreen } from '../knowledgeScreen.ts';
 import { DocumentDetailDialog } from './DocumentDetailDialog.tsx';
@@ -115,13 +115,12 @@ export function ProjectFilesView({
       )}
 
       <div className="flex flex-wrap items-center gap-2">
-        <Input
-          type="search"
-          aria-label="筛选文件名"
+        <SearchField
+          label="筛选文件名"
           placeholder="按文件名或来源筛选"
-          className="h-8 flex-1 basis-40 text-sm [&::-webkit-search-cancel-button]:grayscale"
+          className="flex-1 basis-40"
           value={filter}
-          onChange={({ target }) => setFilter(target.value)}
+          onChange={setFilter}
         />
         <Select
           aria-label="文件排序"

@@ -51,7 +51,7 @@ export function ModelPage({ page, isPlainText }: { page: PreviewPage; isPlainTex
             itemHeight={62}
             draw={(block, index) => <Block key={index} block={block} />}
           />
-          <footer className="mt-6 text-xs text-balance text-text-tertiary">
+          <footer className="mt-6 text-xs text-pretty text-text-tertiary">
             预览展示可提取的内容。排版、图表和部分对象请在原应用查看。
           </footer>
         </>
