@@ -34,6 +34,8 @@ function placeOf(code: string): string {
 }
 
 export function isAcceleratorPressed(accelerator: string, key: KeyNotice): boolean {
+  // The input method has the key first.
+  if (key.isComposing) return false;
   const parts = accelerator.toLowerCase().replace(/\+$/, 'plus').split('+');
   const wanted = { shift: false, control: false, alt: false, meta: false };
   let name = '';
