@@ -10,6 +10,7 @@ import { serveChannelsBridge } from './channelRequests.ts';
 import { runAccountTool } from './knowledge/accountTools.ts';
 import { searchKnowledge } from './knowledge/knowledgeCentre.ts';
 import { knowledgeRequestHandler, type KnowledgeTools } from './knowledgeRequests.ts';
+import { readVideo } from './videoAttachments.ts';
 
 /**
  * The agent server's way back into the core: a local socket on which every connection carries one
@@ -171,25 +172,12 @@ async function answer(socket: Socket, work: Promise<unknown>): Promise<void> {
   socket.end(JSON.stringify(reply));
 }
 
-async function notAvailable(): Promise<never> {
-  throw new Error('此工具暂不可用。');
-}
-
 const knowledgeTools: KnowledgeTools = {
   search: searchKnowledge,
-  video: notAvailable,
+  video: readVideo,
   revision: accountRevision,
   request: runAccountTool,
 };
-
-interface BridgeTools {
-  knowledge?: Partial<KnowledgeTools>;
-}
-
-/** Puts tools behind the bridges; one that was never given answers that it is not available. */
-export function provideBridgeTools({ knowledge }: BridgeTools): void {
-  Object.assign(knowledgeTools, knowledge);
-}
 
 export function serveKnowledgeBridge(tools: KnowledgeTools): Promise<string> {
   return startBridgeServer('knowledge', knowledgeRequestHandler(tools));

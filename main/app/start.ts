@@ -22,8 +22,8 @@ import { hasPinnedCertificate, verifyPinnedCertificate } from '../agent-host/cer
 import { backendLeases } from '../agent-host/leases.ts';
 import { configureSessionProxy } from '../agent-host/proxy.ts';
 import { prepareWindowsPath } from '../agent-host/shellPath.ts';
-import { closeBridgeServers, provideBridgeTools } from '../agent-host/toolBridges.ts';
-import { readVideo, videoMessages } from '../agent-host/videoAttachments.ts';
+import { closeBridgeServers } from '../agent-host/toolBridges.ts';
+import { videoMessages } from '../agent-host/videoAttachments.ts';
 import { videoSpeechHandlers } from '../agent-host/videoSpeech.ts';
 import { accountHandlers } from '../bridge/accountHandlers.ts';
 import { commerceHandlers } from '../bridge/commerceHandlers.ts';
@@ -114,7 +114,6 @@ function preparePlatform(): void {
 /** Everything a window can ask. A handler that is missing here does not compile. */
 function serveWindows(): void {
   setMessageBoxFallback(visibleChatWindow);
-  provideBridgeTools({ knowledge: { video: readVideo } });
   serve(operations, {
     ...accountHandlers,
     ...commerceHandlers,
