@@ -166,6 +166,10 @@ function takeLostFocus(checkbox: HTMLInputElement | null): void {
   if (document.activeElement === document.body) setTimeout(() => checkbox?.focus());
 }
 
+function showRow(row: HTMLElement | null): void {
+  row?.scrollIntoView({ block: 'nearest' });
+}
+
 /** One session in the sidebar. */
 export const TaskRow = memo(function TaskRow({
   session,
@@ -228,7 +232,15 @@ export const TaskRow = memo(function TaskRow({
     );
   }
   return (
-    <li className={classes('group/row relative', row, padding, active && 'bg-background-tertiary')}>
+    <li
+      ref={active ? showRow : undefined}
+      className={classes(
+        'group/row relative scroll-mt-18 scroll-mb-2',
+        row,
+        padding,
+        active && 'bg-background-tertiary',
+      )}
+    >
       {pin}
       <InlineEditText
         value={name}

@@ -81,7 +81,7 @@ test('a character that an old paste has garbled does not make a document unreada
 test('the visible sheets of a workbook, each cell in its column', async () => {
   const rows = [
     '<row><c r="A1" t="s"><v>0</v></c><c r="C1" t="s"><v>1</v></c><c t="s"><v>9</v></c></row>',
-    '<row><c r="C2"><f>A1*2</f><v>12.5</v></c><c t="inlineStr"><is><t>备注</t></is></c></row>',
+    '<row><c r="C2"><f>A1*2</f><v>12.500000000000002</v></c><c t="inlineStr"><is><t>备注</t></is></c></row>',
     '<row><c r="AA3"><v>1</v></c></row>',
   ];
   const bytes = await pack(

@@ -101,6 +101,12 @@ function visibleSheetPath(sheet: Element, targets: Map<string, string>): string 
   return path && /^worksheets\/[\w.-]+\.xml$/.test(path) ? path : undefined;
 }
 
+/** A sum such as 0.1 + 0.2 is stored with all its digits; spreadsheets show the first fifteen. */
+function withoutNoise(value: string): string {
+  const isLong = value.length > 16 && /^-?\d+\.\d+$/.test(value);
+  return isLong ? String(Number(Number(value).toPrecision(15))) : value;
+}
+
 /** Reads cells until they are too long together. */
 class CellReader {
   readonly #strings: readonly string[];
@@ -146,6 +152,7 @@ class CellReader {
     const value = xmlElements(cell, 'v')[0]?.textContent ?? '';
     if (type === 's') return (value && this.#strings[Number(value)]) ?? '';
     const isDate = (!type || type === 'n') && this.#dateStyles.has(cell.getAttribute('s') ?? '');
-    return isDate ? showDate(value, this.#startsIn1904) : value;
+    if (isDate) return showDate(value, this.#startsIn1904);
+    return !type || type === 'n' ? withoutNoise(value) : value;
   }
 }

@@ -2,8 +2,8 @@ import { ArrowUp } from 'lucide-react';
 import type { ComponentProps } from 'react';
 import { classes } from '../../shell/classes.ts';
 
-/** The round button that sends what is in a composer. */
-export function SendButton({ className, ...rest }: ComponentProps<'button'>) {
+/** The round button that sends what is in a composer; its arrow gives way to `children`. */
+export function SendButton({ className, children, ...rest }: ComponentProps<'button'>) {
   return (
     <button
       type="button"
@@ -14,7 +14,9 @@ export function SendButton({ className, ...rest }: ComponentProps<'button'>) {
       )}
       {...rest}
     >
-      <ArrowUp aria-hidden strokeWidth={2.25} className="size-4 group-disabled:opacity-60" />
+      {children || (
+        <ArrowUp aria-hidden strokeWidth={2.25} className="size-4 group-disabled:opacity-60" />
+      )}
     </button>
   );
 }

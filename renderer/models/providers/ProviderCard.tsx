@@ -117,7 +117,7 @@ function DefaultCardButtons(props: ProviderCardProps & { name: string }) {
         size="sm"
         data-testid="provider-launch-button"
         title={formatMessage(messages.getStarted)}
-        className="self-start rounded-full"
+        className="self-start"
         onClick={onLaunch}
       >
         <Rocket aria-hidden />
@@ -135,7 +135,7 @@ function DefaultCardButtons(props: ProviderCardProps & { name: string }) {
       size="sm"
       title={label}
       aria-label={label}
-      className={classes('self-start rounded-full', !isOnboarding && wholeCard)}
+      className={classes('self-start', !isOnboarding && wholeCard)}
       onClick={onConfigure}
     >
       <SlidersVertical className="size-3.5 rotate-90" aria-hidden />

@@ -1,12 +1,12 @@
-import { ArrowUp, Paperclip } from 'lucide-react';
+import { Paperclip } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import { ChatCard } from '../../composer/ChatCard.tsx';
 import { AttachmentItemsShelf } from '../../composer/attachments/AttachmentItemsShelf.tsx';
 import { ComposerTextarea } from '../../composer/input/ComposerTextarea.tsx';
+import { SendButton } from '../../composer/sending/SendButton.tsx';
 import { useStore } from '../../lib/store.ts';
 import { CloudModelPicker } from '../../models/cloud/CloudModelPicker.tsx';
 import { filesFromClipboard } from '../../shell/files/attachmentFiles.ts';
-import { Button } from '../../shell/ui/Button.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
 import { isEnter } from '../../shell/ui/keys.ts';
 import { Select } from '../../shell/ui/Select.tsx';
@@ -116,7 +116,7 @@ export function PhoneComposer({ model, config, conversation }: PhoneComposerProp
             )}
             <Select
               aria-label="联网模式"
-              className="h-7 w-28 border-transparent bg-transparent px-2 text-sm text-text-secondary hover:bg-background-secondary"
+              className="h-7 w-auto gap-1 border-transparent bg-transparent px-2 text-sm text-text-secondary hover:bg-background-secondary"
               options={searchModes}
               value={searchMode}
               disabled={isDisabled}
@@ -130,16 +130,9 @@ export function PhoneComposer({ model, config, conversation }: PhoneComposerProp
               routingPaused
               onChange={(chosen) => model.write({ model: chosen })}
             />
-            <Button
-              type="submit"
-              shape="round"
-              size="sm"
-              aria-label="发送"
-              title="发送"
-              disabled={!canSend}
-            >
-              {isSending ? <Spinner /> : <ArrowUp aria-hidden />}
-            </Button>
+            <SendButton type="submit" aria-label="发送" title="发送" disabled={!canSend}>
+              {isSending && <Spinner />}
+            </SendButton>
           </div>
         </form>
       </ChatCard>

@@ -10,7 +10,10 @@ import { ToolPermissionModal } from './ToolPermissionModal.tsx';
 function ExtensionPermissionButton({ extension }: { extension: ConfiguredExtension }) {
   const [isOpen, setOpen] = useState(false);
   const { name } = extension;
-  const { title = name, description = extension.description } = lookupExtensionDisplay(name) ?? {};
+  const known = lookupExtensionDisplay(name);
+  const ownTitle = 'display_name' in extension && extension.display_name;
+  const title = known?.title ?? (ownTitle || name);
+  const description = known?.description ?? extension.description;
   return (
     <li>
       <button

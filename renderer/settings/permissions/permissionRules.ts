@@ -17,7 +17,8 @@ export const permissionRulesMessages = defineMessages({
 const platformRow: ConfiguredExtension = {
   type: 'builtin',
   name: 'platform',
-  description: 'platform',
+  display_name: '智能体自带工具',
+  description: '不属于任何扩展的工具。',
   enabled: true,
 };
 

@@ -54,7 +54,8 @@ test('a mode is not marked before it is stored', async () => {
 test('the gear lists the enabled extensions; without a chat they have no tools to set', async () => {
   const screen = await openRules('');
   const rows = screen.getByRole('listitem').elements();
-  expect(rows.map((row) => row.textContent)).toEqual(['platformplatform', 'zeta', 'gamma', 'beta']);
+  const own = '智能体自带工具不属于任何扩展的工具。';
+  expect(rows.map((row) => row.textContent)).toEqual([own, 'zeta', 'gamma', 'beta']);
   await screen.getByRole('button', { name: 'beta' }).click();
   await expect.element(screen.getByText('No active session')).toBeVisible();
   expect(screen.getByRole('button', { name: 'Save Changes' }).query()).toBeNull();
