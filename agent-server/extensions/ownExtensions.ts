@@ -47,11 +47,11 @@ function sharedOpener(open: (limitSeconds: number) => ToolSource): Opener {
  * or of a bundled launcher. Every new chat opens them, so what their tools need loads at a call.
  */
 const openers = new Map<string, Opener>([
-  ['apps', () => openApps()],
-  ['autovisualiser', () => openAutovisualiser()],
+  ['apps', sharedOpener(openApps)],
+  ['autovisualiser', sharedOpener(openAutovisualiser)],
   ['computercontroller', sharedOpener(openOfficeEditor)],
   ['developer', ({ record }) => openDeveloper(extensionTimeout(record))],
-  ['memory', () => openMemory()],
+  ['memory', sharedOpener(openMemory)],
   ['orvane-channels', ({ record }) => openChannels(record)],
   ['orvane-desktop', ({ record }) => openDesktop(record)],
   ['orvane-image', ({ record, config }) => openImage(record, config)],
@@ -61,9 +61,9 @@ const openers = new Map<string, Opener>([
   ['orvane-search', ({ record }) => openSearch(record)],
   ['orvane-sorvel', ({ record, config }) => openSorvel(record, config)],
   ['recipe', ({ record }) => openRecipeTools(record)],
-  ['summon', () => openSummon()],
-  ['todo', () => openTodo()],
-  ['tutorial', () => openTutorial()],
+  ['summon', sharedOpener(openSummon)],
+  ['todo', sharedOpener(openTodo)],
+  ['tutorial', sharedOpener(openTutorial)],
 ]);
 
 /** What a launcher needs from the application around this program, and may not find. */

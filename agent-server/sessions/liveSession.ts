@@ -36,12 +36,17 @@ export class LiveSession {
   watch(client: Client): void {
     if (this.#clients.has(client) || client.closed.aborted) return;
     this.#clients.add(client);
-    client.closed.addEventListener('abort', () => this.#clients.delete(client), { once: true });
+    client.closed.addEventListener('abort', this.#dropClosed, { once: true });
   }
 
   unwatch(client: Client): void {
     this.#clients.delete(client);
+    client.closed.removeEventListener('abort', this.#dropClosed);
   }
+
+  readonly #dropClosed = (): void => {
+    for (const client of this.#clients) if (client.closed.aborted) this.#clients.delete(client);
+  };
 
   readonly send = (update: Update): void => this.deliver(update);
 

@@ -104,6 +104,18 @@ function searchOperations(app: keyof typeof appOperations, query: string, offset
   return { items, total: found.length, nextOffset: end < found.length ? end : null };
 }
 
+// Every chat has tools of its own, which share these.
+const accountsInput = z.object({
+  app: app.optional().describe('Only the accounts of this application'),
+});
+const operationsInput = z.object({
+  app,
+  query: z.string().max(100).default('').describe('A word or two; empty lists all'),
+  offset: z.int().min(0).default(0).describe('nextOffset of the page before'),
+});
+const helpInput = callInput.pick({ app: true, operation: true });
+const linkInput = z.object({ url: z.string().max(8_192).describe('The whole address') });
+
 function channelTools(bridge: BridgeClient, limitSeconds: number) {
   /** The addresses that the services have named. */
   const named = new Set<string | undefined>();
@@ -126,7 +138,7 @@ function channelTools(bridge: BridgeClient, limitSeconds: number) {
     name: 'app_accounts',
     description:
       "List the user's connected accounts: official accounts and companies (channels), online documents and the TikTok matrix. Call it first: other tools take an account's key.",
-    input: z.object({ app: app.optional().describe('Only the accounts of this application') }),
+    input: accountsInput,
     readOnly: true,
     async run({ app: wanted }, { signal: stopped }) {
       const accounts = await withinLimit(limitSeconds, stopped, (signal) =>
@@ -140,11 +152,7 @@ function channelTools(bridge: BridgeClient, limitSeconds: number) {
     name: 'app_search',
     description:
       'Find out what can be done with an application: names of operations for app_help. Those with "write" true run through app_write, the others through app_read.',
-    input: z.object({
-      app,
-      query: z.string().max(100).default('').describe('A word or two; empty lists all'),
-      offset: z.int().min(0).default(0).describe('nextOffset of the page before'),
-    }),
+    input: operationsInput,
     readOnly: true,
     async run({ app, query, offset }, { signal }) {
       if (!isOfficeApp(app)) {
@@ -158,7 +166,7 @@ function channelTools(bridge: BridgeClient, limitSeconds: number) {
   const appHelp = ownTool({
     name: 'app_help',
     description: 'Read what an operation does and which parameters it takes, before calling it.',
-    input: callInput.pick({ app: true, operation: true }),
+    input: helpInput,
     readOnly: true,
     async run({ app, operation }, { signal }) {
       if (isOfficeApp(app)) {
@@ -210,7 +218,7 @@ function channelTools(bridge: BridgeClient, limitSeconds: number) {
     name: 'office_open_link',
     description:
       'Show a web page or an online document beside the conversation, once. You do not see it: to read or edit a document take app_read and app_write.',
-    input: z.object({ url: z.string().max(8_192).describe('The whole address') }),
+    input: linkInput,
     readOnly: true,
     // An address that the model wrote itself could carry what it has read to any host.
     inspect: async ({ url }) => ({ isSensitive: !named.has(URL.parse(url)?.href) }),

@@ -126,6 +126,25 @@ const videoAnswer = z.object({ summary: z.string(), sheet: z.string().nullish() 
 const isShownWhole = ({ old_text: before, new_text: after }: JsonObject) =>
   [before, after].every((text) => String(text).length <= SHOWN_EDIT_LENGTH);
 
+// Every chat has tools of its own, which share these.
+const searchInput = z.object({
+  query: z.string().trim().min(1).max(500).describe('A few keywords'),
+});
+const videoInput = z.object({
+  id: z.string().length(36).describe('Behind "video_read id=" in the message'),
+  mode: z
+    .enum(['all', 'frames', 'speech', 'info'])
+    .optional()
+    .describe('Default: all, frames and speech. info: only length and size'),
+  start: z.number().min(0).optional().describe('Seconds from the beginning'),
+  end: z.number().min(0).optional().describe('Seconds from the beginning'),
+  count: z
+    .int()
+    .min(1)
+    .optional()
+    .describe('Frames, evenly spread; without it the moments that show something new'),
+});
+
 function knowledgeTools(bridge: BridgeClient, limitSeconds: number) {
   const answer = async (
     stopped: AbortSignal,
@@ -138,7 +157,7 @@ function knowledgeTools(bridge: BridgeClient, limitSeconds: number) {
     name: 'search',
     description:
       'Search the public Orvane knowledge centre: articles about the product, marketing and daily office work. Answers up to five passages with title and source. For files of the user or an enterprise take the other tools.',
-    input: z.object({ query: z.string().trim().min(1).max(500).describe('A few keywords') }),
+    input: searchInput,
     readOnly: true,
     run: ({ query }, { signal }) =>
       answer(signal, limitSeconds, (stop) => askBridge(knowledgeBridge(), query, stop)),
@@ -148,20 +167,7 @@ function knowledgeTools(bridge: BridgeClient, limitSeconds: number) {
     name: 'video_read',
     description:
       'Look at a video that the user has attached (视频附件): its frames as one picture with their times, and what is said in it. Take the id from the message. For a long video or a closer look call it again with a time range.',
-    input: z.object({
-      id: z.string().length(36).describe('Behind "video_read id=" in the message'),
-      mode: z
-        .enum(['all', 'frames', 'speech', 'info'])
-        .optional()
-        .describe('Default: all, frames and speech. info: only length and size'),
-      start: z.number().min(0).optional().describe('Seconds from the beginning'),
-      end: z.number().min(0).optional().describe('Seconds from the beginning'),
-      count: z
-        .int()
-        .min(1)
-        .optional()
-        .describe('Frames, evenly spread; without it the moments that show something new'),
-    }),
+    input: videoInput,
     readOnly: true,
     async run(input, { signal }) {
       const ask = (stop: AbortSignal) => bridge.request('video_read', input, stop);
