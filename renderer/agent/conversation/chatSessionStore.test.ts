@@ -161,3 +161,15 @@ test('a screen draws a streamed answer once a frame, and its end at once', () =>
   expect(shown).toHaveLength(2);
   expect(screen.getSnapshot()).toBe(store.getSnapshot('s'));
 });
+
+test('of the conversations that nobody shows only the last are kept, and those at work', () => {
+  const { store, actions } = createChatSessionStore();
+  store.subscribe('shown', () => undefined);
+  const ids = ['shown', 'at work', ...Array.from({ length: 20 }, (_, index) => `left ${index}`)];
+  for (const id of ids) {
+    actions.finishSessionLoad(id, { ...session, id });
+    if (id === 'at work') actions.startPromptAttempt(id, 'attempt');
+  }
+  const kept = ids.filter((id) => store.getSnapshot(id));
+  expect(kept).toEqual(['shown', 'at work', ...ids.slice(-11)]);
+});

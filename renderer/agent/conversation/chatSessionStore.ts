@@ -147,7 +147,21 @@ function applyResult(state: ChatSessionState, result: AdapterResult): void {
   }
 }
 
-/** The live state of every agent session this window has touched. */
+/** How many conversations are kept that no view follows: those that were touched last. */
+const MAX_UNSEEN = 10;
+
+/** Nothing goes on that a later loading would not bring again. */
+function isAtRest(state: ChatSessionState): boolean {
+  return (
+    state.chatState === 'idle' &&
+    state.activePromptAttemptId === null &&
+    state.activeRunId === null &&
+    state.pendingCancelPromptAttemptId === null &&
+    state.pendingUserInputRequestIds.size === 0
+  );
+}
+
+/** The live state of the agent sessions that this window shows, showed last or hears from. */
 export function createChatSessionStore() {
   const states = new Map<string, ChatSessionState>();
   const listeners = new Map<string, Set<SnapshotListener>>();
@@ -156,10 +170,16 @@ export function createChatSessionStore() {
   function ensure(sessionId: string): ChatSessionState {
     let state = states.get(sessionId);
     if (!state) {
+      forgetUnseen();
       state = createState();
       states.set(sessionId, state);
     }
     return state;
+  }
+
+  function forgetUnseen(): void {
+    const unseen = [...states].filter(([id, state]) => !listeners.has(id) && isAtRest(state));
+    for (const [id] of unseen.slice(0, -MAX_UNSEEN)) states.delete(id);
   }
 
   function getSnapshot(sessionId: string): AcpChatSessionSnapshot | undefined {

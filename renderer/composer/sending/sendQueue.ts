@@ -91,6 +91,11 @@ export class SendQueue {
     this.#sendIfDue();
   }
 
+  /** The chat is no longer open: its messages wait until it is. */
+  leave(): void {
+    this.#host = undefined;
+  }
+
   #sendIfDue(): void {
     const { sendingIds, editingId } = this.state.get();
     if (this.#isHeld) this.#isNextDue = true;

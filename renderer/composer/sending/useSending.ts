@@ -80,6 +80,7 @@ export function useSending(place: string, draft: Draft, host: SendingHost, onSen
       stop: host.onStop,
     }),
   );
+  useEffect(() => () => queue?.leave(), [queue]);
   useEffect(() => tellQueue());
 
   function compose() {
