@@ -46,6 +46,7 @@ export async function startWorkspaceChat(env: NodeJS.ProcessEnv = {}) {
     application,
     model,
     project,
+    providerId,
     sessionId: await openChat('周报'),
     openChat,
     showChat,
