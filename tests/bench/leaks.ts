@@ -214,7 +214,11 @@ try {
       name: 'chats',
       prepare: prepareChats,
       items: sessions,
-      open: (id) => go(page, `#/pair?resumeSessionId=${id}`, `${CHAT} .ov-piece`),
+      open: async (id) => {
+        await go(page, `#/pair?resumeSessionId=${id}`, `${CHAT} .ov-piece`);
+        // The beginning is drawn last; a chat left before that would weigh less than others.
+        await shownChat(page).getByText('第 0 周').first().waitFor({ state: 'attached' });
+      },
     },
     ...files.map(([name, file]) => ({
       name,
