@@ -244,7 +244,11 @@ export async function compose(page: Page, typed: string, meant: string): Promise
 export async function reach(page: Page, control: Locator): Promise<void> {
   await control.waitFor();
   const isThere = () => control.evaluate((element) => element === document.activeElement);
-  while (!(await isThere())) await page.keyboard.press('Tab');
+  do {
+    while (!(await isThere())) await page.keyboard.press('Tab');
+    // A menu or dialog that has just closed still gives the focus back.
+    await page.waitForTimeout(60);
+  } while (!(await isThere()));
   await expect(control).toBeInViewport({ ratio: 1 });
 }
 

@@ -55,6 +55,7 @@ const microphone = () => page.getByRole('button', { name: /^Voice dictation/ }).
 async function chooseProvider(name: string): Promise<void> {
   await press(page, page.getByRole('combobox', { name: '语音听写服务' }));
   await page.getByRole('option', { name }).press('Enter');
+  await expect(page.getByRole('listbox')).toHaveCount(0);
 }
 
 async function startService() {

@@ -131,6 +131,7 @@ async function pressInMenu(page: Page, name: string, entry: string): Promise<voi
   }
   await expect(focused).toBeInViewport({ ratio: 1 });
   await page.keyboard.press('Enter');
+  await expect(page.getByRole('menu')).toHaveCount(0);
 }
 
 test('in the smallest window the keyboard does it all, and never loses its place', async () => {
