@@ -25,10 +25,16 @@ test.afterEach(async () => {
 const button = (name: string) => shownChat(page).getByRole('button', { name, exact: true });
 const said = (text: string) => shownChat(page).getByRole('paragraph').filter({ hasText: text });
 
+/** A call gives up after 15 s, which the browser that plays the provider may need to get started. */
 async function call(): Promise<void> {
-  await reach(page, button('开始实时语音'));
+  const start = button('开始实时语音');
+  const end = button('结束实时语音');
+  await reach(page, start);
   await page.keyboard.press('Enter');
-  await expect(button('结束实时语音')).toBeVisible();
+  await expect(start).toBeHidden();
+  await expect(end.or(start)).toBeVisible({ timeout: 20_000 });
+  if (await start.isVisible()) await start.press('Enter');
+  await expect(end).toBeVisible();
 }
 
 test('a call: sound both ways, mute, a task with its approval, and the words stay in the chat', async () => {
