@@ -25,15 +25,14 @@ test.afterEach(async () => {
 const button = (name: string) => shownChat(page).getByRole('button', { name, exact: true });
 const said = (text: string) => shownChat(page).getByRole('paragraph').filter({ hasText: text });
 
-/** A call gives up after 15 s, which the browser that plays the provider may need to get started. */
+/** A call gives up after 15 s, which the browser that plays the provider sometimes needs longer for. */
 async function call(): Promise<void> {
-  const start = button('开始实时语音');
   const end = button('结束实时语音');
-  await reach(page, start);
+  const again = button('实时语音中断，点击重试');
+  await reach(page, button('开始实时语音'));
   await page.keyboard.press('Enter');
-  await expect(start).toBeHidden();
-  await expect(end.or(start)).toBeVisible({ timeout: 20_000 });
-  if (await start.isVisible()) await start.press('Enter');
+  await expect(end.or(again)).toBeVisible({ timeout: 25_000 });
+  if (await again.isVisible()) await again.press('Enter');
   await expect(end).toBeVisible();
 }
 
