@@ -34,9 +34,12 @@ async function run(file: string): Promise<boolean> {
 
 buildWhatIsStale();
 const wanted = process.argv.slice(2);
+/** Take so long that they only run when they are named. */
+const onRequest = ['leaks'];
 const programs = readdirSync(folder)
   .filter((name) => name.endsWith('.ts'))
-  .filter((name) => wanted.length === 0 || wanted.includes(basename(name, '.ts')));
+  .map((name) => basename(name, '.ts'))
+  .filter((name) => (wanted.length > 0 ? wanted.includes(name) : !onRequest.includes(name)));
 for (const name of programs) {
-  if (!(await run(join(folder, name)))) process.exitCode = 1;
+  if (!(await run(join(folder, `${name}.ts`)))) process.exitCode = 1;
 }

@@ -173,6 +173,7 @@ export async function openChatWindow(
 ): Promise<BrowserWindow | undefined> {
   const settings = readSettings();
   let window: BrowserWindow | undefined;
+  let next: PreparedBackend['next'];
   const preparing = prepareWindowBackend(options, settings, () => window?.destroy());
   try {
     // The page loads while its own agent server starts; another one is checked before that.
@@ -182,13 +183,13 @@ export async function openChatWindow(
       leaseWithWindow(window, preparing);
       await showPage(window, options, place.workingDir);
     }
+    ({ next } = await preparing);
   } catch (error) {
     window?.destroy();
     const backend = await preparing;
     if (backend.next === 'open window') await backendLeases.cleanupLease(backend.lease);
     throw error;
   }
-  const { next } = await preparing;
   if (next === 'run again') return await openChatWindow(options);
   if (next === 'quit') window?.destroy();
   return window?.isDestroyed() ? undefined : window;

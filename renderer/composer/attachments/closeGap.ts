@@ -18,7 +18,8 @@ function closeGap(start: HTMLElement): void {
       gap = free - width;
     }
   }
-  ending.style.translate = `${-gap}px`;
+  // Most names fit. To write there all the same would have each row of a long list styled anew.
+  if (gap > 0 || ending.style.translate) ending.style.translate = gap > 0 ? `${-gap}px` : '';
 }
 
 /** Follows the room that the start of a file's name has, until `gone`. */
