@@ -217,6 +217,8 @@ export interface ToolSource {
   begin?(): void;
   /** Ends what runs beside this program until a tool is used again. */
   rest?(): Promise<void>;
+  /** Whether a close would end something that the user has left running. */
+  isBusy?(): boolean;
   close(): Promise<void>;
 }
 

@@ -127,8 +127,19 @@ export class SessionExtensions {
     await Promise.allSettled(opening.map(async (source) => (await source).rest?.()));
   }
 
+  /** Closes them, unless one still does something; `follow` connects them again. */
+  async letGo(): Promise<void> {
+    const connections = [...this.#connections.values()];
+    if (connections.some(({ source }) => !source || source.isBusy?.())) return;
+    await this.#disconnectAll();
+  }
+
   async close(): Promise<void> {
     this.#closed.abort();
+    await this.#disconnectAll();
+  }
+
+  async #disconnectAll(): Promise<void> {
     await Promise.allSettled([...this.#connections.keys()].map((key) => this.disconnect(key)));
   }
 

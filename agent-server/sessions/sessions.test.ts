@@ -35,8 +35,10 @@ test('a conversation opens while an extension still starts, and its failure is t
   ]);
 });
 
-test('looking through many sessions keeps the programs of only a few', async () => {
+test('looking through many sessions keeps the programs of a few and the tools of some', async () => {
   const awake = new Set<string>();
+  const connected = new Set<string>();
+  const busy = new Set<string>();
   const sessions = testSessions(opened, {
     providers: {
       has: async () => true,
@@ -45,20 +47,27 @@ test('looking through many sessions keeps the programs of only a few', async () 
     },
     openExtension: async (_record, { sessionId }) => {
       awake.add(sessionId);
+      connected.add(sessionId);
       return {
         tools: () => [],
         call: async () => ({ content: [], failed: false }),
         rest: async () => void awake.delete(sessionId),
-        close: async () => {},
+        isBusy: () => busy.has(sessionId),
+        close: async () => void connected.delete(sessionId),
       };
     },
   });
-  const ids = Array.from({ length: 13 }, () => {
+  const ids = Array.from({ length: 43 }, () => {
     const extensions = [{ key: 'web', record: { type: 'builtin', name: 'web' } }];
     const values = { workingDir: opened.root, type: 'user', mode: 'approve' } as const;
     return opened.store.create({ ...values, provider: '', model: '', extensions }).id;
   });
   const client = testClient({ notify: () => {} });
+  const [serving = '', forgotten = ''] = ids;
+  busy.add(serving);
   for (const id of ids) await sessions.load(client, id);
   await expect.poll(() => [...awake]).toEqual(ids.slice(-10));
+  await expect.poll(() => [...connected]).toEqual([serving, ...ids.slice(-40)]);
+  await sessions.ready(forgotten);
+  expect(connected).toContain(forgotten);
 });

@@ -56,6 +56,8 @@ export interface Opened {
 
 /** Whoever looks through old sessions would otherwise start the extensions of each and keep them. */
 const MAX_AWAKE = 10;
+/** Those opened before these let go of their tools, unless something still runs in the background. */
+const MAX_CONNECTED = 40;
 const CUT_OFF = '程序意外退出，这个任务中断了。发送“继续”可以接着做。';
 const REPLAY_BATCH = 200;
 /** The last messages of a running turn may still change while earlier ones are being sent. */
@@ -151,9 +153,10 @@ export class Sessions {
       new LiveSession(id, new SessionExtensions(id, this.#services.openExtension));
     this.#live.delete(id);
     this.#live.set(id, session);
-    for (const { run, extensions } of [...this.#live.values()].slice(0, -MAX_AWAKE)) {
-      if (!run) void extensions.rest();
-    }
+    const idle = [...this.#live.values()].slice(0, -MAX_AWAKE).filter(({ run }) => !run);
+    const forgotten = idle.slice(0, MAX_AWAKE - MAX_CONNECTED);
+    for (const { extensions } of idle) void extensions.rest();
+    for (const { extensions } of forgotten) void extensions.letGo();
     return session;
   }
 

@@ -7,7 +7,6 @@ import { createShell } from './shell.ts';
 /** Work on the user's files and with their command line. */
 export function openDeveloper(idleSeconds: number): ToolSource {
   const shell = createShell(idleSeconds);
-  return ownToolSource('developer', [shell.tool, ...fileTools, ...searchTools], {
-    close: () => shell.close(),
-  });
+  const source = ownToolSource('developer', [shell.tool, ...fileTools, ...searchTools]);
+  return { ...source, isBusy: shell.isBusy, close: shell.close };
 }

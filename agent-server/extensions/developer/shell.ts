@@ -5,7 +5,7 @@ import { z } from 'zod';
 import { commandEnvironment } from '../../config/environment.ts';
 import { LONGEST_WAIT_SECONDS } from '../../config/records.ts';
 import type { ToolCallContext, ToolOutcome } from '../../contracts.ts';
-import { ownTool, text, type OwnTool } from '../ownTools.ts';
+import { ownTool, text } from '../ownTools.ts';
 import { CommandOutput } from './commandOutput.ts';
 import { inspectPath, resolvePath } from './places.ts';
 import { endGroup, groupLives, spawnGroup } from '../processGroup.ts';
@@ -23,9 +23,16 @@ const input = z.object({
 });
 
 /** Runs commands and knows which of them left programs running. */
-export function createShell(idleSeconds: number): { tool: OwnTool; close(): Promise<void> } {
+export function createShell(idleSeconds: number) {
   const left = new Set<ChildProcess>();
+  const forgetEnded = () => {
+    for (const child of left) if (!groupLives(child.pid ?? 0)) left.delete(child);
+  };
   return {
+    isBusy(): boolean {
+      forgetEnded();
+      return left.size > 0;
+    },
     tool: ownTool({
       name: 'shell',
       description:
@@ -35,7 +42,7 @@ export function createShell(idleSeconds: number): { tool: OwnTool; close(): Prom
       readOnly: false,
       inspect: async ({ cwd }, workingDir) => (cwd ? inspectPath(cwd, workingDir) : {}),
       async run({ command, cwd, timeout }, context) {
-        for (const child of left) if (!groupLives(child.pid ?? 0)) left.delete(child);
+        forgetEnded();
         const folder =
           cwd === undefined ? context.workingDir : resolvePath(cwd, context.workingDir);
         if (!statSync(folder).isDirectory()) throw new Error(`${folder} is not a folder.`);
@@ -48,7 +55,7 @@ export function createShell(idleSeconds: number): { tool: OwnTool; close(): Prom
         return outcome;
       },
     }),
-    async close() {
+    async close(): Promise<void> {
       await Promise.all([...left].map(endGroup));
     },
   };
