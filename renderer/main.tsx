@@ -9,12 +9,14 @@ import { MessageBoxHost } from './shell/dialogs/MessageBoxHost.tsx';
 import { ErrorBoundary } from './shell/failures/ErrorBoundary.tsx';
 import { installErrorHooks } from './shell/failures/errorHooks.ts';
 import { loadMessages, locale, messageLocale } from './shell/i18n.ts';
+import { restCaret } from './shell/restingCaret.ts';
 import { LoadingScreen } from './shell/ui/LoadingScreen.tsx';
 import { reportMessageError } from './shell/texts/messageErrors.ts';
 import { applyTheme, showStoredTheme } from './shell/theme/themePreference.ts';
 import { resolveInitialTheme } from './shell/theme/themeTokens.ts';
 
 installErrorHooks();
+restCaret();
 applyTheme(resolveInitialTheme());
 document.documentElement.lang = locale;
 

@@ -10,7 +10,12 @@ const unwantedFeatures = [
   'MediaRouter',
   'NetworkTimeServiceQuerying',
   'OptimizationHints',
+  'SegmentationPlatform',
   'Translate',
+  // The list below the address bar is a page with a process of its own, which no window here shows.
+  'WebUIOmniboxAimPopup',
+  'WebUIOmniboxFullPopup',
+  'WebUIOmniboxPopup',
 ];
 
 /** Chromium refuses this port without trying it. */
