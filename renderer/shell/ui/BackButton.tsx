@@ -11,12 +11,12 @@ const messages = defineMessages({ back: { id: 'backButton.back', defaultMessage:
 const SAME_PRESS_MS = 300;
 const SIDE_BUTTONS = [3, 4];
 
-let lastSignalAt = -Infinity;
+let lastPressAt = -Infinity;
 
 function isNewPress(): boolean {
   const now = performance.now();
-  const isNew = now - lastSignalAt > SAME_PRESS_MS;
-  lastSignalAt = now;
+  const isNew = now - lastPressAt > SAME_PRESS_MS;
+  if (isNew) lastPressAt = now;
   return isNew;
 }
 
