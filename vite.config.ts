@@ -30,28 +30,33 @@ const assetFileNames = ({ names }: { names: string[] }) =>
     ? 'assets/[name][extname]'
     : 'assets/[name]-[hash][extname]';
 
-/** Whatever the first screen needs besides the entry, which would ask for it only once it runs. */
-const early = ['shell/root/App.tsx', 'composer/home/NewTaskHome.tsx', 'chat/PairSessionsHost.tsx'];
+const FIRST_SCREEN = 'first-screen';
 
-/** The window fetches and compiles these files while the entry is still read. */
+/**
+ * What every window loads comes in one file, and what the first screen adds in another, each with all
+ * that it imports. The bundler by itself makes a hundred small files of it, whose requests take longer
+ * than their code.
+ */
+const codeSplitting = {
+  groups: [
+    { name: 'window', test: /[\\/]renderer[\\/]main\.tsx$/, priority: 1 },
+    {
+      name: FIRST_SCREEN,
+      test: /[\\/](root[\\/]App|home[\\/]NewTaskHome|chat[\\/]PairSessionsHost)\.tsx$/,
+    },
+  ],
+};
+
+/** The window fetches and compiles the first screen while the entry, which asks for it, is still read. */
 const fetchEarly: Plugin = {
   name: 'fetch-early',
   apply: 'build',
   transformIndexHtml: {
     order: 'post',
-    handler(_html, { bundle = {}, chunk: entry }) {
-      const wanted = new Set<string>();
-      const add = (file: string) => {
-        const chunk = bundle[file];
-        if (wanted.has(file) || file === entry?.fileName || chunk?.type !== 'chunk') return;
-        wanted.add(file);
-        chunk.imports.forEach(add);
-      };
-      for (const { type, fileName, ...chunk } of Object.values(bundle)) {
-        const module = type === 'chunk' && 'facadeModuleId' in chunk && chunk.facadeModuleId;
-        if (module && early.some((name) => module.endsWith(`/renderer/${name}`))) add(fileName);
-      }
-      const files = JSON.stringify([...wanted].map((file) => `./${file}`));
+    handler(_html, { bundle = {} }) {
+      const chunks = Object.values(bundle).filter(({ type }) => type === 'chunk');
+      const wanted = chunks.filter(({ name }) => name === FIRST_SCREEN);
+      const files = JSON.stringify(wanted.map(({ fileName }) => `./${fileName}`));
       // The small box for a question needs none of them.
       const children = `if (!location.hash.startsWith('#/launcher')) for (const href of ${files}) document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', crossOrigin: '', href }));`;
       return [{ tag: 'script', children, injectTo: 'head-prepend' }];
@@ -80,7 +85,7 @@ export default defineConfig(({ mode }) => ({
   },
   builder: {},
   environments: {
-    client: { build: { rolldownOptions: { output: { assetFileNames } } } },
+    client: { build: { rolldownOptions: { output: { assetFileNames, codeSplitting } } } },
     main: core(
       [
         'main/app/start.ts',

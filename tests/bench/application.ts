@@ -12,7 +12,8 @@ import { signIn, startApplication } from '../journeys/application.ts';
 import { measure, report } from '../measures.ts';
 
 const CALLS = 500;
-const SETTLING_MS = 5_000;
+/** A start leaves work behind, in an empty browser too. */
+const SETTLING_MS = 30_000;
 const IDLE_MS = 30_000;
 const TICK_MS = 10;
 const assets = join(process.env['BUILD_FOLDER'] ?? 'dist', 'renderer', 'assets');
@@ -115,12 +116,11 @@ async function measureBlankPage(): Promise<Blank> {
 }
 
 const blank = await measureBlankPage();
-const began = performance.now();
 const application = await startApplication();
 try {
   const { page } = application;
   const scripts = await scriptsUntilShown(page, 'input[type="password"]');
-  const start = performance.now() - began;
+  const start = performance.now() - application.startedAt;
   report('start to first window usable', start, 'ms', { reference: blank.start });
   report('script loaded until then', scripts, 'kB');
 

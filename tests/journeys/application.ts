@@ -33,6 +33,8 @@ export interface Application {
   /** What the core wrote to its output. */
   output: () => string;
   process: ChildProcess;
+  /** When this process was started, in the time of `performance.now()`. */
+  startedAt: number;
   /** Ends the core and starts it again on the same profile. */
   restart: () => Promise<void>;
   /** Does what makes the application start itself anew, and waits for its new window. */
@@ -58,6 +60,7 @@ export async function startApplication(
   const folder = mkdtempSync(join(tmpdir(), 'orvane-journey-'));
   const cloud = await startCloud({ playPhone: false, automaticNotice: false, ...options.cloud });
   let output = '';
+  let startedAt = NaN;
   const uncaught: string[] = [];
 
   function spawnCore(args: string[], port: number): ChildProcess {
@@ -94,6 +97,7 @@ export async function startApplication(
 
   async function start(args: string[]): Promise<Running> {
     const port = await findFreePort();
+    startedAt = performance.now();
     const child = spawnCore(args, port);
     return watch(await connect(port, child, () => output));
   }
@@ -121,6 +125,9 @@ export async function startApplication(
     },
     get process() {
       return running.process;
+    },
+    get startedAt() {
+      return startedAt;
     },
     windows: () => running.context.pages(),
     nextWindow: async (open) => {

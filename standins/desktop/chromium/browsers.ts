@@ -26,11 +26,14 @@ export function profileFolder(partition: string): string {
 
 async function startBrowser(dataFolder: string, isHeadless: boolean, switches: readonly string[]) {
   const chromium = await startChromium({ dataFolder, isHeadless, switches });
-  await Promise.all([
+  const prepared = Promise.all([
     chromium.closeForeignPages(),
     answerDocumentRequests(chromium),
     answerCertificateErrors(chromium),
   ]);
+  // The core opens its first window at once, but it takes a while to get there.
+  if (!windowProcess) chromium.openPageAhead();
+  await prepared;
   return chromium;
 }
 

@@ -147,6 +147,7 @@ export class Chromium {
   readonly #exit: Promise<unknown>;
   readonly #ownPages = new Set<string>();
   #opening: Promise<unknown> = Promise.resolve();
+  #pageAhead: Promise<string> | undefined;
 
   constructor(process: ChildProcess, pipe: DebuggingPipe, options: ChromiumOptions) {
     this.#process = process;
@@ -169,16 +170,28 @@ export class Chromium {
 
   /** Opens an empty page in a window of its own; `contextId` names a partition kept in memory. */
   async openPage(contextId?: string): Promise<Page> {
-    const { isHeadless } = this.#options;
-    const opening = isHeadless ? this.#createTarget(contextId) : this.#openAppWindow();
-    const noted = opening.then((id) => this.#ownPages.add(id));
-    this.#opening = Promise.allSettled([this.#opening, noted]);
-    const targetId = await opening;
+    const ahead = contextId ? undefined : this.#pageAhead;
+    if (ahead) this.#pageAhead = undefined;
+    const targetId = await (ahead ?? this.#openTarget(contextId));
     const { sessionId } = await this.browser.send('Target.attachToTarget', {
       targetId,
       flatten: true,
     });
     return { chromium: this, targetId, session: this.#pipe.attach(sessionId) };
+  }
+
+  /** Opens the page that is asked for next. */
+  openPageAhead(): void {
+    this.#pageAhead = this.#openTarget();
+    this.#pageAhead.catch(() => {});
+  }
+
+  #openTarget(contextId?: string): Promise<string> {
+    const { isHeadless } = this.#options;
+    const opening = isHeadless ? this.#createTarget(contextId) : this.#openAppWindow();
+    const noted = opening.then((id) => this.#ownPages.add(id));
+    this.#opening = Promise.allSettled([this.#opening, noted]);
+    return opening;
   }
 
   async close(): Promise<void> {

@@ -22,7 +22,7 @@ export function reportPageEvents(
   const LOADED_SCHEMES = ['http:', 'https:', 'file:', 'blob:', 'data:', 'about:', 'javascript:'];
   /** Shortcuts of the browser that would open or close its own windows and bars. */
   const BROWSER_KEYS = /^(Ctrl\+(Shift\+)?[gtnw]|Ctrl\+[fhjopsu]|F1|F3|F6|F7|F10)$/i;
-  const MOVE_CHECK_MS = 1_000;
+  const MOVE_CHECK_MS = 2_000;
 
   function describeWindow() {
     return {
