@@ -6,7 +6,6 @@ import { createShell } from './shell.ts';
 
 /** Work on the user's files and with their command line. */
 export function openDeveloper(idleSeconds: number): ToolSource {
-  const shell = createShell(idleSeconds);
-  const source = ownToolSource('developer', [shell.tool, ...fileTools, ...searchTools]);
-  return { ...source, isBusy: shell.isBusy, close: shell.close };
+  const { tool: shell, ...life } = createShell(idleSeconds);
+  return { ...ownToolSource('developer', [shell, ...fileTools, ...searchTools]), ...life };
 }
