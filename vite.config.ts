@@ -39,7 +39,11 @@ const FIRST_SCREEN = 'first-screen';
  */
 const codeSplitting = {
   groups: [
-    { name: 'window', test: /[\\/]renderer[\\/]main\.tsx$/, priority: 1 },
+    {
+      name: 'window',
+      test: /[\\/](renderer[\\/]main|root[\\/]QuickLauncher)\.tsx$/,
+      priority: 1,
+    },
     {
       name: FIRST_SCREEN,
       test: /[\\/](root[\\/]App|home[\\/]NewTaskHome|chat[\\/]PairSessionsHost)\.tsx$/,
