@@ -68,7 +68,7 @@ test('a run is stopped from another server, and one whose server dies is over', 
   expect(first.window.scheduledRuns).toEqual([]);
 
   const lost = first.nimbrel.schedulesRunNow_unstable({ scheduleId }).catch(() => undefined);
-  await expect.poll(isRunning).toBe(true);
+  await expect.poll(() => runsOf(second)).toHaveLength(2);
   await Promise.all([first.server.kill(), lost]);
   const { jobs } = await second.nimbrel.schedulesList_unstable({});
   expect(jobs).toMatchObject([{ currentlyRunning: false }]);

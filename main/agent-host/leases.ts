@@ -86,6 +86,12 @@ export class BackendLeaseManager {
     return this.#leasesByWindowId.get(windowId) ?? null;
   }
 
+  /** The same, once an agent server that is still starting is there. */
+  async whenStarted(windowId: number): Promise<BackendLease | null> {
+    await this.#expected.get(windowId);
+    return this.get(windowId);
+  }
+
   attachWindow(windowId: number, lease: BackendLease): void {
     lease.windowIds.add(windowId);
     this.#leasesByWindowId.set(windowId, lease);
@@ -116,8 +122,7 @@ export class BackendLeaseManager {
   }
 
   async #livingLease(windowId: number): Promise<BackendLease | null> {
-    await this.#expected.get(windowId);
-    const held = this.get(windowId);
+    const held = await this.whenStarted(windowId);
     if (!held) return null;
     const lease = held.exited ? await this.restartLease(held) : held;
     return this.get(windowId) === lease ? lease : null;

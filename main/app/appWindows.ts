@@ -54,7 +54,7 @@ export async function launchApp(
       throw new Error('This built-in Chat app is no longer supported.');
     }
     if (!launcher) throw new Error('Could not find launching window');
-    const lease = backendLeases.get(launcher.id);
+    const lease = await backendLeases.whenStarted(launcher.id);
     if (!lease) throw new Error('No backend lease found for launching window');
     const workingDir = await workingDirectoryOf(launcher);
     // The launching window may have closed meanwhile, and its agent server with it.
