@@ -238,7 +238,8 @@ export class Chromium {
       [
         '--test-type',
         `--user-data-dir=${this.#options.dataFolder}`,
-        `--app=data:text/html,#${mark}`,
+        // A white page would flash on a dark desktop.
+        `--app=data:text/html,<meta name="color-scheme" content="light dark">#${mark}`,
         ...rootSwitches(),
       ],
       { stdio: 'ignore' },
