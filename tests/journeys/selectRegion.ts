@@ -24,5 +24,6 @@ export async function selectRegion({ mouse }: Page): Promise<void> {
   await mouse.move(700, 500);
   await mouse.down();
   await mouse.move(500, 420);
-  await mouse.up();
+  // The page may be gone before the button is let go.
+  await mouse.up().catch(() => undefined);
 }
