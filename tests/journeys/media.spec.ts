@@ -83,11 +83,15 @@ test('a speaking portrait is made on the GPU that the user has chosen', async ()
   const workflows = await application.nextWindow(() =>
     approval.getByRole('button', { name: '允许执行' }).click(),
   );
-  const gpus = await application.nextWindow(() =>
-    workflows.getByRole('link', { name: '口播 · 标准' }).click({ noWaitAfter: true }),
-  );
+  // A window may be gone before the mouse button is let go.
+  const choose = (window: Page, name: string) =>
+    window
+      .getByRole('link', { name })
+      .click({ noWaitAfter: true })
+      .catch(() => undefined);
+  const gpus = await application.nextWindow(() => choose(workflows, '口播 · 标准'));
   await expect(gpus.getByText('暂无库存')).toBeVisible();
-  await gpus.getByRole('link', { name: 'L40S' }).click({ noWaitAfter: true });
+  await choose(gpus, 'L40S');
 
   const consent = box('确认提交 sorvel_human_run');
   await expect(consent).toContainText('36 Sorvel点/小时');

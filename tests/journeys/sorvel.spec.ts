@@ -140,7 +140,8 @@ test('the user chooses the model of a video, the cheapest first', async () => {
   expect(submissions(main)).toEqual([]);
 
   chooser = await application.nextWindow(() => callTool('generate_video', { payload }));
-  await chooser.getByRole('link', { name: /^速写/ }).click();
+  const model = chooser.getByRole('link', { name: /^速写/ });
+  await model.click({ noWaitAfter: true }).catch(() => undefined);
   await expect(consent()).toContainText('已选模型 速写 (#22)');
   await consent().getByRole('button', { name: '确认提交' }).click();
   await expect(said('video-1')).toBeVisible();
