@@ -35,7 +35,9 @@ async function answerCall(sdp: string): Promise<string> {
   peer.addEventListener('datachannel', ({ channel }) => {
     const heard: unknown[] = [];
     Object.assign(window, { channel, heard });
-    const greet = () => channel.send(JSON.stringify({ type: 'session.started' }));
+    // The other end loses what arrives in the moment in which its channel opens.
+    const greet = () =>
+      setTimeout(() => channel.send(JSON.stringify({ type: 'session.started' })), 100);
     channel.addEventListener('message', ({ data }) => heard.push(JSON.parse(String(data))));
     if (channel.readyState === 'open') greet();
     else channel.addEventListener('open', greet);

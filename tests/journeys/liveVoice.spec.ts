@@ -25,15 +25,10 @@ test.afterEach(async () => {
 const button = (name: string) => shownChat(page).getByRole('button', { name, exact: true });
 const said = (text: string) => shownChat(page).getByRole('paragraph').filter({ hasText: text });
 
-/** A call gives up after 15 s, which the browser that plays the provider sometimes needs longer for. */
 async function call(): Promise<void> {
-  const end = button('结束实时语音');
-  const again = button('实时语音中断，点击重试');
   await reach(page, button('开始实时语音'));
   await page.keyboard.press('Enter');
-  await expect(end.or(again)).toBeVisible({ timeout: 25_000 });
-  if (await again.isVisible()) await again.press('Enter');
-  await expect(end).toBeVisible();
+  await expect(button('结束实时语音')).toBeVisible();
 }
 
 test('a call: sound both ways, mute, a task with its approval, and the words stay in the chat', async () => {
