@@ -1,5 +1,7 @@
 const REST_AFTER_MS = 10_000;
 const PROPERTY = 'caret-animation';
+/** Nothing larger: all that is in it would inherit the property, and be styled anew with the next key. */
+const FOCUSED_FIELD = ':is(input, textarea, [contenteditable]):focus';
 
 /**
  * A blinking caret has the window drawn anew twice each second, all day. Like that of many
@@ -13,9 +15,8 @@ export function restCaret(): void {
     resting = undefined;
     clearTimeout(timer);
     timer = setTimeout(() => {
-      if (!(document.activeElement instanceof HTMLElement)) return;
-      resting = document.activeElement;
-      resting.style.setProperty(PROPERTY, 'manual');
+      resting = document.querySelector<HTMLElement>(FOCUSED_FIELD) ?? undefined;
+      resting?.style.setProperty(PROPERTY, 'manual');
     }, REST_AFTER_MS);
   };
   for (const name of ['keydown', 'pointerdown', 'focusin']) addEventListener(name, wake, true);
