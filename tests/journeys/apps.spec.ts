@@ -177,7 +177,10 @@ test('a stored app opens in its own window, follows a change and takes its sessi
   await expect.poll(countSessions).toBe(2);
   expect(application.output()).not.toContain('not authorized');
 
+  // A frame that goes while a check reads it ends the check.
+  const reloaded = window.waitForEvent('domcontentloaded');
   await runTool('apps__update_app', { name: 'tea-timer', html: html('五分钟') });
+  await reloaded;
   await expect(appIn(window).locator('body')).toContainText('五分钟');
 
   // Its page is there before its session, so it asks until it gets an answer.

@@ -106,6 +106,7 @@ test('a model that could not be read can be asked for again, with what was typed
   const screen = await renderScreen(
     <NewScheduledTaskDialog origin="blank" onClose={onClose} onCreated={onCreated} />,
   );
+  await expect.element(screen.getByLabelText('任务名称')).toHaveFocus();
   await userEvent.keyboard('晨报');
   await expect.element(screen.getByRole('alert')).toHaveTextContent('服务正在启动。');
   await screen.getByRole('button', { name: '重试' }).click();
