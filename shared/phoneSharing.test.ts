@@ -23,8 +23,9 @@ test.each([
 test.each(['data:', '<think ', 'data:;base64', 'token ', '-----BEGIN '])(
   'a text of one megabyte full of %j is read at once',
   (beginning) => {
-    const start = performance.now();
+    // The time of the processor, which other programs may keep busy.
+    const start = process.cpuUsage();
     redactSharedText(beginning.repeat(1_000_000 / beginning.length));
-    expect(performance.now() - start).toBeLessThan(2_000);
+    expect(process.cpuUsage(start).user).toBeLessThan(2_000_000);
   },
 );

@@ -75,6 +75,14 @@ export async function startAgentServer(other?: TestAgentServer): Promise<TestAge
 }
 
 async function launch(folder: string) {
+  // Another server may take the port first, and would then answer in the place of this one.
+  const launched = (await tryLaunch(folder)) ?? (await tryLaunch(folder));
+  if (!launched) throw new Error('The agent server ended at once');
+  return launched;
+}
+
+/** Nothing when the server ended without listening. */
+async function tryLaunch(folder: string) {
   const port = await findFreePort();
   const args = ['--platform', 'desktop', '--enable-scheduler', '--host', '127.0.0.1'];
   const server = spawn(
@@ -100,9 +108,12 @@ async function launch(folder: string) {
       stdio: ['ignore', 'pipe', 'inherit'],
     },
   );
+  let isListening = false;
   for await (const line of createInterface(server.stdout)) {
-    if (line.startsWith('NIMBRELD_CERT_FINGERPRINT=')) break;
+    isListening = line.startsWith('NIMBRELD_CERT_FINGERPRINT=');
+    if (isListening) break;
   }
+  if (!isListening) return undefined;
   server.stdout.resume();
   while (!(await isHealthy(port))) {
     if (server.exitCode !== null) throw new Error('The agent server ended at once');

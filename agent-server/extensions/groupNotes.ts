@@ -8,8 +8,8 @@ import { z } from 'zod';
  * the data root, for the next server to end.
  */
 
-/** The system tells the age of a process in whole seconds. */
-const CLOCK_SLACK_MS = 2_000;
+/** The system tells ages in whole seconds, and a busy one takes its time to list them. */
+const CLOCK_SLACK_MS = 5_000;
 
 const noteRecord = z.object({
   server: z.int(),

@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, expect, test } from 'vitest';
 import { startAgentServer, type TestAgentServer } from '../../tests/agentServer.ts';
 import { AgentWindow } from '../../tests/agentWindow.ts';
@@ -34,13 +33,11 @@ test('each time runs once, whichever servers are open, and the runs go on when o
     recipe,
     cron: '*/2 * * * * *',
   });
-  await sleep(6_000);
-  const before = (await runsOf(windows[2])).length;
-  expect(before).toBeGreaterThanOrEqual(2);
+  const countRuns = async () => (await runsOf(windows[2])).length;
+  await expect.poll(countRuns).toBeGreaterThanOrEqual(3);
+  const before = await countRuns();
   await Promise.all([windows[0].server.kill(), windows[1].server.kill()]);
-  await expect
-    .poll(async () => (await runsOf(windows[2])).length, { timeout: 10_000 })
-    .toBeGreaterThan(before + 1);
+  await expect.poll(countRuns).toBeGreaterThan(before + 1);
 
   const runs = await runsOf(windows[2]);
   const times = runs.map(({ _meta }) =>
@@ -60,7 +57,7 @@ test('a run is stopped from another server, and one whose server dies is over', 
   const stopped = first.nimbrel.schedulesRunNow_unstable({ scheduleId });
   await expect.poll(isRunning).toBe(true);
   // Windows show it beside their chats, and keep the computer awake.
-  expect(first.window.scheduledRuns).toHaveLength(1);
+  await expect.poll(() => first.window.scheduledRuns).toHaveLength(1);
   await expect(second.nimbrel.schedulesRunNow_unstable({ scheduleId })).rejects.toThrow('正在运行');
   await second.nimbrel.schedulesRunningJobKill_unstable({ jobId: scheduleId });
   const [run] = await runsOf(second);

@@ -235,9 +235,7 @@ test('a stop ends those that work and those that wait for a place, and frees the
   const three = () => ['a', 'b', 'c'].map((task) => delegate(task));
   const chat = await openChat({ parent: [three(), three()], a: [never], b: [never] }, 'auto');
   const ended = chat.prompt();
-  await vi.waitFor(() =>
-    expect(Object.keys(chat.requests).toSorted()).toEqual(['a', 'b', 'parent']),
-  );
+  await expect.poll(() => Object.keys(chat.requests).toSorted()).toEqual(['a', 'b', 'parent']);
   chat.sessions.cancel(chat.id);
   expect(await ended).toBe('cancelled');
   const stopped = 'failed: 已停止，没有完成。';
@@ -253,7 +251,7 @@ test('a pause of the parent holds its sub-agent', async () => {
     'auto',
   );
   const ended = chat.prompt();
-  await vi.waitFor(() => expect(chat.children()[0]?.messageCount).toBe(2));
+  await expect.poll(() => chat.children()[0]?.messageCount).toBe(2);
   await new Promise((resolve) => setTimeout(resolve, 50));
   expect(chat.seen.changes).toBe(0);
   pause(false);

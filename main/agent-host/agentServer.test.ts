@@ -31,9 +31,10 @@ test('an agent server starts, answers, keeps running while it talks, and stops',
   behave({ startsAfterMs: 150, noisy: true });
   const server = await start('healthy');
   const port = Number(new URL(server.acpUrl).port);
-  const later = [];
-  for (let i = 0; i < 3; i += 1) later.push(await probePinnedStatus(port, server.certFingerprint));
-  expect(later).toEqual([{ ok: true }, { ok: true }, { ok: true }]);
+  for (let i = 0; i < 3; i += 1) {
+    // Each answer waits for much output, and a single probe has little time.
+    await expect.poll(() => probePinnedStatus(port, server.certFingerprint)).toEqual({ ok: true });
+  }
   await server.cleanup();
   expect([server.hasExited(), livingProcesses().size]).toEqual([true, 0]);
 

@@ -357,7 +357,7 @@ test('a cold start by a link ends with one window, whatever the link', async () 
     const { windows, output } = await start({ args: [link] });
     const [chat] = await windows(1);
     // A further window would have begun with its agent server by now.
-    expect(output().match(/Starting Orvane/g)).toHaveLength(1);
+    await expect.poll(() => output().match(/Starting Orvane/g)).toHaveLength(1);
     return [link, new URL(chat!.url()).hash];
   });
   expect(Object.fromEntries(await Promise.all(opened))).toEqual(expected);
@@ -373,5 +373,6 @@ test('an agent server that is still starting ends with the program', async () =>
       .filter((line) => line.includes('fakeAgent.ts') && line.includes(`--port ${port}`));
   await expect.poll(agents).toHaveLength(1);
   await core.stop();
-  expect(agents()).toEqual([]);
+  // A killed process is listed until its end is done.
+  await expect.poll(agents).toEqual([]);
 });

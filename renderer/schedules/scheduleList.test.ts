@@ -39,7 +39,7 @@ test('callers at the same time share one list; whoever asks after a change gets 
   const first = Promise.withResolvers<object>();
   list = () => first.promise;
   const early = [listSchedules(), listSchedules()];
-  await vi.waitFor(() => expect(asked('schedules/list')).toBe(1));
+  await expect.poll(() => asked('schedules/list')).toBe(1);
   list = () => ({ jobs: [job('a', { paused: true })] });
   await pauseSchedule('a');
   const late = listSchedules();
@@ -58,7 +58,7 @@ test('an answer from before a change never undoes it', async () => {
   list = () => before.promise;
   const schedules = new ScheduleList();
   const slow = schedules.fetch();
-  await vi.waitFor(() => expect(asked('schedules/list')).toBe(1));
+  await expect.poll(() => asked('schedules/list')).toBe(1);
   await schedules.whileLocked('a', async () => {
     await pauseSchedule('a');
     list = () => ({ jobs: [job('a', { paused: true })] });
@@ -71,15 +71,15 @@ test('an answer from before a change never undoes it', async () => {
 
 test('the list is read every 15 seconds, but not while something is being done to a task', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  list = () => ({ jobs: [] });
+  // Each answer has its number: the next pause begins only when it is there.
+  list = () => ({ jobs: [job(`${asked('schedules/list')}`)] });
   const schedules = new ScheduleList();
   const stop = schedules.follow();
-  const isRead = (times: number) =>
-    expect
-      .poll(() => [asked('schedules/list'), schedules.state.get().isLoading])
-      .toEqual([times, false]);
+  const isRead = (times: number) => {
+    const shown = { jobs: [{ id: `${times}` }], isLoading: false };
+    return expect.poll(schedules.state.get).toMatchObject(shown);
+  };
   await isRead(1);
-  await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(0));
   vi.advanceTimersByTime(15_000);
   await isRead(2);
 

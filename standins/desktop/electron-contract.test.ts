@@ -370,7 +370,9 @@ describe('a window', () => {
     const answer = core.run(({ dialog }) =>
       dialog.showMessageBox({ message: 'Delete it?', buttons: ['Cancel', 'Delete'] }),
     );
-    await (await opened).getByRole('button', { name: 'Delete' }).click();
+    const button = (await opened).getByRole('button', { name: 'Delete' });
+    // The box may be gone before the mouse button is let go.
+    await button.click().catch(() => undefined);
     expect(await answer).toEqual({ response: 1, checkboxChecked: false });
   });
 });

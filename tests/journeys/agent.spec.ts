@@ -31,6 +31,10 @@ test('two windows whose agents die in the middle of an answer are back at once',
     const agents = findProcesses(application, 'nimbrel.mjs');
     expect(agents).toHaveLength(2);
     for (const agent of agents) process.kill(agent, 'SIGKILL');
+    // A window that has not noticed yet would send into the lost connection.
+    const newAgents = () =>
+      findProcesses(application, 'nimbrel.mjs').filter((agent) => !agents.includes(agent));
+    await expect.poll(newAgents).toHaveLength(2);
     for (const window of windows) {
       await send(window, '12 * 12');
       await expect(said(window, '144')).toBeVisible();

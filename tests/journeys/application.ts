@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as sleep } from 'node:timers/promises';
 import {
   type Browser,
@@ -204,6 +205,9 @@ async function findBrowser(
 /** Enables an extension in the agent's configuration; without a program it is a built-in one. */
 export function installExtension({ folder }: Application, name: string, program?: string): void {
   const file = join(folder, 'config/Orvane/agent/config/config.yaml');
+  // After the first sign-in the agent may still be adding its own extensions, under this lock.
+  using lock = new DatabaseSync(`${file}.lock`, { timeout: 10_000 });
+  lock.exec('BEGIN EXCLUSIVE');
   const config = parse(readFileSync(file, 'utf8'));
   const server = { name, command: process.execPath, args: [program], env: [] };
   const extension = program

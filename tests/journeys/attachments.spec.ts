@@ -94,7 +94,8 @@ test('the agent gets exactly what the attached files say, also after an edit and
     { name: '素材.zip', path: join(folder, '素材.zip') },
     'image/jpeg',
   ];
-  expect(filesTheAgentGot()).toEqual(sent);
+  // The window shows the message before the agent has it.
+  await expect.poll(filesTheAgentGot).toEqual(sent);
 
   await page.keyboard.press('Escape');
   await page.getByText('比一比').last().hover();

@@ -1,11 +1,11 @@
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync } from 'node:fs';
 import { expect, test } from '@playwright/test';
 import { settingsOf, startDouble } from '../../standins/services/services.ts';
 import { createWeChat } from '../../standins/services/weChat.ts';
 import { createWeCom, createWeComFiles } from '../../standins/services/weCom.ts';
-import { type Application, signIn, startApplication } from './application.ts';
+import { signIn, startApplication } from './application.ts';
 import { askPublishing, installBrowser, openedLinks } from './officeServices.ts';
+import { readFiles } from './processes.ts';
 
 test('channel accounts are connected by credentials and by scan, and their secrets stay sealed', async () => {
   const weChat = await startDouble(createWeChat());
@@ -51,20 +51,13 @@ test('channel accounts are connected by credentials and by scan, and their secre
     expect(await ask('openPortal', { channel: 'douyin' })).toEqual({ result: { opened: true } });
     await expect.poll(() => openedLinks(browser)).toEqual(['https://creator.douyin.com/']);
 
-    const kept = filesOf(application).map((path) => readFileSync(path));
-    kept.push(Buffer.from(application.output()));
+    const kept = readFiles(application.folder);
+    kept.push({ name: 'output', text: application.output() });
     for (const text of [secret, appSecret, 'access_token=']) {
-      expect(kept.filter((bytes) => bytes.includes(text))).toEqual([]);
+      expect(kept.filter((file) => file.text.includes(text))).toEqual([]);
     }
   } finally {
     await application.stop();
     await Promise.all(services.map(({ stop }) => stop()));
   }
 });
-
-/** All that the application has written. */
-function filesOf({ folder }: Application): string[] {
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map((entry) => join(entry.parentPath, entry.name));
-}

@@ -173,8 +173,12 @@ test('a text that was offered does not come back over what the user made of it',
   );
   await expect(textBox(page)).toHaveValue('hello');
   await textBox(page).fill('我自己写的');
-  for (const agent of findProcesses(application, 'nimbrel.mjs')) process.kill(agent, 'SIGKILL');
-  await expect.poll(() => findProcesses(application, 'nimbrel.mjs')).toHaveLength(2);
+  const agents = findProcesses(application, 'nimbrel.mjs');
+  for (const agent of agents) process.kill(agent, 'SIGKILL');
+  // A killed process is listed for a moment longer.
+  const newAgents = () =>
+    findProcesses(application, 'nimbrel.mjs').filter((agent) => !agents.includes(agent));
+  await expect.poll(newAgents).toHaveLength(2);
   await page.getByRole('button', { name: '发送', exact: true }).click();
   await expect(page.getByRole('paragraph').filter({ hasText: '我自己写的' })).toBeVisible();
 });

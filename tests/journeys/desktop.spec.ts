@@ -146,7 +146,7 @@ test('a published release shows in the tray, and none is looked for without a so
       ORVANE_RELEASES: JSON.stringify({ ...source, publicKey: 'x' }),
     },
   });
-  const firstEntry = async () => (await describe()).tray.entries[0].label;
+  const firstEntry = async () => (await describe()).tray?.entries[0].label;
   await expect.poll(firstEntry, { timeout: 20_000 }).toBe('有可用更新…');
   releases.close();
 });

@@ -1,9 +1,8 @@
-import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
 import { DEMO_ID } from '../../standins/cloud/state.ts';
 import { smallPdf } from '../smallPdf.ts';
 import { accountButton, type Application, send, signIn, startApplication } from './application.ts';
+import { readFiles } from './processes.ts';
 
 let application: Application;
 test.beforeEach(async () => {
@@ -123,12 +122,6 @@ test('an edit that came too late is refused, and what was typed stays', async ()
   await expect(field(page, '知识库正文')).toHaveValue('我写了很久');
 });
 
-function filesIn(folder: string): string[] {
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map((entry) => join(entry.parentPath, entry.name));
-}
-
 test('an employee who may only read changes nothing; the first password is kept nowhere', async () => {
   const { page, folder } = application;
   const staff = { username: 'xiao-wu', password: 'pass-4711-word' };
@@ -162,8 +155,9 @@ test('an employee who may only read changes nothing; the first password is kept 
   }, projectId);
   expect(refusal.error).toBe('只读成员不能修改企业资料。');
 
-  const holders = filesIn(folder).filter((file) => readFileSync(file).includes(staff.password));
-  expect([holders, application.output().includes(staff.password)]).toEqual([[], false]);
+  const holders = readFiles(folder).filter(({ text }) => text.includes(staff.password));
+  expect(holders.map(({ name }) => name)).toEqual([]);
+  expect(application.output()).not.toContain(staff.password);
 });
 
 test('the enterprise pays for chats once it was chosen, and an empty wallet refuses them', async () => {

@@ -24,18 +24,21 @@ test('the film team works by the documents of its library, which the user reads 
   await button('添加').click();
   await button('团队').click();
   await button(/^影视创作团队/).click();
+  // The panel opens by itself only while the turn goes on.
+  const panelSeen = Promise.withResolvers<void>();
   const research = { role: 'storyboard', query: '正反打怎样不跳轴' };
   model.replies.push(
     { call: { name: 'summon__delegate', input: { instructions: '【分镜师】核对轴线。' } } },
     { call: { name: 'orvane-knowledge__drama_research', input: research } },
     { text: '机位都在西侧。' },
-    { text: '分镜没有跳轴。' },
+    { text: '分镜没有跳轴。', endsWith: panelSeen.promise },
   );
   await send(page, '看看第 3 集的分镜');
   await answer('拒绝');
   await answer('允许执行');
   const panel = sidePanel(page);
   await panel.getByRole('button', { name: /^分镜师/ }).click();
+  panelSeen.resolve();
   await button(/^查看工作记录/).click();
   await panel.getByText(/^影视库 · 已读取 \d 个片段$/).click();
   await expect(panel.getByText(/^轴线、视线与正反打 · /)).toBeVisible();

@@ -49,8 +49,8 @@ test('a model is found, downloaded over a broken connection, answers, and leaves
   await expect(page.getByRole('alert').filter({ hasText: '磁盘空间不足' })).toBeVisible();
   await button('移除').click();
 
-  // The first try is cancelled, the second one loses its connection on the way.
-  hub.delivery = { pieceBytes: 10_000, pauseMs: 120 };
+  // The first try is cancelled long before its end, the second one loses its connection on the way.
+  hub.delivery = { pieceBytes: 1_000, pauseMs: 120 };
   await button('下载 Q4_K_M').click();
   await expect(page.getByRole('progressbar')).toBeVisible();
   await button(/^取消下载/).click();

@@ -25,18 +25,23 @@ const confirm = (name: string) => page.getByRole('dialog').getByRole('button', {
 test('25 MiB go up in three parts, while the progress is shown', async () => {
   await openMatrixTab(dock, '素材库');
   await chooseVideo(dock, 25);
-  const steps = page.evaluate(async () => {
+  const steps = page.evaluate(() => {
     const seen = new Set<string>();
     // Also when it has failed: the picture of the page then says why.
     const isDone = () =>
       document.body.textContent.includes('上传登记完成') ||
       document.querySelector('aside [role="alert"]') !== null;
-    while (!isDone()) {
-      const step = /素材上传中 \d \/ \d/.exec(document.body.textContent)?.[0];
-      if (step) seen.add(step);
-      await new Promise((drawn) => requestAnimationFrame(drawn));
-    }
-    return [...seen];
+    return new Promise<string[]>((resolve) => {
+      // A small part may have gone before the next frame is drawn.
+      const changes = new MutationObserver(() => {
+        const step = /素材上传中 \d \/ \d/.exec(document.body.textContent)?.[0];
+        if (step) seen.add(step);
+        if (!isDone()) return;
+        changes.disconnect();
+        resolve([...seen]);
+      });
+      changes.observe(document.body, { childList: true, characterData: true, subtree: true });
+    });
   });
   await dock.getByRole('button', { name: '上传素材' }).click();
   expect(await steps).toEqual(['素材上传中 1 / 3', '素材上传中 2 / 3', '素材上传中 3 / 3']);

@@ -18,6 +18,8 @@ test('what was set for a cloud model, by mouse and by keys, is there the next ti
   const effort = page.getByRole('button', { name: '思考强度' });
   const context = page.getByRole('button', { name: '上下文窗口' });
   await picker(page).click();
+  // Only a setting that is known by then answers the pointer.
+  await expect(effort).toHaveAttribute('aria-haspopup', 'dialog');
   await effort.hover();
   const high = page.getByRole('button', { name: '高', exact: true });
   await expect(high).toBeVisible();

@@ -61,6 +61,8 @@ test('made and changed files are delivered though the answer names none', async 
     expect(JSON.stringify(chat.model.questions.at(-1))).toContain('中文');
 
     await page.reload();
+    // The conversation comes in pieces.
+    await expect(delivered(page)).toHaveText([/周报.docx/, /收入.xlsx/]);
     await delivered(page).last().click();
     await expect(sidePanel(page).getByRole('cell', { name: '888' })).toBeVisible();
   } finally {

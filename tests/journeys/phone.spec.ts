@@ -37,7 +37,8 @@ async function onPhone(action: string, more: object = {}): Promise<void> {
 }
 
 async function answered(page: Page): Promise<void> {
-  await expect(button(page, '发送').or(button(page, '停止')).first()).toBeVisible();
+  // The last line of the demo model.
+  await expect(page.getByText('要使用真正的模型')).toBeVisible();
   await expect(button(page, '停止')).toHaveCount(0);
 }
 
@@ -122,11 +123,13 @@ test('older messages come in above what is read, and titles reach the phone', as
   await page.getByRole('button', { name: '示例：三十天旅行计划' }).click();
   const day = page.getByText('第 21 天的安排');
   await day.scrollIntoViewIfNeeded();
-  const place = async () => (await day.boundingBox())?.y;
+  // What comes into sight gets its real height a frame later.
+  await (await day.elementHandle())?.waitForElementState('stable');
+  const place = async () => (await day.boundingBox())?.y ?? NaN;
   const before = await place();
   await button(page, '加载更早消息').dispatchEvent('click');
   await expect(page.getByText('第 11 天的安排')).toBeAttached();
-  expect(Math.abs(((await place()) ?? 0) - (before ?? 0))).toBeLessThan(3);
+  await expect.poll(async () => Math.abs((await place()) - before)).toBeLessThan(3);
 
   await button(page, '新对话').click();
   await send(page, '看看 /tmp/secret.txt');

@@ -29,6 +29,22 @@ function read(path: string): string {
   }
 }
 
+/** Every file below a folder. A running program also takes folders away meanwhile. */
+export function readFiles(folder: string): { name: string; text: string }[] {
+  const list = () => {
+    try {
+      return readdirSync(folder, { withFileTypes: true });
+    } catch {
+      return [];
+    }
+  };
+  return list().flatMap((entry) => {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) return readFiles(path);
+    return entry.isFile() ? [{ name: entry.name, text: read(path) }] : [];
+  });
+}
+
 /** A process by what it runs, be it a program or a script. */
 function describeProcess(pid: number): { name: string; commandLine: string } {
   const commandLine = read(`/proc/${pid}/cmdline`);
@@ -69,9 +85,7 @@ export function placesOf(
   application: Pick<Application, 'folder' | 'process' | 'output'>,
   secrets: readonly string[],
 ): string[] {
-  const files = readdirSync(application.folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map((entry) => ({ place: entry.name, text: read(join(entry.parentPath, entry.name)) }));
+  const files = readFiles(application.folder).map(({ name, text }) => ({ place: name, text }));
   const processes = processTree(application.process.pid ?? 0).flatMap((pid) => {
     const { name, commandLine } = describeProcess(pid);
     return [

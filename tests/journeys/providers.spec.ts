@@ -95,6 +95,7 @@ test('the keyboard alone leads from the settings button to an answer by one’s 
   };
   const press = (key: string) => page.keyboard.press(key);
   const type = (text: string) => page.keyboard.type(text);
+  await expect(page.getByRole('textbox', { name: '消息' })).toBeFocused();
   await tabTo(accountButton(page));
   await press('Enter');
   const settings = page.getByRole('menuitem', { name: /^设置/ });
@@ -111,6 +112,8 @@ test('the keyboard alone leads from the settings button to an answer by one’s 
   await press('Enter');
   await tabTo(page.getByRole('button', { name: '添加服务商' }));
   await press('Enter');
+  // The dialog has placed the focus.
+  await expect(page.getByRole('dialog').locator(':focus')).toBeVisible();
   await tabTo(page.getByLabel('显示名称'));
   await type('我的服务');
   await press('Tab');

@@ -35,7 +35,8 @@ async function importTask(page: Page, name: string, prompt: string): Promise<voi
   await page.getByRole('menuitem', { name: '高级导入' }).click();
   const chooser = await application.nextWindow(() => button(page, '选择 YAML 文件…').click());
   await chooser.getByLabel('路径').fill(file);
-  await chooser.keyboard.down('Enter');
+  // The window may be gone before the key is answered.
+  await chooser.keyboard.down('Enter').catch(() => undefined);
   await expect(page.getByText(`标题：${name}`)).toBeVisible();
   await choosePeriod(page, () => NEVER);
   await button(page, '创建').click();

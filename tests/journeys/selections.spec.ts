@@ -49,6 +49,9 @@ async function openPanel(entry: string): Promise<void> {
 async function pick(entry: string, query: string, chip: Locator): Promise<void> {
   await openPanel(entry);
   await keys.type(query);
+  // The skills and the account are read while the user types.
+  const found = page.locator('[data-slot=popover-content]').getByRole('listitem');
+  await expect(found.first().getByRole('button')).toBeEnabled();
   await keys.press('Enter');
   await expect(chip).toBeInViewport({ ratio: 1 });
   await expect(textBox()).toBeFocused();
@@ -86,6 +89,8 @@ test('an expert, two skills and a file go along by keyboard alone, as texts that
   const file = join(application.folder, 'SKILL.md');
   writeFileSync(file, '---\nname: "门店口径"\n---\n\n销售额都按含税价写。\n');
   await openPanel('技能');
+  // Not before the account is known.
+  await expect(button('从本地添加')).toBeEnabled();
   await reach(page, button('从本地添加'));
   await keys.press('Enter');
   const chooser = page.waitForEvent('filechooser');

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
 import { type Application, compose, press, send, signIn, startApplication } from './application.ts';
+import { shownChat } from './workspaceChat.ts';
 
 let application: Application;
 test.beforeEach(async () => {
@@ -41,6 +42,8 @@ async function startSession(page: Page, message: string): Promise<void> {
   await expect(home(page)).toBeVisible();
   await send(page, message);
   await expect(row(page, message)).toHaveAttribute('aria-current', 'page');
+  // An answer that ends later changes the order of the rows; until then none can be renamed.
+  await expect(said(page, '要使用真正的模型')).toBeVisible();
 }
 
 const openWindow = () =>
@@ -55,13 +58,18 @@ test('sessions are arranged the same in every window and after a restart', async
   await expect(row(other, '周报')).toBeVisible();
 
   await page.getByRole('button', { name: '新建分组' }).click();
+  await expect(page.getByLabel('分组名称')).toBeFocused();
   await compose(page, 'cai wu', '财务');
   await page.keyboard.press('Enter');
   await expect(other.getByRole('region', { name: '财务' })).toBeVisible();
   await chooseInMenu(other, '预算', '移至 财务');
   await chooseInMenu(page, '周报', '置顶');
   await chooseInMenu(page, '旧账', '归档');
+  await expect(row(page, '旧账')).toBeHidden();
   await row(page, '合同').dblclick();
+  // The chat that the first click opens takes the focus, and the field takes it back.
+  await expect(shownChat(page).locator('.user-message-bubble')).toHaveText('合同');
+  await expect(sessions(page).getByRole('textbox')).toBeFocused();
   await compose(page, 'he tong', '合同 2026');
   await page.keyboard.press('Enter');
 
@@ -90,7 +98,7 @@ test('a deleted session leaves every window, and comes back from its exported fi
   await other.getByRole('menuitem', { name: 'JSON' }).click();
   const file = join(application.folder, 'Downloads', '纪要.json');
   await expect.poll(() => existsSync(file)).toBe(true);
-  expect(application.output()).toContain('The dialog "保存文件"');
+  await expect.poll(() => application.output()).toContain('The dialog "保存文件"');
 
   await send(page, '演示指令：工具 developer__shell {"command":"touch late.txt"}');
   await expect(approval).toBeVisible();
@@ -109,11 +117,12 @@ test('a deleted session leaves every window, and comes back from its exported fi
     other.getByRole('button', { name: '导入会话' }).click(),
   );
   await dialog.getByLabel('路径').fill(file);
-  // The window is gone before the key comes up.
-  await dialog.keyboard.down('Enter');
+  // The window may be gone before the key is answered.
+  await dialog.keyboard.down('Enter').catch(() => undefined);
   await expect(row(page, '纪要')).toBeVisible();
   await page.getByRole('button', { name: '搜索会话' }).click();
   await expect(page.getByRole('dialog').getByRole('listitem')).toHaveCount(1);
+  await expect(page.getByRole('textbox', { name: '搜索会话' })).toBeFocused();
   await compose(page, 'ji', '纪');
   await expect(page.getByRole('textbox', { name: '搜索会话' })).toBeFocused();
   await expect(page.getByRole('dialog').getByRole('listitem')).toHaveText(/^纪要/);

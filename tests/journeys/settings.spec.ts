@@ -23,7 +23,7 @@ import {
   signIn,
   startApplication,
 } from './application.ts';
-import { findProcesses, placesOf } from './processes.ts';
+import { findProcesses, placesOf, readFiles } from './processes.ts';
 
 let application: Application;
 /** Comes first on the application's PATH, and holds whatever else lies outside its profile. */
@@ -58,7 +58,10 @@ function installProgram(name: string, script: string): string {
 test('the editor changes the default model, and refuses a word where a number belongs', async () => {
   const { page } = application;
   const configFile = userData('agent', 'config', 'config.yaml');
-  await expect.poll(() => readFileSync(configFile, 'utf8')).toContain('NIMBREL_MODEL');
+  // The window's last extension: what it still writes would take the new line away.
+  for (const text of ['NIMBREL_MODEL', 'tutorial']) {
+    await expect.poll(() => readFileSync(configFile, 'utf8')).toContain(text);
+  }
   writeFileSync(configFile, 'NIMBREL_MAX_TURNS: 7\n', { flag: 'a' });
   await openTab(page, '应用');
   await button(page, '编辑配置').click();
@@ -223,12 +226,12 @@ test('a new window talks to the agent server whose address was entered', async (
     const second = await application.nextWindow(() =>
       application.startBeside('orvane://new-session?prompt=hello'),
     );
+    // The home screen may be seen before the link has been followed.
+    await expect(second.getByRole('textbox', { name: '消息', exact: true })).toHaveValue('hello');
     await send(second, '12 * 12');
     await expect(second.getByRole('paragraph').filter({ hasText: '144' })).toBeVisible();
     expect(findProcesses(application, 'nimbrel.mjs')).toHaveLength(1);
-    const written = readdirSync(join(outside, 'agent'), { recursive: true, withFileTypes: true })
-      .filter((entry) => entry.isFile())
-      .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'utf8'));
+    const written = readFiles(join(outside, 'agent')).map(({ text }) => text);
     expect(written.join('')).toContain('12 * 12');
     expect(placesOf(application, [secret])).toEqual([]);
   } finally {

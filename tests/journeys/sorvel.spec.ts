@@ -1,4 +1,4 @@
-import { globSync, readdirSync, readFileSync } from 'node:fs';
+import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
 import { originMapOf, type RunningDouble, startDouble } from '../../standins/services/services.ts';
@@ -14,6 +14,7 @@ import {
   signIn,
   startApplication,
 } from './application.ts';
+import { readFiles } from './processes.ts';
 
 let application: Application;
 let page: Page;
@@ -68,13 +69,10 @@ async function callTool(name: string, args: object): Promise<void> {
 const picture = { payload: { config_id: 11, drama_id: 301, prompt: '一只戴草帽的猫' } };
 
 /** The files of the profile that hold a text, by their names. */
-function filesWith(text: string): string[] {
-  const files = readdirSync(application.folder, { recursive: true, withFileTypes: true });
-  return files
-    .filter((file) => file.isFile())
-    .filter((file) => readFileSync(join(file.parentPath, file.name)).includes(text))
+const filesWith = (wanted: string): string[] =>
+  readFiles(application.folder)
+    .filter(({ text }) => text.includes(wanted))
     .map(({ name }) => name);
-}
 
 test('a picture is ordered once, with consent to its price, and the key stays secret', async () => {
   await button('技能').click();

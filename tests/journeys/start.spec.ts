@@ -51,8 +51,9 @@ test('without a display the start says how to see the window; a second one only 
 
   const first = start();
   try {
-    await expect.poll(first.output, { timeout: 60_000 }).toContain('This machine has no keyring');
-    const address = /chrome:\/\/inspect there, with (\S+)/.exec(first.output())?.[1];
+    const notices = /This machine has no keyring.*chrome:\/\/inspect there, with (\S+) /s;
+    await expect.poll(first.output, { timeout: 60_000 }).toMatch(notices);
+    const address = notices.exec(first.output())?.[1];
     const browser = await chromium.connectOverCDP(`http://${address}`);
     const context = browser.contexts()[0]!;
     const page = context.pages()[0] ?? (await context.waitForEvent('page'));

@@ -22,6 +22,8 @@ async function choose(page: Page, select: string, option: string): Promise<void>
 }
 
 test('a template is found and kept, and a task made from one runs, all by keyboard', async () => {
+  // The task may have to wait for the next minute.
+  test.slow();
   const { page } = application;
   const tiles = page.getByRole('main').getByRole('listitem');
   await press(page, button(page, '定时计划'));

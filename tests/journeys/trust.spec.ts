@@ -88,7 +88,8 @@ test('a message runs under the access that its own window shows', async () => {
   const second = await application.nextWindow(() =>
     application.startBeside('orvane://new-session?prompt=hello'),
   );
-  await expect(second.getByRole('textbox', { name: '消息', exact: true })).toBeVisible();
+  // The link opens a chat of its own, which must not come after the other one.
+  await expect(second.getByRole('textbox', { name: '消息', exact: true })).toHaveValue('hello');
   await openChat(second);
   await button('访问审核').click();
   await page.getByRole('menuitemcheckbox', { name: '允许完全访问' }).click();
@@ -138,6 +139,8 @@ test('a page that keeps dying is not loaded again and again', async () => {
   const reload = dialog.getByRole('button', { name: '重新加载' });
   // The dialog may be gone before the mouse button is let go.
   await reload.click({ noWaitAfter: true }).catch(() => undefined);
+  // Until it is gone, it may be taken for the first window.
+  await expect.poll(() => dialog.isClosed()).toBe(true);
   await application.reconnect();
   await expect(textBox()).toBeVisible();
 });

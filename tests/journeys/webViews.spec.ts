@@ -98,7 +98,9 @@ test('the browser shows a local page, gives way to menus and follows size and zo
   // The page is laid out for the window's pixels.
   const { width } = (await view().boundingBox())!;
   const shown = chat.application.windows().find((other) => other.url().startsWith(site.origin));
-  await expect.poll(() => shown?.evaluate(() => innerWidth)).toBeCloseTo(width * 1.25, -1);
+  // It may still be on its way back from the sign-in.
+  const innerWidthOfSite = () => shown?.evaluate(() => innerWidth).catch(() => NaN);
+  await expect.poll(innerWidthOfSite).toBeCloseTo(width * 1.25, -1);
 
   await button('关闭 浏览器').click();
   await expect(view()).toHaveCount(0);

@@ -78,6 +78,7 @@ test('menus, dialogs and questions open, answer and close by keyboard', async ()
     window.desktopBridge.showMessageBox({ message: '继续吗？', buttons: ['继续', '取消'] }),
   );
   await expect(page.getByRole('dialog')).toContainText('继续吗？');
+  await expect(button(page, '取消')).toBeFocused();
   await page.keyboard.press('Tab');
   expect(await focused(page)).toMatchObject({ visible: true });
   await page.keyboard.press('Escape');

@@ -36,9 +36,14 @@ async function ended(downloads: Downloads, id: string) {
 
 test('a download goes on behind a broken connection and ends with the checked files', async () => {
   const { hub, content, open } = await playHub();
-  hub.delivery.breakAfterBytes = 150_000;
+  hub.delivery = { pieceBytes: 50_000, pauseMs: 500 };
   const downloads = open();
   await downloads.start('maker/model:q4', await listHubFiles(REPOSITORY));
+  // What has not reached the disk when the connection breaks is fetched again.
+  await expect
+    .poll(async () => (await downloads.state('maker/model:q4'))?.bytesDownloaded)
+    .toBeGreaterThan(0);
+  hub.delivery = { pieceBytes: 50_000, pauseMs: 5, breakAfterBytes: 1 };
   expect(await ended(downloads, 'maker/model:q4')).toMatchObject({
     status: 'completed',
     bytesDownloaded: 400_005,

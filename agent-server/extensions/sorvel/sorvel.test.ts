@@ -84,7 +84,8 @@ test('a site that does not answer holds up the first message alone', async () =>
   service.disturbNext(ENDPOINT, { meanwhile: () => answers });
   const begun = performance.now();
   expect(await source.instructions!(workingDir)).toBe('');
-  expect(performance.now() - begun).toBeLessThan(3_000);
+  // The first message would have waited for ten seconds.
+  expect(performance.now() - begun).toBeLessThan(9_000);
   expect(source.tools().length).toBeGreaterThan(0);
   resolve();
   vi.useRealTimers();

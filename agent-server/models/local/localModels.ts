@@ -66,8 +66,10 @@ export class LocalModels {
   }
 
   async evict(id: string): Promise<void> {
-    await this.#engines.get(id)?.end(new ModelError('模型已从内存中卸载，回答到此为止。', 'other'));
+    const engine = this.#engines.get(id);
+    // A question that comes while it ends gets an engine of its own.
     this.#engines.delete(id);
+    await engine?.end(new ModelError('模型已从内存中卸载，回答到此为止。', 'other'));
   }
 
   async delete(id: string): Promise<void> {

@@ -24,7 +24,8 @@ export function useFakeAgent(): {
   vi.stubEnv('NIMBREL_BINARY', writeFakeAgent(folder));
   afterAll(() => {
     vi.unstubAllEnvs();
-    rmSync(folder, { recursive: true });
+    // A browser that has just ended may still write its profile there.
+    rmSync(folder, { recursive: true, maxRetries: 20, retryDelay: 100 });
   });
   return { folder, behave: (behaviour) => vi.stubEnv('FAKE_AGENT', JSON.stringify(behaviour)) };
 }

@@ -119,7 +119,7 @@ export async function startCore(
         core.kill('SIGTERM');
         await once(core, 'exit');
       }
-      rmSync(home, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+      rmSync(home, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
     },
   };
 }

@@ -22,7 +22,7 @@ import {
   type MessageImage,
 } from '../message.ts';
 import { cancelAppPermissions, cancelSessionPermissions } from '../decisions/permissions.ts';
-import { getPendingModelSwitch, isBusy } from './promptAttempts.ts';
+import { getPendingModelSwitch } from './promptAttempts.ts';
 import type { NimbrelExtension } from '../records/extensions.ts';
 import {
   acpForkSession,
@@ -434,10 +434,15 @@ async function load(sessionId: string, { onSessionLoaded }: LoadOptions = {}): P
   onSessionLoaded?.();
 }
 
-/** Loads what was said in another window; a session at work here has nothing to catch up with. */
+/**
+ * Loads what was said in another window; a session at work here has nothing to catch up with. The
+ * other window's run does not count: the agent may tell of its end later than the window does.
+ */
 function catchUp(sessionId: string): void {
   const snapshot = acpChatSessionStore.getSnapshot(sessionId);
-  if (snapshot?.session && !isBusy(snapshot)) void load(sessionId);
+  if (!snapshot?.session || snapshot.chatState !== 'idle') return;
+  const { activePromptAttemptId, pendingCancelPromptAttemptId } = snapshot;
+  if (!activePromptAttemptId && !pendingCancelPromptAttemptId) void load(sessionId);
 }
 
 async function createSession(

@@ -55,9 +55,9 @@ test('a new search begins on the first page, and the old one’s late answer is 
   await expect.element(page.getByText('@all-2')).toBeVisible();
   const search = page.getByRole('textbox', { name: '搜索用户名或备注' });
   await search.fill('a');
-  await vi.waitFor(() =>
-    expect(cloud.mock.lastCall?.[2]).toMatchObject({ payload: { username: 'a', pageNum: 1 } }),
-  );
+  await expect
+    .poll(() => cloud.mock.lastCall?.[2])
+    .toMatchObject({ payload: { username: 'a', pageNum: 1 } });
   await search.fill('ab');
   await expect.element(page.getByText('@ab-1')).toBeVisible();
   late.resolve(accounts('late'));

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { bridge, renderScreen } from '../../../tests/screen.tsx';
 import {
@@ -45,12 +45,13 @@ test('a folder is searched once for a word, and read below its root', async () =
   // At once, as an input method does: a busy machine would search for each key.
   await userEvent.fill(page.getByRole('searchbox'), '六月');
   await userEvent.keyboard('{Enter}');
-  await vi.waitUntil(() => asked.length === 3);
-  expect(asked).toEqual([
-    ['/work', [], ''],
-    ['/work', ['数据'], ''],
-    ['/work', ['数据'], '六月'],
-  ]);
+  await expect
+    .poll(() => asked)
+    .toEqual([
+      ['/work', [], ''],
+      ['/work', ['数据'], ''],
+      ['/work', ['数据'], '六月'],
+    ]);
   expect(received).toEqual([]);
   await button('六月.csv').click();
   expect(received).toEqual([['六月.csv'], 'closed']);

@@ -69,7 +69,7 @@ test.each([
 ])('a skill %s', async (_way, name, isCloud, isInline, instruction) => {
   await draw(isCloud, isInline);
   await page.getByRole('button', { name }).click();
-  await vi.waitFor(() => expect(picked).toHaveLength(1));
+  await expect.poll(() => picked).toHaveLength(1);
   expect(picked[0]!.instruction).toEqual(
     typeof instruction === 'string' ? instruction : expect.stringMatching(instruction),
   );

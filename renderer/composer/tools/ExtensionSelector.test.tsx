@@ -62,10 +62,10 @@ test('connectors that are resumed one after the other load their extension once'
   const load = vi.fn(async () => true);
   await renderScreen(<Chat load={load} />);
   await row('启用飞书').click();
-  await vi.waitFor(() => expect(toggles).toHaveLength(1));
+  await expect.poll(() => toggles).toHaveLength(1);
   await expect.element(row('启用WPS')).toHaveAttribute('aria-disabled', 'false');
   await row('启用WPS').click();
-  await vi.waitFor(() => expect(toggles).toHaveLength(2));
+  await expect.poll(() => toggles).toHaveLength(2);
   expect(toggles).toEqual([
     { id: 'feishu', enabled: true },
     { id: 'wps', enabled: true },
@@ -87,9 +87,12 @@ test('a connector stays paused when the chat cannot load what it needs', async (
 test('a row keeps its place for a moment after its switch', async () => {
   await renderScreen(<Chat load={async () => true} />);
   expect(rows()).toEqual(['启用飞书', '启用WPS', 'ledger', 'archive']);
-  await row('Ledger').click();
-  await row('Archive').click();
-  expect(rows()).toEqual(['启用飞书', '启用WPS', 'ledger', 'archive']);
+  // Both at once: two clicks of the mouse may take longer than that moment.
+  for (const name of ['Ledger', 'Archive'])
+    row(name)
+      .element()
+      .dispatchEvent(new MouseEvent('click', { bubbles: true }));
   await expect.element(row('Archive')).toBeChecked();
+  expect(rows()).toEqual(['启用飞书', '启用WPS', 'ledger', 'archive']);
   await expect.poll(rows).toEqual(['启用飞书', '启用WPS', 'archive', 'ledger']);
 });

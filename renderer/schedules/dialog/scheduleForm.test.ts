@@ -38,7 +38,7 @@ const chooseFile = (form: ScheduleForm, filePath: string) => {
 test('a link fills the form, and a run without extensions stays one', async () => {
   decoded = Promise.resolve({ recipe: { ...recipe, extensions: [] } });
   const form = new ScheduleForm(link('x'));
-  await vi.waitFor(() => expect(form.state.get().recipe).toBeDefined());
+  await expect.poll(() => form.state.get().recipe).toBeDefined();
   expect(form.submit(CRON)).toEqual({
     sourceType: 'deeplink',
     id: 'daily-report-cn-',
@@ -78,7 +78,7 @@ test('a file of another type changes nothing but says so', async () => {
 test('a saved recipe is scheduled by its id, and only once', async () => {
   const form = new ScheduleForm();
   form.setSource('saved');
-  await vi.waitFor(() => expect(form.state.get().saved).toHaveLength(2));
+  await expect.poll(() => form.state.get().saved).toHaveLength(2);
   form.chooseSaved('taken');
   expect(form.state.get().problem).toBe('recipeAlreadyScheduled');
   expect([form.submit(CRON), form.state.get().problem]).toEqual([undefined, 'provideValidRecipe']);

@@ -133,15 +133,18 @@ function ConfigRow({ configKey, stored, draft, onEdit }: ConfigRowProps) {
   );
 }
 
-/** What was typed over the stored values. It holds until the configuration is read anew. */
-function useDrafts(config: object) {
-  const [typed, setTyped] = useState<{ over: object; texts: ReadonlyMap<string, string> }>();
-  const drafts = typed?.over === config ? typed.texts : new Map<string, string>();
+/** What was typed over the stored values. Each text holds until the value under it changes. */
+function useDrafts(config: object, stored: ReadonlyMap<string, string>) {
+  const [typed, setTyped] = useState({ config, stored, drafts: new Map<string, string>() });
+  if (typed.config !== config) {
+    const kept = [...typed.drafts].filter(([key]) => stored.get(key) === typed.stored.get(key));
+    setTyped({ config, stored, drafts: new Map(kept) });
+  }
   return {
-    drafts,
+    drafts: typed.drafts,
     edit: (key: string, text: string) =>
-      setTyped({ over: config, texts: new Map(drafts).set(key, text) }),
-    discard: () => setTyped(undefined),
+      setTyped({ ...typed, drafts: new Map(typed.drafts).set(key, text) }),
+    discard: () => setTyped({ ...typed, drafts: new Map() }),
   };
 }
 
@@ -150,13 +153,13 @@ export function ConfigurationEditor() {
   const { formatMessage } = useIntl();
   const { config, loadConfig } = useConfig();
   const [isOpen, setOpen] = useState(false);
-  const { drafts, edit, discard } = useDrafts(config);
+  const stored = editableConfig(config);
+  const { drafts, edit, discard } = useDrafts(config, stored);
   // Other windows and the choice of a model write it too.
   useEffect(() => {
     loadConfig().catch((error: unknown) => console.error('Failed to load configuration:', error));
   }, [loadConfig]);
 
-  const stored = editableConfig(config);
   const provider = stored.get('NIMBREL_PROVIDER');
   const description = formatMessage(
     provider ? messages.descriptionWithProvider : messages.description,

@@ -1,5 +1,5 @@
 import { bridge } from '../../../tests/window.ts';
-import { afterAll, expect, test, vi } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { startScriptedAgent } from '../../../tests/scriptedAgent.ts';
 import * as templates from './promptTemplates.ts';
 
@@ -38,7 +38,7 @@ test('a late answer is not taken for the open template, nor later typing for sav
 
   templates.setPromptText('one');
   const saving = templates.savePrompt(templates.openPrompt.get()!);
-  await vi.waitFor(() => expect(sent('save')).toEqual([{ name: 'b', content: 'one' }]));
+  await expect.poll(() => sent('save')).toEqual([{ name: 'b', content: 'one' }]);
   templates.setPromptText('one two');
   slow.save.resolve();
   await saving;

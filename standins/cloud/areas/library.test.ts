@@ -86,7 +86,9 @@ test('5,000 files are listed, and one more is added, at once', async () => {
     headers: { 'X-Control-Key': controlKey },
     body: JSON.stringify({ username: 'demo-editor', count: 5_000 }),
   });
-  const start = performance.now();
+  const before = process.cpuUsage();
   const { files } = await ask('demo-editor', 'upload', { name: '一.txt', base64 });
-  expect([files.length, performance.now() - start < 1_000]).toEqual([5_001, true]);
+  // The work alone: on a busy machine it also waits for a processor.
+  const { user, system } = process.cpuUsage(before);
+  expect([files.length, user + system < 1_000_000]).toEqual([5_001, true]);
 });

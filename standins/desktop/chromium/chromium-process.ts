@@ -25,6 +25,13 @@ const CLOSE_LIMIT_MS = 5_000;
 
 const program = process.env['CHROMIUM'] ?? 'chromium';
 
+const headlessSwitches = [
+  '--headless=new',
+  '--screen-info={1920x1080}',
+  // Else clicks and keys are lost on a page that has loaded but is not drawn yet.
+  '--allow-pre-commit-input',
+];
+
 /** Without a display, and for tests that must not show anything, windows are drawn in memory only. */
 export const hasNoDisplay =
   Boolean(process.env['DESKTOP_HEADLESS']) ||
@@ -197,7 +204,9 @@ export class Chromium {
   async close(): Promise<void> {
     this.browser.tell('Browser.close');
     const ended = await Promise.race([this.#exit, sleep(CLOSE_LIMIT_MS, 'late', { ref: false })]);
-    if (ended === 'late') this.#process.kill('SIGKILL');
+    if (ended !== 'late') return;
+    this.#process.kill('SIGKILL');
+    await this.#exit;
   }
 
   /** Pages open new ones by links and scripts; the application opens its windows itself. */
@@ -285,7 +294,7 @@ async function tryStart(options: ChromiumOptions): Promise<Chromium> {
       // Electron does not load a failed page again by itself.
       '--disable-auto-reload',
       ...quietSwitches,
-      ...(options.isHeadless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
+      ...(options.isHeadless ? headlessSwitches : []),
       ...rootSwitches(),
       ...options.switches,
     ],

@@ -1,6 +1,6 @@
 /** The documents that a tool's account holds, kept from one start of the tool to the next. */
 import { randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { OfficeToolName } from './contract.ts';
 
@@ -53,7 +53,10 @@ export function saveDocuments(
   tool: OfficeToolName,
   documents: readonly StoredDocument[],
 ): void {
-  writeFileSync(fileOf(folder, tool), JSON.stringify(documents));
+  // Whoever reads them meanwhile gets the old ones whole.
+  const file = fileOf(folder, tool);
+  writeFileSync(`${file}.new`, JSON.stringify(documents));
+  renameSync(`${file}.new`, file);
 }
 
 const pictureFile = (folder: string, id: string) => join(folder, 'pictures', id);

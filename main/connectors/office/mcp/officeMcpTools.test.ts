@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { tencentDocs, wps365 } from '../testing/officeServices.ts';
 
 const { openOfficeMcpClient } = await import('./officeMcpClient.ts');
@@ -44,7 +44,7 @@ test('a write whose answer is lost fails with the advice to read back first', as
   const written = openOfficeMcpClient(settings, async (client) => {
     // The client also asks whether the service would send something by itself.
     const methods = () => tencentDocs.requests.map(({ method }) => method);
-    await vi.waitFor(() => expect(methods()).toContain('GET'));
+    await expect.poll(methods).toContain('GET');
     tencentDocs.disturbNext('/openapi/mcp', { connection: 'unanswered' });
     const parameters = { title: '周报' };
     return callOfficeMcpTool(client, 'tencent-docs', 'smartcanvas.create', parameters);
