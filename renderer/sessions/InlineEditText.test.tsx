@@ -32,3 +32,23 @@ test('only a new name is saved; one that is refused gives way to the old', async
   expect(onSave.mock.calls).toEqual([['Work'], ['Taken']]);
   await expect.element(page.getByText('The name is taken.')).toBeVisible();
 });
+
+test('a screen that takes the focus ends no edit, the mouse does', async () => {
+  const onSave = vi.fn(async () => undefined);
+  await renderScreen(
+    <>
+      <InlineEditText value="Trip" onSave={onSave} onClick={() => undefined} />
+      <button type="button">Elsewhere</button>
+    </>,
+  );
+  await page.getByRole('button', { name: 'Trip' }).dblClick();
+  const field = page.getByRole('textbox', { name: 'Trip' });
+  const elsewhere = page.getByRole('button', { name: 'Elsewhere' });
+  await userEvent.keyboard('Work');
+  elsewhere.element().focus();
+  await expect.element(field).toHaveFocus();
+  expect(onSave).not.toHaveBeenCalled();
+  await elsewhere.click();
+  expect(onSave).toHaveBeenCalledExactlyOnceWith('Work');
+  await expect.element(field).not.toBeInTheDocument();
+});

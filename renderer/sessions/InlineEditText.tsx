@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type MouseEvent, useRef, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
 import { getErrorMessage } from '../agent/connection/agentErrors.ts';
 import { classes } from '../shell/classes.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
@@ -15,8 +15,11 @@ const messages = defineMessages({
   },
 });
 
-/** The first click of a double-click may open a screen, which then takes the focus for itself. */
-const OPENING_MS = 500;
+/**
+ * The first click of a double-click may open a screen, which then takes the focus for itself. The
+ * field takes it back, unless the user has pressed the mouse or Tab.
+ */
+const OPENING_MS = 5_000;
 
 function focusAll(field: HTMLInputElement | null): void {
   field?.focus();
@@ -57,7 +60,19 @@ export function InlineEditText({
   const [isSaving, setSaving] = useState(false);
   const endedByKey = useRef(false);
   const startedAt = useRef(0);
+  const leftByUser = useRef(false);
   const emptyText = placeholder ?? formatMessage(messages.enterText);
+
+  const isEditing = draft !== null;
+  useEffect(() => {
+    if (!isEditing) return undefined;
+    const leave = () => {
+      leftByUser.current = true;
+    };
+    leftByUser.current = false;
+    document.addEventListener('pointerdown', leave, true);
+    return () => document.removeEventListener('pointerdown', leave, true);
+  }, [isEditing]);
 
   const save = async () => {
     const text = draft?.trim();
@@ -87,10 +102,12 @@ export function InlineEditText({
         className={inputClassName}
         onChange={(event) => setDraft(event.target.value)}
         onBlur={({ currentTarget, timeStamp }) => {
-          if (timeStamp - startedAt.current < OPENING_MS) currentTarget.focus();
+          const isOpening = timeStamp - startedAt.current < OPENING_MS;
+          if (isOpening && !leftByUser.current) currentTarget.focus();
           else void save();
         }}
         onKeyDown={(event: KeyboardEvent) => {
+          if (event.key === 'Tab') leftByUser.current = true;
           endedByKey.current = isEnter(event) || isEscape(event);
           if (!endedByKey.current) return;
           // Else Enter would also press the button that takes the place of the field.

@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
 import { AgentWindow } from '../agentWindow.ts';
 import { send } from './application.ts';
@@ -11,39 +13,21 @@ test.beforeEach(async () => {
 });
 test.afterEach(() => chat.stop());
 
-/** Films three colours, a second each, with a tone, and pastes the film into the composer. */
-const attachClip = (name: string) =>
-  page.evaluate(async (fileName) => {
-    const canvas = Object.assign(document.createElement('canvas'), { width: 320, height: 180 });
-    const drawing = canvas.getContext('2d')!;
-    const sound = new AudioContext();
-    const tone = sound.createOscillator();
-    const heard = sound.createMediaStreamDestination();
-    tone.connect(heard);
-    tone.start();
-    const film = canvas.captureStream(20);
-    for (const track of heard.stream.getTracks()) film.addTrack(track);
-    const recorder = new MediaRecorder(film, { mimeType: 'video/mp4' });
-    const pieces: Blob[] = [];
-    recorder.addEventListener('dataavailable', ({ data }) => pieces.push(data));
-    const began = performance.now();
-    const drawer = setInterval(() => {
-      const second = Math.floor((performance.now() - began) / 1_000);
-      drawing.fillStyle = ['red', 'lime', 'blue'][second] ?? 'blue';
-      drawing.fillRect(0, 0, 320, 180);
-    }, 40);
-    recorder.start();
-    await new Promise((resolve) => setTimeout(resolve, 3_000));
-    const stopped = new Promise((resolve) => recorder.addEventListener('stop', resolve));
-    recorder.stop();
-    await stopped;
-    clearInterval(drawer);
-    await sound.close();
-    const clipboardData = new DataTransfer();
-    clipboardData.items.add(new File(pieces, fileName, { type: 'video/mp4' }));
-    const boxes = document.querySelectorAll('[data-session-id]:not([hidden]) textarea');
-    boxes[0]?.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
-  }, name);
+/** Three colours, a second each, with a tone. */
+const film = readFileSync(join(import.meta.dirname, '../fixtures/video/three-colours.mp4'));
+
+/** Pastes a film into the composer. */
+const attachClip = (name: string, content = film) =>
+  page.evaluate(
+    ([fileName, base64]) => {
+      const bytes = Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0));
+      const clipboardData = new DataTransfer();
+      clipboardData.items.add(new File([bytes], fileName, { type: 'video/mp4' }));
+      const boxes = document.querySelectorAll('[data-session-id]:not([hidden]) textarea');
+      boxes[0]?.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
+    },
+    [name, content.toString('base64')] as const,
+  );
 
 interface Part {
   type: string;
@@ -120,12 +104,7 @@ test('the agent looks at an attached clip: its frames on one sheet, with their t
 
 test('what cannot be read is said: a broken clip, one that a reload has taken away', async () => {
   const told = () => latestQuestion().findLast(({ role }) => role === 'tool')?.content;
-  await page.evaluate(() => {
-    const clipboardData = new DataTransfer();
-    clipboardData.items.add(new File(['no film'], '坏的.mp4', { type: 'video/mp4' }));
-    const boxes = document.querySelectorAll('[data-session-id]:not([hidden]) textarea');
-    boxes[0]?.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
-  });
+  await attachClip('坏的.mp4', Buffer.from('no film'));
   await ask('里面有什么？');
   const id = attachedId();
   await ask('看看', readVideo(id));
