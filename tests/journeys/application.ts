@@ -203,9 +203,14 @@ async function findBrowser(
 }
 
 /** Enables an extension in the agent's configuration; without a program it is a built-in one. */
-export function installExtension({ folder }: Application, name: string, program?: string): void {
+export async function installExtension(
+  { folder }: Application,
+  name: string,
+  program?: string,
+): Promise<void> {
   const file = join(folder, 'config/Orvane/agent/config/config.yaml');
-  // After the first sign-in the agent may still be adding its own extensions, under this lock.
+  // After the first sign-in the window adds its own extensions, this one last.
+  await expect.poll(() => readFileSync(file, 'utf8')).toContain('tutorial');
   using lock = new DatabaseSync(`${file}.lock`, { timeout: 10_000 });
   lock.exec('BEGIN EXCLUSIVE');
   const config = parse(readFileSync(file, 'utf8'));

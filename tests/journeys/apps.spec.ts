@@ -39,7 +39,7 @@ async function runTool(name: string, input: object = {}): Promise<void> {
 }
 
 async function showCounter(): Promise<void> {
-  installExtension(application, 'counter', join(import.meta.dirname, 'counterExtension.ts'));
+  await installExtension(application, 'counter', join(import.meta.dirname, 'counterExtension.ts'));
   await page.reload();
   await runTool('counter__show');
   await expect(appIn(page).locator('#result')).toHaveText('show ran');
@@ -146,7 +146,7 @@ test('the demo model draws a chart once the extension is on, and a refused call 
   await send(page, request);
   await expect(page.getByText('画图表需要「数据可视化」扩展')).toBeVisible();
 
-  installExtension(application, 'autovisualiser');
+  await installExtension(application, 'autovisualiser');
   await page.evaluate(() => (location.hash = '/'));
   await page.reload();
   await send(page, request);

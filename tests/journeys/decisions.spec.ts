@@ -84,7 +84,7 @@ async function chooseByKeys(entry: string): Promise<void> {
 }
 
 test('an extension asks by a form that is filled in by keyboard alone', async () => {
-  installExtension(application, 'asking', join(import.meta.dirname, 'askingExtension.ts'));
+  await installExtension(application, 'asking', join(import.meta.dirname, 'askingExtension.ts'));
   await page.reload();
   await callTool('asking__order');
   await approval().getByRole('button', { name: '允许执行' }).press('1');

@@ -59,7 +59,7 @@ async function startChat(): Promise<WorkspaceChat> {
   const chat = await startWorkspaceChat(environment());
   ({ application } = chat);
   stop = () => chat.stop();
-  installExtension(application, 'orvane-channels');
+  await installExtension(application, 'orvane-channels');
   await chat.openChat('文档');
   return chat;
 }

@@ -54,7 +54,7 @@ async function connect(provider: string, link: number, links: number): Promise<v
 test('documents are changed by a chat only with the word of the user, and pictures arrive whole', async () => {
   const { page } = application;
   await signIn(application, page);
-  installExtension(application, 'orvane-channels');
+  await installExtension(application, 'orvane-channels');
   await page.reload();
   await connect('feishu', 1, 2);
   await connect('kdocs', 3, 1);

@@ -118,7 +118,7 @@ test('the browser shows a local page, gives way to menus and follows size and zo
 });
 
 test('a page that a hidden chat opens waits until that chat is shown', async () => {
-  installExtension(
+  await installExtension(
     chat.application,
     'orvane-channels',
     join(import.meta.dirname, 'linkExtension.ts'),
