@@ -25,6 +25,9 @@ test.afterEach(async () => {
 const button = (name: string) => shownChat(page).getByRole('button', { name, exact: true });
 const said = (text: string) => shownChat(page).getByRole('paragraph').filter({ hasText: text });
 
+/** The echo cancellation takes more or less of the sound away; silence is below a tenth of this. */
+const AUDIBLE = 0.001;
+
 async function call(): Promise<void> {
   await reach(page, button('开始实时语音'));
   await page.keyboard.press('Enter');
@@ -33,14 +36,14 @@ async function call(): Promise<void> {
 
 test('a call: sound both ways, mute, a task with its approval, and the words stay in the chat', async () => {
   await call();
-  await expect.poll(provider.loudness).toBeGreaterThan(0.01);
+  await expect.poll(provider.loudness).toBeGreaterThan(AUDIBLE);
   const playing = await page.evaluate(() => navigator.mediaDevices.enumerateDevices());
   expect(playing.length).toBeGreaterThan(0);
   await button('麦克风静音').press('Enter');
   await expect(button('取消静音')).toHaveAttribute('aria-pressed', 'true');
   await expect.poll(provider.loudness).toBeLessThan(0.0001);
   await button('取消静音').press('Enter');
-  await expect.poll(provider.loudness).toBeGreaterThan(0.01);
+  await expect.poll(provider.loudness).toBeGreaterThan(AUDIBLE);
 
   for (const delta of ['列出', '这里的文件']) {
     provider.tell({ type: 'session.input_transcript.delta', delta });
