@@ -33,22 +33,31 @@ test('only a new name is saved; one that is refused gives way to the old', async
   await expect.element(page.getByText('The name is taken.')).toBeVisible();
 });
 
-test('a screen that takes the focus ends no edit, the mouse does', async () => {
+test.each([
+  ['the mouse', () => page.getByRole('button', { name: 'Elsewhere' }).click()],
+  ['Tab', () => userEvent.keyboard('{Tab}')],
+  ['a shortcut', () => userEvent.keyboard('{Control>}k{/Control}')],
+])('a screen that takes the focus ends no edit, %s does', async (_name, leave) => {
   const onSave = vi.fn(async () => undefined);
   await renderScreen(
-    <>
+    <div
+      role="presentation"
+      onKeyDown={({ ctrlKey, currentTarget }) => {
+        if (ctrlKey) currentTarget.querySelector('button')?.focus();
+      }}
+    >
       <InlineEditText value="Trip" onSave={onSave} onClick={() => undefined} />
       <button type="button">Elsewhere</button>
-    </>,
+    </div>,
   );
   await page.getByRole('button', { name: 'Trip' }).dblClick();
   const field = page.getByRole('textbox', { name: 'Trip' });
-  const elsewhere = page.getByRole('button', { name: 'Elsewhere' });
-  await userEvent.keyboard('Work');
-  elsewhere.element().focus();
+  await field.click();
+  await field.fill('Work');
+  page.getByRole('button', { name: 'Elsewhere' }).element().focus();
   await expect.element(field).toHaveFocus();
   expect(onSave).not.toHaveBeenCalled();
-  await elsewhere.click();
+  await leave();
   expect(onSave).toHaveBeenCalledExactlyOnceWith('Work');
   await expect.element(field).not.toBeInTheDocument();
 });

@@ -17,7 +17,7 @@ const messages = defineMessages({
 
 /**
  * The first click of a double-click may open a screen, which then takes the focus for itself. The
- * field takes it back, unless the user has pressed the mouse or Tab.
+ * field takes it back, unless the user has left by mouse, Tab or a shortcut.
  */
 const OPENING_MS = 5_000;
 
@@ -66,8 +66,8 @@ export function InlineEditText({
   const isEditing = draft !== null;
   useEffect(() => {
     if (!isEditing) return undefined;
-    const leave = () => {
-      leftByUser.current = true;
+    const leave = ({ target }: Event) => {
+      if (target !== document.activeElement) leftByUser.current = true;
     };
     leftByUser.current = false;
     document.addEventListener('pointerdown', leave, true);
@@ -107,7 +107,8 @@ export function InlineEditText({
           else void save();
         }}
         onKeyDown={(event: KeyboardEvent) => {
-          if (event.key === 'Tab') leftByUser.current = true;
+          const isShortcut = event.ctrlKey || event.metaKey || event.altKey;
+          if (event.key === 'Tab' || isShortcut) leftByUser.current = true;
           endedByKey.current = isEnter(event) || isEscape(event);
           if (!endedByKey.current) return;
           // Else Enter would also press the button that takes the place of the field.
