@@ -1,6 +1,6 @@
 import { expect, type Page, test } from '@playwright/test';
 import { signIn, startApplication } from './application.ts';
-import { findProcesses, placesOf } from './processes.ts';
+import { placesOf, replaceAgents } from './processes.ts';
 
 const composer = (page: Page) => page.getByRole('textbox', { name: '消息', exact: true });
 const said = (page: Page, text: string) => page.getByRole('paragraph').filter({ hasText: text });
@@ -28,13 +28,7 @@ test('two windows whose agents die in the middle of an answer are back at once',
     const sentence = '这段演示文字慢慢地写出来，用来试停止和插话。';
     for (const window of windows) await expect(said(window, sentence.repeat(3))).toBeVisible();
 
-    const agents = findProcesses(application, 'nimbrel.mjs');
-    expect(agents).toHaveLength(2);
-    for (const agent of agents) process.kill(agent, 'SIGKILL');
-    // A window that has not noticed yet would send into the lost connection.
-    const newAgents = () =>
-      findProcesses(application, 'nimbrel.mjs').filter((agent) => !agents.includes(agent));
-    await expect.poll(newAgents).toHaveLength(2);
+    await replaceAgents(application);
     for (const window of windows) {
       await send(window, '12 * 12');
       await expect(said(window, '144')).toBeVisible();

@@ -4,7 +4,7 @@ import { expect, type Page, test } from '@playwright/test';
 import { type Application, signIn, startApplication } from './application.ts';
 import { type ModelServer, startModelServer } from './modelServer.ts';
 import { chooseModel, chooseProvider } from './ownProvider.ts';
-import { findProcesses } from './processes.ts';
+import { findProcesses, replaceAgents } from './processes.ts';
 
 let application: Application;
 let provider: ModelServer;
@@ -173,12 +173,7 @@ test('a text that was offered does not come back over what the user made of it',
   );
   await expect(textBox(page)).toHaveValue('hello');
   await textBox(page).fill('我自己写的');
-  const agents = findProcesses(application, 'nimbrel.mjs');
-  for (const agent of agents) process.kill(agent, 'SIGKILL');
-  // A killed process is listed for a moment longer.
-  const newAgents = () =>
-    findProcesses(application, 'nimbrel.mjs').filter((agent) => !agents.includes(agent));
-  await expect.poll(newAgents).toHaveLength(2);
+  await replaceAgents(application);
   await page.getByRole('button', { name: '发送', exact: true }).click();
   await expect(page.getByRole('paragraph').filter({ hasText: '我自己写的' })).toBeVisible();
 });

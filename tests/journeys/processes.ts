@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { expect } from '@playwright/test';
 import type { Application } from './application.ts';
 
 /** The process and everything below it, as Linux lists them. */
@@ -57,6 +58,19 @@ function describeProcess(pid: number): { name: string; commandLine: string } {
 export function findProcesses(application: Application, name: string): number[] {
   const pids = processTree(application.process.pid ?? 0);
   return pids.filter((pid) => describeProcess(pid).name === name);
+}
+
+/**
+ * Kills the agent servers of two windows and waits for the new ones: a window that has not noticed
+ * yet would send into the lost connection.
+ */
+export async function replaceAgents(application: Application): Promise<void> {
+  const agents = findProcesses(application, 'nimbrel.mjs');
+  expect(agents).toHaveLength(2);
+  for (const agent of agents) process.kill(agent, 'SIGKILL');
+  const newAgents = () =>
+    findProcesses(application, 'nimbrel.mjs').filter((agent) => !agents.includes(agent));
+  await expect.poll(newAgents).toHaveLength(2);
 }
 
 /** A text as files, addresses, records and headers may hold it, read byte by byte. */

@@ -22,7 +22,7 @@ import {
   type MessageImage,
 } from '../message.ts';
 import { cancelAppPermissions, cancelSessionPermissions } from '../decisions/permissions.ts';
-import { getPendingModelSwitch } from './promptAttempts.ts';
+import { getPendingModelSwitch, isBusy } from './promptAttempts.ts';
 import type { NimbrelExtension } from '../records/extensions.ts';
 import {
   acpForkSession,
@@ -440,9 +440,7 @@ async function load(sessionId: string, { onSessionLoaded }: LoadOptions = {}): P
  */
 function catchUp(sessionId: string): void {
   const snapshot = acpChatSessionStore.getSnapshot(sessionId);
-  if (!snapshot?.session || snapshot.chatState !== 'idle') return;
-  const { activePromptAttemptId, pendingCancelPromptAttemptId } = snapshot;
-  if (!activePromptAttemptId && !pendingCancelPromptAttemptId) void load(sessionId);
+  if (snapshot?.session && !isBusy({ ...snapshot, activeRunId: null })) void load(sessionId);
 }
 
 async function createSession(
