@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { redactPlainSecrets } from '../../../shared/secretPatterns.ts';
 import { redactToolValue } from '../../agent/activity/toolActivity.ts';
 import { classes } from '../../shell/classes.ts';
-import { showHiddenCharacters } from './hiddenCharacters.ts';
+import { showHiddenCharacters } from '../../../shared/hiddenCharacters.ts';
 
 const COMMAND = '当前命令';
 const SHORT_VALUE = 40;

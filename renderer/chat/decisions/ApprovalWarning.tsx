@@ -1,5 +1,5 @@
 import { redactPlainSecrets } from '../../../shared/secretPatterns.ts';
-import { showHiddenCharacters } from './hiddenCharacters.ts';
+import { showHiddenCharacters } from '../../../shared/hiddenCharacters.ts';
 
 /** What the agent has to say about a call; it may quote a path or a command of the model's. */
 export function ApprovalWarning({ text }: { text: string }) {
