@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, open, readFile, rename, rm } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 const LOCK_LIMIT_MS = 10_000;
@@ -39,14 +39,18 @@ export async function changeFile(
   }
 }
 
-/** `lastCheck` runs when the content is on the disk; its failure leaves `path` as it is. */
+/**
+ * `lastCheck` runs when the content is on the disk, in the file `beside`; its failure leaves `path`
+ * as it is.
+ */
 export async function replaceFile(
   path: string,
   mode: number,
   content: string | Uint8Array,
-  lastCheck?: () => Promise<void>,
+  lastCheck?: (beside: string) => Promise<void>,
 ): Promise<void> {
-  const beside = `${path}.${randomUUID()}.tmp`;
+  // A name may have 255 bytes, and a character up to three of them.
+  const beside = join(dirname(path), `${basename(path).slice(0, 60)}.${randomUUID()}.tmp`);
   try {
     const file = await open(beside, 'wx', mode);
     try {
@@ -55,7 +59,7 @@ export async function replaceFile(
     } finally {
       await file.close();
     }
-    await lastCheck?.();
+    await lastCheck?.(beside);
     await rename(beside, path);
   } catch (error) {
     await rm(beside, { force: true });

@@ -1,4 +1,17 @@
-import { mkdtemp, readFile, rm, truncate, writeFile } from 'node:fs/promises';
+import {
+  chmod,
+  link,
+  lstat,
+  mkdtemp,
+  open,
+  readdir,
+  readFile,
+  rm,
+  stat,
+  symlink,
+  truncate,
+  writeFile,
+} from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -155,6 +168,33 @@ test('a line that is cut says so', async () => {
   await writeFile(join(folder, 'one.json'), 'x'.repeat(70_000));
   const read = textOf(await call('read_file', { path: 'one.json' }));
   expect(read.slice(59_999)).toMatch(/^x\n\[Line 1 is cut after 60000 of 70000 characters/);
+});
+
+test.each([
+  ['edit', { before: 'old', after: 'new' }],
+  ['write', { content: 'new text' }],
+])('%s keeps the old content whole until the new is, and links and rights', async (tool, input) => {
+  const [plain, named, linked] = ['中'.repeat(80), 'named', 'linked'];
+  for (const name of [plain, named]) await writeFile(join(folder, name), 'old text');
+  await chmod(join(folder, plain), 0o666);
+  await link(join(folder, named), join(folder, 'second name'));
+  await symlink(plain, join(folder, linked));
+  // What a crash would leave on the disk is what was there before.
+  const before = await open(join(folder, plain));
+  try {
+    for (const path of [linked, named]) {
+      expect(textOf(await call(tool, { path, ...input }))).toContain(path);
+    }
+    expect(await before.readFile('utf8')).toBe('old text');
+  } finally {
+    await before.close();
+  }
+  for (const name of [plain, named, 'second name']) {
+    expect(await readFile(join(folder, name), 'utf8')).toBe('new text');
+  }
+  expect((await lstat(join(folder, linked))).isSymbolicLink()).toBe(true);
+  expect((await stat(join(folder, plain))).mode & 0o777).toBe(0o666);
+  expect(await readdir(folder)).toHaveLength(4);
 });
 
 test('a huge file is written over without being read whole', async () => {

@@ -12,6 +12,7 @@ import { oneAtATime } from './oneAtATime.ts';
 import { pictureType } from './pictures.ts';
 import { inspectPath, resolvePath } from './places.ts';
 import { READ_LIMIT_BYTES, readBytes } from './readBytes.ts';
+import { replaceExisting } from './replaceExisting.ts';
 import { type DecodedText, decodeText, encodeText, UTF_8 } from './textEncoding.ts';
 
 const READ_LIMIT_LINES = 2_000;
@@ -69,7 +70,7 @@ export const fileTools: readonly OwnTool[] = [
         const old = await readPrevious(file);
         const { written, bytes, remark } = inFormOf(old, content);
         await mkdir(dirname(file), { recursive: true });
-        await replaceContent(file, bytes, old?.bytes);
+        await (old ? replaceExisting(file, bytes) : writeFile(file, bytes));
         const oldText = old ? old.bytes && old.decoded?.text : null;
         return success(
           text(`${old ? 'Wrote' : 'Created'} ${path} (${countLines(content)} lines${remark})`),
@@ -109,7 +110,7 @@ export const fileTools: readonly OwnTool[] = [
           throw new Error(
             `${path} is in ${encoding.name}, which lacks a character of the new text.`,
           );
-        await replaceContent(file, encoded, bytes);
+        await replaceExisting(file, encoded);
         return success(
           text(`Edited ${path} (${count === 1 ? '1 place' : `${count} places`})`),
           ...difference(file, content, changed),
@@ -129,20 +130,6 @@ export const fileTools: readonly OwnTool[] = [
       }),
   }),
 ];
-
-/** In place, since links and rights belong to the file. A full disk does not cost the old content. */
-async function replaceContent(
-  file: string,
-  content: Buffer,
-  before: Buffer | undefined,
-): Promise<void> {
-  try {
-    await writeFile(file, content);
-  } catch (error) {
-    if (before) await writeFile(file, before).catch(() => undefined);
-    throw error;
-  }
-}
 
 interface PreviousFile {
   /** Unknown of a file that is too large to keep, or that may not be read. */

@@ -1,10 +1,11 @@
-import { access, constants, lstat, mkdir, stat, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, writeFile } from 'node:fs/promises';
 import { dirname, extname } from 'node:path';
 import { replaceFile } from '../../config/changeFile.ts';
 import type { CallInspection, ToolOutcome } from '../../contracts.ts';
 import { oneAtATime } from '../developer/oneAtATime.ts';
-import { inspectPath, realPath, resolvePath } from '../developer/places.ts';
+import { inspectPath, resolvePath } from '../developer/places.ts';
 import { readBytes } from '../developer/readBytes.ts';
+import { codeOf, replaceExisting } from '../developer/replaceExisting.ts';
 import { success, text } from '../ownTools.ts';
 
 export const FILE_LIMIT_BYTES = 100_000_000;
@@ -58,17 +59,11 @@ export async function inspectCreation(
   return warnings.length > 0 ? { warning: warnings.join('\n'), isSensitive } : {};
 }
 
-/** The file is the old one or the new one at every moment. A link to it stays a link. */
-async function replaceExisting(file: string, bytes: Uint8Array, lastCheck: () => Promise<void>) {
-  const real = await realPath(file);
-  const found = await stat(real);
-  if (!found.isFile()) throw new Error(`${file} is not a file.`);
+async function replaceDocument(file: string, bytes: Uint8Array, lastCheck: () => Promise<void>) {
   try {
-    await access(real, constants.W_OK);
-    await replaceFile(real, found.mode & 0o777, bytes, lastCheck);
+    await replaceExisting(file, bytes, lastCheck);
   } catch (cause) {
-    const { code = '' } = cause as NodeJS.ErrnoException;
-    if (!['EBUSY', 'EPERM', 'EACCES'].includes(code)) throw cause;
+    if (!['EBUSY', 'EPERM', 'EACCES'].includes(codeOf(cause) ?? '')) throw cause;
     throw new Error(`${file} is read-only or open in another program; it was not changed.`, {
       cause,
     });
@@ -91,7 +86,7 @@ export function saveNewFile(
     const file = resolvePath(path, workingDir);
     const named = detail ? `${path} (${detail})` : path;
     if (target.overwrite && (await isTaken(file))) {
-      await replaceExisting(file, bytes, async () => signal.throwIfAborted());
+      await replaceDocument(file, bytes, async () => signal.throwIfAborted());
       return written('modify', file, `Replaced ${named}`);
     }
     await mkdir(dirname(file), { recursive: true });
@@ -113,7 +108,7 @@ export function changeOfficeFile(
   return oneAtATime(resolvePath(path, workingDir), async (file) => {
     const before = await readBytes(file, FILE_LIMIT_BYTES);
     const { bytes, detail } = await change(before);
-    await replaceExisting(file, bytes, async () => {
+    await replaceDocument(file, bytes, async () => {
       const isSame = before.equals(await readBytes(file, FILE_LIMIT_BYTES));
       if (!isSame) throw new Error(`Another program saved ${path} meanwhile. Read it again.`);
       signal.throwIfAborted();
