@@ -68,7 +68,11 @@ const listMeta = z.object({
 });
 const loadMeta = z.object({ batches: z.boolean().default(false) });
 const promptMeta = z.object({ messageId: z.string().min(1).optional() });
-const forkMeta = z.object({ conversationBefore: z.number().int().optional() });
+const forkMeta = z.object({
+  conversationBefore: z.number().int().optional(),
+  /** More exact than the time, which several messages share. */
+  messageId: z.string().optional(),
+});
 
 /** Programs other than our windows may bring servers of their own. */
 function broughtExtensions(servers: readonly unknown[]): ExtensionRecord[] {
@@ -192,11 +196,11 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
     .onRequest(
       'session/fork',
       told(async ({ params }) => {
-        const { conversationBefore } = forkMeta.parse(params._meta ?? {});
+        const { conversationBefore, messageId } = forkMeta.parse(params._meta ?? {});
         const original = sessions.stored(params.sessionId);
         sessions.saveAnswer(original.id);
-        const { id } = store.fork(original, { workingDir: params.cwd }, conversationBefore);
-        return { sessionId: id };
+        const before = messageId ?? conversationBefore;
+        return { sessionId: store.fork(original, { workingDir: params.cwd }, before).id };
       }),
     )
     .onRequest(

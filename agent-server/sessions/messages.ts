@@ -63,7 +63,7 @@ export interface Message {
   id: string;
   /** Tool results stand in `user` messages. */
   role: 'user' | 'assistant';
-  /** Whole Unix seconds: windows cut conversations by them. */
+  /** Whole Unix seconds: some programs cut conversations by them. */
   created: number;
   parts: MessagePart[];
   metadata: MessageMetadata;

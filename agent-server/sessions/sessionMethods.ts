@@ -78,11 +78,15 @@ export function sessionMethods(
     },
 
     async 'session/conversation/truncate'(params) {
-      const record = ofSession.extend({ truncateFrom: z.number().int() });
-      const { sessionId: id, truncateFrom } = record.parse(params);
+      const record = ofSession.extend({
+        truncateFrom: z.number().int(),
+        _meta: z.object({ messageId: z.string().optional() }).nullish(),
+      });
+      const { sessionId: id, truncateFrom, _meta } = record.parse(params);
       sessions.stored(id);
       sessions.requireIdle(id);
-      store.truncate(id, truncateFrom);
+      // The time alone cannot tell the messages of one second apart.
+      store.truncate(id, _meta?.messageId ?? truncateFrom);
     },
 
     async 'session/export'(params) {

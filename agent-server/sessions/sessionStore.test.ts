@@ -120,6 +120,19 @@ test('cutting and forking go by whole seconds', () => {
   expect(textsOf(session)).toEqual(['a', 'b']);
 });
 
+test('cutting and forking at a message keep what was said before it in its second', () => {
+  const session = store.create(settings);
+  const said = ['a', 'b', 'c'].map((text) => message('user', 100, text));
+  for (const entry of said) store.saveMessage(session.id, entry);
+  const at = said[1]!.id;
+  expect(textsOf(store.fork(session, {}, at))).toEqual(['a']);
+  store.truncate(session.id, at);
+  expect(textsOf(session)).toEqual(['a']);
+  expect(() => store.truncate(session.id, at)).toThrow('这条消息已不在会话中');
+  expect(() => store.fork(session, {}, at)).toThrow('这条消息已不在会话中');
+  expect(textsOf(session)).toEqual(['a']);
+});
+
 test('a sub-agent knows the copies of its parent, and their copies', () => {
   const parent = store.create(settings);
   const child = store.create({ ...settings, type: 'sub_agent', parentId: parent.id });

@@ -328,10 +328,20 @@ export class SessionStore {
   }
 
   /**
-   * Where the second `from` begins. Everything behind that place is later, also what a clock that
-   * was set back has given an earlier time.
+   * Where a message of this id stands, or where a second begins. Everything behind that place is
+   * later, also what a clock that was set back has given an earlier time.
    */
-  #placeOf(sessionId: string, from: number): number {
+  #placeOf(sessionId: string, from: string | number): number {
+    if (typeof from === 'string') {
+      const found = this.#database.get(
+        'SELECT seq FROM messages WHERE session_id = ? AND id = ?',
+        sessionId,
+        from,
+      );
+      // Cutting by its time instead could take what was said before it in the same second.
+      if (!found) throw new Error('这条消息已不在会话中，请重新打开会话后再试。');
+      return Number(found['seq']);
+    }
     const row = this.#database.get(
       'SELECT seq FROM messages WHERE session_id = ? AND created >= ? ORDER BY created, seq LIMIT 1',
       sessionId,
@@ -340,8 +350,11 @@ export class SessionStore {
     return row ? Number(row['seq']) : Number.MAX_SAFE_INTEGER;
   }
 
-  /** Deletes what was said in the second `from` and later; the next answer counts the rest. */
-  truncate(sessionId: string, from: number): void {
+  /**
+   * Deletes the message of the id `from`, or what was said in the second `from`, and all that
+   * follows; the next answer counts the rest.
+   */
+  truncate(sessionId: string, from: string | number): void {
     this.#database.run(
       'DELETE FROM messages WHERE session_id = ? AND seq >= ?',
       sessionId,
@@ -350,8 +363,8 @@ export class SessionStore {
     this.update(sessionId, { usedTokens: 0 });
   }
 
-  /** A new session with the messages said before the second `before`, or with all. */
-  fork(original: Session, values: Partial<Session>, before?: number): Session {
+  /** A new session with what was said before the message or second `before`, or with all. */
+  fork(original: Session, values: Partial<Session>, before?: string | number): Session {
     return this.#database.transaction(() => {
       const { id: _id, createdAt: _c, updatedAt: _u, archivedAt: _a, ...copied } = original;
       // A user's copy of a scheduled run is no run of that job.

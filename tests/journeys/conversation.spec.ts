@@ -130,8 +130,6 @@ test('a turn is watched, decided on and read; then it is edited, forked, searche
   });
 
   await test.step('a message is edited', async () => {
-    // An edit drops everything from the message's second on.
-    await page.waitForTimeout(1_000);
     await send(page, '梨的毛利率呢');
     await expect(said('这里是 first-model。')).toBeVisible();
     await editMessage('梨的毛利率呢', '不要了');
@@ -181,6 +179,36 @@ test('a turn is watched, decided on and read; then it is edited, forked, searche
 
   await page.goBack();
   await expect(said('香蕉持平。')).toBeVisible();
+});
+
+test('editing or forking a message that waited keeps the answer given in its second', async () => {
+  const { page, folder } = application;
+  await openScriptedChat();
+  const call = shell('until test -e go; do sleep 0.1; done');
+  model.replies = [{ call }, { text: '命令跑完了。' }, { text: '等于 4。' }];
+  await send(page, '跑一下');
+  await decide('test -e go', '1');
+  await expect(chat().getByText('正在运行命令')).toBeVisible();
+  await send(page, '2 + 2');
+  // Early in a second, so that the waiting message leaves in the same one.
+  await page.waitForFunction(() => Date.now() % 1_000 < 200);
+  writeFileSync(join(folder, 'go'), '');
+  await expect(said('等于 4。')).toBeVisible();
+
+  model.replies = [{ text: '等于 5。' }];
+  await editMessage('2 + 2', '2 + 3');
+  await page.keyboard.press('Control+Enter');
+  await expect(said('等于 5。')).toBeVisible();
+  await expect(said('命令跑完了。')).toBeVisible();
+  await page.goBack();
+
+  model.replies = [{ text: '等于 6。' }];
+  await editMessage('2 + 2', '2 + 4');
+  await page.getByRole('button', { name: '原地编辑消息' }).click();
+  await expect(said('等于 6。')).toBeVisible();
+  await page.reload();
+  await expect(said('命令跑完了。')).toBeVisible();
+  await expect(said('等于 6。')).toBeVisible();
 });
 
 test('a command shows what it prints while it runs, without its secrets', async () => {

@@ -98,8 +98,10 @@ const agentMethods = {
   'session/unarchive': method<OfSession>().givesNothing(),
   'session/working-dir/update': method<OfSession & { workingDir: string }>().givesNothing(),
   'session/project/update': method<OfSession & { projectId?: string | null }>().givesNothing(),
-  /** `truncateFrom` is the time in seconds from which messages are deleted. */
-  'session/conversation/truncate': method<OfSession & { truncateFrom: number }>().givesNothing(),
+  /** Deletes from this message on, or, where the agent knows no ids, from this second on. */
+  'session/conversation/truncate': method<
+    OfSession & { truncateFrom: number; _meta?: { messageId?: string | undefined } }
+  >().givesNothing(),
   'session/export': method<OfSession & { format?: 'json' | 'markdown' }>().gives({
     data: z.string(),
   }),

@@ -138,9 +138,6 @@ class Chat {
 }
 
 const completed = { status: 'completed' };
-/** Messages of one second are cut together. */
-const nextSecond = () =>
-  new Promise((resolve) => setTimeout(resolve, 1_020 - (Date.now() % 1_000)));
 
 test('an approved tool runs, and the conversation is the same when it is loaded again', async () => {
   const chat = await Chat.open();
@@ -209,7 +206,6 @@ test('a message that is still being looked up comes back at once when it is stop
 test('an edit gives up the turn that waits for an approval and answers the new text only', async () => {
   const chat = await Chat.open();
   await chat.send('1 + 1');
-  await nextSecond();
   const given = chat.send('运行 `echo old`');
   await chat.waitForQuestion();
   await chat.edit('运行 `echo old`', '2 + 2');
@@ -229,7 +225,6 @@ test('an edit keeps the earlier notices of a conversation that was loaded again'
   await acpSetSessionProviderModel(chat.id, 'openai', 'without-a-key');
   await chat.send('1 + 1');
   await acpSetSessionProviderModel(chat.id, 'demo', 'orvane-demo');
-  await nextSecond();
   await chat.send('2 + 2');
   await acpChatController.restoreSession(chat.id);
   await chat.edit('2 + 2', '3 + 3');
@@ -268,7 +263,6 @@ test('an edit that is stopped before it was sent gives its text back', async () 
 test('a fork holds what was said before, and leaves the chat alone', async () => {
   const chat = await Chat.open();
   await chat.send('1 + 1');
-  await nextSecond();
   await chat.send('2 + 2');
   const forked = Promise.withResolvers<Chat>();
   const stopListening = listenAppEvent(appEvents.SESSION_FORKED, ({ newSessionId }) =>

@@ -327,14 +327,14 @@ async function updateMessage(
       throw new Error(`Message with id ${messageId} not found in current messages`);
     }
     if (mode === 'fork') {
-      const newSessionId = await acpForkSession(sessionId, message.created);
+      const newSessionId = await acpForkSession(sessionId, message);
       sendAppEvent(appEvents.SESSION_FORKED, {
         newSessionId,
         shouldStartAgent: true,
         editedMessage: text,
         editedImages: images,
       });
-    } else if (await cutForEdit(sessionId, snapshot, message.created)) {
+    } else if (await cutForEdit(sessionId, snapshot, message)) {
       const kept = latestSnapshot(sessionId, callbacks)?.messages ?? [];
       acpChatSessionActions.setMessages(sessionId, [...kept, edited]);
       await submitMessage(sessionId, edited, callbacks);
@@ -348,13 +348,13 @@ async function updateMessage(
 }
 
 /**
- * Takes back what was said in the second `from` and later. False when the session is at work, or
- * when the user stopped the edit meanwhile.
+ * Takes back the message `from` and all that follows. False when the session is at work, or when
+ * the user stopped the edit meanwhile.
  */
 async function cutForEdit(
   sessionId: string,
   { chatState, activePromptAttemptId: attemptId, messages }: AcpChatSessionSnapshot,
-  from: number,
+  from: Message,
 ): Promise<boolean> {
   // A turn that waits for an approval can be given up; one that works cannot be edited.
   const isWaiting = chatState === 'waitingForUserInput' && getPendingConfirmationIds(messages).size;
@@ -367,22 +367,13 @@ async function cutForEdit(
     if (!isWanted()) return false;
     await acpTruncateConversation(sessionId, from);
     const shown = acpChatSessionStore.getSnapshot(sessionId)?.messages ?? [];
-    acpChatSessionActions.setMessages(sessionId, messagesBefore(shown, from));
+    const place = shown.findIndex(({ id }) => id === from.id);
+    if (place >= 0) acpChatSessionActions.setMessages(sessionId, shown.slice(0, place));
     return isWanted();
   } catch (error) {
     if (isWanted()) acpChatSessionActions.setChatState(sessionId, 'idle');
     throw error;
   }
-}
-
-/**
- * By whole seconds, as the agent cuts its own copy. A notice goes by its place instead: it carries
- * the time at which this window heard of it, which may be that of the last load.
- */
-function messagesBefore(messages: readonly Message[], second: number): Message[] {
-  const isNotice = ({ metadata }: Message) => !metadata.agentVisible;
-  const cut = messages.findIndex((message) => !isNotice(message) && message.created >= second);
-  return messages.filter((message, index) => index < cut || message.created < second);
 }
 
 /** Unlike a stop, this must know that the agent was told: the edit cuts its conversation. */

@@ -1,5 +1,6 @@
 import { getAcpClient } from '../connection/acpConnection.ts';
 import { copyAskMark } from '../decisions/askOnly.ts';
+import type { Message } from '../message.ts';
 import type { NimbrelExtension } from '../records/extensions.ts';
 import { extensionLoadResult } from '../records/extensions.ts';
 import { recipe } from '../records/recipes.ts';
@@ -232,25 +233,26 @@ export async function acpUpdateSessionWorkingDir(
   await nimbrel.sessionWorkingDirUpdate_unstable({ sessionId, workingDir });
 }
 
-/** Deletes the messages created in the second `truncateFrom` or later. */
+/** Agents that do not know the id cut by the second, and take all that was said in it. */
+type Place = Pick<Message, 'id' | 'created'>;
+
+/** Deletes this message and all that follows. */
 export async function acpTruncateConversation(
   sessionId: string,
-  truncateFrom: number,
+  { id: messageId, created: truncateFrom }: Place,
 ): Promise<void> {
   const { nimbrel } = await getAcpClient();
-  await nimbrel.sessionConversationTruncate_unstable({ sessionId, truncateFrom });
+  const _meta = { messageId };
+  await nimbrel.sessionConversationTruncate_unstable({ sessionId, truncateFrom, _meta });
 }
 
-/** The id of a copy; with `conversationBefore`, only of the messages before that second. */
-export async function acpForkSession(
-  sessionId: string,
-  conversationBefore?: number,
-): Promise<string> {
+/** The id of a copy; with `before`, only of what was said before that message. */
+export async function acpForkSession(sessionId: string, before?: Place): Promise<string> {
   const { cwd } = await fetchSessionInfo(sessionId);
   const answer = await request('session/fork', forkResponse, {
     sessionId,
     cwd,
-    ...(conversationBefore !== undefined && { _meta: { conversationBefore } }),
+    ...(before && { _meta: { conversationBefore: before.created, messageId: before.id } }),
   });
   copyAskMark(sessionId, answer.sessionId);
   return answer.sessionId;
