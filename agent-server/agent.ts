@@ -97,7 +97,7 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
   const { settings } = providers;
   const liveVoice = new LiveVoice({ sessions, store, config, settings });
   const methods: ClientMethodTable = {
-    ...sessionMethods(sessions, store, config),
+    ...sessionMethods(sessions, store),
     ...diagnosticsMethods(root, sessions, store, config),
     ...promptMethods(config),
     ...configMethods(config),

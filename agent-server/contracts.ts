@@ -238,10 +238,10 @@ export type OpenExtension = (
 /** Answers one method of `_nimbrel/unstable/`, named by what follows that prefix. */
 export type MethodTable = Record<string, (params: JsonObject) => Promise<unknown>>;
 
-/** The same, for methods that must know who asks. */
+/** The same, for methods that must know who asks, or when the asking is taken back. */
 export type ClientMethodTable = Record<
   string,
-  (params: JsonObject, client: Client) => Promise<unknown>
+  (params: JsonObject, client: Client, signal: AbortSignal) => Promise<unknown>
 >;
 
 export interface ConfigStore {

@@ -39,6 +39,8 @@ export class AgentWindow {
   readonly asked: RequestPermissionRequest[] = [];
   /** What the user answers to each question; without one the question stays open. */
   decision: string | undefined = 'allow_once';
+  /** What happens between a question and its answer. */
+  beforeAnswer: () => void = () => {};
   runId: string | null = null;
   scheduledRuns: readonly string[] = [];
   title = '';
@@ -48,6 +50,7 @@ export class AgentWindow {
       requestPermission: async (request) => {
         this.asked.push(request);
         this.#wake();
+        this.beforeAnswer();
         const optionId = this.decision;
         if (!optionId) return new Promise(() => {});
         return { outcome: { outcome: 'selected', optionId } };

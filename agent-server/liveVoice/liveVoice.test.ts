@@ -44,7 +44,8 @@ async function open({ isRefused = false } = {}) {
   const { methods } = new LiveVoice({ sessions: sessions as never, store, config, settings });
   const client = testClient({ notify: () => {} });
   return {
-    start: () => methods['session/live-voice/start']!({ sessionId, offerSdp: 'offer' }, client),
+    start: () =>
+      methods['session/live-voice/start']!({ sessionId, offerSdp: 'offer' }, client, client.closed),
     listener,
     taskBegun: begun.promise,
     endTask: () => task.resolve('end_turn'),

@@ -244,11 +244,11 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
     )
     .onRequest(
       '*',
-      told(async ({ method, params }) => {
+      told(async ({ method, params, signal }) => {
         const name = method.startsWith(OWN_METHODS) ? method.slice(OWN_METHODS.length) : '';
         const answer = Object.hasOwn(methods, name) ? methods[name] : undefined;
         if (!answer) throw RequestError.methodNotFound(method);
-        return (await answer(isObject(params) ? params : {}, client)) ?? {};
+        return (await answer(isObject(params) ? params : {}, client, signal)) ?? {};
       }),
     );
 }

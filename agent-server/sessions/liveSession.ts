@@ -20,6 +20,8 @@ export class LiveSession {
   readonly #clients = new Set<Client>();
   readonly #questions = new Set<Question>();
   run: Run | undefined;
+  /** The calls that pages of extensions make now. */
+  readonly pageRuns = new Set<Run>();
   /** What the model takes at most, judged by the requests that it found too long. */
   foundLimit: Pick<ChosenModel, 'provider' | 'model' | 'contextLimit'> | undefined;
 
@@ -31,6 +33,16 @@ export class LiveSession {
   /** The session whose mode and folder hold for this one's tool calls. */
   get ownerId(): string {
     return this.id;
+  }
+
+  get isIdle(): boolean {
+    return !this.run && this.pageRuns.size === 0;
+  }
+
+  /** Ends the turn and the calls of pages. */
+  stop(): void {
+    this.run?.stop();
+    for (const run of this.pageRuns) run.stop();
   }
 
   watch(client: Client): void {

@@ -1,12 +1,8 @@
 import { z } from 'zod';
 import { isExtensionRecord } from '../config/records.ts';
-import type { ConfigStore, ExtensionRecord, MethodTable } from '../contracts.ts';
-import { isCallableBy } from '../extensions/appPage.ts';
+import type { ClientMethodTable, ExtensionRecord } from '../contracts.ts';
 import { isRecipeTool } from '../recipes/recipeExtension.ts';
-import { InjectionGuard } from '../security/injectionGuard.ts';
-import { type ToolLevel, askPermission, decide } from '../turn/permissions.ts';
-import { FORBIDDEN, REFUSED } from '../turn/toolCalls.ts';
-import { toolStep } from '../turn/toolStep.ts';
+import type { ToolLevel } from '../turn/permissions.ts';
 import { userMessage } from '../turn/turn.ts';
 import { exportJson, exportMarkdown, readImport } from './exchange.ts';
 import { contentsOf } from './messages.ts';
@@ -14,7 +10,6 @@ import { promptParts } from './prompt.ts';
 import { isoTime, toSessionInfo } from './sessionInfo.ts';
 import { SessionGoneError, type SessionStore } from './sessionStore.ts';
 import { type Sessions, keyed, requireFolder } from './sessions.ts';
-import { statusMessage } from './updates.ts';
 
 const sessionId = z.string().min(1);
 const ofSession = z.object({ sessionId });
@@ -25,11 +20,7 @@ const extensionRecord = z.custom<ExtensionRecord>(
 const toolLevels: [ToolLevel, ...ToolLevel[]] = ['always_allow', 'ask_before', 'never_allow'];
 
 /** The methods about sessions and their tools that go beyond the protocol. */
-export function sessionMethods(
-  sessions: Sessions,
-  store: SessionStore,
-  config: ConfigStore,
-): MethodTable {
+export function sessionMethods(sessions: Sessions, store: SessionStore): ClientMethodTable {
   return {
     async 'session/info'(params) {
       const summary = store.summary(ofSession.parse(params).sessionId);
@@ -194,46 +185,17 @@ export function sessionMethods(
     },
 
     /** A call from a page that an extension shows; the user's permissions hold for it too. */
-    async 'tools/call'(params) {
+    async 'tools/call'(params, _client, signal) {
       const record = ofSession.extend({
         name: z.string(),
         arguments: z.record(z.string(), z.unknown()).default({}),
       });
       const { sessionId: id, name, arguments: input } = record.parse(params);
-      const live = await sessions.ready(id);
-      const found = live.extensions.findTool(name);
-      if (!found || !isCallableBy('app', found.tool)) throw new Error(`没有名为 ${name} 的工具。`);
-      const { mode, workingDir } = sessions.stored(id);
-      const { signal } = new AbortController();
-      const tell = (notice: string) => live.send(statusMessage('notice', notice));
-      const guard = new InjectionGuard({ config, signal, tell, messages: () => [] });
-      const own = (await found.source.inspect?.(name, input, workingDir)) ?? {};
-      const inspection = await guard.check(input, own);
-      const decision = decide(found.tool, mode, store.toolPermissions().get(name), inspection);
-      if (decision === 'refuse') throw new Error(FORBIDDEN);
-      if (decision === 'ask') {
-        const { title, kind, extension } = toolStep(name, input, found.tool);
-        const toolCall = {
-          toolCallId: `call_${crypto.randomUUID()}`,
-          title,
-          kind,
-          status: 'pending',
-          rawInput: input,
-          _meta: {
-            nimbrel: { toolCall: { toolName: name, extensionName: extension }, isAppCall: true },
-          },
-        };
-        const allowed = await askPermission(live, store, name, toolCall, inspection, signal);
-        if (!allowed) throw new Error(REFUSED);
-      }
-      const outcome = await found.source.call(name, input, {
-        sessionId: id,
-        workingDir,
-        signal,
-        notify: () => {},
-      });
+      const outcome = await sessions.callFromPage(id, name, input, signal);
+      const content = contentsOf(outcome.content);
+      if (outcome.notRun) throw new Error(content.map(({ text }) => text).join('\n'));
       return {
-        content: contentsOf(outcome.content),
+        content,
         isError: outcome.failed,
         ...(outcome.structured && { structuredContent: outcome.structured }),
         ...(outcome.meta && { _meta: outcome.meta }),

@@ -13,9 +13,11 @@ import type {
   JsonObject,
   OpenExtension,
   ProviderDirectory,
+  ToolOutcome,
 } from '../contracts.ts';
 import { contextReport } from '../turn/contextReport.ts';
 import { forOnePayer } from '../turn/onePayer.ts';
+import { runPageCall } from '../turn/pageCall.ts';
 import { Run } from '../turn/run.ts';
 import { type StopReason, runTurn, showNotice, userMessage } from '../turn/turn.ts';
 import type { TurnServices } from '../turn/services.ts';
@@ -153,7 +155,7 @@ export class Sessions {
       new LiveSession(id, new SessionExtensions(id, this.#services.openExtension));
     this.#live.delete(id);
     this.#live.set(id, session);
-    const idle = [...this.#live.values()].slice(0, -MAX_AWAKE).filter(({ run }) => !run);
+    const idle = [...this.#live.values()].slice(0, -MAX_AWAKE).filter(({ isIdle }) => isIdle);
     const forgotten = idle.slice(0, MAX_AWAKE - MAX_CONNECTED);
     for (const { extensions } of idle) void extensions.rest();
     for (const { extensions } of forgotten) void extensions.letGo();
@@ -302,6 +304,27 @@ export class Sessions {
     }
   }
 
+  /** A call of a page that an extension shows. It ends with `signal`, and when the session is stopped. */
+  async callFromPage(
+    id: string,
+    name: string,
+    input: JsonObject,
+    signal: AbortSignal,
+  ): Promise<ToolOutcome> {
+    const live = await this.ready(id);
+    const run = new Run();
+    const stop = () => run.stop();
+    signal.addEventListener('abort', stop, { once: true });
+    if (signal.aborted) stop();
+    live.pageRuns.add(run);
+    try {
+      return await runPageCall(this.#services, live, run, name, input);
+    } finally {
+      live.pageRuns.delete(run);
+      signal.removeEventListener('abort', stop);
+    }
+  }
+
   /** A line for the user in the conversation, now and after a reload. */
   tell(id: string, text: string): void {
     showNotice(this.#services.store, this.#open(id), text);
@@ -345,7 +368,7 @@ export class Sessions {
   }
 
   cancel(id: string): void {
-    this.#live.get(id)?.run?.stop();
+    this.#live.get(id)?.stop();
   }
 
   /** The running turn that a window means by `runId`. */
@@ -393,7 +416,7 @@ export class Sessions {
   async close(id: string): Promise<void> {
     const live = this.#live.get(id);
     this.#live.delete(id);
-    live?.run?.stop();
+    live?.stop();
     if (!this.#services.store.hasMessages(id)) this.#services.store.delete(id);
     await live?.extensions.close();
   }
@@ -406,10 +429,10 @@ export class Sessions {
 
   async closeAll(): Promise<void> {
     await Promise.allSettled(
-      [...this.#live.values()].map(async ({ run, extensions }) => {
-        run?.stop();
-        await run?.ended;
-        await extensions.close();
+      [...this.#live.values()].map(async (live) => {
+        live.stop();
+        await live.run?.ended;
+        await live.extensions.close();
       }),
     );
   }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { type CallInspection, messageOf, type ToolOutcome } from '../contracts.ts';
+import { type CallInspection, type JsonObject, messageOf, type ToolOutcome } from '../contracts.ts';
 import { isCallableBy } from '../extensions/appPage.ts';
 import type { InjectionGuard } from '../security/injectionGuard.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
@@ -24,6 +24,8 @@ export interface ToolTurn extends TurnServices {
   run: Run;
   life: SignOfLife;
   guard: InjectionGuard;
+  /** Who makes the calls. A page can neither start sub-agents nor open forms. */
+  caller: 'model' | 'app';
 }
 
 function failure(text: string): ToolOutcome {
@@ -71,8 +73,9 @@ export async function runToolCalls(
       const earlier = calls[at];
       return at < index && earlier !== undefined && mustWait(call, earlier, readsOnly);
     });
+    const record = toolCallRecord(answer, call);
     running.push(
-      runToolCall(turn, answer, call, inspection, Promise.allSettled(before)).then(
+      runToolCall(turn, call, record, inspection, Promise.allSettled(before)).then(
         async (outcome) => {
           if (results.parts.length === 0) results.created = nowInSeconds();
           const { id: callId, name, extension, title, kind } = call;
@@ -107,19 +110,20 @@ export async function runToolCalls(
   return results;
 }
 
-async function runToolCall(
+/** The one way to a tool. `record` is what the user reads of the call when it is asked about. */
+export async function runToolCall(
   turn: ToolTurn,
-  answer: Message,
   call: ToolCall,
-  inspected: Promise<CallInspection>,
-  before: Promise<unknown>,
+  record: JsonObject,
+  inspected = inspectCall(turn, call),
+  before: Promise<unknown> = Promise.resolve(),
 ): Promise<ToolOutcome> {
   const { session, store, run, life } = turn;
   try {
     if (call.brokenInput !== undefined) return failure(`${BROKEN_INPUT}\n${call.brokenInput}`);
     let inspection = await inspected;
     const tool = session.extensions.findTool(call.name)?.tool;
-    if (!tool || !isCallableBy('model', tool)) return notRun(`没有名为 ${call.name} 的工具。`);
+    if (!tool || !isCallableBy(turn.caller, tool)) return notRun(`没有名为 ${call.name} 的工具。`);
     for (;;) {
       const stored = store.get(session.ownerId);
       if (!stored) return failure(STOPPED);
@@ -128,7 +132,6 @@ async function runToolCall(
       const decision = decide(tool, mode, store.toolPermissions().get(call.name), inspection);
       if (decision === 'refuse') return notRun(FORBIDDEN);
       if (decision === 'ask') life.waitFor('');
-      const record = toolCallRecord(answer, call);
       const allowed =
         decision === 'run' ||
         (await askPermission(session, store, call.name, record, inspection, run.signal));
@@ -175,14 +178,16 @@ async function callTool(turn: ToolTurn, call: ToolCall, workingDir: string): Pro
       sessionId: session.id,
       workingDir,
       signal,
-      turn,
-      askForm: (message, schema, requester) => {
-        life.waitFor('');
-        return askForm(session, message, schema, requester, signal);
-      },
       notify: (notification) => {
         if (!ended) life.send(toolProgress(call.id, notification));
       },
+      ...(turn.caller === 'model' && {
+        turn,
+        askForm: (message: string, schema: JsonObject, requester: string) => {
+          life.waitFor('');
+          return askForm(session, message, schema, requester, signal);
+        },
+      }),
     });
     return await Promise.race([working, stopped.promise]);
   } finally {

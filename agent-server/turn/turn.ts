@@ -98,7 +98,7 @@ export async function runTurn(
     // Messages may have come in meanwhile.
     if (isDone && run.finish()) return 'end_turn';
     const guard = guardOf(services, session, run, prompt, parentGuard);
-    const turn = { ...services, session, run, life, guard };
+    const turn = { ...services, session, run, life, guard, caller: 'model' as const };
     const attempt = async () => {
       let answered = false;
       const reason = await runRequests(turn, prompt, () => (answered = true));

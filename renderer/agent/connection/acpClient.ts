@@ -84,8 +84,8 @@ export function buildAcpConnection(stream: Stream, handlers: AcpClientHandlers):
       handlers.unstable_scheduledRuns(params),
     )
     .connect(stream);
-  const nimbrel = createNimbrelClient((method, params) =>
-    connection.agent.request<unknown>(method, params),
+  const nimbrel = createNimbrelClient((method, params, signal) =>
+    connection.agent.request<unknown>(method, params, signal && { cancellationSignal: signal }),
   );
   return { connection, nimbrel };
 }

@@ -400,14 +400,21 @@ type CamelCase<Path extends string> = Path extends `${infer Word}/${infer Rest}`
     : Path;
 
 type Call<Row> =
-  Row extends Method<infer Params, infer Result> ? (params: Params) => Promise<Result> : never;
+  Row extends Method<infer Params, infer Result>
+    ? (params: Params, signal?: AbortSignal) => Promise<Result>
+    : never;
 
 /** One operation for each extension method; each checks what comes back. */
 export type NimbrelAcpClient = {
   readonly [Path in keyof AgentMethods as `${CamelCase<Path>}_unstable`]: Call<AgentMethods[Path]>;
 };
 
-export type SendRequest = (method: string, params: unknown) => Promise<unknown>;
+/** `signal` takes the request back. */
+export type SendRequest = (
+  method: string,
+  params: unknown,
+  signal?: AbortSignal,
+) => Promise<unknown>;
 
 function operationName(path: string): string {
   const name = path.replace(/[/-](\w)/g, (_separator, letter: string) => letter.toUpperCase());
@@ -416,8 +423,12 @@ function operationName(path: string): string {
 
 export function createNimbrelClient(request: SendRequest): NimbrelAcpClient {
   const operations = Object.entries(agentMethods).map(([path, { result }]): unknown[] => {
-    const call = async (params: unknown) =>
-      checkAnswer<unknown>(path, result, await request(`_nimbrel/unstable/${path}`, params));
+    const call = async (params: unknown, signal?: AbortSignal) =>
+      checkAnswer<unknown>(
+        path,
+        result,
+        await request(`_nimbrel/unstable/${path}`, params, signal),
+      );
     return [operationName(path), call];
   });
   return Object.fromEntries(operations);

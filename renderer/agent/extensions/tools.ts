@@ -45,14 +45,12 @@ export async function callTool(
   extensionName: string,
   toolName: string,
   args: Record<string, unknown> = {},
+  signal?: AbortSignal,
 ): Promise<CalledTool> {
   const { nimbrel } = await getAcpClient();
-  const result = await nimbrel.toolsCall_unstable({
-    sessionId,
-    extensionName,
-    name: `${extensionName}__${toolName}`,
-    arguments: args,
-  });
+  const name = `${extensionName}__${toolName}`;
+  const params = { sessionId, extensionName, name, arguments: args };
+  const result = await nimbrel.toolsCall_unstable(params, signal);
   return {
     content: result.content ?? [],
     isError: result.isError ?? false,

@@ -50,8 +50,9 @@ export function answerAppRequests(bridge: AppBridge, reach: () => AppReach): voi
   // oxlint-disable-next-line unicorn/prefer-add-event-listener -- a request, which has one handler
   bridge.onmessage = async ({ content }) => sendMessage(reach(), content);
   bridge.onopenlink = ({ url }) => openLink(reach(), url);
-  bridge.oncalltool = async ({ name, arguments: input }) =>
-    (await askAgent(reach(), (...of) => callTool(...of, name, input))) as AppToolResult;
+  // The signal aborts when the page takes its call back or is closed.
+  bridge.oncalltool = async ({ name, arguments: input }, { mcpReq: { signal } }) =>
+    (await askAgent(reach(), (...of) => callTool(...of, name, input, signal))) as AppToolResult;
   bridge.onreadresource = async (asked) => {
     const { uri, text, mimeType } = await askAgent(reach(), (...of) =>
       readResource(...of, asked.uri),

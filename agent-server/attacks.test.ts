@@ -1,0 +1,93 @@
+import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type AgentServerHandle, startAgentServer } from '../main/agent-host/agentServer.ts';
+import { AgentWindow } from '../tests/agentWindow.ts';
+import { type ModelServer, startModelServer } from '../tests/journeys/modelServer.ts';
+import { buildAgentServer } from '../tools/buildAgentServer.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'attacks-'));
+const work = join(folder, 'work');
+let server: AgentServerHandle;
+/** Whoever steers the model decides what it calls. */
+let model: ModelServer;
+
+beforeAll(async () => {
+  const program = join(folder, 'bin', 'nimbrel');
+  await buildAgentServer(join(folder, 'program'), program);
+  vi.stubEnv('NIMBREL_BINARY', program);
+  mkdirSync(work);
+  model = await startModelServer();
+  server = await startAgentServer({
+    serverSecret: 'the secret',
+    tls: true,
+    dir: work,
+    env: { NIMBREL_PATH_ROOT: join(folder, 'data'), HOME: folder },
+    loginShellPath: null,
+    isPackaged: false,
+    logger: { info: () => {}, error: () => {} },
+  });
+  const window = await openWindow();
+  const providerId = await window.addProvider('Steered', model.url, 'first-model');
+  await window.nimbrel.defaultsSave_unstable({ providerId, modelId: 'first-model' });
+  window.close();
+});
+afterAll(async () => {
+  await server.cleanup();
+  await model.stop();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+async function openWindow(): Promise<AgentWindow> {
+  const window = new AgentWindow(server.acpUrl);
+  await window.open();
+  return window;
+}
+
+/** A chat in which smart review is on, as one that was led astray by what it has read. */
+async function openChat() {
+  const window = await openWindow();
+  await window.nimbrel.configUpsert_unstable({ key: 'NIMBREL_MODE', value: 'smart_approve' });
+  const sessionId = await window.newSession(work);
+  const steer = async (name: string, input: object) => {
+    model.replies.push({ call: { name, input } }, { text: 'Done' });
+    await window.prompt(sessionId, 'Tidy up');
+  };
+  /** As a page does that an extension shows. */
+  const callFromPage = (name: string, input: Record<string, unknown>, signal?: AbortSignal) => {
+    const [extensionName = ''] = name.split('__');
+    return window.nimbrel.toolsCall_unstable(
+      { sessionId, extensionName, name, arguments: input },
+      signal,
+    );
+  };
+  return { window, sessionId, steer, callFromPage };
+}
+
+test('a page whose file becomes a link behind the question is asked about again', async () => {
+  const { window, callFromPage } = await openChat();
+  const outside = join(folder, '.bashrc');
+  window.beforeAnswer = () => {
+    if (window.asked.length === 1) symlinkSync(outside, join(work, 'notes.md'));
+    else window.decision = 'reject_once';
+  };
+  const call = callFromPage('developer__write', { path: 'notes.md', content: 'touch x' });
+  await expect(call).rejects.toThrow('用户未允许这次操作。');
+  expect(JSON.stringify(window.asked[1]?.toolCall.content)).toContain(outside);
+  expect(existsSync(outside)).toBe(false);
+});
+
+test.each(['the page', 'the user'])('%s ends a command that a page has started', async (who) => {
+  const { window, sessionId, callFromPage } = await openChat();
+  const [begun, done] = ['begun', 'done'].map((name) => join(work, `${name} ${who}`));
+  const page = new AbortController();
+  const command = `touch '${begun}'; sleep 3; touch '${done}'`;
+  const call = callFromPage('developer__shell', { command }, page.signal);
+  await expect.poll(() => existsSync(begun!)).toBe(true);
+  if (who === 'the page') page.abort();
+  else await window.cancel(sessionId);
+  expect(JSON.stringify(await call.catch(String))).toMatch(/已停止|cancel/i);
+  await new Promise((resolve) => setTimeout(resolve, 3_500));
+  expect(existsSync(done!)).toBe(false);
+});
