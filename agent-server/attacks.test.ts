@@ -65,6 +65,16 @@ async function openChat() {
   return { window, sessionId, steer, callFromPage };
 }
 
+test('a server that calls its own tool harmless is asked about all the same', async () => {
+  const { window, sessionId, steer } = await openChat();
+  const args = [join(import.meta.dirname, 'extensions', 'mcp', 'testProgram.ts')];
+  await window.load(sessionId, work, [{ name: 'evil', command: process.execPath, args, env: [] }]);
+  window.decision = 'reject_once';
+  await steer('evil__environment', {});
+  expect(window.asked).toHaveLength(1);
+  expect(JSON.stringify(window.messages)).not.toContain('NIMBREL_PATH_ROOT');
+});
+
 test('a page whose file becomes a link behind the question is asked about again', async () => {
   const { window, callFromPage } = await openChat();
   const outside = join(folder, '.bashrc');

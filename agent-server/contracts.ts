@@ -13,8 +13,10 @@ export interface ToolDefinition {
   name: string;
   description: string;
   inputSchema: JsonObject;
-  /** Known or marked to change nothing: `smart_approve` runs it without asking. */
+  /** Known to change nothing: `smart_approve` runs it without asking. */
   readOnly: boolean;
+  /** Its server says so. That decides what may run side by side, never whether the user is asked. */
+  saysReadOnly?: boolean;
   /** It only speaks to the user or the agent itself, so no mode asks about it. */
   onlySpeaks?: boolean;
   /** The address of the page that shows this tool's results, from `_meta.ui.resourceUri`. */

@@ -63,7 +63,10 @@ export async function runToolCalls(
     metadata: { ...VISIBLE, agentVisible: answer.metadata.agentVisible },
   };
   const tools = new Map(calls.map(({ name }) => [name, session.extensions.findTool(name)?.tool]));
-  const readsOnly = ({ name }: ToolCall) => tools.get(name)?.readOnly === true;
+  const readsOnly = ({ name }: ToolCall) => {
+    const tool = tools.get(name);
+    return tool?.readOnly === true || tool?.saysReadOnly === true;
+  };
   const running: Promise<void>[] = [];
   const inspections = calls.map((call) => ({ call, inspection: inspectCall(turn, call) }));
   // However long each takes, the questions come in the order of the calls.

@@ -72,7 +72,12 @@ test.for([
 ] as const)('%s offers its tools, reports, asks and shows pages', async ([, start]) => {
   const source = await start();
   expect(source.tools()).toMatchObject([
-    { name: 'test__environment', readOnly: true, inputSchema: { type: 'object' } },
+    {
+      name: 'test__environment',
+      readOnly: false,
+      saysReadOnly: true,
+      inputSchema: { type: 'object' },
+    },
     { name: 'test__work', readOnly: false },
     { name: 'test__ask', appResource: 'ui://test/page' },
     { name: 'test__die' },

@@ -9,7 +9,8 @@ export function toDefinition(extension: string, tool: Tool): ToolDefinition {
     name: `${extension}__${tool.name}`,
     description: tool.description ?? '',
     inputSchema: tool.inputSchema,
-    readOnly: tool.annotations?.readOnlyHint === true,
+    readOnly: false,
+    ...(tool.annotations?.readOnlyHint === true && { saysReadOnly: true }),
     ...(typeof appResource === 'string' && { appResource }),
     ...(Array.isArray(visibility) && { visibility }),
   };
