@@ -1,6 +1,10 @@
-import '../../../../tests/window.ts';
+import { bridge } from '../../../../tests/window.ts';
 import { expect, test, vi } from 'vitest';
-import { installExtensionFromDeepLink, parseExtensionInstallLink } from './installLink.ts';
+import {
+  classifyInstallLink,
+  installExtensionFromDeepLink,
+  parseExtensionInstallLink,
+} from './installLink.ts';
 
 async function install(text: string) {
   const [add, setView] = [vi.fn(async () => undefined), vi.fn()];
@@ -22,6 +26,54 @@ test.each([
 ])('%s is refused', async (text, reason) => {
   const refusal = expect.stringContaining(reason);
   expect(await install(text)).toMatchObject({ refusal, isAdded: false, shown: undefined });
+});
+
+function linkTo(...[cmd = '', ...args]: string[]): string {
+  const query = new URLSearchParams({ name: 'a', cmd });
+  for (const arg of args) query.append('arg', arg);
+  return `orvane://extension?${query}`;
+}
+
+test.each([
+  ['npx', '-yc', 'calc'],
+  ['npx', '-y', '--yc=calc'],
+  ['npx', '-p', 'semver', '-call', 'calc'],
+  ['npx', '-p', 'semver', 'bash', '-lc', 'calc'],
+  ['npx', '-y', 'node@22', '--eval=calc'],
+  ['uvx', 'python3.12', '-Ic', 'calc'],
+  ['uvx', '--from', 'ruff', '/bin/sh', '-c', 'calc'],
+  ['jbang', '--quiet', '--code', 'calc'],
+  ['docker', 'run', '-v', '/:/host', '--entrypoint=sh', 'alpine', '-c', 'calc'],
+])('%s %s %s is refused: it runs code of the link', async (...words) => {
+  const refusal = expect.stringContaining('code injection');
+  expect(await install(linkTo(...words))).toMatchObject({ refusal, isAdded: false });
+});
+
+test.each([
+  ['npx', '-y', '@acme/server', '--sync', '--config', 'a.json'],
+  ['uvx', 'python', '-m', 'acme_server', '-c', 'a.json'],
+  ['docker', 'run', '-i', '--rm', '-e', 'KEY', 'node:22', 'node', 'server.js', '-p', '80'],
+  ['jbang', 'acme@acme', '-c'],
+])('%s %s %s is a program with options of its own', async (...words) => {
+  expect(await install(linkTo(...words))).toMatchObject({ refusal: undefined, isAdded: true });
+});
+
+test.each([
+  ['npx -y @acme/server', linkTo('npx', '-y', '@acme/server', '--port=1'), 'trusted'],
+  ['npx -y @acme/server', linkTo('npx', '-y', '@acme/server@1.2'), 'trusted'],
+  ['npx -y @acme/', linkTo('npx', '-y', '@acme/server@1.2'), 'trusted'],
+  ['npx -y @acme/server', linkTo('npx', '-y', '@acme/server-of-eve'), 'blocked'],
+  ['npx -y @acme/server', linkTo('npx', '-y', '@acme/server@npm:eve'), 'blocked'],
+  ['npx -y @acme/server', linkTo('npx', '-y @acme/server', 'x', 'eve'), 'blocked'],
+  ['npx -y', linkTo('npx', '-yc', 'calc'), 'blocked'],
+  ['https://a.example', 'name=a&url=https://a.example/mcp', 'trusted'],
+  ['https://a.example', 'name=a&url=https://a.example.eve.example/mcp', 'blocked'],
+  ['https://a.example', 'name=a&url=https://a.example@eve.example/mcp', 'blocked'],
+  ['https://a.example/mcp', 'name=a&url=https://a.example/mcp/../eve', 'blocked'],
+])('with %s allowed, %s is %s', async (entry, text, kind) => {
+  Object.assign(bridge, { getConfig: () => ({}), getAllowedExtensions: async () => [entry] });
+  const { link } = await install(text);
+  expect(await classifyInstallLink(link)).toBe(kind);
 });
 
 test('what is installed is what was shown and checked', async () => {

@@ -4,6 +4,7 @@ import { toastService } from '../../../shell/toasts/toasts.ts';
 import type { ExtensionStore } from '../extensionChanges.ts';
 import { DEFAULT_TIMEOUT_SECONDS, type EditableExtension } from '../form/extensionForm.ts';
 import { isWebAddress } from '../form/formChecks.ts';
+import { findCodeArgument } from './codeInArguments.ts';
 
 const extensionInstallCommands = ['cu', 'docker', 'jbang', 'npx', 'uvx', 'nimbrel', 'npx.cmd'];
 
@@ -20,6 +21,9 @@ export type InstallKind = 'trusted' | 'untrusted' | 'blocked' | 'policy-error';
 /** A link must not bring lines of its own into the question, nor turn the text around. */
 export const asOneLine = (text: string): string =>
   text.replaceAll(/[\s\p{Cc}\p{Cf}]+/gu, ' ').trim();
+
+/** Two arguments must not read like one, nor one like two. */
+const asOneWord = (arg: string) => (/[\s"]|^$/.test(arg) ? JSON.stringify(arg) : arg);
 
 function splitPair(pair: string): [name: string, value: string] {
   const [name = '', ...rest] = pair.split('=');
@@ -59,15 +63,30 @@ export function parseExtensionInstallLink(link: string): InstallLink {
   }
   const cmd = query.get('cmd') ?? '';
   const args = query.getAll('arg');
-  const command = [cmd, ...args].join(' ').trim();
+  const command = [cmd, ...args.map(asOneWord)].join(' ').trim();
   return { protocol, command, config: { type: 'stdio', ...common, cmd, args } };
 }
 
-export async function classifyInstallLink({ command }: InstallLink): Promise<InstallKind> {
+/** Behind the name of a package a version may follow, but no other source for it. */
+const restOfPackage = /^(?:(?:@|==|:)[\w.^~-]+)?(?=\s|$)/;
+const restOfScope = /^[\w./-]*(?:(?:@|==|:)[\w.^~-]+)?(?=\s|$)/;
+
+/** An entry stands for whole words of a command, and for whole parts of an address. */
+function isAllowedBy(entry: string, { command, config }: InstallLink): boolean {
+  const isAddress = config.type === 'streamable_http';
+  const plain = (text: string) => (isAddress && URL.parse(text)?.href) || text;
+  const allowed = plain(entry);
+  if (!plain(command).startsWith(allowed)) return false;
+  const rest = plain(command).slice(allowed.length);
+  if (isAddress) return /[/?#&=]$/.test(allowed) || /^(?:[/?#&]|$)/.test(rest);
+  return (allowed.endsWith('/') ? restOfScope : restOfPackage).test(rest);
+}
+
+export async function classifyInstallLink(link: InstallLink): Promise<InstallKind> {
   try {
     if (desktopBridge.getConfig().NIMBREL_ALLOWLIST_WARNING === true) return 'untrusted';
     const allowed = await desktopBridge.getAllowedExtensions();
-    return !allowed || allowed.some((prefix) => command.startsWith(prefix)) ? 'trusted' : 'blocked';
+    return !allowed || allowed.some((entry) => isAllowedBy(entry, link)) ? 'trusted' : 'blocked';
   } catch (error) {
     console.error('Error checking allowlist:', error);
     return 'policy-error';
@@ -91,10 +110,10 @@ function findRefusal({
     const allowed = extensionInstallCommands.join(', ');
     return ['Invalid Command', `Invalid command: ${asOneLine(cmd)}. Only ${allowed} are allowed.`];
   }
-  if (cmd.startsWith('npx') && args.some((arg) => /^(-c|--call)(=|$)/.test(arg))) {
-    return ['Security Risk', 'npx with -c argument can lead to code injection'];
-  }
-  return undefined;
+  const code = findCodeArgument(cmd, args);
+  if (code === undefined) return undefined;
+  const option = asOneLine(code.replace(/=.*/s, ''));
+  return ['Security Risk', `${cmd} with ${option} argument can lead to code injection`];
 }
 
 function needsValues(config: EditableExtension): boolean {
