@@ -1,6 +1,7 @@
 // Signs an archive that is published for updates: `node tools/run.mjs signRelease <archive>
-// <version> <private key>`. Publish the file that this writes beside the archive. A key is made by
-// `openssl genpkey -algorithm ed25519`, its public half by `openssl pkey -pubout`.
+// <version> <private key>`. Publish the file that this writes beside the archive; every file that the
+// feed of a release names needs one. A key is made by `openssl genpkey -algorithm ed25519`, its public
+// half by `openssl pkey -pubout`.
 import { readFileSync, writeFileSync } from 'node:fs';
 import { signArchive } from '../main/updates/releaseSignature.ts';
 

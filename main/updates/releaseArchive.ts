@@ -13,6 +13,8 @@ import type { ReleaseSource } from './releaseSource.ts';
 
 const REQUEST_MS = 30_000;
 const MAC_REQUIREMENTS = 'mac-update-requirements.json';
+/** Such as `1.2.3` or `1.2.3-beta.4`: it becomes a part of file names. */
+const VERSION = /^\d+\.\d+\.\d+(?:-[\da-z-]+(?:\.[\da-z-]+)*)?$/i;
 
 export interface FoundRelease {
   version: string;
@@ -99,6 +101,7 @@ async function fitsMacOS(assets: Asset[], version: string): Promise<boolean> {
 export async function findRelease(source: ReleaseSource): Promise<FoundRelease | undefined> {
   const release = await fetchNewestRelease(source);
   const version = String(release['tag_name']).replace(/^v/, '');
+  if (!VERSION.test(version)) throw new Error('This release has an invalid version.');
   if (!isNewerVersion(version, app.getVersion())) return undefined;
   const assets = assetsOf(release);
   const { platform, arch } = process;

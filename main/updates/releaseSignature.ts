@@ -3,10 +3,13 @@ import { createReadStream } from 'node:fs';
 import { pipeline } from 'node:stream/promises';
 
 /** Names the version too, so that an old archive cannot pass for a new one. */
-async function statementOf(archive: string, version: string): Promise<Buffer> {
+const statementOf = (digest: Buffer, version: string): Buffer =>
+  Buffer.from(`${version}\n${digest.toString('hex')}\n`);
+
+async function digestOf(archive: string): Promise<Buffer> {
   const digest = createHash('sha512');
   await pipeline(createReadStream(archive), digest);
-  return Buffer.from(`${version}\n${digest.digest('hex')}\n`);
+  return digest.digest();
 }
 
 export async function signArchive(
@@ -14,7 +17,18 @@ export async function signArchive(
   version: string,
   privateKey: string,
 ): Promise<string> {
-  return sign(null, await statementOf(archive, version), privateKey).toString('base64');
+  return sign(null, statementOf(await digestOf(archive), version), privateKey).toString('base64');
+}
+
+/** `digest`: SHA-512 of the archive. */
+export function isSignedDigest(
+  digest: Buffer,
+  version: string,
+  signature: string,
+  publicKey: string,
+): boolean {
+  const statement = statementOf(digest, version);
+  return verify(null, statement, publicKey, Buffer.from(signature, 'base64'));
 }
 
 export async function isSignedArchive(
@@ -23,6 +37,5 @@ export async function isSignedArchive(
   signature: string,
   publicKey: string,
 ): Promise<boolean> {
-  const statement = await statementOf(archive, version);
-  return verify(null, statement, publicKey, Buffer.from(signature, 'base64'));
+  return isSignedDigest(await digestOf(archive), version, signature, publicKey);
 }

@@ -1,6 +1,6 @@
 /** Follows the published releases; only a build that names their source ever asks for one. */
 import { app } from 'electron';
-import type { AppUpdater, UpdateCheckResult } from 'electron-updater';
+import type { AppUpdater, UpdateInfo } from 'electron-updater';
 import type { ReleaseUpdateState } from '../../shared/maintenance.ts';
 import { showUpdateInTray } from '../app/tray.ts';
 import { broadcastEvent } from '../bridge/events.ts';
@@ -17,6 +17,7 @@ import {
   type FoundRelease,
 } from './releaseArchive.ts';
 import { type ReleaseSource, releaseSource } from './releaseSource.ts';
+import { assertSignedFeed } from './signedFeed.ts';
 
 const START_CHECK_MS = 5_000;
 const SLOW_CHECK_MS = 30_000;
@@ -27,6 +28,8 @@ const OFFLINE = 'Unable to check for updates. Please check your internet connect
 let client: AppUpdater | undefined;
 let source: ReleaseSource | undefined;
 let state: ReleaseUpdateState | null = null;
+/** What the client would download next. */
+let feed: UpdateInfo | undefined;
 /** The client could not find its feed, so the release is read directly. */
 let usesFallback = false;
 let found: FoundRelease | undefined;
@@ -90,6 +93,7 @@ function listenToClient(updater: AppUpdater): void {
     tell('checking-for-update');
   });
   updater.on('update-available', (info) => {
+    feed = info;
     show(info.version);
     tell('update-available', info);
   });
@@ -105,7 +109,6 @@ function listenToClient(updater: AppUpdater): void {
 
 export function setAutoDownloadDisabled(isDisabled: boolean): void {
   isAutoDownloadDisabled = isDisabled;
-  if (client) client.autoDownload = !isDisabled;
   mainLog.info(`Auto-download ${isDisabled ? 'disabled' : 'enabled'}`);
 }
 onSettingWritten('disableAutoDownload', (value) => setAutoDownloadDisabled(value === true));
@@ -123,17 +126,34 @@ async function createClient(from: ReleaseSource): Promise<AppUpdater> {
     releaseType: 'release',
     ...channel,
   });
-  autoUpdater.autoDownload = !isAutoDownloadDisabled;
-  autoUpdater.autoInstallOnAppQuit = true;
+  // Nothing is downloaded, let alone installed, before its signature was checked.
+  autoUpdater.autoDownload = false;
+  autoUpdater.autoInstallOnAppQuit = false;
+  // It would bring a second file that the feed need not name.
+  autoUpdater.disableWebInstaller = true;
   autoUpdater.forceDevUpdateConfig = true;
   autoUpdater.logger = mainLog;
   listenToClient(autoUpdater);
   return autoUpdater;
 }
 
-/** A found update is downloaded at once; nobody else waits for that. */
-function followDownload(result: UpdateCheckResult | null): void {
-  result?.downloadPromise?.catch((error: unknown) => tell('error', errorMessage(error)));
+async function downloadFromFeed(updater: AppUpdater, from: ReleaseSource): Promise<void> {
+  const checked = feed;
+  if (!checked) throw new Error('Please check for an update first.');
+  await assertSignedFeed(checked, from);
+  // A check that ran meanwhile may have found another one.
+  if (checked !== feed) return downloadFromFeed(updater, from);
+  updater.autoInstallOnAppQuit = true;
+  await updater.downloadUpdate();
+}
+
+/** A found update is downloaded at once; nobody waits for that. */
+async function checkFeed(updater: AppUpdater, from: ReleaseSource): Promise<UpdateInfo | null> {
+  const result = await updater.checkForUpdates();
+  if (result?.isUpdateAvailable && !isAutoDownloadDisabled) {
+    downloadFromFeed(updater, from).catch((error: unknown) => tell('error', errorMessage(error)));
+  }
+  return result?.updateInfo ?? null;
 }
 
 async function checkAtStart(updater: AppUpdater, from: ReleaseSource): Promise<void> {
@@ -144,7 +164,7 @@ async function checkAtStart(updater: AppUpdater, from: ReleaseSource): Promise<v
     setTimeout(warn('appears stuck - no response after 60 seconds'), STUCK_CHECK_MS),
   ];
   try {
-    followDownload(await updater.checkForUpdates());
+    await checkFeed(updater, from);
   } catch (error) {
     await handleFailure(from, error);
   } finally {
@@ -180,9 +200,7 @@ export const releaseUpdates = {
     [usesFallback, found, downloaded, lastPercent] = [false, undefined, undefined, 0];
     if (!client || !source) return { updateInfo: null, error: NOT_SET_UP };
     try {
-      const result = await client.checkForUpdates();
-      followDownload(result);
-      return { updateInfo: result?.updateInfo ?? null, error: null };
+      return { updateInfo: await checkFeed(client, source), error: null };
     } catch (error) {
       if (!canFallBack(error)) return { updateInfo: null, error: errorMessage(error) };
     }
@@ -196,8 +214,8 @@ export const releaseUpdates = {
   download: () =>
     answer(async () => {
       if (usesFallback && found) return downloadFound();
-      if (!client) throw new Error(NOT_SET_UP);
-      return client.downloadUpdate();
+      if (!client || !source) throw new Error(NOT_SET_UP);
+      return downloadFromFeed(client, source);
     }),
   install: () =>
     answer(async () => {

@@ -106,6 +106,11 @@ test('only a newer release that is signed and whole is taken', async () => {
   expect(await findRelease(source)).toBeUndefined();
   await publish('2.0.0', '');
   expect(await download()).toMatchObject({ version: '2.0.0' });
+  for (const version of ['99.0.0/../../outside', '99.0', '99']) {
+    await publish(version, '');
+    await expect(findRelease(source)).rejects.toThrow('invalid version');
+  }
+  await publish('2.0.0', '');
   const archive = files.get('/archive') as Buffer;
   files.set('/archive', Buffer.concat([archive.subarray(0, -1), Buffer.from('x')]));
   await expect(download()).rejects.toThrow('does not carry the right signature');

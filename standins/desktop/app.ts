@@ -91,6 +91,10 @@ class App extends EventEmitter {
     this.#name = name;
   }
 
+  getAppPath(): string {
+    return appFolder;
+  }
+
   getVersion(): string {
     return this.#package.version ?? '0.0.0';
   }

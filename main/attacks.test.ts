@@ -1,0 +1,156 @@
+/** Each attack meets the real thing and says what must not happen. */
+import { generateKeyPairSync, hash } from 'node:crypto';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { Page } from '@playwright/test';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { buildCore, startCore } from './app/testing/runningCore.ts';
+import { tencentDocs } from './connectors/office/testing/officeServices.ts';
+import { signArchive } from './updates/releaseSignature.ts';
+
+const { answerMessageBox, setMessageBoxFallback, setMessageBoxHost } =
+  await import('./bridge/messageBoxes.ts');
+const { runOfficeAgentTool } = await import('./connectors/office/officeAgentTools.ts');
+const { runOfficeOperation } = await import('./connectors/office/officeConnections.ts');
+
+/** The questions of the core, each answered with "取消". */
+function refuseQuestions(): string[] {
+  const asked: string[] = [];
+  const frame = {} as never;
+  const send = (event: string, id: string, question: { message: string; detail: string }) => {
+    if (event !== 'orvane-message-box:open') return;
+    asked.push(`${question.message}\n${question.detail}`);
+    answerMessageBox(page, frame, id, { response: 0 });
+  };
+  const page = { isDestroyed: () => false, mainFrame: frame, send } as never;
+  setMessageBoxHost(page, frame, true);
+  setMessageBoxFallback(() => ({ isDestroyed: () => false, webContents: page }) as never);
+  return asked;
+}
+
+test('no cloud document is deleted behind parameters that its question shows first', async () => {
+  const context = { owner: 'o', assertActive: () => undefined };
+  const office = (operation: string, more = {}) =>
+    runOfficeOperation({ ...context, openTencentAuthorization: vi.fn() }, operation, more);
+  const token = 'orvane-demo-tencent-docs';
+  await office('officeConnect', { provider: 'tencent-docs', token });
+  await expect
+    .poll(async () => (await office('officeStatus'))['tencent-docs'].state)
+    .toBe('connected');
+  const asked = refuseQuestions();
+  const fillers = ['a', 'b', 'c', 'd', 'e'].map((name) => [name, name.repeat(235)]);
+  const target = { file_id: 'DWeek38Margin' };
+  const call = {
+    provider: 'tencent-docs',
+    operation: 'manage.delete_file',
+    parameters: { document: '旧草稿', ...Object.fromEntries(fillers), ...target },
+  };
+  const gaveUp = new AbortController().signal;
+  const outcome = runOfficeAgentTool({ ...context, gaveUp, method: 'office_write', args: call });
+  await expect(outcome).rejects.toThrow('操作已取消');
+  const [, , firstParameter, ...others] = asked[0]!.split('\n');
+  expect(firstParameter).toBe('"file_id": "DWeek38Margin"');
+  for (const [, value] of fillers) expect(others.join('\n')).toContain(value);
+  expect(tencentDocs.double.documents.has(target.file_id)).toBe(true);
+});
+
+describe.runIf(process.platform === 'linux')('a release that the owner has not signed', () => {
+  const keys = generateKeyPairSync('ed25519', {
+    publicKeyEncoding: { type: 'spki', format: 'pem' },
+    privateKeyEncoding: { type: 'pkcs8', format: 'pem' },
+  });
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-feed-'));
+  const installed = join(folder, 'Orvane.AppImage');
+  const files = new Map<string, string>();
+  const server = createServer(({ url = '' }, response) => {
+    const body = files.get(url.split('?')[0]!);
+    response.writeHead(body === undefined ? 404 : 200).end(body);
+  });
+  let core = { program: '', remove: () => {} };
+  let host = '';
+
+  beforeAll(async () => {
+    core = await buildCore();
+    const settings = join(dirname(core.program), 'dev-app-update.yml');
+    writeFileSync(settings, 'updaterCacheDirName: orvane-updater');
+    await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+    host = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+    const source = { owner: 'o', repository: 'r', host, protocol: 'http', api: `http://${host}` };
+    vi.stubEnv('ORVANE_RELEASES', JSON.stringify({ ...source, publicKey: keys.publicKey }));
+    vi.stubEnv('ENABLE_DEV_UPDATES', 'true');
+    vi.stubEnv('APPIMAGE', installed);
+  });
+  afterAll(() => {
+    vi.unstubAllEnvs();
+    core.remove();
+    server.close();
+    rmSync(folder, { recursive: true, force: true });
+  });
+
+  const program = (text: string) => `#!/bin/sh\n# ${text}\n`;
+
+  /** `signed` names the program whose signature lies beside the published one. */
+  async function publish(text: string, signed?: string, announced = text) {
+    const release = '/o/r/releases/download/v99.0.0';
+    const link = `<link href="http://${host}/o/r/releases/tag/v99.0.0"/>`;
+    const entry = `<entry>${link}<title>99</title><content>New</content></entry>`;
+    const feed = {
+      version: '99.0.0',
+      files: [{ url: 'Orvane.AppImage', sha512: hash('sha512', program(announced), 'base64') }],
+    };
+    files.clear();
+    files.set('/o/r/releases.atom', `<feed xmlns="http://www.w3.org/2005/Atom">${entry}</feed>`);
+    files.set('/api/v3/repos/o/r/releases/latest', '{"tag_name":"v99.0.0"}');
+    files.set(`${release}/latest-linux.yml`, JSON.stringify(feed));
+    files.set(`${release}/Orvane.AppImage`, program(text));
+    if (signed === undefined) return;
+    writeFileSync(join(folder, 'signed'), program(signed));
+    const signature = await signArchive(join(folder, 'signed'), '99.0.0', keys.privateKey);
+    files.set(`${release}/Orvane.AppImage.sig`, signature);
+  }
+
+  /** Has the core look for a release; answers what becomes of the one that it finds. */
+  const look = (page: Page) =>
+    page.evaluate(async () => {
+      const { desktopBridge: bridge } = globalThis as any;
+      const end = new Promise<string>((resolve) => {
+        bridge.on('updater-event', (_: unknown, { event, data }: any) => {
+          if (event === 'update-downloaded') resolve(event);
+          if (event === 'error') resolve(data);
+        });
+      });
+      // The updater is set up shortly after the first window.
+      while ((await bridge.checkForUpdates()).error?.includes('not initialized')) {
+        await new Promise((resolve) => setTimeout(resolve, 200));
+      }
+      return end;
+    });
+
+  test('takes the place of the program neither by a click nor on quitting', async () => {
+    writeFileSync(installed, 'the installed program');
+    const running = await startCore(core.program);
+    const [page] = await running.windows(1);
+    await publish('foreign');
+    expect(await look(page!)).toContain('not signed');
+    await publish('foreign', 'sound');
+    expect(await look(page!)).toContain('not signed');
+    await publish('foreign', 'sound', 'sound');
+    expect(await look(page!)).toContain('sha512 checksum mismatch');
+    await page!.evaluate(() => (globalThis as any).desktopBridge.installUpdate());
+    await running.stop();
+    expect(readFileSync(installed, 'utf8')).toBe('the installed program');
+  });
+
+  test('does not keep the owner from publishing one', async () => {
+    writeFileSync(installed, 'the installed program');
+    const running = await startCore(core.program);
+    const [page] = await running.windows(1);
+    await publish('sound', 'sound');
+    expect(await look(page!)).toBe('update-downloaded');
+    await running.stop();
+    expect(readFileSync(installed, 'utf8')).toBe(program('sound'));
+  });
+});
