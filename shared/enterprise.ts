@@ -3,9 +3,6 @@ import type { BillingAccount } from './account.ts';
 /** Of a document's text, in UTF-16 units. */
 export const knowledgeTextLimit = 24_000;
 
-/** Before an agent's edit is saved, the user sees this much of the old and the new passage. */
-export const SHOWN_EDIT_LENGTH = 400;
-
 export type EnterpriseRole = 'owner' | 'editor' | 'reader';
 
 /** Unix seconds, Unix milliseconds or a date text; `parseServiceTime` reads it. */

@@ -12,6 +12,8 @@ import { sendEvent } from './events.ts';
 
 /** A box that nobody answers counts as cancelled after this time. */
 const MESSAGE_BOX_TIMEOUT_MS = 120_000;
+/** A system's own box does not scroll: what is longer ends outside the screen, or is cut. */
+const SYSTEM_BOX = { letters: 1_000, lines: 20 };
 
 interface CoreRequest extends MessageBoxRequest {
   /** Withdraws the box. */
@@ -107,15 +109,36 @@ export async function showRendererMessageBox(
   const current = scope.getStore();
   const target = window ?? current?.window ?? findFallbackWindow();
   if (signal?.aborted || target?.isDestroyed()) return cancelled;
-  if (!target) return await dialog.showMessageBox(nativeOptions(request, cancelId));
+  if (!target) return await askSystem(undefined, nativeOptions(request, cancelId), cancelled);
   const page = target.webContents;
   const state = stateOf(page);
   const isStale = target === current?.window && state.revision !== current.revision;
   if (page.isDestroyed() || isStale) return cancelled;
   if (!state.host || state.host !== page.mainFrame) {
-    return await dialog.showMessageBox(target, nativeOptions(request, cancelId));
+    return await askSystem(target, nativeOptions(request, cancelId), cancelled);
   }
   return (await askPage(page, state.host, { ...shown, cancelId }, signal)) ?? cancelled;
+}
+
+function fitsSystemBox({ message, detail = '' }: MessageBoxOptions): boolean {
+  const text = `${message}\n${detail}`;
+  return text.length <= SYSTEM_BOX.letters && text.split('\n').length <= SYSTEM_BOX.lines;
+}
+
+/** Nobody agrees to what the system would not show whole; the user is told instead. */
+async function askSystem(
+  window: BrowserWindow | undefined,
+  options: MessageBoxOptions,
+  cancelled: MessageBoxReply,
+): Promise<MessageBoxReply> {
+  const show = (shown: MessageBoxOptions) =>
+    window ? dialog.showMessageBox(window, shown) : dialog.showMessageBox(shown);
+  const isQuestion = (options.buttons?.length ?? 0) > 1;
+  if (!isQuestion || fitsSystemBox(options)) return await show(options);
+  const { title = 'Orvane' } = options;
+  const detail = '需要确认的内容较长，系统对话框无法完整显示。请打开聊天窗口后重试。';
+  await show({ type: 'warning', title, message: '未执行此操作', detail });
+  return cancelled;
 }
 
 function nativeOptions({ buttons, ...request }: CoreRequest, cancelId: number): MessageBoxOptions {

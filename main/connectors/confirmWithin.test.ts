@@ -20,3 +20,14 @@ test('only an answer in time agrees, also where the box does not go away by itse
   switchAccount();
   expect(await ofFormerAccount).toBe(false);
 });
+
+test('nobody agrees to what a box of the system would not show whole', async () => {
+  const show = vi.spyOn(dialog, 'showMessageBox');
+  show.mockResolvedValue({ response: 1, checkboxChecked: false });
+  const consent = { title: 'a', message: 'b', agree: 'd' };
+  for (const detail of ['长'.repeat(1_001), '行\n'.repeat(21)]) {
+    show.mockClear();
+    expect(await confirmWithin({ ...consent, detail })).toBe(false);
+    expect(show.mock.calls).toEqual([[expect.objectContaining({ message: '未执行此操作' })]]);
+  }
+});

@@ -1,3 +1,4 @@
+import { showHiddenCharacters } from '../../shared/hiddenCharacters.ts';
 import { showRendererMessageBox } from '../bridge/messageBoxes.ts';
 import { accountSignal } from '../cloud/accountSwitch.ts';
 
@@ -9,6 +10,7 @@ export interface Consent {
   type?: 'question' | 'warning';
   title: string;
   message: string;
+  /** All that the user decides about, never a part of it: the box scrolls. */
   detail: string;
   /** The button that agrees; the other one is "取消". */
   agree: string;
@@ -28,8 +30,8 @@ export async function confirmWithin(
   const { response } = await showRendererMessageBox({
     type,
     title,
-    message,
-    detail,
+    message: showHiddenCharacters(message, ''),
+    detail: showHiddenCharacters(detail, ''),
     buttons: ['取消', agree],
     defaultId: 0,
     cancelId: 0,

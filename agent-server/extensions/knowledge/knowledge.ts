@@ -1,5 +1,4 @@
 import { z } from 'zod';
-import { SHOWN_EDIT_LENGTH } from '../../../shared/enterprise.ts';
 import { filmRoles } from '../../../shared/filmLibrary.ts';
 import { extensionName, extensionTimeout } from '../../config/records.ts';
 import type { ExtensionRecord, JsonObject, ToolOutcome, ToolSource } from '../../contracts.ts';
@@ -122,10 +121,6 @@ const dramaCheck = ownTool({
 
 const videoAnswer = z.object({ summary: z.string(), sheet: z.string().nullish() });
 
-/** Whether the core's own question leaves nothing of the edit out. */
-const isShownWhole = ({ old_text: before, new_text: after }: JsonObject) =>
-  [before, after].every((text) => String(text).length <= SHOWN_EDIT_LENGTH);
-
 // Every chat has tools of its own, which share these.
 const searchInput = z.object({
   query: z.string().trim().min(1).max(500).describe('A few keywords'),
@@ -192,7 +187,8 @@ function knowledgeTools(bridge: BridgeClient, limitSeconds: number) {
     ...accountTools.map((tool) =>
       ownTool<JsonObject>({
         ...tool,
-        inspect: async (input) => ({ asksItself: tool === enterpriseEdit && isShownWhole(input) }),
+        // The core shows the whole edit in a question of its own.
+        inspect: async () => ({ asksItself: tool === enterpriseEdit }),
         run: (input, { signal }) => {
           const seconds = tool === enterpriseEdit ? LONG_WORK_SECONDS : limitSeconds;
           return answer(signal, seconds, (stop) => bridge.request(tool.name, input, stop));

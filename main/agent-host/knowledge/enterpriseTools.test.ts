@@ -53,8 +53,8 @@ test('an edit shows what changes and saves it only when the user agrees', async 
   expect(detail).toBe('示例科技 / 产品资料 / 退货\n\n替换前\n七天\n\n替换后\n（空）');
   expect(saved).toMatchObject({ revision: 'r1', source: '手册', text: '内可退。运费自理。' });
   expect(result).toMatchObject({ title: '退货', updated: true });
-  const long = { ...edits, old_text: '七天', new_text: `${'x'.repeat(399)}🎉` };
-  expect((await run('enterprise_knowledge_edit', long)).detail).toMatch(/x{399}…（共 401 字）$/);
+  const long = { ...edits, old_text: '七天', new_text: `${'x'.repeat(9_000)}🎉` };
+  expect((await run('enterprise_knowledge_edit', long)).detail).toMatch(/\nx{9000}🎉$/);
   const refused = run('enterprise_knowledge_edit', change, { confirms: false });
   await expect(refused).rejects.toThrow('用户取消保存。');
 });

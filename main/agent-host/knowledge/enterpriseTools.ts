@@ -1,9 +1,4 @@
-import {
-  knowledgeTextLimit,
-  readEnterpriseDocumentText,
-  SHOWN_EDIT_LENGTH,
-} from '../../../shared/enterprise.ts';
-import { cutText } from '../../../shared/cutText.ts';
+import { knowledgeTextLimit, readEnterpriseDocumentText } from '../../../shared/enterprise.ts';
 import { isRecord, type JsonRecord } from '../../lib/checks.ts';
 
 interface EnterpriseAccess {
@@ -115,11 +110,6 @@ function replaceOnce(text: string, before: string, after: string): string {
   return checkText(changed, '保存后的正文需包含内容且最多 24000 字。');
 }
 
-function shorten(text: string): string {
-  if (text.length <= SHOWN_EDIT_LENGTH) return text || '（空）';
-  return `${cutText(text, SHOWN_EDIT_LENGTH)}…（共 ${text.length} 字）`;
-}
-
 async function edit(args: JsonRecord, access: EnterpriseAccess) {
   const document = await readDocument(args, access);
   const { projectId, documentId, title, source, revision } = document;
@@ -133,7 +123,7 @@ async function edit(args: JsonRecord, access: EnterpriseAccess) {
   const text = replaceOnce(document.text, before, after);
   // In one line: a title with others could pass for the texts below it.
   const place = [team, name, title].join(' / ').replaceAll(/\s+/g, ' ');
-  const detail = [place, `替换前\n${shorten(before)}`, `替换后\n${shorten(after)}`].join('\n\n');
+  const detail = [place, `替换前\n${before}`, `替换后\n${after || '（空）'}`].join('\n\n');
   if (!(await access.confirm(detail))) throw new Error('用户取消保存。');
   await access.request('edit', { projectId, documentId, title, source, revision, text });
   return { projectId, documentId, title, updated: true };

@@ -18,7 +18,6 @@ import { isCalendarDate, LARGEST_IMAGE } from './weChatTexts.ts';
 
 const LONGEST_PARAMETERS = 58_000;
 /** Of the parameters, in the question to the user. */
-const LONGEST_SHOWN = 1_400;
 const LONGEST_ANSWER = 8_000;
 const PART_LENGTH = 7_000;
 const PAGE_OF_IDS = 100;
@@ -155,13 +154,11 @@ async function readPicture(path: string, name: string): Promise<string> {
 
 /** What the user decides about: the account, how many people it reaches, and all that is sent. */
 function describeWrite(appId: string, name: string, parameters: JsonRecord): string {
-  const text = JSON.stringify(parameters, null, 2);
   const people = parameters['touser'];
   return [
     `公众号 ${appId}`,
     ...(name === 'mass_by_users' && Array.isArray(people) ? [`群发人数 ${people.length}`] : []),
-    cutText(text, LONGEST_SHOWN),
-    ...(text.length > LONGEST_SHOWN ? ['…（仅显示部分参数）'] : []),
+    JSON.stringify(parameters, null, 2),
   ].join('\n');
 }
 

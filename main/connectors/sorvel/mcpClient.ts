@@ -16,7 +16,6 @@ import { OrderBook } from './orderBook.ts';
 import { sorvelPriceNotice } from './plainCost.ts';
 import { normalizeSorvelSite } from './sites.ts';
 import { planStoryRetry } from './storyRetry.ts';
-import { withoutDirections } from './texts.ts';
 import { parseToolResult, readSorvelToolData, type SorvelToolResult } from './toolResults.ts';
 import { redirectExecution } from './executeTool.ts';
 import { chooseSorvelVideoModel } from './videoModels.ts';
@@ -231,7 +230,7 @@ export class SorvelMcpClient {
     brand: string,
     cost: string,
   ): Promise<void> {
-    const shown = withoutDirections(hideKey(JSON.stringify(args, null, 2), this.#key));
+    const shown = hideKey(JSON.stringify(args, null, 2), this.#key);
     if (shown.length > LONGEST_SHOWN) {
       throw new SorvelError('需要审批的参数过长，请分批操作以便核对。');
     }

@@ -169,7 +169,7 @@ class RestTools {
     const { model = '' } = pickFields(quote, ['model']);
     const detail = [
       `预计扣除 ${cost} Sorvel点，按Sorvel实际结算。`,
-      `项目编号：${String(drama_id)}　模型：${String(model)} (#${spec.config_id})`,
+      `项目编号：${String(drama_id)} · 模型：${String(model)} (#${spec.config_id})`,
       `规格：${JSON.stringify(spec.options)}`,
       `提示词：${String(prompt)}`,
     ];

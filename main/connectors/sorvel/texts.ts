@@ -4,7 +4,6 @@ const CONTROLS = String.raw`\u0000-\u001f`;
 /** They change the direction in which what follows is shown. */
 const DIRECTIONS = String.raw`\u202a-\u202e\u2066-\u2069`;
 
-const directions = new RegExp(`[${DIRECTIONS}]`, 'g');
 const unseen = new RegExp(`[${CONTROLS}${DIRECTIONS}]`, 'g');
 const unseenOrDeleted = new RegExp(String.raw`[${CONTROLS}\u007f${DIRECTIONS}]`, 'g');
 
@@ -15,8 +14,6 @@ const unseenInText = new RegExp(`(?![\\t\\n\\r])[${CONTROLS}]|[${DIRECTIONS}]`);
 /** Whether it holds what cannot be seen or turns the text, in one line or over several. */
 export const hasUnseen = (text: string): boolean => text.search(unseen) >= 0;
 export const hasUnseenInLines = (text: string): boolean => unseenInText.test(text);
-
-export const withoutDirections = (text: string): string => text.replace(directions, '');
 
 /** A text of the service as one plain line; whole characters of it, at most `length` units. */
 export const plainLine = (text: string, length: number): string =>

@@ -1,6 +1,5 @@
 /** Whole articles that the agent publishes: each at most once, whatever becomes of an answer. */
 import { hash } from 'node:crypto';
-import { cutText } from '../../../../shared/cutText.ts';
 import { canEncrypt } from '../../../cloud/secureStorage.ts';
 import { readSecureStore, writeSecureStore } from '../../../cloud/secureStore.ts';
 import { weChatOrigin } from '../../../cloud/serviceOrigin.ts';
@@ -25,7 +24,6 @@ interface SubmissionStore {
   cover?: string;
 }
 
-const SHOWN_BODY = 800;
 const BAD_COVER = 40007;
 
 async function openAuthorizedAccount(call: PublishingCall): Promise<WeChatAccount> {
@@ -60,12 +58,11 @@ function readArticle({ mode, title, body, thumbId }: JsonRecord) {
 }
 
 async function confirmMassSend({ appId }: WeChatAccount, { data, gaveUp }: PublishingCall) {
-  const body = cutText(String(data['body']), SHOWN_BODY);
   const consent = {
     type: 'warning' as const,
     title: 'Orvane · 微信公众号',
     message: '确认向全部关注者群发这篇图文？',
-    detail: [appId, data['title'], body].join('\n'),
+    detail: [appId, data['title'], data['body']].join('\n'),
     agree: '确认群发',
   };
   if (!(await confirmWithin(consent, gaveUp))) throw new Error('已取消群发。');

@@ -1,6 +1,5 @@
 /** The user's word before a file leaves this computer or a document suffers. */
 import { basename } from 'node:path';
-import { cutText } from '../../../../shared/cutText.ts';
 import type { JsonRecord } from '../../../lib/checks.ts';
 import { confirmWithin } from '../../confirmWithin.ts';
 import {
@@ -24,6 +23,8 @@ export interface OfficeOperation {
   connector: OfficeConnectorId;
   tool: string;
   parameters: JsonRecord;
+  /** The parameters that the tool declares, where it says which it takes. */
+  declared?: JsonRecord;
   assertActive: () => void;
   /** Nobody is asked on behalf of an agent that gave up. */
   gaveUp: AbortSignal;
@@ -81,14 +82,27 @@ export function isRiskyOfficeOperation(
   );
 }
 
-function describeParameters(parameters: JsonRecord): string {
-  const shorten = (_name: string, value: unknown) =>
-    typeof value === 'string' && value.length > 240 ? `${cutText(value, 240)}…` : value;
-  return cutText(JSON.stringify(parameters, shorten, 2), 1_100);
+/**
+ * All parameters, each in lines of its own. What is short comes first, and what the tool does not
+ * know last, so that neither a long text nor an invented name pushes the target out of sight.
+ */
+function describeParameters(parameters: JsonRecord, declared: JsonRecord = parameters): string {
+  const entries = Object.entries(parameters).map(([name, value]) => ({
+    isKnown: Object.hasOwn(declared, name),
+    line: `${JSON.stringify(name)}: ${JSON.stringify(value, null, 2)}`,
+  }));
+  const sorted = entries.toSorted((one, other) => one.line.length - other.line.length);
+  const linesOf = (wanted: boolean) =>
+    sorted.filter(({ isKnown }) => isKnown === wanted).map(({ line }) => line);
+  const unknown = linesOf(false);
+  return [
+    ...linesOf(true),
+    ...(unknown.length > 0 ? ['该操作的说明中没有以下参数：', ...unknown] : []),
+  ].join('\n');
 }
 
 async function askUser(
-  { connector, tool, parameters, assertActive, gaveUp }: OfficeOperation,
+  { connector, tool, parameters, declared, assertActive, gaveUp }: OfficeOperation,
   path: string | undefined,
 ): Promise<void> {
   const { name } = officeConnectorNames[connector];
@@ -98,7 +112,7 @@ async function askUser(
       type: 'warning',
       title: `Orvane · ${name}`,
       message: path ? `允许将此文件发送到${name}？` : `确认执行${name}操作？`,
-      detail: [...(path ? [path] : []), tool, describeParameters(parameters)].join('\n'),
+      detail: [...(path ? [path] : []), tool, describeParameters(parameters, declared)].join('\n'),
       agree: '允许本次操作',
     },
     gaveUp,

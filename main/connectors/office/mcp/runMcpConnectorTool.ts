@@ -19,11 +19,7 @@ import {
   propertiesOf,
   recentDocumentTools,
 } from './officeMcpTools.ts';
-import {
-  INSERT_IMAGE,
-  prepareTencentDocsImage,
-  tencentDocsInsertImageTool,
-} from './tencentImages.ts';
+import { prepareTencentDocsImage, tencentDocsInsertImageTool } from './tencentImages.ts';
 
 async function readSettings(
   connector: OfficeMcpConnector,
@@ -75,6 +71,7 @@ function listRecent(
 }
 
 async function insertImage(
+  tool: OfficeTool,
   tools: readonly OfficeTool[],
   request: OfficeToolRequest,
   call: OfficeToolCall,
@@ -87,7 +84,8 @@ async function insertImage(
   const upload = await confirmOfficeOperation({
     ...request,
     connector: 'tencent-docs',
-    tool: INSERT_IMAGE,
+    tool: tool.name,
+    declared: propertiesOf(tool),
   });
   if (!upload) throw new Error('请提供图片路径。');
   return insert(upload, call);
@@ -106,7 +104,12 @@ async function runTool(
   if (parameters['local_file'] !== undefined && !Object.hasOwn(declared, 'local_file')) {
     throw new Error('该操作不支持本地文件。');
   }
-  const upload = await confirmOfficeOperation({ ...request, connector, tool: tool.name });
+  const upload = await confirmOfficeOperation({
+    ...request,
+    connector,
+    tool: tool.name,
+    declared,
+  });
   return call(
     tool.name,
     upload ? fillOfficeContentField(parameters, declared, upload) : parameters,
@@ -136,7 +139,7 @@ async function runInSession(
     if (!tool) throw new Error('该账号的文档接口没有提供此操作。');
     return tool;
   }
-  if (tool && added.includes(tool)) return insertImage(offered, request, call);
+  if (tool && added.includes(tool)) return insertImage(tool, offered, request, call);
   return runTool(connector, tool, request, call);
 }
 

@@ -6,7 +6,7 @@ import { findResultField, verifyByReadBack } from '../cli/toolResults.ts';
 import type { OfficeTool } from '../officeTool.ts';
 import { type OfficeToolCall, propertiesOf } from './officeMcpTools.ts';
 
-export const INSERT_IMAGE = 'insert_image';
+const INSERT_IMAGE = 'insert_image';
 const LONGEST_ALT = 200;
 const READ_BACK_SIZE = 100;
 
