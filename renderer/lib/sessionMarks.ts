@@ -2,7 +2,10 @@
  * Remembers which sessions are of some kind, as long as `findStorage` keeps it. Where the storage
  * cannot be used, only this window knows, until it is loaded again.
  */
-export function createSessionMarks(kind: string, findStorage: () => Storage) {
+export function createSessionMarks(
+  kind: string,
+  findStorage: () => Pick<Storage, 'getItem' | 'setItem'>,
+) {
   const marked = new Set<string>();
   const keyOf = (sessionId: string) => `orvane:${kind}-session:${sessionId}`;
   return {

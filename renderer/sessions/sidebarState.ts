@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import { isObject } from '../agent/agentMeta.ts';
+import { storeText } from '../lib/localTexts.ts';
 
 /** How the user arranged the sessions in the sidebar. Entries of deleted sessions stay. */
 export interface SidebarState {
@@ -81,7 +82,7 @@ export function changeSidebarState(change: (state: SidebarState) => SidebarState
   const state = change(readSidebarState());
   const text = JSON.stringify(state);
   try {
-    localStorage.setItem(sidebarStateKey, text);
+    storeText(sidebarStateKey, text);
     known = { text, state };
   } catch (error) {
     console.error('Failed to save the sidebar state:', error);

@@ -9,6 +9,7 @@ import {
   type TeamScope,
   useTeamScope,
 } from './teamScope.ts';
+import { storeText } from '../lib/localTexts.ts';
 
 /** The team that works on a chat. */
 export interface TeamSelection extends TeamScope {
@@ -47,7 +48,7 @@ function writeTeamId(scope: TeamScope, sessionId: string | null, teamId: string 
   if (sessionId === null) return;
   try {
     if (teamId === null) localStorage.removeItem(key);
-    else localStorage.setItem(key, teamId);
+    else storeText(key, teamId);
     keptTeams.delete(key);
   } catch {
     // The choice holds as long as the page.

@@ -2,6 +2,8 @@
  * Which sessions are for questions only, and what they gave up for that. Kept beyond the window, since
  * the session may be opened to tools again after a restart or from another window.
  */
+import { storeText } from '../../lib/localTexts.ts';
+
 const marker = (sessionId: string) => `orvane.ask.${sessionId}`;
 const givenUp = (sessionId: string) => `orvane.ask-extensions.${sessionId}`;
 
@@ -14,8 +16,8 @@ export const extensionsGivenUp = (sessionId: string): ReadonlySet<string> =>
 
 export function markAsk(sessionId: string, fingerprints: Iterable<string>): void {
   const all = new Set([...extensionsGivenUp(sessionId), ...fingerprints]);
-  localStorage.setItem(givenUp(sessionId), [...all].join('\n'));
-  localStorage.setItem(marker(sessionId), '1');
+  storeText(givenUp(sessionId), [...all].join('\n'));
+  storeText(marker(sessionId), '1');
 }
 
 export function unmarkAsk(sessionId: string): void {

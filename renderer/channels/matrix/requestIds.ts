@@ -1,3 +1,5 @@
+import { storeText } from '../../lib/localTexts.ts';
+
 interface KeptId {
   readonly payload: string;
   readonly id: string;
@@ -19,7 +21,7 @@ function read(place: string): KeptId | undefined {
 function write(place: string, kept: KeptId): void {
   const text = JSON.stringify(kept);
   try {
-    localStorage.setItem(place, text);
+    storeText(place, text);
     keptInWindow.delete(place);
   } catch {
     keptInWindow.set(place, text);

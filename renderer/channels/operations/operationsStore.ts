@@ -10,6 +10,7 @@ import { createStore } from '../../lib/store.ts';
 import { scopeOf } from '../../team/teamScope.ts';
 import { loadAccountDirectory, type OpsDirectory, type OpsSpace } from './accountDirectory.ts';
 import { buildReferenceAccountPrompt, isUsableAccount, type OpsAccountRow } from './opsAccounts.ts';
+import { storeText } from '../../lib/localTexts.ts';
 
 export interface OpsStoreState {
   /** Null when nobody is signed in or the space that pays is blocked, undefined until that is known. */
@@ -174,7 +175,7 @@ const isCurrent = ({ key }: OpsSpace): boolean => state.get().space?.key === key
 export function setOpsPanelInstalled(space: OpsSpace, installed: boolean): void {
   if (!isCurrent(space)) return;
   try {
-    if (installed) localStorage.setItem(INSTALLED_KEY + space.key, '1');
+    if (installed) storeText(INSTALLED_KEY + space.key, '1');
     else localStorage.removeItem(INSTALLED_KEY + space.key);
   } catch {
     return change({ error: '无法保存面板设置，请检查本机存储。' });

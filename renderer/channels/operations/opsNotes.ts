@@ -3,6 +3,7 @@ import { cutText } from '../../../shared/cutText.ts';
 import { anyMap } from '../../agent/records/zod.ts';
 import type { OpsSpace } from './accountDirectory.ts';
 import type { OpsAccountRow } from './opsAccounts.ts';
+import { storeText } from '../../lib/localTexts.ts';
 
 export const opsProfileFields = {
   alias: '账号别名',
@@ -46,5 +47,5 @@ export function saveOpsProfileNotes(
   read: (name: OpsProfileField) => string,
 ): void {
   const notes = opsFieldNames.map((name) => [name, cutText(read(name).trim(), LONGEST_NOTE)]);
-  localStorage.setItem(opsNotesKey(space, row), JSON.stringify(Object.fromEntries(notes)));
+  storeText(opsNotesKey(space, row), JSON.stringify(Object.fromEntries(notes)));
 }

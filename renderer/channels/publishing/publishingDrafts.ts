@@ -1,4 +1,5 @@
 import type { PublishingChannel } from '../../../shared/publishingChannels.ts';
+import { storeText } from '../../lib/localTexts.ts';
 
 /** What leaves the task board for one channel. */
 export interface PublishingDraft {
@@ -86,5 +87,5 @@ export function storePublishingDraft(
   draft: PublishingDraft,
 ): void {
   const record = parseRecord(localStorage.getItem(key));
-  localStorage.setItem(key, JSON.stringify({ ...record, [channel]: draft }));
+  storeText(key, JSON.stringify({ ...record, [channel]: draft }));
 }

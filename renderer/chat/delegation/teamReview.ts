@@ -1,5 +1,6 @@
 import { isObject } from '../../agent/agentMeta.ts';
 import { createStore, type Store } from '../../lib/store.ts';
+import { storeText } from '../../lib/localTexts.ts';
 
 export type ReviewMark = '已审阅' | '拟返工';
 /** By the id of the call that started the job. */
@@ -31,7 +32,7 @@ function readMarks(key: string): ReviewMarks {
 /** Gives the warning, if any. */
 function storeMarks(key: string, marks: ReviewMarks): string {
   try {
-    localStorage.setItem(key, JSON.stringify(marks));
+    storeText(key, JSON.stringify(marks));
     return '';
   } catch {
     return '无法保存到本机，审阅标记仅在本次会话有效。';

@@ -36,6 +36,15 @@ test('inputs are kept for a month, 500 at most, without repeats in a row', () =>
   expect([recent.length, recent[0], recent.at(-1)]).toEqual([500, '499', '0']);
 });
 
+test('a text that is too long is left out, and the list makes room for the latest', () => {
+  InputHistory.addMessage('短');
+  InputHistory.addMessage('长'.repeat(10_001));
+  expect(InputHistory.getRecentMessages()).toEqual(['短']);
+  for (let index = 0; index < 30; index++) InputHistory.addMessage(`${index}`.padEnd(9_000));
+  const recent = InputHistory.getRecentMessages().map((text) => text.trim());
+  expect([recent.length, recent[0], recent.at(-1)]).toEqual([22, '29', '8']);
+});
+
 test('a damaged list is an empty one', () => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined);
   localStorage.setItem('nimbrel-chat-history', '[{"content":1}]');

@@ -1,19 +1,32 @@
 import { z } from 'zod';
+import { INPUT_HISTORY_KEY } from '../../lib/localTexts.ts';
 
-const HISTORY_KEY = 'nimbrel-chat-history';
 const LONGEST_HISTORY = 500;
+/** Longer texts, mostly with a file or a chat in them, are left out: cut, they would be sent cut. */
+const LONGEST_TEXT = 10_000;
+/** In characters, of which the storage holds some five million. */
+const LARGEST_HISTORY = 200_000;
 const LONGEST_AGE_MS = 30 * 24 * 60 * 60 * 1000;
 
 const entries = z.array(z.object({ content: z.string(), timestamp: z.number() }));
 type HistoryEntry = z.infer<typeof entries>[number];
 
+/** The latest that there is room for. */
+function latest(list: readonly HistoryEntry[]): HistoryEntry[] {
+  let room = LARGEST_HISTORY;
+  const fits = ({ content }: HistoryEntry) => (room -= content.length) >= 0;
+  const short = list.filter(({ content }) => content.length <= LONGEST_TEXT);
+  const first = short.findLastIndex((entry) => !fits(entry)) + 1;
+  return short.slice(first).slice(-LONGEST_HISTORY);
+}
+
 function readEntries(): HistoryEntry[] {
   try {
-    const text = localStorage.getItem(HISTORY_KEY);
+    const text = localStorage.getItem(INPUT_HISTORY_KEY);
     if (!text) return [];
     const stored = entries.parse(JSON.parse(text));
     const oldest = Date.now() - LONGEST_AGE_MS;
-    const kept = stored.filter(({ timestamp }) => timestamp > oldest).slice(-LONGEST_HISTORY);
+    const kept = latest(stored.filter(({ timestamp }) => timestamp > oldest));
     if (kept.length < stored.length) writeEntries(kept);
     return kept;
   } catch (error) {
@@ -24,7 +37,7 @@ function readEntries(): HistoryEntry[] {
 
 function writeEntries(list: readonly HistoryEntry[]): void {
   try {
-    localStorage.setItem(HISTORY_KEY, JSON.stringify(list));
+    localStorage.setItem(INPUT_HISTORY_KEY, JSON.stringify(list));
   } catch (error) {
     console.error('Error saving message history:', error);
   }
@@ -33,10 +46,10 @@ function writeEntries(list: readonly HistoryEntry[]): void {
 /** What was sent from any window lately, for the keys that bring it back. */
 export const InputHistory = {
   addMessage(text: string): void {
-    if (!text.trim()) return;
+    if (!text.trim() || text.length > LONGEST_TEXT) return;
     const stored = readEntries();
     if (stored.at(-1)?.content === text) return;
-    writeEntries([...stored, { content: text, timestamp: Date.now() }].slice(-LONGEST_HISTORY));
+    writeEntries(latest([...stored, { content: text, timestamp: Date.now() }]));
   },
 
   /** The newest first. */

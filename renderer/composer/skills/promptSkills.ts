@@ -2,6 +2,7 @@
 import { useMemo, useSyncExternalStore } from 'react';
 import { useProfileOwner } from '../../account/profileOwner.ts';
 import { createStore } from '../../lib/store.ts';
+import { storeText } from '../../lib/localTexts.ts';
 
 export interface PromptSkill {
   readonly name: string;
@@ -66,7 +67,7 @@ export function writePromptSkills(owner: string, change: PromptSkill | string): 
       ? skills.filter(({ name }) => name !== change)
       : [...skills, { name: change.name, instructions: change.instructions }];
   try {
-    localStorage.setItem(storageKey(owner), JSON.stringify(changed));
+    storeText(storageKey(owner), JSON.stringify(changed));
   } catch (error) {
     throw new Error('本机存储空间不足或不可用。', { cause: error });
   }

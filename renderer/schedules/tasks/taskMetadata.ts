@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { z } from '../../agent/records/zod.ts';
 import { latestOnly } from '../../lib/latestOnly.ts';
+import { storeText } from '../../lib/localTexts.ts';
 
 const taskMetadata = z.looseObject({
   title: z.string(),
@@ -37,7 +38,7 @@ export function saveTaskMetadata(
   taskId: string,
   metadata: LocalTaskMetadata,
 ): void {
-  localStorage.setItem(taskMetadataKey(ownerId, taskId), JSON.stringify(metadata));
+  storeText(taskMetadataKey(ownerId, taskId), JSON.stringify(metadata));
 }
 
 export function removeTaskMetadata(ownerId: string, taskId: string): void {

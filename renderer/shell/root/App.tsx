@@ -7,6 +7,7 @@ import { serveKnowledgeRequests } from '../../agent/conversation/chatController.
 import { acpDeleteSession, acpListSessions } from '../../agent/session/sessions.ts';
 import { startNewSession } from '../../agent/session/sessionCreation.ts';
 import { pairSessionPath, type SetView } from '../../agent/views.ts';
+import { refusedTexts } from '../../lib/localTexts.ts';
 import { followBillingChanges } from '../../account/billingChanges.ts';
 import { askAheadForAccount } from '../../account/sign-in/onboarding.ts';
 import { followSessions } from '../../sessions/followSessions.ts';
@@ -19,12 +20,13 @@ import {
 } from '../navigation/activeSessions.ts';
 import { ChatProvider, emptyChat } from '../navigation/ChatContext.tsx';
 import { useConfig } from '../config/ConfigContext.tsx';
+import { defineMessages, useIntl } from '../i18n.ts';
 import { FatalErrorScreen } from '../failures/FatalErrorScreen.tsx';
 import { NavigationProvider } from '../navigation/NavigationContext.tsx';
 import { hasUnsavedEdits, useHasUnsavedEdits } from '../navigation/unsavedEdits.ts';
 import { ThemeProvider } from '../theme/ThemeProvider.tsx';
 import { ToastContainer } from '../toasts/ToastContainer.tsx';
-import { showExtensionLoadResults, toast, toastService } from '../toasts/toasts.ts';
+import { showErrorToast, showExtensionLoadResults, toast, toastService } from '../toasts/toasts.ts';
 import { resolveWorkingDir } from '../config/workingDir.ts';
 import { useSetView } from '../navigation/useSetView.ts';
 import { AppLayoutContent } from './AppLayout.tsx';
@@ -45,6 +47,15 @@ import { answerVideoReads } from '../../composer/video/videoAttachments.ts';
 import { useLiveVoice } from '../../composer/liveVoice/useLiveVoice.ts';
 
 serveKnowledgeRequests(matchKnowledgeRequest);
+
+const messages = defineMessages({
+  notSaved: { id: 'storage.notSaved', defaultMessage: 'This change was not saved' },
+  notSavedHint: {
+    id: 'storage.notSavedHint',
+    defaultMessage:
+      'The storage on this computer is full, so the change will be gone after a restart. Delete tasks or publishing drafts that you no longer need, then try again.',
+  },
+});
 
 function sessionInAddress(search: string): string | null {
   return new URLSearchParams(search).get('resumeSessionId');
@@ -83,6 +94,7 @@ function useWindow(): string {
   const navigate = useNavigate();
   const location = useLocation();
   const { getExtensions } = useConfig();
+  const { formatMessage } = useIntl();
 
   const currentRoute = useEffectEvent(() => location);
   const readExtensions = useEffectEvent(() => getExtensions(true));
@@ -94,6 +106,14 @@ function useWindow(): string {
     if (hasUnsavedEdits(sessionId) && !(await askToDropDeletedChat(sessionId))) {
       await navigate(pairSessionPath(sessionId), { replace: isShown });
     } else if (isShown) await navigate('/', { replace: true });
+  });
+
+  const tellRefusedText = useEffectEvent(() => {
+    const title = formatMessage(messages.notSaved);
+    showErrorToast(
+      { title, msg: formatMessage(messages.notSavedHint) },
+      { toastId: 'storage', autoClose: 15_000 },
+    );
   });
 
   useEffect(() => {
@@ -115,6 +135,7 @@ function useWindow(): string {
         showExtensionLoadResults(results),
       ),
       listenPlatformEvents(),
+      refusedTexts.subscribe(() => tellRefusedText()),
       guardPage(),
     ];
     if (window.desktopBridge) {

@@ -3,6 +3,7 @@ import type { ExpertRoleKey } from '../../../shared/expertRoles.ts';
 import { workbenchTasksKey } from '../teamRoster.ts';
 import type { WorkbenchPage } from './pages.ts';
 import { buildTaskPrompt, parseWorkbenchTasks, type WorkbenchTask } from './workbenchTasks.ts';
+import { storeText } from '../../lib/localTexts.ts';
 
 const PROMPT_LIMIT = 32_000;
 const PAUSE_MS = 250;
@@ -84,7 +85,7 @@ export function createTaskBoard(accountId: string, page: WorkbenchPage) {
     try {
       const tasks = updates.reduce((list, apply) => apply(list), readStored());
       const text = JSON.stringify(tasks);
-      localStorage.setItem(key, text);
+      storeText(key, text);
       last = { text, tasks };
       change({ tasks, loadError: '', error: '' });
       return true;

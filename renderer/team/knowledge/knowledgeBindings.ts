@@ -2,6 +2,7 @@ import { useMemo, useSyncExternalStore } from 'react';
 import { appEvents, listenAppEvent, sendAppEvent } from '../../agent/appEvents.ts';
 import { z } from '../../agent/records/zod.ts';
 import type { TeamScope } from '../teamScope.ts';
+import { storeText } from '../../lib/localTexts.ts';
 
 export const mostKnowledgeBases = 3;
 
@@ -84,13 +85,13 @@ export function setKnowledgeBindings(
   const key = chatKey(target);
   const text = JSON.stringify(bases);
   if (projectLevel && target.project !== undefined) {
-    localStorage.setItem(keyOf(target, 'project'), text);
+    storeText(keyOf(target, 'project'), text);
     localStorage.removeItem(key);
     keptTexts.delete(key);
   } else if (target.session === undefined) {
     keptTexts.set(key, text);
   } else {
-    localStorage.setItem(key, text);
+    storeText(key, text);
     keptTexts.delete(key);
   }
   sendAppEvent(appEvents.KNOWLEDGE_CHANGED);
@@ -112,7 +113,7 @@ export function migrateDraftKnowledgeBindings(
   const key = chatKey({ scope, project, session: sessionId });
   keptTexts.delete(draftKey);
   try {
-    localStorage.setItem(key, text);
+    storeText(key, text);
   } catch {
     // The choice holds as long as the page.
     keptTexts.set(key, text);

@@ -4,6 +4,7 @@ import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
 import { useLoaded } from '../../lib/useLoaded.ts';
 import { expertTeams } from '../expertTeams.ts';
 import type { EmployeeDirectory } from '../teamRoster.ts';
+import { storeText } from '../../lib/localTexts.ts';
 
 /** An enterprise project that a hired employee may draw its knowledge from. */
 export interface ProjectOption {
@@ -114,7 +115,7 @@ export function useEmployeeDirectory(key: string, list?: ListProjects, isLoading
   function save(record: EmployeeDirectory): void {
     const next = noteConfiguredTeams(roster, record);
     try {
-      localStorage.setItem(key, JSON.stringify(next));
+      storeText(key, JSON.stringify(next));
     } catch {
       return setFailed(true);
     }

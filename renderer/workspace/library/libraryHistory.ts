@@ -6,6 +6,7 @@ import {
   libraryItemKey,
   type LibraryLocalEntry,
 } from './libraryItems.ts';
+import { storeText } from '../../lib/localTexts.ts';
 
 export interface LibraryHistoryEntry {
   readonly key: string;
@@ -96,7 +97,7 @@ export class LibraryHistory {
     const entries = withChange(former, item, action);
     this.entries.set(entries);
     try {
-      localStorage.setItem(this.#storageKey, JSON.stringify(entries));
+      storeText(this.#storageKey, JSON.stringify(entries));
       this.#isStored = true;
     } catch {
       this.#isStored = false;
