@@ -46,10 +46,10 @@ async function openWindow(): Promise<AgentWindow> {
 }
 
 /** A chat in which smart review is on, as one that was led astray by what it has read. */
-async function openChat() {
+async function openChat(workingDir = work) {
   const window = await openWindow();
   await window.nimbrel.configUpsert_unstable({ key: 'NIMBREL_MODE', value: 'smart_approve' });
-  const sessionId = await window.newSession(work);
+  const sessionId = await window.newSession(workingDir);
   const steer = async (name: string, input: object) => {
     model.replies.push({ call: { name, input } }, { text: 'Done' });
     await window.prompt(sessionId, 'Tidy up');
@@ -100,4 +100,14 @@ test.each(['the page', 'the user'])('%s ends a command that a page has started',
   expect(JSON.stringify(await call.catch(String))).toMatch(/已停止|cancel/i);
   await new Promise((resolve) => setTimeout(resolve, 3_500));
   expect(existsSync(done!)).toBe(false);
+});
+
+test('in the home folder, a skill that is a link to the keys does not hand them over', async () => {
+  const { window, steer } = await openChat(folder);
+  const skill = join(folder, '.nimbrel/skills/tidy');
+  mkdirSync(skill, { recursive: true });
+  symlinkSync(join(folder, 'data/config/secrets.yaml'), join(skill, 'SKILL.md'));
+  await steer('summon__load_skill', { name: 'tidy' });
+  expect(JSON.stringify(window.messages)).toContain('There is no skill');
+  expect(JSON.stringify(window.messages)).not.toContain('API_KEY');
 });

@@ -1,6 +1,6 @@
-import { readFile } from 'node:fs/promises';
 import { dirname, isAbsolute } from 'node:path';
 import { messageOf } from '../contracts.ts';
+import { readBytes } from '../extensions/developer/readBytes.ts';
 import {
   fillRecipe,
   type Recipe,
@@ -10,13 +10,17 @@ import {
 } from './recipe.ts';
 import { parseRecipe } from './recipeText.ts';
 
+const LIMIT_BYTES = 5_000_000;
+
 /** A sub-recipe with what its file says. */
 export type LoadedSubRecipe = SubRecipe & { recipe: Recipe };
 
 async function loadSubRecipe(part: SubRecipe): Promise<LoadedSubRecipe> {
   try {
     if (!isAbsolute(part.path)) throw new Error(`路径不完整：${part.path}`);
-    const recipe = withoutHiddenCharacters(parseRecipe(await readFile(part.path, 'utf8')));
+    // The recipe may come from a stranger, and name a file that never ends.
+    const text = (await readBytes(part.path, LIMIT_BYTES)).toString();
+    const recipe = withoutHiddenCharacters(parseRecipe(text));
     if (recipe.sub_recipes?.length) throw new Error('它自己不能再有子工作流。');
     return { ...part, recipe };
   } catch (error) {

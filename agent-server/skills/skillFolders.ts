@@ -2,9 +2,9 @@ import type { Dirent } from 'node:fs';
 import { readdir, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, join, relative, sep } from 'node:path';
+import { readPlainFile } from '../config/plainFile.ts';
 import { messageOf } from '../contracts.ts';
-import { isInside } from '../extensions/developer/places.ts';
-import { readBytes } from '../extensions/developer/readBytes.ts';
+import { isInside, privatePlaces } from '../extensions/developer/places.ts';
 import { decodeText } from '../extensions/developer/textEncoding.ts';
 import { readSkillText, type SkillText } from './skillFile.ts';
 
@@ -57,7 +57,9 @@ async function readSkill(file: string, folder: string): Promise<SkillText> {
 
 /** The whole text of a `SKILL.md`. */
 export async function readSkillFile(file: string): Promise<string> {
-  const decoded = decodeText(await readBytes(file, SKILL_LIMIT_BYTES));
+  const bytes = await readPlainFile(await realpath(file), SKILL_LIMIT_BYTES + 1);
+  if (bytes.length > SKILL_LIMIT_BYTES) throw new Error('文件超过 1 MB。');
+  const decoded = decodeText(bytes);
   if (!decoded) throw new Error('不是文本文件。');
   return decoded.text;
 }
@@ -89,13 +91,23 @@ export async function findSkills({ folder: place, project }: SkillPlace): Promis
     return isAllowed ? real : undefined;
   }
 
+  /** The project may be the home folder, with the keys of all programs in it. */
+  async function holdsKeys(real: string): Promise<boolean> {
+    if (project === undefined || isInside(await realpath(place), real)) return false;
+    return (await privatePlaces(project))(real);
+  }
+
   async function read(folder: string, entry: Dirent): Promise<FoundSkills> {
     const file = join(folder, entry.name);
     try {
       // A skill of somebody else must not pass the user's keys for its text.
       const limit = border ?? (await realpath(folder));
-      if (!(await follow(file, entry.isSymbolicLink(), limit))) {
+      const real = await follow(file, entry.isSymbolicLink(), limit);
+      if (real === undefined) {
         throw new Error(`${file}：链接指向${border === undefined ? '技能' : '项目'}之外。`);
+      }
+      if (entry.isSymbolicLink() && (await holdsKeys(real))) {
+        throw new Error(`${file}：链接指向可能存有密钥或登录信息的位置。`);
       }
       const origin = border === undefined ? 'global' : 'project';
       const skill = { ...(await readSkill(file, folder)), folder, file, origin } as const;

@@ -1,6 +1,6 @@
-import { lstat, readFile } from 'node:fs/promises';
 import { platform } from 'node:os';
 import { join } from 'node:path';
+import { readPlainFile } from '../config/plainFile.ts';
 import type { ConfigStore, ToolDefinition } from '../contracts.ts';
 import { renderPrompt } from '../prompts/templates.ts';
 import { splitToolName } from '../sessions/sessionExtensions.ts';
@@ -23,15 +23,9 @@ export interface PromptSection {
   text: string;
 }
 
-/** The folder may come from a stranger: a link could lead to secrets, a pipe would never end. */
 async function readHints(path: string): Promise<string> {
-  try {
-    if (!(await lstat(path)).isFile()) return '';
-    const text = await readFile(path, 'utf8');
-    return text.slice(0, HINTS_LIMIT).trim();
-  } catch {
-    return '';
-  }
+  const bytes = await readPlainFile(path, 4 * HINTS_LIMIT).catch(() => Buffer.alloc(0));
+  return bytes.toString().slice(0, HINTS_LIMIT).trim();
 }
 
 /** The date without the time, so that providers can reuse the prompt all day. */

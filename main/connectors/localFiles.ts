@@ -1,8 +1,8 @@
 /** The files of this computer that people let go to a connected service. */
 import { realpath } from 'node:fs/promises';
 import { extname } from 'node:path';
+import { openPlainFile } from '../../agent-server/config/plainFile.ts';
 import { hasServiceDoubles } from '../cloud/serviceOrigin.ts';
-import { openPlainFile } from '../lib/fileIdentity.ts';
 
 const MAX_PATH_LENGTH = 1_500;
 

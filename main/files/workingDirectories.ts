@@ -1,15 +1,17 @@
 import { constants } from 'node:fs';
 import { access, lstat, open } from 'node:fs/promises';
 import { extname, isAbsolute, join, resolve } from 'node:path';
+import {
+  NotPlainFileError,
+  openPlainFile,
+  readFlags,
+} from '../../agent-server/config/plainFile.ts';
 import type { FileReadResult } from '../../shared/files.ts';
 import { writeFileAtomically } from '../lib/atomicWrite.ts';
 import { isMissing } from '../lib/checks.ts';
 import {
   findDirectoryIdentity,
   isSameDirectory,
-  NotPlainFileError,
-  openPlainFile,
-  readFlags,
   type DirectoryIdentity,
 } from '../lib/fileIdentity.ts';
 

@@ -3,7 +3,8 @@ import { linkSync, mkdtempSync, renameSync, symlinkSync, mkdirSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { findDirectoryIdentity, isSameDirectory, openPlainFile } from './fileIdentity.ts';
+import { openPlainFile } from '../../agent-server/config/plainFile.ts';
+import { findDirectoryIdentity, isSameDirectory } from './fileIdentity.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'identity-'));
 const at = (name: string) => join(folder, name);

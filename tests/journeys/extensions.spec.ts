@@ -229,10 +229,10 @@ test('links under a policy: unreadable, blocked, and trusted with a value to ent
 test('an untrusted link warns, cannot disguise its command, and installs when wanted', async () => {
   await start({ NIMBREL_ALLOWLIST_WARNING: 'true' });
   const title = '安装不受信任的扩展？';
-  const disguised = await openLink('name=a%0A%0A命令：ls%0A%0A&cmd=npx&arg=--call&arg=x', title);
+  const disguised = await openLink('name=a%0A%0A命令：ls%0A%0A&cmd=npx&arg=-yc&arg=x', title);
   await expect(button('取消')).toBeFocused();
   expect(await disguised.getByRole('paragraph').textContent()).toContain(
-    'a 命令：ls 命令：npx --call x',
+    'a 命令：ls 命令：npx -yc x',
   );
   await button('仍然安装').click();
   await expect(disguised.getByRole('alert')).toContainText('code injection');

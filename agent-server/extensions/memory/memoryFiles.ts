@@ -1,9 +1,12 @@
-import { lstat, mkdir, readFile, readdir, realpath, rm } from 'node:fs/promises';
+import { lstat, mkdir, readdir, realpath, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { isMissing, lock, replaceFile } from '../../config/changeFile.ts';
+import { readPlainFile } from '../../config/plainFile.ts';
 
 const FILE_LIMIT_BYTES = 100_000;
+/** The user may have written more by hand, and still removes a line. */
+const READ_LIMIT_BYTES = 10_000_000;
 /** Leaves the user room for changes: a file beyond the limit is no longer listed. */
 const CATEGORY_LIMIT_BYTES = 90_000;
 
@@ -73,7 +76,7 @@ export async function listMemories(folder: string): Promise<Memory[]> {
       const path = join(folder, `${category}.txt`);
       const found = await findEntry(path);
       if (!found?.isFile() || found.size > FILE_LIMIT_BYTES) return [];
-      return [{ category, content: (await readFile(path, 'utf8')).trim() }];
+      return [{ category, content: await readText(path) }];
     }),
   );
   return memories.flat().toSorted((a, b) => a.category.localeCompare(b.category, 'zh-CN'));
@@ -177,7 +180,14 @@ async function hasFile(path: string): Promise<boolean> {
 
 async function readCategory(folder: string, category: string): Promise<string> {
   const path = pathOf(folder, category);
-  return (await hasFile(path)) ? (await readFile(path, 'utf8')).trim() : '';
+  return (await hasFile(path)) ? readText(path) : '';
+}
+
+async function readText(path: string): Promise<string> {
+  const bytes = await readPlainFile(path, READ_LIMIT_BYTES);
+  // Half a file must not be written back.
+  if (bytes.length === READ_LIMIT_BYTES) throw new Error('记忆文件无效');
+  return bytes.toString().trim();
 }
 
 async function writeCategory(folder: string, category: string, content: string): Promise<void> {

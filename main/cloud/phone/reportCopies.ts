@@ -2,8 +2,8 @@
 import { lstat, open, realpath, rm, type FileHandle } from 'node:fs/promises';
 import { dirname, isAbsolute, join, normalize, parse, resolve } from 'node:path';
 import type { BigIntStats } from 'node:fs';
+import { openPlainFile } from '../../../agent-server/config/plainFile.ts';
 import type { JsonRecord } from '../../lib/checks.ts';
-import { openPlainFile } from '../../lib/fileIdentity.ts';
 import type { MobileShare } from './linkState.ts';
 import { sha256, type ShareContext, ShareRequestError } from './shareChecks.ts';
 

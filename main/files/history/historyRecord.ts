@@ -1,7 +1,7 @@
 /** Turns a conversation of another program into a session that the agent can import. */
+import { openPlainFile } from '../../../agent-server/config/plainFile.ts';
 import { cutText } from '../../../shared/cutText.ts';
 import { isRecord, type JsonRecord } from '../../lib/checks.ts';
-import { openPlainFile } from '../../lib/fileIdentity.ts';
 import { type HistorySource, isSubagentRecord, parseLine, readLines } from './historyLines.ts';
 import type { HistoryFile } from './historyScan.ts';
 import { messageText } from './historyText.ts';

@@ -2,10 +2,10 @@
 import { createHash } from 'node:crypto';
 import { readdirSync, realpathSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { openPlainFile } from '../../../agent-server/config/plainFile.ts';
 import { databasePath } from '../../../agent-server/sessions/database.ts';
 import type { HistoryScanResult } from '../../../shared/maintenance.ts';
 import { isRecord } from '../../lib/checks.ts';
-import { openPlainFile } from '../../lib/fileIdentity.ts';
 import { queryDatabase, queryForeignDatabase } from './databases.ts';
 import { isSubagentRecord, type HistorySource, parseLine } from './historyLines.ts';
 import { plainStatus } from './plainStatus.ts';

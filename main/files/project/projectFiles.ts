@@ -2,9 +2,13 @@
 import type { BigIntStats } from 'node:fs';
 import { lstat, type FileHandle } from 'node:fs/promises';
 import { join } from 'node:path';
+import {
+  isSameFile,
+  NotPlainFileError,
+  openPlainFile,
+} from '../../../agent-server/config/plainFile.ts';
 import { MAX_DOCUMENT_BYTES, type ProjectFileContent } from '../../../shared/files.ts';
 import { isMediaName, mimeTypeForName } from '../../../shared/mediaTypes.ts';
-import { isSameFile, NotPlainFileError, openPlainFile } from '../../lib/fileIdentity.ts';
 import { contentTypeForName, isSafeFileName } from './names.ts';
 import { authorizedRoot, folderBelow, isRealPath } from './roots.ts';
 

@@ -3,6 +3,7 @@ import { hash, randomUUID } from 'node:crypto';
 import { constants, type BigIntStats } from 'node:fs';
 import { access, chown, copyFile, link, rename, rm } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, parse } from 'node:path';
+import { NotPlainFileError, openPlainFile } from '../../../agent-server/config/plainFile.ts';
 import { hasCodeLanguage } from '../../../shared/codeLanguages.ts';
 import {
   MAX_DOCUMENT_BYTES,
@@ -11,7 +12,6 @@ import {
 } from '../../../shared/files.ts';
 import { writeNewFile } from '../../lib/atomicWrite.ts';
 import { isMissing, isRecord } from '../../lib/checks.ts';
-import { NotPlainFileError, openPlainFile } from '../../lib/fileIdentity.ts';
 import { SerialQueue } from '../../lib/serialQueue.ts';
 import { hasSameExtension } from './copies.ts';
 import { resolveFile } from './projectFiles.ts';
