@@ -13,6 +13,7 @@ import { signArchive } from './updates/releaseSignature.ts';
 
 const { answerMessageBox, setMessageBoxFallback, setMessageBoxHost } =
   await import('./bridge/messageBoxes.ts');
+const { checkSharedMessages } = await import('./cloud/phone/shareChecks.ts');
 const { runOfficeAgentTool } = await import('./connectors/office/officeAgentTools.ts');
 const { runOfficeOperation } = await import('./connectors/office/officeConnections.ts');
 
@@ -55,6 +56,17 @@ test('no cloud document is deleted behind parameters that its question shows fir
   expect(firstParameter).toBe('"file_id": "DWeek38Margin"');
   for (const [, value] of fillers) expect(others.join('\n')).toContain(value);
   expect(tencentDocs.double.documents.has(target.file_id)).toBe(true);
+});
+
+test.each([
+  'eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxIn0.c2lnbmF0dXJl',
+  'client_secret=a1b2c3',
+  'passwd: a1b2c3',
+  'AIzaSyA1234567890abcdefghijklmnopqrstuvw',
+  'glpat-a1b2c3d4e5f6g7h8i9j0',
+])('no window can have the core send %j to the phone', (content) => {
+  const messages = [{ role: 'assistant', id: 'm1', content }];
+  expect(() => checkSharedMessages(messages)).toThrow('敏感内容');
 });
 
 describe.runIf(process.platform === 'linux')('a release that the owner has not signed', () => {

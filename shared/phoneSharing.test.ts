@@ -20,12 +20,56 @@ test.each([
   expect(redactSharedText(shared)).toBe(shared);
 });
 
-test.each(['data:', '<think ', 'data:;base64', 'token ', '-----BEGIN '])(
-  'a text of one megabyte full of %j is read at once',
-  (beginning) => {
-    // The time of the processor, which other programs may keep busy.
-    const start = process.cpuUsage();
-    redactSharedText(beginning.repeat(1_000_000 / beginning.length));
-    expect(process.cpuUsage(start).user).toBeLessThan(2_000_000);
-  },
-);
+test.each([
+  'eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxIn0.NEVERSHOWN-1',
+  '"client_secret": "NEVERSHOWN"',
+  'corpsecret=NEVERSHOWN',
+  'passwd: NEVERSHOWN',
+  'DB_PASS=NEVERSHOWN',
+  'Server=db;User Id=sa;Pwd=NEVERSHOWN;',
+  'AccountKey=NEVERSHOWN==;EndpointSuffix=core.windows.net',
+  'AWS_SECRET_ACCESS_KEY = NEVERSHOWN',
+  'AccessKey Secret: NEVERSHOWN',
+  'AIzaSyNEVERSHOWN567890abcdefghijklmnopqrst',
+  'ya29.NEVERSHOWN_abcdefghij',
+  'glpat-NEVERSHOWN1234567890',
+  'xapp-1-NEVERSHOWN',
+  'LTAI5tNEVERSHOWN',
+  '**密码**：NEVERSHOWN',
+  '密码如下：NEVERSHOWN',
+  '新密码是 NEVERSHOWN1',
+  '| 密码 | NEVERSHOWN1 |',
+  '邮箱授权码：NEVERSHOWN',
+  'root:NEVERSHOWN@tcp(db:3306)',
+  'curl -u admin:NEVERSHOWN',
+])('the secret in %j stays on the computer', (text) => {
+  const shared = redactSharedText(text);
+  expect(shared).not.toContain('NEVERSHOWN');
+  expect(redactSharedText(shared)).toBe(shared);
+});
+
+test.each([
+  'ASIA2024, Asia-Pacific: a task-oriented plan for risk-management and disk-encryption',
+  'The secret: be kind. The password is required, and tests pass: 12.',
+  '重置密码的步骤：先打开设置。密码是用户自己设的，2024 年改过。',
+  '记账凭证：0012 号；联系人邮箱:bob1@example.com',
+  '今天的 token 是 12000 个。关键字：营销',
+])('%j is shared as it is', (text) => expect(redactSharedText(text)).toBe(text));
+
+test.each([
+  'data:',
+  '<think ',
+  'data:;base64',
+  'token ',
+  '-----BEGIN ',
+  'eyJ',
+  ' eyJaaaaaaaa.',
+  '密码是 ',
+  '-secret',
+  ' -u a:',
+])('a text of one megabyte full of %j is read at once', (beginning) => {
+  // The time of the processor, which other programs may keep busy.
+  const start = process.cpuUsage();
+  redactSharedText(beginning.repeat(1_000_000 / beginning.length));
+  expect(process.cpuUsage(start).user).toBeLessThan(2_000_000);
+});

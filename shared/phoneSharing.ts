@@ -68,7 +68,28 @@ const HIDDEN_SECTIONS = [
   'orvane-expert-v1',
   'orvane-file-v1',
 ].join('|');
-const SECRET_WORDS = 'token|api[ _-]?key|cookie|password|密码|密钥|appsecret|authorization';
+const PASSWORDS = 'password|passwd|pwd|passphrase|密码|口令';
+/** What stands before a secret; "secret" alone also begins ordinary sentences. */
+const SECRET_WORDS = [
+  PASSWORDS,
+  'token|cookie|authorization|密钥|秘钥|私钥|令牌|授权码|[_-]pass(?![a-z])',
+  '(?:api|app|access|account|private|secret|aes)[ _-]?key',
+  '[\\w-]secret|(?:client|app|api|shared) secret|secret(?=[_"\'`]|[^\\S\\n]*=)',
+].join('|');
+
+/** Followed by letters, digits, "_" and "-", each begins the keys of one well-known issuer. */
+const KEY_BEGINNINGS = [
+  'sk-|[sr]k_(?:live|test)_|whsec_',
+  'gh[pousr]_|github_pat_|gl(?:pat|dt|rt|ft|ptt|cbt|oas|soat|imt|agent)-',
+  'xox[a-z]-|xapp-|GOCSPX-|npm_|pypi-|hf_|shp(?:at|ca|pa|ss)_',
+].join('|');
+/** Such beginnings are parts of words as well, so here the letter case counts. */
+const EXACT_KEYS = [
+  '(?:AKIA|ASIA|AKID|AKLT|LTAI)(?=[A-Za-z]*\\d)[A-Za-z\\d]{10,}',
+  'AIza[\\w-]{30,}|ya29\\.[\\w-]{16,}|SG\\.[\\w-]{16,}\\.[\\w-]{16,}',
+  // A JSON Web Token.
+  'eyJ[\\w-]{8,}(?:\\.[\\w-]+)+',
+].join('|');
 
 /**
  * In this order. A path begins with any slash, and what follows it in its line may belong to it. A
@@ -89,8 +110,26 @@ const REDACTIONS: readonly [pattern: RegExp, replacement: string][] = [
   [/<\|tool_[^]*$/i, ''],
   [/-----BEGIN [A-Z0-9 ]*PRIVATE KEY[^]*$/, '[私钥已隐藏]'],
   [/\b(?:bearer|basic)\s+\S+/gi, '[凭据已隐藏]'],
-  [/(?:sk-|gh[pousr]_|github_pat_|xox[a-z]-|AKIA|ASIA)[\w-]{8,}/gi, '[凭据已隐藏]'],
-  [new RegExp(`(?:${SECRET_WORDS})[\\w-]{0,64}["'\`]?[^\\S\\n]*[:=：].*`, 'gi'), '[凭据已隐藏]'],
+  [new RegExp(`(?<![a-z\\d])(?:${KEY_BEGINNINGS})[\\w-]{8,}`, 'gi'), '[凭据已隐藏]'],
+  [new RegExp(`(?<![\\w-])(?:${EXACT_KEYS})`, 'g'), '[凭据已隐藏]'],
+  [
+    new RegExp(
+      `(?:${SECRET_WORDS})[\\w-]{0,64}(?: (?:id|secret))?["'\`*]{0,3}(?:为|是|如下)?[^\\S\\n]*[:=：].*`,
+      'gi',
+    ),
+    '[凭据已隐藏]',
+  ],
+  // Without a colon only what looks like a password: "密码是 abc123", a cell of a table.
+  [
+    new RegExp(
+      `(?:${PASSWORDS})["'\`*]{0,3}[^\\S\\n]*(?:为|是|is|\\|)[^\\S\\n]*["'\`*]{0,3}(?=[!-~]{0,64}\\d)[!-~]{6,}`,
+      'gi',
+    ),
+    '[凭据已隐藏]',
+  ],
+  // Of a database's address or a command.
+  [/(?<!\S)[^\s@]{1,200}@(?=(?:tcp|udp|unix)\()/gi, '[凭据已隐藏]'],
+  [/(?<=\s-u\s{1,4})[^\s:]{1,64}:\S+/g, '[凭据已隐藏]'],
   [/(?:file:|[a-z]:(?=[\\/])|~(?=\/))?(?:\/|\\\\|(?<=:)\\).*/gi, '[路径已隐藏]'],
 ];
 
