@@ -70,7 +70,8 @@ async function runRecipe(recipe: Recipe, answer: (request: ModelRequest) => Mode
     openExtension: async (record) =>
       record.name === 'recipe' ? openRecipeTools(record) : source('files', 'read', 'write'),
   });
-  const client = testClient({ notify: () => {} });
+  const told: unknown[] = [];
+  const client = testClient({ notify: (_method, params) => told.push(params) });
   const prepared = await prepareRecipe(recipe, {}, folder);
   const files = { type: 'builtin', name: 'files' };
   const { session } = await sessions.create(client, root, 'user', [files], {
@@ -78,7 +79,7 @@ async function runRecipe(recipe: Recipe, answer: (request: ModelRequest) => Mode
     mode: 'auto',
   });
   await sessions.prompt(client, session.id, [{ type: 'text', text: 'Go' }]);
-  return { requests, answer: textOf(store.messages(session.id).at(-1)!) };
+  return { requests, told, answer: textOf(store.messages(session.id).at(-1)!) };
 }
 
 const parent = { title: 'All', description: '', prompt: 'Go' };
@@ -123,15 +124,16 @@ test('calls of a sub-recipe run side by side, or one after another when it says 
   expect([await runs(false), await runs(true)]).toEqual(['1212', '1122']);
 });
 
-test('a result in the wrong form goes back to the model', async () => {
+test('a result in the wrong form goes back to the model, the right one to the window', async () => {
   const schema = { type: 'object', properties: { sum: { type: 'number' } }, required: ['sum'] };
-  const { requests, answer } = await runRecipe(
+  const { requests, told, answer } = await runRecipe(
     { ...parent, response: { json_schema: schema }, settings: { temperature: 0.2 } },
     ({ messages }) => [use('recipe__final_output', { sum: messages.length > 1 ? 2 : 'two' })],
   );
   expect(requests).toHaveLength(2);
   expect(requests[0]).toMatchObject({ temperature: 0.2, tools: [{}, {}, { inputSchema: schema }] });
   expect(answer).toBe('```json\n{\n  "sum": 2\n}\n```');
+  expect(JSON.stringify(told).split(JSON.stringify(answer))).toHaveLength(2);
 });
 
 test.each([

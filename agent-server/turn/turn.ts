@@ -167,16 +167,18 @@ function showAnswer(store: SessionStore, session: LiveSession, text: string): vo
     parts: [{ type: 'text', text }],
     metadata: { userVisible: true, agentVisible: false },
   };
-  store.saveMessage(session.id, answer);
-  for (const update of replayUpdates(answer)) session.send(update);
+  addMessage(store, session, answer);
+}
+
+/** For a message that comes whole: windows see what is stored. */
+function addMessage(store: SessionStore, session: LiveSession, message: Message): void {
+  store.saveMessage(session.id, message);
+  for (const update of replayUpdates(message)) session.send(update);
 }
 
 /** Puts the messages that were sent into the running turn into the conversation. */
 function keepSteers(store: SessionStore, session: LiveSession, run: Run): void {
-  for (const steer of run.takeSteers()) {
-    store.saveMessage(session.id, steer);
-    for (const update of replayUpdates(steer)) session.send(update);
-  }
+  for (const steer of run.takeSteers()) addMessage(store, session, steer);
 }
 
 /** False when no summary came: the request then goes out without the oldest messages. */
@@ -266,7 +268,7 @@ async function runRequests(
       run.signal.throwIfAborted();
       const output = findFinalOutput(answer.calls, results);
       if (!output) continue;
-      store.saveMessage(session.id, output);
+      addMessage(store, session, output);
       return 'end_turn';
     }
     if (answer.reason === 'refusal') return 'refusal';
