@@ -5,6 +5,7 @@ import {
 } from '../../../shared/account.ts';
 import { appEvents, listenAppEvent, sendAppEvent } from '../../agent/appEvents.ts';
 import { coreErrorText, desktopBridge } from '../../agent/bridge.ts';
+import { endFullAccess } from '../../agent/decisions/accessMode.ts';
 import { createStore } from '../../lib/store.ts';
 import { cancelMessageBoxes } from '../../shell/dialogs/messageBox.ts';
 import type { AccountDetails } from '../profile/accountDetails.ts';
@@ -78,9 +79,9 @@ let generation = 0;
 
 function takeProfile(profile: AccountProfile | null): void {
   const { profile: former, dialog } = accountState.get();
-  if (former === undefined || former?.username === profile?.username) {
-    return change({ profile, ...readable });
-  }
+  const isSame = former?.username === profile?.username;
+  if (!isSame) void endFullAccess();
+  if (former === undefined || isSame) return change({ profile, ...readable });
   // Nothing that was shown or begun for the former account goes on under the next one.
   const stays = dialog?.kind === 'sign-in' || dialog?.kind === 'memory';
   change({ profile, ...readable, details: null, rewards: null, dialog: stays ? dialog : null });

@@ -1,6 +1,6 @@
 import type { ContentBlock } from '@agentclientprotocol/sdk';
 import { isCloudProvider } from '../../../shared/cloudModels.ts';
-import { verifyComposerAccess } from '../decisions/accessMode.ts';
+import { endStoredFullAccess, verifyComposerAccess } from '../decisions/accessMode.ts';
 import { getAcpClient } from '../connection/acpConnection.ts';
 import {
   getCreditsExhaustedInfo,
@@ -402,7 +402,12 @@ interface LoadOptions {
 
 async function loadSession(sessionId: string, options: LoadOptions = {}): Promise<void> {
   const snapshot = acpChatSessionStore.getSnapshot(sessionId);
-  if (!snapshot?.session || snapshot.sessionLoadError) return load(sessionId, options);
+  if (!snapshot?.session || snapshot.sessionLoadError) {
+    await load(sessionId, options);
+    const loaded = acpChatSessionStore.getSnapshot(sessionId)?.session;
+    if (loaded) await endStoredFullAccess(loaded);
+    return;
+  }
   sendAppEvent(appEvents.SESSION_EXTENSIONS_LOADED, { sessionId });
   options.onSessionLoaded?.();
 }

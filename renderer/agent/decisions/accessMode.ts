@@ -26,6 +26,8 @@ export const REVIEW: ComposerAccessPolicy = { ask: false, approval: 'approve' };
 const switching = new Set<string>();
 /** Sessions whose tools all run without a question, as checked in this window. */
 const fullAccess = new Set<string>();
+/** Sessions that were found at work with full access, which another window or a reload left. */
+const inherited = new Set<string>();
 /** Sessions whose last switch failed so badly that nobody knows their mode. */
 const unverified = new Set<string>();
 
@@ -35,6 +37,40 @@ export function currentPolicy(sessionId?: string, mode?: string | null): Compose
     return { ask: false, approval: 'auto' };
   }
   return mode === 'smart_approve' ? { ask: false, approval: 'smart_approve' } : REVIEW;
+}
+
+/**
+ * Takes back what the former account allowed. A turn that runs goes on, and asks from its next call
+ * on. Where the next account has allowed it as well, its chats get it from there.
+ */
+export async function endFullAccess(): Promise<void> {
+  const sessionIds = new Set([...fullAccess, ...inherited]);
+  fullAccess.clear();
+  inherited.clear();
+  await Promise.all([...sessionIds].map(backToReview));
+}
+
+/**
+ * For a session as it was stored. Nobody who uses this window has allowed it full access, and pages
+ * or a call would act by it before the first message is sent.
+ */
+export async function endStoredFullAccess({ id, nimbrel_mode, session_type }: Session) {
+  if (nimbrel_mode !== 'auto' || fullAccess.has(id)) return;
+  if (!acpChatSessionStore.getSnapshot(id)?.activeRunId) await backToReview(id);
+  // A scheduled run belongs to the computer, whoever is signed in.
+  else if (session_type !== 'scheduled') inherited.add(id);
+}
+
+async function backToReview(sessionId: string): Promise<void> {
+  const session = acpChatSessionStore.getSnapshot(sessionId)?.session;
+  if (session && session.nimbrel_mode !== 'auto') return;
+  if (session) setSessionModeMetadata(session, 'approve');
+  try {
+    await setSessionMode(sessionId, 'approve');
+  } catch (error) {
+    // The next message sets it before it is sent.
+    console.error('Failed to end the full access of a session:', error);
+  }
 }
 
 async function setSessionMode(sessionId: string, modeId: SessionMode): Promise<void> {
