@@ -103,9 +103,13 @@ test('a chat runs an allowed tool, is stopped, and is the same after a reload an
 });
 
 test.runIf(process.platform === 'linux')(
-  'a command cannot read the secret of the server that runs it',
+  'a command cannot read the secrets of the server that runs it',
   async () => {
-    const window = await openWindow(await start('secret'));
+    const bridges = {
+      ORVANE_KNOWLEDGE_BRIDGE: '/tmp/none|the secret',
+      ORVANE_CHANNELS_BRIDGE: '/tmp/none|the secret',
+    };
+    const window = await openWindow(await start('secret', bridges));
     await window.prompt(await window.newSession(work), '运行 `cat /proc/$PPID/environ`');
     const seen = JSON.stringify(window.messages);
     expect(seen).toContain('NIMBREL_PATH_ROOT');

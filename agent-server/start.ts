@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { pathToFileURL } from 'node:url';
 import { parseArgs } from 'node:util';
 import type { Agent } from './agent.ts';
+import { takeCoreBridges } from './config/coreBridges.ts';
 import { dataRoot } from './config/dataRoot.ts';
 import { createCertificate } from './server/certificate.ts';
 import { logCrashes } from './server/crashLog.ts';
@@ -9,8 +10,11 @@ import { createHttpServer } from './server/httpServer.ts';
 import { followProxyVariables } from './server/proxy.ts';
 
 const SECRET = 'NIMBREL_SERVER__SECRET_KEY';
-/** Set by the launcher, which keeps the secret out of the environment that /proc shows to tools. */
-const SECRET_ON_STDIN = 'NIMBREL_SECRET_ON_STDIN';
+/**
+ * Set by the launcher, which keeps this secret and the bridges out of the environment that /proc
+ * shows to tools. They stand on a line each.
+ */
+const SECRETS_ON_STDIN = 'NIMBREL_SECRETS_ON_STDIN';
 const PARENT_CHECK_MS = 5_000;
 /** The application kills what still runs after five seconds. */
 const STOP_LIMIT_MS = 2_500;
@@ -26,11 +30,13 @@ function readPort(text: string): number {
   return port;
 }
 
-/** Nothing that this program starts may inherit it. */
-function takeSecret(): string {
-  const secret = process.env[SECRET_ON_STDIN] ? readFileSync(0, 'utf8') : process.env[SECRET];
-  delete process.env[SECRET_ON_STDIN];
+/** Answers the server's own secret. Nothing that this program starts may inherit one. */
+function takeSecrets(): string {
+  const lines = process.env[SECRETS_ON_STDIN] ? readFileSync(0, 'utf8').split('\n') : undefined;
+  const [secret = process.env[SECRET], ...bridges] = lines ?? [];
+  delete process.env[SECRETS_ON_STDIN];
   delete process.env[SECRET];
+  takeCoreBridges(bridges);
   return secret?.trim() ?? '';
 }
 
@@ -61,7 +67,7 @@ function serve(args: string[]): void {
       port: { type: 'string', default: '3000' },
     },
   });
-  const secret = takeSecret();
+  const secret = takeSecrets();
   if (!secret) fail(`${SECRET} must be set.`);
   const root = dataRoot();
 

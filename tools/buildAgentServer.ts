@@ -6,16 +6,21 @@ import { buildExecutable } from './buildExecutable.ts';
 const root = join(import.meta.dirname, '..');
 
 /**
- * Any program of the user can read the environment that a process was started with, so the agent's
- * own tools could find the secret there and answer its questions in the user's place.
+ * Any program of the user can read the environment that a process was started with. The agent's own
+ * tools could find the secrets there, answer its questions in the user's place and ask the core for
+ * the user's cloud.
  */
 const launcherOf = (command: string) => `#!/bin/sh
 if [ -z "$NIMBREL_SERVER__SECRET_KEY" ]; then exec ${command} "$@"; fi
 secret=$NIMBREL_SERVER__SECRET_KEY
-unset NIMBREL_SERVER__SECRET_KEY
-export NIMBREL_SECRET_ON_STDIN=true
+knowledge=$ORVANE_KNOWLEDGE_BRIDGE
+channels=$ORVANE_CHANNELS_BRIDGE
+unset NIMBREL_SERVER__SECRET_KEY ORVANE_KNOWLEDGE_BRIDGE ORVANE_CHANNELS_BRIDGE
+export NIMBREL_SECRETS_ON_STDIN=true
 exec ${command} "$@" <<END
 $secret
+$knowledge
+$channels
 END
 `;
 

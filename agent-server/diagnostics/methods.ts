@@ -3,6 +3,7 @@ import { arch, platform, release } from 'node:os';
 import { join } from 'node:path';
 import { z } from 'zod';
 import manifest from '../../package.json' with { type: 'json' };
+import { coreBridgeSecrets } from '../config/coreBridges.ts';
 import { isSecretName } from '../config/environment.ts';
 import { extensionName } from '../config/records.ts';
 import type { WritableConfigStore } from '../config/store.ts';
@@ -56,7 +57,12 @@ async function gatherSecrets(root: string, config: WritableConfigStore, session:
     await new CustomProviders(root).list(),
     session.extensions,
   ];
-  const secrets = [...values, ...names.map((name) => process.env[name]), ...findSecrets(settings)];
+  const secrets = [
+    ...values,
+    ...names.map((name) => process.env[name]),
+    ...coreBridgeSecrets(),
+    ...findSecrets(settings),
+  ];
   return secrets.filter((secret) => secret !== undefined);
 }
 

@@ -1,6 +1,7 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import { connect } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { coreBridge } from '../config/coreBridges.ts';
 import { isObject } from '../config/records.ts';
 import { type JsonObject, messageOf } from '../contracts.ts';
 
@@ -10,8 +11,7 @@ const REGISTER_LIMIT_MS = 120_000;
 /** How a bridge that serves all the connections it can turns one more away. */
 const BUSY_CODES = new Set<unknown>(['EAGAIN', 'EBUSY', 'ECONNRESET', 'EPIPE']);
 
-/** Empty where the core has none, and for an agent that runs without the application. */
-export const channelsBridge = (): string => process.env['ORVANE_CHANNELS_BRIDGE'] ?? '';
+export const channelsBridge = (): string => coreBridge('ORVANE_CHANNELS_BRIDGE');
 
 /** The core may have done what it was asked; nobody knows. */
 export class LostAnswerError extends Error {

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { filmRoles } from '../../../shared/filmLibrary.ts';
+import { coreBridge } from '../../config/coreBridges.ts';
 import { extensionName, extensionTimeout } from '../../config/records.ts';
 import type { ExtensionRecord, JsonObject, ToolOutcome, ToolSource } from '../../contracts.ts';
 import { askBridge, BridgeClient, withinLimit } from '../bridgeClient.ts';
@@ -7,8 +8,7 @@ import { ownTool, ownToolSource, success, text } from '../ownTools.ts';
 import { checkDrama, dramaCheckInput } from './dramaCheck.ts';
 import { researchFilm } from './filmResearch.ts';
 
-/** Empty where the core has none, and for an agent that runs without the application. */
-export const knowledgeBridge = (): string => process.env['ORVANE_KNOWLEDGE_BRIDGE'] ?? '';
+export const knowledgeBridge = (): string => coreBridge('ORVANE_KNOWLEDGE_BRIDGE');
 
 /** How long the core keeps a call open that waits for the user, or for a window that reads. */
 const LONG_WORK_SECONDS = 280;
