@@ -48,7 +48,7 @@ test('a parameter left open has its default; a required one is never missing', (
 });
 
 test('hidden characters are found and left out, joined emoji stay', () => {
-  const hidden = { ...recipe, instructions: '看账\u{e0041}\u202e 👩‍💻' };
+  const hidden = { ...recipe, instructions: '看账\u{e0041}\u202e\u{e0141} 👩‍💻' };
   expect([recipe, hidden].map(needsWarning)).toEqual([false, true]);
   expect(withoutHiddenCharacters(hidden).instructions).toBe('看账 👩‍💻');
 });

@@ -1,5 +1,6 @@
 import { resolve } from 'node:path';
 import { z } from 'zod';
+import { withoutHiddenInText } from '../../shared/hiddenCharacters.ts';
 import { fillCommand } from './fillCommand.ts';
 
 const optionalText = z.string().nullish();
@@ -73,20 +74,14 @@ export const recipeRecord = z.looseObject({
 /** A task that can be started again and again. */
 export type Recipe = z.infer<typeof recipeRecord>;
 
-/** They look like nothing and could carry instructions that nobody sees, or turn others around. */
-const HIDDEN_CHARACTERS =
-  /[\u200b\u2060-\u2064\u202a-\u202e\u2066-\u2069\ufeff\u{e0000}-\u{e007f}]/gu;
-
 export function hasHiddenCharacters(recipe: unknown): boolean {
-  return JSON.stringify(recipe).search(HIDDEN_CHARACTERS) >= 0;
+  const text = JSON.stringify(recipe);
+  return withoutHiddenInText(text) !== text;
 }
 
-export function withoutHidden(text: string): string {
-  return text.replace(HIDDEN_CHARACTERS, '');
-}
-
+/** They look like nothing and could carry instructions that nobody sees, or turn others around. */
 export function withoutHiddenCharacters(recipe: Recipe): Recipe {
-  return recipeRecord.parse(JSON.parse(withoutHidden(JSON.stringify(recipe))));
+  return recipeRecord.parse(JSON.parse(withoutHiddenInText(JSON.stringify(recipe))));
 }
 
 /** The form in which a recipe stands in a link. */

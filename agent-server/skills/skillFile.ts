@@ -1,6 +1,6 @@
 import { Document, isMap, isScalar, parseDocument, stringify } from 'yaml';
 import type { JsonObject } from '../contracts.ts';
-import { withoutHidden } from '../recipes/recipe.ts';
+import { withoutHiddenInText } from '../../shared/hiddenCharacters.ts';
 
 const NAME_LENGTH = 100;
 const DESCRIPTION_LENGTH = 1_024;
@@ -67,7 +67,7 @@ function firstWords(content: string): string {
  * description its first words tell what it is for. Fails when it has nothing to say.
  */
 export function readSkillText(text: string, folderName: string): SkillText {
-  const { fields, content } = splitFrontMatter(withoutHidden(text));
+  const { fields, content } = splitFrontMatter(withoutHiddenInText(text));
   const document = readFields(fields);
   const description =
     onOneLine(textAt(document, 'description'), DESCRIPTION_LENGTH) ||

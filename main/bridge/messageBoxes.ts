@@ -7,6 +7,7 @@ import {
   type WebContents,
   type WebFrameMain,
 } from 'electron';
+import { showHiddenInText } from '../../shared/hiddenCharacters.ts';
 import type { MessageBoxReply, MessageBoxRequest } from '../../shared/messageBox.ts';
 import { sendEvent } from './events.ts';
 
@@ -146,7 +147,9 @@ function nativeOptions({ buttons, ...request }: CoreRequest, cancelId: number): 
   const options: Partial<MessageBoxOptions> = Object.fromEntries(given);
   return {
     ...options,
-    message: request.message,
+    // A window shows what is hidden when it draws a box.
+    message: showHiddenInText(request.message),
+    ...(request.detail !== undefined && { detail: showHiddenInText(request.detail) }),
     cancelId,
     ...(buttons?.length && { buttons: [...buttons] }),
   };

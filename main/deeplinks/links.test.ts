@@ -8,6 +8,10 @@ const recipe = (recipeDeeplink: string, rest: object = {}) => ({
 
 test.each([
   ['orvane://new-session?prompt=a%20b+c', { kind: 'new session', prompt: 'a b c' }],
+  [
+    'orvane://new-session?prompt=Hello%F3%A0%81%B2%20%F0%9F%91%A9%E2%80%8D%F0%9F%92%BB',
+    { kind: 'new session', prompt: 'Hello‹U+E0072› 👩‍💻' },
+  ],
   ['orvane://new-session', { kind: 'new session' }],
   ['orvane://resume/2026%2F1', { kind: 'resume', sessionId: '2026/1' }],
   ['orvane://resume/', { kind: 'resume' }],

@@ -1,4 +1,5 @@
 import type { StartRecipePayload } from '../../shared/bridge.ts';
+import { showHiddenInText } from '../../shared/hiddenCharacters.ts';
 
 /** What a link of the application's own scheme asks for. */
 export type LinkRequest =
@@ -28,7 +29,11 @@ export function readLink(link: string): LinkRequest | undefined {
   if (!url) return undefined;
   switch (url.host) {
     case 'new-session':
-      return { kind: 'new session', prompt: url.searchParams.get('prompt') || undefined };
+      // What its reader does not see would be sent along with the rest.
+      return {
+        kind: 'new session',
+        prompt: showHiddenInText(url.searchParams.get('prompt') ?? '') || undefined,
+      };
     case 'resume':
       return {
         kind: 'resume',

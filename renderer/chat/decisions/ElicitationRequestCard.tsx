@@ -1,5 +1,6 @@
 import { CircleCheck, Clock } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
+import { showHiddenInText } from '../../../shared/hiddenCharacters.ts';
 import { isObject } from '../../agent/agentMeta.ts';
 import type { ActionRequiredPart, ElicitationData } from '../../agent/message.ts';
 import { classes } from '../../shell/classes.ts';
@@ -129,7 +130,8 @@ export function ElicitationRequestCard({
     );
   }
 
-  const question = data.message || formatMessage(elicitationRequestMessages.defaultMessage);
+  const question =
+    showHiddenInText(data.message) || formatMessage(elicitationRequestMessages.defaultMessage);
   return (
     <section
       aria-label={question}

@@ -1,4 +1,5 @@
 import { useRef } from 'react';
+import { showHiddenInText } from '../../../shared/hiddenCharacters.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../shell/ui/Dialog.tsx';
@@ -98,19 +99,23 @@ export function RecipeWarningModal({
           <b>{formatMessage(recipeWarningModalMessages.recipePreview)}</b>
           {title && (
             <p>
-              <b>{formatMessage(recipeWarningModalMessages.titleLabel)}</b> {title}
+              <b>{formatMessage(recipeWarningModalMessages.titleLabel)}</b>{' '}
+              {showHiddenInText(title)}
             </p>
           )}
           {description && (
             <p>
-              <b>{formatMessage(recipeWarningModalMessages.descriptionLabel)}</b> {description}
+              <b>{formatMessage(recipeWarningModalMessages.descriptionLabel)}</b>{' '}
+              {showHiddenInText(description)}
             </p>
           )}
           {instructions && (
             <div>
               <b>{formatMessage(recipeWarningModalMessages.instructionsLabel)}</b>
               {/* As the agent reads them: formatted text would leave comments and the like out. */}
-              <p className="text-xs leading-5 whitespace-pre-wrap">{instructions}</p>
+              <p className="text-xs leading-5 whitespace-pre-wrap">
+                {showHiddenInText(instructions)}
+              </p>
             </div>
           )}
         </div>

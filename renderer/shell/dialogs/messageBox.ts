@@ -1,3 +1,4 @@
+import { showHiddenInText } from '../../../shared/hiddenCharacters.ts';
 import type { MessageBoxRequest } from '../../../shared/messageBox.ts';
 import { createStore } from '../../lib/store.ts';
 
@@ -53,6 +54,15 @@ function findOpener(): HTMLElement | undefined {
   return (trigger && document.getElementById(trigger)) || active;
 }
 
+/** A box may quote what a stranger has written. */
+function shownTexts({ title, message = '', detail = '' }: MessageBoxPrompt) {
+  return {
+    title: showHiddenInText(title),
+    message: showHiddenInText(message),
+    detail: showHiddenInText(detail),
+  };
+}
+
 /** Asks the user inside the window. An abort counts as a cancel; the promise never rejects. */
 export function queueMessageBox(
   prompt: MessageBoxPrompt,
@@ -74,7 +84,8 @@ export function queueMessageBox(
       resolve(answer);
     };
     signal?.addEventListener('abort', cancel);
-    messageBoxes.set([...messageBoxes.get(), { ...prompt, id, opener: findOpener(), finish }]);
+    const box = { ...prompt, ...shownTexts(prompt), id, opener: findOpener(), finish };
+    messageBoxes.set([...messageBoxes.get(), box]);
   });
 }
 

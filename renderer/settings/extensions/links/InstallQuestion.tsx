@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { showHiddenCharacters } from '../../../../shared/hiddenCharacters.ts';
 import { desktopBridge } from '../../../agent/bridge.ts';
 import { getErrorMessage } from '../../../agent/connection/agentErrors.ts';
 import { configKeyOf } from '../../../shell/config/builtinExtensions.ts';
@@ -16,7 +17,6 @@ import {
   DialogTitle,
 } from '../../../shell/ui/Dialog.tsx';
 import {
-  asOneLine,
   classifyInstallLink,
   installExtensionFromDeepLink,
   type InstallKind,
@@ -76,9 +76,9 @@ function QuestionText({ link, kind }: Question) {
   const command = (
     <code
       key="command"
-      className="my-1.5 block rounded-md bg-background-secondary px-3 py-2 font-mono text-xs break-all text-text-primary"
+      className="my-1.5 block rounded-md bg-background-secondary px-3 py-2 font-mono text-xs break-all whitespace-pre-wrap text-text-primary"
     >
-      {asOneLine(link.command) || formatMessage(messages.unknownCommand)}
+      {showHiddenCharacters(link.command, '↵') || formatMessage(messages.unknownCommand)}
     </code>
   );
   return formatMessage(hasUrl ? messages.untrustedMessageWithUrl : looks[kind].body, {

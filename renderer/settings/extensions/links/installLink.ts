@@ -19,8 +19,7 @@ export interface InstallLink {
 export type InstallKind = 'trusted' | 'untrusted' | 'blocked' | 'policy-error';
 
 /** A link must not bring lines of its own into the question, nor turn the text around. */
-export const asOneLine = (text: string): string =>
-  text.replaceAll(/[\s\p{Cc}\p{Cf}]+/gu, ' ').trim();
+const asOneLine = (text: string): string => text.replaceAll(/[\s\p{Cc}\p{Cf}]+/gu, ' ').trim();
 
 /** Two arguments must not read like one, nor one like two. */
 const asOneWord = (arg: string) => (/[\s"]|^$/.test(arg) ? JSON.stringify(arg) : arg);
