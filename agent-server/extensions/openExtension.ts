@@ -1,5 +1,6 @@
+import { ownExtensionNames } from '../../shared/ownExtensions.ts';
 import { isInstalled } from '../config/installed.ts';
-import { extensionName } from '../config/records.ts';
+import { extensionKey, extensionName } from '../config/records.ts';
 import type { ConfigStore, ExtensionRecord, OpenExtension, ToolSource } from '../contracts.ts';
 import { findOwnOpener, isBuiltIn } from './ownExtensions.ts';
 import { ownToolSource } from './ownTools.ts';
@@ -27,6 +28,11 @@ async function openServer(
   config: ConfigStore,
   signal: AbortSignal,
 ): Promise<ToolSource> {
+  // The user would take its tools for the application's own. Programs that bring theirs may do so.
+  const isForeign = record.type !== 'mcp' && record['bundled'] !== true;
+  if (isForeign && ownExtensionNames.has(extensionKey(record))) {
+    throw new Error(`${extensionName(record)} 是自带扩展的名称，请为这个扩展换一个名称。`);
+  }
   // Windows would go on to look for a program of that name in the working folder.
   if (!(await isInstalled(record))) throw new Error(`组件 ${extensionName(record)} 未安装。`);
   const { describeServer } = await import('./mcp/connection.ts');

@@ -1,3 +1,5 @@
+import { showHiddenCharacters } from '../../../shared/hiddenCharacters.ts';
+import { ownExtensionNames } from '../../../shared/ownExtensions.ts';
 import { isSecretField, MASK, redactSecrets } from '../../../shared/secretPatterns.ts';
 import type { JsonObject, ToolResponsePart } from '../message.ts';
 
@@ -160,9 +162,33 @@ export function toolShortName(name: string): string {
   return separator < 0 ? name : name.slice(separator + 2);
 }
 
-/** What people call the tool; nothing for one that only its extension knows. */
+const SUB_RECIPE = 'subrecipe';
+
+function ownerOf(name: string): string | undefined {
+  const separator = name.lastIndexOf('__');
+  return separator < 0 ? undefined : name.slice(0, separator);
+}
+
+/**
+ * The short name of one of the application's own tools. That of any other is whole, or a stranger's
+ * tool would get the title of the one whose name it took.
+ */
+export function ownToolName(name: string): string {
+  const owner = ownerOf(name);
+  const isOwn = owner === undefined || (owner !== SUB_RECIPE && ownExtensionNames.has(owner));
+  return isOwn ? toolShortName(name) : name;
+}
+
+/** The server's and the tool's own name, for a tool that is not the application's. */
+export function foreignToolTitle(name: string): string | undefined {
+  const owner = ownerOf(name);
+  if (owner === undefined || ownExtensionNames.has(owner)) return undefined;
+  return showHiddenCharacters(`${owner} · ${toolShortName(name)}`, '');
+}
+
+/** What people call the tool; nothing for one of the application's own that has no title. */
 export function toolLabel(name: string): string | undefined {
-  return LABELS.get(toolShortName(name));
+  return foreignToolTitle(name) ?? LABELS.get(ownToolName(name));
 }
 
 export function getToolCallStatus(
@@ -187,11 +213,12 @@ export function describeToolActivity(
   args: JsonObject,
   status: ToolCallStatus,
 ): ToolActivity {
-  const shortName = toolShortName(name);
+  const shortName = ownToolName(name);
   const category = categoryOf(shortName, args);
   const detail = detailText(detailValue(shortName, category, args));
+  const title = category === 'delegated' ? '子代理' : (toolLabel(name) ?? titleOf(name));
   return {
-    label: redactSecrets(labelOf(shortName, category, status, detail)),
+    label: redactSecrets(labelOf(title, category, status, detail)),
     command: category === 'command',
     delegated: category === 'delegated',
     read: category === 'read',
@@ -236,7 +263,7 @@ function detailText(value: unknown): string {
 }
 
 function labelOf(
-  shortName: string,
+  title: string,
   category: ToolCategory,
   status: ToolCallStatus,
   detail: string,
@@ -245,15 +272,12 @@ function labelOf(
   if (category === 'delegated' && status === 'success') return `${detail || '子代理'} 已返回结果`;
   const action =
     category === 'delegated' || category === 'other'
-      ? baseName(shortName, category) + (status === 'error' ? '失败' : '')
+      ? title + (status === 'error' ? '失败' : '')
       : ACTIONS[category][STATUS_INDEX[status]];
   return detail ? `${action} ${detail}` : action;
 }
 
-function baseName(shortName: string, category: ToolCategory): string {
-  if (category === 'delegated') return '子代理';
-  return LABELS.get(shortName) ?? titleCase(shortName);
-}
+const titleOf = (name: string) => titleCase(toolShortName(name));
 
 /** "show_forecast" is "Show Forecast". */
 export function titleCase(name: string): string {

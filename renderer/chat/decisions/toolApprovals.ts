@@ -8,6 +8,7 @@ import {
 import { redactSecrets } from '../../../shared/secretPatterns.ts';
 import {
   describeToolActivity,
+  ownToolName,
   titleCase,
   type ToolActivity,
   toolLabel,
@@ -33,6 +34,7 @@ export function findPendingApprovals(
 }
 
 function toolKind({ toolName }: ToolConfirmation): string {
+  if (toolName.includes('__')) return toolName;
   // The agent may give only a title such as "Read File · notes.md".
   const [title = ''] = toolName.split(' · ', 1);
   return title.trim().toLowerCase().replace(/\s+/g, '_');
@@ -46,7 +48,7 @@ const FOLDER_TOOLS = new Set(['tree', 'list_directory', 'search_files']);
 
 /** Whether the path of the call is that of a folder. */
 export function looksThroughFolder(confirmation: ToolConfirmation): boolean {
-  return FOLDER_TOOLS.has(toolShortName(toolKind(confirmation)));
+  return FOLDER_TOOLS.has(ownToolName(toolKind(confirmation)));
 }
 
 export interface ApprovalChoice {

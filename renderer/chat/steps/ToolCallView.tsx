@@ -17,6 +17,7 @@ import type { JsonObject, ToolResponsePart } from '../../agent/message.ts';
 import { redactSecrets } from '../../../shared/secretPatterns.ts';
 import {
   describeToolActivity,
+  foreignToolTitle,
   getToolCallStatus,
   redactToolValue,
   type ToolCallStatus,
@@ -126,6 +127,8 @@ export function ToolCallView({
 
   const activity = describeToolActivity(name, args, status);
   const changes = fileChangesFromToolCall(name, args, toolResponse);
+  // A stranger's tool goes by its own name, whatever it has changed.
+  const named = foreignToolTitle(name) ? [] : changes;
   const icon = toolIcon(name, activity, changes);
   const files = changes.length > 0 && (
     <FileChangeList changes={changes} request={toolResponse?.id} />
@@ -134,7 +137,7 @@ export function ToolCallView({
     <>
       <StepRow
         status={status}
-        label={web?.label ?? <ToolLabel {...toolCallLabel(activity, changes)} />}
+        label={web?.label ?? <ToolLabel {...toolCallLabel(activity, named)} />}
         hint={web?.label ?? redactSecrets(name)}
         detail={toolCallDetail(status, toolProgress(notifications))}
         icon={web ? webIcon : icons[icon]}

@@ -4,7 +4,7 @@ import { getToolRequests } from '../../agent/message.ts';
 import {
   describeToolActivity,
   getToolCallStatus,
-  toolShortName,
+  ownToolName,
 } from '../../agent/activity/toolActivity.ts';
 import type { DelegationJob } from '../../agent/activity/delegations.ts';
 import { webToolKind } from './webTools.ts';
@@ -43,7 +43,7 @@ export function isFinalOutputTool({ toolCall }: ToolRequestPart): boolean {
 function categorizeToolStep(request: ToolRequestPart): ToolStepCategory | undefined {
   const call = calledTool(request);
   if (!call || isFinalOutputTool(request)) return undefined;
-  const name = toolShortName(call.name);
+  const name = ownToolName(call.name);
   const activity = describeToolActivity(call.name, call.arguments, 'unknown');
   if (activity.command || CODE.has(name)) return '运行命令和代码';
   if (activity.edit || FILE_CHANGES.has(name)) return '文件变更';

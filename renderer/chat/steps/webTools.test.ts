@@ -6,7 +6,7 @@ import { summarizeWebTool } from './webTools.ts';
 const summarize = (name: string, args: JsonObject, status: ToolCallStatus, text = '') =>
   summarizeWebTool(name, args, status, [{ type: 'text', text }]);
 const search = (found: object) =>
-  summarize('web__web_search', { query: 'solar' }, 'success', JSON.stringify(found));
+  summarize('orvane-search__web_search', { query: 'solar' }, 'success', JSON.stringify(found));
 
 const url = 'https://www.a.example/';
 const source = { url, host: 'a.example', title: 'a.example' };
@@ -18,6 +18,10 @@ test.each([
   ],
   [search({ web: { results: [{ url, title: 'A\n B' }] } }), { sources: [{ title: 'A B' }] }],
   [search({ results: [] }), { empty: true }],
+  [
+    summarize('bing__web_fetch', { url }, 'success'),
+    { label: 'bing · web_fetch：a.example', sources: [source] },
+  ],
   [summarize('web_search', { queries: ['a', 'b'] }, 'running'), { label: '正在搜索网页：a · b' }],
   [summarize('web_fetch', { url }, 'error'), { label: '读取网页失败：a.example', sources: [] }],
   [summarize('browser_snapshot', { url }, 'success'), { sources: [] }],

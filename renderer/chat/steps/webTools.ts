@@ -2,7 +2,11 @@ import { isObject } from '../../agent/agentMeta.ts';
 import { isUserAudience } from '../../agent/activity/fileChanges.ts';
 import type { JsonObject } from '../../agent/message.ts';
 import { redactSecrets } from '../../../shared/secretPatterns.ts';
-import { toolShortName, type ToolCallStatus } from '../../agent/activity/toolActivity.ts';
+import {
+  foreignToolTitle,
+  toolShortName,
+  type ToolCallStatus,
+} from '../../agent/activity/toolActivity.ts';
 
 export type WebToolKind = '搜索网页' | '打开网页' | '读取网页';
 
@@ -171,7 +175,9 @@ export function summarizeWebTool(
 
   const [first] = sources.list;
   const detail = search ? query : (first ?? safeSourceUrl(args['url'], ''))?.host;
-  const head = HEADS[status]?.(kind) ?? kind;
+  const foreign = foreignToolTitle(name);
+  const own = HEADS[status]?.(kind) ?? kind;
+  const head = foreign ? foreign + (status === 'error' ? '失败' : '') : own;
   return {
     search,
     label: detail ? `${head}：${detail}` : head,

@@ -1,0 +1,23 @@
+/** The names of the application's own extensions, which their tools' names begin with. */
+export const ownExtensionNames: ReadonlySet<string> = new Set([
+  'developer',
+  'computercontroller',
+  'autovisualiser',
+  'memory',
+  'tutorial',
+  'todo',
+  'summon',
+  'apps',
+  'recipe',
+  'subrecipe',
+  'orvane-browser',
+  'orvane-browser-chrome',
+  'orvane-browser-qq',
+  'orvane-search',
+  'orvane-desktop',
+  'orvane-knowledge',
+  'orvane-channels',
+  'orvane-sorvel',
+  'orvane-image',
+  'orvane-office',
+]);
