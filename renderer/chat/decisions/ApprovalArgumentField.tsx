@@ -1,11 +1,11 @@
 import { ChevronDown } from 'lucide-react';
 import { useState } from 'react';
-import { redactPlainSecrets } from '../../../shared/secretPatterns.ts';
 import { redactToolValue } from '../../agent/activity/toolActivity.ts';
 import { classes } from '../../shell/classes.ts';
-import { showHiddenCharacters } from '../../../shared/hiddenCharacters.ts';
+import { showHiddenCharacters, showHiddenInText } from '../../../shared/hiddenCharacters.ts';
 
 const COMMAND = '当前命令';
+const CODE = '代码';
 const SHORT_VALUE = 40;
 /** More than fits into a line. All of a large file in one line would take long to lay out. */
 const CLOSED_LENGTH = 400;
@@ -28,6 +28,8 @@ const argumentLabels: ReadonlyMap<string, string> = new Map([
   ['command', COMMAND],
   ['cmd', COMMAND],
   ['script', '脚本'],
+  ['code', CODE],
+  ['function', CODE],
   ['cwd', '工作目录'],
   ['url', '网址'],
   ['pattern', '查找内容'],
@@ -46,10 +48,17 @@ const argumentLabels: ReadonlyMap<string, string> = new Map([
 ]);
 
 /** They say what runs and where, so they start opened. */
-const decisiveLabels = new Set([COMMAND, '脚本', '文件', '文件夹', '工作目录', '网址']);
+const decisiveLabels = new Set([COMMAND, '脚本', CODE, '文件', '文件夹', '工作目录', '网址']);
+/** So do those of tools that give them names of their own. */
+const PROGRAM = /(?:code|function|expression|javascript|script|command|cmd|sql)$/i;
 
-/** Mere text: its line breaks and joined emoji need no signs. */
-const proseFields = new Set(['content', 'before', 'after', 'items', 'instructions', 'markdown']);
+/** What people read, and no program runs. */
+const proseFields = new Set(
+  (
+    'content before after items instructions markdown text title subtitle slides sheets cells ' +
+    'replacements prompt message description query'
+  ).split(' '),
+);
 
 interface ApprovalArgumentFieldProps {
   /** The name of the argument. */
@@ -66,13 +75,14 @@ export function ApprovalArgumentField({
   isFolder = false,
 }: ApprovalArgumentFieldProps) {
   const label = isFolder && field === 'path' ? '文件夹' : (argumentLabels.get(field) ?? field);
-  const isDecisive = decisiveLabels.has(label);
+  const isDecisive = decisiveLabels.has(label) || PROGRAM.test(field);
   const [isExpanded, setIsExpanded] = useState(isDecisive);
-  const masked =
-    isFolder && value === '.' ? '当前工作目录' : redactToolValue(field, value, redactPlainSecrets);
+  // Only what is named a secret is hidden: a mask inside a text could cover what it does.
+  const whole =
+    isFolder && value === '.' ? '当前工作目录' : redactToolValue(field, value, (text) => text);
   const text = proseFields.has(field)
-    ? masked
-    : showHiddenCharacters(masked, typeof value === 'string' ? '↵' : '');
+    ? showHiddenInText(whole)
+    : showHiddenCharacters(whole, typeof value === 'string' ? '↵' : '');
   const isPlain = label !== COMMAND && text.length < SHORT_VALUE && !text.includes('\n');
   const isCut = !isExpanded && text.length > CLOSED_LENGTH;
   const shown = isCut ? `${text.slice(0, CLOSED_LENGTH)}…` : text;

@@ -6,6 +6,7 @@ import {
   getPermissionRequestsVersion,
   subscribePermissionRequests,
 } from '../../agent/decisions/permissions.ts';
+import { showHiddenCharacters } from '../../../shared/hiddenCharacters.ts';
 import { redactSecrets } from '../../../shared/secretPatterns.ts';
 import { ApprovalArgumentField } from './ApprovalArgumentField.tsx';
 import { ApprovalDetail } from './ApprovalDetail.tsx';
@@ -59,12 +60,12 @@ function Approval({ approval, count, sessionId, takesFocus, onAnswer }: Approval
   const { id, generation, toolName, prompt, subagent, arguments: args } = confirmation;
   const choices = approvalChoices(approval);
   const isFolder = looksThroughFolder(confirmation);
-  const fullName = `工具名称 · ${redactSecrets(toolName)}`;
+  const fullName = `工具名称 · ${showHiddenCharacters(toolName, '')}`;
   return (
     <section aria-label="访问审核" className="border-b bg-attention px-3 pt-2.5 pb-2 text-sm">
       <header className="flex min-h-6 items-center gap-2">
         <ShieldAlert aria-hidden className="size-4 shrink-0 text-text-warning" strokeWidth={1.75} />
-        <b className="min-w-0 truncate">{approvalTitle(confirmation)}需要确认</b>
+        <b className="min-w-0 wrap-anywhere">{approvalTitle(confirmation)}需要确认</b>
         {subagent && (
           <span className="min-w-0 shrink-[4] truncate text-xs text-text-secondary">
             来自子代理「{redactSecrets(subagent)}」
