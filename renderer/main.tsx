@@ -6,6 +6,7 @@ import { IntlProvider } from 'react-intl';
 import { getAcpClient } from './agent/connection/acpConnection.ts';
 import { ConfigProvider } from './shell/config/ConfigContext.tsx';
 import { MessageBoxHost } from './shell/dialogs/MessageBoxHost.tsx';
+import { ignoreClicksOnWhatReplaced } from './shell/doubleClicks.ts';
 import { ErrorBoundary } from './shell/failures/ErrorBoundary.tsx';
 import { installErrorHooks } from './shell/failures/errorHooks.ts';
 import { loadMessages, locale, messageLocale } from './shell/i18n.ts';
@@ -17,6 +18,7 @@ import { resolveInitialTheme } from './shell/theme/themeTokens.ts';
 
 installErrorHooks();
 restCaret();
+ignoreClicksOnWhatReplaced();
 applyTheme(resolveInitialTheme());
 document.documentElement.lang = locale;
 

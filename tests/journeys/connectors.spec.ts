@@ -95,7 +95,7 @@ test('documents: a pasted token and a login in the browser connect; a pause and 
   await open('腾讯文档');
   await pressIn(docs, '恢复连接');
   await stateOf(docs, '已连接');
-  await pressIn(docs, '移除授权');
+  await docs.getByRole('button', { name: '移除授权' }).dblclick();
   await pressIn(docs, '确认移除');
   await expect(docs.getByRole('button', { name: '打开腾讯文档授权页' })).toBeVisible();
   await close('腾讯文档');

@@ -72,7 +72,7 @@ test('a skill of the market and an expert return to the chat they were chosen fo
   expect(provider.questions.at(-1)?.body).toContain('【专家 · 视觉设计】');
 });
 
-test('a skill in the home folder stands on the skills screen', async () => {
+test('a skill in the home folder stands on the skills screen; a copy in the account can be removed', async () => {
   const folder = join(application.folder, '.config/agents/skills/门店口径');
   mkdirSync(folder, { recursive: true });
   const head = '---\nname: 门店口径\ndescription: 写门店报表时使用\n---\n';
@@ -80,6 +80,15 @@ test('a skill in the home folder stands on the skills screen', async () => {
   await pressButton('技能');
   await expect(page.getByRole('heading', { name: '门店口径' })).toBeVisible();
   await expect(page.getByText('写门店报表时使用')).toBeVisible();
+
+  await pressButton('从本地添加');
+  await importFile('选择 SKILL.md', join(folder, 'SKILL.md'));
+  const copy = page.getByRole('region', { name: '本机提示技能' }).getByText('门店口径');
+  await expect(copy).toBeVisible();
+  await button('移除').dblclick();
+  await expect(copy).toBeVisible();
+  await pressButton('确认移除');
+  await expect(copy).toBeHidden();
 });
 
 test('a local app is imported, started, exported and deleted, and comes back', async () => {

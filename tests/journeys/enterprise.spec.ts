@@ -173,7 +173,7 @@ test('the enterprise pays for chats once it was chosen, and an empty wallet refu
 
   await button(page, '管理企业共享积分').click();
   await field(page, '划转积分').fill('10');
-  await button(page, '核对划转').click();
+  await button(page, '核对划转').dblclick();
   cloud.disturbNext({ area: 'enterprise', action: 'transfer' }, { loseAnswer: true });
   await button(page, '确认划转').click();
   const shared = page.getByRole('definition').nth(1);
@@ -206,7 +206,7 @@ test('the enterprise pays for chats once it was chosen, and an empty wallet refu
   await button(page, '管理企业共享积分').click();
   await choose(page, '划转方向', '企业退回个人');
   await field(page, '划转积分').fill(rest);
-  await button(page, '核对划转').click();
+  await button(page, '核对划转').dblclick();
   await button(page, '确认划转').click();
   await expect(shared).toHaveText('0 积分');
   const kept = personal();

@@ -83,7 +83,7 @@ test('an inactive space buys a plan once, whatever is lost on the way, then clos
   await expect(button('账号矩阵')).toBeDisabled();
   await button('套餐与账单').click();
 
-  await button('300 积分').click();
+  await button('300 积分').dblclick();
   const matrix = { area: 'cloud', action: 'matrix' };
   // The reload that follows fails as well, and takes the screen with it.
   const loseSummary = async () => cloud.disturbNext(matrix, { loseAnswer: true });

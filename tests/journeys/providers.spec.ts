@@ -77,7 +77,7 @@ test('a provider of one’s own: its key stays hidden, its models answer, then i
   await expect(page.getByRole('button', { name: /^模型：/ })).toBeVisible();
   await openProviders(page);
   await card.getByRole('button').click();
-  await page.getByRole('button', { name: '删除服务商' }).click();
+  await page.getByRole('button', { name: '删除服务商' }).dblclick();
   await page.getByRole('button', { name: '确认删除' }).click();
   await expect(card).toBeHidden();
   // The card counts as hidden behind the dialog already.

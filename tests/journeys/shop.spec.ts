@@ -115,7 +115,7 @@ test('an order outlasts a restart, and paid with its code in two windows it coun
     await shop.button('同意并生成二维码').click();
     await expect(shop.status).toHaveText('已有待付款的新人体验包订单。');
     await shop.button(/^新人体验套餐待付款/).click();
-    await shop.button('微信扫码支付').click();
+    await shop.button('微信扫码支付').dblclick();
     await shop.button('同意并生成二维码').click();
     await expect(shop.code).toBeVisible();
   }

@@ -13,6 +13,8 @@ test.afterEach(() => application.stop());
 
 const press = (page: Page, name: string) =>
   page.getByRole('button', { name, exact: true }).filter({ visible: true }).click();
+const pressTwice = (page: Page, name: string) =>
+  page.getByRole('button', { name, exact: true }).filter({ visible: true }).dblclick();
 const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
 const textBox = (page: Page) => shownChat(page).getByRole('textbox', { name: '消息', exact: true });
 
@@ -52,7 +54,8 @@ test('a task goes from its creation through a return to publication, and into th
   await versions.last().locator('summary').click();
   await press(page, '恢复此版');
   await expect(field(page, '草稿')).toHaveValue('第一稿');
-  for (const step of ['提交复核', '通过复核', '标记已手工发布']) await press(page, step);
+  // The second click of a double click takes no step that the first one has only just offered.
+  for (const step of ['提交复核', '通过复核', '标记已手工发布']) await pressTwice(page, step);
   await expect(seenElsewhere).toHaveText(['上新营销总监 · 已手工发布']);
   await expect(field(page, '草稿')).not.toBeEditable();
 
@@ -66,6 +69,8 @@ test('a task goes from its creation through a return to publication, and into th
   await expect.poll(readDrafts).toBe(drafts);
 
   await press(page, '查看交付');
+  await pressTwice(page, '删除任务');
+  await press(page, '保留任务');
   await press(page, '交给聊天助手');
   await expect(page.getByRole('dialog')).toBeHidden();
   await expect(textBox(page)).toHaveValue(
