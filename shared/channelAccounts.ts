@@ -19,7 +19,7 @@ export interface ChannelAccount {
 
 export interface ChannelAccounts {
   readonly accounts: readonly ChannelAccount[];
-  /** A source did not answer, so accounts may be missing. */
+  /** A source did not answer, so accounts may be missing or no longer as they are shown. */
   readonly incomplete: boolean;
 }
 
@@ -59,15 +59,23 @@ function readAccounts({ platform, authorization }: Source, answer: unknown): Cha
   });
 }
 
-/** Asks all sources at once; one that fails is left out. */
-export async function loadChannelAccounts(request: Request): Promise<ChannelAccounts> {
+/** Asks all sources at once. Of one that fails, the accounts stay that are `known` already. */
+export async function loadChannelAccounts(
+  request: Request,
+  known: readonly ChannelAccount[] = [],
+): Promise<ChannelAccounts> {
   const answers = await Promise.allSettled(
     sources.map(async ({ authorization, operation, platform }) =>
       request(operation, authorization === 'scan' ? { platform } : {}),
     ),
   );
-  const accounts = answers.flatMap((answer, index) =>
-    answer.status === 'fulfilled' ? readAccounts(sources[index]!, answer.value) : [],
-  );
+  const accounts = answers.flatMap((answer, index) => {
+    const source = sources[index]!;
+    if (answer.status === 'fulfilled') return readAccounts(source, answer.value);
+    return known.filter(
+      ({ platform, authorization }) =>
+        platform === source.platform && authorization === source.authorization,
+    );
+  });
   return { accounts, incomplete: answers.some(({ status }) => status === 'rejected') };
 }

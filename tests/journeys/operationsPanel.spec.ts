@@ -129,7 +129,7 @@ test('one lost answer takes no account from a chat; another user finds nothing o
   cloud.disturbNext({ area: 'cloud', action: 'matrix' }, { answer: { status: 500, text: '' } });
   await button('刷新账号').click();
   await expect(sidePanel(page).getByRole('alert')).toHaveText('矩阵运营暂时无法读取，请刷新。');
-  await expect(account('demo.clips.one')).toHaveCount(0);
+  await expect(account('demo.clips.one')).toBeVisible();
   await say('今天发什么？');
   expect(heardByModel()).toContain('demo.clips.one');
   await button('刷新账号').click();

@@ -48,7 +48,11 @@ export function ConnectorWorkspacePage(props: ConnectorWorkspacePageProps) {
   const accounts = directory.accounts.filter((account) => account.platform === platform);
   const connected = accounts.filter(({ state }) => state === 'connected');
   const broken = accounts.length - connected.length;
-  const selected = accountKey ? accounts.find(({ key }) => key === accountKey) : connected[0];
+  const find = (wanted: string | undefined) => accounts.find(({ key }) => key === wanted);
+  const [shown, setShown] = useState<string>();
+  // Another account that is connected meanwhile, or comes first, must not take away what was typed.
+  const selected = accountKey ? find(accountKey) : (find(shown) ?? connected[0]);
+  if (selected && selected.key !== shown) setShown(selected.key);
 
   return (
     <Tabs

@@ -57,7 +57,7 @@ export function createChannelDirectory(request: WorkbenchRequester | undefined) 
   async function load(from: WorkbenchRequester): Promise<void> {
     const isLatest = ask();
     state.set({ ...state.get(), loading: true });
-    const loaded = await loadChannelAccounts(from);
+    const loaded = await loadChannelAccounts(from, state.get().accounts);
     if (!isLatest()) return;
     state.set({ ...loaded, loading: false });
 
@@ -69,7 +69,7 @@ export function createChannelDirectory(request: WorkbenchRequester | undefined) 
       if (!isLatest()) return;
     }
     if (stale.length === 0) return;
-    const checked = await loadChannelAccounts(from);
+    const checked = await loadChannelAccounts(from, loaded.accounts);
     if (!isLatest()) return;
     state.set({ ...checked, loading: false });
     // Other screens still show as connected what has just turned out to have expired.

@@ -47,6 +47,24 @@ test('accounts that were not asked for 15 minutes are, three at a time and each 
   close();
 });
 
+test('an account stays while its source does not answer, and goes once the source no longer has it', async () => {
+  const [wx, ww] = [{ account: 'wx1' }, { account: 'ww1' }];
+  const none = { accounts: [] };
+  answers = { 'scanStatus wechat': { accounts: [wx] }, 'scanStatus wecom': { accounts: [ww] } };
+  const directory = createChannelDirectory(request);
+  const close = directory.open();
+  const known = () => directory.state.get().accounts.map(({ account }) => account);
+  await settle();
+  expect(known()).toEqual(['wx1', 'ww1']);
+  answers = { 'scanStatus wechat': none };
+  await vi.advanceTimersByTimeAsync(90_000);
+  expect(known()).toEqual(['ww1']);
+  answers = { 'scanStatus wecom': none };
+  await vi.advanceTimersByTimeAsync(90_000);
+  expect(known()).toEqual([]);
+  close();
+});
+
 test('a scan is complete once the cloud names another authorisation, and ends with its time', async () => {
   const known = { available: true, configured: true, account: 'wx1', updated: 1 };
   answers = { scanStatus: known, scanBegin: { expires: 10_010 } };

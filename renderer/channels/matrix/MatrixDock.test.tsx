@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { bridge, renderScreen } from '../../../tests/screen.tsx';
+import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
 import { accountState } from '../../account/panel/accountState.ts';
 import { MatrixDock } from './MatrixDock.tsx';
 
@@ -19,4 +20,31 @@ test('nothing of the former account stays when another window signs in', async (
   await expect.element(page.getByRole('alert')).toHaveTextContent('lin 的空间');
   signIn('wang');
   await expect.element(page.getByRole('alert')).toHaveTextContent('wang 的空间');
+});
+
+test('a half-written request survives news of the balance, also while nothing can be read', async () => {
+  const summary = { scope: 'user:1', configured: true, active: true, boundCount: 1, reviews: [] };
+  const asked: string[] = [];
+  let isBroken = false;
+  bridge.orvaneWorkbenchRequest = async (_area, _action, data) => {
+    const { op, operation } = data as { op: string; operation?: string };
+    asked.push(op);
+    if (isBroken) return { error: '连接失败' };
+    if (op === 'summary') return { result: summary };
+    return { result: operation === 'labels' ? [] : { records: [], pages: 0, total: 0 } };
+  };
+  signIn('lin');
+  await renderScreen(<MatrixDock />);
+  await page.getByRole('button', { name: '新建发布' }).click();
+  const title = page.getByLabelText('作品标题与话题');
+  await title.fill('晨间桌面');
+  for (isBroken of [false, true]) {
+    asked.length = 0;
+    if (isBroken) bridge.orvaneGetProfile = () => Promise.reject(new Error('offline'));
+    sendAppEvent(appEvents.BILLING_CHANGED);
+    await expect.poll(() => asked).toContain('summary');
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    await expect.element(title).toHaveValue('晨间桌面');
+    await expect.element(title).toHaveFocus();
+  }
 });

@@ -18,18 +18,23 @@ const opening = (
 
 const MatrixApp = atFirstUse(async () => (await import('./MatrixApp.tsx')).MatrixApp, opening);
 
-/** The signed-in user name: empty without one, undefined while it is read. */
+/**
+ * The signed-in user name: empty without one, undefined while it is read. It stays while it is read
+ * again, and with it what is being written in the workspace.
+ */
 function useAccount(): string | undefined {
   const [account, setAccount] = useState<string>();
-  // Whoever signs in, also in another window, must not find the workspace of the one before.
   const signedIn = useStore(accountState, ({ profile }) => profile?.username);
   useEffect(() => {
     const ask = latestOnly();
     const read = async () => {
       const isLatest = ask();
-      setAccount(undefined);
-      const profile = await desktopBridge.orvaneGetProfile().catch(() => null);
-      if (isLatest()) setAccount(profile?.username ?? '');
+      try {
+        const profile = await desktopBridge.orvaneGetProfile();
+        if (isLatest()) setAccount(profile?.username ?? '');
+      } catch {
+        if (isLatest()) setAccount((known = '') => known);
+      }
     };
     const stopListening = listenAppEvent(appEvents.BILLING_CHANGED, () => void read());
     void read();
@@ -38,7 +43,8 @@ function useAccount(): string | undefined {
       stopListening();
     };
   }, [signedIn]);
-  return account;
+  // Whoever signs in, also in another window, must not find the workspace of the one before.
+  return signedIn && account && signedIn !== account ? undefined : account;
 }
 
 /** As in the style of the dock. */

@@ -1,4 +1,5 @@
 import type { MatrixWorkspaceSummary } from '../../../shared/matrix.ts';
+import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { latestOnly } from '../../lib/latestOnly.ts';
 import { createStore, type Store } from '../../lib/store.ts';
 import { createActionRunner } from '../actionRunner.ts';
@@ -34,10 +35,18 @@ export class MatrixState {
   /** The returned function discards what is still under way. */
   open(): () => void {
     void this.refresh();
-    return () => void this.#ask();
+    // Another space may pay now. Often it is only the balance, so what is on the screen stays meanwhile.
+    const stopListening = listenAppEvent(appEvents.BILLING_CHANGED, () => void this.#load(true));
+    return () => {
+      stopListening();
+      this.#ask();
+    };
   }
 
-  readonly refresh = async (): Promise<void> => {
+  readonly refresh = (): Promise<void> => this.#load(false);
+
+  /** `keepsKnown`: nobody has asked for it, so a failure changes nothing. */
+  async #load(keepsKnown: boolean): Promise<void> {
     const isLatest = this.#ask();
     this.summary.set({ ...this.summary.get(), isLoading: true });
     try {
@@ -51,10 +60,12 @@ export class MatrixState {
       this.summary.set({ info, former: info, epoch, isLoading: false });
     } catch (error) {
       if (!isLatest()) return;
+      const { info, ...summary } = this.summary.get();
+      if (keepsKnown && info) return this.summary.set({ ...summary, info, isLoading: false });
       this.actions.notice.set({ text: matrixErrorText(error), isError: true });
-      this.summary.set({ ...this.summary.get(), info: undefined, isLoading: false });
+      this.summary.set({ ...summary, isLoading: false });
     }
-  };
+  }
 
   readonly go = (tab: MatrixTabKey): void => {
     this.tab.set(tab);

@@ -43,15 +43,9 @@ export function AccountPanel({ sessionId, quote }: AccountPanelProps) {
 
 const NO_ACCOUNTS: OpsDirectory['accounts'] = [];
 
-/** An account whose area could not be read this time is still there. */
-function findOpened(opened: OpsAccountRow | undefined, directory: OpsDirectory | undefined) {
-  const row = directory?.accounts.find(({ key }) => key === opened?.key);
-  return row ?? (opened && directory?.errors.includes(opened.area) ? opened : undefined);
-}
-
 function OpsPanel({ space, sessionId, quote }: AccountPanelProps & { space: OpsSpace }) {
   const { directory, targets, loading } = useOpsDirectory();
-  const [opened, setOpened] = useState<OpsAccountRow>();
+  const [opened, setOpened] = useState('');
   const [saves, setSaves] = useState(0);
   const panel = useFocusKept<HTMLDivElement>(loading);
   const list = useRef<HTMLDivElement>(null);
@@ -61,10 +55,10 @@ function OpsPanel({ space, sessionId, quote }: AccountPanelProps & { space: OpsS
     // oxlint-disable-next-line react/exhaustive-deps -- a save changes what is read
     [accounts, space, saves],
   );
-  const row = findOpened(opened, directory);
+  const row = accounts.find(({ key }) => key === opened);
 
   function closeDetails(): void {
-    setOpened(undefined);
+    setOpened('');
     const button = row && list.current?.querySelector(`[data-account="${CSS.escape(row.key)}"]`);
     // Only then is the list there again.
     if (button instanceof HTMLElement) requestAnimationFrame(() => button.focus());
@@ -156,7 +150,7 @@ interface AccountListProps {
   listed: readonly ListedAccount[];
   /** The accounts were read. */
   isKnown: boolean;
-  onOpen: (row: OpsAccountRow) => void;
+  onOpen: (key: string) => void;
 }
 
 const ALL = '全部状态';
@@ -212,7 +206,7 @@ function AccountList({ listed, isKnown, onOpen }: AccountListProps) {
 
 interface AccountRowProps {
   account: ListedAccount;
-  onOpen: (row: OpsAccountRow) => void;
+  onOpen: (key: string) => void;
 }
 
 /** Each refresh brings all accounts anew, and hardly one of them looks different. */
@@ -234,7 +228,7 @@ const AccountRow = memo(function AccountRow({ account, onOpen }: AccountRowProps
         type="button"
         data-account={row.key}
         className="flex w-full items-center gap-3 px-3 py-1.5 text-left -outline-offset-2 hover:bg-background-secondary"
-        onClick={() => onOpen(row)}
+        onClick={() => onOpen(row.key)}
       >
         <OpsRowIcon row={row} />
         <span className="grid min-w-0 flex-1">

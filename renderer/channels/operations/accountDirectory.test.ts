@@ -85,9 +85,9 @@ test('what is paused or cannot be confirmed is not for the agent; an area that f
       '金山文档（个人） 待核验',
     ]),
   });
+  const { read } = await loadAccountDirectory(space);
   bridge.orvaneWorkbenchRequest = async () => ({ error: '连接失败' });
-  expect(await load()).toEqual({
-    errors: ['微信渠道', '矩阵运营', '办公连接器', '启用状态'],
-    accounts: [],
-  });
+  const errors = ['微信渠道', '矩阵运营', '办公连接器', '启用状态'];
+  expect(await load()).toEqual({ errors, accounts: [] });
+  expect(await loadAccountDirectory(space, read)).toMatchObject({ errors, read });
 });

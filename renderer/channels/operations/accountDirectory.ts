@@ -34,7 +34,9 @@ export interface OpsSpace {
 
 export interface OpsDirectory {
   readonly accounts: readonly OpsAccountRow[];
-  /** What could not be read. */
+  /** The same accounts before anybody looked at what is paused. */
+  readonly read: readonly OpsAccountRow[];
+  /** What could not be read. Its accounts are those that were known before. */
   readonly errors: readonly OpsArea[];
   /** In milliseconds. */
   readonly syncedAt: number;
@@ -189,25 +191,33 @@ function withPause(row: OpsAccountRow, paused: readonly string[] | undefined): O
   return { ...row, status: '已停用', reason: '连接器已暂停，授权保留。' };
 }
 
-/** Never fails as a whole: what could not be read is named. */
-export async function loadAccountDirectory(space: OpsSpace): Promise<OpsDirectory> {
+/** Never fails as a whole: what could not be read is named, and stays as it was in `known`. */
+export async function loadAccountDirectory(
+  space: OpsSpace,
+  known: readonly OpsAccountRow[] = [],
+): Promise<OpsDirectory> {
   const request = createWorkbenchRequester(space.username);
   const errors: OpsArea[] = [];
   const settled = async <Value>(work: Promise<Value>) => work.catch(() => undefined);
   const [channels, matrix, office, paused] = await Promise.all([
-    settled(loadChannelAccounts(request)),
+    loadChannelAccounts(
+      request,
+      known.flatMap(({ channel }) => channel ?? []),
+    ),
     settled(loadMatrixAccounts(space)),
     settled(loadOfficeConnectors(request)),
     settled(request('connectorPreferences').then(parsePausedConnectors)),
   ]);
-  if (!channels || channels.incomplete) errors.push('微信渠道');
+  if (channels.incomplete) errors.push('微信渠道');
   if (!matrix) errors.push('矩阵运营');
   if (!office) errors.push('办公连接器');
   if (!paused) errors.push('启用状态');
-  const rows = [
-    ...(channels?.accounts ?? []).map(channelEntry),
-    ...(matrix ?? []),
-    ...(office ?? []),
+  const knownIn = (name: OpsArea) => known.filter(({ area }) => area === name);
+  const read = [
+    ...channels.accounts.map(channelEntry),
+    ...(matrix ?? knownIn('矩阵运营')),
+    ...(office ?? knownIn('办公连接器')),
   ];
-  return { accounts: rows.map((row) => withPause(row, paused)), errors, syncedAt: Date.now() };
+  const accounts = read.map((row) => withPause(row, paused));
+  return { accounts, read, errors, syncedAt: Date.now() };
 }

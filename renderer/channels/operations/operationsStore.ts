@@ -66,9 +66,7 @@ function keepTargets(
   const kept = [...targets].flatMap(([sessionId, known]): [string, OpsAccountRow][] => {
     const row = accounts.find(({ key }) => key === known.key);
     if (row && isUsableAccount(row)) return [[sessionId, row]];
-    const isUnknown = row
-      ? row.status === '待核验' && errors.includes('启用状态')
-      : errors.includes(known.area);
+    const isUnknown = row?.status === '待核验' && errors.includes('启用状态');
     return isUnknown ? [[sessionId, known]] : [];
   });
   return new Map(kept);
@@ -76,11 +74,11 @@ function keepTargets(
 
 /** Reads the accounts anew if anybody needs them. Those on the screen stay until then. */
 export async function refreshOpsStore(): Promise<void> {
-  const { space, installed, targets } = state.get();
+  const { space, installed, targets, directory: former } = state.get();
   if (!space || !installed || (viewers === 0 && targets.size === 0)) return;
   const isLatest = ask();
   change({ loading: true, error: undefined });
-  const directory = await loadAccountDirectory(space);
+  const directory = await loadAccountDirectory(space, former?.read);
   if (!isLatest()) return;
   change({ loading: false, directory, targets: keepTargets(state.get().targets, directory) });
 }

@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import type { ChannelAccount } from '../../../shared/channelAccounts.ts';
+import { bridge, renderScreen } from '../../../tests/screen.tsx';
+import { Dialog, DialogContent } from '../../shell/ui/Dialog.tsx';
+import { createWorkbenchRequester } from '../../shell/workbenchRequest.ts';
+import { ConnectorWorkspacePage } from './ConnectorWorkspacePage.tsx';
+
+const accountOf = (name: string, state: ChannelAccount['state'] = 'connected'): ChannelAccount => ({
+  key: name,
+  name,
+  account: name,
+  platform: 'wecom',
+  authorization: 'scan',
+  state,
+});
+
+bridge.orvaneWorkbenchRequest = async () => ({ error: '连接失败' });
+const request = createWorkbenchRequester('lin');
+const nothing = () => {};
+
+function Workspace({ accounts }: { accounts: readonly ChannelAccount[] }) {
+  return (
+    <Dialog open>
+      <DialogContent>
+        <ConnectorWorkspacePage
+          id="wecom-documents"
+          page="workspace"
+          accountKey={undefined}
+          request={request}
+          directory={{ accounts, loading: false, incomplete: false, reload: nothing }}
+          onPage={nothing}
+          onSelect={nothing}
+          onBack={nothing}
+          backLabel="关闭"
+          render={(account) => <input aria-label={`资料 ${account?.name}`} />}
+        />
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+test('what is typed for an account stays, whichever others come and whatever becomes of it', async () => {
+  const screen = await renderScreen(<Workspace accounts={[accountOf('甲')]} />);
+  const typed = page.getByLabelText('资料 甲');
+  await typed.fill('改好的正文');
+  await screen.rerender(<Workspace accounts={[accountOf('乙'), accountOf('甲')]} />);
+  await expect.element(typed).toHaveValue('改好的正文');
+  await screen.rerender(<Workspace accounts={[accountOf('乙'), accountOf('甲', 'expired')]} />);
+  await expect.element(typed).toHaveValue('改好的正文');
+  await screen.rerender(<Workspace accounts={[accountOf('乙')]} />);
+  await expect.element(page.getByLabelText('资料 乙')).toHaveValue('');
+});
