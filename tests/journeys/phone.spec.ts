@@ -110,7 +110,7 @@ test('a conversation from the phone goes on here, and a turn is never paid twice
   await composer(page).fill('加一句口号');
   await composer(page).press('Enter');
   await expect(button(page, '用原请求重试')).toBeVisible();
-  // The draft stays when the connection is bad, and the screen goes for a while.
+  // The draft stays when the connection is bad, and while the account is read again.
   await page.evaluate(() => window.dispatchEvent(new CustomEvent('orvane-billing-changed')));
   await expect(composer(page)).toHaveValue('加一句口号');
   await button(page, '用原请求重试').click();

@@ -113,7 +113,7 @@ export function followConnectorStatus(show: (status: ConnectorStatus) => void): 
       owner = profile?.username;
       if (profile) readAll(profile.username, isLatest);
     } catch {
-      if (isLatest()) update({ states: {} });
+      // What was known stays until the next reading.
     }
   };
 

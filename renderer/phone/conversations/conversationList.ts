@@ -67,13 +67,9 @@ export function createConversationList(account: PhoneChatAccount) {
       shown.set({ ...shown.get(), isLoading: true });
       const next = await readConversations(account, limit).then(
         (list) => ({ ...list, error: '' }),
-        (error: unknown) => ({
-          items: [],
-          hasMore: false,
-          error: isStopped ? '' : phoneChatErrorText(error),
-        }),
+        (error: unknown) => ({ error: isStopped ? '' : phoneChatErrorText(error) }),
       );
-      if (!isStopped) shown.set({ ...next, isLoading: false });
+      if (!isStopped) shown.set({ ...shown.get(), ...next, isLoading: false });
     }
     isLoading = false;
   }

@@ -3,7 +3,12 @@ import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { latestOnly } from '../../lib/latestOnly.ts';
 import { createStore, useStore } from '../../lib/store.ts';
-import { type PhoneChatAccount, type PhoneChatConfig, phoneChatRequest } from './phoneChat.ts';
+import {
+  hasLostAccess,
+  type PhoneChatAccount,
+  type PhoneChatConfig,
+  phoneChatRequest,
+} from './phoneChat.ts';
 
 const RELOAD_MS = 60_000;
 
@@ -46,7 +51,10 @@ async function readAccess(isLatest: () => boolean): Promise<PhoneChatAccess> {
 
 async function load(): Promise<void> {
   const isLatest = ask();
-  const next = await readAccess(isLatest).catch((error: unknown) => {
+  const next = await readAccess(isLatest).catch((error: unknown): PhoneChatAccess => {
+    const { access } = phoneAccess.get();
+    // A lost answer takes no conversation off the screen.
+    if (access && !hasLostAccess(error)) return { access };
     const text = error instanceof Error ? error.message : '';
     return { issue: text || '暂时无法读取手机会话。' };
   });
@@ -55,7 +63,7 @@ async function load(): Promise<void> {
   if (JSON.stringify(next) !== JSON.stringify(phoneAccess.get())) phoneAccess.set(next);
 }
 
-/** Begins anew, as for another account. */
+/** For whoever is shown an issue: begins anew. */
 export function refreshPhoneAccess(): void {
   phoneAccess.set({});
   void load();
@@ -70,8 +78,9 @@ export function followPhoneAccess(): () => void {
   window.addEventListener('focus', look);
   document.addEventListener('visibilitychange', look);
   const stops = [
-    listenAppEvent(appEvents.BILLING_CHANGED, refreshPhoneAccess),
-    desktopBridge.onAccessDefaultChanged(refreshPhoneAccess),
+    // Mostly it is still the same account, and somebody may be writing to a conversation.
+    listenAppEvent(appEvents.BILLING_CHANGED, () => void load()),
+    desktopBridge.onAccessDefaultChanged(() => void load()),
     listenAppEvent(appEvents.PHONE_ACCESS_EXPIRED, () => {
       // Drops what is on its way.
       ask();

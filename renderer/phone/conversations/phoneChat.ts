@@ -33,6 +33,8 @@ export class PhoneChatError extends Error {
 export const statusOf = (error: unknown): number =>
   error instanceof PhoneChatError ? error.status : 0;
 
+export const hasLostAccess = (error: unknown): boolean => [401, 403].includes(statusOf(error));
+
 /** Asks the service, and refuses an answer about another space or conversation. */
 export async function phoneChatRequest<Answer>(
   account: PhoneChatAccount,
@@ -58,6 +60,6 @@ export async function phoneChatRequest<Answer>(
 
 /** The text of a failure. One that means a lost right is told to the whole window. */
 export function phoneChatErrorText(error: unknown): string {
-  if ([401, 403].includes(statusOf(error))) sendAppEvent(appEvents.PHONE_ACCESS_EXPIRED);
+  if (hasLostAccess(error)) sendAppEvent(appEvents.PHONE_ACCESS_EXPIRED);
   return (error instanceof Error && error.message) || '连接中断，请稍后刷新。';
 }
