@@ -7,10 +7,11 @@ import {
   PanelRightClose,
   Users,
 } from 'lucide-react';
-import { type ChangeEvent, memo, use, useCallback, useRef } from 'react';
+import { type ChangeEvent, memo, use, useCallback, useEffect, useRef } from 'react';
 import type { Message } from '../agent/message.ts';
 import { useAccountPanelInstalled } from '../channels/operations/operationsStore.ts';
 import { useStore } from '../lib/store.ts';
+import { accountNotesOf, useHasFormEdits } from '../shell/navigation/unsavedEdits.ts';
 import { Button } from '../shell/ui/Button.tsx';
 import { EmptyState } from '../shell/ui/EmptyState.tsx';
 import { IconButton } from '../shell/ui/IconButton.tsx';
@@ -86,7 +87,12 @@ function TabBody({
     );
   }
   if (path === ACCOUNTS_TAB) {
-    return isSeen && <AccountsTab sessionId={sessionId} quote={quote} />;
+    // Notes that are being written stay, whatever else is looked at.
+    return (
+      (isSeen || pinned.has(path)) && (
+        <AccountsTab workspace={workspace} sessionId={sessionId} quote={quote} />
+      )
+    );
   }
   if (path === TEAM_TAB || tab.agent) {
     return (
@@ -114,7 +120,12 @@ function TabBody({
   );
 }
 
-function AccountsTab(props: Pick<SidePanelProps, 'sessionId' | 'quote'>) {
+function AccountsTab({
+  workspace,
+  ...props
+}: Pick<SidePanelProps, 'workspace' | 'sessionId' | 'quote'>) {
+  const hasEdits = useHasFormEdits(accountNotesOf(props.sessionId));
+  useEffect(() => workspace.report(ACCOUNTS_TAB, hasEdits, false), [workspace, hasEdits]);
   if (useAccountPanelInstalled()) return <LazyAccountPanel {...props} />;
   return <TabNote>暂不可用，请在「应用 → 应用」查看账号面板的安装状态。</TabNote>;
 }

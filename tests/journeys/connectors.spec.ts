@@ -170,6 +170,8 @@ test('WeCom: its app and its archive connect; a removed account gives the form b
   const documents = await open('企业微信文档');
   await pressIn(documents, '连接账号');
   await fillIn(documents, { '企业 ID': corpId, AgentId: agentId, '应用 Secret': secret });
+  await page.keyboard.press('Escape');
+  await press(page, page.getByRole('button', { name: '继续编辑' }));
   await pressIn(documents, '验证并连接企业微信');
   await expect(documents.getByText('本机已连接自建应用「示例科技助手」。')).toBeVisible();
   await pressIn(documents, '进入文档');

@@ -122,6 +122,16 @@ test('one lost answer takes no account from a chat; another user finds nothing o
   await installPanel();
   await account('demo.clips.one').click();
   await button('设为本会话参考').click();
+
+  await button(/^运营档案/).click();
+  const brand = page.getByRole('textbox', { name: '品牌' });
+  await brand.fill('灯与桌');
+  await button('查看代码变更和项目文件').click();
+  await button('账号与运营').click();
+  await button('全部账号').click();
+  await button('继续编辑').click();
+  await expect(brand).toHaveValue('灯与桌');
+  await button('保存档案').click();
   await button('全部账号').click();
   await expect(account('demo.clips.one')).toBeFocused();
 

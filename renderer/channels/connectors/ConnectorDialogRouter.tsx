@@ -3,6 +3,7 @@ import { accountState } from '../../account/panel/accountState.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { atFirstUse } from '../../lib/atFirstUse.tsx';
 import { useStore } from '../../lib/store.ts';
+import { closeForm, closeLibraryForm, CREDENTIALS } from '../../shell/navigation/unsavedEdits.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Dialog, DialogContent } from '../../shell/ui/Dialog.tsx';
 import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
@@ -66,7 +67,11 @@ export function ConnectorDialogRouter({ id, close }: ConnectorDialogRouterProps)
   }, [isOver, close]);
 
   if (isOver) return null;
-  if (username) return <ConnectorDialog id={id} username={username} close={close} />;
+  if (username) {
+    // Credentials may have been typed, and a document that was read may have been corrected.
+    const leave = () => void closeForm(CREDENTIALS, () => void closeLibraryForm(close));
+    return <ConnectorDialog id={id} username={username} close={leave} />;
+  }
   return (
     <DialogFrame title={<ConnectorHeading id={id} />} onClose={close}>
       {read.error ? (
@@ -140,7 +145,7 @@ function ChannelConnector({
           request={request}
           directory={directory}
           onPage={setPage}
-          onSelect={selectAccount}
+          onSelect={(key) => void closeLibraryForm(() => selectAccount(key))}
           onBack={close}
           backLabel="关闭连接器"
           render={(account) => (

@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react';
+import { CREDENTIALS, useFormEdits } from '../../shell/navigation/unsavedEdits.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Field } from '../../shell/ui/Field.tsx';
 import { Form } from '../../shell/ui/Form.tsx';
@@ -40,11 +41,20 @@ export function CredentialsForm<Name extends string>({
   children,
 }: CredentialsFormProps<Name>) {
   const [missing, setMissing] = useState<Name>();
+  const [isTyped, setTyped] = useState(false);
+  useFormEdits(CREDENTIALS, isTyped);
+
+  const controlIn = (form: HTMLFormElement, name: Name) =>
+    form.elements.namedItem(name) as HTMLInputElement | HTMLTextAreaElement;
+
+  const look = (form: HTMLFormElement) =>
+    setTyped(
+      fields.some(({ name, initialValue = '' }) => controlIn(form, name).value !== initialValue),
+    );
 
   function submit(form: HTMLFormElement): void {
     if (busy) return;
-    const controlOf = (name: Name) =>
-      form.elements.namedItem(name) as HTMLInputElement | HTMLTextAreaElement;
+    const controlOf = (name: Name) => controlIn(form, name);
     const entries = fields.map(({ name }) => [name, controlOf(name).value.trim()] as const);
     const empty = entries.find(([, value]) => !value)?.[0];
     setMissing(empty);
@@ -52,11 +62,17 @@ export function CredentialsForm<Name extends string>({
     for (const { name, kind } of fields) {
       if (kind === 'secret' || kind === 'secret lines') controlOf(name).value = '';
     }
+    setTyped(false);
     onSubmit(Object.fromEntries(entries) as Record<Name, string>);
   }
 
   return (
-    <Form className="grid gap-3" autoComplete="off" onSubmit={submit}>
+    <Form
+      className="grid gap-3"
+      autoComplete="off"
+      onSubmit={submit}
+      onChange={({ currentTarget }) => look(currentTarget)}
+    >
       {fields.map(({ name, label, maxLength, kind, initialValue }) => (
         <Field key={name} label={label} error={missing === name ? `请填写${label}。` : undefined}>
           <Input

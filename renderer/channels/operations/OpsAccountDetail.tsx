@@ -2,6 +2,7 @@ import { ArrowLeft } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { matrixReviewStateLabels } from '../../../shared/matrix.ts';
+import { accountNotesOf, closeForm, useFormEdits } from '../../shell/navigation/unsavedEdits.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Field } from '../../shell/ui/Field.tsx';
 import { Form } from '../../shell/ui/Form.tsx';
@@ -41,7 +42,7 @@ interface OpsAccountDetailProps {
 
 /** All about one account. */
 export function OpsAccountDetail(props: OpsAccountDetailProps) {
-  const { row, space, quote, back, save } = props;
+  const { row, space, sessionId, quote, back, save } = props;
   const { platform, status, channel, matrix } = row;
   const [notes, setNotes] = useState(() => readOpsProfileNotes(space, row));
   const backButton = useRef<HTMLButtonElement>(null);
@@ -56,7 +57,7 @@ export function OpsAccountDetail(props: OpsAccountDetailProps) {
           variant="ghost"
           size="sm"
           className="-mt-1 -ml-3 justify-self-start"
-          onClick={back}
+          onClick={() => void closeForm(accountNotesOf(sessionId), back)}
         >
           <ArrowLeft aria-hidden />
           全部账号
@@ -89,6 +90,7 @@ export function OpsAccountDetail(props: OpsAccountDetailProps) {
             row={row}
             space={space}
             notes={notes}
+            sessionId={sessionId}
             quote={quote}
             onSaved={() => {
               setNotes(readOpsProfileNotes(space, row));
@@ -229,14 +231,19 @@ function Reviews({ reviews }: { reviews: Reviews }) {
   );
 }
 
-interface ProfileNotesProps extends Pick<OpsAccountDetailProps, 'row' | 'space' | 'quote'> {
+interface ProfileNotesProps extends Pick<
+  OpsAccountDetailProps,
+  'row' | 'space' | 'sessionId' | 'quote'
+> {
   /** As they are stored. */
   notes: OpsProfileNotes;
   onSaved: () => void;
 }
 
-function ProfileNotes({ row, space, notes, quote, onSaved }: ProfileNotesProps) {
+function ProfileNotes({ row, space, notes, sessionId, quote, onSaved }: ProfileNotesProps) {
   const [notice, setNotice] = useState<Notice>();
+  const [isEdited, setEdited] = useState(false);
+  useFormEdits(accountNotesOf(sessionId), isEdited);
   const stored = opsFieldNames.flatMap((name) =>
     notes[name] ? `${opsProfileFields[name]} · ${notes[name]}` : [],
   );
@@ -252,6 +259,7 @@ function ProfileNotes({ row, space, notes, quote, onSaved }: ProfileNotesProps) 
       return setNotice({ text: '保存失败，请检查本机存储', isError: true });
     }
     setNotice({ text: '已保存到本机' });
+    setEdited(false);
     onSaved();
   }
 
@@ -263,7 +271,14 @@ function ProfileNotes({ row, space, notes, quote, onSaved }: ProfileNotesProps) 
         </>
       }
     >
-      <Form className="grid gap-3" onSubmit={store} onChange={() => setNotice(undefined)}>
+      <Form
+        className="grid gap-3"
+        onSubmit={store}
+        onChange={() => {
+          setNotice(undefined);
+          setEdited(true);
+        }}
+      >
         <div className="grid gap-3 @sm:grid-cols-2">
           {opsFieldNames.map((name) => (
             <Field key={name} label={opsProfileFields[name]}>

@@ -6,6 +6,7 @@ import * as providers from '../../agent/providers/providers.ts';
 import * as builtin from '../../shell/config/builtinExtensions.ts';
 import * as agent from '../../shell/config/config.ts';
 import { ConfigProvider } from '../../shell/config/ConfigContext.tsx';
+import { MessageBoxHost } from '../../shell/dialogs/MessageBoxHost.tsx';
 import { AgentSettingsSection } from '../agent/AgentSettingsSection.tsx';
 import { HintsFileEditor } from '../chat/HintsFileEditor.tsx';
 import { SecuritySettings } from '../chat/SecuritySettings.tsx';
@@ -164,6 +165,7 @@ describe('the hints file', () => {
   const save = page.getByRole('button', { name: 'Save' });
   const editor = <HintsFileEditor directory="/project" onClose={() => undefined} />;
   const missing = { file: '', filePath: '', found: false, error: null };
+  bridge.reportUnsavedEdits = () => undefined;
 
   test('cannot be saved while it is read, nor after that failed', async () => {
     const reading = Promise.withResolvers<string>();
@@ -189,5 +191,28 @@ describe('the hints file', () => {
     await save.click();
     await expect.element(page.getByText('found at: /project/.nimbrelhints')).toBeVisible();
     expect(write.mock.calls).toEqual([['Use tabs'], ['Use tabs']]);
+  });
+
+  test('loses no text by a click beside it or by Escape', async () => {
+    bridge.readNimbrelhints = async () => missing;
+    const onClose = vi.fn();
+    await renderScreen(
+      <>
+        <HintsFileEditor directory="/project" onClose={onClose} />
+        <MessageBoxHost />
+      </>,
+    );
+    const text = page.getByRole('textbox');
+    await text.fill('Use tabs');
+    await userEvent.click(document.querySelector('[data-slot="dialog-overlay"]')!, {
+      position: { x: 5, y: 5 },
+    });
+    await userEvent.keyboard('{Escape}');
+    await page.getByRole('button', { name: '继续编辑' }).click();
+    await expect.element(text).toHaveValue('Use tabs');
+    expect(onClose).not.toHaveBeenCalled();
+    await userEvent.keyboard('{Escape}');
+    await page.getByRole('button', { name: '放弃修改' }).click();
+    await expect.poll(() => onClose.mock.calls.length).toBe(1);
   });
 });

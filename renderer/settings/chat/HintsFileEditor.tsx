@@ -5,22 +5,20 @@ import { ExternalLink } from '../../models/providers/SetupSteps.tsx';
 import { type MessageDescriptor, useIntl } from '../../shell/i18n.ts';
 import { isPublished, projectLinks } from '../../shell/projectLinks.ts';
 import { Button } from '../../shell/ui/Button.tsx';
-import {
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-} from '../../shell/ui/Dialog.tsx';
+import { closeForm, useFormEdits } from '../../shell/navigation/unsavedEdits.ts';
+import { DialogFooter } from '../../shell/ui/Dialog.tsx';
+import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
 import { Textarea } from '../../shell/ui/Input.tsx';
 import { hintsMessages as texts } from './hintsMessages.ts';
 
 const SAVED_NOTE_MS = 3_000;
+const HINTS = 'hints';
 
 function useHintsFile(directory: string) {
   // Missing until the file has been read: there is nothing to save in its place.
-  const [file, setFile] = useState(directory ? undefined : { text: '', isFound: false });
+  const [file, setFile] = useState(
+    directory ? undefined : { text: '', stored: '', isFound: false },
+  );
   const [failure, setFailure] = useState<string | MessageDescriptor>();
   const [saving, setSaving] = useState<'running' | 'done'>();
 
@@ -28,7 +26,7 @@ function useHintsFile(directory: string) {
     if (!directory) return;
     desktopBridge.readNimbrelhints().then(
       ({ file: text, found, error }) =>
-        error ? setFailure(error) : setFile((now) => now ?? { text, isFound: found }),
+        error ? setFailure(error) : setFile((now) => now ?? { text, stored: text, isFound: found }),
       (error: unknown) => {
         console.error('Error fetching .nimbrelhints file:', error);
         setFailure(texts.failedToAccess);
@@ -47,7 +45,7 @@ function useHintsFile(directory: string) {
     try {
       const isWritten = await desktopBridge.writeNimbrelhints(text);
       if (!isWritten) throw new Error('Unable to save .nimbrelhints');
-      setFile((now) => now && { ...now, isFound: true });
+      setFile((now) => now && { ...now, stored: text, isFound: true });
       setFailure(undefined);
       setSaving('done');
     } catch (error) {
@@ -72,62 +70,64 @@ export function HintsFileEditor({ directory, onClose }: HintsFileEditorProps) {
   const { file, failure, saving, edit, save } = useHintsFile(directory);
   const editor = useRef<HTMLTextAreaElement>(null);
   const filePath = `${directory}/.nimbrelhints`;
+  useFormEdits(HINTS, file !== undefined && file.text !== file.stored);
+  const close = () => void closeForm(HINTS, onClose);
   return (
-    <Dialog open onOpenChange={onClose}>
-      <DialogContent initialFocus={editor} className="flex flex-col text-sm sm:max-w-2xl">
-        <DialogHeader>
-          <DialogTitle>{formatMessage(texts.dialogTitle)}</DialogTitle>
-          <DialogDescription>{formatMessage(texts.dialogDescription)}</DialogDescription>
-        </DialogHeader>
-        <Help />
-        {failure ? (
-          <p role="alert" className="text-text-danger">
-            {formatMessage(texts.errorReading, {
-              error: typeof failure === 'string' ? failure : formatMessage(failure),
-            })}
-          </p>
-        ) : (
-          <p className="flex min-h-5 gap-1.5 wrap-anywhere">
-            {file?.isFound && (
-              <Check aria-hidden className="mt-0.5 size-4 shrink-0 text-text-success" />
-            )}
-            {file &&
-              formatMessage(file.isFound ? texts.fileFound : texts.fileCreating, { filePath })}
-          </p>
-        )}
-        {(file ?? !failure) && (
-          <Textarea
-            ref={editor}
-            aria-label=".nimbrelhints"
-            className="-mt-2 h-64 resize-none font-mono text-sm"
-            spellCheck={false}
-            placeholder={formatMessage(texts.placeholder)}
-            readOnly={!file}
-            value={file?.text ?? ''}
-            onChange={({ target }) => edit(target.value)}
-          />
-        )}
-        <DialogFooter className="items-center">
-          <output className="mr-auto flex items-center gap-1.5 text-text-success">
-            {saving === 'done' && (
-              <>
-                <Check aria-hidden className="size-4" />
-                {formatMessage(texts.savedSuccessfully)}
-              </>
-            )}
-          </output>
-          <Button variant="outline" onClick={onClose}>
-            {formatMessage(texts.close)}
-          </Button>
-          <Button
-            disabled={!file || saving === 'running'}
-            onClick={() => file && void save(file.text)}
-          >
-            {formatMessage(saving === 'running' ? texts.saving : texts.save)}
-          </Button>
-        </DialogFooter>
-      </DialogContent>
-    </Dialog>
+    <DialogFrame
+      title={formatMessage(texts.dialogTitle)}
+      description={formatMessage(texts.dialogDescription)}
+      initialFocus={editor}
+      className="sm:max-w-2xl"
+      holdsInput
+      onClose={close}
+    >
+      <Help />
+      {failure ? (
+        <p role="alert" className="text-text-danger">
+          {formatMessage(texts.errorReading, {
+            error: typeof failure === 'string' ? failure : formatMessage(failure),
+          })}
+        </p>
+      ) : (
+        <p className="flex min-h-5 gap-1.5 wrap-anywhere">
+          {file?.isFound && (
+            <Check aria-hidden className="mt-0.5 size-4 shrink-0 text-text-success" />
+          )}
+          {file && formatMessage(file.isFound ? texts.fileFound : texts.fileCreating, { filePath })}
+        </p>
+      )}
+      {(file ?? !failure) && (
+        <Textarea
+          ref={editor}
+          aria-label=".nimbrelhints"
+          className="-mt-2 h-64 resize-none font-mono text-sm"
+          spellCheck={false}
+          placeholder={formatMessage(texts.placeholder)}
+          readOnly={!file}
+          value={file?.text ?? ''}
+          onChange={({ target }) => edit(target.value)}
+        />
+      )}
+      <DialogFooter className="items-center">
+        <output className="mr-auto flex items-center gap-1.5 text-text-success">
+          {saving === 'done' && (
+            <>
+              <Check aria-hidden className="size-4" />
+              {formatMessage(texts.savedSuccessfully)}
+            </>
+          )}
+        </output>
+        <Button variant="outline" onClick={close}>
+          {formatMessage(texts.close)}
+        </Button>
+        <Button
+          disabled={!file || saving === 'running'}
+          onClick={() => file && void save(file.text)}
+        >
+          {formatMessage(saving === 'running' ? texts.saving : texts.save)}
+        </Button>
+      </DialogFooter>
+    </DialogFrame>
   );
 }
 

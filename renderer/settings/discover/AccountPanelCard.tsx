@@ -8,6 +8,7 @@ import {
 } from '../../channels/operations/operationsStore.ts';
 import { pairSessionPath } from '../../agent/views.ts';
 import { atFirstUse } from '../../lib/atFirstUse.tsx';
+import { accountNotesOf, closeForm, useHasFormEdits } from '../../shell/navigation/unsavedEdits.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Drawer } from '../../shell/ui/Drawer.tsx';
 import type { Art } from '../icons/featureArt.ts';
@@ -21,6 +22,8 @@ const AccountPanel = atFirstUse(
   <output className="px-5 text-text-secondary">正在打开账号面板…</output>,
 );
 
+const NOTES = accountNotesOf('');
+
 export const accountPanelTitle = '账号与运营';
 
 interface AccountPanelCardProps {
@@ -33,6 +36,7 @@ export function AccountPanelCard({ sourceSession }: AccountPanelCardProps) {
   const { space, installed, error } = useOpsStore();
   const navigate = useNavigate();
   const [isOpen, setOpen] = useState(false);
+  const hasEdits = useHasFormEdits(NOTES);
   const mainButton = useRef<HTMLButtonElement>(null);
   const isReady = space && installed;
   const openLabel = sourceSession ? '在对话中打开' : '打开面板';
@@ -89,7 +93,8 @@ export function AccountPanelCard({ sourceSession }: AccountPanelCardProps) {
           title="账号与运营预览"
           closeLabel="收起账号面板"
           className="w-[460px]"
-          onClose={() => setOpen(false)}
+          holdsInput={hasEdits}
+          onClose={() => void closeForm(NOTES, () => setOpen(false))}
         >
           {sourceSession && (
             <Button size="sm" className="mx-5 self-start" onClick={openInChat}>

@@ -30,8 +30,14 @@ export function noteUnsavedEdits(holder: string, hasEdits: boolean): void {
 
 /** Its forms, of which one is open at a time. */
 const LIBRARY = 'library';
+/** What somebody enters to connect an account. */
+export const CREDENTIALS = 'credentials';
+/** The notes on an account, in the panel beside this chat or in one without a chat. */
+export const accountNotesOf = (sessionId: string): string => `account notes ${sessionId}`;
 
-export const useLibraryHasEdits = (): boolean => useStore(edited, (all) => all.has(LIBRARY));
+export const useHasFormEdits = (holder: string): boolean =>
+  useStore(edited, (all) => all.has(holder));
+export const useLibraryHasEdits = (): boolean => useHasFormEdits(LIBRARY);
 
 /** Whether a form, while it is drawn, holds what was typed. */
 export function useFormEdits(holder: string, hasEdits: boolean): void {

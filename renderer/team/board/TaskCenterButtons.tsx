@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { atFirstUse } from '../../lib/atFirstUse.tsx';
-import { closeForm } from '../../shell/navigation/unsavedEdits.ts';
+import { closeForm, CREDENTIALS } from '../../shell/navigation/unsavedEdits.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Drawer } from '../../shell/ui/Drawer.tsx';
 import { NEW_TASK, type WorkbenchPage } from './pages.ts';
@@ -52,7 +52,7 @@ export function TaskCenterButtons({ quote, history = false }: TaskCenterButtonsP
           title="任务中心"
           closeLabel="收起任务中心"
           className="w-[1080px]"
-          onClose={() => void closeForm(NEW_TASK, close)}
+          onClose={() => void closeForm(NEW_TASK, () => void closeForm(CREDENTIALS, close))}
         >
           <EmployeeApp page={opened.page} close={close} quote={quote} />
         </Drawer>

@@ -1,5 +1,6 @@
 import { Plus } from 'lucide-react';
 import { useStore } from '../../lib/store.ts';
+import { closeLibraryForm } from '../../shell/navigation/unsavedEdits.ts';
 import { moveByArrows } from '../../shell/ui/arrowKeys.ts';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
 import { Select } from '../../shell/ui/Select.tsx';
@@ -37,7 +38,7 @@ export function EnterpriseColumn({ screen }: { screen: KnowledgeScreen }) {
           disabled={locked || !team}
           value={team?.id ?? null}
           options={teams.map(({ id, name }) => ({ value: id, label: name }))}
-          onValueChange={screen.selectTeam}
+          onValueChange={(id) => void closeLibraryForm(() => screen.selectTeam(id))}
         />
         {team && (
           <p className="text-xs text-text-tertiary @2xl:order-1 @2xl:basis-full @2xl:px-2">
@@ -74,7 +75,7 @@ export function EnterpriseColumn({ screen }: { screen: KnowledgeScreen }) {
                   aria-current={id === project?.id || undefined}
                   disabled={locked}
                   className="flex h-8 w-full items-center gap-2 rounded-md px-2 text-left hover:bg-background-secondary aria-[current]:bg-background-tertiary"
-                  onClick={() => screen.selectProject(id)}
+                  onClick={() => void closeLibraryForm(() => screen.selectProject(id))}
                 >
                   <span className="min-w-0 flex-1 truncate" title={name}>
                     {name}

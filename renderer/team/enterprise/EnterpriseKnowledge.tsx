@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import type { ChannelAccount } from '../../../shared/channelAccounts.ts';
 import { openConnector } from '../../channels/connectors/connectors.ts';
 import { useStore } from '../../lib/store.ts';
+import { closeLibraryForm } from '../../shell/navigation/unsavedEdits.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '../../shell/ui/Tabs.tsx';
@@ -65,7 +66,9 @@ function AccountKnowledge({
   return (
     <Tabs
       value={documentsOnly ? 'wecom' : state.view}
-      onValueChange={(chosen: KnowledgeView) => screen.showView(chosen)}
+      onValueChange={(chosen: KnowledgeView) =>
+        void closeLibraryForm(() => screen.showView(chosen))
+      }
       className="@container flex h-full min-h-0 flex-col text-sm"
     >
       {!documentsOnly && <Header screen={screen} />}
@@ -95,7 +98,7 @@ function AccountKnowledge({
                     variant="ghost"
                     size="sm"
                     className="mb-2 -ml-3"
-                    onClick={() => screen.showView('files')}
+                    onClick={() => void closeLibraryForm(() => screen.showView('files'))}
                   >
                     <ArrowLeft aria-hidden />
                     返回项目文件

@@ -1,6 +1,7 @@
 import { Folder } from 'lucide-react';
 import { useStore } from '../../../lib/store.ts';
 import { FileTypeIcon } from '../../../shell/files/FileTypeIcon.tsx';
+import { closeLibraryForm } from '../../../shell/navigation/unsavedEdits.ts';
 import { Button } from '../../../shell/ui/Button.tsx';
 import { Field } from '../../../shell/ui/Field.tsx';
 import { Form } from '../../../shell/ui/Form.tsx';
@@ -33,7 +34,10 @@ export function DriveBrowser({ reader, connection }: DriveBrowserProps) {
   const next = listing?.next;
   return (
     <>
-      <Form className="grid gap-3" onSubmit={() => void reader.browse(connection)}>
+      <Form
+        className="grid gap-3"
+        onSubmit={() => void closeLibraryForm(() => void reader.browse(connection))}
+      >
         <p className="text-xs text-pretty text-text-secondary">
           在企微管理后台为应用开通微盘权限。填写有读取权限的操作成员账号和空间 ID。
         </p>
@@ -107,8 +111,8 @@ function DriveRow({ reader, connection, place, item }: DriveRowProps) {
   const busy = useStore(reader.actions.isBusy);
   const { fileid, file_name: name } = item;
   const act = isFolder(item)
-    ? () => reader.goTo(connection, { ...place, folder: fileid })
-    : () => reader.previewDriveFile(connection, place, item);
+    ? () => void reader.goTo(connection, { ...place, folder: fileid })
+    : () => void closeLibraryForm(() => void reader.previewDriveFile(connection, place, item));
   return (
     <li className="flex min-h-10 items-center gap-2 px-3 not-first:border-t">
       {isFolder(item) ? (
@@ -125,7 +129,7 @@ function DriveRow({ reader, connection, place, item }: DriveRowProps) {
           size="xs"
           disabled={busy}
           aria-label={`${isFolder(item) ? '打开文件夹' : '预览文件'} ${name}`}
-          onClick={() => void act()}
+          onClick={act}
         >
           {isFolder(item) ? '打开文件夹' : '预览文件'}
         </Button>

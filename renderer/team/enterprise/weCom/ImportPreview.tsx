@@ -1,7 +1,8 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { knowledgeTextLimit } from '../../../../shared/enterprise.ts';
 import { useStore } from '../../../lib/store.ts';
 import { classes } from '../../../shell/classes.ts';
+import { useLibraryEdits } from '../../../shell/navigation/unsavedEdits.ts';
 import { Button } from '../../../shell/ui/Button.tsx';
 import { Field } from '../../../shell/ui/Field.tsx';
 import { Input } from '../../../shell/ui/Input.tsx';
@@ -24,6 +25,8 @@ export function ImportPreview({ reader, preview, destination }: ImportPreviewPro
     panel.current?.scrollIntoView({ block: 'nearest' });
   }, []);
   const { title, text } = preview;
+  const [read] = useState(preview);
+  useLibraryEdits(title !== read.title || text !== read.text);
   const isTooLong = text.length > knowledgeTextLimit;
   return (
     <section

@@ -1,4 +1,5 @@
 import { useStore } from '../../../lib/store.ts';
+import { closeLibraryForm } from '../../../shell/navigation/unsavedEdits.ts';
 import { Button } from '../../../shell/ui/Button.tsx';
 import { Field } from '../../../shell/ui/Field.tsx';
 import { Form } from '../../../shell/ui/Form.tsx';
@@ -22,7 +23,8 @@ export function ResourceForm({ kind, reader, connection }: ResourceFormProps) {
       return typeof typed === 'string' ? typed.trim() : '';
     };
     const start = Number(read('start'));
-    void reader.readWeComDocument(connection, read('doc'), read('sheet'), start);
+    const [doc, sheet] = [read('doc'), read('sheet')];
+    void closeLibraryForm(() => void reader.readWeComDocument(connection, doc, sheet, start));
   }
 
   return (

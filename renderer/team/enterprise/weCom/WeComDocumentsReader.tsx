@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { ChannelAccount } from '../../../../shared/channelAccounts.ts';
 import { appEvents, listenAppEvent } from '../../../agent/appEvents.ts';
 import { useStore } from '../../../lib/store.ts';
+import { closeLibraryForm } from '../../../shell/navigation/unsavedEdits.ts';
 import { Button } from '../../../shell/ui/Button.tsx';
 import { ErrorLine } from '../../../shell/ui/ErrorLine.tsx';
 import { FilterButton } from '../../../shell/ui/FilterButton.tsx';
@@ -111,7 +112,7 @@ function Resources({ reader, connection, destination, canSwitch }: ResourcesProp
               key={id}
               isPressed={id === kind}
               disabled={busy}
-              onClick={() => reader.showKind(id as WeComResourceKind)}
+              onClick={() => void closeLibraryForm(() => reader.showKind(id as WeComResourceKind))}
             >
               {label}
             </FilterButton>
@@ -127,7 +128,9 @@ function Resources({ reader, connection, destination, canSwitch }: ResourcesProp
               { value: 'scan', label: `扫码授权 · ${scan.name}` },
               { value: 'manual', label: `自建应用 · ${manual.name}` },
             ]}
-            onValueChange={(chosen) => reader.preferManual(chosen === 'manual')}
+            onValueChange={(chosen) =>
+              void closeLibraryForm(() => reader.preferManual(chosen === 'manual'))
+            }
           />
         ) : (
           <span
