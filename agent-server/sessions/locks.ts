@@ -5,6 +5,8 @@ import { type Database, textIn } from './database.ts';
 const HEARTBEAT_MS = 5_000;
 /** A process that gave no sign for so long has died or sleeps. */
 const STALE_MS = 20_000;
+/** By less a sign of life never looks stale. */
+const CLOCK_JUMP_MS = 10_000;
 
 /** Held while a turn of the session runs. */
 export const runLock = (sessionId: string) => `run:${sessionId}`;
@@ -29,27 +31,51 @@ export class Locks {
   readonly #owner = `${process.pid}-${randomUUID()}`;
   readonly #held = new Map<string, () => void>();
   #timer: NodeJS.Timeout | undefined;
+  /** The clock against the time that this process has run. */
+  #clock = Date.now() - performance.now();
+  #trustsClockFrom = 0;
 
   constructor(database: Database) {
     this.#database = database;
   }
 
+  /**
+   * After the clock was set or the computer has slept every sign looks old, until the holders have
+   * given the next one.
+   */
+  #trustsClock(): boolean {
+    const clock = Date.now() - performance.now();
+    if (Math.abs(clock - this.#clock) > CLOCK_JUMP_MS) {
+      this.#trustsClockFrom = performance.now() + 2 * HEARTBEAT_MS;
+    }
+    this.#clock = clock;
+    return performance.now() >= this.#trustsClockFrom;
+  }
+
+  #find(name: string) {
+    const row = this.#database.get('SELECT owner, heartbeat FROM locks WHERE name = ?', name);
+    return row && { owner: textIn(row, 'owner'), heartbeat: Number(row['heartbeat']) };
+  }
+
+  #isFree({ owner, heartbeat }: { owner: string; heartbeat: number }): boolean {
+    const isSilent = this.#trustsClock() && Math.abs(Date.now() - heartbeat) > STALE_MS;
+    return isSilent || owner === this.#owner || hasDied(owner);
+  }
+
   /** False when another process, or this one, holds it. `lost` is called when it was taken away. */
   take(name: string, lost: () => void): boolean {
     if (this.#held.has(name)) return false;
-    const row = this.#database.get('SELECT owner FROM locks WHERE name = ?', name);
-    const holder = row && textIn(row, 'owner');
-    const isFree = holder !== undefined && (holder === this.#owner || hasDied(holder));
-    const now = Date.now();
+    const found = this.#find(name);
+    if (found && !this.#isFree(found)) return false;
     const taken = this.#database.run(
       `INSERT INTO locks (name, owner, heartbeat) VALUES (?, ?, ?)
       ON CONFLICT (name) DO UPDATE SET owner = excluded.owner, heartbeat = excluded.heartbeat
-      WHERE locks.heartbeat < ? OR locks.owner = ?`,
+      WHERE locks.owner = ? AND locks.heartbeat = ?`,
       name,
       this.#owner,
-      now,
-      now - STALE_MS,
-      isFree ? holder : null,
+      Date.now(),
+      found?.owner ?? null,
+      found?.heartbeat ?? null,
     );
     if (taken === 0) return false;
     this.#held.set(name, lost);
@@ -60,21 +86,19 @@ export class Locks {
   /** Whether some living process holds it. */
   isTaken(name: string): boolean {
     if (this.#held.has(name)) return true;
-    const row = this.#database.get('SELECT owner, heartbeat FROM locks WHERE name = ?', name);
-    if (!row || Number(row['heartbeat']) < Date.now() - STALE_MS) return false;
-    const holder = textIn(row, 'owner');
-    return holder !== this.#owner && !hasDied(holder);
+    const found = this.#find(name);
+    return found !== undefined && !this.#isFree(found);
   }
 
   /** Frees a lock that its holder died with; tells whether this was one. Who only sleeps keeps it. */
   clearDead(name: string): boolean {
-    const row = this.#database.get('SELECT owner, heartbeat FROM locks WHERE name = ?', name);
-    if (!row) return false;
-    const holder = textIn(row, 'owner');
+    const found = this.#find(name);
+    if (!found) return false;
     // Since the computer started again, another process may have that number.
-    const startedAt = Date.now() - uptime() * 1_000;
-    if (!hasDied(holder) && Number(row['heartbeat']) > startedAt) return false;
-    return this.#database.run('DELETE FROM locks WHERE name = ? AND owner = ?', name, holder) > 0;
+    const isOlder = this.#trustsClock() && found.heartbeat <= Date.now() - uptime() * 1_000;
+    if (!isOlder && !hasDied(found.owner)) return false;
+    const isSame = 'WHERE name = ? AND owner = ?';
+    return this.#database.run(`DELETE FROM locks ${isSame}`, name, found.owner) > 0;
   }
 
   /** Takes the lock from whoever holds it; the holder notices at its next sign. */

@@ -46,10 +46,25 @@ test('a lock is kept by signs of life; a holder that slept loses it and is told 
   vi.advanceTimersByTime(60_000);
   expect(other.take('work', () => {})).toBe(false);
 
-  vi.setSystemTime(Date.now() + 21_000);
+  database.run('UPDATE locks SET heartbeat = ?', Date.now() - 21_000);
   expect(other.take('work', () => {})).toBe(true);
   vi.advanceTimersByTime(5_000);
   expect(lost).toHaveBeenCalledTimes(1);
   holder.release('work');
   expect(holder.isTaken('work')).toBe(true);
+});
+
+test.each([3_600_000, -3_600_000])('a clock that jumps by %i ms frees no lock', (jump) => {
+  vi.useFakeTimers();
+  const [holder, other] = [new Locks(database), new Locks(database)];
+  const lost = vi.fn();
+  holder.take('turn', lost);
+  vi.setSystemTime(Date.now() + jump);
+  for (let step = 0; step < 8; step += 1) {
+    expect([other.isTaken('turn'), other.take('turn', () => {})]).toEqual([true, false]);
+    expect(other.clearDead('turn')).toBe(false);
+    vi.advanceTimersByTime(2_000);
+  }
+  expect(lost).not.toHaveBeenCalled();
+  holder.release('turn');
 });
