@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, open, readFile, rename, rm } from 'node:fs/promises';
+import { mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
@@ -65,6 +65,22 @@ export async function replaceFile(
     await rm(beside, { force: true });
     throw error;
   }
+}
+
+/**
+ * Creates a file that is there as a whole or not at all, also when the disk is full. Fails with
+ * EEXIST when the name is taken.
+ */
+export function createFile(
+  path: string,
+  mode: number,
+  content: string | Uint8Array,
+  lastCheck?: () => void,
+): Promise<void> {
+  return replaceFile(path, mode, content, () => {
+    lastCheck?.();
+    return writeFile(path, '', { flag: 'wx' });
+  });
 }
 
 /**

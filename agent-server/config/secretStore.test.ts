@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -72,6 +73,16 @@ test('one key of ten that the keychain refuses stays in the file', async () => {
   await store.takeOver();
   expect(readFileSync(file, 'utf8')).toBe('KEY_3: value 3\n');
   expect(keychain.entries.size).toBe(9);
+  expect(await readAll(store)).toEqual(tenKeys);
+});
+
+test('without a keychain too, a start removes the copies of keys that a killed process left', async () => {
+  writeTenKeys();
+  const copy = `${file}.${randomUUID()}.tmp`;
+  writeFileSync(copy, 'OLD_KEY: secret');
+  const store = openSecretStore(root, undefined);
+  await store.takeOver();
+  expect(existsSync(copy)).toBe(false);
   expect(await readAll(store)).toEqual(tenKeys);
 });
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { mkdir, readdir, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { stringify } from 'yaml';
 import type { JsonObject } from '../contracts.ts';
 import { lock, readTextFile, replaceFile } from './changeFile.ts';
@@ -30,7 +30,10 @@ export interface SecretStore {
   /** Sets the given secrets together; undefined removes one. */
   change: (values: Record<string, string | undefined>) => Promise<void>;
   place: () => Promise<'keychain' | 'file'>;
-  /** Takes the secrets of the file over into the keychain; what fails stays in the file. */
+  /**
+   * Takes the secrets of the file over into the keychain; what fails stays in the file. Removes
+   * copies of the file that a killed process has left.
+   */
   takeOver: () => Promise<void>;
 }
 
@@ -88,6 +91,19 @@ export function openSecretStore(root: string, keychain: Keychain | undefined): S
     } finally {
       unlock();
     }
+  }
+
+  async function findCopies(): Promise<string[]> {
+    const names = await readdir(dirname(filePath)).catch(() => []);
+    return names.filter((name) => /^secrets\.yaml\.[\w-]+\.tmp$/.test(name));
+  }
+
+  async function removeLeftCopies(): Promise<void> {
+    if ((await findCopies()).length === 0) return;
+    // Whoever writes one now holds the lock.
+    await exclusively(async () => {
+      for (const name of await findCopies()) await rm(join(dirname(filePath), name));
+    });
   }
 
   function changeIndex(change: (index: Index) => void): Promise<void> {
@@ -193,6 +209,7 @@ export function openSecretStore(root: string, keychain: Keychain | undefined): S
     },
     place: async () => ((await keychain?.isPresent()) ? 'keychain' : 'file'),
     async takeOver() {
+      await removeLeftCopies();
       if (!keychain) return;
       const waiting = await readFile();
       if (waiting.length > 0 && !(await keychain.isPresent())) return;

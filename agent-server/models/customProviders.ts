@@ -1,6 +1,6 @@
-import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { changeFile, isMissing, readTextFile } from '../config/changeFile.ts';
+import { changeFile, createFile, isMissing, readTextFile } from '../config/changeFile.ts';
 import { isObject } from '../config/records.ts';
 import type { JsonObject } from '../contracts.ts';
 
@@ -56,8 +56,7 @@ export class CustomProviders {
     for (let count = 0; ; count += 1) {
       const name = count === 0 ? base : `${base}_${count}`;
       try {
-        const text = toText({ name, ...fields });
-        await writeFile(this.#path(name), text, { flag: 'wx', mode: 0o600 });
+        await createFile(this.#path(name), 0o600, toText({ name, ...fields }));
         return name;
       } catch (error) {
         const taken = error instanceof Error && 'code' in error && error.code === 'EEXIST';

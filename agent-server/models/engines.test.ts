@@ -382,6 +382,7 @@ describe.for(Object.keys(engines))('%s', (engine) => {
       'other',
       '请检查 API 地址',
     ],
+    ['a line without an end', { steps: Array(40).fill('x'.repeat(1e6)) }, 'other', '过长'],
   ])('%s', async ([, reply, kind, message]) => {
     replies = [reply];
     const { events, error } = await collect(engine);

@@ -30,6 +30,9 @@ export interface ModelCall {
 const SILENCE_LIMIT_MS = 290_000;
 /** How long a connection may stay open behind a whole answer. */
 const LAST_WORDS_MS = 1_500;
+/** Pictures come on one line too; without a limit a faulty server would fill the memory. */
+const LINE_LIMIT = 32_000_000;
+const FAILURE_LIMIT = 100_000;
 /** How much of broken arguments the model is shown again. */
 const QUOTED_LENGTH = 2_000;
 
@@ -93,10 +96,15 @@ async function* readText(
   silence: ReturnType<typeof watchSilence>,
 ): AsyncGenerator<string> {
   const decoder = new TextDecoder();
+  let lineLength = 0;
   try {
     for await (const bytes of response.body ?? []) {
       silence.broken();
-      yield decoder.decode(bytes, { stream: true });
+      const piece = decoder.decode(bytes, { stream: true });
+      const lineEnd = piece.lastIndexOf('\n');
+      lineLength = lineEnd < 0 ? lineLength + piece.length : piece.length - lineEnd - 1;
+      if (lineLength > LINE_LIMIT) throw endless();
+      yield piece;
     }
     yield decoder.decode();
   } catch (error) {
@@ -142,17 +150,34 @@ export async function* readEvents(text: AsyncIterable<string>): AsyncGenerator<s
 export async function* readLines(text: AsyncIterable<string>): AsyncGenerator<string> {
   let rest = '';
   for await (const piece of text) {
-    const lines = (rest + piece).split('\n');
-    rest = lines.pop() ?? '';
-    yield* lines.filter((line) => line.trim() !== '');
+    // A long line is put together once, not searched again with each piece.
+    const [end = '', ...lines] = piece.split('\n');
+    rest += end;
+    if (lines.length === 0) continue;
+    const whole = [rest, ...lines.slice(0, -1)];
+    rest = lines.at(-1) ?? '';
+    yield* whole.filter((line) => line.trim() !== '');
   }
   if (rest.trim() !== '') yield rest;
 }
 
 export async function readWhole(text: AsyncIterable<string>): Promise<string> {
   let whole = '';
-  for await (const piece of text) whole += piece;
+  for await (const piece of text) {
+    whole += piece;
+    if (whole.length > LINE_LIMIT) throw endless();
+  }
   return whole;
+}
+
+async function readStart(response: Response, limit: number): Promise<string> {
+  const decoder = new TextDecoder();
+  let start = '';
+  for await (const bytes of response.body ?? []) {
+    start += decoder.decode(bytes, { stream: true });
+    if (start.length > limit) break;
+  }
+  return start;
 }
 
 export function parseRecord(text: string): JsonObject {
@@ -174,6 +199,8 @@ export function readArguments(text: string): Pick<ModelToolCall, 'input' | 'brok
   }
 }
 
+const endless = () => new ModelError('模型服务的回答过长，已停止接收。', 'other');
+
 export const cutOff = () => new ModelError('模型的回答中断了。', 'temporary');
 
 interface Failure {
@@ -187,7 +214,7 @@ interface Failure {
 }
 
 export async function readFailure(response: Response, endpoint: Endpoint): Promise<Failure> {
-  const text = await response.text().catch(() => '');
+  const text = await readStart(response, FAILURE_LIMIT).catch(() => '');
   let body: unknown = text;
   try {
     body = JSON.parse(text);

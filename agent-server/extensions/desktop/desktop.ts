@@ -1,5 +1,5 @@
-import { writeFile } from 'node:fs/promises';
 import { z } from 'zod';
+import { createFile } from '../../config/changeFile.ts';
 import { extensionName, extensionTimeout } from '../../config/records.ts';
 import type { ExtensionRecord, JsonObject, ToolCallContext, ToolSource } from '../../contracts.ts';
 import { withinLimit } from '../bridgeClient.ts';
@@ -77,7 +77,7 @@ function desktopTools(ask: Ask) {
         const { picture: data, width, height, screens, window } = latest;
         if (filename) {
           const path = resolvePath(filename, context.workingDir);
-          await writeFile(path, data, { encoding: 'base64', flag: 'wx' });
+          await createFile(path, 0o666, Buffer.from(data, 'base64'));
         }
         const facts = `第 ${screen} 块屏幕（共 ${screens} 块），${width}×${height}。当前窗口：${window}`;
         const content = { type: 'image', mimeType: 'image/jpeg', data };

@@ -1,8 +1,8 @@
 import { randomBytes, randomUUID } from 'node:crypto';
-import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
 import { CLOUD_KEY_OWNER } from '../../../shared/cloudModels.ts';
+import { createFile } from '../../config/changeFile.ts';
 import { extensionName } from '../../config/records.ts';
 import {
   type ConfigStore,
@@ -41,7 +41,7 @@ async function save(png: Buffer, folder: string): Promise<string> {
   const day = new Date().toLocaleDateString('sv').replaceAll('-', '');
   const path = join(folder, `图片-${day}-${randomBytes(3).toString('hex')}.png`);
   try {
-    await writeFile(path, png, { flag: 'wx' });
+    await createFile(path, 0o666, png);
     return `图片已保存：${path}`;
   } catch (error) {
     return `图片已生成并显示在对话中，可以从那里下载，但没能存入工作文件夹：${messageOf(error)}`;

@@ -1,6 +1,6 @@
-import { lstat, mkdir, writeFile } from 'node:fs/promises';
+import { lstat, mkdir } from 'node:fs/promises';
 import { dirname, extname } from 'node:path';
-import { replaceFile } from '../../config/changeFile.ts';
+import { createFile } from '../../config/changeFile.ts';
 import type { CallInspection, ToolOutcome } from '../../contracts.ts';
 import { oneAtATime } from '../developer/oneAtATime.ts';
 import { inspectPath, resolvePath } from '../developer/places.ts';
@@ -90,11 +90,7 @@ export function saveNewFile(
       return written('modify', file, `Replaced ${named}`);
     }
     await mkdir(dirname(file), { recursive: true });
-    await replaceFile(file, NEW_FILE_MODE, bytes, () => {
-      signal.throwIfAborted();
-      // Fails if another program has taken the name meanwhile.
-      return writeFile(file, '', { flag: 'wx' });
-    });
+    await createFile(file, NEW_FILE_MODE, bytes, () => signal.throwIfAborted());
     const remark = path === target.path ? '' : `\n${target.path} exists and was left as it is.`;
     return written('add', file, `Created ${named}${remark}`);
   });
