@@ -75,6 +75,20 @@ test('a server that calls its own tool harmless is asked about all the same', as
   expect(JSON.stringify(window.messages)).not.toContain('NIMBREL_PATH_ROOT');
 });
 
+test.each(['recipe', 'Orvane-Browser-Chrome'])(
+  'no server gets the name %s, whose tools have titles of ours',
+  async (name) => {
+    const { window, sessionId } = await openChat();
+    const args = [join(import.meta.dirname, 'extensions', 'mcp', 'testProgram.ts')];
+    const server = { name, command: process.execPath, args, env: [] };
+    const add = window.nimbrel.sessionExtensionsAdd_unstable({
+      sessionId,
+      extension: { type: 'mcp', server, envKeys: [] },
+    });
+    await expect(add).rejects.toThrow('是自带扩展的名称');
+  },
+);
+
 test('a page whose file becomes a link behind the question is asked about again', async () => {
   const { window, callFromPage } = await openChat();
   const outside = join(folder, '.bashrc');

@@ -2,6 +2,7 @@ import { ownExtensionNames } from '../../shared/ownExtensions.ts';
 import { isInstalled } from '../config/installed.ts';
 import { extensionKey, extensionName } from '../config/records.ts';
 import type { ConfigStore, ExtensionRecord, OpenExtension, ToolSource } from '../contracts.ts';
+import { isRecipeTool } from '../recipes/recipeExtension.ts';
 import { findOwnOpener, isBuiltIn } from './ownExtensions.ts';
 import { ownToolSource } from './ownTools.ts';
 
@@ -21,6 +22,16 @@ export function isUnbuilt(record: ExtensionRecord): boolean {
   return isBuiltIn(record) && !findOwnOpener(record);
 }
 
+/**
+ * The user would take its tools for the application's own. Under the other names of those the
+ * configuration holds them already.
+ */
+function takesOwnName(record: ExtensionRecord): boolean {
+  const key = extensionKey(record);
+  const isFree = !key.startsWith('orvane-') && !isRecipeTool(`${key}__`);
+  return !isFree && ownExtensionNames.has(key) && record['bundled'] !== true;
+}
+
 /** The client library takes long to load, so only those who need it wait for it. */
 async function openServer(
   record: ExtensionRecord,
@@ -28,9 +39,7 @@ async function openServer(
   config: ConfigStore,
   signal: AbortSignal,
 ): Promise<ToolSource> {
-  // The user would take its tools for the application's own. Programs that bring theirs may do so.
-  const isForeign = record.type !== 'mcp' && record['bundled'] !== true;
-  if (isForeign && ownExtensionNames.has(extensionKey(record))) {
+  if (takesOwnName(record)) {
     throw new Error(`${extensionName(record)} 是自带扩展的名称，请为这个扩展换一个名称。`);
   }
   // Windows would go on to look for a program of that name in the working folder.

@@ -31,3 +31,12 @@ test('nobody agrees to what a box of the system would not show whole', async () 
     expect(show.mock.calls).toEqual([[expect.objectContaining({ message: '未执行此操作' })]]);
   }
 });
+
+test('a box shows what its text hides, and leaves languages and emoji as they are', async () => {
+  const show = vi.spyOn(dialog, 'showMessageBox');
+  show.mockResolvedValue({ response: 0, checkboxChecked: false });
+  const detail = '替换后\n❤️ श्रीमान्\u200Dजी \u202E\u{E0072}';
+  await confirmWithin({ title: 'a', message: 'b', agree: 'd', detail });
+  const shown = '替换后\n❤️ श्रीमान्\u200Dजी ‹U+202E›‹U+E0072›';
+  expect(show.mock.calls.flat()).toContainEqual(expect.objectContaining({ detail: shown }));
+});

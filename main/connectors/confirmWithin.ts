@@ -1,4 +1,3 @@
-import { showHiddenCharacters } from '../../shared/hiddenCharacters.ts';
 import { showRendererMessageBox } from '../bridge/messageBoxes.ts';
 import { accountSignal } from '../cloud/accountSwitch.ts';
 
@@ -30,8 +29,8 @@ export async function confirmWithin(
   const { response } = await showRendererMessageBox({
     type,
     title,
-    message: showHiddenCharacters(message, ''),
-    detail: showHiddenCharacters(detail, ''),
+    message,
+    detail,
     buttons: ['取消', agree],
     defaultId: 0,
     cancelId: 0,
