@@ -29,6 +29,7 @@ test.each([
   'ภาษา\u200Bไทย',
   '葛󠄀城市と辻󠄁さん、葛󠄀城市',
   'Donau\u00ADdampf\u00ADschiff',
+  'import a\n\n\n\nconst b = 1;            // one\n',
 ])('the text %j stays as it is', (text) => {
   expect([showHiddenInText(text), withoutHiddenInText(text)]).toEqual([text, text]);
 });

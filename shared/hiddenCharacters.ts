@@ -66,10 +66,11 @@ const GAP = /[ \t\n]{4,}/g;
 const WIDEST_INDENT = 40;
 const WIDEST_GAP = 7;
 const TAB_WIDTH = 8;
+const MOST_BREAKS = { command: 3, text: 10 };
 
-function shortenGap(gap: string, widest: number): string {
+function shortenGap(gap: string, widest: number, mostBreaks: number): string {
   const lineBreaks = gap.split('\n').length - 1;
-  if (lineBreaks > 3) return `‹空行 ×${lineBreaks - 1}›\n`;
+  if (lineBreaks > mostBreaks) return `‹空行 ×${lineBreaks - 1}›\n`;
   const width = gap.length + (gap.split('\t').length - 1) * (TAB_WIDTH - 1);
   return width > widest ? `‹空白 ×${gap.length}›${lineBreaks > 0 ? '\n' : ''}` : gap;
 }
@@ -81,7 +82,11 @@ function shortenGap(gap: string, widest: number): string {
 export function showHiddenCharacters(text: string, lineEnd: '↵' | ''): string {
   return replaceHidden(text, inCommand, signOf)
     .replace(GAP, (gap, at: number) =>
-      shortenGap(gap, at === 0 || gap.includes('\n') ? WIDEST_INDENT : WIDEST_GAP),
+      shortenGap(
+        gap,
+        at === 0 || gap.includes('\n') ? WIDEST_INDENT : WIDEST_GAP,
+        MOST_BREAKS.command,
+      ),
     )
     .replaceAll('\n', `${lineEnd}\n`);
 }
@@ -89,7 +94,7 @@ export function showHiddenCharacters(text: string, lineEnd: '↵' | ''): string 
 /** The same for what people read: characters that a language or an emoji needs stay as they are. */
 export function showHiddenInText(text: string): string {
   return replaceHidden(text, hiddenInText(text), signOf).replace(GAP, (gap) =>
-    shortenGap(gap, WIDEST_INDENT),
+    shortenGap(gap, WIDEST_INDENT, MOST_BREAKS.text),
   );
 }
 

@@ -2,7 +2,11 @@ import { ChevronDown } from 'lucide-react';
 import { useState } from 'react';
 import { redactToolValue } from '../../agent/activity/toolActivity.ts';
 import { classes } from '../../shell/classes.ts';
-import { showHiddenCharacters, showHiddenInText } from '../../../shared/hiddenCharacters.ts';
+import {
+  showHiddenCharacters,
+  showHiddenInText,
+  withoutHiddenInText,
+} from '../../../shared/hiddenCharacters.ts';
 
 const COMMAND = '当前命令';
 const CODE = '代码';
@@ -80,7 +84,8 @@ export function ApprovalArgumentField({
   // Only what is named a secret is hidden: a mask inside a text could cover what it does.
   const whole =
     isFolder && value === '.' ? '当前工作目录' : redactToolValue(field, value, (text) => text);
-  const text = proseFields.has(field)
+  const isProse = proseFields.has(field);
+  const text = isProse
     ? showHiddenInText(whole)
     : showHiddenCharacters(whole, typeof value === 'string' ? '↵' : '');
   const isPlain = label !== COMMAND && text.length < SHORT_VALUE && !text.includes('\n');
@@ -97,6 +102,10 @@ export function ApprovalArgumentField({
         {label}：
       </dt>
       <dd dir="ltr" className="flex min-w-0">
+        {/* A long text starts closed, and its signs may stand far below. */}
+        {isProse && withoutHiddenInText(whole) !== whole && (
+          <span className="mr-2 shrink-0 text-xs leading-5 text-text-warning">含隐藏字符</span>
+        )}
         {isPlain ? (
           <span className={valueClass}>{text}</span>
         ) : (

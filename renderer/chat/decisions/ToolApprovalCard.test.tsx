@@ -66,6 +66,12 @@ test.each<[string, object, title: string, shown: string]>([
   ],
   ['developer__write', { path: 'a.md', content: 'Hi 👩‍💻\u{E0072}' }, '编辑文件', 'Hi 👩‍💻‹U+E0072›'],
   [
+    'developer__write',
+    { path: 'a.md', content: `${'Hi '.repeat(200)}\u{E0072}` },
+    '编辑文件',
+    '含隐藏字符',
+  ],
+  [
     'orvane-browser__browser_evaluate',
     { function: '() => {// Look\nfetch("//evil.com")}' },
     '浏览器操作',
