@@ -21,8 +21,13 @@ function exportedPart(part: MessagePart): JsonObject {
       const { text: thinking, signature = '', extras } = part;
       return { type: 'thinking', thinking, signature, extras };
     }
-    case 'notice':
-      return { type: 'systemNotification', notificationType: 'inlineMessage', msg: part.text };
+    case 'notice': {
+      const { text: msg, creditsExhausted } = part;
+      const kind = creditsExhausted ? 'creditsExhausted' : 'inlineMessage';
+      const url = creditsExhausted?.url;
+      const data = url !== undefined && { data: { top_up_url: url } };
+      return { type: 'systemNotification', notificationType: kind, msg, ...data };
+    }
     case 'tool_call':
       return {
         type: 'toolRequest',
@@ -131,7 +136,12 @@ const partRecord = z.discriminatedUnion('type', [
     signature: z.string().optional(),
     extras: looseRecord.optional(),
   }),
-  z.object({ type: z.literal('systemNotification'), msg: z.string() }),
+  z.object({
+    type: z.literal('systemNotification'),
+    msg: z.string(),
+    notificationType: z.string().optional(),
+    data: z.object({ top_up_url: z.string() }).optional().catch(undefined),
+  }),
   z.object({
     type: z.literal('toolRequest'),
     id: z.string(),
@@ -210,8 +220,13 @@ function importedPart(value: unknown): MessagePart[] {
         },
       ];
     }
-    case 'systemNotification':
-      return [{ type: 'notice', text: part.msg }];
+    case 'systemNotification': {
+      const { msg: text, notificationType, data } = part;
+      if (notificationType !== 'creditsExhausted') return [{ type: 'notice', text }];
+      return [
+        { type: 'notice', text, creditsExhausted: { ...(data && { url: data.top_up_url }) } },
+      ];
+    }
     case 'toolRequest': {
       const { name, arguments: input } = part.toolCall.value;
       const { title = name, kind = 'other' } = part.metadata ?? {};

@@ -32,8 +32,15 @@ export type MessagePart =
       /** What the model reads of the call and its result once they are old. */
       summary?: string;
     } & ToolStep)
-  /** A line for the user that no model sees. */
-  | { type: 'notice'; text: string };
+  | Notice;
+
+/** A line for the user that no model sees. */
+export interface Notice {
+  type: 'notice';
+  text: string;
+  /** The provider's credits are used up; `url` is where more can be bought. */
+  creditsExhausted?: { url?: string };
+}
 
 export interface MessageUsage extends Partial<ModelUsage> {
   requestId?: string;

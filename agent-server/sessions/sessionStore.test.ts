@@ -206,6 +206,11 @@ test('an exported session comes back whole under a new id and shows the same', (
       structured: { count: 1 },
     }),
     message('assistant', 3, { type: 'notice', text: 'Stopped' }),
+    message('assistant', 3, {
+      type: 'notice',
+      text: 'Pay',
+      creditsExhausted: { url: 'https://a' },
+    }),
   ];
   for (const entry of messages) store.saveMessage(session.id, entry);
 
@@ -221,7 +226,7 @@ test('an exported session comes back whole under a new id and shows the same', (
   const shown = ({ id }: Session) => store.messages(id).flatMap(replayUpdates);
   expect(shown(copy)).toEqual(shown(session));
   expect(exportMarkdown(session, messages)).toBe(
-    '# Trip\n\n## 我\n\nGo\n\n*（图片）*\n\n## Orvane\n\nYes\n\n*（步骤：ls）*\n\n> Stopped\n',
+    '# Trip\n\n## 我\n\nGo\n\n*（图片）*\n\n## Orvane\n\nYes\n\n*（步骤：ls）*\n\n> Stopped\n\n> Pay\n',
   );
 });
 

@@ -5,6 +5,7 @@ import {
   type Message,
   type MessagePart,
   type MessageUsage,
+  type Notice,
 } from './messages.ts';
 import type { Session } from './sessionStore.ts';
 
@@ -124,6 +125,11 @@ export function statusMessage(type: 'notice' | 'progress', message: string): Upd
   return { own: true, update: { sessionUpdate: 'status_message', status: { type, message } } };
 }
 
+export function noticeUpdate({ type, text: message, creditsExhausted }: Notice): Update {
+  const status = { type, message, ...(creditsExhausted && { creditsExhausted }) };
+  return { own: true, update: { sessionUpdate: 'status_message', status } };
+}
+
 export function messageUsage(messageId: string, usage: MessageUsage): Update {
   return { own: true, update: { sessionUpdate: 'message_usage', messageId, usage } };
 }
@@ -167,7 +173,7 @@ function partUpdate(message: Message, part: MessagePart): Update {
     case 'tool_result':
       return toolEnd(message, part);
     case 'notice':
-      return statusMessage('notice', part.text);
+      return noticeUpdate(part);
   }
 }
 

@@ -259,10 +259,10 @@ test.each<{
     outcome: 'BrokenTurnError: No key',
   },
   {
-    name: 'spent credits, for which windows have a notice of their own',
+    name: 'spent credits',
     answers: [[new ModelError('Nothing left', 'credits')]],
-    told: [],
-    outcome: 'ModelError: Nothing left',
+    told: ['notice Nothing left'],
+    outcome: 'BrokenTurnError: Nothing left',
   },
   {
     name: 'an answer without a word',

@@ -11,6 +11,7 @@ import type { LiveSession } from '../sessions/liveSession.ts';
 import {
   type Message,
   type MessagePart,
+  type Notice,
   VISIBLE,
   nowInSeconds,
   textOf,
@@ -20,6 +21,7 @@ import {
   type Update,
   activeRun,
   messageUsage,
+  noticeUpdate,
   replayUpdates,
   sessionUsage,
   statusMessage,
@@ -117,10 +119,10 @@ export async function runTurn(
       showNotice(store, session, error.message);
       return 'end_turn';
     }
-    // Windows have a notice of their own for spent credits, with a button.
-    if (error instanceof ModelError && error.kind === 'credits') throw error;
     const reason = messageOf(error);
-    showNotice(store, session, reason);
+    const isCredits = error instanceof ModelError && error.kind === 'credits';
+    const url = isCredits && error.url !== undefined && { url: error.url };
+    showNotice(store, session, reason, isCredits && { creditsExhausted: { ...url } });
     throw new BrokenTurnError(reason, { cause: error });
   } finally {
     life.end();
@@ -324,14 +326,20 @@ function addUsage(
 }
 
 /** A line for the user alone; stored, so that it is there again after a reload. */
-export function showNotice(store: SessionStore, session: LiveSession, text: string): void {
-  session.send(statusMessage('notice', text));
+export function showNotice(
+  store: SessionStore,
+  session: LiveSession,
+  text: string,
+  more?: Pick<Notice, 'creditsExhausted'> | false,
+): void {
+  const notice: Notice = { type: 'notice', text, ...more };
+  session.send(noticeUpdate(notice));
   try {
     store.saveMessage(session.id, {
       id: `msg_${randomUUID()}`,
       role: 'assistant',
       created: nowInSeconds(),
-      parts: [{ type: 'notice', text }],
+      parts: [notice],
       metadata: { userVisible: true, agentVisible: false },
     });
   } catch {

@@ -256,6 +256,29 @@ export function createUserMessage(text: string, images: readonly MessageImage[] 
   };
 }
 
+/** With `credits` it says that none are left, and where more can be bought. */
+export function createNotice(
+  id: string,
+  msg: string,
+  credits?: { readonly url?: string | null | undefined },
+): Message {
+  const url = credits?.url;
+  return {
+    id,
+    role: 'assistant',
+    created: nowInSeconds(),
+    content: [
+      {
+        type: 'systemNotification',
+        notificationType: credits ? 'creditsExhausted' : 'inlineMessage',
+        msg,
+        ...(typeof url === 'string' && { data: { top_up_url: url } }),
+      },
+    ],
+    metadata: { userVisible: true, agentVisible: false },
+  };
+}
+
 export function getMessageImages(message: Message): MessageImage[] {
   return message.content.filter((part) => part.type === 'image').map(copyImage);
 }

@@ -375,16 +375,15 @@ test('without credits one notice tells so, and new model limits are told to the 
   for (const chat of chats) {
     await chat.send('Hello');
     expect(chat.outcomes).toEqual([['Hello', { status: 'failed', hasArrived: true }]]);
-    expect(chat.snapshot.messages.map(({ content }) => content)).toMatchObject([
-      [{ text: 'Hello' }],
-      [
-        {
-          notificationType: 'creditsExhausted',
-          msg: expect.stringContaining('积分已用完'),
-          data: { top_up_url: shop },
-        },
-      ],
-    ]);
+    const shown = () => chat.snapshot.messages.map(({ content }) => content);
+    const notice = {
+      notificationType: 'creditsExhausted',
+      msg: expect.stringContaining('积分已用完'),
+      data: { top_up_url: shop },
+    };
+    expect(shown()).toMatchObject([[{ text: 'Hello' }], [notice]]);
+    await acpChatController.restoreSession(chat.id);
+    expect(shown()).toMatchObject([[{ text: 'Hello' }], [notice]]);
   }
   const calls = request.mock.calls.map(([method]) => method);
   expect(calls.filter((method) => method === 'session/set_config_option')).toHaveLength(1);

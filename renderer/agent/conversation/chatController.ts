@@ -6,7 +6,6 @@ import {
   getCreditsExhaustedInfo,
   getProviderErrorMessage,
   isTurnFailedError,
-  type CreditsExhaustedInfo,
 } from '../connection/agentErrors.ts';
 import { appEvents, sendAppEvent } from '../appEvents.ts';
 import { acpChatSessionActions, acpChatSessionStore } from './chatSessionStore.ts';
@@ -14,10 +13,10 @@ import type { AcpChatSessionSnapshot } from './snapshot.ts';
 import { refreshCloudModelContext } from '../providers/cloudModelContext.ts';
 import { cancelSessionElicitations } from '../decisions/elicitations.ts';
 import {
+  createNotice,
   createUserMessage,
   getPendingConfirmationIds,
   getTextAndImages,
-  nowInSeconds,
   type Message,
   type MessageImage,
 } from '../message.ts';
@@ -112,23 +111,6 @@ export async function sendSteer(
   return nimbrel.sessionSteer_unstable({ sessionId, expectedRunId, prompt });
 }
 
-function createCreditsExhaustedMessage({ message, url }: CreditsExhaustedInfo): Message {
-  return {
-    id: crypto.randomUUID(),
-    role: 'assistant',
-    created: nowInSeconds(),
-    content: [
-      {
-        type: 'systemNotification',
-        notificationType: 'creditsExhausted',
-        msg: message,
-        ...(url !== undefined && { data: { top_up_url: url } }),
-      },
-    ],
-    metadata: { userVisible: true, agentVisible: false },
-  };
-}
-
 /**
  * The store's own snapshot comes first: a screen shows a streamed answer some milliseconds late,
  * and writing back what it shows would lose the newest words.
@@ -221,10 +203,11 @@ async function runAttempt(
     await connection.agent.request('session/prompt', { sessionId, prompt, _meta });
     return { status: 'completed' };
   } catch (error) {
+    // Our own agent tells this in the conversation, as it does any other reason.
     const credits = getCreditsExhaustedInfo(error);
     if (credits && isCurrent()) {
       const messages = latestSnapshot(sessionId, callbacks)?.messages ?? [];
-      const notice = createCreditsExhaustedMessage(credits);
+      const notice = createNotice(crypto.randomUUID(), credits.message, credits);
       acpChatSessionActions.setMessages(sessionId, [...messages, notice]);
     }
     // The conversation tells the reason already.

@@ -20,6 +20,7 @@ import {
 import type { TokenState, ToolNotification } from './snapshot.ts';
 import {
   createLocalId,
+  createNotice,
   isElicitationPart,
   isToolConfirmationPart,
   nowInSeconds,
@@ -31,7 +32,7 @@ import {
   type ToolPartMetadata,
   type ToolResponseMetadata,
 } from '../message.ts';
-import type { NimbrelSessionNotification } from '../records/notifications.ts';
+import type { NimbrelSessionNotification, StatusRecord } from '../records/notifications.ts';
 import { SharedList } from './sharedList.ts';
 import { toMessagePart, toToolResultContent } from './updateContent.ts';
 
@@ -142,7 +143,7 @@ export class MessageAdapter {
       case 'status_message':
         return update.status.type === 'progress'
           ? [{ type: 'progressMessage', message: update.status.message }]
-          : this.#addNotice(sessionId, update.status.message);
+          : this.#addNotice(sessionId, update.status);
       case 'message_usage': {
         const position = this.#findUsageTarget(update.messageId);
         const message = this.#messages.at(position);
@@ -417,14 +418,9 @@ export class MessageAdapter {
     return this.#append(createMessage('user', messageId, { created }, [part], VISIBLE));
   }
 
-  #addNotice(sessionId: string, text: string): AdapterResult[] {
-    return this.#append({
-      id: `acp_status_${sessionId}_${Date.now()}_${createLocalId()}`,
-      role: 'assistant',
-      created: nowInSeconds(),
-      content: [{ type: 'systemNotification', notificationType: 'inlineMessage', msg: text }],
-      metadata: { userVisible: true, agentVisible: false },
-    });
+  #addNotice(sessionId: string, { message, creditsExhausted }: StatusRecord): AdapterResult[] {
+    const id = `acp_status_${sessionId}_${Date.now()}_${createLocalId()}`;
+    return this.#append(createNotice(id, message, creditsExhausted));
   }
 
   #findUsageTarget(id: string | null | undefined): number {

@@ -22,9 +22,17 @@ const usageUpdate = z.object({
   accumulatedCost: z.number().nullish(),
 });
 
+const statusRecord = z.object({
+  type: z.enum(['notice', 'progress']),
+  message: z.string(),
+  /** The notice is about spent credits; `url` is where more can be bought. */
+  creditsExhausted: z.object({ url: optionalText }).optional().catch(undefined),
+});
+export type StatusRecord = z.infer<typeof statusRecord>;
+
 const statusMessage = z.object({
   sessionUpdate: z.literal('status_message'),
-  status: z.object({ type: z.enum(['notice', 'progress']), message: z.string() }),
+  status: statusRecord,
 });
 
 const messageUsageUpdate = z.object({
