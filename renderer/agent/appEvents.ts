@@ -12,7 +12,7 @@ export const appEvents = {
   SESSION_RENAMED: 'session-renamed',
   SESSION_FORKED: 'session-forked',
   SESSION_STATUS_UPDATE: 'session-status-update',
-  /** A turn has ended in this window. */
+  /** A turn has ended in this window, or the session has got another model or folder. */
   SESSION_CONTINUED: 'session-continued',
   /** Lists of sessions are out of date, and no other event tells by what. */
   SESSIONS_CHANGED: 'sessions-changed',

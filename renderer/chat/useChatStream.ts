@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo } from 'react';
-import { appEvents, listenAppEvent } from '../agent/appEvents.ts';
+import { appEvents, listenAppEvent, sendAppEvent } from '../agent/appEvents.ts';
 import { desktopBridge } from '../agent/bridge.ts';
 import { acpChatController, type SubmitOutcome } from '../agent/conversation/chatController.ts';
 import {
@@ -102,6 +102,7 @@ function createActions(sessionId: string) {
       }
       await acpUpdateSessionWorkingDir(sessionId, directory);
       changeSession(sessionId, (current) => ({ ...current, working_dir: directory }));
+      sendAppEvent(appEvents.SESSION_CONTINUED, { sessionId });
     },
     onMessageUpdate: (
       messageId: string,

@@ -1,3 +1,4 @@
+import { appEvents, sendAppEvent } from '../agent/appEvents.ts';
 import { appConfig } from '../agent/bridge.ts';
 import { getErrorMessage } from '../agent/connection/agentErrors.ts';
 import {
@@ -97,6 +98,7 @@ async function applyToSession(sessionId: string, choice: ModelChoice): Promise<v
     sessionId,
     await acpSetSessionProviderModel(sessionId, provider, name, effort),
   );
+  sendAppEvent(appEvents.SESSION_CONTINUED, { sessionId });
 }
 
 async function applyToDefault({ provider, name }: ModelChoice): Promise<void> {

@@ -413,13 +413,31 @@ async function load(sessionId: string, { onSessionLoaded }: LoadOptions = {}): P
   onSessionLoaded?.();
 }
 
+/** Sessions that have changed in another window while this one worked on them. */
+const behind = new Set<string>();
+
 /**
- * Loads what was said in another window; a session at work here has nothing to catch up with. The
+ * Loads what has changed in another window, as soon as this one does nothing in the session. The
  * other window's run does not count: the agent may tell of its end later than the window does.
  */
 function catchUp(sessionId: string): void {
-  const snapshot = acpChatSessionStore.getSnapshot(sessionId);
-  if (snapshot?.session && !isBusy({ ...snapshot, activeRunId: null })) void load(sessionId);
+  const isWorking = () => {
+    const snapshot = acpChatSessionStore.getSnapshot(sessionId);
+    return snapshot !== undefined && isBusy({ ...snapshot, activeRunId: null });
+  };
+  if (!isWorking()) {
+    if (acpChatSessionStore.getSnapshot(sessionId)?.session) void load(sessionId);
+    return;
+  }
+  if (behind.has(sessionId)) return;
+  behind.add(sessionId);
+  const stop = acpChatSessionStore.subscribe(sessionId, () => {
+    if (isWorking()) return;
+    stop();
+    behind.delete(sessionId);
+    // Screens must see that the work has ended; a message that waited for it may go first.
+    setTimeout(() => catchUp(sessionId));
+  });
 }
 
 async function createSession(
