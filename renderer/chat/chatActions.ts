@@ -125,6 +125,7 @@ export function submitToSession(sessionId: string, submission: Submission): bool
       if (isClear) acpChatSessionActions.setMessages(sessionId, messages);
       // The agent has a question that is only asked again.
       if (hasContent) returnToComposer(sessionId, unsent);
+      onArrived();
     },
   };
   acpChatController

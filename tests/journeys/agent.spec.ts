@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
 import { signIn, startApplication } from './application.ts';
 import { placesOf, replaceAgents } from './processes.ts';
@@ -42,6 +44,46 @@ test('two windows whose agents die in the middle of an answer are back at once',
       'environment of nimbrel.mjs',
       'environment of start.js',
     ]);
+  } finally {
+    await application.stop();
+  }
+});
+
+test('a computer that wakes up goes on with its task and keeps a half-filled form', async () => {
+  // By the jump of this clock the core knows that the computer has slept.
+  const sleep = `process.on('SIGUSR2', () => {
+    const { now } = Date;
+    Date.now = () => now() + 3_600_000;
+  });`;
+  const preload = `data:text/javascript,${encodeURIComponent(sleep)}`;
+  const application = await startApplication({ env: { NODE_OPTIONS: `--import ${preload}` } });
+  const { page, folder } = application;
+  const wake = async () => {
+    const woken = page.evaluate(
+      () => new Promise((resolve) => window.desktopBridge.on('system-resume', resolve)),
+    );
+    application.process.kill('SIGUSR2');
+    await woken;
+  };
+  try {
+    await signIn(application, page);
+    await send(page, '用表单问我');
+    const form = page.getByRole('region', { name: '这是一张演示表单，请填写。' });
+    const field = form.getByRole('textbox').first();
+    await field.fill('写了一半');
+    await wake();
+    await expect(field).toHaveValue('写了一半');
+    await form.getByRole('button', { name: '提交' }).click();
+    await expect(said(page, '写了一半')).toBeVisible();
+
+    const end = join(folder, 'end');
+    await send(page, `运行 \`until test -e ${end}; do sleep 0.1; done; echo over\``);
+    await page.getByRole('button', { name: '允许执行' }).click();
+    await expect(page.getByText('正在运行命令')).toBeVisible();
+    await wake();
+    writeFileSync(end, '');
+    await expect(said(page, '结果是：「over」')).toBeVisible();
+    await expect(page.getByText('未收到完整回答')).toBeHidden();
   } finally {
     await application.stop();
   }

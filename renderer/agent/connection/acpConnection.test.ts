@@ -173,6 +173,23 @@ test('it stops when the core says that the agent server is gone, until somebody 
   await expect(page.getAcpClient()).resolves.toBeDefined();
 });
 
+test('waking up replaces only a connection over which no answer comes', async () => {
+  const client = await page.getAcpClient();
+  const flags: boolean[] = [];
+  page.subscribeAcpReconnecting((isReconnecting) => flags.push(isReconnecting));
+  await page.reconnectUnlessAnswered();
+  expect(await page.getAcpClient()).toBe(client);
+  expect(flags).toEqual([]);
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  vi.spyOn(client.connection.agent, 'request').mockReturnValue(new Promise(() => undefined));
+  const woken = page.reconnectUnlessAnswered();
+  await vi.advanceTimersByTimeAsync(5_000);
+  await woken;
+  expect(await page.getAcpClient()).not.toBe(client);
+  expect(flags).toEqual([true, false]);
+});
+
 test('waking up during the first attempt overtakes it', async () => {
   const overtaken = page.getAcpClient();
   page.reconnectAcp();

@@ -2,12 +2,14 @@ import { backendLostMessage } from '../../../shared/backendLost.ts';
 import { createStore } from '../../lib/store.ts';
 import type { AcpClient } from './acpClient.ts';
 import { buildAcpConnection, connectionLost, openSocketStream } from './acpClient.ts';
-import { toAgentError } from './agentErrors.ts';
+import { getAgentAnswer, toAgentError } from './agentErrors.ts';
 import type { NimbrelAcpClient } from './agentMethods.ts';
 import { desktopBridge } from '../bridge.ts';
 import { anyMap, checkAnswer, z } from '../records/zod.ts';
 
 const INITIALIZE_LIMIT_MS = 10_000;
+/** Programs that were asleep need a moment, too. */
+const SIGN_OF_LIFE_LIMIT_MS = 5_000;
 const BACKOFF_BASE_MS = 500;
 const BACKOFF_CAP_MS = 30_000;
 
@@ -60,9 +62,31 @@ export async function getInitializeResponse(): Promise<InitializeResponse> {
   return (await connected()).initializeResponse;
 }
 
-/** Replaces the connection at once, as after the computer's sleep; does nothing when there is none. */
+/** Replaces the connection at once; does nothing when there is none. */
 export function reconnectAcp(): void {
   restart('at once');
+}
+
+/**
+ * After the computer's sleep: a connection that has outlived it stays, with all that goes on over it.
+ */
+export async function reconnectUnlessAnswered(): Promise<void> {
+  const kept = current;
+  if (kept && (await isAnswered(kept.client))) return;
+  if (current === kept) reconnectAcp();
+}
+
+async function isAnswered({ connection }: AcpClient): Promise<boolean> {
+  const silence = Promise.withResolvers<boolean>();
+  const timer = setTimeout(() => silence.resolve(false), SIGN_OF_LIFE_LIMIT_MS);
+  const answer = connection.agent.request('_nimbrel/unstable/ping', {}).then(
+    () => true,
+    // An agent that does not know the question has answered, too.
+    (error: unknown) => getAgentAnswer(error) !== undefined,
+  );
+  const isAlive = await Promise.race([answer, silence.promise]);
+  clearTimeout(timer);
+  return isAlive;
 }
 
 export const isAcpReconnecting = (): boolean => reconnecting.get();

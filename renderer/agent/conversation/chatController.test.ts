@@ -436,26 +436,25 @@ test('two sessions at once keep their answers apart', async () => {
   );
 });
 
-test('a socket cut in mid-answer fails the message once; the answer is whole after the reload', async () => {
+test('a turn goes on when its socket is cut, and is reported once it has ended', async () => {
   const [whole, chat] = await Promise.all([Chat.open(), Chat.open()]);
   // The question behind the first words keeps the turn from ending before the cut.
   const request = '运行 `echo hello`';
   await Promise.all([whole.send(request), whole.allow()]);
   const turn = chat.send(request);
   await chat.until(({ messages }) => messages.length > 1);
-  const healed = chat.heal();
-  relay.cut();
-  await turn;
-  await healed;
+  for (const _time of [1, 2]) {
+    const healed = chat.heal();
+    relay.cut();
+    await healed;
+  }
+  expect(chat.outcomes).toEqual([]);
   await chat.allow();
-  await chat.waitForAgent();
+  await turn;
   expect(chat.texts).toEqual(whole.texts);
   await chat.send('1 + 1');
   expect(chat.outcomes).toEqual([
-    [
-      request,
-      { status: 'failed', message: expect.stringContaining('连接已断开'), hasArrived: true },
-    ],
+    [request, completed],
     ['1 + 1', completed],
   ]);
 });
@@ -466,15 +465,13 @@ test('a turn that outlived the connection is taken up again and can be stopped',
   await chat.waitForQuestion();
   const healed = chat.heal();
   relay.cut();
-  await turn;
-  expect(chat.outcomes).toMatchObject([['运行 `echo hello`', { status: 'failed' }]]);
   await healed;
   await chat.waitForQuestion();
   expect(chat.snapshot.activePromptAttemptId).toMatch(/^restored:/);
   acpChatController.stop(chat.id);
-  await chat.waitForAgent();
+  await turn;
   await chat.send('1 + 1');
-  expect(chat.outcomes.slice(1)).toEqual([['1 + 1', completed]]);
+  expect(chat.outcomes).toEqual([['1 + 1', completed]]);
 });
 
 test('an agent that dies in mid-turn fails the message once, and the session goes on', async () => {
@@ -486,9 +483,8 @@ test('an agent that dies in mid-turn fails the message once, and the session goe
   const healed = chat.heal();
   await server.restart();
   await turn;
-  expect(chat.outcomes.slice(1)).toEqual([
-    [tool.request, { status: 'failed', message: expect.any(String), hasArrived: true }],
-  ]);
+  // The conversation tells what happened.
+  expect(chat.outcomes.slice(1)).toEqual([[tool.request, { status: 'failed', hasArrived: true }]]);
   await healed;
   await acpChatController.restoreSession(chat.id);
   const notices = chat.snapshot.messages.filter(({ metadata }) => !metadata.agentVisible);

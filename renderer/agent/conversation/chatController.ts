@@ -3,12 +3,14 @@ import { isCloudProvider } from '../../../shared/cloudModels.ts';
 import { endStoredFullAccess, verifyComposerAccess } from '../decisions/accessMode.ts';
 import { getAcpClient } from '../connection/acpConnection.ts';
 import {
+  getAgentAnswer,
   getCreditsExhaustedInfo,
   getProviderErrorMessage,
   isTurnFailedError,
 } from '../connection/agentErrors.ts';
 import { appEvents, sendAppEvent } from '../appEvents.ts';
 import { acpChatSessionActions, acpChatSessionStore } from './chatSessionStore.ts';
+import { followLostTurn } from './lostTurn.ts';
 import type { AcpChatSessionSnapshot } from './snapshot.ts';
 import { refreshCloudModelContext } from '../providers/cloudModelContext.ts';
 import { cancelSessionElicitations } from '../decisions/elicitations.ts';
@@ -149,11 +151,14 @@ async function submitMessage(
   ];
   // A cancelled attempt ends here; its owner is the one who knows that the agent has stopped.
   const wasCancelled = acpChatSessionActions.clearPromptCancellation(sessionId, attemptId);
+  const isLost =
+    outcome.status === 'unknown' && acpChatSessionActions.leaveAttemptToAgent(sessionId, attemptId);
   const isOver =
     !wasCancelled && acpChatSessionActions.finishPromptAttemptIfCurrent(sessionId, attemptId);
   if (unsent.length > 0) callbacks.onUnsent?.(unsent);
-  if (isOver)
-    callbacks.onFinish(outcome.status === 'failed' ? { ...outcome, hasArrived } : outcome);
+  const end = isLost ? await followLostTurn(sessionId, message.id, load) : isOver && outcome;
+  if (!end || end.status === 'unknown') return;
+  callbacks.onFinish(end.status === 'failed' ? { hasArrived, ...end } : end);
 }
 
 /** The agent keeps a message before it begins to run; the returned function tells whether it did. */
@@ -170,13 +175,14 @@ function watchForRun(sessionId: string, onBegun?: () => void): () => boolean {
   };
 }
 
-/** Resolves when the agent has ended the turn, or when nothing is to be sent. */
+/** Resolves when the agent has ended the turn, when nothing is to be sent or nobody can tell. */
 async function runAttempt(
   sessionId: string,
   attemptId: string,
   message: Message,
   callbacks: SubmitCallbacks,
-): Promise<SubmitOutcome> {
+): Promise<SubmitOutcome | { readonly status: 'unknown' }> {
+  let isSent = false;
   const isCurrent = () => acpChatSessionActions.isCurrentPromptAttempt(sessionId, attemptId);
   // To be asked after every wait: what is sent after a stop would run unseen.
   const assertCurrent = () => {
@@ -200,9 +206,11 @@ async function runAttempt(
     assertCurrent();
     await verifyComposerAccess(sessionId);
     assertCurrent();
+    isSent = true;
     await connection.agent.request('session/prompt', { sessionId, prompt, _meta });
     return { status: 'completed' };
   } catch (error) {
+    if (isSent && getAgentAnswer(error) === undefined) return { status: 'unknown' };
     // Our own agent tells this in the conversation, as it does any other reason.
     const credits = getCreditsExhaustedInfo(error);
     if (credits && isCurrent()) {

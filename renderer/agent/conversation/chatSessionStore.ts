@@ -10,6 +10,7 @@ import {
   finishAttempt,
   forgetModelSwitch,
   forgetRestoredAttempt,
+  leaveAttemptToAgent,
   pruneSteers,
   replaceMessages,
   restoreCancelled,
@@ -423,6 +424,13 @@ export function createChatSessionStore() {
     finishPromptAttemptIfCurrent(sessionId: string, attemptId: string): boolean {
       if (!actions.isCurrentPromptAttempt(sessionId, attemptId)) return false;
       change(sessionId, finishAttempt);
+      return true;
+    },
+
+    /** Tells whether this was the active attempt. Its turn now ends when the agent says so. */
+    leaveAttemptToAgent(sessionId: string, attemptId: string): boolean {
+      if (!actions.isCurrentPromptAttempt(sessionId, attemptId)) return false;
+      change(sessionId, leaveAttemptToAgent);
       return true;
     },
 

@@ -5,7 +5,7 @@ import { messageKey, type Message } from '../message.ts';
 import { createMessageAdapter } from './sessionUpdates.ts';
 import { SharedList } from './sharedList.ts';
 
-/** Marks an attempt that this window did not start: a turn the agent resumed by itself. */
+/** Marks an attempt that no request of this window waits for: its turn ends when the agent says so. */
 const RESTORED_PREFIX = 'restored:';
 const RESUMED_RUN_PREFIX = 'resume_';
 
@@ -86,6 +86,11 @@ export function applyActiveRun(state: ChatSessionState, runId: string | null): v
   state.activePromptAttemptId = RESTORED_PREFIX + runId;
   state.lastRunActivityAt = Date.now();
   if (state.chatState === 'idle') state.chatState = 'streaming';
+}
+
+/** The request that waited for the turn has lost its connection; the turn may go on. */
+export function leaveAttemptToAgent(state: ChatSessionState): void {
+  state.activePromptAttemptId = RESTORED_PREFIX + state.activePromptAttemptId;
 }
 
 /** A load brings resumed turns again; an attempt of this window lives on. */

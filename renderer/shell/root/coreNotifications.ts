@@ -5,7 +5,7 @@ import {
   isRecipeParamsCancelledError,
 } from '../../agent/connection/agentErrors.ts';
 import { appEvents, type InitialMessage, sendAppEvent } from '../../agent/appEvents.ts';
-import { reconnectAcp } from '../../agent/connection/acpConnection.ts';
+import { reconnectUnlessAnswered } from '../../agent/connection/acpConnection.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { acpChatSessionStore } from '../../agent/conversation/chatSessionStore.ts';
 import type { ConfiguredExtension } from '../../agent/extensions/extensions.ts';
@@ -114,7 +114,7 @@ export function followCore(actions: WindowActions): () => void {
       actions.showFatalError(text);
     }),
     desktopBridge.on('focus-input', () => unlessInDialog(focusFirstInput)),
-    desktopBridge.on('system-resume', reconnectAcp),
+    desktopBridge.on('system-resume', () => void reconnectUnlessAnswered()),
     desktopBridge.onStartRecipe((payload) => void startRecipe(payload, actions)),
   ];
   return () => stops.forEach((stop) => stop());
