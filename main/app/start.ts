@@ -98,6 +98,8 @@ function preparePlatform(): void {
   protocol.registerSchemesAsPrivileged([
     { scheme: 'ov-media', privileges: { standard: true, secure: true, stream: true } },
   ]);
+  // What a page stores is on the disk after a second; by itself the platform may wait for minutes.
+  app.commandLine.appendSwitch('enable-aggressive-domstorage-flushing');
   app.on('certificate-error', (event, _page, url, _error, certificate, answer) => {
     const { hostname } = new URL(url);
     if (!hasPinnedCertificate(hostname)) return answer(false);
