@@ -1,9 +1,24 @@
-/** Lists that outlive a reload of the page. They belong to one window and go with it. */
+/**
+ * Lists of what is not sent yet. They outlive a reload of the page, and the window: when it has
+ * closed, the next one that opens the same chat goes on with them.
+ */
+import { appEvents, listenAppEvent } from '../agent/appEvents.ts';
 
 const DATABASE = 'orvane-composer';
 const LISTS = 'lists';
-const WINDOW_KEY = 'orvane:composer-window';
-const LONGEST_LIFE_MS = 7 * 24 * 60 * 60 * 1000;
+const AGE = 'savedAt';
+const LONGEST_LIFE_MS = 90 * 24 * 60 * 60 * 1000;
+/** How long the page before a reload may take to go. */
+const LEAVING_LIMIT_MS = 2_000;
+
+/** Where a list belongs. */
+export interface ListPlace {
+  /** A session, or another place with a name of its own. */
+  readonly chat: string;
+  /** Whose it is; empty while that is unknown. */
+  readonly account: string;
+  readonly name: string;
+}
 
 interface KeptList {
   readonly items: readonly unknown[];
@@ -17,25 +32,22 @@ function settled<Result>(request: IDBRequest<Result>): Promise<Result> {
   });
 }
 
-/** The session storage is a window's own, so the name stays until the window closes. */
-function windowName(): string {
-  const name = sessionStorage.getItem(WINDOW_KEY) ?? crypto.randomUUID();
-  sessionStorage.setItem(WINDOW_KEY, name);
-  return name;
-}
-
 async function openDatabase(): Promise<IDBDatabase> {
-  const request = indexedDB.open(DATABASE, 1);
-  request.addEventListener('upgradeneeded', () => request.result.createObjectStore(LISTS));
+  const request = indexedDB.open(DATABASE, 2);
+  request.addEventListener('upgradeneeded', () => {
+    const database = request.result;
+    // The lists of the first version belonged to windows that are gone.
+    if (database.objectStoreNames.contains(LISTS)) database.deleteObjectStore(LISTS);
+    database.createObjectStore(LISTS).createIndex(AGE, AGE);
+  });
   const database = await settled(request);
-  // What closed windows left behind.
   const lists = database.transaction(LISTS, 'readwrite').objectStore(LISTS);
-  const cursor = lists.openCursor();
+  const old = IDBKeyRange.upperBound(Date.now() - LONGEST_LIFE_MS);
+  const cursor = lists.index(AGE).openKeyCursor(old);
   cursor.addEventListener('success', () => {
-    const entry = cursor.result;
-    const list: KeptList | undefined = entry?.value;
-    if (list && list.savedAt < Date.now() - LONGEST_LIFE_MS) entry?.delete();
-    entry?.continue();
+    if (!cursor.result) return;
+    lists.delete(cursor.result.primaryKey);
+    cursor.result.continue();
   });
   return database;
 }
@@ -47,44 +59,132 @@ async function access<Result>(
   ask: (lists: IDBObjectStore) => IDBRequest<Result>,
 ): Promise<Result> {
   const database = await (opened ??= openDatabase());
-  return settled(ask(database.transaction(LISTS, mode).objectStore(LISTS)));
+  const transaction = database.transaction(LISTS, mode);
+  const answer = settled(ask(transaction.objectStore(LISTS)));
+  // Sooner than by itself: the page may be about to go.
+  transaction.commit();
+  return answer;
 }
 
-interface LastingList<Item> {
+const keysFrom = (...start: readonly string[]) => IDBKeyRange.bound(start, [...start, []]);
+
+/** Holds a lock until the page goes. False when another page has it. */
+function holdLock(name: string, options: LockOptions): Promise<boolean> {
+  return new Promise((resolve) => {
+    const hold = (lock: Lock | null) => {
+      resolve(lock !== null);
+      return lock && new Promise(() => {});
+    };
+    navigator.locks.request(name, options, hold).catch(() => resolve(false));
+  });
+}
+
+/**
+ * All lists of a chat that one window has for an account lie on one shelf, so that a text keeps its
+ * files. A lock tells that somebody uses the shelf.
+ */
+async function chooseShelf(chat: string, account: string): Promise<string> {
+  const place = `orvane:shelf ${JSON.stringify([chat, account])}`;
+  const take = (shelf: string, options: LockOptions) => holdLock(`${place} ${shelf}`, options);
+  const own = sessionStorage.getItem(place);
+  if (own && (await take(own, { signal: AbortSignal.timeout(LEAVING_LIMIT_MS) }))) return own;
+
+  const keys = await access('readonly', (lists) => lists.getAllKeys(keysFrom(chat, account)));
+  const shelves = new Set((keys as string[][]).map(([, , shelf = '']) => shelf));
+  // The latest window's first.
+  for (const shelf of [...shelves].toSorted().toReversed()) {
+    if (!(await take(shelf, { ifAvailable: true }))) continue;
+    sessionStorage.setItem(place, shelf);
+    return shelf;
+  }
+  const shelf = `${new Date().toISOString()} ${crypto.randomUUID()}`;
+  await take(shelf, {});
+  sessionStorage.setItem(place, shelf);
+  return shelf;
+}
+
+const shelvesInUse = new Map<string, Promise<string>>();
+
+function findShelf({ chat, account }: ListPlace): Promise<string> {
+  const place = JSON.stringify([chat, account]);
+  const shelf = shelvesInUse.get(place) ?? chooseShelf(chat, account);
+  shelvesInUse.set(place, shelf);
+  return shelf;
+}
+
+export interface LastingList<Item> {
   readonly get: () => readonly Item[];
   readonly subscribe: (listener: () => void) => () => void;
-  /** Gets what the page had before it was loaded again, if there was anything. */
+  /** Gets what was kept, if there was anything. */
   readonly restore: (items: readonly Item[]) => void;
 }
 
 /**
- * Saves a list with every change and brings it back after a reload. The returned function ends that;
- * what is saved then stays.
+ * Saves a list with its changes, at once or every `pauseMs`, and brings it back. The returned
+ * function ends that; what is saved then stays, unless it moves elsewhere.
  */
-export function keepAcrossReloads<Item>(name: string, list: LastingList<Item>): () => void {
+export function keepList<Item>(
+  place: ListPlace,
+  list: LastingList<Item>,
+  pauseMs = 0,
+): (moves: boolean) => void {
   if (typeof indexedDB === 'undefined') return () => {};
-  const key = `${windowName()} ${name}`;
-  const report = (error: unknown) => console.error(`Failed to keep ${name}:`, error);
+  const report = (error: unknown) => console.error(`Failed to keep ${place.name}:`, error);
+  const keyOn = (shelf: string) => [place.chat, place.account, shelf, place.name];
   let isEnded = false;
   let saved: readonly Item[] = [];
-  const save = () => {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  async function write(items: readonly Item[]): Promise<void> {
+    const key = keyOn(await findShelf(place));
+    const kept: KeptList = { items, savedAt: Date.now() };
+    await access<unknown>('readwrite', (lists): IDBRequest =>
+      items.length > 0 ? lists.put(kept, key) : lists.delete(key),
+    );
+  }
+  function save(): void {
+    clearTimeout(timer);
+    timer = undefined;
     const items = list.get();
     if (items === saved) return;
     saved = items;
-    const kept: KeptList = { items, savedAt: Date.now() };
-    const saving = access<unknown>('readwrite', (lists): IDBRequest =>
-      items.length > 0 ? lists.put(kept, key) : lists.delete(key),
-    );
-    saving.catch(report);
-  };
-  access<{ items: readonly Item[] } | undefined>('readonly', (lists) => lists.get(key)).then(
-    (kept) => kept && !isEnded && list.restore(kept.items),
-    report,
-  );
+    write(items).catch(report);
+  }
+  const saveWaiting = () => timer !== undefined && save();
+  function follow(): void {
+    // What was sent must not come back.
+    if (pauseMs === 0 || list.get().length === 0) save();
+    else timer ??= setTimeout(save, pauseMs);
+  }
+
+  async function restore(): Promise<void> {
+    const key = keyOn(await findShelf(place));
+    const kept = await access<KeptList | undefined>('readonly', (lists) => lists.get(key));
+    if (!kept || isEnded) return;
+    list.restore(kept.items as readonly Item[]);
+    save();
+  }
+  restore().catch(report);
   if (list.get().length > 0) save();
-  const stop = list.subscribe(save);
-  return () => {
+  const stop = list.subscribe(follow);
+  window.addEventListener('pagehide', saveWaiting);
+  return (moves) => {
     isEnded = true;
     stop();
+    window.removeEventListener('pagehide', saveWaiting);
+    if (moves) write([]).catch(report);
+    else saveWaiting();
   };
+}
+
+/** Whether anything that was not sent is kept for a chat, by whichever window. */
+export async function hasUnsentLists(chat: string): Promise<boolean> {
+  return (await access('readonly', (lists) => lists.count(keysFrom(chat)))) > 0;
+}
+
+if (typeof indexedDB !== 'undefined') {
+  listenAppEvent(appEvents.SESSION_DELETED, ({ sessionId }) => {
+    const removed = access('readwrite', (lists) => lists.delete(keysFrom(sessionId)));
+    removed.catch((error: unknown) => console.error('Failed to remove what was not sent:', error));
+  });
 }

@@ -82,6 +82,8 @@ test('the next user finds nothing of the former one, who finds it all again', as
   await send(asking, '小满还想知道');
   const queued = shownChat(asking).getByText('小满还想知道');
   await expect(queued).toBeVisible();
+  const draft = shownChat(asking).getByRole('textbox', { name: '消息', exact: true });
+  await draft.fill('小满还没写完');
   await press(asking, '会话操作');
   await asking.getByRole('menuitem', { name: '共享到手机' }).click();
   const sharing = asking.getByRole('complementary', { name: '共享到手机' });
@@ -103,6 +105,7 @@ test('the next user finds nothing of the former one, who finds it all again', as
   answer.resolve();
   await press(asking, '返回');
   await expect(sharing).toBeHidden();
+  await expect(draft).toHaveValue('');
   const approval = asking.getByRole('region', { name: '访问审核' });
   await approval.getByRole('button', { name: '允许执行' }).click();
   await expect(shownChat(asking).getByText('账号已切换')).toBeVisible();
@@ -114,6 +117,7 @@ test('the next user finds nothing of the former one, who finds it all again', as
 
   await changeAccount(first, [planning, asking]);
   await expect(queued).toBeVisible();
+  await expect(draft).toHaveValue('小满还没写完');
   await openNewTask(planning);
   await expect(brief).toHaveValue('小满的新品');
 

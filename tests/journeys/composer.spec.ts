@@ -4,7 +4,7 @@ import { expect, type Page, test } from '@playwright/test';
 import { type Application, signIn, startApplication } from './application.ts';
 import { type ModelServer, startModelServer } from './modelServer.ts';
 import { chooseModel, chooseProvider } from './ownProvider.ts';
-import { findProcesses, replaceAgents } from './processes.ts';
+import { findProcesses, killEverything, replaceAgents } from './processes.ts';
 
 let application: Application;
 let provider: ModelServer;
@@ -141,6 +141,46 @@ test('nothing is lost with a failure, an agent that dies or a window that is loa
   await page.getByRole('button', { name: '新对话' }).click();
   await expect(textBox(page)).toHaveValue('');
   await expect(file('甲.txt')).toBeHidden();
+});
+
+test('what was not sent outlives the program, in one window, and waits for the user', async () => {
+  const { page } = application;
+  await chooseProvider(page, provider);
+  provider.replies.push(endless('正在答第一句'));
+  await write(page, '第一句');
+  await expect(page.getByText('正在答第一句')).toBeVisible();
+  await write(page, '第二句');
+  await textBox(page).fill('还没写完');
+  await attach(page, '乙.txt', '二');
+  await page.getByRole('button', { name: '新对话' }).click();
+  await textBox(page).fill('另一个任务');
+  await page.getByRole('button', { name: '收起导航' }).click();
+  await page.waitForTimeout(1_500);
+  await killEverything(application);
+  await application.restart();
+
+  const again = application.page;
+  await again.getByRole('button', { name: '打开导航' }).click();
+  await expect(textBox(again)).toHaveValue('另一个任务');
+  const asked = provider.questions.length;
+  const chat = async (window: Page) => {
+    await window.getByRole('button', { name: '第一句' }).first().click();
+    await expect(window.getByText('第一句').last()).toBeVisible();
+  };
+  await chat(again);
+  await expect(textBox(again)).toHaveValue('还没写完');
+  await expect(again.getByRole('button', { name: '乙.txt', exact: true })).toBeVisible();
+  await expect(again.getByRole('img', { name: '队列已暂停' })).toBeVisible();
+  const sendNow = (window: Page) => window.getByRole('button', { name: '立即发送排队消息' });
+  const beside = await application.nextWindow(() =>
+    again.evaluate(() => window.desktopBridge.createChatWindow({})),
+  );
+  await chat(beside);
+  await expect(textBox(beside)).toHaveValue('');
+  await expect(sendNow(beside)).toBeHidden();
+  expect(provider.questions).toHaveLength(asked);
+  await sendNow(again).click();
+  await expect.poll(() => heardByModel().at(-1)).toBe('第二句');
 });
 
 test('a paused turn takes no further step; "stop" goes before what waits', async () => {

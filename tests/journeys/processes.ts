@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { readdirSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { expect } from '@playwright/test';
@@ -58,6 +59,19 @@ function describeProcess(pid: number): { name: string; commandLine: string } {
 export function findProcesses(application: Application, name: string): number[] {
   const pids = processTree(application.process.pid ?? 0);
   return pids.filter((pid) => describeProcess(pid).name === name);
+}
+
+/** Ends the core, its pages and its agents at once, as a loss of power does. */
+export async function killEverything(application: Application): Promise<void> {
+  const ended = once(application.process, 'exit');
+  for (const pid of processTree(application.process.pid ?? 0)) {
+    try {
+      process.kill(pid, 'SIGKILL');
+    } catch {
+      // It has gone with the one before.
+    }
+  }
+  await ended;
 }
 
 /**

@@ -12,7 +12,7 @@ import {
 import { decodeTextAttachment } from '../reading/documentText.ts';
 import { downscaleImageDataUrl } from '../reading/imageScaling.ts';
 import type { MessageAttachment } from '../sending/messageAssembly.ts';
-import { keepAcrossReloads } from '../reloadMemory.ts';
+import { keepForAccount } from '../sending/scopedMemory.ts';
 import { validateVideoFile } from '../video/videoFiles.ts';
 
 /** A file attached to the next message. */
@@ -156,9 +156,10 @@ export function keptFiles(name: string): FileIntake {
   if (known) return known;
   const intake = new FileIntake();
   intakes.set(name, intake);
-  keepAcrossReloads(`files ${name}`, {
+  keepForAccount(name, 'files', {
     get: () => intake.files.get().map(toKept),
     subscribe: intake.files.subscribe,
+    clear: () => intake.clear(),
     restore: (files: readonly DroppedFile[]) => intake.restore(files),
   });
   return intake;

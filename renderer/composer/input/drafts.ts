@@ -1,7 +1,8 @@
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { createStore, type Store } from '../../lib/store.ts';
+import { keepForAccount } from '../sending/scopedMemory.ts';
 
-/** A text in the making. It outlives its composer and a reload of the window. */
+/** A text in the making. It outlives its composer, the page and the window. */
 export interface Draft extends Store<string> {
   /** The same text, for hosts that hold the draft as a reference. */
   current: string;
@@ -15,10 +16,8 @@ const unsaved = new Set<string>();
 
 function saveDrafts(): void {
   for (const name of unsaved) {
-    const text = drafts.get(name)?.get();
     try {
-      if (text) sessionStorage.setItem(keyOf(name), text);
-      else sessionStorage.removeItem(keyOf(name));
+      sessionStorage.setItem(keyOf(name), drafts.get(name)?.get() ?? '');
     } catch (error) {
       console.error('Failed to save a draft:', error);
     }
@@ -32,19 +31,39 @@ function saveSoon(name: string): void {
   unsaved.add(name);
 }
 
-function readDraft(name: string): string {
+/** As the page had it before it was loaded again; null for one that it did not have. */
+function readDraft(name: string): string | null {
   try {
-    return sessionStorage.getItem(keyOf(name)) ?? '';
+    return sessionStorage.getItem(keyOf(name));
   } catch {
-    return '';
+    return null;
   }
+}
+
+/** Keeps the text beyond the window. */
+function keepText(name: string, text: Store<string>, isReloaded: boolean): void {
+  let isLatest = isReloaded;
+  const list = {
+    get: () => (text.get() ? [text.get()] : []),
+    subscribe: text.subscribe,
+    clear: () => {
+      isLatest = false;
+      text.set('');
+    },
+    restore: ([kept = '']: readonly string[]) => {
+      const typed = text.get();
+      if (!isLatest) text.set(kept.includes(typed) ? kept : `${kept}\n\n${typed}`);
+    },
+  };
+  keepForAccount(name, 'draft', list, SAVE_PAUSE_MS);
 }
 
 /** The draft of a session, or of another place with a name of its own. */
 export function keptDraft(name: string): Draft {
   const known = drafts.get(name);
   if (known) return known;
-  const store = createStore(readDraft(name));
+  const reloaded = readDraft(name);
+  const store = createStore(reloaded ?? '');
   const draft: Draft = {
     ...store,
     get current() {
@@ -56,6 +75,7 @@ export function keptDraft(name: string): Draft {
   };
   store.subscribe(() => saveSoon(name));
   drafts.set(name, draft);
+  keepText(name, store, reloaded !== null);
   return draft;
 }
 

@@ -15,7 +15,7 @@ export function keptSelections(name: string): Selections {
   if (known) return known;
   const selections = createStore(none);
   kept.set(name, selections);
-  keepForScope(`selections ${name}`, {
+  keepForScope(name, 'selections', {
     get: selections.get,
     subscribe: selections.subscribe,
     clear: () => selections.set(none),

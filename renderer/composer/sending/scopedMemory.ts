@@ -1,7 +1,8 @@
 import { accountState } from '../../account/panel/accountState.ts';
+import { storeText } from '../../lib/localTexts.ts';
 import { createStore } from '../../lib/store.ts';
 import { currentTeamScope } from '../../team/teamScope.ts';
-import { keepAcrossReloads } from '../reloadMemory.ts';
+import { keepList, type LastingList, type ListPlace } from '../lastingLists.ts';
 
 const SCOPE_KEY = 'orvane:composer-scope';
 
@@ -13,30 +14,55 @@ function followScope(): void {
   if (!current || current === scope.get()) return;
   sessionStorage.setItem(SCOPE_KEY, current);
   scope.set(current);
+  try {
+    // The next window begins with it, before the account has answered or without a connection.
+    storeText(SCOPE_KEY, current);
+  } catch {
+    // Then it waits for the account.
+  }
 }
 
 if (typeof sessionStorage !== 'undefined') {
-  scope.set(sessionStorage.getItem(SCOPE_KEY) ?? '');
+  scope.set(sessionStorage.getItem(SCOPE_KEY) ?? localStorage.getItem(SCOPE_KEY) ?? '');
   accountState.subscribe(followScope);
   followScope();
 }
 
-type ScopedList<Item> = Parameters<typeof keepAcrossReloads<Item>>[1] & {
+interface OwnedList<Item> extends LastingList<Item> {
   readonly clear: () => void;
-};
+}
 
-/**
- * Keeps a list that is not sent for another account or space than it was made for: it goes with
- * them and comes back with them, also after a reload.
- */
-export function keepForScope<Item>(name: string, list: ScopedList<Item>): void {
-  let former = scope.get();
-  let stop = keepAcrossReloads(`${name} ${former}`, list);
+const accountOf = (text: string): string => (text ? JSON.parse(text)[0] : '');
+
+/** Keeps a list that goes with its owner and comes back with them, also after a restart. */
+function keepForOwner<Item>(
+  ownerOf: (scopeText: string) => string,
+  { chat, name }: Pick<ListPlace, 'chat' | 'name'>,
+  list: OwnedList<Item>,
+  pauseMs?: number,
+): void {
+  let owner = ownerOf(scope.get());
+  const keep = () =>
+    keepList({ chat, account: accountOf(scope.get()), name: `${name} ${owner}` }, list, pauseMs);
+  let stop = keep();
   scope.subscribe(() => {
-    stop();
+    const next = ownerOf(scope.get());
+    if (next === owner) return;
     // Whoever begins before the account is known goes on with it.
-    if (former) list.clear();
-    former = scope.get();
-    stop = keepAcrossReloads(`${name} ${former}`, list);
+    const goesOn = owner === '';
+    stop(goesOn);
+    if (!goesOn) list.clear();
+    owner = next;
+    stop = keep();
   });
 }
+
+type Keep = <Item>(chat: string, name: string, list: OwnedList<Item>, pauseMs?: number) => void;
+
+/** For what another account must not see. */
+export const keepForAccount: Keep = (chat, name, list, pauseMs) =>
+  keepForOwner(accountOf, { chat, name }, list, pauseMs);
+
+/** For what must not be sent for another account or space than it was made for. */
+export const keepForScope: Keep = (chat, name, list, pauseMs) =>
+  keepForOwner((text) => text, { chat, name }, list, pauseMs);

@@ -245,7 +245,7 @@ export class SendQueue {
     if (this.state.get().sendingIds.size === 0) this.#change({ messages });
   }
 
-  /** Takes back what waited before a reload, or was stopped on its way. It goes when the user says so. */
+  /** Takes back what waited before a reload or a restart, or was stopped on its way. It goes when the user says so. */
   restore(messages: readonly QueuedMessage[]): void {
     const { messages: waiting, interruption } = this.state.get();
     // The message that halted the turn goes in spite of the pause, so it must stay the first.
@@ -264,28 +264,24 @@ export class SendQueue {
 
 const queues = new Map<string, SendQueue>();
 
-/** The queue of a session; it outlives the composer and a reload of the page. */
+/** The queue of a session; it outlives the composer, the page and the window. */
 export function keptQueue(sessionId: string): SendQueue {
   const known = queues.get(sessionId);
   if (known) return known;
   const queue = new SendQueue();
   queues.set(sessionId, queue);
-  keepForScope(`queue ${sessionId}`, {
+  keepForScope(sessionId, 'queue', {
     get: () => queue.state.get().messages,
     subscribe: queue.state.subscribe,
     clear: () => queue.abandon(),
     restore: (messages: readonly QueuedMessage[]) => queue.restore(messages),
   });
   const { leaving } = queue;
-  keepForScope(`sent ${sessionId}`, {
+  keepForScope(sessionId, 'sent', {
     get: leaving.get,
     subscribe: leaving.subscribe,
     clear: () => leaving.set([]),
-    restore: (messages: readonly QueuedMessage[]) => {
-      takeBack(sessionId, messages);
-      // A new list is saved in the place of the restored one.
-      leaving.set([...leaving.get()]);
-    },
+    restore: (messages: readonly QueuedMessage[]) => takeBack(sessionId, messages),
   });
   return queue;
 }

@@ -43,6 +43,7 @@ import {
   useLiveVoiceOnlyInChats,
 } from './routes.tsx';
 import { screens } from './screens.tsx';
+import { hasUnsentLists } from '../../composer/lastingLists.ts';
 import { answerVideoReads } from '../../composer/video/videoAttachments.ts';
 import { useLiveVoice } from '../../composer/liveVoice/useLiveVoice.ts';
 
@@ -70,7 +71,11 @@ async function dropAbandonedSessions(search: string): Promise<void> {
   ]);
   const now = Date.now();
   const abandoned = sessions.filter((item) => isAbandonedSession(item, now) && !inUse.has(item.id));
-  await Promise.allSettled(abandoned.map((item) => acpDeleteSession(item.id)));
+  await Promise.allSettled(
+    abandoned.map(async ({ id }) => {
+      if (!(await hasUnsentLists(id))) await acpDeleteSession(id);
+    }),
+  );
 }
 
 let isAsking = false;
