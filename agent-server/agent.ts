@@ -24,8 +24,9 @@ import { scheduleMethods } from './schedules/methods.ts';
 import { startScheduler } from './schedules/scheduler.ts';
 import type { ClientMethodTable } from './contracts.ts';
 import { serveClient } from './server/acpAgent.ts';
-import { databasePath, openDatabase } from './sessions/database.ts';
+import { databasePath } from './sessions/database.ts';
 import { Locks } from './sessions/locks.ts';
+import { type Damage, openDatabase } from './sessions/openDatabase.ts';
 import { sessionMethods } from './sessions/sessionMethods.ts';
 import { nowInSeconds } from './sessions/messages.ts';
 import { SessionStore } from './sessions/sessionStore.ts';
@@ -42,11 +43,10 @@ export interface Agent {
   close(): Promise<void>;
 }
 
-/** A user who misses the earlier conversations finds out here what became of them. */
-function tellDamage(store: SessionStore, damaged: string): void {
-  const text = `原来的会话数据库已损坏，无法打开。它保留在 ${damaged}，现在使用的是新的数据库。`;
+/** A session that only tells the user what has happened. */
+function leaveNote(store: SessionStore, name: string, text: string): void {
   const { id } = store.create({
-    name: '以前的会话无法读取',
+    name,
     workingDir: homedir(),
     type: 'user',
     mode: 'approve',
@@ -62,12 +62,32 @@ function tellDamage(store: SessionStore, damaged: string): void {
   });
 }
 
+/** A user who misses earlier conversations finds out here what became of them. */
+function tellDamage(store: SessionStore, { kept, isRepaired }: Damage): void {
+  if (isRepaired) {
+    const text = `会话数据库有一部分已损坏。能读取的内容都已恢复，个别消息或会话可能缺失。原来的文件保留在 ${kept}。`;
+    return leaveNote(store, '会话数据库已修复', text);
+  }
+  const text = `原来的会话数据库已损坏，无法打开。它保留在 ${kept}，现在使用的是新的数据库。`;
+  leaveNote(store, '以前的会话无法读取', text);
+}
+
+function tellFaultyConfig(store: SessionStore, kept: string): void {
+  const text = `配置文件 config.yaml 有误，其中无法读取的设置已恢复为默认值。原来的文件保留在 ${kept}。`;
+  leaveNote(store, '部分设置已恢复为默认值', text);
+}
+
 /** Puts the parts together over the data folder `root`. */
 export async function openAgent(root: string, { maySchedule = false } = {}): Promise<Agent> {
   void endOrphanedGroups(root);
-  const { database, damaged } = await openDatabase(databasePath(root));
+  const database = await openDatabase(databasePath(root), (opened, damage) =>
+    tellDamage(new SessionStore(opened), damage),
+  );
   const store = new SessionStore(database);
   const config = openConfigStore(root);
+  // Where even this fails, whatever needs the configuration says why.
+  const faultyConfig = await config.setAsideFaulty().catch(() => undefined);
+  if (faultyConfig) tellFaultyConfig(store, faultyConfig);
   const providers = openProviders(root, config);
   const openExtension = extensionOpener(config);
   const dictation = openDictation(root, config, providers.settings);
@@ -83,7 +103,6 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
     openExtension,
     recipeCommands,
   });
-  if (damaged) tellDamage(store, damaged);
   const runner = new JobRunner(root, { jobs, library, sessions, store });
   const scheduler = maySchedule
     ? // What went wrong stands in the session of the run.

@@ -64,6 +64,7 @@ export async function buildAgentServer(
         input: {
           nimbrel: 'agent-server/start.ts',
           officeWorker: 'agent-server/extensions/office/officeWorker.ts',
+          repairWorker: 'agent-server/sessions/repairWorker.ts',
         },
         output: {
           format: 'es',

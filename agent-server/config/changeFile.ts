@@ -87,9 +87,9 @@ export function createFile(
  * An empty database serves as the lock file: the operating system drops its lock with the process
  * that held it, so a crash leaves nothing to clean up.
  */
-export async function lock(path: string): Promise<() => void> {
+export async function lock(path: string, limitMs = LOCK_LIMIT_MS): Promise<() => void> {
   const { DatabaseSync } = await import('node:sqlite');
-  const deadline = performance.now() + LOCK_LIMIT_MS;
+  const deadline = performance.now() + limitMs;
   for (;;) {
     const database = new DatabaseSync(path, { timeout: 0, open: false });
     try {

@@ -26,6 +26,20 @@ test('a new installation asks before tools run and has its own extensions', asyn
   expect(keys).toEqual(['developer', 'todo', 'summon', 'apps']);
 });
 
+test.each([
+  ['A: 1\nB: [1\nC:\n  D: "x"\n# note\nA: 2\n', { A: 2, C: { D: 'x' }, NIMBREL_MODE: 'approve' }],
+  ['NIMBREL_MODE: auto\nextensions:\n  a: 1\n b: 2\n', { NIMBREL_MODE: 'auto' }],
+  ['- a\n- b\n', { NIMBREL_MODE: 'approve' }],
+  ['\0\0\0\0', { NIMBREL_MODE: 'approve' }],
+])('of the faulty configuration %j the sound entries serve, and it is kept', async (text, left) => {
+  await writeConfig(text);
+  const [one, other] = [openConfigStore(root), openConfigStore(root)];
+  const kept = await Promise.all([one.setAsideFaulty(), other.setAsideFaulty()]);
+  expect(await one.readAll()).toEqual(left);
+  const [path, ...more] = kept.filter((found) => found !== undefined);
+  expect([await readFile(path!, 'utf8'), more]).toEqual([text, []]);
+});
+
 test('two processes and many calls that write at once lose nothing', async () => {
   const store = openConfigStore(root);
   const script = `

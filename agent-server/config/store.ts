@@ -1,3 +1,4 @@
+import { constants, copyFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isMap, type Document } from 'yaml';
@@ -7,7 +8,7 @@ import { withoutOwnSecrets } from './environment.ts';
 import { isInstalled } from './installed.ts';
 import { extensionKey, isExtensionRecord, isObject } from './records.ts';
 import { chosenKeychain, openSecretStore, type SecretStore } from './secretStore.ts';
-import { assign, entriesOf, entriesReader, parse, write } from './yamlFile.ts';
+import { assign, entriesOf, entriesReader, parse, soundEntries, write } from './yamlFile.ts';
 
 export interface ConfiguredExtension {
   key: string;
@@ -17,6 +18,11 @@ export interface ConfiguredExtension {
 
 /** The configuration with the ways to change it. Each call reads the files anew. */
 export interface WritableConfigStore extends ConfigStore {
+  /**
+   * Without a configuration that can be read no window would open. Keeps a faulty one beside, goes on
+   * with its sound entries, and answers where it is kept.
+   */
+  setAsideFaulty(): Promise<string | undefined>;
   /** Sets the given keys together; undefined removes a key. */
   change(values: JsonObject): Promise<void>;
   /** Sets the given secrets together; undefined removes one. */
@@ -98,12 +104,36 @@ export function openConfigStore(
     });
   }
 
+  function isSound(text: string): boolean {
+    try {
+      entriesOfConfig(text);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  async function setAsideFaulty(): Promise<string | undefined> {
+    const found = await readTextFile(configPath);
+    if (found === undefined || isSound(found)) return undefined;
+    let kept: string | undefined;
+    await changeFile(configPath, 0o600, (text) => {
+      // Another process may have been faster.
+      if (text === undefined || isSound(text)) return undefined;
+      kept = `${configPath}.damaged-${Date.now()}`;
+      copyFileSync(configPath, kept, constants.COPYFILE_EXCL);
+      return soundEntries(FRESH_CONFIG, text);
+    });
+    return kept;
+  }
+
   async function extensions(): Promise<ConfiguredExtension[]> {
     return extensionsOf((await readConfig())['extensions']);
   }
 
   return {
     extensions,
+    setAsideFaulty,
     read: async (key) => (await readConfig())[key],
     readAll: readConfig,
     change: (values) => changeConfig((config) => assign(config, values)),

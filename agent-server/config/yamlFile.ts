@@ -14,6 +14,17 @@ export function parse(text: string, path: string): Document {
   return document;
 }
 
+/** Those top entries of texts that can be read by themselves; of two with one key the last. */
+export function soundEntries(...texts: string[]): string {
+  const blocks = texts.flatMap((text) => text.split(/^(?=[\w"'])/m));
+  const entries = blocks.flatMap((entry): [string, string][] => {
+    const { contents, errors } = parseDocument(entry, { prettyErrors: false });
+    const [pair, another] = isMap(contents) ? contents.items : [];
+    return pair && !another && errors.length === 0 ? [[String(pair.key), entry]] : [];
+  });
+  return [...new Map(entries).values()].map((entry) => `${entry.trimEnd()}\n`).join('');
+}
+
 export function write(document: Document): string {
   return document.toString({ lineWidth: 0 });
 }

@@ -1,8 +1,6 @@
-import { existsSync, mkdirSync, renameSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
-import { setTimeout as sleep } from 'node:timers/promises';
-import { lock } from '../config/changeFile.ts';
 import { keysOfText } from './searchKeys.ts';
 
 /** Each step raises the schema by one number; steps that were released never change. */
@@ -103,42 +101,32 @@ const schemaSteps = [
   'ALTER TABLE sessions ADD COLUMN system_prompt TEXT',
 ];
 
-const BUSY_LIMIT_MS = 5_000;
-const OPEN_STEP_MS = 20;
+export const BUSY_LIMIT_MS = 5_000;
 
-const BUSY = 5;
+export const BUSY = 5;
 const READ_ONLY = 8;
-const CORRUPT = 11;
+export const CORRUPT = 11;
 const FULL = 13;
-const NOT_A_DATABASE = 26;
 
 /** Users read these where the library has words for programmers. */
 const problems: Record<number, string> = {
   [BUSY]: '会话数据库正忙，请稍后重试。',
   [READ_ONLY]: '会话数据库不能写入，请检查文件夹的权限。',
-  [CORRUPT]: '会话数据库已损坏。',
+  [CORRUPT]: '会话数据库已损坏，正在修复。请稍后重试。',
   [FULL]: '磁盘空间不足，会话没有保存。',
 };
 
 /** The library adds details in the higher bits. */
-function codeOf(error: unknown): number {
+export function codeOf(error: unknown): number {
   return error instanceof Error && 'errcode' in error ? Number(error.errcode) & 0xff : 0;
-}
-
-function explained<T>(work: () => T): T {
-  try {
-    return work();
-  } catch (error) {
-    const problem = problems[codeOf(error)];
-    if (error instanceof Error && problem) error.message = problem;
-    throw error;
-  }
 }
 
 /** The agent's database. Several processes work on it at once, so nothing read here is kept. */
 export class Database {
   readonly #database: DatabaseSync;
   readonly #statements = new Map<string, StatementSync>();
+  /** Called at each failure for a damaged page. */
+  onDamage: (() => void) | undefined;
 
   constructor(path: string) {
     // Conversations are nothing for other users of this computer.
@@ -172,6 +160,29 @@ export class Database {
     });
   }
 
+  #explained<T>(work: () => T): T {
+    try {
+      return work();
+    } catch (error) {
+      const code = codeOf(error);
+      if (code === CORRUPT) this.onDamage?.();
+      const problem = problems[code];
+      if (error instanceof Error && problem) error.message = problem;
+      throw error;
+    }
+  }
+
+  /** Turns rows into records. Where a damaged page was read as text, the text has no sound form. */
+  decode<T>(work: () => T): T {
+    try {
+      return work();
+    } catch (error) {
+      if (!(error instanceof SyntaxError)) throw error;
+      this.onDamage?.();
+      throw new Error(problems[CORRUPT], { cause: error });
+    }
+  }
+
   #prepare(sql: string): StatementSync {
     let statement = this.#statements.get(sql);
     if (!statement) {
@@ -182,23 +193,23 @@ export class Database {
   }
 
   get(sql: string, ...values: SQLInputValue[]): Row | undefined {
-    return explained(() => this.#prepare(sql).get(...values));
+    return this.#explained(() => this.#prepare(sql).get(...values));
   }
 
   all(sql: string, ...values: SQLInputValue[]): Row[] {
-    return explained(() => this.#prepare(sql).all(...values));
+    return this.#explained(() => this.#prepare(sql).all(...values));
   }
 
   /** How many rows were changed. */
   run(sql: string, ...values: SQLInputValue[]): number {
-    return explained(() => Number(this.#prepare(sql).run(...values).changes));
+    return this.#explained(() => Number(this.#prepare(sql).run(...values).changes));
   }
 
   transaction<T>(work: () => T): T {
-    explained(() => this.#database.exec('BEGIN IMMEDIATE'));
+    this.#explained(() => this.#database.exec('BEGIN IMMEDIATE'));
     try {
       const result = work();
-      explained(() => this.#database.exec('COMMIT'));
+      this.#explained(() => this.#database.exec('COMMIT'));
       return result;
     } catch (error) {
       // A full disk, for one, has ended the transaction already.
@@ -209,50 +220,6 @@ export class Database {
 
   close(): void {
     if (this.#database.isOpen) this.#database.close();
-  }
-}
-
-/** The library does not wait by itself while another process gives a new file its journal. */
-async function openWhenFree(path: string): Promise<Database> {
-  const deadline = performance.now() + BUSY_LIMIT_MS;
-  for (;;) {
-    try {
-      return new Database(path);
-    } catch (error) {
-      if (codeOf(error) !== BUSY || performance.now() > deadline) throw error;
-    }
-    await sleep(OPEN_STEP_MS);
-  }
-}
-
-/** Nothing for a file that is damaged beyond opening. */
-async function openIfSound(path: string): Promise<Database | undefined> {
-  try {
-    return await openWhenFree(path);
-  } catch (error) {
-    const code = codeOf(error);
-    if (code !== CORRUPT && code !== NOT_A_DATABASE) throw error;
-  }
-}
-
-/** Opens the database. A damaged one is kept as `damaged`, and an empty one takes its place. */
-export async function openDatabase(
-  path: string,
-): Promise<{ database: Database; damaged?: string }> {
-  const sound = await openIfSound(path);
-  if (sound) return { database: sound };
-  const unlock = await lock(`${path}.lock`);
-  try {
-    // Another process may have replaced it meanwhile.
-    const replaced = await openIfSound(path);
-    if (replaced) return { database: replaced };
-    const damaged = `${path}.damaged-${Date.now()}`;
-    for (const part of ['', '-wal', '-shm']) {
-      if (existsSync(path + part)) renameSync(path + part, damaged + part);
-    }
-    return { database: await openWhenFree(path), damaged };
-  } finally {
-    unlock();
   }
 }
 

@@ -1,7 +1,6 @@
-import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { Database, openDatabase } from './database.ts';
+import { Database } from './database.ts';
 import { exportJson, exportMarkdown, readImport } from './exchange.ts';
 import { type Message, type MessagePart, VISIBLE } from './messages.ts';
 import { type Session, SessionStore } from './sessionStore.ts';
@@ -166,18 +165,6 @@ test('cutting keeps what was said before the clock was set back', () => {
   expect(textsOf(store.fork(session, {}, 401))).toEqual(['500', '600', '400']);
   store.truncate(session.id, 400);
   expect(textsOf(session)).toEqual(['500', '600']);
-});
-
-test('a damaged database is kept, and only once replaced by an empty one', async () => {
-  const path = join(root, 'damaged.db');
-  writeFileSync(path, 'rubbish'.repeat(1_000));
-  const opened = await Promise.all([openDatabase(path), openDatabase(path)]);
-  for (const { database: replaced } of opened) {
-    expect(new SessionStore(replaced).list({ types: ['user'], limit: 1 }).sessions).toEqual([]);
-    replaced.close();
-  }
-  const damaged = opened.flatMap((one) => one.damaged ?? []);
-  expect(damaged.map((file) => readFileSync(file, 'utf8').slice(0, 7))).toEqual(['rubbish']);
 });
 
 test('an exported session comes back whole under a new id and shows the same', () => {

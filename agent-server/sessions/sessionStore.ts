@@ -298,9 +298,11 @@ export class SessionStore {
   }
 
   messages(sessionId: string): Message[] {
-    return this.#database
-      .all('SELECT * FROM messages WHERE session_id = ? ORDER BY seq', sessionId)
-      .map(toMessage);
+    const rows = this.#database.all(
+      'SELECT * FROM messages WHERE session_id = ? ORDER BY seq',
+      sessionId,
+    );
+    return this.#database.decode(() => rows.map(toMessage));
   }
 
   /** Some messages behind the place `after`, for readers that must not stop the whole program. */
@@ -309,14 +311,15 @@ export class SessionStore {
     after: number,
     limit: number,
   ): { seq: number; message: Message }[] {
-    return this.#database
-      .all(
-        'SELECT * FROM messages WHERE session_id = ? AND seq > ? ORDER BY seq LIMIT ?',
-        sessionId,
-        after,
-        limit,
-      )
-      .map((row) => ({ seq: Number(row['seq']), message: toMessage(row) }));
+    const rows = this.#database.all(
+      'SELECT * FROM messages WHERE session_id = ? AND seq > ? ORDER BY seq LIMIT ?',
+      sessionId,
+      after,
+      limit,
+    );
+    return this.#database.decode(() =>
+      rows.map((row) => ({ seq: Number(row['seq']), message: toMessage(row) })),
+    );
   }
 
   hasMessages(sessionId: string): boolean {

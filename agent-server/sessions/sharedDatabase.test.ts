@@ -14,10 +14,10 @@ function startCompetitor(): (path: string) => Promise<string> {
   const source = (name: string) => JSON.stringify(new URL(name, import.meta.url).href);
   const script = `
     import { createInterface } from 'node:readline';
-    import { openDatabase } from ${source('database.ts')};
+    import { openDatabase } from ${source('openDatabase.ts')};
     import { Locks } from ${source('locks.ts')};
     for await (const path of createInterface(process.stdin)) {
-      const take = ({ database }) => new Locks(database).take('work', () => {});
+      const take = (database) => new Locks(database).take('work', () => {});
       console.log(await openDatabase(path).then(take).then(String, String));
     }
   `;
