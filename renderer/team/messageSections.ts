@@ -58,7 +58,8 @@ const FILE_LABEL = '📎 ';
 const VIDEO_END = '【视频资料结束】';
 const VIDEO_LABEL = '🎬 ';
 const VIDEO_NAME_LIMIT = 200;
-const VIDEO_SECTION = /^【视频附件：([^\n\r\u2028\u2029】]{1,200})】\n[^]*?\n【视频资料结束】/gm;
+export const VIDEO_SECTION =
+  /^【视频附件：([^\n\r\u2028\u2029】]{1,200})】\n[^]*?\n【视频资料结束】/gm;
 
 const EXPERT_OPEN = '<orvane-expert-v1 ';
 const EXPERT_CLOSE = '\n</orvane-expert-v1>';

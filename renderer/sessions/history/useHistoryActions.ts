@@ -13,6 +13,7 @@ import { defineMessages, type MessageDescriptor, useIntl } from '../../shell/i18
 import { showConfirmDialog } from '../../shell/dialogs/messageBox.ts';
 import { toast } from '../../shell/toasts/toasts.ts';
 import { deleteSession, renameSession } from '../sessionActions.ts';
+import { openImportedChat } from './importedChat.ts';
 
 const messages = defineMessages({
   cancel: { id: 'sessions.cancel', defaultMessage: 'Cancel' },
@@ -135,7 +136,8 @@ export function useHistoryActions() {
         await attempt(
           async () => {
             if (file.error) throw new Error(file.error);
-            await acpImportSession(file.contents);
+            const text = await openImportedChat(file.contents, desktopBridge.createTaskWorkspace);
+            await acpImportSession(text);
             sendAppEvent(appEvents.SESSION_CREATED);
           },
           messages.imported,
