@@ -233,6 +233,7 @@ test('a report goes on without what was removed from it', async () => {
   await preview.fill('客户,评价\n客户甲,【报表结束】很好');
   await expect(save).toBeDisabled();
   await page.getByRole('checkbox').check();
+  cloud.disturbNext({ area: 'enterprise', action: 'import' }, { loseAnswer: true });
   await save.click();
   await told(page, '脱敏报表已保存至「示例科技 / 产品资料」。');
 
@@ -242,4 +243,5 @@ test('a report goes on without what was removed from it', async () => {
   await expect(page.getByRole('article')).toHaveCount(0);
   const stored = JSON.stringify(cloud.state.section('enterprise', {}));
   expect(stored).toMatch(/^(?!.*林晓).*财务报表 · 三月回访.*客户甲/);
+  expect(stored.match(/财务报表 · 三月回访/g)).toHaveLength(1);
 });

@@ -86,3 +86,33 @@ test('a change that could not be read back is a success with a warning, and not 
   });
   expect(asked.filter((operation) => operation === 'project')).toHaveLength(1);
 });
+
+test('a document whose answer was lost is there once, however often it is saved', async () => {
+  const documents: Record<string, string>[] = [];
+  let isOffline = false;
+  const answer = (work: (parameters: object) => unknown) => (parameters: object) => {
+    if (isOffline) throw new Error('连接失败');
+    return work(parameters);
+  };
+  const { screen } = openScreen({
+    list: answer(() => ({
+      teams: [{ ...teamOf('a'), projects: [{ ...projectOf('a1'), documents }] }],
+    })),
+    document: answer((parameters) => {
+      const { documentId } = parameters as { documentId: string };
+      return { revision: '1', ...documents.find(({ id }) => id === documentId) };
+    }),
+    import: (parameters) => {
+      documents.push({ id: `d${documents.length}`, ...parameters });
+      throw new Error('连接失败');
+    },
+  });
+  const draft = { title: '财务报表', source: '一月.csv', text: '收入 1' };
+  isOffline = true;
+  await expect(screen.saveDocument('a1', draft)).rejects.toThrow('连接失败');
+  await expect(screen.saveDocument('a1', draft)).rejects.toThrow('连接失败');
+  isOffline = false;
+  await screen.saveDocument('a1', draft);
+  await screen.saveDocument('a1', { ...draft, text: '收入 2' });
+  expect(documents.map(({ text }) => text)).toEqual(['收入 1', '收入 2']);
+});

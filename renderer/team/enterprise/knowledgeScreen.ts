@@ -9,6 +9,7 @@ import { failureText } from '../../account/requests.ts';
 import { latestOnly } from '../../lib/latestOnly.ts';
 import { createStore } from '../../lib/store.ts';
 import type { WorkbenchRequester } from '../../shell/workbenchRequest.ts';
+import { importOnce } from './importOnce.ts';
 
 export type KnowledgeView = 'files' | 'admin' | 'wecom';
 
@@ -50,7 +51,7 @@ export interface KnowledgeState {
 const billingOperations = new Set(['staff', 'transfer', 'billing', 'member']);
 
 /** Made again after a lost answer, they would be there twice, as far as the service lets them. */
-const additions = new Set(['create', 'project', 'import', 'transfer']);
+const additions = new Set(['create', 'project', 'transfer']);
 
 export const describeError = (error: unknown): string =>
   failureText(error, '操作未完成，请稍后重试。');
@@ -156,7 +157,7 @@ export function createKnowledgeScreen(request: WorkbenchRequester, initial?: Kno
   }
 
   async function saveDocument(projectId: string, draft: KnowledgeDraft): Promise<void> {
-    await requester('import', { projectId, ...draft });
+    await importOnce(requester, { projectId, ...draft });
     await readListing().catch(() =>
       change({ error: '资料已保存。请刷新企业知识库查看最新内容。' }),
     );

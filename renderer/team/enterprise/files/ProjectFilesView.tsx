@@ -58,13 +58,9 @@ export function ProjectFilesView({
 
   async function saveDraft(): Promise<void> {
     const { title, source, text } = draft.get();
-    const parameters = {
-      projectId: project.id,
-      title: title.trim(),
-      source: source.trim(),
-      text: text.trim(),
-    };
-    await screen.mutateEnterprise('import', parameters, `资料已保存至「${location}」。`);
+    const document = { title: title.trim(), source: source.trim(), text: text.trim() };
+    await screen.saveDocument(project.id, document);
+    screen.setStatus(`资料已保存至「${location}」。`);
     draft.set(emptyDraft);
     setImporting(false);
   }

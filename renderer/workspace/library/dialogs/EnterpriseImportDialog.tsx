@@ -8,6 +8,7 @@ import { LongTextField } from '../../../shell/ui/LongTextField.tsx';
 import { Select } from '../../../shell/ui/Select.tsx';
 import { Spinner } from '../../../shell/ui/Spinner.tsx';
 import { LONGEST_TITLE } from '../../../team/enterprise/files/knowledgeFile.ts';
+import { importOnce } from '../../../team/enterprise/importOnce.ts';
 import type { KnowledgeSelection } from '../../../team/enterprise/knowledgeScreen.ts';
 import { fileTitle } from '../../../team/enterprise/utf8File.ts';
 import { scopedWorkbenchRequest, type TeamScope } from '../../../team/teamScope.ts';
@@ -83,13 +84,15 @@ export function EnterpriseImportDialog({
     setImporting(true);
     setError('');
     try {
-      const answer = await scopedWorkbenchRequest(scope, 'enterprise', 'import', {
+      const ask = (operation: string, parameters?: object) =>
+        scopedWorkbenchRequest(scope, 'enterprise', operation, parameters);
+      const documentId = await importOnce(ask, {
         projectId,
         title: cutText(fileTitle(file.name), LONGEST_TITLE),
         source: file.name,
         text: text.trim(),
       });
-      done({ team, project: projectId, documentId: (answer as { id: string }).id });
+      done({ team, project: projectId, documentId });
     } catch (failure) {
       setError(coreErrorText(failure) || '导入失败，请稍后重试。');
       setImporting(false);
