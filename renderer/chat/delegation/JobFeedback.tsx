@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { DelegationJob } from '../../agent/activity/delegations.ts';
 import { useStore } from '../../lib/store.ts';
 import { Button } from '../../shell/ui/Button.tsx';
-import { Textarea } from '../../shell/ui/Input.tsx';
+import { LongestText, Textarea } from '../../shell/ui/Input.tsx';
 import { requestJobRetry } from './jobs.ts';
 import type { TeamReview } from './teamReview.ts';
 
@@ -17,6 +17,8 @@ interface JobFeedbackProps {
 }
 
 const takeFocus = (field: HTMLElement | null) => field?.focus();
+
+const LONGEST_WISH = 1_500;
 
 function ResultReview({ job, sessionId, review }: JobFeedbackProps) {
   const isReviewed = useStore(review.state, ({ marks }) => marks[job.request] === '已审阅');
@@ -56,15 +58,15 @@ function ResultReview({ job, sessionId, review }: JobFeedbackProps) {
             ref={takeFocus}
             aria-label="修改意见"
             placeholder="说明要修改的段落、镜号或文件"
-            maxLength={1_500}
             className="max-h-40 text-sm"
             value={wish}
             onChange={({ target }) => setWish(target.value)}
           />
+          <LongestText text={wish} limit={LONGEST_WISH} />
           <Button
             size="xs"
             className="justify-self-end"
-            disabled={!wish.trim()}
+            disabled={!wish.trim() || wish.length > LONGEST_WISH}
             onClick={draftChange}
           >
             填入对话框

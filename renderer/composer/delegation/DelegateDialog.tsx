@@ -2,16 +2,11 @@ import { Network } from 'lucide-react';
 import { useState } from 'react';
 import { useLoaded } from '../../lib/useLoaded.ts';
 import { Button } from '../../shell/ui/Button.tsx';
-import {
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogHeader,
-  DialogTitle,
-} from '../../shell/ui/Dialog.tsx';
-import { Textarea } from '../../shell/ui/Input.tsx';
+import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
+import { LongestText, Textarea } from '../../shell/ui/Input.tsx';
 import { buildDelegationPrompt, findDelegationProblem, taskLines } from './delegationPrompt.ts';
 
+const LONGEST_TASKS = 4_000;
 const ASK_ONLY = '仅问答模式下无法分配子代理，请先在「模式」里关闭仅问答。';
 
 interface DelegateDialogProps {
@@ -37,42 +32,42 @@ export function DelegateDialog({ sessionId, ask, close, insert }: DelegateDialog
   }
 
   return (
-    <Dialog open onOpenChange={close}>
-      <DialogContent className="sm:max-w-[460px]">
-        <DialogHeader>
-          <DialogTitle className="flex items-center gap-2">
-            <Network aria-hidden className="size-4.5" strokeWidth={1.75} />
-            分配子代理
-          </DialogTitle>
-          <DialogDescription>
-            每行填写一项工作，也可以留空，让主智能体拆分你的需求。子代理使用模型会消耗积分。
-          </DialogDescription>
-        </DialogHeader>
-        {problem ? (
-          <p role="alert" className="text-sm text-text-danger">
-            {problem}
-          </p>
-        ) : (
-          <>
-            <Textarea
-              aria-label="子代理任务"
-              rows={5}
-              maxLength={4_000}
-              placeholder={'资料核查，检查引用来源\n文案校对，找出错别字和不通顺的句子'}
-              value={text}
-              onChange={({ target }) => setText(target.value)}
-            />
-            <div className="flex items-center justify-between gap-2">
-              <span className="text-sm text-text-secondary tabular-nums">
-                {tasks.length > 0 ? `${tasks.length} 项任务` : '自动拆分'} · 发送后执行
-              </span>
-              <Button size="sm" disabled={!isReady} onClick={add}>
-                {isReady ? '添加到输入框' : '正在检查…'}
-              </Button>
-            </div>
-          </>
-        )}
-      </DialogContent>
-    </Dialog>
+    <DialogFrame
+      title={
+        <span className="flex items-center gap-2">
+          <Network aria-hidden className="size-4.5" strokeWidth={1.75} />
+          分配子代理
+        </span>
+      }
+      description="每行填写一项工作，也可以留空，让主智能体拆分你的需求。子代理使用模型会消耗积分。"
+      className="sm:max-w-[460px]"
+      holdsInput={text !== ''}
+      onClose={close}
+    >
+      {problem ? (
+        <p role="alert" className="text-sm text-text-danger">
+          {problem}
+        </p>
+      ) : (
+        <>
+          <Textarea
+            aria-label="子代理任务"
+            rows={5}
+            placeholder={'资料核查，检查引用来源\n文案校对，找出错别字和不通顺的句子'}
+            value={text}
+            onChange={({ target }) => setText(target.value)}
+          />
+          <LongestText text={text} limit={LONGEST_TASKS} />
+          <div className="flex items-center justify-between gap-2">
+            <span className="text-sm text-text-secondary tabular-nums">
+              {tasks.length > 0 ? `${tasks.length} 项任务` : '自动拆分'} · 发送后执行
+            </span>
+            <Button size="sm" disabled={!isReady || text.length > LONGEST_TASKS} onClick={add}>
+              {isReady ? '添加到输入框' : '正在检查…'}
+            </Button>
+          </div>
+        </>
+      )}
+    </DialogFrame>
   );
 }

@@ -237,7 +237,7 @@ export function ProviderConfigurationModal({
   );
 
   return (
-    <Dialog open onOpenChange={(open) => !open && onClose()}>
+    <Dialog open disablePointerDismissal onOpenChange={(open) => !open && onClose()}>
       <DialogContent className="max-h-[90vh] sm:max-w-[600px]">
         <DialogHeader>
           <DialogTitle className="flex items-center gap-3">

@@ -179,7 +179,7 @@ export function ConfigurationEditor() {
   };
 
   return (
-    <Dialog open={isOpen} onOpenChange={changeOpen}>
+    <Dialog open={isOpen} disablePointerDismissal={hasChanges} onOpenChange={changeOpen}>
       <SettingsCard
         title={formatMessage(messages.title)}
         description={description}

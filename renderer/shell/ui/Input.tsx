@@ -22,6 +22,25 @@ export function Input({ className, ...rest }: InputProps) {
   return <BaseInput data-slot="input" className={classes(field, 'h-9', className)} {...rest} />;
 }
 
+interface LongestTextProps {
+  text: string;
+  limit: number;
+}
+
+/**
+ * For a field of several lines, instead of `maxLength`: that would cut what is pasted without a word.
+ * Nothing while the text is short enough.
+ */
+export function LongestText({ text, limit }: LongestTextProps) {
+  if (text.length <= limit) return null;
+  const [length, most] = [text.length, limit].map((count) => count.toLocaleString('zh-CN'));
+  return (
+    <p role="alert" className="text-xs text-text-danger tabular-nums">
+      共 {length} 字符，最多 {most} 字符，请删减。
+    </p>
+  );
+}
+
 export function Textarea({ className, ...rest }: ComponentProps<'textarea'>) {
   return (
     <textarea

@@ -49,6 +49,7 @@ export function NameDialog({
   return (
     <Dialog
       open
+      disablePointerDismissal
       onOpenChange={(_, { event }) => {
         if (isSaving || (event instanceof KeyboardEvent && isComposing(event))) return;
         onClose();

@@ -169,3 +169,17 @@ test('a budget is checked, kept for its week and cleared; a refused write is tol
   await expect.element(panel).toHaveTextContent('尚未设置本周预算');
   expect(Object.keys(localStorage)).toEqual([key]);
 });
+
+test('a draft that is too long is kept whole, and cannot be submitted before it is shorter', async () => {
+  await openBoard([task('a', '周报')]);
+  await button(/^周报/).click();
+  const draft = page.getByRole('textbox', { name: '草稿' });
+  await draft.fill('字'.repeat(24_001));
+  await expect
+    .element(page.getByRole('alert'))
+    .toHaveTextContent('共 24,001 字符，最多 24,000 字符');
+  await expect.element(button('提交复核')).toBeDisabled();
+  await expect.element(draft).toHaveValue('字'.repeat(24_001));
+  await draft.fill('字'.repeat(24_000));
+  await expect.element(button('提交复核')).toBeEnabled();
+});

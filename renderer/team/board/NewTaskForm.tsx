@@ -8,6 +8,7 @@ import { Input } from '../../shell/ui/Input.tsx';
 import { LongTextField } from '../../shell/ui/LongTextField.tsx';
 import type { ExpertRoleKey } from '../../../shared/expertRoles.ts';
 import { RoleSelect } from './RoleSelect.tsx';
+import { longestTexts } from './workbenchTasks.ts';
 import { NEW_TASK } from './pages.ts';
 import type { TaskBoard } from './taskBoard.ts';
 
@@ -45,7 +46,7 @@ export function NewTaskForm({ board, role }: NewTaskFormProps) {
       <LongTextField
         label="任务要求"
         required
-        maxLength={4_000}
+        limit={longestTexts.brief}
         rows={6}
         value={fields.brief}
         onChange={(event) => change({ brief: event.target.value })}

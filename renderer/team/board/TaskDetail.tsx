@@ -16,6 +16,8 @@ import { TaskVersions } from './TaskVersions.tsx';
 import {
   applyTaskAction,
   editTask,
+  isUsable,
+  longestTexts,
   type TaskAction,
   type TaskFields,
   taskName,
@@ -102,7 +104,7 @@ export function TaskDetail({ board, state, task, onStart }: TaskDetailProps) {
       <LongTextField
         label="草稿"
         readOnly={isFinal}
-        maxLength={24_000}
+        limit={longestTexts.draft}
         rows={8}
         value={task.draft}
         onChange={(event) => edit('draft', event.target.value)}
@@ -110,7 +112,7 @@ export function TaskDetail({ board, state, task, onStart }: TaskDetailProps) {
       <LongTextField
         label="复核意见"
         readOnly={isFinal}
-        maxLength={4_000}
+        limit={longestTexts.review}
         rows={3}
         value={task.review}
         onChange={(event) => edit('review', event.target.value)}
@@ -160,7 +162,7 @@ function ReviewButtons({ board, task }: { board: TaskBoard; task: WorkbenchTask 
           key={action}
           size="sm"
           variant={index === steps.length - 1 ? 'default' : 'outline'}
-          disabled={needs !== undefined && !task[needs].trim()}
+          disabled={needs !== undefined && !isUsable(task, needs)}
           onClick={() => act(action)}
         >
           {label}

@@ -2,7 +2,12 @@ import { createStore } from '../../lib/store.ts';
 import type { ExpertRoleKey } from '../../../shared/expertRoles.ts';
 import { workbenchTasksKey } from '../teamRoster.ts';
 import type { WorkbenchPage } from './pages.ts';
-import { buildTaskPrompt, parseWorkbenchTasks, type WorkbenchTask } from './workbenchTasks.ts';
+import {
+  buildTaskPrompt,
+  longestTexts,
+  parseWorkbenchTasks,
+  type WorkbenchTask,
+} from './workbenchTasks.ts';
 import { storeText } from '../../lib/localTexts.ts';
 
 const PROMPT_LIMIT = 32_000;
@@ -156,6 +161,8 @@ export function createTaskBoard(accountId: string, page: WorkbenchPage) {
         change({ error: '请填写任务标题和任务要求。' });
         return false;
       }
+      // The field says so itself.
+      if (fields.brief.length > longestTexts.brief) return false;
       const task: WorkbenchTask = {
         id: crypto.randomUUID(),
         title,

@@ -10,6 +10,9 @@ export const taskStatusLabels = {
   published: '已手工发布',
 } as const;
 
+/** In characters. What is longer is kept as it is, and goes no further before it is shortened. */
+export const longestTexts = { brief: 4_000, draft: 24_000, review: 4_000 };
+
 export type TaskStatus = keyof typeof taskStatusLabels;
 export type TaskAction = 'submit' | 'return' | 'approve' | 'publish';
 
@@ -76,16 +79,20 @@ function withDraftKept({ draft, versions = [] }: WorkbenchTask): readonly TaskVe
   return [...versions, newTaskVersion(draft)];
 }
 
-const canSubmit = ({ status, draft }: WorkbenchTask) =>
-  (status === 'draft' || status === 'revise') && draft.trim() !== '';
+/** Whether the text is there and not too long. */
+export const isUsable = (task: WorkbenchTask, field: 'draft' | 'review'): boolean =>
+  task[field].trim() !== '' && task[field].length <= longestTexts[field];
+
+const canSubmit = (task: WorkbenchTask) =>
+  (task.status === 'draft' || task.status === 'revise') && isUsable(task, 'draft');
 
 /** The task after the action, or the same task when the action does not apply. */
 export function applyTaskAction(task: WorkbenchTask, action: TaskAction): WorkbenchTask {
-  const { status, review } = task;
+  const { status } = task;
   if (action === 'submit' && canSubmit(task)) {
     return { ...task, status: 'review', versions: withDraftKept(task) };
   }
-  if (action === 'return' && status === 'review' && review.trim()) {
+  if (action === 'return' && status === 'review' && isUsable(task, 'review')) {
     return { ...task, status: 'revise' };
   }
   if (action === 'approve' && status === 'review') return { ...task, status: 'approved' };

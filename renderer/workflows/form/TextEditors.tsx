@@ -53,6 +53,7 @@ function TextEditor({
   return (
     <Dialog
       open
+      disablePointerDismissal={text !== value}
       onOpenChange={(_, { event, reason }) => {
         // A key pressed by mistake must not cost a long text.
         const isSlip = reason === 'escape-key' && text !== value;

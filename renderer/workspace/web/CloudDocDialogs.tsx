@@ -52,6 +52,7 @@ export function QuoteDialog({ service, username, selection, close }: QuoteDialog
   return (
     <Dialog
       open
+      disablePointerDismissal
       onOpenChange={(_, { event }) => {
         if (!isBusy && !(event instanceof KeyboardEvent && isComposing(event))) close();
       }}
