@@ -5,6 +5,7 @@ import { bridge, renderScreen } from '../../../tests/screen.tsx';
 import { Dialog, DialogContent } from '../../shell/ui/Dialog.tsx';
 import { createWorkbenchRequester } from '../../shell/workbenchRequest.ts';
 import { ConnectorWorkspacePage } from './ConnectorWorkspacePage.tsx';
+import { WeComArchivePanel } from './weCom/WeComArchivePanel.tsx';
 
 const accountOf = (name: string, state: ChannelAccount['state'] = 'connected'): ChannelAccount => ({
   key: name,
@@ -50,4 +51,14 @@ test('what is typed for an account stays, whichever others come and whatever bec
   await expect.element(typed).toHaveValue('改好的正文');
   await screen.rerender(<Workspace accounts={[accountOf('乙')]} />);
   await expect.element(page.getByLabelText('资料 乙')).toHaveValue('');
+});
+
+test('the state of the archive can be asked for again when the first answer was lost', async () => {
+  const answers = [{ error: '连接失败' }, { result: { available: true } }];
+  bridge.orvaneWorkbenchRequest = async () => answers.shift()!;
+  await renderScreen(<WeComArchivePanel request={request} />);
+  await expect.element(page.getByRole('alert')).toHaveTextContent('暂时无法读取');
+  await page.getByRole('button', { name: '重试' }).click();
+  await expect.element(page.getByRole('button', { name: '配置存档连接' })).toBeVisible();
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
 });

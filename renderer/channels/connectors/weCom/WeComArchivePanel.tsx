@@ -114,6 +114,16 @@ export function WeComArchivePanel({ request }: { request: WorkbenchRequester }) 
         <SuccessLine text={message} />
       </output>
       <ErrorLine text={error} />
+      {!status && error && !isBusy && (
+        <Button
+          size="sm"
+          variant="outline"
+          className="justify-self-start"
+          onClick={() => void archive.open()}
+        >
+          重试
+        </Button>
+      )}
       {status?.configured && (
         <>
           <ArchiveDetails archive={archive} status={status} busy={isBusy} />

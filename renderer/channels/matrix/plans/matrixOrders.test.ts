@@ -14,12 +14,19 @@ const pending = { result: { state: 'pending' } };
 beforeEach(() => void vi.useFakeTimers({ now: NOW_S * 1_000 }));
 afterEach(() => void vi.useRealTimers());
 
+const lost = { error: '连接中断' };
+const retrying = 'waiting: 暂时无法获取付款状态，正在重试…';
+
 test.each([
-  ['is paid', [pending, { result: { state: 'paid' } }], 2, 'ended: 已支付'],
-  ['runs out', [pending], 3, 'ended: 二维码过期，请核对订单。'],
-  ['is refused', [{ error: '订单不存在' }], 1, 'failed: 订单不存在'],
-  ['has no state', [{ result: {} }], 1, 'failed: 暂时无法获取付款状态。'],
-])('a payment that %s is no longer asked for', async (_case, answers, asked, outcome) => {
+  ['is paid', [pending, { result: { state: 'paid' } }], ['waiting: ', 'ended: 已支付']],
+  [
+    'is paid after a lost answer',
+    [lost, { result: { state: 'paid' } }],
+    [retrying, 'ended: 已支付'],
+  ],
+  ['has no state', [{ result: {} }], [retrying, retrying, 'ended: 二维码过期，请核对订单。']],
+  ['runs out', [pending], ['waiting: ', 'waiting: ', 'ended: 二维码过期，请核对订单。']],
+])('a payment that %s is asked for until that is known', async (_case, answers, outcome) => {
   const commerce = vi.fn(
     async () => answers[Math.min(commerce.mock.calls.length, answers.length) - 1]!,
   );
@@ -27,10 +34,13 @@ test.each([
   const told: string[] = [];
   watchPayTicket('lin', ticket, {
     onEnded: (text) => told.push(`ended: ${text}`),
-    onFailed: (text) => told.push(`failed: ${text}`),
+    onWaiting: (text) => told.push(`waiting: ${text}`),
   });
   await vi.advanceTimersByTimeAsync(60_000);
-  expect({ told, asked: commerce.mock.calls.length }).toEqual({ told: [outcome], asked });
+  expect({ told, asked: commerce.mock.calls.length }).toEqual({
+    told: outcome,
+    asked: outcome.length,
+  });
 });
 
 test.each([

@@ -2,6 +2,7 @@ import type { CommerceOperation, WeChatNativePayment } from '../../../../shared/
 import type { MatrixOrder } from '../../../../shared/matrix.ts';
 import { formatPriceFen } from '../../../account/shop/formats.ts';
 import { isUsableCode } from '../../../account/shop/orders.ts';
+import { watchPayment } from '../../../account/shop/paymentPolling.ts';
 import { desktopBridge } from '../../../agent/bridge.ts';
 
 const matrixOrderStateLabels = new Map([
@@ -65,41 +66,28 @@ export async function closeOrder(account: string, orderId: string): Promise<void
   }
 }
 
-const POLL_INTERVAL_MS = 5_000;
-
 interface TicketWatch {
   /** The code is no longer of use; `message` says why. */
   readonly onEnded: (message: string) => void;
-  /** Nothing is asked any more, and the code stays. */
-  readonly onFailed: (message: string) => void;
+  /** The code stays, and whether it was paid could not be asked this time, or could again. */
+  readonly onWaiting: (message: string) => void;
 }
 
 /** Asks for the order's state while its code is shown. Returns what ends that. */
 export function watchPayTicket(
   account: string,
   { orderId, expiresAt }: MatrixPayTicket,
-  { onEnded, onFailed }: TicketWatch,
+  { onEnded, onWaiting }: TicketWatch,
 ): () => void {
-  let isStopped = false;
-  let timer = setTimeout(() => void poll(), POLL_INTERVAL_MS);
-
-  async function poll(): Promise<void> {
-    // Noted first: only a question asked after the expiry has seen every payment by this code.
-    const hasExpired = expiresAt * 1_000 <= Date.now();
-    const reply = await desktopBridge
-      .orvaneCommerce(account, 'wechat/query', { orderId })
-      .catch(() => undefined);
-    if (isStopped) return;
-    if (!reply) return onFailed('支付状态暂不可用，请手动核对。');
-    const state = (reply.result as { state?: string } | undefined)?.state;
-    if (reply.error || !state) return onFailed(reply.error || '暂时无法获取付款状态。');
-    if (state !== 'pending') return onEnded(matrixOrderStateLabel(state));
-    if (hasExpired) return onEnded('二维码过期，请核对订单。');
-    timer = setTimeout(() => void poll(), POLL_INTERVAL_MS);
-  }
-
-  return () => {
-    isStopped = true;
-    clearTimeout(timer);
-  };
+  return watchPayment({
+    expiresAt,
+    fetchState: async () => {
+      const answer = (await checkOrder(account, orderId)) as { state?: string } | undefined;
+      if (!answer?.state) throw new Error('The order has no state.');
+      return answer.state;
+    },
+    onSettled: (state) => onEnded(matrixOrderStateLabel(state)),
+    onExpired: () => onEnded('二维码过期，请核对订单。'),
+    onWaiting: (isChecked) => onWaiting(isChecked ? '' : '暂时无法获取付款状态，正在重试…'),
+  });
 }

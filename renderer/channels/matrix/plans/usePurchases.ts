@@ -32,13 +32,12 @@ export function usePurchases() {
     void refresh();
   });
   useEffect(
-    () => ticket && watchPayTicket(account, ticket, { onEnded: endTicket, onFailed: setMessage }),
+    () => ticket && watchPayTicket(account, ticket, { onEnded: endTicket, onWaiting: setMessage }),
     [account, ticket],
   );
 
   async function showCode(orderId: string, priceFen: number): Promise<void> {
     setTicket(await fetchPayTicket(account, orderId, priceFen));
-    setMessage('');
   }
 
   async function buy({ plan, method }: PlanChoice): Promise<void> {
@@ -87,14 +86,21 @@ export function usePurchases() {
     await refresh();
   }
 
+  /** What was told before is not about this action. */
+  const act = (action: () => Promise<void>) =>
+    void perform(() => {
+      setMessage('');
+      return action();
+    });
+
   return {
     choice,
     setChoice,
     ticket,
     message,
-    buy: (chosen: PlanChoice) => void perform(() => buy(chosen)),
-    pay: (order: MatrixOrder) => void perform(() => showCode(order.id, order.priceFen)),
-    check: (order: MatrixOrder) => void perform(() => check(order)),
-    close: (order: MatrixOrder) => void perform(() => close(order)),
+    buy: (chosen: PlanChoice) => act(() => buy(chosen)),
+    pay: (order: MatrixOrder) => act(() => showCode(order.id, order.priceFen)),
+    check: (order: MatrixOrder) => act(() => check(order)),
+    close: (order: MatrixOrder) => act(() => close(order)),
   };
 }
