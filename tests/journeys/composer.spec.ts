@@ -183,6 +183,27 @@ test('what was not sent outlives the program, in one window, and waits for the u
   await expect.poll(() => heardByModel().at(-1)).toBe('第二句');
 });
 
+test('a chat that works goes on, however many others are opened and whatever takes its place', async () => {
+  const { page } = application;
+  await chooseProvider(page, provider);
+  const firstAnswer = Promise.withResolvers<void>();
+  provider.replies.push({ text: '正在答第一句', endsWith: firstAnswer.promise });
+  await write(page, '第一句');
+  await expect(page.getByText('正在答第一句')).toBeVisible();
+  await write(page, '第二句');
+  for (let index = 0; index < 11; index++) {
+    await page.getByRole('button', { name: '新对话' }).click();
+    await write(page, `任务 ${index}`);
+    await expect(page.getByText('这里是 first-model。').filter({ visible: true })).toBeVisible();
+  }
+  await page.evaluate(() => (location.hash = '#/configure-providers'));
+  await expect(page.getByRole('heading', { level: 1 })).toBeVisible();
+  firstAnswer.resolve();
+  await expect.poll(() => heardByModel()).toEqual(['第一句', '第二句']);
+  await page.evaluate(() => (location.hash = '#/'));
+  await expect(page.getByTitle('正在生成')).toHaveCount(0);
+});
+
 test('a paused turn takes no further step; "stop" goes before what waits', async () => {
   const { page } = application;
   await chooseProvider(page, provider);

@@ -1,6 +1,7 @@
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { createLocalId, type MessageImage } from '../../agent/message.ts';
 import { createStore } from '../../lib/store.ts';
+import { noteQueue } from '../../shell/navigation/activeSessions.ts';
 import { visibleMessageText } from '../../team/messageSections.ts';
 import { dropWhatArrives } from './arrivals.ts';
 import { InputHistory } from '../input/inputHistory.ts';
@@ -270,6 +271,7 @@ export function keptQueue(sessionId: string): SendQueue {
   if (known) return known;
   const queue = new SendQueue();
   queues.set(sessionId, queue);
+  queue.state.subscribe(() => noteQueue(sessionId, queue.state.get().messages.length > 0));
   keepForScope(sessionId, 'queue', {
     get: () => queue.state.get().messages,
     subscribe: queue.state.subscribe,

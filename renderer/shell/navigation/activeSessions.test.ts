@@ -2,7 +2,12 @@ import { bridge } from '../../../tests/window.ts';
 import { expect, test } from 'vitest';
 import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
 import type { SessionListItem } from '../../agent/session/sessions.ts';
-import { activeSessions, followActiveSessions, isAbandonedSession } from './activeSessions.ts';
+import {
+  activeSessions,
+  followActiveSessions,
+  isAbandonedSession,
+  noteQueue,
+} from './activeSessions.ts';
 import { noteUnsavedEdits } from './unsavedEdits.ts';
 
 const add = (sessionId: string, msg?: string) =>
@@ -43,6 +48,22 @@ test('a chat with unsaved edits is neither pushed out nor dropped by its deletio
   noteUnsavedEdits('edited', false);
   add('0');
   expect(ids().join('')).toBe('1234567890');
+  stop();
+});
+
+test('a chat with messages that are not sent yet is not pushed out', () => {
+  activeSessions.set([]);
+  const stop = followActiveSessions();
+  add('queue');
+  noteQueue('queue', true);
+  add('first', 'words');
+  for (let index = 0; index < 12; index++) add(` ${index}`);
+  expect(ids().slice(0, 3)).toEqual(['queue', 'first', ' 4']);
+
+  noteQueue('queue', false);
+  sendAppEvent(appEvents.CLEAR_INITIAL_MESSAGE, { sessionId: 'first' });
+  add('last');
+  expect(ids()[0]).toBe('first');
   stop();
 });
 

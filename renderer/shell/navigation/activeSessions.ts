@@ -1,4 +1,6 @@
 import { appEvents, type InitialMessage, listenAppEvent } from '../../agent/appEvents.ts';
+import { acpChatSessionStore } from '../../agent/conversation/chatSessionStore.ts';
+import { isBusy } from '../../agent/conversation/promptAttempts.ts';
 import type { Session, SessionListItem } from '../../agent/session/sessions.ts';
 import { createStore } from '../../lib/store.ts';
 import { confirmDiscarding } from '../dialogs/messageBox.ts';
@@ -18,6 +20,22 @@ const DAY_MS = 24 * 60 * 60 * 1000;
 /** Oldest first. */
 export const activeSessions = createStore<readonly ActiveSession[]>([]);
 
+/** The chats with messages that wait for the agent; only a loaded chat sends them. */
+const withQueue = new Set<string>();
+
+export function noteQueue(sessionId: string, hasMessages: boolean): void {
+  if (hasMessages) withQueue.add(sessionId);
+  else withQueue.delete(sessionId);
+}
+
+/** Nobody else would end what the chat has begun: edit, send, or tell when the agent has finished. */
+function isNeeded({ sessionId, initialMessage, noAutoSubmit }: ActiveSession): boolean {
+  if (hasUnsavedEdits(sessionId) || withQueue.has(sessionId)) return true;
+  if (initialMessage && !noAutoSubmit) return true;
+  const snapshot = acpChatSessionStore.getSnapshot(sessionId);
+  return snapshot !== undefined && isBusy(snapshot);
+}
+
 /** A session that is loaded already only moves to the end; its own first message stays. */
 function withActiveSession(
   list: readonly ActiveSession[],
@@ -25,9 +43,9 @@ function withActiveSession(
 ): readonly ActiveSession[] {
   const known = list.find((entry) => entry.sessionId === added.sessionId);
   const others = list.filter((entry) => entry !== known);
-  // A chat with unsaved edits stays, also beyond the limit.
+  // A chat that is needed stays, also beyond the limit.
   const dropped = others
-    .filter(({ sessionId }) => !hasUnsavedEdits(sessionId))
+    .filter((entry) => !isNeeded(entry))
     .slice(0, Math.max(others.length + 1 - MAX_ACTIVE_SESSIONS, 0));
   return [...others.filter((entry) => !dropped.includes(entry)), known ?? added];
 }

@@ -162,7 +162,7 @@ function AppInner() {
   const [chat, setChat] = useState(emptyChat);
   const isAppWindow = useLocation().pathname === '/standalone-app';
 
-  // Two screens take the place of the chats, and so of their edits: those come first.
+  // That screen takes the place of the chats, and so of their edits: those come first.
   const hasEdits = useHasUnsavedEdits();
   const areChatsLost = fatalError !== '' && !hasEdits;
   useLiveVoiceOnlyInChats(liveVoice, areChatsLost);
@@ -170,7 +170,6 @@ function AppInner() {
     if (fatalError && hasEdits) toast.error('程序出现错误，请先保存正在编辑的文件。');
   }, [fatalError, hasEdits]);
   if (areChatsLost) return <FatalErrorScreen error={fatalError} />;
-  const providers = <Route path="configure-providers" element={<ConfigureProvidersRoute />} />;
   return (
     <>
       {!isAppWindow && <screens.UpdateReadyPrompt />}
@@ -184,7 +183,6 @@ function AppInner() {
         <div className="min-h-0 flex-1">
           <Suspense>
             <Routes>
-              {!hasEdits && providers}
               <Route path="standalone-app" element={<screens.StandaloneAppView />} />
               <Route
                 path="/"
@@ -202,7 +200,7 @@ function AppInner() {
               >
                 <Route index element={<HomeRoute liveVoice={liveVoice} />} />
                 <Route path="pair" element={<PairRouteWrapper />} />
-                {hasEdits && providers}
+                <Route path="configure-providers" element={<ConfigureProvidersRoute />} />
                 <Route path="settings" element={<SettingsRoute />} />
                 <Route
                   path="extensions"
