@@ -116,7 +116,10 @@ export async function loadDetails(username: string): Promise<boolean> {
 
 export async function refreshAccount(): Promise<void> {
   const asked = ++generation;
-  const rewardsAnswer = desktopBridge.orvaneGetRewards().catch(() => null);
+  const rewardsAnswer = desktopBridge.orvaneGetRewards().then(
+    (rewards) => ({ rewards }),
+    () => ({}),
+  );
   const profile = await desktopBridge.orvaneGetProfile().catch((error: unknown) => {
     if (asked === generation) takeFailure(error);
     return undefined;
@@ -125,7 +128,7 @@ export async function refreshAccount(): Promise<void> {
   if (profile !== undefined) takeProfile(profile);
   await Promise.all([
     profile && loadDetails(profile.username).catch(() => undefined),
-    rewardsAnswer.then((rewards) => asked === generation && change({ rewards })),
+    rewardsAnswer.then((known) => asked === generation && change(known)),
   ]);
 }
 

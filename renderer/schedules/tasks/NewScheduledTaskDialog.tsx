@@ -2,6 +2,7 @@ import { TriangleAlert } from 'lucide-react';
 import { type ReactNode, useDeferredValue, useMemo } from 'react';
 import { classifyLocalOnlyRequest } from '../../../shared/cloudHosting.ts';
 import { ProjectPicker } from '../../sessions/ProjectPicker.tsx';
+import { closeForm, useFormEdits } from '../../shell/navigation/unsavedEdits.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { DialogFooter } from '../../shell/ui/Dialog.tsx';
 import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
@@ -78,6 +79,8 @@ function Warning({ children }: { children: ReactNode }) {
   );
 }
 
+const NEW_TASK = 'new scheduled task';
+
 interface NewScheduledTaskDialogProps {
   origin: TaskOrigin;
   onClose: () => void;
@@ -95,6 +98,8 @@ export function NewScheduledTaskDialog({
   const { form, change, activity, error } = task;
   const { name, prompt, model, project, groupId, extensionsAllowed } = form;
   const busy = activity !== undefined;
+  useFormEdits(NEW_TASK, task.isWritten);
+  const close = () => void closeForm(NEW_TASK, onClose);
   const lacksExtensions = needsExtensions(form);
   const isComplete = name.trim() !== '' && prompt.trim() !== '' && model !== '' && !lacksExtensions;
   return (
@@ -103,7 +108,7 @@ export function NewScheduledTaskDialog({
       className="data-nested-dialog-open:brightness-75 sm:max-w-[600px]"
       busy={busy}
       holdsInput
-      onClose={onClose}
+      onClose={close}
     >
       <div className="-mx-6 grid gap-4 overflow-y-auto px-6 py-1">
         <PlaceNote prompt={prompt} />
@@ -168,7 +173,7 @@ export function NewScheduledTaskDialog({
         </div>
       )}
       <DialogFooter>
-        <Button variant="outline" disabled={busy} onClick={onClose}>
+        <Button variant="outline" disabled={busy} onClick={close}>
           取消
         </Button>
         <Button disabled={busy || !isComplete} onClick={() => void task.submit()}>

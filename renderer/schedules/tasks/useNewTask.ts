@@ -51,6 +51,8 @@ async function listConversations(): Promise<SessionListItem[]> {
 /** The form of a new task, from its opening until the agent has taken the task. */
 export function useNewTask(origin: TaskOrigin, onCreated: () => void) {
   const [form, setForm] = useState(emptyForm);
+  /** The prompt as a template or a conversation gave it. */
+  const [given, setGiven] = useState('');
   const [choices, setChoices] = useState<TaskModelChoices>();
   const [owner, setOwner] = useState('');
   const [sessions, setSessions] = useState<readonly SessionListItem[]>();
@@ -111,6 +113,8 @@ export function useNewTask(origin: TaskOrigin, onCreated: () => void) {
     sessions,
     activity,
     error,
+    /** The user has written at the prompt. */
+    isWritten: form.prompt.trim() !== '' && form.prompt !== given,
     canRetry: !choices || (origin === 'session' && !sessions),
 
     retry: () => {
@@ -123,7 +127,9 @@ export function useNewTask(origin: TaskOrigin, onCreated: () => void) {
       const template = taskTemplates[index];
       if (!template) return;
       setError('');
-      change({ name: template.title, prompt: templateToPrompt(template) });
+      const prompt = templateToPrompt(template);
+      setGiven(prompt);
+      change({ name: template.title, prompt });
     },
 
     /** Takes name and prompt from one of the `sessions`. */
@@ -131,6 +137,7 @@ export function useNewTask(origin: TaskOrigin, onCreated: () => void) {
       load(
         async () => {
           const prompt = lastUserTextOfSession(await acpExportSession(id));
+          setGiven(prompt);
           return { name: cutText(name, TASK_NAME_LENGTH), prompt };
         },
         (failure) => getErrorMessage(failure) || '未能读取对话。',
