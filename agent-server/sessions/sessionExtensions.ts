@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { extensionName } from '../config/records.ts';
 import {
@@ -14,6 +15,11 @@ import type { StoredExtension } from './sessionStore.ts';
 
 /** Programs that are fetched at their first start take this long. */
 const OPEN_LIMIT_MS = 60_000;
+
+/** A message waits no longer for extensions that it may not need. */
+const PATIENCE_MS = 5_000;
+/** The keys of those that kept a message waiting: until they answer, no other one waits for them. */
+const silent = new Set<string>();
 
 /** How an extension came up, as windows are told. */
 export interface ExtensionLoadResult {
@@ -39,6 +45,8 @@ export class SessionExtensions {
   readonly #open: OpenExtension;
   readonly #connections = new Map<string, Connection>();
   readonly #tried = new Set<string>();
+  /** Those that somebody was told not to be there yet. */
+  readonly #missed = new Set<string>();
   readonly #closed = new AbortController();
 
   constructor(sessionId: string, open: OpenExtension) {
@@ -77,6 +85,31 @@ export class SessionExtensions {
     );
   }
 
+  /** As `follow`, but goes on without those that take long to start. */
+  async followBriefly(extensions: readonly StoredExtension[], workingDir: string): Promise<void> {
+    void this.follow(extensions, workingDir);
+    const starting = [...this.#connections].filter(([, { source }]) => !source);
+    const awaited = starting.filter(([key]) => !silent.has(key));
+    await Promise.race([
+      Promise.allSettled(awaited.map(([, { opening }]) => opening)),
+      sleep(PATIENCE_MS, undefined, { ref: false }),
+    ]);
+    for (const [key, { source }] of this.#connections) if (!source) silent.add(key);
+  }
+
+  /** The names of those that still start. */
+  starting(): string[] {
+    const starting = [...this.#connections.values()].filter(({ source }) => !source);
+    return starting.map(({ record }) => extensionName(record));
+  }
+
+  /** The same, each name once. */
+  takeMissing(): string[] {
+    const missing = this.starting().filter((name) => !this.#missed.has(name));
+    for (const name of missing) this.#missed.add(name);
+    return missing;
+  }
+
   /** One that still starts may be one that is just being added; it has no tools yet. */
   #dropUnlisted(extensions: readonly StoredExtension[]): void {
     for (const [key, { record, source }] of this.#connections) {
@@ -100,6 +133,7 @@ export class SessionExtensions {
     this.#connections.set(key, connection);
     try {
       connection.source = await opening;
+      silent.delete(key);
     } catch (error) {
       if (this.#connections.get(key) === connection) this.#connections.delete(key);
       if (limit.aborted)

@@ -161,7 +161,8 @@ export function sessionMethods(sessions: Sessions, store: SessionStore): ClientM
       const { sessionId: id, extensionName } = ofSession
         .extend({ extensionName: z.string().nullish() })
         .parse(params);
-      const { extensions } = await sessions.ready(id);
+      // Whoever asks for all of them may be about to send a message.
+      const { extensions } = await sessions.ready(id, { briefly: !extensionName });
       const levels = store.toolPermissions();
       const tools = extensions.tools().filter(({ name }) => {
         if (isRecipeTool(name)) return false;

@@ -164,12 +164,14 @@ export class Sessions {
 
   /**
    * The session with its tools, which are connected when nobody did so before. One that failed is
-   * tried again only when the session is loaded.
+   * tried again only when the session is loaded. `briefly`: without those that take long to start.
    */
-  async ready(id: string): Promise<LiveSession> {
+  async ready(id: string, { briefly = false } = {}): Promise<LiveSession> {
     const { extensions, recipe, workingDir } = this.stored(id);
     const live = this.#open(id);
-    await live.extensions.follow([...extensions, ...recipeExtensions(recipe)], workingDir);
+    const wanted = [...extensions, ...recipeExtensions(recipe)];
+    if (briefly) await live.extensions.followBriefly(wanted, workingDir);
+    else await live.extensions.follow(wanted, workingDir);
     return live;
   }
 

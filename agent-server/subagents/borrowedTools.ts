@@ -56,6 +56,8 @@ export class BorrowedTools extends SessionExtensions {
   /** The parent connects. */
   override async follow(): Promise<void> {}
 
+  override async followBriefly(): Promise<void> {}
+
   override tools() {
     const lent = this.#lender.tools().filter(({ name }) => this.#isLent(name));
     return [...lent, ...this.#result.tools()];

@@ -335,6 +335,18 @@ test('a message is kept and can be stopped while an extension still starts', asy
   expect(await outcome).toBe('cancelled');
 });
 
+test('an extension that never answers is named and holds up one message for a moment', async () => {
+  const { id, prompt, lines } = await play([lastAnswer, lastAnswer, lastAnswer]);
+  store.update(id, { extensions: [{ key: 'mute', record: { type: 'builtin', name: 'slow' } }] });
+  expect(await prompt('Again')).toBe('end_turn');
+  const begun = performance.now();
+  expect(await prompt('And again')).toBe('end_turn');
+  expect(performance.now() - begun).toBeLessThan(3_000);
+  expect(lines.filter((line) => line.includes('slow'))).toEqual([
+    'notice 扩展 slow 还没有应答，先不等它；连接后即可使用。',
+  ]);
+});
+
 test('tools that a window of another process took away or gave back count at the next message', async () => {
   const { id, prompt, requests } = await play([lastAnswer, lastAnswer, lastAnswer]);
   const { extensions } = mustGet(store, id);

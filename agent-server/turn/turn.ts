@@ -91,11 +91,21 @@ export async function runTurn(
   if (!command && prompt.metadata.userVisible) giveTitle(store, session, prompt);
   const life = new SignOfLife(session.send);
   try {
-    const { extensions, recipe, workingDir } = mustGet(store, session.id);
+    const { extensions, recipe, workingDir, type } = mustGet(store, session.id);
     const started = await startCommandedRecipe(services, session, run, prompt);
     const wanted = [...extensions, ...recipeExtensions(started ?? recipe)];
-    life.waitFor('正在连接扩展');
-    await run.unlessStopped(session.extensions.follow(wanted, workingDir));
+    // A recipe names what it needs, and nobody could ask a scheduled run again.
+    const needsAll = type === 'scheduled' || Boolean((started ?? recipe)?.extensions);
+    const tools = session.extensions;
+    const following = needsAll
+      ? tools.follow(wanted, workingDir)
+      : tools.followBriefly(wanted, workingDir);
+    life.waitFor(`正在连接扩展 ${tools.starting().join('、')}`);
+    await run.unlessStopped(following);
+    const missing = needsAll ? '' : tools.takeMissing().join('、');
+    if (missing) {
+      showNotice(store, session, `扩展 ${missing} 还没有应答，先不等它；连接后即可使用。`);
+    }
     const isDone = !started && (await obey(services, session, run, life, prompt, command));
     // Messages may have come in meanwhile.
     if (isDone && run.finish()) return 'end_turn';

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { app } from 'electron';
 import type {
   AccessDefault,
@@ -72,7 +73,17 @@ async function commitAccountSession(
   return summary;
 }
 
-async function hasSession(): Promise<boolean> {
+/** So long the application waits for the service's word on a session before it opens without it. */
+const SESSION_CHECK_LIMIT_MS = 2_000;
+
+function hasSession(): Promise<boolean> {
+  return Promise.race([
+    checkSession(),
+    sleep(SESSION_CHECK_LIMIT_MS, undefined, { ref: false }).then(hasSessionFile),
+  ]);
+}
+
+async function checkSession(): Promise<boolean> {
   try {
     return (await withAccountSession(fetchAccountProfile)) !== null;
   } catch (error) {

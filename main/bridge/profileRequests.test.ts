@@ -71,3 +71,10 @@ test('an account made by a scan sets its first password without one, and signs i
   await signInAs('wx_demo');
   expect(await setPassword()).toEqual({ error: '当前密码不正确。' });
 });
+
+test('a service that accepts and never answers does not keep the application from opening', async () => {
+  cloud.disturbNext('/api/user/self', { meanwhile: () => new Promise(() => undefined) });
+  const begun = performance.now();
+  expect(await accountHandlers.orvaneHasSession()).toBe(true);
+  expect(performance.now() - begun).toBeLessThan(5_000);
+});

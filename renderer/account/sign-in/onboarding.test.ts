@@ -46,3 +46,10 @@ test.each([
     expect(await acpReadDefaults()).toEqual({ providerId: provider, modelId: model });
   },
 );
+
+test("one's own provider needs no word of a cloud that never answers", async () => {
+  await acpSaveDefaults('demo', 'orvane-demo');
+  bridge.orvaneHasSession = async () => true;
+  bridge.orvaneGetProfile = () => new Promise(() => undefined);
+  expect(await checkAccount(new AbortController().signal)).toBe('signed in');
+});

@@ -20,6 +20,7 @@ import { type ConfiguredModel, forgetKeyLeftBehind, undoBrokenSignIn } from './c
 
 const ATTEMPTS = 4;
 const ATTEMPT_STEP_MS = 1_000;
+const LATE_AFTER_MS = 500;
 
 export type GateState =
   | 'checking'
@@ -58,16 +59,21 @@ export async function checkAccount(signal: AbortSignal): Promise<GateState> {
 
 async function isReady(): Promise<boolean> {
   // Asked at the same time, but not waited for when there is no session.
-  const ofAgent = Promise.all([undoBrokenSignIn(), acpReadDefaults()]);
-  ofAgent.catch(() => undefined);
+  const undoing = undoBrokenSignIn();
+  const reading = acpReadDefaults();
+  for (const asked of [undoing, reading]) asked.catch(() => undefined);
   if (!(await desktopBridge.orvaneHasSession())) {
     void finishSignOut();
     return false;
   }
-  const [wasBroken, { providerId, modelId }] = await ofAgent;
-  if (wasBroken) return false;
+  const { providerId, modelId } = await reading;
+  const isOwn = Boolean(providerId?.trim()) && !isCloudProvider(providerId ?? '');
+  const wasBroken = await (isOwn ? Promise.race([undoing, untilLate()]) : undoing);
+  // The user's own provider needs no word of a cloud that does not answer.
+  if (wasBroken === 'late') void undoing.then((isBroken) => isBroken && desktopBridge.reloadApp());
+  else if (wasBroken) return false;
   if (providerId?.trim()) {
-    if (isCloudProvider(providerId) && (!modelId || isRetiredCloudModel(modelId))) {
+    if (!isOwn && (!modelId || isRetiredCloudModel(modelId))) {
       await replaceRetiredModel(providerId);
     }
     return true;
@@ -79,6 +85,10 @@ async function isReady(): Promise<boolean> {
   await refreshCurrentModelAndProvider();
   return true;
 }
+
+/** The cloud has just been asked for a session, too: more time would not help. */
+const untilLate = () =>
+  new Promise<'late'>((resolve) => setTimeout(resolve, LATE_AFTER_MS, 'late'));
 
 /** Every window sees to it that the key goes, since the one that signed out may not live to. */
 export const followSignOuts = (): (() => void) =>

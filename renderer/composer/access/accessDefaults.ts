@@ -37,10 +37,12 @@ export function projectAccessKey(
   return JSON.stringify(isMoved ? ['moved', group, path] : ['folder', path]);
 }
 
+const ANSWER_LIMIT_MS = 2_000;
+
 /** Told of each default that this window saves: the core tells only the other ones. */
 const savedHere = new Set<(saved: AccessDefault) => void>();
 
-/** `undefined` while it is read; null when nobody is signed in or it cannot be read. */
+/** `undefined` while it is read; null when nobody is signed in or it cannot be read in time. */
 function openAccessDefault(project: string | undefined) {
   const shown = createStore<AccessDefault | null | undefined>(undefined);
   let reads = 0;
@@ -48,9 +50,12 @@ function openAccessDefault(project: string | undefined) {
   async function read(): Promise<void> {
     const number = ++reads;
     shown.set(undefined);
+    // Messages wait for it: a cloud that does not answer must not keep them.
+    const patience = setTimeout(() => number === reads && shown.set(null), ANSWER_LIMIT_MS);
     const found = await desktopBridge
       .accessDefault(undefined, undefined, project)
       .catch(() => null);
+    clearTimeout(patience);
     if (number === reads) shown.set(found && { ...found, project });
   }
 

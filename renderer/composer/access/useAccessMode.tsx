@@ -87,6 +87,8 @@ function useProjectDefault(
 ) {
   /** The default that could not be applied or saved; it is not tried again. */
   const [failed, setFailed] = useState('');
+  /** The session whose access the user has chosen before the default was known. */
+  const [chosenFor, setChosenFor] = useState('');
   const [attempts, setAttempts] = useState(0);
   const isApplying = useRef(false);
   const combination = (approval = stored?.approval) =>
@@ -98,6 +100,7 @@ function useProjectDefault(
     stored.approval !== policy.approval &&
     !policy.ask &&
     isFree &&
+    session.id !== chosenFor &&
     failed !== combination();
 
   const apply = useEffectEvent(async () => {
@@ -126,7 +129,11 @@ function useProjectDefault(
   return {
     /** The session has another access, for a moment. */
     isDue,
-    follow: () => setFailed(''),
+    follow: () => {
+      setFailed('');
+      setChosenFor('');
+    },
+    keepChoice: () => setChosenFor(session?.id ?? ''),
     ignore: ({ approval }: AccessDefault) => setFailed(combination(approval)),
   };
 }
@@ -149,7 +156,12 @@ export function useAccessMode(
   const fallback: ComposerAccessPolicy = stored?.approval
     ? { ask: false, approval: stored.approval }
     : currentPolicy(undefined, typeof configured === 'string' ? configured : undefined);
-  const isChosen = draftChoice?.revision === stored?.revision && draftChoice?.project === project;
+  // What was chosen before the account was known still holds, but for full access.
+  const isChosenBefore =
+    draftChoice?.revision === undefined && draftChoice?.policy.approval !== 'auto';
+  const isChosen =
+    (isChosenBefore || draftChoice.revision === stored?.revision) &&
+    draftChoice?.project === project;
   const policy =
     sessionId === null
       ? (isChosen && draftChoice?.policy) || fallback
@@ -175,6 +187,7 @@ export function useAccessMode(
     setSwitching(true);
     try {
       if (session) await applyComposerAccess(session, next);
+      if (!stored) projectDefault.keepChoice();
       if (stored && persist) await saveDefault(stored, next.approval);
     } catch (error) {
       console.error('Failed to switch the access:', error);
