@@ -4,6 +4,7 @@ import { baseName, splitUnderRoot } from '../../agent/paths.ts';
 import { useIsNear } from '../../lib/useIsNear.ts';
 import { useLoaded } from '../../lib/useLoaded.ts';
 import { useObjectUrl } from '../../lib/useObjectUrl.ts';
+import { ForeignImage } from '../../shell/ui/ForeignImage.tsx';
 
 async function readImage(file: { root: string; path: string } | undefined) {
   const place = file && splitUnderRoot(file.root, file.path);
@@ -35,7 +36,7 @@ export function InlineResultImage({ root, path, open }: InlineResultImageProps) 
           className="mt-2 mr-2 block rounded-lg"
           onClick={() => open(path)}
         >
-          <img
+          <ForeignImage
             src={url}
             alt={baseName(path)}
             className="max-h-60 max-w-full rounded-lg border"

@@ -20,6 +20,7 @@ import { Formula } from './Formula.tsx';
 import { isAbsoluteUrl, refuseUnsafeUrl } from './links.ts';
 import { known, type Reading, splitInline } from './markdownText.ts';
 import { detectTextDirection } from '../../shell/texts/textDirection.ts';
+import { ForeignImage } from '../../shell/ui/ForeignImage.tsx';
 
 const markdownContentMessages = defineMessages({
   failedToOpenLink: {
@@ -115,7 +116,7 @@ function MarkdownImage({ source, text }: { source: string; text: string }) {
   if (path) return <InlineFileButton path={path}>{text || baseName(path)}</InlineFileButton>;
   // From the page's own address any other one leads into the file system, and on to other computers.
   const address = isAbsoluteUrl(source) ? refuseUnsafeUrl(source) : '';
-  return <img src={address || undefined} alt={text} />;
+  return <ForeignImage src={address || undefined} alt={text} />;
 }
 
 const LONGEST_PATH = 1_024;

@@ -7,6 +7,7 @@ import { toast } from '../../shell/toasts/toasts.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Dialog, DialogContent, DialogTitle } from '../../shell/ui/Dialog.tsx';
 import { recordUsageEvent } from '../../shell/usageEvents.ts';
+import { ForeignImage } from '../../shell/ui/ForeignImage.tsx';
 
 interface GeneratedImageCardProps {
   /** The bytes in base64. */
@@ -73,7 +74,7 @@ export const GeneratedImageCard = memo(function GeneratedImageCard({
         // Pressed by a key: there is no second click to wait for.
         onClick={(event) => event.detail === 0 && setIsZoomed(true)}
       >
-        <img {...image} alt={alt} className="max-h-[520px] max-w-full rounded-lg border" />
+        <ForeignImage {...image} alt={alt} className="max-h-[520px] max-w-full rounded-lg border" />
       </button>
       <div className="absolute right-2 bottom-2 flex gap-1.5 opacity-0 group-focus-within/image:opacity-100 group-hover/image:opacity-100">
         {shownPath && (
@@ -106,7 +107,11 @@ export const GeneratedImageCard = memo(function GeneratedImageCard({
           className="h-[90vh] max-h-none w-[90vw] max-w-none place-items-center overflow-hidden border-0 bg-transparent p-0 shadow-none sm:max-w-none [&>button]:bg-black/60 [&>button]:text-white [&>button]:hover:bg-black/80 [&>button]:hover:text-white"
         >
           <DialogTitle className="sr-only">图片预览</DialogTitle>
-          <img {...image} alt={`放大的${alt}`} className="size-full min-h-0 object-contain" />
+          <ForeignImage
+            {...image}
+            alt={`放大的${alt}`}
+            className="size-full min-h-0 object-contain"
+          />
         </DialogContent>
       </Dialog>
     </figure>

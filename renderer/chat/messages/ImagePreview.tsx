@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { classes } from '../../shell/classes.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
+import { ForeignImage } from '../../shell/ui/ForeignImage.tsx';
 
 const imagePreviewMessages = defineMessages({
   unableToLoad: { id: 'imagePreview.unableToLoad', defaultMessage: 'Unable to load image' },
@@ -28,7 +29,7 @@ export function ImagePreview({ src }: { src: string }) {
       className="grid max-w-full justify-items-start gap-1 rounded-md text-left"
       onClick={() => setIsExpanded(!isExpanded)}
     >
-      <img
+      <ForeignImage
         src={src}
         alt={formatMessage(imagePreviewMessages.altText)}
         className={classes(

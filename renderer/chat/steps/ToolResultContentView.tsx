@@ -5,6 +5,7 @@ import { useIntl } from '../../shell/i18n.ts';
 import { printedText } from './printedText.ts';
 import { toolCallWithResponseMessages } from './toolCallMessages.ts';
 import { OutputText } from './toolOutput.tsx';
+import { ForeignImage } from '../../shell/ui/ForeignImage.tsx';
 
 interface ToolResultContentViewProps {
   result: object;
@@ -35,7 +36,7 @@ function ResultImage({ src }: { src: string }) {
   const [failedSrc, setFailedSrc] = useState<string>();
   if (failedSrc === src) return null;
   return (
-    <img
+    <ForeignImage
       src={src}
       alt={formatMessage(toolCallWithResponseMessages.toolResultAlt)}
       className="max-h-80 max-w-full rounded-md border object-contain"

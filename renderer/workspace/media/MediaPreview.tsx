@@ -2,6 +2,10 @@ import { useEffect, useRef, useState } from 'react';
 import { mimeTypeForPath } from '../../agent/paths.ts';
 import { useObjectUrl } from '../../lib/useObjectUrl.ts';
 import { TabNote } from '../tabs/TabNote.tsx';
+import { ForeignImage } from '../../shell/ui/ForeignImage.tsx';
+
+/** What the largest cameras make. */
+const MOST_PIXELS = 200_000_000;
 
 interface PlayerProps {
   kind: 'video' | 'audio';
@@ -55,8 +59,9 @@ export function MediaPreview({ name, active, file, url, fallback }: MediaPreview
     <div className="flex min-h-0 flex-1 flex-col items-center justify-center gap-2 px-3 pb-3">
       {isCopy && <p className="text-xs text-text-secondary">正在显示对话中的图片副本</p>}
       {isCopy || type.startsWith('image/') ? (
-        <img
+        <ForeignImage
           src={source}
+          mostPixels={MOST_PIXELS}
           alt={name}
           className="min-h-0 max-w-full object-contain"
           onError={onError}
