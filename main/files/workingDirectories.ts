@@ -25,6 +25,8 @@ export type DirectoryBinding =
   | { status: 'missing' | 'error'; path: string };
 
 const HINTS_NAME = '.nimbrelhints';
+/** A larger one would only fill the memory of whoever reads it. */
+const TEXT_LIMIT_BYTES = 10_000_000;
 const folderChanged = 'The working directory changed after it was authorized';
 
 const found = (filePath: string, file: string): FileReadResult => ({
@@ -109,8 +111,9 @@ export class WorkingDirectoryBinder {
     }
     if (!(await isSameDirectory(binding))) return failed(path, folderChanged);
     try {
-      const { file } = await openPlainFile(path, { allowHardLinks: true });
+      const { file, status } = await openPlainFile(path, { allowHardLinks: true });
       try {
+        if (status.size > TEXT_LIMIT_BYTES) return failed(path, `${HINTS_NAME} is too large`);
         // Looked at again, for the folder may have been exchanged before the file was opened.
         if (!(await isSameDirectory(binding))) return failed(path, folderChanged);
         return found(path, await file.readFile('utf8'));
@@ -170,9 +173,9 @@ export async function readRecipeFile(path: string): Promise<FileReadResult> {
   try {
     const file = await open(path, readFlags);
     try {
-      if (!(await file.stat()).isFile()) {
-        return failed(path, 'The selected recipe is not a regular file');
-      }
+      const status = await file.stat();
+      if (!status.isFile()) return failed(path, 'The selected recipe is not a regular file');
+      if (status.size > TEXT_LIMIT_BYTES) return failed(path, 'The selected recipe is too large');
       return found(path, await file.readFile('utf8'));
     } finally {
       await file.close();

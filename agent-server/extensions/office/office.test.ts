@@ -13,6 +13,7 @@ import {
 } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { deflateSync } from 'node:zlib';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
   findChangedParts,
@@ -161,6 +162,13 @@ test('a PDF is read by pages, with the character tables that it does not bring',
     smallPdf('BT /F1 12 Tf 50 700 Td <D6D0CEC4> Tj ET', { font: CHINESE_FONT, pages: 2 }),
   );
   expect(await read('a.pdf')).toBe('[Page 1 of 2]\n中文\n[Page 2 of 2]\n中文');
+});
+
+test('a small PDF that unpacks to a huge one is given up at once', async () => {
+  const packed = deflateSync(deflateSync(Buffer.alloc(200_000_000, ' '))).toString('hex');
+  const filter = '[/ASCIIHexDecode/FlateDecode/FlateDecode]';
+  await put('a.pdf', smallPdf(`${packed}>`, { filter }));
+  expect(await call('read_document', { path: 'a.pdf' })).toBe('!The PDF unpacks to too much');
 });
 
 test('text is replaced across runs, all of it or none', async () => {

@@ -1,3 +1,3 @@
 // Must come first: the library runs as soon as it is imported.
-import './pdfMemory.ts';
+import '../../../shared/office/preview/pdfMemory.ts';
 import 'pdfjs-dist/build/pdf.worker.min.mjs';

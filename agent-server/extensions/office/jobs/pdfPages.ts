@@ -1,3 +1,5 @@
+// Must come first: the library keeps what it finds when it is loaded.
+import '../../../../shared/office/preview/pdfMemory.ts';
 import { fileURLToPath } from 'node:url';
 import { getDocument, PasswordException } from 'pdfjs-dist/legacy/build/pdf.mjs';
 // With its other half at hand the library starts no thread of its own.
