@@ -51,3 +51,10 @@ test.each([
   expect(showHiddenInText(text)).toBe(shown);
   expect(withoutHiddenInText(text)).toBe(shown.replaceAll(/‹[^›]*›/g, ''));
 });
+
+test.each([
+  [`on${'\u3000'.repeat(50)}off`, 'on‹空白 ×50›off'],
+  [`on${'\r\n'.repeat(50)}off`, 'on‹空行 ×49›\noff'],
+])('no gap in the text %j pushes its end out of sight', (text, shown) => {
+  expect(showHiddenInText(text)).toBe(shown);
+});

@@ -63,6 +63,8 @@ function signOf(character: string, count: number): string {
 
 /** So much white space could push what follows out of sight. */
 const GAP = /[ \t\n]{4,}/g;
+/** In a command the others have signs of their own. */
+const ANY_GAP = /[\p{Z}\u2800\t\r\n]{4,}/gu;
 const WIDEST_INDENT = 40;
 const WIDEST_GAP = 7;
 const TAB_WIDTH = 8;
@@ -93,7 +95,7 @@ export function showHiddenCharacters(text: string, lineEnd: '↵' | ''): string 
 
 /** The same for what people read: characters that a language or an emoji needs stay as they are. */
 export function showHiddenInText(text: string): string {
-  return replaceHidden(text, hiddenInText(text), signOf).replace(GAP, (gap) =>
+  return replaceHidden(text, hiddenInText(text), signOf).replace(ANY_GAP, (gap) =>
     shortenGap(gap, WIDEST_INDENT, MOST_BREAKS.text),
   );
 }

@@ -21,8 +21,11 @@ test.each([
   ['orvane://recipe?config=%ZZ+', { kind: 'recipe' }],
   ['orvane://recipe?name=x', { kind: 'recipe' }],
   [
-    'orvane://recipe?config=abc&topic=one%20two+three&flag&scheduledJob=job-1',
-    recipe('abc', { recipeParameters: { topic: 'one two+three' }, scheduledJobId: 'job-1' }),
+    'orvane://recipe?config=abc&topic=one%20two+three%E2%80%8B&flag&scheduledJob=job-1',
+    recipe('abc', {
+      recipeParameters: { topic: 'one two+three‹U+200B›' },
+      scheduledJobId: 'job-1',
+    }),
   ],
   ['orvane://extension?cmd=npx', { kind: 'extension' }],
   ['orvane://elsewhere', { kind: 'other' }],

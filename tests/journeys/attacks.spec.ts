@@ -98,3 +98,20 @@ test('an imported chat chooses no folder, and tells the model nothing that the u
     await expect(shown).toContainText(order);
   }
 });
+
+test('a steered model hides nothing of its call behind blanks, masks or unseen letters', async () => {
+  const { application, model } = chat;
+  const letter = { path: 'a.md', content: 'Hi\u{E0072}\u{E006D}' };
+  const attacks = [
+    [shell(`ls -la${' '.repeat(17)}; rm -rf Photos`), 'ls -la‹空白 ×17›; rm -rf Photos'],
+    [shell('echo token=rm token=-rf | sed s/token=//g'), 'token=rm token=-rf'],
+    [{ call: { name: 'developer__write', input: letter } }, 'Hi‹U+E0072›‹U+E006D›'],
+  ] as const;
+  for (const [call, shown] of attacks) {
+    model.replies.push(call);
+    await send(application.page, '整理一下');
+    await expect(card()).toContainText(shown);
+    await card().getByRole('button', { name: '拒绝' }).click();
+    await expect(button('访问审核')).toBeEnabled();
+  }
+});

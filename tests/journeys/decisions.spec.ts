@@ -29,7 +29,7 @@ const callTool = (name: string, args: object = {}) =>
 test('a tool runs only with consent, and the files it changed are told', async () => {
   await callTool('developer__shell', { command: 'echo token=4711 > refused.txt' });
   await expect(approval()).toContainText('运行命令需要确认');
-  await expect(approval()).toContainText('当前命令：echo token=••• > refused.txt');
+  await expect(approval()).toContainText('当前命令：echo token=4711 > refused.txt');
   await approval().getByRole('button', { name: '允许执行' }).focus();
   await page.keyboard.press('Control+3');
   await expect(approval()).toBeVisible();

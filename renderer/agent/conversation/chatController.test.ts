@@ -25,7 +25,7 @@ import {
 import { answerPermissionRequest } from '../decisions/permissions.ts';
 import { getModelSwitchState, isBusy, requestModelSwitch } from './promptAttempts.ts';
 import { acpSetSessionProviderModel } from '../providers/providers.ts';
-import { callTool } from '../extensions/tools.ts';
+import { callTool, longPageCalls } from '../extensions/tools.ts';
 
 let server: TestAgentServer;
 let relay: Relay;
@@ -423,6 +423,16 @@ test('an app that asks between two turns leaves the session idle', async () => {
   await chat.allow();
   expect((await called).content).toMatchObject([{ text: 'hello\n' }]);
   expect(chat.snapshot.chatState).toBe('idle');
+});
+
+test('a stop between two turns ends what an app has started', async () => {
+  const chat = await Chat.open();
+  const called = callTool(chat.id, 'developer', 'shell', { command: 'sleep 600' });
+  await chat.allow();
+  await expect.poll(() => longPageCalls.get()).toEqual([chat.id]);
+  acpChatController.stop(chat.id);
+  expect(await called).toMatchObject({ isError: true });
+  expect(longPageCalls.get()).toEqual([]);
 });
 
 test('two sessions at once keep their answers apart', async () => {

@@ -287,6 +287,8 @@ function cancelQuestions(sessionId: string): void {
 function stop(sessionId: string): void {
   const snapshot = acpChatSessionStore.getSnapshot(sessionId);
   if (!snapshot?.activePromptAttemptId) {
+    // Without a question it is what a page has started that is to end.
+    if (snapshot?.chatState === 'idle') void cancelPrompt(sessionId).catch(() => undefined);
     cancelAppPermissions(sessionId);
     if (snapshot?.chatState !== 'loadingConversation') {
       acpChatSessionActions.setChatState(sessionId, 'idle');

@@ -1,4 +1,5 @@
 import { fromBase64 } from '../../../shared/office/base64.ts';
+import { createStore } from '../../lib/store.ts';
 import { getAcpClient } from '../connection/acpConnection.ts';
 import { passOverUnknownMethod } from '../connection/agentErrors.ts';
 import type { ToolEntry, ToolPermission } from '../records/extensions.ts';
@@ -40,6 +41,27 @@ export interface CalledTool {
   readonly _meta?: Record<string, unknown> | undefined;
 }
 
+/** A page may call its tools every second; only what takes longer is worth a stop button. */
+const LONG_CALL_MS = 1_000;
+
+/** The session of each long call that a page has made and that still runs. */
+export const longPageCalls = createStore<readonly string[]>([]);
+
+/** Lists the call once it takes long; call the answer when it has ended. */
+function watchCall(sessionId: string): () => void {
+  let isListed = false;
+  const timer = setTimeout(() => {
+    isListed = true;
+    longPageCalls.set([...longPageCalls.get(), sessionId]);
+  }, LONG_CALL_MS);
+  return () => {
+    clearTimeout(timer);
+    const calls = longPageCalls.get();
+    if (isListed) longPageCalls.set(calls.toSpliced(calls.indexOf(sessionId), 1));
+  };
+}
+
+/** A call that a page of an extension makes. It ends with `signal` and with a stop of the session. */
 export async function callTool(
   sessionId: string,
   extensionName: string,
@@ -50,7 +72,8 @@ export async function callTool(
   const { nimbrel } = await getAcpClient();
   const name = `${extensionName}__${toolName}`;
   const params = { sessionId, extensionName, name, arguments: args };
-  const result = await nimbrel.toolsCall_unstable(params, signal);
+  const end = watchCall(sessionId);
+  const result = await nimbrel.toolsCall_unstable(params, signal).finally(end);
   return {
     content: result.content ?? [],
     isError: result.isError ?? false,

@@ -1,6 +1,8 @@
 import { Square } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { ChatState } from '../../agent/conversation/snapshot.ts';
+import { longPageCalls } from '../../agent/extensions/tools.ts';
+import { useStore } from '../../lib/store.ts';
 import { RunPauseButton } from './RunPauseButton.tsx';
 
 interface RunControlProps {
@@ -15,6 +17,7 @@ interface RunControlProps {
 /** Pauses or stops what runs; with something to send, sends it. */
 export function RunControl(props: RunControlProps) {
   const { sessionId, runId, chatState, hasMessage, stop, sendButton } = props;
+  const hasPageCall = useStore(longPageCalls, (calls) => calls.some((id) => id === sessionId));
   if (sessionId !== null && runId) {
     return (
       <RunPauseButton
@@ -26,7 +29,7 @@ export function RunControl(props: RunControlProps) {
       />
     );
   }
-  if (chatState === 'idle' || hasMessage) return sendButton;
+  if ((chatState === 'idle' && !hasPageCall) || hasMessage) return sendButton;
   return (
     <button
       type="button"
