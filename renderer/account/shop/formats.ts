@@ -1,7 +1,7 @@
 import { appConfig } from '../../agent/bridge.ts';
 
-export const formatPoints = (points: number): string =>
-  points.toLocaleString('zh-CN', { maximumFractionDigits: 4 });
+export const formatPoints = (points: number | undefined): string =>
+  points?.toLocaleString('zh-CN', { maximumFractionDigits: 4 }) ?? '—';
 
 /** On orders and payments: ¥20.00. */
 export const formatPriceFen = (fen: number): string => `¥${(fen / 100).toFixed(2)}`;

@@ -5,6 +5,7 @@ import type {
   WeChatNativePayment,
 } from '../../../shared/commerce.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
+import { hasLists } from '../../lib/hasLists.ts';
 import { latestOnly } from '../../lib/latestOnly.ts';
 import { createStore, type Store } from '../../lib/store.ts';
 import { showConfirmDialog } from '../../shell/dialogs/messageBox.ts';
@@ -179,7 +180,9 @@ export class Shop {
   async #readSummary(): Promise<void> {
     const isLatest = this.#askSummary();
     const summary = await this.#request('summary');
-    if (!summary?.entitlements) throw new Error(ORDERS_UNREADABLE);
+    if (!summary?.entitlements || !hasLists(summary, 'plans', 'orders')) {
+      throw new Error(ORDERS_UNREADABLE);
+    }
     if (isLatest()) this.#set({ summary, isOutdated: false, failedCodeOrderId: undefined });
   }
 

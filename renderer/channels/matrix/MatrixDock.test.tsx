@@ -23,7 +23,8 @@ test('nothing of the former account stays when another window signs in', async (
 });
 
 test('a half-written request survives news of the balance, also while nothing can be read', async () => {
-  const summary = { scope: 'user:1', configured: true, active: true, boundCount: 1, reviews: [] };
+  const lists = { plans: [], orders: [], reviews: [] };
+  const summary = { scope: 'user:1', configured: true, active: true, boundCount: 1, ...lists };
   const asked: string[] = [];
   let isBroken = false;
   bridge.orvaneWorkbenchRequest = async (_area, _action, data) => {

@@ -11,6 +11,7 @@ import type {
   MatrixUploadPlan,
   MatrixWorkspaceSummary,
 } from '../../../shared/matrix.ts';
+import { hasLists } from '../../lib/hasLists.ts';
 import { createWorkbenchRequester } from '../../shell/workbenchRequest.ts';
 
 /** The answers that are read; those of all other operations only tell that it worked. */
@@ -54,14 +55,31 @@ export interface ProviderAnswers {
 
 export type ProviderOperation = keyof ProviderAnswers;
 
-/** Fails with the text of the refusal. The answer is passed on unchecked. */
+/** The lists of an answer without which its screen cannot be drawn. */
+const neededLists: Partial<Record<Operation | ProviderOperation, readonly string[]>> = {
+  summary: ['plans', 'orders', 'reviews'],
+  creators: ['records'],
+  traffic: ['records'],
+  products: ['records'],
+  assets: ['records'],
+  videos: ['records'],
+  images: ['records'],
+  music: ['music'],
+};
+
+/** Fails with the text of the refusal, and for an answer that no screen could show. */
 export async function matrixRequest<Op extends Operation>(
   account: string,
   op: Op,
   params: object = {},
 ): Promise<Answer<Op>> {
   const request = createWorkbenchRequester(account, 'cloud');
-  return (await request('matrix', { ...params, op })) as Answer<Op>;
+  const answer = await request('matrix', { ...params, op });
+  const asked = op === 'provider' ? (params as { operation: ProviderOperation }).operation : op;
+  if (!hasLists(answer, ...(neededLists[asked] ?? []))) {
+    throw new Error('服务返回的内容不完整，请稍后重试。');
+  }
+  return answer as Answer<Op>;
 }
 
 export const matrixErrorText = (error: unknown): string =>

@@ -1,6 +1,7 @@
 import type { WorkbenchResult } from '../../../shared/account.ts';
 import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
+import { hasLists } from '../../lib/hasLists.ts';
 
 /** Whose conversations on the phone are meant: they belong to the space that pays. */
 export interface PhoneChatAccount {
@@ -35,6 +36,13 @@ export const statusOf = (error: unknown): number =>
 
 export const hasLostAccess = (error: unknown): boolean => [401, 403].includes(statusOf(error));
 
+/** The list of an answer without which its screen cannot be drawn. */
+const neededLists: Record<string, string> = {
+  models: 'models',
+  'conversation-list': 'items',
+  'conversation-read': 'messages',
+};
+
 /** Asks the service, and refuses an answer about another space or conversation. */
 export async function phoneChatRequest<Answer>(
   account: PhoneChatAccount,
@@ -55,6 +63,8 @@ export async function phoneChatRequest<Answer>(
     answer.spaceId === spaceId &&
     (params.conversationId === undefined || answer.conversationId === params.conversationId);
   if (!isMeant) throw new PhoneChatError('会话或空间已变化，请重新打开。', 403);
+  const list = neededLists[action];
+  if (list && !hasLists(result, list)) throw new PhoneChatError('内容不完整，请稍后刷新。');
   return result as Answer;
 }
 

@@ -1,7 +1,7 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
-import { redactSecrets } from '../../../shared/secretPatterns.ts';
 import { FatalErrorScreen } from './FatalErrorScreen.tsx';
+import { logRenderError } from './logRenderError.ts';
 
 interface ErrorBoundaryProps {
   children: ReactNode;
@@ -15,9 +15,8 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, { error: string
     return { error: getErrorMessage(error, 'Unknown error') || 'Unknown error' };
   }
 
-  override componentDidCatch(error: unknown, { componentStack }: ErrorInfo): void {
-    const text = getErrorMessage(error, 'Unknown error');
-    window.desktopBridge?.logInfo(redactSecrets(`[RENDER ERROR] ${text}${componentStack ?? ''}`));
+  override componentDidCatch(error: unknown, info: ErrorInfo): void {
+    logRenderError(error, info);
   }
 
   override render() {

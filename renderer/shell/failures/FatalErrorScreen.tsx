@@ -1,16 +1,7 @@
 import { TriangleAlert } from 'lucide-react';
-import { defineMessages, useIntl } from '../i18n.ts';
+import { useIntl } from '../i18n.ts';
 import { Button } from '../ui/Button.tsx';
-
-const errorBoundaryMessages = defineMessages({
-  heading: { id: 'errorBoundary.heading', defaultMessage: 'Oops!' },
-  errorWithVersion: {
-    id: 'errorBoundary.errorWithVersion',
-    defaultMessage: 'An error occurred in Nimbrel v{version}.',
-  },
-  errorGeneric: { id: 'errorBoundary.errorGeneric', defaultMessage: 'An error occurred.' },
-  reload: { id: 'errorBoundary.reload', defaultMessage: 'Reload' },
-});
+import { errorBoundaryMessages } from './errorMessages.ts';
 
 function reload(): void {
   if (window.desktopBridge) window.desktopBridge.reloadApp();

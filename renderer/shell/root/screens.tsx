@@ -12,6 +12,7 @@ import { ModelAndProviderProvider } from '../../models/ModelAndProviderProvider.
 import { PhoneChatAccessProvider } from '../../phone/conversations/PhoneChatAccessProvider.tsx';
 import { ExtensionInstallModal } from '../../settings/extensions/links/ExtensionInstallModal.tsx';
 import { FeaturesProvider } from '../config/FeaturesContext.tsx';
+import { PartBoundary } from '../failures/PartBoundary.tsx';
 import type { LiveVoiceController } from '../liveVoice.ts';
 import { offerScreenCode } from '../navigation/prefetch.ts';
 import { NavigationPanel } from '../../sessions/NavigationPanel.tsx';
@@ -38,9 +39,16 @@ function screen<Props extends object>(
   if (ahead === 'first') void fetchCode();
   if (ahead === 'idle') requestIdleCallback(() => void fetchCode());
   if (path) offerScreenCode(path, fetchCode);
-  return function Screen(props: Props) {
+  function Content(props: Props) {
     const Component = Loaded ?? use(fetchCode());
     return <Component {...props} />;
+  }
+  return function Screen(props: Props) {
+    return (
+      <PartBoundary>
+        <Content {...props} />
+      </PartBoundary>
+    );
   };
 }
 

@@ -2,6 +2,7 @@ import { Dialog as BaseDialog } from '@base-ui/react/dialog';
 import { X } from 'lucide-react';
 import type { ComponentProps } from 'react';
 import { classes } from '../classes.ts';
+import { PartBoundary } from '../failures/PartBoundary.tsx';
 import { defineMessages, useIntl } from '../i18n.ts';
 
 const messages = defineMessages({ close: { id: 'dialog.close', defaultMessage: 'Close' } });
@@ -65,7 +66,7 @@ export function DialogContent({
         )}
         {...rest}
       >
-        {children}
+        <PartBoundary>{children}</PartBoundary>
         {showCloseButton && (
           <DialogClose
             className="absolute top-4 right-4 grid size-8 place-items-center rounded-md text-text-secondary hover:bg-background-secondary hover:text-text-primary"
