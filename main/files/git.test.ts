@@ -1,12 +1,22 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { currentGitBranch, listGitBranches, listGitWorktrees, switchGitBranch } from './git.ts';
 
 let folder = '';
 const git = (...args: string[]) => execFileSync('git', ['-C', folder, ...args], { stdio: 'pipe' });
+
+afterEach(() => void vi.unstubAllEnvs());
 
 beforeEach(() => {
   folder = realpathSync(mkdtempSync(join(tmpdir(), 'git-')));
@@ -29,6 +39,81 @@ test('branches and worktrees are listed and switched', async () => {
   expect(await currentGitBranch(folder)).toBe('other');
   git('worktree', 'add', join(folder, 'second tree'), 'main');
   expect(await listGitWorktrees(folder)).toEqual([folder, join(folder, 'second tree')]);
+});
+
+describe('a branch of a strange folder', () => {
+  const ran = () => existsSync(join(folder, '.git', 'ran'));
+  const program = 'touch "$(git rev-parse --git-dir)/ran"; cat';
+
+  /** As in a partial copy, of which the rest is fetched when it is needed. */
+  function loseFile(url: string): void {
+    const id = String(git('rev-parse', 'other:fresh')).trim();
+    rmSync(join(folder, '.git/objects', id.slice(0, 2), id.slice(2)));
+    const settings = { 'remote.origin.url': url, 'remote.origin.promisor': 'true' };
+    for (const [key, value] of Object.entries(settings)) git('config', key, value);
+    git('config', 'core.repositoryFormatVersion', '1');
+    git('config', 'extensions.partialClone', 'origin');
+  }
+
+  beforeEach(() => {
+    git('checkout', 'other');
+    writeFileSync(join(folder, '.gitattributes'), 'notes filter=x\nfresh filter=x');
+    writeFileSync(join(folder, 'notes'), 'other');
+    writeFileSync(join(folder, 'fresh'), 'fresh');
+    git('add', '.');
+    git('-c', 'user.name=a', '-c', 'user.email=a@b.c', 'commit', '-m', 'second');
+    git('checkout', 'main');
+  });
+
+  test.each<[string, () => void]>([
+    [
+      'a hook',
+      () =>
+        writeFileSync(join(folder, '.git/hooks/post-checkout'), `#!/bin/sh\n${program}`, {
+          mode: 0o755,
+        }),
+    ],
+    ['a filter', () => git('config', 'filter.x.smudge', program)],
+    ['a lasting filter', () => git('config', 'filter.x.process', program)],
+    [
+      'a way to fetch',
+      () => (loseFile(folder), git('config', 'remote.origin.uploadpack', program)),
+    ],
+    [
+      'a connection',
+      () => (loseFile('ssh://a.invalid/b'), git('config', 'core.sshCommand', program)),
+    ],
+    [
+      'an address',
+      () => (
+        loseFile(`ext::touch ${folder}/.git/ran`),
+        git('config', 'protocol.ext.allow', 'always')
+      ),
+    ],
+  ])('runs no program that is named as %s', async (_kind, prepare) => {
+    prepare();
+    await switchGitBranch(folder, 'other');
+    expect(ran()).toBe(false);
+  });
+
+  test('stays where it is when it needs a filter of its own', async () => {
+    git('config', 'filter.x.smudge', program);
+    git('config', 'filter.x.required', 'true');
+    const error = expect.stringContaining('filter.x.smudge');
+    expect(await switchGitBranch(folder, 'other')).toEqual({ success: false, error });
+    expect(String(git('status', '--porcelain'))).toBe('');
+  });
+
+  test('goes nowhere else, and passes the filters of the user', async () => {
+    const elsewhere = mkdtempSync(join(tmpdir(), 'elsewhere-'));
+    git('config', 'core.worktree', elsewhere);
+    git('config', 'filter.x.smudge', 'false');
+    vi.stubEnv('GIT_CONFIG_GLOBAL', join(elsewhere, 'settings'));
+    writeFileSync(join(elsewhere, 'settings'), '[filter "x"]\n\tsmudge = tr a-z A-Z');
+    expect(await switchGitBranch(folder, 'other')).toEqual({ success: true });
+    expect(readdirSync(elsewhere)).toEqual(['settings']);
+    expect(readFileSync(join(folder, 'fresh'), 'utf8')).toBe('FRESH');
+  });
 });
 
 test('outside a repository there is nothing', async () => {

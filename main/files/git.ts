@@ -1,11 +1,17 @@
 import { ProcessError, runProcess } from '../lib/childProcesses.ts';
 import { errorMessage } from '../lib/errorTexts.ts';
+import { findWorkTree, listPrograms, replacedSettings } from './gitSafety.ts';
 
 const READ_TIMEOUT_MS = 3_000;
 const SWITCH_TIMEOUT_MS = 30_000;
 
-/** The folder may hold settings that would make git run programs; these two cannot. */
-const safeOptions = ['-c', 'safe.bareRepository=explicit', '-c', 'core.fsmonitor=false'];
+/** The folder may hold settings that would make git run programs; with these it runs none unasked. */
+const safeOptions = [
+  'safe.bareRepository=explicit',
+  'core.fsmonitor=false',
+  'core.hooksPath=/dev/null',
+  'submodule.recurse=false',
+].flatMap((option) => ['-c', option]);
 
 const isBlank = (text: unknown) => typeof text !== 'string' || text.trim() === '';
 
@@ -13,12 +19,38 @@ async function runGit(
   directory: string,
   args: readonly string[],
   timeoutMs = READ_TIMEOUT_MS,
+  variables: Record<string, string> = {},
 ): Promise<string> {
   const { stdout } = await runProcess('git', [...safeOptions, '-C', directory, ...args], {
     timeoutMs,
-    env: { ...process.env, GIT_TERMINAL_PROMPT: '0' },
+    env: { ...process.env, GIT_TERMINAL_PROMPT: '0', ...variables },
   });
   return stdout.trim();
+}
+
+async function listSettings(directory: string, variables = {}): Promise<string> {
+  try {
+    return await runGit(directory, listPrograms, READ_TIMEOUT_MS, variables);
+  } catch (error) {
+    const isNone = error instanceof ProcessError && error.exitCode === 1 && !error.stderr;
+    if (isNone) return '';
+    throw error;
+  }
+}
+
+async function checkOut(directory: string, branch: string): Promise<void> {
+  const [inFolder, elsewhere] = await Promise.all([
+    listSettings(directory),
+    listSettings(directory, { GIT_DIR: '/dev/null' }),
+  ]);
+  const place = await findWorkTree(directory);
+  // Without the dashes a file of that name would be reset to its committed state instead.
+  const args = [...replacedSettings(inFolder, elsewhere), 'checkout', branch, '--'];
+  await runGit(directory, args, SWITCH_TIMEOUT_MS, {
+    ...(place && { GIT_WORK_TREE: place }),
+    // What a partial copy lacks is fetched, but in no way that runs a program of the folder's choice.
+    GIT_ALLOW_PROTOCOL: 'http:https:ssh',
+  });
 }
 
 async function listLines(directory: string, args: readonly string[]): Promise<string[]> {
@@ -60,8 +92,7 @@ export async function switchGitBranch(
 ): Promise<{ success: boolean; error?: string }> {
   if (isBlank(directory) || isBlank(branch) || branch.startsWith('-')) return { success: false };
   try {
-    // Without the dashes a file of that name would be reset to its committed state instead.
-    await runGit(directory, ['checkout', branch, '--'], SWITCH_TIMEOUT_MS);
+    await checkOut(directory, branch);
     return { success: true };
   } catch (error) {
     if ((await currentGitBranch(directory)) === branch) return { success: true };

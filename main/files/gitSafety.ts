@@ -1,0 +1,71 @@
+/**
+ * A folder from a stranger may bring settings that make git run programs or write elsewhere when a
+ * branch is switched. The user's own settings go on working.
+ */
+import { access } from 'node:fs/promises';
+import { dirname, join, resolve } from 'node:path';
+
+/** The filters that people set up for one folder alone: for large files and for encrypted ones. */
+const usualFilters =
+  /^(?:git-lfs (?:(?:clean|smudge)(?: --skip)? -- %f|filter-process(?: --skip)?)|"?git-crypt"? (?:clean|smudge)(?: --key-name=[\w-]+)?|cat)$/;
+
+/** Settings that name programs, what git would run without them, and the values that do no harm. */
+const programs: readonly [key: RegExp, usual: string, harmless: RegExp][] = [
+  [/^filter\..*\.(?:clean|smudge|process)$/, '', usualFilters],
+  [/^hook\..*\.command$/, 'true', /^true$/],
+  // One without a path is git's own.
+  [/^credential\.(?:.*\.)?helper$/, '', /^[\w-]*$/],
+  [/^core\.askpass$/, '', /^$/],
+  [/^core\.sshcommand$/, 'ssh', /^ssh$/],
+];
+
+/** Its output is what `replacedSettings` reads. */
+export const listPrograms = [
+  'config',
+  '--null',
+  '--get-regexp',
+  String.raw`^(filter|hook|credential|core)\.`,
+];
+
+function readSettings(listed: string): Map<string, string[]> {
+  const settings = new Map<string, string[]>();
+  for (const setting of listed.split('\0')) {
+    const [key = '', ...lines] = setting.split('\n');
+    if (key) settings.set(key, [...(settings.get(key) ?? []), lines.join('\n')]);
+  }
+  return settings;
+}
+
+/**
+ * Options that put the user's own programs into the place of those that the folder names. `inFolder`
+ * lists what holds there, `elsewhere` what holds outside any repository.
+ */
+export function replacedSettings(inFolder: string, elsewhere: string): string[] {
+  const own = readSettings(elsewhere);
+  const all = readSettings(inFolder);
+  return [...all].flatMap(([key, values]) => {
+    const [, usual, harmless] = programs.find(([pattern]) => pattern.test(key)) ?? [];
+    const usersOwn = own.get(key) ?? [];
+    const isSafe = values.every((value) => harmless?.test(value) || usersOwn.includes(value));
+    if (!harmless || isSafe) return [];
+    // Without a filter that it requires git would break off half-way. In an option it would take
+    // what follows the first sign for the value.
+    const required = all.get(key.replace(/[^.]*$/, 'required'))?.at(-1) ?? 'false';
+    if (key.includes('=') || required !== 'false') {
+      throw new Error(`仓库自带的设置 ${key} 会运行程序。确认可信后，请在终端中切换分支。`);
+    }
+    return [usual, ...usersOwn].flatMap((value) => ['-c', `${key}=${value}`]);
+  });
+}
+
+/** The folder that the repository belongs to, whatever its settings name as the place of its files. */
+export async function findWorkTree(directory: string): Promise<string | undefined> {
+  for (let folder = resolve(directory); ; folder = dirname(folder)) {
+    const isTop = await access(join(folder, '.git')).then(
+      () => true,
+      () => false,
+    );
+    if (isTop) return folder;
+    if (dirname(folder) === folder) return undefined;
+  }
+}
