@@ -83,7 +83,8 @@ test('another window sees a download, can cancel it, and takes up one that was l
   await second.start('m', files);
   expect(await second.list()).toMatchObject([{ id: 'm', state: { status: 'downloading' } }]);
   await first.close();
-  expect(await second.state('m')).toMatchObject({ status: 'failed' });
+  const error = expect.stringContaining('窗口已关闭，下载中断了');
+  expect(await second.state('m')).toMatchObject({ status: 'failed', error });
   await second.start('m', files);
   await expect.poll(() => hub.fetched.length).toBe(2);
   expect(hub.fetched[1]?.start).toBeGreaterThan(0);

@@ -206,7 +206,7 @@ function idOf(folder: string): string | undefined {
   }
 }
 
-const INTERRUPTED = '应用退出时下载中断了。重试时接着下载。';
+const INTERRUPTED = '开始下载的窗口已关闭，下载中断了。重试时接着下载。';
 
 function reasonOf(error: unknown): string {
   return error instanceof DownloadError ? error.message : `下载失败：${messageOf(error)}`;
