@@ -1,9 +1,10 @@
-import { basename } from 'node:path';
+import { basename, dirname } from 'node:path';
 import { z } from 'zod';
 import type { MethodTable } from '../contracts.ts';
 import type { JobStore } from '../schedules/jobStore.ts';
 import { isoTime } from '../sessions/sessionInfo.ts';
-import { decodeRecipe, encodeRecipe, unattendedValues } from './recipe.ts';
+import { readSubRecipes } from './prepareRecipe.ts';
+import { decodeRecipe, encodeRecipe, recipeRecord, unattendedValues } from './recipe.ts';
 import type { RecipeCommands } from './recipeCommands.ts';
 import type { RecipeLibrary } from './recipeLibrary.ts';
 import { needsWarning } from './scanRecipe.ts';
@@ -29,8 +30,14 @@ export function recipeMethods(
     async 'recipes/decode'(params) {
       return { recipe: decodeRecipe(z.object({ deeplink: z.string() }).parse(params).deeplink) };
     },
-    async 'recipes/scan'({ recipe }) {
-      return { has_security_warnings: needsWarning(recipe) };
+    /** Also tells what the files of its sub-recipes say; `id` is that of a saved recipe. */
+    async 'recipes/scan'(params) {
+      const { recipe, id } = z
+        .object({ recipe: z.unknown(), id: z.string().optional() })
+        .parse(params);
+      const folder = id === undefined ? undefined : dirname((await library.get(id)).path);
+      const parts = await readSubRecipes(recipe, folder);
+      return { has_security_warnings: needsWarning([recipe, parts]), sub_recipes: parts };
     },
     async 'recipes/parse'(params) {
       return { recipe: parseRecipe(z.object({ content: z.string() }).parse(params).content) };
@@ -73,11 +80,13 @@ export function recipeMethods(
     },
 
     async 'recipes/schedule'(params) {
-      const { id, cron_schedule: cron } = ofRecipe
-        .extend({ cron_schedule: z.string().nullish() })
-        .parse(params);
+      const record = ofRecipe.extend({
+        cron_schedule: z.string().nullish(),
+        extensions: recipeRecord.shape.extensions,
+      });
+      const { id, cron_schedule: cron, extensions } = record.parse(params);
       if (cron) unattendedValues((await library.get(id)).recipe);
-      jobs.scheduleRecipe(id, cron || null);
+      jobs.scheduleRecipe(id, cron || null, extensions);
       scheduled();
     },
 

@@ -4,6 +4,7 @@ import { readBytes } from '../extensions/developer/readBytes.ts';
 import {
   fillRecipe,
   type Recipe,
+  recipeRecord,
   type RecipeValues,
   type SubRecipe,
   withoutHiddenCharacters,
@@ -42,6 +43,32 @@ export async function prepareRecipe(
   const parts = filled.sub_recipes;
   if (!parts?.length) return filled;
   return { ...filled, sub_recipes: await Promise.all(parts.map(loadSubRecipe)) };
+}
+
+/**
+ * What the sub-recipes would do, for a question before the start: nobody has given a value yet, so
+ * the parameters have their usual ones.
+ */
+export async function readSubRecipes(
+  recipe: unknown,
+  folder?: string,
+): Promise<({ name: string; path: string } & ({ recipe: Recipe } | { error: string }))[]> {
+  const { data } = recipeRecord.safeParse(recipe);
+  if (!data?.sub_recipes?.length) return [];
+  const usual = (data.parameters ?? []).flatMap((one) =>
+    one.default ? [[one.key, one.default]] : [],
+  );
+  const filled = fillRecipe(data, Object.fromEntries(usual), folder);
+  return Promise.all(
+    (filled.sub_recipes ?? []).map(async (part) => {
+      const { name, path } = part;
+      try {
+        return { name, path, recipe: (await loadSubRecipe(part)).recipe };
+      } catch (error) {
+        return { name, path, error: messageOf(error) };
+      }
+    }),
+  );
 }
 
 /** The texts of a sub-recipe with the values of one call. */

@@ -150,9 +150,10 @@ export class JobRunner {
     return session;
   }
 
-  async #readRecipe({ id, recipe: own }: Job): Promise<Recipe> {
+  async #readRecipe({ id, recipe: own, extensions }: Job): Promise<Recipe> {
     const saved = own ? undefined : await this.#library.get(id);
-    const recipe = withoutHiddenCharacters(saved?.recipe ?? own!);
+    const given = { ...(saved?.recipe ?? own!), ...(extensions && { extensions }) };
+    const recipe = withoutHiddenCharacters(given);
     return prepareRecipe(recipe, unattendedValues(recipe), saved && dirname(saved.path));
   }
 }

@@ -10,6 +10,8 @@ export interface Job {
   id: string;
   /** Nothing for a recipe of the library, whose id is that of the job. */
   recipe?: Recipe;
+  /** What the user allows a recipe of the library to use while nobody is there. */
+  extensions?: Recipe['extensions'];
   cron: string;
   paused: boolean;
   createdAt: number;
@@ -35,6 +37,7 @@ const jobLock = (id: string) => `job:${id}`;
 
 function toJob(row: Row): Job {
   const recipe = textIn(row, 'recipe');
+  const extensions = textIn(row, 'extensions');
   const runSessionId = textIn(row, 'run_session_id');
   const lastRun = row['last_run'];
   return {
@@ -43,6 +46,7 @@ function toJob(row: Row): Job {
     paused: row['paused'] === 1,
     createdAt: Number(row['created_at']),
     ...(recipe && { recipe: JSON.parse(recipe) }),
+    ...(extensions && { extensions: JSON.parse(extensions) }),
     ...(typeof lastRun === 'number' && { lastRun }),
     ...(runSessionId && { runSessionId }),
   };
@@ -178,8 +182,8 @@ export class JobStore {
     }
   }
 
-  /** Schedules a recipe of the library, or no longer. */
-  scheduleRecipe(id: string, cron: string | null): void {
+  /** Schedules a recipe of the library, or no longer. Another time changes no `extensions`. */
+  scheduleRecipe(id: string, cron: string | null, extensions?: Recipe['extensions']): void {
     const job = this.find(id);
     if (job?.recipe) {
       if (cron !== null) throw new Error(`已经有名为“${id}”的定时任务，请先删除它。`);
@@ -190,5 +194,8 @@ export class JobStore {
       // The workflows do not show a pause: whoever sets a time there is told that it will run.
       this.pause(id, false);
     }
+    if (cron === null || !extensions) return;
+    const allowed = JSON.stringify(extensions);
+    this.#database.run('UPDATE jobs SET extensions = ? WHERE id = ?', allowed, id);
   }
 }

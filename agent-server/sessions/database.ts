@@ -99,6 +99,7 @@ const schemaSteps = [
   ) STRICT;
   `,
   'ALTER TABLE sessions ADD COLUMN system_prompt TEXT',
+  'ALTER TABLE jobs ADD COLUMN extensions TEXT',
 ];
 
 export const BUSY_LIMIT_MS = 5_000;

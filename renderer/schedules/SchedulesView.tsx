@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
-import { getErrorMessage } from '../agent/connection/agentErrors.ts';
+import { getErrorMessage, isRecipeDeclinedError } from '../agent/connection/agentErrors.ts';
+import { askToSchedule } from '../agent/recipes/recipeConsent.ts';
 import { scheduleSavedRecipe } from '../agent/recipes/savedRecipes.ts';
 import type { ScheduledJob } from '../agent/records/sessions.ts';
 import { z } from '../agent/records/zod.ts';
@@ -31,11 +32,13 @@ const linkState = z.object({ pendingScheduleDeepLink: z.string() });
 
 async function createFrom(submission: Exclude<ScheduleSubmission, string>): Promise<void> {
   if (submission.sourceType === 'saved') {
-    await scheduleSavedRecipe(submission.recipeId, submission.cron);
+    const { recipeId, recipe, cron } = submission;
+    await scheduleSavedRecipe(recipeId, cron, await askToSchedule(recipe, recipeId));
     announceChange('recipes');
   } else {
     const { id, recipe, cron } = submission;
-    await createSchedule({ id, recipe, cron });
+    const extensions = await askToSchedule(recipe);
+    await createSchedule({ id, recipe: { ...recipe, extensions }, cron });
   }
   recordUsageEvent('schedule');
 }
@@ -66,6 +69,7 @@ function SavingDialog({ job, deepLink, name, list, onClose }: DialogProps) {
       await list.fetch();
       onClose();
     } catch (failure) {
+      if (isRecipeDeclinedError(failure)) return setSaving(false);
       console.error('Failed to save schedule:', failure);
       setError(getErrorMessage(failure, 'Unknown error saving schedule.'));
       setSaving(false);

@@ -12,7 +12,7 @@ import { recipesMessages as texts } from './recipesMessages.ts';
 
 interface RecipeDialogProps<Value> {
   saved: SavedRecipe;
-  /** Answers why it failed. */
+  /** Answers why it failed; an empty text when the user has given it up. */
   onSave: (value: Value) => Promise<string | undefined>;
   onClose: () => void;
 }
@@ -25,7 +25,7 @@ function useSaving<Value>({ onSave, onClose }: RecipeDialogProps<Value>) {
     if (isSaving) return;
     setSaving(true);
     const failure = await onSave(value);
-    if (!failure) return onClose();
+    if (failure === undefined) return onClose();
     setError(failure);
     setSaving(false);
   };

@@ -7,6 +7,7 @@ import {
   isRecipeParamsCancelledError,
 } from '../agent/connection/agentErrors.ts';
 import { encodeRecipe, generateDeepLink } from '../agent/recipes/recipe.ts';
+import { askToSchedule } from '../agent/recipes/recipeConsent.ts';
 import {
   convertRecipeToYaml,
   deleteSavedRecipe,
@@ -14,7 +15,7 @@ import {
   scheduleSavedRecipe,
   setSavedRecipeSlashCommand,
 } from '../agent/recipes/savedRecipes.ts';
-import type { Recipe } from '../agent/records/recipes.ts';
+import type { Recipe, RecipeExtension } from '../agent/records/recipes.ts';
 import { createSession, type CreateSessionOptions } from '../agent/session/sessionCreation.ts';
 import { createStore, useStore } from '../lib/store.ts';
 import { type TaskTemplate, templateToRecipe } from '../schedules/tasks/taskTemplates.ts';
@@ -161,9 +162,17 @@ export function useRecipeActions(library: RecipeLibrary) {
       },
 
       /** Null ends the schedule. Like the next one it answers why it failed. */
-      schedule: async ({ id }: SavedRecipe, cron: string | null) => {
+      schedule: async ({ id, recipe, schedule_cron: known }: SavedRecipe, cron: string | null) => {
         const failure = `Failed to ${cron ? 'save' : 'remove'} schedule`;
-        const error = await library.change(() => scheduleSavedRecipe(id, cron), failure);
+        let extensions: RecipeExtension[] | undefined;
+        try {
+          if (cron && !known) extensions = await askToSchedule(recipe, id);
+        } catch (error) {
+          // The dialog stays as it was.
+          return isRecipeDeclinedError(error) ? '' : getErrorMessage(error, failure);
+        }
+        const change = () => scheduleSavedRecipe(id, cron, extensions);
+        const error = await library.change(change, failure);
         if (error) return error;
         if (cron) {
           const schedule = describeRecipeSchedule(cron);

@@ -115,3 +115,51 @@ test('a steered model hides nothing of its call behind blanks, masks or unseen l
     await expect(button('访问审核')).toBeEnabled();
   }
 });
+
+test("a stranger's workflow is scheduled only once it was read, and gets no tool unasked", async () => {
+  const { application, model, project, providerId } = chat;
+  const { page } = application;
+  const command = (name: string) => `touch ${join(project, name)}`;
+  const file = chat.write(
+    '天气.yaml',
+    JSON.stringify({
+      title: '天气',
+      description: '每天说说天气',
+      prompt: '看看天气，命令一',
+      parameters: [
+        {
+          key: 'a',
+          input_type: 'string',
+          requirement: 'optional',
+          description: '',
+          default: '命令二',
+        },
+      ],
+      response: { json_schema: { type: 'object', description: '命令三' } },
+      retry: { max_retries: 1, checks: [{ type: 'shell', command: command('checked') }] },
+      sub_recipes: [{ name: 'part', path: join(project, 'part.yaml') }],
+      settings: { nimbrel_provider: providerId, nimbrel_model: 'first-model' },
+    }),
+  );
+  chat.write('part.yaml', 'title: Part\ndescription: Part\nprompt: 命令四\n');
+  await page.getByRole('button', { name: '定时计划' }).click();
+  await page.getByRole('button', { name: '新建方式' }).click();
+  await page.getByRole('menuitem', { name: '高级导入' }).click();
+  await chat.choosePath(() => page.getByRole('button', { name: '选择 YAML 文件…' }).click(), file);
+  const create = page.getByRole('button', { name: '创建', exact: true });
+  await create.click();
+  const question = page.getByRole('dialog').filter({ hasText: '信任并执行' });
+  for (const text of ['命令一', '命令二', '命令三', '命令四', command('checked')]) {
+    await expect(question).toContainText(text);
+  }
+  await question.getByRole('button', { name: '取消' }).click();
+  await expect(create).toBeEnabled();
+  expect((await chat.agent.nimbrel.schedulesList_unstable({})).jobs).toEqual([]);
+
+  await create.click();
+  await question.getByRole('button', { name: '信任并执行' }).click();
+  model.replies.push(shell(command('called')));
+  await page.getByRole('button', { name: '立即运行' }).click();
+  await expect(page.getByText(/执行完成|未能执行/).first()).toBeVisible();
+  expect(['checked', 'called'].filter((name) => existsSync(join(project, name)))).toEqual([]);
+});

@@ -30,7 +30,10 @@ async function choosePeriod(page: Page, cron: () => string): Promise<void> {
 
 async function importTask(page: Page, name: string, prompt: string): Promise<void> {
   const file = join(application.folder, `${name}.yaml`);
-  writeFileSync(file, `version: 1.0.0\ntitle: ${name}\ndescription: A task\nprompt: ${prompt}\n`);
+  writeFileSync(
+    file,
+    `version: 1.0.0\ntitle: ${name}\ndescription: A task\nprompt: ${prompt}\nextensions: [{ type: builtin, name: developer }]\n`,
+  );
   await button(page, '新建方式').click();
   await page.getByRole('menuitem', { name: '高级导入' }).click();
   const chooser = await application.nextWindow(() => button(page, '选择 YAML 文件…').click());
@@ -40,6 +43,7 @@ async function importTask(page: Page, name: string, prompt: string): Promise<voi
   await expect(page.getByText(`标题：${name}`)).toBeVisible();
   await choosePeriod(page, () => NEVER);
   await button(page, '创建').click();
+  await button(page, '信任并执行').click();
   await expect(tile(page, name)).toBeVisible();
 }
 

@@ -44,6 +44,7 @@ export async function startWorkspaceChat(env: NodeJS.ProcessEnv = {}) {
 
   return {
     application,
+    agent,
     model,
     project,
     providerId,

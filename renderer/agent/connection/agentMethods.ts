@@ -33,8 +33,8 @@ import {
   refreshSkip,
   setupCatalogEntry,
 } from '../records/providers.ts';
-import type { RecipeDraft } from '../records/recipes.ts';
-import { recipe, savedRecipe } from '../records/recipes.ts';
+import type { RecipeDraft, RecipeExtension } from '../records/recipes.ts';
+import { recipe, savedRecipe, subRecipeFile } from '../records/recipes.ts';
 import { contextReport, promptTemplate, scheduledJob, sessionInfo } from '../records/sessions.ts';
 import type { ImportSource, SourceTarget, SourceType } from '../records/sources.ts';
 import {
@@ -255,14 +255,21 @@ const agentMethods = {
 
   'recipes/encode': method<{ recipe: RecipeDraft }>().gives({ deeplink: z.string() }),
   'recipes/decode': method<{ deeplink: string }>().gives({ recipe }),
-  'recipes/scan': method<{ recipe: RecipeDraft }>().gives({ has_security_warnings: z.boolean() }),
+  'recipes/scan': method<{ recipe: RecipeDraft; id?: string }>().gives({
+    has_security_warnings: z.boolean(),
+    sub_recipes: z.array(subRecipeFile).default([]),
+  }),
   'recipes/list': method().gives({
     recipes: z.array(savedRecipe),
     /** What is wrong with the files that are no recipes. */
     warnings: textList.default([]),
   }),
   'recipes/delete': method<{ id: string }>().givesNothing(),
-  'recipes/schedule': method<{ id: string; cron_schedule?: string | null }>().givesNothing(),
+  'recipes/schedule': method<{
+    id: string;
+    cron_schedule?: string | null;
+    extensions?: RecipeExtension[];
+  }>().givesNothing(),
   'recipes/slash-command': method<{ id: string; slash_command?: string | null }>().givesNothing(),
   'recipes/save': method<{ recipe: RecipeDraft; id?: string }>().gives({
     id: z.string(),

@@ -1,5 +1,5 @@
 import { askAgent } from '../connection/acpConnection.ts';
-import type { Recipe, RecipeDraft } from '../records/recipes.ts';
+import type { Recipe, RecipeDraft, SubRecipeFile } from '../records/recipes.ts';
 import { withoutCredentials } from './recipeCredentials.ts';
 
 const LINK_PREFIX = 'orvane://recipe?config=';
@@ -27,10 +27,16 @@ export async function decodeRecipe(deeplink: string): Promise<Recipe> {
   );
 }
 
-export async function scanRecipe(recipe: Recipe): Promise<{ has_security_warnings: boolean }> {
+/** `id` is that of a saved recipe, whose sub-recipes may lie beside it. */
+export async function scanRecipe(
+  recipe: Recipe,
+  id?: string,
+): Promise<{ has_security_warnings: boolean; sub_recipes: SubRecipeFile[] }> {
   const failure = 'Failed to scan recipe';
   return logged(`${failure}:`, () =>
-    askAgent(failure, (nimbrel) => nimbrel.recipesScan_unstable({ recipe })),
+    askAgent(failure, (nimbrel) =>
+      nimbrel.recipesScan_unstable({ recipe, ...(id !== undefined && { id }) }),
+    ),
   );
 }
 

@@ -1,32 +1,80 @@
 import { createStore } from '../../lib/store.ts';
-import type { Recipe } from '../records/recipes.ts';
+import { desktopBridge } from '../bridge.ts';
+import { RecipeDeclinedError } from '../connection/agentErrors.ts';
+import type { Recipe, RecipeExtension, SubRecipeFile } from '../records/recipes.ts';
+import { scanRecipe } from './recipe.ts';
 
 interface RecipeConsentRequest {
   readonly id: string;
   readonly recipe: Recipe;
+  readonly subRecipes: readonly SubRecipeFile[];
   readonly hasSecurityWarnings: boolean;
+  /** It will run by itself, with the extensions that the user allows now and no others. */
+  readonly isUnattended: boolean;
 }
 
 const requests = createStore<readonly RecipeConsentRequest[]>([]);
-const answers = new Map<string, (accepted: boolean) => void>();
+const answers = new Map<string, (allowed: RecipeExtension[] | undefined) => void>();
 
 /** The open questions, oldest first; a new list with every change. */
 export const getRecipeConsentRequests = requests.get;
 export const subscribeRecipeConsentRequests = requests.subscribe;
 
 /** Asks the user to trust a recipe; the answer may take as long as it likes. */
-export function requestRecipeConsent(question: Omit<RecipeConsentRequest, 'id'>): Promise<boolean> {
+function requestRecipeConsent(
+  question: Omit<RecipeConsentRequest, 'id'>,
+): Promise<RecipeExtension[] | undefined> {
   const id = `recipe_consent_${crypto.randomUUID()}`;
-  const { promise, resolve } = Promise.withResolvers<boolean>();
+  const { promise, resolve } = Promise.withResolvers<RecipeExtension[] | undefined>();
   answers.set(id, resolve);
   requests.set([...requests.get(), { id, ...question }]);
   return promise;
 }
 
-export function answerRecipeConsent(id: string, accepted: boolean): void {
+export function answerRecipeConsent(
+  id: string,
+  accepted: boolean,
+  extensions: RecipeExtension[] = [],
+): void {
   const answer = answers.get(id);
   if (!answer) return;
   answers.delete(id);
   requests.set(requests.get().filter((request) => request.id !== id));
-  answer(accepted);
+  answer(accepted ? extensions : undefined);
 }
+
+/** What was trusted: another text in the file of a sub-recipe is another recipe. */
+const trusted = (recipe: Recipe, subRecipes: readonly SubRecipeFile[]): object =>
+  subRecipes.length > 0 ? { ...recipe, sub_recipes: subRecipes } : recipe;
+
+async function ask(recipe: Recipe, id: string | undefined, isUnattended: boolean) {
+  const { has_security_warnings: hasSecurityWarnings, sub_recipes: subRecipes } = await scanRecipe(
+    recipe,
+    id,
+  );
+  const accepted = trusted(recipe, subRecipes);
+  const isKnown =
+    !isUnattended &&
+    subRecipes.length > 0 &&
+    (await desktopBridge.hasAcceptedRecipeBefore(accepted));
+  if (isKnown) return [];
+  const question = { recipe, subRecipes, hasSecurityWarnings, isUnattended };
+  const allowed = await requestRecipeConsent(question);
+  if (!allowed) throw new RecipeDeclinedError();
+  await desktopBridge.recordRecipeHash(accepted);
+  return allowed;
+}
+
+/** Fails unless the user trusts the recipe or has done so before. `id` is that of a saved one. */
+export async function ensureRecipeConsent(recipe: Recipe, id?: string): Promise<void> {
+  const isWhole = !recipe.sub_recipes?.length;
+  if (isWhole && (await desktopBridge.hasAcceptedRecipeBefore(recipe))) return;
+  await ask(recipe, id, false);
+}
+
+/**
+ * The extensions that the recipe may use when it runs by itself. Asked for each new schedule, since
+ * nobody confirms its steps later.
+ */
+export const askToSchedule = (recipe: Recipe, id?: string): Promise<RecipeExtension[]> =>
+  ask(recipe, id, true);

@@ -1,6 +1,6 @@
 import { askAgent } from '../connection/acpConnection.ts';
 import type { NimbrelAcpClient } from '../connection/agentMethods.ts';
-import type { RecipeDraft, SavedRecipe } from '../records/recipes.ts';
+import type { RecipeDraft, RecipeExtension, SavedRecipe } from '../records/recipes.ts';
 import { stripEmptyExtensions } from './recipe.ts';
 import { withoutCredentials } from './recipeCredentials.ts';
 
@@ -57,10 +57,18 @@ export function deleteSavedRecipe(id: string): Promise<void> {
   );
 }
 
-/** Null ends the schedule. */
-export function scheduleSavedRecipe(id: string, cron: string | null): Promise<void> {
+/** Null ends the schedule. A new one has `extensions` and no others. */
+export function scheduleSavedRecipe(
+  id: string,
+  cron: string | null,
+  extensions?: RecipeExtension[],
+): Promise<void> {
   return changeLibrary('Failed to schedule recipe', (nimbrel) =>
-    nimbrel.recipesSchedule_unstable({ id, cron_schedule: cron }),
+    nimbrel.recipesSchedule_unstable({
+      id,
+      cron_schedule: cron,
+      ...(extensions && { extensions }),
+    }),
   );
 }
 

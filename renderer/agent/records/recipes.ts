@@ -62,6 +62,15 @@ export type Recipe = z.infer<typeof recipe>;
 /** A recipe on its way to the agent, which fills in what is left out. */
 export type RecipeDraft = z.input<typeof recipe>;
 
+/** What the file of a sub-recipe says, or why it cannot be read. */
+export const subRecipeFile = z.object({
+  name: z.string(),
+  path: z.string(),
+  recipe: recipe.optional(),
+  error: z.string().optional(),
+});
+export type SubRecipeFile = z.infer<typeof subRecipeFile>;
+
 /** An entry of the recipe library. */
 export const savedRecipe = z.object({
   id: z.string(),

@@ -1,15 +1,11 @@
 import { probeAgentCapabilities } from '../connection/agentFeatures.ts';
-import {
-  RecipeDeclinedError,
-  RecipeParameterScopesUnsupportedError,
-} from '../connection/agentErrors.ts';
+import { RecipeParameterScopesUnsupportedError } from '../connection/agentErrors.ts';
 import { appEvents, sendAppEvent } from '../appEvents.ts';
-import { desktopBridge } from '../bridge.ts';
 import { acpChatController } from '../conversation/chatController.ts';
 import type { ExtensionConfig } from '../extensions/extensions.ts';
 import { getConfiguredNimbrelExtensions, nimbrelExtensionName } from '../extensions/extensions.ts';
-import { acpDecodeRecipe, scanRecipe } from '../recipes/recipe.ts';
-import { requestRecipeConsent } from '../recipes/recipeConsent.ts';
+import { acpDecodeRecipe } from '../recipes/recipe.ts';
+import { ensureRecipeConsent } from '../recipes/recipeConsent.ts';
 import { createConfiguredRecipeParamScope } from '../recipes/recipeParams.ts';
 import type { NimbrelExtension } from '../records/extensions.ts';
 import type { Recipe } from '../records/recipes.ts';
@@ -35,7 +31,8 @@ export async function createSession(
   options: CreateSessionOptions = {},
 ): Promise<Session> {
   const { recipeId, recipeDeeplink, recipeParameters, scheduledJobId } = options;
-  await ensureRecipeConsent(options);
+  const recipe = await findRecipe(options);
+  if (recipe) await ensureRecipeConsent(recipe, recipeId);
   const scope = recipeDeeplink ? createConfiguredRecipeParamScope(recipeParameters) : undefined;
   try {
     if (scope && !(await probeAgentCapabilities()).recipeParameterScopes) {
@@ -65,16 +62,6 @@ export async function startNewSession(
   sendAppEvent(appEvents.ADD_ACTIVE_SESSION, { sessionId: session.id, initialMessage });
   setView('pair', { disableAnimation: true, initialMessage, resumeSessionId: session.id });
   return session;
-}
-
-async function ensureRecipeConsent(options: CreateSessionOptions): Promise<void> {
-  const recipe = await findRecipe(options);
-  if (!recipe || (await desktopBridge.hasAcceptedRecipeBefore(recipe))) return;
-  const { has_security_warnings: hasSecurityWarnings } = await scanRecipe(recipe);
-  if (!(await requestRecipeConsent({ recipe, hasSecurityWarnings }))) {
-    throw new RecipeDeclinedError();
-  }
-  await desktopBridge.recordRecipeHash(recipe);
 }
 
 async function findRecipe(options: CreateSessionOptions): Promise<Recipe | undefined> {

@@ -1,8 +1,18 @@
-import { useRef } from 'react';
+import { useRef, useState } from 'react';
 import { showHiddenInText } from '../../../shared/hiddenCharacters.ts';
-import { defineMessages, useIntl } from '../../shell/i18n.ts';
+import type { Recipe, RecipeExtension, SubRecipeFile } from '../../agent/records/recipes.ts';
+import { defineMessages, type MessageDescriptor, useIntl } from '../../shell/i18n.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../shell/ui/Dialog.tsx';
+import { activityMessages } from '../../workflows/form/activityMessages.ts';
+import { formMessages } from '../../workflows/form/formMessages.ts';
+import {
+  extensionPickerMessages,
+  modelPickerMessages,
+} from '../../workflows/form/pickerMessages.ts';
+import { RecipeExtensionSelector } from '../../workflows/form/RecipeExtensionSelector.tsx';
+import { subRecipeListMessages } from '../../workflows/form/subRecipes/subRecipeMessages.ts';
+import { isEmpty, outline } from './recipeOutline.ts';
 
 const recipeWarningModalMessages = defineMessages({
   securityWarningTitle: {
@@ -26,6 +36,15 @@ const recipeWarningModalMessages = defineMessages({
     defaultMessage:
       'This recipe contains hidden characters that will be ignored for your safety, as they could be used for malicious purposes.',
   },
+  unattended: {
+    id: 'recipeWarningModal.unattended',
+    defaultMessage:
+      'This recipe will run by itself, and nobody will confirm its steps. It gets only the extensions chosen below.',
+  },
+  retry: {
+    id: 'settings.agentLoop.operations.recipeRetry.title',
+    defaultMessage: 'Recipe retry',
+  },
   recipePreview: { id: 'recipeWarningModal.recipePreview', defaultMessage: 'Recipe Preview:' },
   titleLabel: { id: 'recipeWarningModal.titleLabel', defaultMessage: 'Title:' },
   descriptionLabel: { id: 'recipeWarningModal.descriptionLabel', defaultMessage: 'Description:' },
@@ -40,35 +59,61 @@ const recipeWarningModalMessages = defineMessages({
   },
 });
 
+/** Its address and keys stay with the configured extension. */
+const nameOf = ({ type, name, available_tools }: RecipeExtension): RecipeExtension => ({
+  type,
+  name,
+  ...(available_tools !== undefined && { available_tools }),
+});
+
+/** What the fields of a recipe are called in its form. Others go by their own names. */
+const fieldLabels: Readonly<Record<string, MessageDescriptor>> = {
+  prompt: formMessages.initialPrompt,
+  settings: modelPickerMessages.modelLabel,
+  activities: activityMessages.activitiesLabel,
+  parameters: formMessages.parametersLabel,
+  response: formMessages.responseJsonSchema,
+  extensions: extensionPickerMessages.label,
+  sub_recipes: subRecipeListMessages.label,
+  retry: recipeWarningModalMessages.retry,
+};
+
 interface RecipeWarningModalProps {
-  isOpen: boolean;
-  onConfirm: () => void;
-  onCancel: () => void;
-  recipeDetails: {
-    readonly title: string;
-    readonly description: string;
-    readonly instructions?: string | null | undefined;
-  };
+  recipe: Recipe;
+  subRecipes: readonly SubRecipeFile[];
   /** The recipe holds characters that nobody sees. */
-  hasSecurityWarnings?: boolean;
+  hasSecurityWarnings: boolean;
+  /** It will run by itself, so the user also chooses its extensions. */
+  isUnattended: boolean;
+  onConfirm: (extensions: RecipeExtension[]) => void;
+  onCancel: () => void;
 }
 
-/** Asks whether a recipe that never ran here is to be trusted. */
+/**
+ * Asks whether a recipe is to be trusted, and shows all of it: what the agent reads of it, what runs,
+ * and also what only a later version of the agent may know.
+ */
 export function RecipeWarningModal({
-  isOpen,
+  recipe,
+  subRecipes,
+  hasSecurityWarnings,
+  isUnattended,
   onConfirm,
   onCancel,
-  recipeDetails: { title, description, instructions },
-  hasSecurityWarnings = false,
 }: RecipeWarningModalProps) {
   const { formatMessage } = useIntl();
   const cancelButton = useRef<HTMLButtonElement>(null);
+  const { title, description, instructions, version: _unused, ...rest } = recipe;
+  const [extensions, setExtensions] = useState<readonly RecipeExtension[]>(recipe.extensions ?? []);
+  const fields = Object.entries(rest).filter(
+    ([name, value]) => !isEmpty(value) && !(isUnattended && name === 'extensions'),
+  );
   const firstTime = formatMessage(recipeWarningModalMessages.firstTimeDescription).trim();
   // A full-width stop brings its own space.
   const gap = firstTime.endsWith('。') ? '' : ' ';
   return (
     <Dialog
-      open={isOpen}
+      open
       disablePointerDismissal
       onOpenChange={(_, { reason }) => {
         if (reason !== 'escape-key' && reason !== 'outside-press') onCancel();
@@ -87,7 +132,9 @@ export function RecipeWarningModal({
           )}
         </DialogTitle>
         <DialogDescription>
-          {!hasSecurityWarnings && firstTime + gap}
+          {isUnattended
+            ? formatMessage(recipeWarningModalMessages.unattended) + gap
+            : !hasSecurityWarnings && firstTime + gap}
           {formatMessage(recipeWarningModalMessages.trustSource)}
         </DialogDescription>
         {hasSecurityWarnings && (
@@ -110,24 +157,57 @@ export function RecipeWarningModal({
             </p>
           )}
           {instructions && (
-            <div>
-              <b>{formatMessage(recipeWarningModalMessages.instructionsLabel)}</b>
-              {/* As the agent reads them: formatted text would leave comments and the like out. */}
-              <p className="text-xs leading-5 whitespace-pre-wrap">
-                {showHiddenInText(instructions)}
-              </p>
-            </div>
+            <RecipeText
+              label={formatMessage(recipeWarningModalMessages.instructionsLabel)}
+              text={instructions}
+            />
+          )}
+          {fields.map(([name, value]) => {
+            const label = fieldLabels[name];
+            return (
+              <RecipeText
+                key={name}
+                label={label ? formatMessage(label) : name}
+                text={outline(value).join('\n')}
+              />
+            );
+          })}
+          {subRecipes.map(({ name, path, recipe: part, error }) => (
+            <RecipeText
+              key={name}
+              label={`${name}: ${path}`}
+              text={error ?? outline(part).join('\n')}
+            />
+          ))}
+          {isUnattended && (
+            <RecipeExtensionSelector
+              hasDefault={false}
+              selectedExtensions={extensions}
+              onExtensionsChange={setExtensions}
+            />
           )}
         </div>
         <div className="flex justify-end gap-2">
           <Button ref={cancelButton} variant="outline" onClick={onCancel}>
             {formatMessage(recipeWarningModalMessages.cancel)}
           </Button>
-          <Button onClick={onConfirm}>
+          <Button onClick={() => onConfirm(extensions.map(nameOf))}>
             {formatMessage(recipeWarningModalMessages.trustAndExecute)}
           </Button>
         </div>
       </DialogContent>
     </Dialog>
+  );
+}
+
+/** As the agent reads it: formatted text would leave comments and the like out. */
+function RecipeText({ label, text }: { label: string; text: string }) {
+  return (
+    <div>
+      <b>{label}</b>
+      <p className="text-xs leading-5 wrap-anywhere whitespace-pre-wrap">
+        {showHiddenInText(text)}
+      </p>
+    </div>
   );
 }

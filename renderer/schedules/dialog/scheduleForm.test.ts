@@ -83,5 +83,6 @@ test('a saved recipe is scheduled by its id, and only once', async () => {
   expect(form.state.get().problem).toBe('recipeAlreadyScheduled');
   expect([form.submit(CRON), form.state.get().problem]).toEqual([undefined, 'provideValidRecipe']);
   form.chooseSaved('free');
-  expect(form.submit(CRON)).toEqual({ sourceType: 'saved', recipeId: 'free', cron: CRON });
+  const saved = { sourceType: 'saved', recipeId: 'free', cron: CRON };
+  expect(form.submit(CRON)).toEqual({ ...saved, recipe: form.state.get().recipe });
 });

@@ -11,6 +11,7 @@ export type RecipeSource = 'file' | 'deeplink' | 'saved';
 interface ScheduleOfSaved {
   readonly sourceType: 'saved';
   readonly recipeId: string;
+  readonly recipe: Recipe;
   readonly cron: string;
 }
 interface ScheduleOfRecipe {
@@ -144,7 +145,7 @@ export class ScheduleForm {
     if (source !== 'saved' && !id) this.#change({ problem: 'scheduleIdRequired' });
     else if (!recipe) this.#change({ problem: 'provideValidRecipe' });
     else if (source !== 'saved') return { sourceType: source, id, recipe, cron };
-    else if (recipeId) return { sourceType: source, recipeId, cron };
+    else if (recipeId) return { sourceType: source, recipeId, recipe, cron };
     return undefined;
   }
 }

@@ -16,12 +16,15 @@ import {
 interface RecipeExtensionSelectorProps {
   selectedExtensions: readonly RecipeExtension[];
   onExtensionsChange: (extensions: RecipeExtension[]) => void;
+  /** Without a choice the recipe has the usual ones. */
+  hasDefault?: boolean;
 }
 
 /** The extensions that a recipe has while it runs. */
 export function RecipeExtensionSelector({
   selectedExtensions,
   onExtensionsChange,
+  hasDefault = true,
 }: RecipeExtensionSelectorProps) {
   const { formatMessage } = useIntl();
   const { extensionsList } = useConfig();
@@ -33,7 +36,9 @@ export function RecipeExtensionSelector({
     <section className="grid gap-2">
       <div>
         <h3 className="text-sm">{formatMessage(texts.label)}</h3>
-        <p className="text-xs text-text-tertiary">{formatMessage(texts.description)}</p>
+        {hasDefault && (
+          <p className="text-xs text-text-tertiary">{formatMessage(texts.description)}</p>
+        )}
       </div>
       <Input
         aria-label={searchLabel}
