@@ -54,12 +54,12 @@ const argumentLabels: ReadonlyMap<string, string> = new Map([
 /** They say what runs and where, so they start opened. */
 const decisiveLabels = new Set([COMMAND, '脚本', CODE, '文件', '文件夹', '工作目录', '网址']);
 /** So do those of tools that give them names of their own. */
-const PROGRAM = /(?:code|function|expression|javascript|script|command|cmd|sql)$/i;
+const PROGRAM = /(?:code|function|expression|javascript|script|command|cmd|sql|args|argv)$/i;
 
-/** What people read, and no program runs. */
+/** What people read, and no program runs. A `text` may be typed into a terminal. */
 const proseFields = new Set(
   (
-    'content before after items instructions markdown text title subtitle slides sheets cells ' +
+    'content before after items instructions markdown title subtitle slides sheets cells ' +
     'replacements prompt message description query'
   ).split(' '),
 );
@@ -78,7 +78,10 @@ export function ApprovalArgumentField({
   value,
   isFolder = false,
 }: ApprovalArgumentFieldProps) {
-  const label = isFolder && field === 'path' ? '文件夹' : (argumentLabels.get(field) ?? field);
+  const label =
+    isFolder && field === 'path'
+      ? '文件夹'
+      : (argumentLabels.get(field) ?? showHiddenCharacters(field, ''));
   const isDecisive = decisiveLabels.has(label) || PROGRAM.test(field);
   const [isExpanded, setIsExpanded] = useState(isDecisive);
   // Only what is named a secret is hidden: a mask inside a text could cover what it does.
