@@ -20,8 +20,10 @@ import {
   createUserMessage,
   getTextAndImages,
   getToolConfirmation,
+  isElicitationPart,
   type Message,
 } from '../message.ts';
+import { submitElicitation } from '../decisions/elicitations.ts';
 import { answerPermissionRequest } from '../decisions/permissions.ts';
 import { getModelSwitchState, isBusy, requestModelSwitch } from './promptAttempts.ts';
 import { acpSetSessionProviderModel } from '../providers/providers.ts';
@@ -482,6 +484,22 @@ test('a turn that outlived the connection is taken up again and can be stopped',
   await turn;
   await chat.send('1 + 1');
   expect(chat.outcomes).toEqual([['1 + 1', completed]]);
+});
+
+test('a form that is being filled in outlives the connection', async () => {
+  const chat = await Chat.open();
+  const turn = chat.send('用表单问我');
+  const findForm = () =>
+    chat.snapshot.messages.flatMap(({ content }) => content).find(isElicitationPart)?.data;
+  await chat.until(({ chatState }) => chatState === 'waitingForUserInput');
+  const form = findForm();
+  const healed = chat.heal();
+  relay.cut();
+  await healed;
+  expect(findForm()).toEqual(form);
+  expect(submitElicitation(chat.id, form?.id ?? '', { 称呼: '小王' })).toBe(true);
+  await turn;
+  expect(chat.texts.at(-1)).toContain('小王');
 });
 
 test('an agent that dies in mid-turn fails the message once, and the session goes on', async () => {

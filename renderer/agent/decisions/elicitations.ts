@@ -3,17 +3,23 @@ import type {
   CreateElicitationResponse,
   ElicitationContentValue,
 } from '@agentclientprotocol/sdk';
+import { getAcpClient, isAcpReconnecting } from '../connection/acpConnection.ts';
 import {
   acpChatSessionActions,
   acpElicitationUserInputRequestId,
 } from '../conversation/chatSessionStore.ts';
 import { anyMap } from '../records/zod.ts';
+import { acpLoadSession, isSessionLoading } from '../session/sessions.ts';
 
 const FORM_LIMIT_MS = 300_000;
 
 interface OpenForm {
   readonly sessionId: string;
   readonly id: string;
+  /** What is asked, to know the question again. */
+  readonly question: string;
+  /** The connection over which it was asked has broken. The agent asks again over the next one. */
+  isLost: boolean;
   readonly timer: ReturnType<typeof setTimeout>;
   readonly answer: (response: CreateElicitationResponse) => void;
 }
@@ -32,18 +38,41 @@ export function handleElicitationRequest(
     return Promise.resolve({ action: 'cancel' });
   }
   const { sessionId } = params;
-  const id = `acp_elicitation_${crypto.randomUUID()}`;
+  const question = JSON.stringify([params.message, params.requestedSchema]);
+  const lost = [...openForms.values()].find(
+    (form) => form.isLost && form.sessionId === sessionId && form.question === question,
+  );
+  clearTimeout(lost?.timer);
+  // Under its old id the form keeps what the user has filled in.
+  const id = lost?.id ?? `acp_elicitation_${crypto.randomUUID()}`;
   const { promise, resolve } = Promise.withResolvers<CreateElicitationResponse>();
   const giveUp = () => {
-    if (close(sessionId, id, 'cancelled', { action: 'cancel' })) resolveInput(sessionId, id);
+    if (openForms.get(keyOf(sessionId, id)) !== form) return;
+    close(sessionId, id, 'cancelled', { action: 'cancel' });
+    resolveInput(sessionId, id);
   };
   const timer = setTimeout(giveUp, FORM_LIMIT_MS);
-  signal?.addEventListener('abort', giveUp);
-  openForms.set(keyOf(sessionId, id), { sessionId, id, timer, answer: resolve });
+  const form: OpenForm = { sessionId, id, question, isLost: false, timer, answer: resolve };
+  openForms.set(keyOf(sessionId, id), form);
+  signal?.addEventListener('abort', () => {
+    // Only a moment later it is known whether the agent took the question back or was lost itself.
+    setTimeout(() => {
+      form.isLost = isAcpReconnecting();
+      void untilLoadedAgain(sessionId).then(giveUp);
+    });
+  });
   // Only our own agent server is believed about who is asking.
   const requester = isManagedBackend ? requesterOf(params) : undefined;
   acpChatSessionActions.applyElicitationRequest({ id, sessionId, request: params, requester });
   return promise;
+}
+
+/** Resolves when the agent has had the chance to ask its open questions again. */
+async function untilLoadedAgain(sessionId: string): Promise<void> {
+  while (isAcpReconnecting()) await getAcpClient().catch(() => undefined);
+  // Screens load their sessions now.
+  await new Promise((resolve) => setTimeout(resolve));
+  if (isSessionLoading(sessionId)) await acpLoadSession(sessionId).catch(() => undefined);
 }
 
 /** False when the form was answered or cancelled meanwhile. */
@@ -52,6 +81,7 @@ export function submitElicitation(
   id: string,
   content: Record<string, ElicitationContentValue>,
 ): boolean {
+  if (openForms.get(keyOf(sessionId, id))?.isLost) return false;
   if (!close(sessionId, id, 'submitted', { action: 'accept', content })) return false;
   resolveInput(sessionId, id);
   return true;
