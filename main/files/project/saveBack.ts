@@ -82,8 +82,10 @@ async function saveOver(
   await assertPlace(path, basename(path) === name);
   const { mode, uid, gid } = await verifyOriginal(path, digest);
   await writeBeside(path, bytes, Number(mode & 0o777n), async (temporary) => {
-    // In a shared folder the group decides who else may open the file.
-    await chown(temporary, Number(uid), Number(gid)).catch(() => undefined);
+    // In a shared folder the group decides who else may open the file, also that of somebody else.
+    await chown(temporary, Number(uid), Number(gid))
+      .catch(() => chown(temporary, -1, Number(gid)))
+      .catch(() => undefined);
     if ((await locate()) !== path) throw new Error('文件位置已变更。');
     await verifyOriginal(path, digest);
     await rename(temporary, path);

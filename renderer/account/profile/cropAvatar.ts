@@ -1,3 +1,5 @@
+import { countPixels, MOST_PIXELS } from '../../lib/pictureSize.ts';
+
 export const avatarTypes = ['image/jpeg', 'image/png', 'image/webp'];
 const MOST_FILE_BYTES = 12 * 1024 * 1024;
 const SIDE_PX = 256;
@@ -10,9 +12,13 @@ export async function cropAvatar(file: Blob): Promise<string> {
   if (!avatarTypes.includes(file.type) || file.size > MOST_FILE_BYTES) {
     throw new Error('请选择 12 MB 以内的 JPEG、PNG 或 WebP 图片。');
   }
-  const picture = await createImageBitmap(file).catch((cause: unknown) => {
+  const unreadable = (cause: unknown) => {
     throw new Error(UNREADABLE, { cause });
-  });
+  };
+  if ((await countPixels(file).catch(unreadable)) > MOST_PIXELS) {
+    throw new Error('图片尺寸过大，请缩小后重试。');
+  }
+  const picture = await createImageBitmap(file).catch(unreadable);
   try {
     return encode(drawMiddle(picture));
   } finally {

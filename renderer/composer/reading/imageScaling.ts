@@ -1,9 +1,7 @@
 import { readAsDataUrl } from '../../lib/dataUrl.ts';
+import { countPixels, MOST_PIXELS } from '../../lib/pictureSize.ts';
 import { drawVectorImage } from './vectorImages.ts';
 import { withWorker } from './workerLife.ts';
-
-/** What the largest cameras make. A picture that is decoded takes four bytes for each. */
-const MOST_PIXELS = 200_000_000;
 
 export type ScalingStep = readonly [longestSidePx: number, jpegQuality: number];
 
@@ -25,22 +23,6 @@ export class ImageScalingError extends Error {
   }
 }
 
-/** How many pixels the picture has, without decoding it. */
-async function countPixels(picture: Blob): Promise<number> {
-  const url = URL.createObjectURL(picture);
-  const image = new Image();
-  try {
-    await new Promise<void>((resolve, reject) => {
-      image.onload = () => resolve();
-      image.onerror = () => reject(new ImageScalingError('unreadable'));
-      image.src = url;
-    });
-    return image.naturalWidth * image.naturalHeight;
-  } finally {
-    URL.revokeObjectURL(url);
-  }
-}
-
 /** The picture as a JPEG data URL. Decoding happens beside the window, which it would hold up. */
 export async function scaleImage(
   picture: Blob,
@@ -48,7 +30,10 @@ export async function scaleImage(
   mostBytes = Infinity,
 ): Promise<string> {
   const drawn = picture.type === 'image/svg+xml' ? await drawVectorImage(picture) : picture;
-  if ((await countPixels(drawn)) > MOST_PIXELS) throw new ImageScalingError('too large');
+  const pixels = await countPixels(drawn).catch(() => {
+    throw new ImageScalingError('unreadable');
+  });
+  if (pixels > MOST_PIXELS) throw new ImageScalingError('too large');
   const worker = new Worker(new URL('imageScaling.worker.ts', import.meta.url), { type: 'module' });
   const ask = () =>
     new Promise<ScalingAnswer>((resolve) => {

@@ -1,11 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
 import { mimeTypeForPath } from '../../agent/paths.ts';
+import { MOST_PIXELS } from '../../lib/pictureSize.ts';
 import { useObjectUrl } from '../../lib/useObjectUrl.ts';
 import { TabNote } from '../tabs/TabNote.tsx';
 import { ForeignImage } from '../../shell/ui/ForeignImage.tsx';
-
-/** What the largest cameras make. */
-const MOST_PIXELS = 200_000_000;
 
 interface PlayerProps {
   kind: 'video' | 'audio';
