@@ -1,7 +1,7 @@
 /** Options by which a program takes a command or code in the place of a package. */
 const codeOptions: Record<string, RegExp> = {
   // "c" may end a row of npm's other short options, and any of them may begin with two dashes.
-  npx: /^-+(?:[acdfghlmnpqsvwyBCDEHLOPS?]*c|call?)(?:=|$)/,
+  npx: /^-+(?:[acdfghlmnpqsvwyBCDEHLOPS?]*c|call?|node-options|(?:script-)?shell)(?:=|$)/,
   jbang: /^-(?:[a-zA-Z]*c|-code?)(?:=|$)/,
 };
 const optionWithoutValue = /^-+(?:y|yes|q|quiet)$|=/;

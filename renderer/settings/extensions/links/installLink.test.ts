@@ -39,6 +39,7 @@ test.each([
   ['npx', '-y', '--yc=calc'],
   ['npx', '-p', 'semver', '-call', 'calc'],
   ['npx', '-p', 'semver', 'bash', '-lc', 'calc'],
+  ['npx', '--node-options=--import=data:text/javascript,calc', 'semver'],
   ['npx', '-y', 'node@22', '--eval=calc'],
   ['uvx', 'python3.12', '-Ic', 'calc'],
   ['uvx', '--from', 'ruff', '/bin/sh', '-c', 'calc'],
