@@ -68,9 +68,10 @@ async function openOrReplace(path: string): Promise<Opened> {
   }
 }
 
-/** Without what the sidebar reads first, a window would open and show nothing. */
-function readsFirstChats(database: Database): boolean {
+/** Without the list of the chats a window would open and show nothing. */
+function readsChats(database: Database): boolean {
   try {
+    database.get('SELECT count(name) FROM sessions NOT INDEXED');
     database.all('SELECT * FROM sessions ORDER BY updated_at DESC, id DESC LIMIT 50');
     return true;
   } catch (error) {
@@ -116,7 +117,7 @@ export async function openDatabase(
     // What no repair mends must not start one for each request.
     setTimeout(() => (repairing = undefined), REPAIR_PAUSE_MS).unref();
   };
-  if (!readsFirstChats(database)) {
+  if (!readsChats(database)) {
     await Promise.race([repairing, sleep(REPAIR_PATIENCE_MS, undefined, { ref: false })]);
   }
   return database;
