@@ -2,8 +2,11 @@ import {
   type HTMLAttributes,
   type MouseEvent,
   type ReactNode,
+  type RefObject,
+  useCallback,
   useEffect,
   useMemo,
+  useRef,
   useState,
 } from 'react';
 import { appEvents, listenAppEvent } from '../agent/appEvents.ts';
@@ -68,6 +71,9 @@ function useAccountsOnRequest(workspace: Workspace, sessionId: string, hasCompos
   }, [workspace, sessionId, isOffered]);
 }
 
+const hasFocus = ({ current }: RefObject<Element | null>) =>
+  current?.contains(document.activeElement) === true;
+
 interface WorkspacePanelProps {
   sessionId: string;
   /** The chat's folder; empty without one. */
@@ -111,15 +117,25 @@ export function WorkspacePanel({
   const delegations = useDelegations(workspace, messages, running, quote !== undefined);
   const team = useSessionTeam(sessionId);
   useAccountsOnRequest(workspace, sessionId, quote !== undefined);
+  const panel = useRef<HTMLDivElement>(null);
   const files = useMemo(() => {
     const { browse, previewFile, review, toggle } = workspace;
     const open = (path: string, fallback?: string) => {
       if (path) workspace.openTab({ path, root, fallback });
     };
-    const openDocument = (path: string) => workspace.openTab({ path, root }, true);
+    const openDocument = (path: string) => workspace.offerTab({ path, root }, hasFocus(panel));
     return { root, open, openDocument, browse, previewFile, review, toggle };
   }, [workspace, root]);
-  useAutoBrowsePreview(messages, running, workspace.browse);
+  const offerPage = useCallback(
+    (url: string) => workspace.offerPage(url, hasFocus(panel)),
+    [workspace],
+  );
+  useAutoBrowsePreview(messages, running, offerPage);
+
+  const openAnew = useCallback(
+    (path: string) => workspace.openTab({ path, root }, true),
+    [workspace, root],
+  );
 
   function openMenu(event: MouseEvent) {
     void openChatContextMenu(event, {
@@ -152,6 +168,7 @@ export function WorkspacePanel({
                 </ChatBoundary>
               </div>
               <div
+                ref={panel}
                 hidden={!visible}
                 className="w-[clamp(424px,36%,640px)] max-w-1/2 shrink-0 pt-[47px]"
               >
@@ -166,7 +183,7 @@ export function WorkspacePanel({
                       // Only the review follows an answer as it arrives.
                       messages={isReviewing && visible && isOnScreen ? messages : NO_MESSAGES}
                       quote={quote}
-                      openDocument={files.openDocument}
+                      openDocument={openAnew}
                     />
                   </MarkdownContext>
                 )}

@@ -54,6 +54,27 @@ test.each([
   expect(seen).toEqual([isReadAgain, false]);
 });
 
+test.each<[string, (workspace: Workspace) => unknown, hasFocus: boolean, string, boolean]>([
+  ['comes to the front', () => {}, false, 'new', true],
+  ['leaves the panel to who has the keyboard in it', () => {}, true, 'b', true],
+  ['leaves edits in sight', (workspace) => workspace.report('a', true, false), false, 'b', true],
+  [
+    'leaves an online document open',
+    ({ browse }) => browse('https://docs.qq.com/doc/DAbCdEf'),
+    false,
+    ':cloud/https://docs.qq.com/doc/DAbCdEf',
+    true,
+  ],
+  ['leaves a folded panel folded', ({ toggle }) => toggle(), false, 'b', false],
+  ['opens a panel that was opened again', ({ toggle }) => [toggle(), toggle()], false, 'new', true],
+])('a document that a run has made %s', (_, before, hasFocus, active, visible) => {
+  const workspace = withTabs('a b');
+  before(workspace);
+  workspace.offerTab({ path: 'new', root }, hasFocus);
+  expect(paths(workspace)).toMatch(/ new$/);
+  expect(workspace.state.get()).toMatchObject({ active, visible });
+});
+
 test('closing shows the last tab, and at last hides the panel', async () => {
   const workspace = withTabs('a b');
   workspace.browse('https://example.com/');

@@ -43,10 +43,11 @@ function isSameTab(known: WorkspaceTab, tab: WorkspaceTab): boolean {
 }
 
 function withTab(state: WorkspaceState, tab: WorkspaceTab, replace: boolean): WorkspaceState {
-  const { tabs, pinned } = state;
+  const { tabs, pinned, active } = state;
   const known = tabs.find((other) => isSameTab(other, tab));
   if (!known) {
-    const dropped = tabs.length >= MAX_TABS && tabs.find(({ path }) => !pinned.has(path));
+    const dropped =
+      tabs.length >= MAX_TABS && tabs.find(({ path }) => !pinned.has(path) && path !== active);
     const kept = tabs.filter((other) => other !== dropped);
     return { ...state, tabs: [...kept, tab], active: tab.path };
   }
@@ -93,14 +94,40 @@ export class Workspace {
   /** The panel opens by itself once at most, and never after the user has handled it. */
   #mayOpenTeam = true;
   readonly #seenJobs = new Set<string>();
+  #isFolded = false;
+  /** The browser shows a page that the user went to. */
+  #hasOwnPage = false;
 
   #change(change: Partial<WorkspaceState>): void {
+    if (change.visible) this.#isFolded = false;
     this.state.set({ ...this.state.get(), ...change });
+  }
+
+  /** Whether the user reads or writes something here that another tab would take out of sight. */
+  #isInUse(hasFocus: boolean): boolean {
+    const { active, pinned } = this.state.get();
+    const isOwnPage = active === BROWSER_TAB && this.#hasOwnPage;
+    return hasFocus || pinned.size > 0 || isOwnPage || this.findTab(active)?.doc !== undefined;
   }
 
   /** With `replace`, a tab that is open already shows its content anew. */
   openTab(tab: WorkspaceTab, replace = false): void {
     this.#change({ ...withTab(this.state.get(), tab, replace), visible: true });
+  }
+
+  /** For what a run has made: nobody asked for it now, so it takes the panel only when that is free. */
+  offerTab(tab: WorkspaceTab, hasFocus: boolean): void {
+    if (!this.#isFolded && !this.#isInUse(hasFocus)) return this.openTab(tab, true);
+    const { active } = this.state.get();
+    const offered = withTab(this.state.get(), tab, true);
+    this.state.set({ ...offered, active: active || offered.active });
+  }
+
+  /** The same for a page that a run has opened. */
+  offerPage(url: string, hasFocus: boolean): void {
+    if (this.#isFolded || this.#isInUse(hasFocus)) return;
+    this.browse(url);
+    this.#hasOwnPage = false;
   }
 
   readonly findTab = (path: string) => this.state.get().tabs.find((tab) => tab.path === path);
@@ -111,7 +138,8 @@ export class Workspace {
 
   readonly toggle = (): void => {
     this.#mayOpenTeam = false;
-    this.#change({ visible: !this.state.get().visible });
+    this.#isFolded = this.state.get().visible;
+    this.#change({ visible: !this.#isFolded });
   };
 
   get isUnused(): boolean {
@@ -147,6 +175,7 @@ export class Workspace {
   readonly browse = (url: string): void => {
     const doc = classifyCloudDocLink(url);
     if (doc) return this.openTab({ path: `:cloud/${doc.key}`, doc }, true);
+    this.#hasOwnPage = true;
     this.#change({ browserTarget: { url } });
     this.openTab({ path: BROWSER_TAB });
   };

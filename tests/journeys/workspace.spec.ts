@@ -10,6 +10,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
+import { officeFile } from '../officeFiles.ts';
 import { CHINESE_FONT, smallPdf } from '../smallPdf.ts';
 import { accountButton, send } from './application.ts';
 import { shownChat, sidePanel, startWorkspaceChat, type WorkspaceChat } from './workspaceChat.ts';
@@ -91,6 +92,51 @@ test('what a run delivers is listed and opens once; the menu copies and attaches
   await page.reload();
   await expect(cards.first()).toContainText('本地 · 4 B');
   await expect(panel()).toBeHidden();
+});
+
+test('an answer that names files leaves the panel to whoever works or has folded it', async () => {
+  const { page } = chat.application;
+  const answerWith = async (text: string) => {
+    chat.model.replies.push({ text });
+    await send(page, '文件在哪里？');
+    const turn = shownChat(page).getByRole('article').last();
+    await expect(turn.getByRole('region', { name: '本轮产物' })).toContainText('本地');
+  };
+  chat.write('slides.pptx', await officeFile('pptx'));
+  chat.write('说明.md', '原文');
+  chat.write('新的.md', '新的');
+  await answerWith('见 [幻灯片](slides.pptx)。');
+  const page2 = panel().getByRole('combobox', { name: '选择页面' });
+  await page2.click();
+  await page.getByRole('option', { name: '第 2 页' }).click();
+  // What has not changed is not read again, even for somebody who writes a message.
+  await answerWith('还是 [幻灯片](slides.pptx)。');
+  await expect(page2).toContainText('2');
+
+  await chat.openFile('说明.md');
+  await press('编辑');
+  const editor = panel().getByRole('textbox', { name: '编辑正文' });
+  await editor.press('Control+End');
+  const end = Promise.withResolvers<void>();
+  chat.model.replies.push({
+    text: '见 [新的](新的.md) 和 [说明](说明.md)。',
+    endsWith: end.promise,
+  });
+  await send(page, '还有呢？');
+  await editor.focus();
+  const typing = page.keyboard.type('0123456789'.repeat(3), { delay: 60 });
+  end.resolve();
+  await typing;
+  await expect(tabs()).toHaveText([/slides.pptx/, /说明.md/, /新的.md/]);
+  await expect(editor).toHaveValue(`原文${'0123456789'.repeat(3)}`);
+  await page.keyboard.press('Control+s');
+  await expect(panel().getByText('已保存')).toBeVisible();
+
+  await press('收起右侧面板');
+  await answerWith('见 [新的](新的.md)。');
+  await expect(panel()).toBeHidden();
+  await page.getByRole('button', { name: '文件与浏览器' }).click();
+  await expect(tabs().nth(1)).toHaveAttribute('aria-current');
 });
 
 test('a Chinese PDF that brings no font of its own can be read', async () => {

@@ -6,7 +6,7 @@ export interface ChatFiles {
   readonly root?: string | undefined;
   /** Shows a file in a tab; `fallback` is the copy of an image that the chat holds, a data URL. */
   readonly open: (path: string, fallback?: string) => void;
-  /** Like `open`, but reads a file again that a tab shows already. */
+  /** For a document that nobody has asked for: it leaves alone what the user does beside the chat. */
   readonly openDocument?: ((path: string) => void) | undefined;
   readonly browse: (url: string) => void;
   /** Shows a file that the user picked. */

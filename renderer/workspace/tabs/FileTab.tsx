@@ -76,7 +76,7 @@ export const FileTab = memo(function FileTab({
   if (reading.tab !== tab) {
     setReading({ tab, folder: reading.tab.root === tab.root ? reading.folder : (tab.root ?? '') });
   }
-  const [content, onSaved] = useTabContent(reading);
+  const [content, onSaved] = useTabContent(reading, locked);
   const [isSource, setSource] = useState(false);
   const [actionsSlot, setActionsSlot] = useState<HTMLElement | null>(null);
   const { path, fallback } = tab;

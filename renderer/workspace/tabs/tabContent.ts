@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import type { PreviewMediaResult } from '../../../shared/files.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { isMediaPath, isMissingFileError, splitUnderRoot } from '../../agent/paths.ts';
@@ -46,19 +46,41 @@ export interface Reading {
   readonly folder: string;
 }
 
-/** The content, and the function that replaces its file with the one that was saved. */
-export function useTabContent(reading: Reading): [TabContent, (saved: File) => void] {
+async function holdsTheSame(before: File, after: File): Promise<boolean> {
+  if (before.size !== after.size) return false;
+  const [old, current] = await Promise.all([before.bytes(), after.bytes()]);
+  return old.every((byte, index) => byte === current[index]);
+}
+
+/**
+ * The content, and the function that replaces its file with the one that was saved. A file that is
+ * read again stays as it is on the screen unless it has changed, and while it is `locked`.
+ */
+export function useTabContent(
+  reading: Reading,
+  locked: boolean,
+): [TabContent, (saved: File) => void] {
   const [last, setLast] = useState<{ reading: Reading; content: TabContent }>();
+  const isSameFile =
+    last?.reading.tab.path === reading.tab.path && last.reading.folder === reading.folder;
+  const shown = isSameFile && last.content.file ? last.content : undefined;
+  const update = useEffectEvent(async (content: TabContent) => {
+    if (!shown?.file || !content.file) return content;
+    return locked || (await holdsTheSame(shown.file, content.file)) ? shown : content;
+  });
   useEffect(() => {
     if (reading.tab.file) return;
     let isWanted = true;
     const loading = loadContent(reading.folder, reading.tab.path).catch(describeFailure);
-    void loading.then((content) => isWanted && setLast({ reading, content }));
+    void loading.then(async (loaded) => {
+      const content = await update(loaded);
+      if (isWanted) setLast({ reading, content });
+    });
     return () => {
       isWanted = false;
       void loading.then(release);
     };
   }, [reading]);
-  const content = last?.reading === reading ? last.content : { file: reading.tab.file };
+  const content = last?.reading === reading ? last.content : (shown ?? { file: reading.tab.file });
   return [content, (file) => setLast({ reading, content: { file } })];
 }
