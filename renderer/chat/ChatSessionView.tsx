@@ -4,6 +4,7 @@ import {
   type ReactNode,
   type RefObject,
   startTransition,
+  useCallback,
   useEffect,
   useEffectEvent,
   useRef,
@@ -13,6 +14,7 @@ import {
 import { useLocation, useNavigate } from 'react-router';
 import { isAcpReconnecting, subscribeAcpReconnecting } from '../agent/connection/acpConnection.ts';
 import { appEvents, type InitialMessage, listenAppEvent } from '../agent/appEvents.ts';
+import { acpChatSessionStore } from '../agent/conversation/chatSessionStore.ts';
 import { getElicitationPart, type Message } from '../agent/message.ts';
 import { ChatCard } from '../composer/ChatCard.tsx';
 import { ChatComposer } from '../composer/ChatComposer.tsx';
@@ -32,6 +34,8 @@ import { ElicitationRequestCard } from './decisions/ElicitationRequestCard.tsx';
 import { delegationViews } from './delegation/delegationViews.tsx';
 import { useLastActivity } from '../agent/conversation/liveSession.ts';
 import { MarkdownContent } from './markdown/MarkdownContent.tsx';
+import { isWrittenByUser } from './markdown/ownAddresses.ts';
+import { WrittenAddresses } from './markdown/RemotePicture.tsx';
 import { atFirstUse } from '../lib/atFirstUse.tsx';
 import { usePhoneSharePanelOpen } from '../phone/sharing/phoneLinks.ts';
 import { PhoneSyncedMessages } from '../phone/sharing/PhoneSyncedMessages.tsx';
@@ -317,82 +321,93 @@ export const ChatSessionView = memo(function ChatSessionView({
     };
   }, [isActiveSession]);
 
+  const isWritten = useCallback(
+    (address: string) => {
+      const chat = acpChatSessionStore.getSnapshot(sessionId);
+      // What a sub-agent is told comes from the model that started it.
+      if (!chat?.session || chat.session.session_type === 'sub_agent') return false;
+      return isWrittenByUser(chat.messages, address);
+    },
+    [sessionId],
+  );
   const offered = (noAutoSubmit && initialMessage?.msg) || session?.recipe?.prompt || '';
   const hasComposer = session?.session_type !== 'sub_agent';
   return (
-    <WorkspacePanel
-      sessionId={sessionId}
-      root={session?.working_dir ?? ''}
-      messages={messages}
-      running={Boolean(stream.activeRunId) || isWorking(chatState)}
-      isOnScreen={isActiveSession}
-      quote={hasComposer ? setQuote : undefined}
-      attach={hasComposer ? (file) => receiver.current?.([file]) : undefined}
-      dropSurface={surface}
-      Markdown={MarkdownContent}
-      delegationViews={delegationViews}
-    >
-      <InitialMessageSender
+    <WrittenAddresses value={isWritten}>
+      <WorkspacePanel
         sessionId={sessionId}
-        session={session}
-        messageCount={messages.length}
-        chatState={chatState}
-        initialMessage={initialMessage}
-        canAutoSubmit={!isReconnecting && !(noAutoSubmit && isEmpty)}
-        handleSubmit={stream.handleSubmit}
-      />
-      {sessionLoadError ? (
-        <LoadError error={sessionLoadError} retry={stream.retrySessionLoad} />
-      ) : (
-        <div className="relative flex h-full min-h-0 flex-col">
-          {isActiveSession && hasComposer && (
-            <PhoneSharePanelSlot sessionId={sessionId} stream={stream} quote={setQuote} />
-          )}
-          <SessionActionsHeader
-            session={session}
-            onSessionChange={stream.updateSession}
-            className={classes('border-b', !isScrolled && 'border-transparent')}
-          />
-          <Conversation
-            sessionId={sessionId}
-            stream={stream}
-            scroll={scroll}
-            onScrolledChange={setScrolled}
-            quote={setQuote}
-            focusInput={() => input.current?.focus()}
-          />
-          <Dock isReconnecting={isReconnecting}>
-            {!hasComposer ? (
-              <SubagentSessionNotice
-                refreshing={chatState === 'loadingConversation'}
-                onRefresh={stream.refreshSession}
-              />
-            ) : (
-              <ChatCard>
-                <ToolApprovalCard messages={messages} sessionId={sessionId} />
-                <OpenQuestion stream={stream} />
-                <ChatComposer
-                  sessionId={sessionId}
-                  inputRef={input}
-                  composerActive={isActiveSession}
-                  handleSubmit={stream.handleSubmit}
-                  onSentNow={() => scroll.current?.scrollToBottom()}
-                  chatState={chatState}
-                  activeRunId={stream.activeRunId}
-                  onStop={stream.stopStreaming}
-                  onSteerQueuedMessage={stream.onSteerQueuedMessage}
-                  queueProcessingBlocked={stream.isCancelling || isReconnecting}
-                  initialValue={session && isEmpty ? offered : ''}
-                  dropReceiver={receiver}
-                  appendQuote={quote}
-                  onAppendQuoteConsumed={() => setQuote('')}
-                  onWorkingDirChange={stream.onWorkingDirChange}
-                />
-              </ChatCard>
+        root={session?.working_dir ?? ''}
+        messages={messages}
+        running={Boolean(stream.activeRunId) || isWorking(chatState)}
+        isOnScreen={isActiveSession}
+        quote={hasComposer ? setQuote : undefined}
+        attach={hasComposer ? (file) => receiver.current?.([file]) : undefined}
+        dropSurface={surface}
+        Markdown={MarkdownContent}
+        delegationViews={delegationViews}
+      >
+        <InitialMessageSender
+          sessionId={sessionId}
+          session={session}
+          messageCount={messages.length}
+          chatState={chatState}
+          initialMessage={initialMessage}
+          canAutoSubmit={!isReconnecting && !(noAutoSubmit && isEmpty)}
+          handleSubmit={stream.handleSubmit}
+        />
+        {sessionLoadError ? (
+          <LoadError error={sessionLoadError} retry={stream.retrySessionLoad} />
+        ) : (
+          <div className="relative flex h-full min-h-0 flex-col">
+            {isActiveSession && hasComposer && (
+              <PhoneSharePanelSlot sessionId={sessionId} stream={stream} quote={setQuote} />
             )}
-          </Dock>
-        </div>
-      )}
-    </WorkspacePanel>
+            <SessionActionsHeader
+              session={session}
+              onSessionChange={stream.updateSession}
+              className={classes('border-b', !isScrolled && 'border-transparent')}
+            />
+            <Conversation
+              sessionId={sessionId}
+              stream={stream}
+              scroll={scroll}
+              onScrolledChange={setScrolled}
+              quote={setQuote}
+              focusInput={() => input.current?.focus()}
+            />
+            <Dock isReconnecting={isReconnecting}>
+              {!hasComposer ? (
+                <SubagentSessionNotice
+                  refreshing={chatState === 'loadingConversation'}
+                  onRefresh={stream.refreshSession}
+                />
+              ) : (
+                <ChatCard>
+                  <ToolApprovalCard messages={messages} sessionId={sessionId} />
+                  <OpenQuestion stream={stream} />
+                  <ChatComposer
+                    sessionId={sessionId}
+                    inputRef={input}
+                    composerActive={isActiveSession}
+                    handleSubmit={stream.handleSubmit}
+                    onSentNow={() => scroll.current?.scrollToBottom()}
+                    chatState={chatState}
+                    activeRunId={stream.activeRunId}
+                    onStop={stream.stopStreaming}
+                    onSteerQueuedMessage={stream.onSteerQueuedMessage}
+                    queueProcessingBlocked={stream.isCancelling || isReconnecting}
+                    initialValue={session && isEmpty ? offered : ''}
+                    dropReceiver={receiver}
+                    appendQuote={quote}
+                    onAppendQuoteConsumed={() => setQuote('')}
+                    onWorkingDirChange={stream.onWorkingDirChange}
+                  />
+                </ChatCard>
+              )}
+            </Dock>
+          </div>
+        )}
+      </WorkspacePanel>
+    </WrittenAddresses>
   );
 });

@@ -12,6 +12,7 @@ import type { ActiveSession } from '../shell/navigation/activeSessions.ts';
 import type { ChatRecord } from '../shell/navigation/ChatContext.tsx';
 import type { LiveVoiceController } from '../shell/liveVoice.ts';
 import { ChatSessionView } from './ChatSessionView.tsx';
+import { ChatOfPictures } from './markdown/RemotePicture.tsx';
 
 /** Opens what is copied from a session, also when the user has gone elsewhere meanwhile. */
 function useForks(): void {
@@ -60,13 +61,15 @@ export function PairSessionsHost({ setChat, activeSessions }: PairSessionsHostPr
       className="h-full"
       hidden={sessionId !== shownId}
     >
-      <ChatSessionView
-        setChat={setChat}
-        sessionId={sessionId}
-        initialMessage={initialMessage}
-        noAutoSubmit={noAutoSubmit}
-        isActiveSession={sessionId === shownId}
-      />
+      <ChatOfPictures value={sessionId}>
+        <ChatSessionView
+          setChat={setChat}
+          sessionId={sessionId}
+          initialMessage={initialMessage}
+          noAutoSubmit={noAutoSubmit}
+          isActiveSession={sessionId === shownId}
+        />
+      </ChatOfPictures>
     </div>
   ));
 }

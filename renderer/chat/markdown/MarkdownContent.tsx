@@ -10,6 +10,7 @@ import {
   withoutLinks,
 } from './markdownText.ts';
 import { PlainOnFailure } from './PlainOnFailure.tsx';
+import { PicturesOfText } from './RemotePicture.tsx';
 import { useGradual } from '../useGradual.ts';
 
 interface SectionProps {
@@ -78,7 +79,11 @@ export const MarkdownContent = memo(function MarkdownContent(props: MarkdownCont
     <LocalDocument value={localDocument}>
       <div className={classes('ov-markdown', className)}>
         <PlainOnFailure text={content}>
-          {plain ? <WithoutFiles>{sections}</WithoutFiles> : sections}
+          {plain ? (
+            <WithoutFiles>{sections}</WithoutFiles>
+          ) : (
+            <PicturesOfText>{sections}</PicturesOfText>
+          )}
         </PlainOnFailure>
       </div>
     </LocalDocument>
