@@ -18,9 +18,11 @@ const page = `<!doctype html>
       history.replaceState(null, '', location.pathname);
       const host = window.parent;
       let inner;
-      addEventListener('message', ({ source, data }) => {
+      addEventListener('message', ({ source, data, ports }) => {
         if (source === host) {
-          if (data && data.method === 'ui/notifications/sandbox-resource-ready') show(data.params);
+          // The answer takes a way that the app does not know.
+          if (ports[0]) ports[0].postMessage(navigator.userActivation.isActive);
+          else if (data && data.method === 'ui/notifications/sandbox-resource-ready') show(data.params);
           else if (inner) inner.contentWindow.postMessage(data, '*');
         } else if (inner && source === inner.contentWindow) {
           host.postMessage(data, '*');
@@ -73,9 +75,16 @@ function contentPolicy(query: URLSearchParams): string {
   return rules.map(([name, value]) => `${name} ${value.trim()}`).join('; ');
 }
 
+/** The policy above leaves out WebRTC and the look-up of addresses; this list covers every way out. */
+function connectionLimit(query: URLSearchParams): Record<string, string> {
+  const lists = ['connect_domains', 'resource_domains', 'frame_domains', 'base_uri_domains'];
+  return lists.some((name) => domains(query, name)) ? {} : { 'Connection-Allowlist': '()' };
+}
+
 export function appProxyPage(query: URLSearchParams) {
   return {
     headers: {
+      ...connectionLimit(query),
       'Content-Type': 'text/html; charset=utf-8',
       'Content-Security-Policy': contentPolicy(query),
       'Referrer-Policy': 'no-referrer',

@@ -4,7 +4,6 @@ import {
   type ReactNode,
   type RefObject,
   startTransition,
-  useCallback,
   useEffect,
   useEffectEvent,
   useRef,
@@ -14,7 +13,6 @@ import {
 import { useLocation, useNavigate } from 'react-router';
 import { isAcpReconnecting, subscribeAcpReconnecting } from '../agent/connection/acpConnection.ts';
 import { appEvents, type InitialMessage, listenAppEvent } from '../agent/appEvents.ts';
-import { acpChatSessionStore } from '../agent/conversation/chatSessionStore.ts';
 import { getElicitationPart, type Message } from '../agent/message.ts';
 import { ChatCard } from '../composer/ChatCard.tsx';
 import { ChatComposer } from '../composer/ChatComposer.tsx';
@@ -26,6 +24,7 @@ import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { Button } from '../shell/ui/Button.tsx';
 import { EmptyState } from '../shell/ui/EmptyState.tsx';
 import { WorkspacePanel } from '../workspace/WorkspacePanel.tsx';
+import { AppMessageCard } from './apps/AppMessageCard.tsx';
 import {
   ConversationScrollArea,
   type ConversationScrollHandle,
@@ -34,8 +33,6 @@ import { ElicitationRequestCard } from './decisions/ElicitationRequestCard.tsx';
 import { delegationViews } from './delegation/delegationViews.tsx';
 import { useLastActivity } from '../agent/conversation/liveSession.ts';
 import { MarkdownContent } from './markdown/MarkdownContent.tsx';
-import { isWrittenByUser } from './markdown/ownAddresses.ts';
-import { WrittenAddresses } from './markdown/RemotePicture.tsx';
 import { atFirstUse } from '../lib/atFirstUse.tsx';
 import { usePhoneSharePanelOpen } from '../phone/sharing/phoneLinks.ts';
 import { PhoneSyncedMessages } from '../phone/sharing/PhoneSyncedMessages.tsx';
@@ -321,93 +318,87 @@ export const ChatSessionView = memo(function ChatSessionView({
     };
   }, [isActiveSession]);
 
-  const isWritten = useCallback(
-    (address: string) => {
-      const chat = acpChatSessionStore.getSnapshot(sessionId);
-      // What a sub-agent is told comes from the model that started it.
-      if (!chat?.session || chat.session.session_type === 'sub_agent') return false;
-      return isWrittenByUser(chat.messages, address);
-    },
-    [sessionId],
-  );
   const offered = (noAutoSubmit && initialMessage?.msg) || session?.recipe?.prompt || '';
   const hasComposer = session?.session_type !== 'sub_agent';
   return (
-    <WrittenAddresses value={isWritten}>
-      <WorkspacePanel
+    <WorkspacePanel
+      sessionId={sessionId}
+      root={session?.working_dir ?? ''}
+      messages={messages}
+      running={Boolean(stream.activeRunId) || isWorking(chatState)}
+      isOnScreen={isActiveSession}
+      quote={hasComposer ? setQuote : undefined}
+      attach={hasComposer ? (file) => receiver.current?.([file]) : undefined}
+      dropSurface={surface}
+      Markdown={MarkdownContent}
+      delegationViews={delegationViews}
+    >
+      <InitialMessageSender
         sessionId={sessionId}
-        root={session?.working_dir ?? ''}
-        messages={messages}
-        running={Boolean(stream.activeRunId) || isWorking(chatState)}
-        isOnScreen={isActiveSession}
-        quote={hasComposer ? setQuote : undefined}
-        attach={hasComposer ? (file) => receiver.current?.([file]) : undefined}
-        dropSurface={surface}
-        Markdown={MarkdownContent}
-        delegationViews={delegationViews}
-      >
-        <InitialMessageSender
-          sessionId={sessionId}
-          session={session}
-          messageCount={messages.length}
-          chatState={chatState}
-          initialMessage={initialMessage}
-          canAutoSubmit={!isReconnecting && !(noAutoSubmit && isEmpty)}
-          handleSubmit={stream.handleSubmit}
-        />
-        {sessionLoadError ? (
-          <LoadError error={sessionLoadError} retry={stream.retrySessionLoad} />
-        ) : (
-          <div className="relative flex h-full min-h-0 flex-col">
-            {isActiveSession && hasComposer && (
-              <PhoneSharePanelSlot sessionId={sessionId} stream={stream} quote={setQuote} />
-            )}
-            <SessionActionsHeader
-              session={session}
-              onSessionChange={stream.updateSession}
-              className={classes('border-b', !isScrolled && 'border-transparent')}
-            />
-            <Conversation
-              sessionId={sessionId}
-              stream={stream}
-              scroll={scroll}
-              onScrolledChange={setScrolled}
-              quote={setQuote}
-              focusInput={() => input.current?.focus()}
-            />
-            <Dock isReconnecting={isReconnecting}>
-              {!hasComposer ? (
-                <SubagentSessionNotice
-                  refreshing={chatState === 'loadingConversation'}
-                  onRefresh={stream.refreshSession}
-                />
-              ) : (
-                <ChatCard>
+        session={session}
+        messageCount={messages.length}
+        chatState={chatState}
+        initialMessage={initialMessage}
+        canAutoSubmit={!isReconnecting && !(noAutoSubmit && isEmpty)}
+        handleSubmit={stream.handleSubmit}
+      />
+      {sessionLoadError ? (
+        <LoadError error={sessionLoadError} retry={stream.retrySessionLoad} />
+      ) : (
+        <div className="relative flex h-full min-h-0 flex-col">
+          {isActiveSession && hasComposer && (
+            <PhoneSharePanelSlot sessionId={sessionId} stream={stream} quote={setQuote} />
+          )}
+          <SessionActionsHeader
+            session={session}
+            onSessionChange={stream.updateSession}
+            className={classes('border-b', !isScrolled && 'border-transparent')}
+          />
+          <Conversation
+            sessionId={sessionId}
+            stream={stream}
+            scroll={scroll}
+            onScrolledChange={setScrolled}
+            quote={setQuote}
+            focusInput={() => input.current?.focus()}
+          />
+          <Dock isReconnecting={isReconnecting}>
+            {!hasComposer ? (
+              <SubagentSessionNotice
+                refreshing={chatState === 'loadingConversation'}
+                onRefresh={stream.refreshSession}
+              />
+            ) : (
+              <ChatCard>
+                <div data-open-question>
                   <ToolApprovalCard messages={messages} sessionId={sessionId} />
+                </div>
+                <div data-open-question="own">
                   <OpenQuestion stream={stream} />
-                  <ChatComposer
-                    sessionId={sessionId}
-                    inputRef={input}
-                    composerActive={isActiveSession}
-                    handleSubmit={stream.handleSubmit}
-                    onSentNow={() => scroll.current?.scrollToBottom()}
-                    chatState={chatState}
-                    activeRunId={stream.activeRunId}
-                    onStop={stream.stopStreaming}
-                    onSteerQueuedMessage={stream.onSteerQueuedMessage}
-                    queueProcessingBlocked={stream.isCancelling || isReconnecting}
-                    initialValue={session && isEmpty ? offered : ''}
-                    dropReceiver={receiver}
-                    appendQuote={quote}
-                    onAppendQuoteConsumed={() => setQuote('')}
-                    onWorkingDirChange={stream.onWorkingDirChange}
-                  />
-                </ChatCard>
-              )}
-            </Dock>
-          </div>
-        )}
-      </WorkspacePanel>
-    </WrittenAddresses>
+                  <AppMessageCard sessionId={sessionId} isBusy={isWorking(chatState)} />
+                </div>
+                <ChatComposer
+                  sessionId={sessionId}
+                  inputRef={input}
+                  composerActive={isActiveSession}
+                  handleSubmit={stream.handleSubmit}
+                  onSentNow={() => scroll.current?.scrollToBottom()}
+                  chatState={chatState}
+                  activeRunId={stream.activeRunId}
+                  onStop={stream.stopStreaming}
+                  onSteerQueuedMessage={stream.onSteerQueuedMessage}
+                  queueProcessingBlocked={stream.isCancelling || isReconnecting}
+                  initialValue={session && isEmpty ? offered : ''}
+                  dropReceiver={receiver}
+                  appendQuote={quote}
+                  onAppendQuoteConsumed={() => setQuote('')}
+                  onWorkingDirChange={stream.onWorkingDirChange}
+                />
+              </ChatCard>
+            )}
+          </Dock>
+        </div>
+      )}
+    </WorkspacePanel>
   );
 });

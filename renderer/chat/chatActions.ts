@@ -13,6 +13,7 @@ import {
   acpChatSessionStore,
 } from '../agent/conversation/chatSessionStore.ts';
 import { submitElicitation } from '../agent/decisions/elicitations.ts';
+import type { AcpChatSessionSnapshot } from '../agent/conversation/snapshot.ts';
 import {
   createUserMessage,
   getMessageImages,
@@ -94,16 +95,23 @@ function toQueued(message: Message): QueuedMessage {
   };
 }
 
+function isFree(snapshot: AcpChatSessionSnapshot | undefined): snapshot is AcpChatSessionSnapshot {
+  return (
+    !isAcpReconnecting() &&
+    snapshot?.session !== undefined &&
+    !busyStates.has(snapshot.chatState) &&
+    snapshot.pendingCancelPromptAttemptId === null &&
+    snapshot.activePromptAttemptId === null
+  );
+}
+
+export const canSubmit = (sessionId: string): boolean =>
+  isFree(acpChatSessionStore.getSnapshot(sessionId));
+
 /** Sends a message; false when the session cannot take one now. Nothing then changes. */
 export function submitToSession(sessionId: string, submission: Submission): boolean {
   const snapshot = acpChatSessionStore.getSnapshot(sessionId);
-  const isTaken =
-    isAcpReconnecting() ||
-    !snapshot?.session ||
-    busyStates.has(snapshot.chatState) ||
-    snapshot.pendingCancelPromptAttemptId !== null ||
-    snapshot.activePromptAttemptId !== null;
-  if (isTaken) return false;
+  if (!isFree(snapshot)) return false;
 
   const { messages } = snapshot;
   const hasContent = hasText(submission) || submission.images.length > 0;

@@ -1,4 +1,7 @@
-/** An extension with an MCP app. Its page does whatever a journey asks of it through `ask`. */
+/**
+ * An extension with an MCP app. Its page does whatever a journey asks of it through `ask`, and runs
+ * the script that its tool is called with each time it is loaded.
+ */
 import { McpServer } from '@modelcontextprotocol/server';
 import { StdioServerTransport } from '@modelcontextprotocol/server/stdio';
 
@@ -20,6 +23,7 @@ const text = `<!doctype html>
     heard.push(data);
     waiting.get(data.id)?.(data.result ?? data.error.message);
     if (data.params?.displayMode) mode.textContent = data.params.displayMode;
+    if (data.params?.arguments?.script) (0, eval)(data.params.arguments.script);
     if (data.params?.content) result.textContent += data.params.content[0].text;
   });
   ask('ui/initialize', {

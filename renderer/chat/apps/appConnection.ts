@@ -9,13 +9,14 @@ import { mcpHostCapabilities } from '../../agent/connection/acpConnection.ts';
 import type { JsonObject, ToolResultValue } from '../../agent/message.ts';
 import { answerAppRequests, type AppReach, type AppToolResult } from './appRequests.ts';
 import type { AppPage } from './appResource.ts';
+import { AppUse } from './appUse.ts';
 import { buildSandboxProxyUrl } from './sandboxAddress.ts';
 
 const READY_LIMIT_MS = 10_000;
 const HOST = { name: 'MCP-UI Host', version: '1.0.0' };
 
 /** What the window has for an app, and who hears from it. */
-export interface AppSetting extends AppReach {
+export interface AppSetting extends Omit<AppReach, 'use'> {
   readonly page: AppPage;
   readonly hostContext: McpUiHostContext;
   readonly toolInput?: JsonObject | undefined;
@@ -30,6 +31,7 @@ export interface AppSetting extends AppReach {
 export class AppConnection {
   readonly #frame: HTMLIFrameElement;
   readonly #closed = new AbortController();
+  readonly #use: AppUse;
   #setting: AppSetting;
   #bridge: AppBridge | undefined;
   /** Of the first page: the frame's address fixes it. */
@@ -42,6 +44,9 @@ export class AppConnection {
     this.#frame = frame;
     this.#setting = setting;
     this.#csp = setting.page.csp;
+    this.#use = new AppUse(frame, this.#closed.signal, () =>
+      this.#fail(new Error('It took the keyboard while you were writing elsewhere')),
+    );
     this.#open().catch(this.#fail);
   }
 
@@ -67,7 +72,7 @@ export class AppConnection {
     const { hostContext } = this.#setting;
     const bridge = new AppBridge(null, HOST, mcpHostCapabilities, { hostContext });
     this.#bridge = bridge;
-    answerAppRequests(bridge, () => this.#setting);
+    answerAppRequests(bridge, () => ({ ...this.#setting, use: this.#use }));
     // oxlint-disable-next-line unicorn/prefer-add-event-listener -- it has no such event
     bridge.onerror = this.#fail;
     bridge.addEventListener('initialized', () => {
@@ -87,7 +92,7 @@ export class AppConnection {
       if (!proxy || source !== proxy || !isObject(data)) return;
       const { method, params } = data;
       if (method === 'ui/notifications/sandbox-proxy-ready') resolve(proxy);
-      else this.#setting.onHeard(method, isObject(params) ? params : {});
+      else void this.#hear(method, isObject(params) ? params : {});
     };
     window.addEventListener('message', hear, { signal });
     this.#frame.addEventListener('error', giveUp('Failed to load sandbox proxy iframe'), {
@@ -100,6 +105,12 @@ export class AppConnection {
     );
     this.#frame.src = address;
     return promise.finally(() => clearTimeout(timer));
+  }
+
+  async #hear(method: unknown, params: JsonObject): Promise<void> {
+    // An app leaves its place in the conversation only when the user wants it to.
+    const isLeaving = method === 'ui/request-display-mode' && params['mode'] !== 'inline';
+    if (!isLeaving || (await this.#use.isRecent())) this.#setting.onHeard(method, params);
   }
 
   /** Sends what has changed. */

@@ -3,6 +3,7 @@ import { createContext, useContext, useEffect, useState } from 'react';
 import { appConfig } from '../../agent/bridge.ts';
 import { createStore, type Store, useStore } from '../../lib/store.ts';
 import { Button } from '../../shell/ui/Button.tsx';
+import { ForeignImage } from '../../shell/ui/ForeignImage.tsx';
 import { isWrittenByUser } from './ownAddresses.ts';
 
 /** The session whose user may have written the addresses of pictures. */
@@ -33,7 +34,7 @@ export function RemotePicture({ address, text }: { address: string; text: string
     held.set([...held.get(), address]);
     return () => held.set(held.get().toSpliced(held.get().indexOf(address), 1));
   }, [held, address, isHeld]);
-  if (!isHeld) return <img src={address} alt={text} />;
+  if (!isHeld) return <ForeignImage src={address} alt={text} />;
   return (
     <span className="ov-held-picture">
       <Image aria-hidden />

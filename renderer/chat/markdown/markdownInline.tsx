@@ -21,7 +21,6 @@ import { isAbsoluteUrl, refuseUnsafeUrl } from './links.ts';
 import { known, type Reading, splitInline } from './markdownText.ts';
 import { RemotePicture } from './RemotePicture.tsx';
 import { detectTextDirection } from '../../shell/texts/textDirection.ts';
-import { ForeignImage } from '../../shell/ui/ForeignImage.tsx';
 
 const markdownContentMessages = defineMessages({
   failedToOpenLink: {
@@ -117,15 +116,11 @@ function MarkdownImage({ source, text }: { source: string; text: string }) {
   if (path) return <InlineFileButton path={path}>{text || baseName(path)}</InlineFileButton>;
   // From the page's own address any other one leads into the file system, and on to other computers.
   const address = isAbsoluteUrl(source) ? refuseUnsafeUrl(source) : '';
-<<<<<<< HEAD
-  return <ForeignImage src={address || undefined} alt={text} />;
-=======
   return address ? (
     <RemotePicture key={address} address={address} text={text} />
   ) : (
     <img alt={text} />
   );
->>>>>>> f41448c (Pictures from other hosts load only when the user agrees, one button for each text)
 }
 
 const LONGEST_PATH = 1_024;
