@@ -1,4 +1,5 @@
-import { readFileSync } from 'node:fs';
+import { closeSync, openSync, readFileSync } from 'node:fs';
+import { devNull } from 'node:os';
 import { pathToFileURL } from 'node:url';
 import { parseArgs } from 'node:util';
 import type { Agent } from './agent.ts';
@@ -30,9 +31,17 @@ function readPort(text: string): number {
   return port;
 }
 
+function readInput(): string[] {
+  const lines = readFileSync(0, 'utf8').split('\n');
+  // Some shells pass it in a file, which /proc would go on showing. The next one takes its number.
+  closeSync(0);
+  openSync(devNull, 'r');
+  return lines;
+}
+
 /** Answers the server's own secret. Nothing that this program starts may inherit one. */
 function takeSecrets(): string {
-  const lines = process.env[SECRETS_ON_STDIN] ? readFileSync(0, 'utf8').split('\n') : undefined;
+  const lines = process.env[SECRETS_ON_STDIN] ? readInput() : undefined;
   const [secret = process.env[SECRET], ...bridges] = lines ?? [];
   delete process.env[SECRETS_ON_STDIN];
   delete process.env[SECRET];
