@@ -88,3 +88,20 @@ test('a dialog that a double click opens stays, and a click beside it closes it'
   });
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 });
+
+test('the second click counts when the first one only activated the window', async () => {
+  await renderScreen(<Presses buttons={['Delete', 'Sure']} />);
+  await page.getByRole('status').click();
+  const press = () =>
+    page
+      .getByRole('button')
+      .element()
+      .dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true }));
+  press();
+  await expect.element(page.getByRole('status')).toHaveTextContent('0');
+  window.dispatchEvent(new FocusEvent('focus'));
+  press();
+  await expect.element(page.getByRole('status')).toHaveTextContent('1');
+  press();
+  await expect.element(page.getByRole('button')).toHaveTextContent('Sure');
+});

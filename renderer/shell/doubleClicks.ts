@@ -21,14 +21,19 @@ const wording = (control: Element | null): string | undefined =>
 export function ignoreClicksOnWhatReplaced(): void {
   let pressed: Element | null = null;
   let said: string | undefined;
+  /** On some systems the click that activates the window never comes here, only the one after it. */
+  let hasSeenFirst = false;
   const handleClick = (event: MouseEvent) => {
     const control = controlAt(event.target);
-    if (event.detail < 2) {
-      [pressed, said] = [control, wording(control)];
+    if (event.detail < 2 || !hasSeenFirst) {
+      [pressed, said, hasSeenFirst] = [control, wording(control), true];
     } else if (control !== pressed || wording(control) !== said) {
       event.preventDefault();
       event.stopImmediatePropagation();
     }
   };
   addEventListener('click', handleClick, true);
+  addEventListener('focus', () => {
+    hasSeenFirst = false;
+  });
 }
