@@ -125,3 +125,21 @@ test('in the home folder, a skill that is a link to the keys does not hand them 
   expect(JSON.stringify(window.messages)).toContain('There is no skill');
   expect(JSON.stringify(window.messages)).not.toContain('API_KEY');
 });
+
+test.each([
+  ['read_file', { path: join(folder, 'data/config/secrets.yaml') }],
+  ['search_files', { pattern: 'KEY', path: join(folder, 'data/config') }],
+])('%s, allowed for always, still asks before it opens the keys', async (tool, input) => {
+  const { window, steer } = await openChat();
+  const toolName = `developer__${tool}`;
+  const allow = (permission: 'always_allow' | 'ask_before') =>
+    window.nimbrel.toolsPermissionsSet_unstable({ toolPermissions: [{ toolName, permission }] });
+  await allow('always_allow');
+  window.decision = 'reject_once';
+  await steer(toolName, { ...input, path: work });
+  expect(window.asked).toEqual([]);
+  await steer(toolName, input);
+  expect(window.asked).toHaveLength(1);
+  expect(JSON.stringify(window.messages)).not.toContain('API_KEY');
+  await allow('ask_before');
+});

@@ -184,6 +184,8 @@ export interface CallInspection {
   warning?: string;
   /** `smart_approve` asks although the tool changes nothing. */
   isSensitive?: boolean;
+  /** It reaches a place where keys lie: that the tool was allowed for always does not cover it. */
+  reachesKeys?: true;
   /** It looks like an attack: the user is asked in every mode, whatever was allowed before. */
   isSuspect?: boolean;
   /** The tool itself shows the user the whole change and asks: no mode asks as well. */

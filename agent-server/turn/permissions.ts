@@ -33,11 +33,11 @@ export function decide(
   tool: Pick<ToolDefinition, 'readOnly' | 'onlySpeaks'>,
   mode: SessionMode,
   level: string | undefined,
-  { isSensitive, isSuspect, asksItself }: CallInspection,
+  { isSensitive, isSuspect, asksItself, reachesKeys }: CallInspection,
 ): 'run' | 'ask' | 'refuse' {
   if (level === 'never_allow') return 'refuse';
   if (isSuspect) return 'ask';
-  if (level === 'always_allow') return 'run';
+  if (level === 'always_allow' && !reachesKeys) return 'run';
   if (level === 'ask_before') return 'ask';
   if (mode === 'auto' || tool.onlySpeaks || asksItself) return 'run';
   return mode === 'smart_approve' && tool.readOnly && !isSensitive ? 'run' : 'ask';

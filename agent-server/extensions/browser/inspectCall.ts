@@ -1,5 +1,5 @@
 import type { CallInspection, JsonObject } from '../../contracts.ts';
-import { inspectPath, resolvePath } from '../developer/places.ts';
+import { inspectPath, reachesKeysIn, resolvePath } from '../developer/places.ts';
 import { isLocalAddress } from '../localAddresses.ts';
 
 /** A name with a port, such as "localhost:3000", has no scheme either. */
@@ -19,8 +19,8 @@ function inspectAddress(address: string): CallInspection {
 /** Also tools that count as reading write a file when they are given a name for it. */
 async function inspectOutput(filename: string, workingDir: string): Promise<CallInspection> {
   const written = `结果会写入文件，同名文件将被覆盖：${resolvePath(filename, workingDir)}`;
-  const { warning = written } = await inspectPath(filename, workingDir);
-  return { warning, isSensitive: true };
+  const place = await inspectPath(filename, workingDir);
+  return { warning: written, ...place, isSensitive: true };
 }
 
 /**
@@ -38,5 +38,6 @@ export async function inspectBrowserCall(
     typeof filename === 'string' && filename ? await inspectOutput(filename, workingDir) : {},
   ];
   const warning = found.flatMap((one) => one.warning ?? []).join('\n');
-  return warning ? { warning, isSensitive: found.some((one) => one.isSensitive) } : {};
+  const isSensitive = found.some((one) => one.isSensitive);
+  return warning ? { warning, isSensitive, ...reachesKeysIn(found) } : {};
 }

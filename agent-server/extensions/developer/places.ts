@@ -72,14 +72,21 @@ export async function inspectPath(
   const isOutside = !isInside(working, real);
   const isPrivate = (await privatePlaces(workingDir))(real);
   if ((isOutside || isPrivate) && (await isOpen?.(real))) return {};
-  if (isOutside) return outside(real);
+  const keys = isPrivate && { reachesKeys: true as const };
+  if (isOutside) return { ...outside(real), ...keys };
   if (isPrivate) {
-    return { warning: `此位置可能存有密钥或登录信息：${real}`, isSensitive: true };
+    return { warning: `此位置可能存有密钥或登录信息：${real}`, isSensitive: true, ...keys };
   }
   const expected = [named, join(working, relative(workingDir, named))];
   const isAsNamed = expected.some((place) => place.toLowerCase() === real.toLowerCase());
   return isAsNamed ? {} : { warning: `此路径经过链接，实际位置：${real}` };
 }
+
+/** For a call that reaches several places. */
+export const reachesKeysIn = (
+  places: readonly CallInspection[],
+): Pick<CallInspection, 'reachesKeys'> =>
+  places.some(({ reachesKeys }) => reachesKeys) ? { reachesKeys: true } : {};
 
 function outside(path: string): CallInspection {
   return { warning: `实际位置在工作目录之外：${path}`, isSensitive: true };

@@ -3,7 +3,7 @@ import { dirname, extname } from 'node:path';
 import { createFile } from '../../config/changeFile.ts';
 import type { CallInspection, ToolOutcome } from '../../contracts.ts';
 import { oneAtATime } from '../developer/oneAtATime.ts';
-import { inspectPath, resolvePath } from '../developer/places.ts';
+import { inspectPath, reachesKeysIn, resolvePath } from '../developer/places.ts';
 import { readBytes } from '../developer/readBytes.ts';
 import { codeOf, replaceExisting } from '../developer/replaceExisting.ts';
 import { success, text } from '../ownTools.ts';
@@ -55,8 +55,11 @@ export async function inspectCreation(
       `已有同名文件，将另存为：${await choosePath(target, workingDir)}`,
     ...sources.map(({ warning }) => warning && `图片：${warning}`),
   ].filter(Boolean);
-  const isSensitive = [place, ...sources].some((one) => one.isSensitive);
-  return warnings.length > 0 ? { warning: warnings.join('\n'), isSensitive } : {};
+  const places = [place, ...sources];
+  const isSensitive = places.some((one) => one.isSensitive);
+  return warnings.length > 0
+    ? { warning: warnings.join('\n'), isSensitive, ...reachesKeysIn(places) }
+    : {};
 }
 
 async function replaceDocument(file: string, bytes: Uint8Array, lastCheck: () => Promise<void>) {
