@@ -65,6 +65,7 @@ const newSessionMeta = z.object({
 const listMeta = z.object({
   types: z.array(z.string()).default(['user', 'scheduled', 'acp']),
   query: z.string().optional(),
+  archived: z.boolean().optional(),
 });
 const loadMeta = z.object({ batches: z.boolean().default(false) });
 const promptMeta = z.object({ messageId: z.string().min(1).optional() });
@@ -182,9 +183,10 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
     .onRequest(
       'session/list',
       told(async ({ params }) => {
-        const { types, query } = listMeta.parse(params._meta ?? {});
+        const { types, query, archived } = listMeta.parse(params._meta ?? {});
         const { sessions: found, nextCursor } = store.list({
           types,
+          archived,
           limit: params.cursor ? PAGE_SIZE : FIRST_PAGE_SIZE,
           ...(query?.trim() && { text: query.trim() }),
           ...(params.cwd && { workingDir: params.cwd }),

@@ -100,6 +100,10 @@ const schemaSteps = [
   `,
   'ALTER TABLE sessions ADD COLUMN system_prompt TEXT',
   'ALTER TABLE jobs ADD COLUMN extensions TEXT',
+  `
+  CREATE INDEX open_sessions_by_activity ON sessions (updated_at DESC, id DESC)
+  WHERE archived_at IS NULL;
+  `,
 ];
 
 export const BUSY_LIMIT_MS = 5_000;

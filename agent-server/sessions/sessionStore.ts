@@ -67,6 +67,8 @@ export interface SessionQuery {
   workingDir?: string;
   cursor?: string;
   limit: number;
+  /** False leaves out the archived ones. */
+  archived?: boolean | undefined;
 }
 
 const columns: Record<keyof Session, string> = {
@@ -245,6 +247,7 @@ export class SessionStore {
       `${withSummary}
       WHERE s.session_type IN (SELECT value FROM json_each(?1))
         AND (s.updated_at, s.id) < (?2, ?3)
+        ${query.archived === false ? 'AND s.archived_at IS NULL' : ''}
         AND (?4 IS NULL OR s.working_dir = ?4)
         AND (?5 IS NULL OR s.name LIKE ?5 ESCAPE '\\'
           OR ${text && this.#mayBeOften(keys) ? saidOften : saidRarely})

@@ -6,7 +6,7 @@ import { showConfirmDialog } from '../shell/dialogs/messageBox.ts';
 import { showErrorToast, toast } from '../shell/toasts/toasts.ts';
 import { createWorkbenchRequester } from '../shell/workbenchRequest.ts';
 
-const MOST_ITEMS = 200;
+export const maxSharedSessions = 200;
 const LONGEST_GROUP = 100;
 const LONGEST_TITLE = 120;
 /** From a drive, a server's name or a slash to the next blank. */
@@ -34,7 +34,7 @@ export function describeHistory(sidebarGroups: readonly SidebarGroup[]): History
     });
   });
   items.sort((one, other) => other.time - one.time);
-  return { groups, items: items.slice(0, MOST_ITEMS) };
+  return { groups, items: items.slice(0, maxSharedSessions) };
 }
 
 async function sync(sidebarGroups: readonly SidebarGroup[]): Promise<void> {

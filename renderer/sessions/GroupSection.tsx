@@ -10,7 +10,8 @@ import {
   SquarePen,
 } from 'lucide-react';
 import type { ReactNode, Ref } from 'react';
-import { noProjectGroupId } from './sidebarState.ts';
+import { acpListOpenSessions } from '../agent/session/sessions.ts';
+import { noProjectGroupId, readSidebarState } from './sidebarState.ts';
 import { classes } from '../shell/classes.ts';
 import { showConfirmDialog } from '../shell/dialogs/messageBox.ts';
 import { createStore, useStore } from '../lib/store.ts';
@@ -20,7 +21,12 @@ import { IconButton } from '../shell/ui/IconButton.tsx';
 import { pinGroup, removeGroup } from './arrangement.ts';
 import { MenuButton } from './MenuButton.tsx';
 import { archiveSessions, openFolder } from './sessionActions.ts';
-import { isFolderGroup, type SidebarGroup, startingFolder } from './sidebarGroups.ts';
+import {
+  buildSidebarGroups,
+  isFolderGroup,
+  type SidebarGroup,
+  startingFolder,
+} from './sidebarGroups.ts';
 
 const FIRST_ROWS = 5;
 const MORE_ROWS = 10;
@@ -35,8 +41,14 @@ function toggleGroup(id: string): void {
   collapsedGroups.set(collapsed);
 }
 
-async function archiveGroup({ label, sessions }: SidebarGroup): Promise<void> {
-  if (await archiveSessions(sessions, '部分会话归档失败')) {
+/** All of its sessions, also those that are too old for the sidebar. */
+async function listGroup(id: string): Promise<SidebarGroup['sessions']> {
+  const groups = buildSidebarGroups(await acpListOpenSessions(), readSidebarState());
+  return groups.find((group) => group.id === id)?.sessions ?? [];
+}
+
+async function archiveGroup({ id, label }: SidebarGroup): Promise<void> {
+  if (await archiveSessions(listGroup(id), '部分会话归档失败')) {
     toast.success(`已归档“${label}”中的会话`);
   }
 }

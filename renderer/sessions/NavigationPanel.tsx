@@ -1,8 +1,9 @@
 import { useCallback, useEffect, useEffectEvent, useRef } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { SidebarAccountPanel } from '../account/panel/SidebarAccountPanel.tsx';
+import { acpListOpenSessions } from '../agent/session/sessions.ts';
 import { pairSessionPath } from '../agent/views.ts';
-import { syncHistoryToPhone } from '../phone/historySync.ts';
+import { maxSharedSessions, syncHistoryToPhone } from '../phone/historySync.ts';
 import { usePhoneTaskClaimer } from '../phone/sharing/usePhoneTaskClaimer.ts';
 import { navigationItems, type SessionFilter } from '../shell/navigation/navigation.ts';
 import { useNavigationContext } from '../shell/navigation/NavigationContext.tsx';
@@ -19,8 +20,11 @@ interface NavigationPanelProps {
   activeLiveVoiceSessionId: string | null;
 }
 
-const syncToPhone = () =>
-  void syncHistoryToPhone(buildSidebarGroups(recentSessions.get().sessions, readSidebarState()));
+async function syncToPhone(): Promise<void> {
+  const { sessions: shown } = recentSessions.get();
+  const sessions = await acpListOpenSessions(maxSharedSessions).catch(() => shown);
+  await syncHistoryToPhone(buildSidebarGroups(sessions, readSidebarState()));
+}
 
 function isTyping(): boolean {
   return document.activeElement?.matches('input, textarea, [contenteditable]') ?? false;
@@ -93,7 +97,7 @@ export function NavigationPanel({
       />
       <SidebarAccountPanel
         onSettings={(section) => open(section ? `/settings?section=${section}` : '/settings')}
-        onSyncToPhone={syncToPhone}
+        onSyncToPhone={() => void syncToPhone()}
       />
     </div>
   );

@@ -3,6 +3,7 @@ import { subscribeAcpReconnecting } from '../agent/connection/acpConnection.ts';
 import { appEvents, listenAppEvent } from '../agent/appEvents.ts';
 import {
   acpGetSessionInfo,
+  acpListOpenSessions,
   acpListRecentSessions,
   getSessionDisplayName,
   type Session,
@@ -24,23 +25,36 @@ interface RecentSessions {
 
 type SessionList = readonly SessionListItem[];
 
-/** The latest sessions of the agent, kept up to date by `followRecentSessions`. */
+/** The latest sessions of the agent, with those that were archived lately, kept up to date by `followRecentSessions`. */
 export const recentSessions = createStore<RecentSessions>({ sessions: [], isLoading: true });
 
 const deleted = new Set<string>();
 const ask = latestOnly();
 let shownId: string | null = null;
 
+/** Archived sessions take no place of others. */
+function withinLimit(list: SessionList): SessionList {
+  let open = 0;
+  return list.filter(({ archivedAt }) => archivedAt || ++open <= maxRecentSessions);
+}
+
+async function listSessions(): Promise<SessionList> {
+  const latest = await acpListRecentSessions(maxRecentSessions);
+  const archived = latest.filter(({ archivedAt }) => archivedAt);
+  if (archived.length === 0 || latest.length < maxRecentSessions) return latest;
+  return [...(await acpListOpenSessions(maxRecentSessions)), ...archived];
+}
+
 function addRecentSession(list: SessionList, item: SessionListItem): SessionList {
   if (list.some(({ id }) => id === item.id)) return list;
-  return [item, ...list].slice(0, maxRecentSessions);
+  return withinLimit([item, ...list]);
 }
 
 /** Sessions just made stay in front until the agent lists them. */
 function mergeRecentSessions(previous: SessionList, fetched: SessionList): SessionList {
   const listed = new Set(fetched.map(({ id }) => id));
   const unlisted = previous.filter(({ id, messageCount }) => messageCount === 0 && !listed.has(id));
-  return [...unlisted, ...fetched].slice(0, maxRecentSessions);
+  return withinLimit([...unlisted, ...fetched]);
 }
 
 function toRecentSessionItem(session: Session): SessionListItem {
@@ -85,7 +99,7 @@ async function withShownSession(list: SessionList): Promise<SessionList> {
 export async function fetchRecentSessions(keepNew = false): Promise<void> {
   const isLatest = ask();
   try {
-    const fetched = await withShownSession(await acpListRecentSessions(maxRecentSessions));
+    const fetched = await withShownSession(await listSessions());
     if (!isLatest()) return;
     setSessions(keepNew ? mergeRecentSessions(recentSessions.get().sessions, fetched) : fetched);
   } catch (error) {

@@ -64,10 +64,11 @@ export async function askAndDeleteAll(ids: readonly string[]): Promise<boolean> 
 
 /** The sidebar hides them only once the agent has put all of them away. */
 export async function archiveSessions(
-  sessions: readonly SessionListItem[],
+  given: readonly SessionListItem[] | Promise<readonly SessionListItem[]>,
   failure: string,
 ): Promise<boolean> {
   const done = await attempt(failure, async () => {
+    const sessions = await given;
     await forEachSession(
       sessions.map(({ id }) => id),
       acpArchiveSession,

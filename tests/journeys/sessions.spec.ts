@@ -1,6 +1,7 @@
-import { existsSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
+import { AgentWindow } from '../agentWindow.ts';
 import { type Application, compose, press, send, signIn, startApplication } from './application.ts';
 import { shownChat } from './workspaceChat.ts';
 
@@ -81,6 +82,30 @@ test('sessions are arranged the same in every window and after a restart', async
   expect(await listed(application.page)).toEqual(expected);
   await sessions(application.page).getByRole('button', { name: '归档 (1)' }).click();
   await expect(row(application.page, '旧账')).toBeVisible();
+});
+
+test('archiving a large group puts all of it away and leaves older chats in the sidebar', async () => {
+  const { page, folder } = application;
+  const agent = await AgentWindow.openBeside(page);
+  for (const [project, name, count, year] of [
+    ['旧项目', '旧事', 2, 2025],
+    ['大项目', '新事', 74, 2026],
+  ] as const) {
+    const working_dir = join(folder, project);
+    mkdirSync(working_dir);
+    const updated_at = `${year}-01-01T00:00:00Z`;
+    const input = JSON.stringify({ name, working_dir, updated_at, conversation: [] });
+    for (let made = 0; made < count; made += 1)
+      await agent.nimbrel.sessionImport_unstable({ input });
+  }
+  await page.reload();
+  await chooseInMenu(page, '大项目', '归档该分组会话');
+  await expect(page.getByText('已归档“大项目”中的会话')).toBeVisible();
+  await expect(row(page, '旧事')).toHaveCount(2);
+  agent.close();
+  await application.restart();
+  await expect(row(application.page, '旧事')).toHaveCount(2);
+  await expect(row(application.page, '新事')).toHaveCount(0);
 });
 
 test('a deleted session leaves every window, and comes back from its exported file', async () => {

@@ -117,36 +117,62 @@ export interface LoadedSession {
   readonly meta: SessionLoadMeta;
 }
 
+interface SessionChoice {
+  readonly includeAcp?: boolean;
+  readonly keyword?: string;
+  /** False leaves out the archived ones. */
+  readonly archived?: false;
+}
+
 export async function acpListSessions(
   cursor?: string,
-  { includeAcp = false, keyword = '' }: { includeAcp?: boolean; keyword?: string } = {},
+  { includeAcp = false, keyword = '', archived }: SessionChoice = {},
 ): Promise<SessionPage> {
   const query = keyword.trim();
   const types = includeAcp ? [...LISTED_TYPES, 'acp'] : LISTED_TYPES;
   const answer = await request('session/list', listResponse, {
     ...(cursor && { cursor }),
-    _meta: { types, ...(query && { query }) },
+    _meta: { types, ...(query && { query }), ...(archived === false && { archived }) },
   });
   return { sessions: answer.sessions.map(toListItem), nextCursor: answer.nextCursor ?? null };
 }
 
-export async function acpListRecentSessions(limit: number): Promise<SessionListItem[]> {
-  if (limit <= 0) return [];
-  return (await acpListSessions()).sessions.slice(0, limit);
-}
-
-export async function acpListArchivedSessions(limit = 200): Promise<SessionListItem[]> {
-  const archived: SessionListItem[] = [];
+/** Reads on until there are `limit` wanted sessions, or no more. */
+async function findSessions(
+  limit: number,
+  isWanted: (session: SessionListItem) => boolean,
+  choice?: SessionChoice,
+  mostPages = Infinity,
+): Promise<SessionListItem[]> {
+  const found: SessionListItem[] = [];
   const seen = new Set<string>();
   let cursor: string | undefined;
-  for (let page = 0; page < LONGEST_ARCHIVE_SEARCH_PAGES && archived.length < limit; page += 1) {
-    const { sessions, nextCursor } = await acpListSessions(cursor);
-    archived.push(...sessions.filter(({ archivedAt }) => archivedAt));
+  for (let page = 0; page < mostPages && found.length < limit; page += 1) {
+    const { sessions, nextCursor } = await acpListSessions(cursor, choice);
+    found.push(...sessions.filter(isWanted));
     if (!nextCursor || seen.has(nextCursor)) break;
     seen.add(nextCursor);
     cursor = nextCursor;
   }
-  return archived.slice(0, limit);
+  return found.slice(0, limit);
+}
+
+export async function acpListRecentSessions(limit: number): Promise<SessionListItem[]> {
+  return findSessions(limit, () => true, undefined, 1);
+}
+
+/** The latest sessions that are not archived; without a limit all of them. */
+export async function acpListOpenSessions(
+  limit = Infinity,
+  isWanted: (session: SessionListItem) => boolean = () => true,
+): Promise<SessionListItem[]> {
+  const isOpen = (session: SessionListItem) => !session.archivedAt && isWanted(session);
+  return findSessions(limit, isOpen, { archived: false });
+}
+
+export async function acpListArchivedSessions(limit = 200): Promise<SessionListItem[]> {
+  const isArchived = ({ archivedAt }: SessionListItem) => Boolean(archivedAt);
+  return findSessions(limit, isArchived, undefined, LONGEST_ARCHIVE_SEARCH_PAGES);
 }
 
 export async function acpGetSessionInfo(sessionId: string): Promise<SessionListItem> {

@@ -37,12 +37,15 @@ beforeEach(() => {
   });
   vi.mocked(providers.acpReadDefaults).mockResolvedValue({ providerId: 'own', modelId: 'big' });
   vi.mocked(providers.acpListProviderModels).mockResolvedValue([]);
-  vi.mocked(sessions.acpListRecentSessions).mockResolvedValue([
+  const stored = [
     session('周报'),
     session('图片'),
     session('旧账', { archivedAt: '2026-01-01' }),
     session('晨报', { sessionType: 'scheduled' }),
-  ]);
+  ];
+  vi.mocked(sessions.acpListOpenSessions).mockImplementation(async (_limit, isWanted) =>
+    stored.filter((item) => !item.archivedAt && isWanted?.(item)),
+  );
   vi.mocked(sessions.acpExportSession).mockImplementation(async (id) => {
     const message = { role: 'user', metadata: { userVisible: true }, content: conversations[id] };
     return JSON.stringify({ conversation: [message] });

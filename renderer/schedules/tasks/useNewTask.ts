@@ -3,7 +3,7 @@ import { desktopBridge } from '../../agent/bridge.ts';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import {
   acpExportSession,
-  acpListRecentSessions,
+  acpListOpenSessions,
   type SessionListItem,
 } from '../../agent/session/sessions.ts';
 import { cutText } from '../../../shared/cutText.ts';
@@ -41,12 +41,8 @@ const emptyForm: TaskForm = {
   time: '09:00',
 };
 
-async function listConversations(): Promise<SessionListItem[]> {
-  const sessions = await acpListRecentSessions(RECENT_SESSIONS);
-  return sessions.filter(
-    ({ archivedAt, sessionType }) => !archivedAt && sessionType !== 'scheduled',
-  );
-}
+const listConversations = (): Promise<SessionListItem[]> =>
+  acpListOpenSessions(RECENT_SESSIONS, ({ sessionType }) => sessionType !== 'scheduled');
 
 /** The form of a new task, from its opening until the agent has taken the task. */
 export function useNewTask(origin: TaskOrigin, onCreated: () => void) {
