@@ -1,22 +1,32 @@
 import { bridge } from '../../../tests/window.ts';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { startScriptedAgent, type ScriptedAgent } from '../../../tests/scriptedAgent.ts';
-import { getAcpClient } from './acpConnection.ts';
+import { getAcpClient, subscribeAcpReconnecting } from './acpConnection.ts';
 import { listenPlatformEvents, subscribeLiveVoiceEnded } from './agentRequests.ts';
 import { listenAppEvent } from '../appEvents.ts';
 import { acpChatSessionStore } from '../conversation/chatSessionStore.ts';
 import { submitElicitation } from '../decisions/elicitations.ts';
 import { getPendingConfirmationIds, isElicitationPart } from '../message.ts';
-import { getRecipeParamRequests } from '../recipes/recipeParams.ts';
+import { getRecipeParamRequests, submitRecipeParams } from '../recipes/recipeParams.ts';
+import { acpLoadSession } from '../session/sessions.ts';
 
 const clock = { name: 'clock', uri: 'ui://apps/clock', mcpServers: ['apps'] };
 const SESSION_UPDATE = '_nimbrel/unstable/session/update';
 
 let agent: ScriptedAgent;
 let stopListening: () => void;
+/** What the agent does while it loads a session. */
+let askAgain = () => {};
 
 beforeAll(async () => {
-  agent = await startScriptedAgent({ 'apps/list': () => ({ apps: [clock] }) });
+  agent = await startScriptedAgent({
+    'apps/list': () => ({ apps: [clock] }),
+    'session/info': ({ sessionId }) => ({ session: { sessionId, cwd: '/' } }),
+    'session/load': () => {
+      askAgain();
+      return {};
+    },
+  });
   bridge.getAcpConnectionInfo = async () => agent.connectionInfo;
   await getAcpClient();
 });
@@ -161,4 +171,29 @@ test('questions end with the connection that asked them', async () => {
   agent.cut();
   await Promise.allSettled(lost);
   await expect.poll(shown).toEqual([true, 0, 0]);
+});
+
+test('a dialog for parameters stays when its question comes again over the next connection', async () => {
+  const parameters = [
+    { key: 'city', description: 'Where', input_type: 'string', requirement: 'required' },
+  ];
+  const ask = () =>
+    agent.client().request('_nimbrel/unstable/session/recipe/request-params', {
+      sessionId: 'kept',
+      parameters,
+    });
+  const lost = ask();
+  await expect.poll(getRecipeParamRequests).toHaveLength(1);
+  const [shown] = getRecipeParamRequests();
+  const again = Promise.withResolvers<{ answer: Promise<unknown> }>();
+  askAgain = () => again.resolve({ answer: ask() });
+  const stop = subscribeAcpReconnecting((isReconnecting) => {
+    if (!isReconnecting) void acpLoadSession('kept');
+  });
+  agent.cut();
+  await expect(lost).rejects.toThrow();
+  const { answer } = await again.promise;
+  stop();
+  await expect.poll(() => submitRecipeParams(shown?.id ?? '', { city: 'Xi’an' })).toBe(true);
+  expect(await answer).toEqual({ action: 'submit', values: { city: 'Xi’an' } });
 });

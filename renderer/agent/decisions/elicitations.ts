@@ -3,13 +3,13 @@ import type {
   CreateElicitationResponse,
   ElicitationContentValue,
 } from '@agentclientprotocol/sdk';
-import { getAcpClient, isAcpReconnecting } from '../connection/acpConnection.ts';
+import { isAcpReconnecting } from '../connection/acpConnection.ts';
 import {
   acpChatSessionActions,
   acpElicitationUserInputRequestId,
 } from '../conversation/chatSessionStore.ts';
 import { anyMap } from '../records/zod.ts';
-import { acpLoadSession, isSessionLoading } from '../session/sessions.ts';
+import { untilLoadedAgain } from '../session/sessions.ts';
 
 const FORM_LIMIT_MS = 300_000;
 
@@ -58,21 +58,14 @@ export function handleElicitationRequest(
     // Only a moment later it is known whether the agent took the question back or was lost itself.
     setTimeout(() => {
       form.isLost = isAcpReconnecting();
-      void untilLoadedAgain(sessionId).then(giveUp);
+      if (form.isLost) void untilLoadedAgain(sessionId).then(giveUp);
+      else giveUp();
     });
   });
   // Only our own agent server is believed about who is asking.
   const requester = isManagedBackend ? requesterOf(params) : undefined;
   acpChatSessionActions.applyElicitationRequest({ id, sessionId, request: params, requester });
   return promise;
-}
-
-/** Resolves when the agent has had the chance to ask its open questions again. */
-async function untilLoadedAgain(sessionId: string): Promise<void> {
-  while (isAcpReconnecting()) await getAcpClient().catch(() => undefined);
-  // Screens load their sessions now.
-  await new Promise((resolve) => setTimeout(resolve));
-  if (isSessionLoading(sessionId)) await acpLoadSession(sessionId).catch(() => undefined);
 }
 
 /** False when the form was answered or cancelled meanwhile. */

@@ -1,7 +1,9 @@
 import { createStore } from '../../lib/store.ts';
 import { appConfig } from '../bridge.ts';
+import { isAcpReconnecting } from '../connection/acpConnection.ts';
 import type { RecipeParamsResponse, RequestRecipeParams } from '../records/notifications.ts';
 import type { RecipeParameter } from '../records/recipes.ts';
+import { untilLoadedAgain } from '../session/sessions.ts';
 
 interface RecipeParamsRequest {
   readonly id: string;
@@ -13,6 +15,8 @@ interface RecipeParamsRequest {
 
 interface PendingRequest {
   request: RecipeParamsRequest;
+  /** The connection over which it was asked has broken; it may come again over the next one. */
+  isLost: boolean;
   readonly scopeId: string | undefined;
   readonly answer: (response: RecipeParamsResponse) => void;
 }
@@ -86,18 +90,36 @@ export function handleRecipeParamsRequest(
 ): Promise<RecipeParamsResponse> {
   const { values: initialValues, scopeId } = resolveRecipeParamScopeValues(params);
   const { sessionId, parameters } = params;
-  const id = `acp_recipe_params_${crypto.randomUUID()}`;
+  const lost = [...pending.values()].find(
+    (entry) =>
+      entry.isLost &&
+      entry.request.sessionId === sessionId &&
+      JSON.stringify(entry.request.parameters) === JSON.stringify(parameters),
+  );
+  // Under its old id the dialog keeps what the user has filled in.
+  const id = lost?.request.id ?? `acp_recipe_params_${crypto.randomUUID()}`;
   const { promise, resolve } = Promise.withResolvers<RecipeParamsResponse>();
-  const request = { id, sessionId, parameters, initialValues };
-  pending.set(id, { request, scopeId, answer: resolve });
+  const request = lost?.request ?? { id, sessionId, parameters, initialValues };
+  const asked: PendingRequest = { request, isLost: false, scopeId, answer: resolve };
+  pending.set(id, asked);
   publish();
-  signal?.addEventListener('abort', () => cancelRecipeParams(id));
+  const giveUp = () => {
+    if (pending.get(id) === asked) cancelRecipeParams(id);
+  };
+  signal?.addEventListener('abort', () => {
+    // Only a moment later it is known whether the agent took the question back or was lost itself.
+    setTimeout(() => {
+      asked.isLost = isAcpReconnecting();
+      if (asked.isLost) void untilLoadedAgain(sessionId).then(giveUp);
+      else giveUp();
+    });
+  });
   return promise;
 }
 
 /** False when the question is not open any more. */
 export function submitRecipeParams(id: string, values: Record<string, string>): boolean {
-  return close(id, { action: 'submit', values });
+  return !pending.get(id)?.isLost && close(id, { action: 'submit', values });
 }
 
 export function cancelRecipeParams(id: string): void {

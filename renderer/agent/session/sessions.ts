@@ -1,4 +1,4 @@
-import { getAcpClient } from '../connection/acpConnection.ts';
+import { getAcpClient, isAcpReconnecting } from '../connection/acpConnection.ts';
 import { copyAskMark } from '../decisions/askOnly.ts';
 import type { Message } from '../message.ts';
 import type { NimbrelExtension } from '../records/extensions.ts';
@@ -190,6 +190,17 @@ export function acpLoadSession(sessionId: string): Promise<LoadedSession> {
   const load = loadSession(sessionId).finally(() => loads.delete(sessionId));
   loads.set(sessionId, load);
   return load;
+}
+
+/**
+ * For a question whose connection has broken: resolves when the agent has had the chance to ask it
+ * again over the next one.
+ */
+export async function untilLoadedAgain(sessionId: string): Promise<void> {
+  while (isAcpReconnecting()) await getAcpClient().catch(() => undefined);
+  // Screens load their sessions now.
+  await new Promise((resolve) => setTimeout(resolve));
+  if (isSessionLoading(sessionId)) await acpLoadSession(sessionId).catch(() => undefined);
 }
 
 /** All over one connection: behind another one the agent would not tell what goes on. */
