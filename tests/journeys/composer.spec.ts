@@ -189,8 +189,12 @@ test('a chat that works goes on, however many others are opened and whatever tak
   const firstAnswer = Promise.withResolvers<void>();
   provider.replies.push({ text: '正在答第一句', endsWith: firstAnswer.promise });
   await write(page, '第一句');
+  // Still on the home, where the chat is being made.
+  await page.keyboard.insertText('第二');
   await expect(page.getByText('正在答第一句')).toBeVisible();
-  await write(page, '第二句');
+  await page.keyboard.insertText('句');
+  await expect(textBox(page)).toHaveValue('第二句');
+  await page.keyboard.press('Enter');
   for (let index = 0; index < 11; index++) {
     await page.getByRole('button', { name: '新对话' }).click();
     await write(page, `任务 ${index}`);

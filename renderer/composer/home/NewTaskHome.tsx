@@ -17,7 +17,7 @@ import { recordUsageEvent } from '../../shell/usageEvents.ts';
 import { getDefaultWorkingDir } from '../../shell/config/workingDir.ts';
 import { ChatCard } from '../ChatCard.tsx';
 import { ChatComposer, type ChatComposerProps } from '../ChatComposer.tsx';
-import type { Draft } from '../input/drafts.ts';
+import { type Draft, keptDraft } from '../input/drafts.ts';
 import { keptFiles } from '../attachments/droppedFiles.ts';
 import { useDropReceiver } from '../attachments/dropSurface.ts';
 import { insertText } from '../input/insertText.ts';
@@ -173,12 +173,17 @@ export function TaskHome({
         sidebarGroupId: groupId || noProjectGroupId,
       });
       sendAppEvent(appEvents.ADD_ACTIVE_SESSION, { sessionId, initialMessage });
-      // What was written meanwhile is the beginning of another task.
-      if (draftRef.get() === draft) draftRef.set('');
+      const isStaying = shownVisit.current !== visit;
+      // What was written on behind the sent text goes with its user.
+      if (draftRef.get().startsWith(draft)) {
+        const rest = draftRef.get().slice(draft.length);
+        draftRef.set(isStaying ? rest : '');
+        if (!isStaying) keptDraft(sessionId).set(rest);
+      }
       if (selectionDraftRef.get() === selections) selectionDraftRef.set([]);
       for (const { id } of files) intake.remove(id);
       // Who has asked for another new task stays here.
-      if (shownVisit.current !== visit) return;
+      if (isStaying) return;
       setView('pair', { disableAnimation: true, resumeSessionId: sessionId, initialMessage });
     } catch (error) {
       tellFailure(error);
