@@ -20,7 +20,8 @@ import { recordUsageEvent } from '../shell/usageEvents.ts';
 import { useSetView } from '../shell/navigation/useSetView.ts';
 import { getDefaultWorkingDir } from '../shell/config/workingDir.ts';
 import { useStore } from '../lib/store.ts';
-import { AttachmentShelf } from './attachments/AttachmentShelf.tsx';
+import { AttachmentShelf, type ShelfItem } from './attachments/AttachmentShelf.tsx';
+import type { DroppedFile } from './attachments/droppedFiles.ts';
 import { appEvents, listenAppEvent } from '../agent/appEvents.ts';
 import { atFirstUse } from '../lib/atFirstUse.tsx';
 import { ComposerAddMenu } from './ComposerAddMenu.tsx';
@@ -305,22 +306,12 @@ export function ChatComposer({
             )}
             {files.length > 0 && (
               <div className="mb-2">
-                <AttachmentShelf
-                  items={files.map(({ id, source, name, isImage, dataUrl, isLoading, error }) => ({
-                    key: id,
-                    source,
-                    name,
-                    url: dataUrl,
-                    loading: isLoading,
-                    error,
-                    onRemove: () => {
-                      removeDroppedFile(id);
-                      focusInput();
-                    },
-                    removeLabel: formatMessage(
-                      isImage ? messages.removeImage : messages.removeFile,
-                    ),
-                  }))}
+                <FileShelf
+                  files={files}
+                  remove={(id) => {
+                    removeDroppedFile(id);
+                    focusInput();
+                  }}
                 />
               </div>
             )}
@@ -516,6 +507,34 @@ export function ChatComposer({
       </div>
     </cloudSessionContext.Provider>
   );
+}
+
+interface FileShelfProps {
+  files: readonly DroppedFile[];
+  /** Always for the same place. */
+  remove: (id: string) => void;
+}
+
+/** The attached files. A file that has not changed keeps its item, and so its tile is not drawn anew. */
+function FileShelf({ files, remove }: FileShelfProps) {
+  const { formatMessage } = useIntl();
+  const [items] = useState(() => new WeakMap<DroppedFile, ShelfItem>());
+  function toItem(file: DroppedFile): ShelfItem {
+    const { id, source, name, isImage, dataUrl, isLoading, error } = file;
+    const item = items.get(file) ?? {
+      key: id,
+      source,
+      name,
+      url: dataUrl,
+      loading: isLoading,
+      error,
+      onRemove: () => remove(id),
+      removeLabel: formatMessage(isImage ? messages.removeImage : messages.removeFile),
+    };
+    items.set(file, item);
+    return item;
+  }
+  return <AttachmentShelf items={files.map(toItem)} />;
 }
 
 /** The model that answers next: the one a waiting switch brings, the session's, else the default. */

@@ -120,7 +120,7 @@ export interface LastingList<Item> {
 }
 
 /**
- * Saves a list with its changes, at once or every `pauseMs`, and brings it back. The returned
+ * Saves a list with its changes, `pauseMs` apart at least, and brings it back. The returned
  * function ends that; what is saved then stays, unless it moves elsewhere.
  */
 export function keepList<Item>(
@@ -133,6 +133,7 @@ export function keepList<Item>(
   const keyOn = (shelf: string) => [place.chat, place.account, shelf, place.name];
   let isEnded = false;
   let saved: readonly Item[] = [];
+  let savedAt = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   async function write(items: readonly Item[]): Promise<void> {
@@ -145,6 +146,7 @@ export function keepList<Item>(
   function save(): void {
     clearTimeout(timer);
     timer = undefined;
+    savedAt = Date.now();
     const items = list.get();
     if (items === saved) return;
     saved = items;
@@ -152,9 +154,10 @@ export function keepList<Item>(
   }
   const saveWaiting = () => timer !== undefined && save();
   function follow(): void {
+    const waitMs = savedAt + pauseMs - Date.now();
     // What was sent must not come back.
-    if (pauseMs === 0 || list.get().length === 0) save();
-    else timer ??= setTimeout(save, pauseMs);
+    if (waitMs <= 0 || list.get().length === 0) save();
+    else timer ??= setTimeout(save, waitMs);
   }
 
   async function restore(): Promise<void> {

@@ -1,5 +1,5 @@
 import { CircleAlert, X } from 'lucide-react';
-import { type MouseEvent, useEffect, useRef, useState } from 'react';
+import { memo, type MouseEvent, useEffect, useRef, useState } from 'react';
 import { openChatContextMenu } from '../../shell/files/chatContextMenu.ts';
 import { useChatFiles } from '../../shell/files/chatFiles.ts';
 import { classes } from '../../shell/classes.ts';
@@ -58,7 +58,13 @@ export function AttachmentShelf({
   );
 }
 
-function ShelfTile({ item, disabled }: { item: ShelfItem; disabled: boolean }) {
+interface ShelfTileProps {
+  item: ShelfItem;
+  disabled: boolean;
+}
+
+/** Drawn anew only for another item: there may be thousands. */
+const ShelfTile = memo(function ShelfTile({ item, disabled }: ShelfTileProps) {
   const { source, name, url, loading, error, onOpen, onRemove } = item;
   const [isZoomed, setZoomed] = useState(false);
   const files = useChatFiles();
@@ -122,7 +128,7 @@ function ShelfTile({ item, disabled }: { item: ShelfItem; disabled: boolean }) {
       {url && <ZoomedPicture name={name} url={url} isOpen={isZoomed} setOpen={setZoomed} />}
     </div>
   );
-}
+});
 
 function TileContent({ item, isPicture }: { item: ShelfItem; isPicture: boolean }) {
   const { name, url, loading, error } = item;

@@ -20,10 +20,14 @@ export interface DroppedFile extends MessageAttachment {
   readonly id: string;
 }
 
-type Outcome = Pick<DroppedFile, 'dataUrl' | 'documentText' | 'error'>;
-type Reader = (file: File, signal: AbortSignal) => Promise<Outcome>;
+type Outcome = Partial<Pick<DroppedFile, 'path' | 'dataUrl' | 'documentText' | 'error'>>;
+/** Nothing for a file that can neither be read here nor found by the agent. */
+type Reader = (file: File, signal: AbortSignal) => Promise<Outcome | undefined>;
 
 const LARGEST_KEPT_FILE = 32 * 1024 * 1024;
+const MOST_KEPT_SOURCES = 20;
+const SAVE_PAUSE_MS = 1_000;
+const MOST_STEPS = 20;
 const READING_FAILED = '文件读取失败';
 
 async function readImage(file: File): Promise<Outcome> {
@@ -48,6 +52,18 @@ async function readText(file: File, signal: AbortSignal): Promise<Outcome> {
   }
 }
 
+async function readOther(file: File, signal: AbortSignal): Promise<Outcome | undefined> {
+  if (isExtractableDocument(file.name)) return readText(file, signal);
+  try {
+    const path = localPathOf(file);
+    if (path) return { path };
+    showErrorToast({ title: '无法读取文件路径，请从本机选择文件', msg: file.name });
+    return undefined;
+  } catch (reason) {
+    return { error: `Failed to get file path: ${getErrorMessage(reason, 'Unknown error')}` };
+  }
+}
+
 function videoProblem(file: File): string | undefined {
   try {
     validateVideoFile(file);
@@ -57,40 +73,33 @@ function videoProblem(file: File): string | undefined {
   }
 }
 
-/** Nothing for a file that can neither be read here nor found by the agent. */
-function toDroppedFile(source: File): DroppedFile[] {
-  const { name } = source;
-  const id = crypto.randomUUID();
+function toDroppedFile(source: File): DroppedFile {
   const isImage = isImageFile(source);
   const isVideo = !isImage && isVideoFile(source);
-  const entry = { id, name, path: '', isImage, isVideo, isLoading: false };
-  if (isVideo) return [{ ...entry, source, error: videoProblem(source) }];
-  try {
-    const isLoading = isImage || isExtractableDocument(name);
-    const path = isImage ? '' : localPathOf(source);
-    if (isLoading || path) return [{ ...entry, source, path, isLoading }];
-    showErrorToast({ title: '无法读取文件路径，请从本机选择文件', msg: name });
-    return [];
-  } catch (reason) {
-    const error = `Failed to get file path: ${getErrorMessage(reason, 'Unknown error')}`;
-    return [{ ...entry, error }];
-  }
+  const entry = { id: crypto.randomUUID(), name: source.name, path: '', isImage, isVideo, source };
+  if (isVideo) return { ...entry, isLoading: false, error: videoProblem(source) };
+  return { ...entry, isLoading: true };
 }
 
 /**
- * What outlives a reload. Only a video and a file that is still being read are needed again:
- * storing one copies it, and large ones would fill the disk.
+ * What outlives the page. Only a video and a file that is still being read are needed again: storing
+ * one copies it, and large or many ones would fill the disk.
  */
-function toKept(file: DroppedFile): DroppedFile {
-  if (file.error || !(file.isLoading || file.isVideo)) return { ...file, source: undefined };
-  if (file.source && file.source.size <= LARGEST_KEPT_FILE) return file;
-  return { ...file, source: undefined, isLoading: false, error: READING_FAILED };
+function toKept(files: readonly DroppedFile[]): readonly DroppedFile[] {
+  let places = MOST_KEPT_SOURCES;
+  return files.map((file) => {
+    if (file.error || !(file.isLoading || file.isVideo)) return { ...file, source: undefined };
+    if (file.source && file.source.size <= LARGEST_KEPT_FILE && places-- > 0) return file;
+    return { ...file, source: undefined, isLoading: false, error: READING_FAILED };
+  });
 }
 
 /** The files attached in one place; they outlive its composer. */
 export class FileIntake {
   readonly files: Store<readonly DroppedFile[]> = createStore<readonly DroppedFile[]>([]);
   #wanted = new AbortController();
+  /** Read, but not shown yet. */
+  readonly #outcomes = new Map<string, Outcome | undefined>();
 
   /** Resolves when the texts of all documents are there; pictures may still be made smaller. */
   async add(files: readonly File[]): Promise<void> {
@@ -100,12 +109,12 @@ export class FileIntake {
       return;
     }
     const { signal } = this.#wanted;
-    const entries = files.flatMap(toDroppedFile);
+    const entries = files.map(toDroppedFile);
     this.files.set([...this.files.get(), ...entries]);
     const pictures = entries.filter(({ isImage }) => isImage);
-    const documents = entries.filter(({ isImage }) => !isImage);
+    const others = entries.filter(({ isImage }) => !isImage);
     void this.#read(pictures, readImage, signal);
-    await this.#read(documents, readText, signal);
+    await this.#read(others, readOther, signal);
   }
 
   /** One after the other: many large files at once would fill the memory. */
@@ -114,8 +123,11 @@ export class FileIntake {
       if (!source || !isLoading) continue;
       const outcome = await read(source, signal);
       if (signal.aborted) return;
-      this.#finish(id, outcome);
+      this.#outcomes.set(id, outcome);
+      // Many are shown in steps: to draw and save the whole list for each takes longer than to read it.
+      if (this.#outcomes.size > entries.length / MOST_STEPS) this.#showOutcomes();
     }
+    this.#showOutcomes();
   }
 
   #hasTooManyMedia(files: readonly File[]): boolean {
@@ -124,10 +136,15 @@ export class FileIntake {
     return added > 0 && present + added > maxComposerMediaFiles;
   }
 
-  #finish(id: string, outcome: Outcome): void {
-    const finished = (file: DroppedFile) =>
-      file.id === id ? { ...file, ...outcome, isLoading: false } : file;
-    this.files.set(this.files.get().map(finished));
+  #showOutcomes(): void {
+    if (this.#outcomes.size === 0) return;
+    const finished = (file: DroppedFile): readonly DroppedFile[] => {
+      if (!this.#outcomes.has(file.id)) return [file];
+      const outcome = this.#outcomes.get(file.id);
+      return outcome ? [{ ...file, ...outcome, isLoading: false }] : [];
+    };
+    this.files.set(this.files.get().flatMap(finished));
+    this.#outcomes.clear();
   }
 
   remove(id: string): void {
@@ -144,6 +161,7 @@ export class FileIntake {
   clear(): void {
     this.#wanted.abort();
     this.#wanted = new AbortController();
+    this.#outcomes.clear();
     this.files.set([]);
   }
 }
@@ -156,12 +174,13 @@ export function keptFiles(name: string): FileIntake {
   if (known) return known;
   const intake = new FileIntake();
   intakes.set(name, intake);
-  keepForAccount(name, 'files', {
-    get: () => intake.files.get().map(toKept),
+  const list = {
+    get: () => toKept(intake.files.get()),
     subscribe: intake.files.subscribe,
     clear: () => intake.clear(),
     restore: (files: readonly DroppedFile[]) => intake.restore(files),
-  });
+  };
+  keepForAccount(name, 'files', list, SAVE_PAUSE_MS);
   return intake;
 }
 

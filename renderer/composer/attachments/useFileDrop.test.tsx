@@ -113,3 +113,12 @@ test('copied cells are pasted as text, a copied picture as a file', () => {
   image.items.add(picture);
   expect([filesFromClipboard(cells), filesFromClipboard(image)]).toEqual([[], [picture]]);
 });
+
+test('many files are shown and stored in a few steps, not one by one', async () => {
+  const changes = vi.fn();
+  const stop = intake.files.subscribe(changes);
+  await intake.add(Array.from({ length: 300 }, (_, index) => new File(['x'], `${index}.txt`)));
+  stop();
+  expect(filesNow().filter(({ documentText }) => documentText === 'x')).toHaveLength(300);
+  expect(changes.mock.calls.length).toBeLessThan(25);
+});
