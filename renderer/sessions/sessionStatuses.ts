@@ -48,11 +48,15 @@ export function followScheduledRuns(): () => void {
   return scheduledRuns.subscribe(follow);
 }
 
+/** Chats whose turn has not been seen to end: it may do so while a broken connection is renewed. */
+const working = new Set<string>();
+
 /** Returns the function that ends the following. */
 export function followSessionStatuses(): () => void {
   return listenAppEvent(appEvents.SESSION_STATUS_UPDATE, ({ sessionId, streamState }) => {
     const known = sessionStatuses.get().get(sessionId);
-    const hasEnded = known?.streamState === 'streaming' && streamState === 'idle';
+    if (streamState === 'streaming') working.add(sessionId);
+    const hasEnded = streamState === 'idle' && working.delete(sessionId);
     const hasUnreadActivity =
       sessionId !== shownId && (hasEnded || (known?.hasUnreadActivity ?? false));
     if (known?.streamState === streamState) return;
