@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Page } from '@playwright/test';
-import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test, vi, onTestFinished } from 'vitest';
 import { buildCore, startCore } from './app/testing/runningCore.ts';
 import { tencentDocs } from './connectors/office/testing/officeServices.ts';
 import { signArchive } from './updates/releaseSignature.ts';
@@ -102,6 +102,13 @@ describe.runIf(process.platform === 'linux')('a release that the owner has not s
     rmSync(folder, { recursive: true, force: true });
   });
 
+  async function start() {
+    const running = await startCore(core.program);
+    // Also where the test fails before it has quit.
+    onTestFinished(() => running.stop());
+    return running;
+  }
+
   const program = (text: string) => `#!/bin/sh\n# ${text}\n`;
 
   /** `signed` names the program whose signature lies beside the published one. */
@@ -143,7 +150,7 @@ describe.runIf(process.platform === 'linux')('a release that the owner has not s
 
   test('takes the place of the program neither by a click nor on quitting', async () => {
     writeFileSync(installed, 'the installed program');
-    const running = await startCore(core.program);
+    const running = await start();
     const [page] = await running.windows(1);
     await publish('foreign');
     expect(await look(page!)).toContain('not signed');
@@ -158,7 +165,7 @@ describe.runIf(process.platform === 'linux')('a release that the owner has not s
 
   test('does not keep the owner from publishing one', async () => {
     writeFileSync(installed, 'the installed program');
-    const running = await startCore(core.program);
+    const running = await start();
     const [page] = await running.windows(1);
     await publish('sound', 'sound');
     expect(await look(page!)).toBe('update-downloaded');
