@@ -21,11 +21,14 @@ function storeElsewhere(tasks: object[] | string): () => void {
 
 bridge.reportUnsavedEdits = () => undefined;
 
-async function openBoard(tasks: object[] | string, onStart = async (_text: string) => {}) {
-  storeElsewhere(tasks);
-  return renderScreen(
+const renderBoard = (onStart = async (_text: string) => {}) =>
+  renderScreen(
     <EmployeeWorkbench taskPanel="manage" accountId="lin" onStart={onStart} publishing={null} />,
   );
+
+async function openBoard(tasks: object[] | string, onStart?: (text: string) => Promise<void>) {
+  storeElsewhere(tasks);
+  return renderBoard(onStart);
 }
 
 afterEach(() => {
@@ -33,15 +36,20 @@ afterEach(() => {
   localStorage.clear();
 });
 
-test('a refused write is told, changes nothing and keeps what was typed for a new task', async () => {
-  await openBoard([task('a', '周报')]);
+test('a refused write is told and keeps what was typed, also for a new task', async () => {
+  const { unmount } = await openBoard([task('a', '周报')]);
   await button(/^周报/).click();
   const refuse = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
     throw new DOMException('full', 'QuotaExceededError');
   });
   await userEvent.type(titleField(), '!');
   await expect.element(page.getByRole('alert')).toHaveTextContent('未能保存本次修改。');
-  await expect.element(titleField()).toHaveValue('周报');
+  await button('提交复核').click();
+  await expect.element(titleField()).toHaveValue('周报!');
+  await unmount();
+  await renderBoard();
+  await button(/^周报!.*草稿/).click();
+  await expect.element(titleField()).toHaveValue('周报!');
 
   await button('新建任务').click();
   await titleField().fill('上新');
@@ -53,7 +61,7 @@ test('a refused write is told, changes nothing and keeps what was typed for a ne
   await button('创建任务').click();
   await expect.element(button('交给聊天助手')).toBeVisible();
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
-  expect(readTitles()).toEqual(['上新', '周报']);
+  expect(readTitles()).toEqual(['上新', '周报!']);
 });
 
 test('changes of two windows are both kept; a task deleted in the other closes here', async () => {

@@ -38,6 +38,9 @@ type NewTask = Pick<WorkbenchTask, 'title' | 'brief' | 'role'>;
 /** New tasks whose form went with its account, by the key of the account's list. */
 const unfinished = new Map<string, NewTask>();
 
+/** Typed texts that the storage refused, by the key of the account's list. They outlive the board. */
+const refused = new Map<string, readonly ListUpdate[]>();
+
 export type TaskBoard = ReturnType<typeof createTaskBoard>;
 
 export const selectedTask = ({ tasks, selectedId }: TaskBoardState): WorkbenchTask | undefined =>
@@ -69,11 +72,11 @@ export function createTaskBoard(accountId: string, page: WorkbenchPage) {
   }
 
   /** Typed, shown and not stored yet: storing a long list takes longer than a letter may. */
-  let typed: ListUpdate[] = [];
+  let typed = refused.get(key) ?? [];
   let timer: ReturnType<typeof setTimeout>;
 
   function read(): void {
-    if (storeTyped()) return;
+    if (storeTyped() || typed.length > 0) return;
     try {
       change({ tasks: readStored(), loadError: '' });
     } catch {
@@ -82,23 +85,41 @@ export function createTaskBoard(accountId: string, page: WorkbenchPage) {
     }
   }
 
+  function setTyped(updates: readonly ListUpdate[], isRefused = false): void {
+    typed = updates;
+    if (isRefused) refused.set(key, updates);
+    else refused.delete(key);
+  }
+
+  function fail(tasks: readonly WorkbenchTask[]): false {
+    change({ tasks, error: '未能保存本次修改。请检查设备上的可用空间和存储权限。' });
+    return false;
+  }
+
   /** Changes the stored list, not the shown one: another window may have written meanwhile. */
-  function save(update?: ListUpdate): boolean {
-    const updates = update ? [...typed, update] : typed;
-    typed = [];
+  function save(update: ListUpdate = (tasks) => tasks): boolean {
     clearTimeout(timer);
+    let withTyped: readonly WorkbenchTask[];
+    let tasks: readonly WorkbenchTask[];
     try {
-      const tasks = updates.reduce((list, apply) => apply(list), readStored());
-      const text = JSON.stringify(tasks);
-      storeText(key, text);
-      last = { text, tasks };
-      change({ tasks, loadError: '', error: '' });
-      return true;
+      withTyped = typed.reduce((list, apply) => apply(list), readStored());
+      tasks = update(withTyped);
     } catch {
-      const error = '未能保存本次修改。请检查设备上的可用空间和存储权限。';
-      change({ tasks: state.get().loadError ? [] : last.tasks, error });
-      return false;
+      setTyped([]);
+      return fail(state.get().loadError ? [] : last.tasks);
     }
+    const text = JSON.stringify(tasks);
+    try {
+      storeText(key, text);
+    } catch {
+      // What was typed stays on the screen, and goes with the next change that finds a place.
+      setTyped(typed, true);
+      return fail(withTyped);
+    }
+    setTyped([]);
+    last = { text, tasks };
+    change({ tasks, loadError: '', error: '' });
+    return true;
   }
 
   const storeTyped = (): boolean => typed.length > 0 && save();
@@ -187,7 +208,7 @@ export function createTaskBoard(accountId: string, page: WorkbenchPage) {
     typeInSelected(update: (task: WorkbenchTask) => WorkbenchTask): void {
       const typing = updateSelected(update);
       if (!typing) return;
-      typed.push(typing);
+      typed = [...typed, typing];
       change({ tasks: typing(state.get().tasks) });
       clearTimeout(timer);
       timer = setTimeout(storeTyped, PAUSE_MS);
