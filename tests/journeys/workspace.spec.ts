@@ -106,12 +106,11 @@ test('an answer that names files leaves the panel to whoever works or has folded
   chat.write('说明.md', '原文');
   chat.write('新的.md', '新的');
   await answerWith('见 [幻灯片](slides.pptx)。');
-  const page2 = panel().getByRole('combobox', { name: '选择页面' });
-  await page2.click();
-  await page.getByRole('option', { name: '第 2 页' }).click();
+  await press('下一页');
   // What has not changed is not read again, even for somebody who writes a message.
   await answerWith('还是 [幻灯片](slides.pptx)。');
-  await expect(page2).toContainText('2');
+  await page.waitForTimeout(500);
+  await expect(panel().getByText(/^2 \/ \d$/)).toBeVisible();
 
   await chat.openFile('说明.md');
   await press('编辑');
