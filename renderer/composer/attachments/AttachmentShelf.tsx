@@ -30,6 +30,11 @@ interface AttachmentShelfProps {
   label?: string;
 }
 
+const MANY_ITEMS = 50;
+/** The turning marks of a thousand files out of sight would take up every frame. */
+const onlyInSight =
+  '[&>:not(.w-10)]:[contain-intrinsic-size:auto_120px_auto_40px] [&>:not(.w-10)]:[content-visibility:auto]';
+
 /** The files of a message as small tiles. */
 export function AttachmentShelf({
   items,
@@ -49,7 +54,10 @@ export function AttachmentShelf({
       ref={shelf}
       aria-label={label}
       // The margin makes room for the buttons that stand out over the pictures.
-      className="-m-1.5 flex max-h-[172px] flex-wrap gap-2 overflow-y-auto p-1.5"
+      className={classes(
+        '-m-1.5 flex max-h-[172px] flex-wrap gap-2 overflow-y-auto p-1.5',
+        items.length > MANY_ITEMS && onlyInSight,
+      )}
     >
       {items.map((item) => (
         <ShelfTile key={item.key} item={item} disabled={disabled} />

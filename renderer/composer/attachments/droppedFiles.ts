@@ -89,7 +89,8 @@ function toKept(files: readonly DroppedFile[]): readonly DroppedFile[] {
   let places = MOST_KEPT_SOURCES;
   return files.map((file) => {
     if (file.error || !(file.isLoading || file.isVideo)) return { ...file, source: undefined };
-    if (file.source && file.source.size <= LARGEST_KEPT_FILE && places-- > 0) return file;
+    // The place first: to ask for the size of a dropped file is to ask the disk.
+    if (file.source && places-- > 0 && file.source.size <= LARGEST_KEPT_FILE) return file;
     return { ...file, source: undefined, isLoading: false, error: READING_FAILED };
   });
 }
