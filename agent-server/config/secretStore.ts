@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, readdir, rm } from 'node:fs/promises';
+import { mkdir, readdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { stringify } from 'yaml';
 import type { JsonObject } from '../contracts.ts';
+import { rm } from './busyFiles.ts';
 import { lock, readTextFile, replaceFile } from './changeFile.ts';
 import { type Keychain, KeychainError, systemKeychain } from './keychain.ts';
 import { isObject } from './records.ts';

@@ -1,8 +1,8 @@
 import { constants, copyFileSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isMap, type Document } from 'yaml';
 import type { ConfigStore, ExtensionRecord, JsonObject } from '../contracts.ts';
+import { rm } from './busyFiles.ts';
 import { changeFile, readTextFile } from './changeFile.ts';
 import { withoutOwnSecrets } from './environment.ts';
 import { isInstalled } from './installed.ts';

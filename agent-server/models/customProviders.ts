@@ -1,5 +1,6 @@
-import { mkdir, readdir, rm } from 'node:fs/promises';
+import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { rm } from '../config/busyFiles.ts';
 import { changeFile, createFile, isMissing, readTextFile } from '../config/changeFile.ts';
 import { isObject } from '../config/records.ts';
 import type { JsonObject } from '../contracts.ts';

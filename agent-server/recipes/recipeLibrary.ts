@@ -1,5 +1,6 @@
-import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { mkdir, readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { rm } from '../config/busyFiles.ts';
 import { isMissing, lock, replaceFile } from '../config/changeFile.ts';
 import { fileNameOf } from '../config/fileNames.ts';
 import { messageOf } from '../contracts.ts';

@@ -1,6 +1,7 @@
-import { existsSync, renameSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { extname } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { renameSync } from '../config/busyFiles.ts';
 import { lock } from '../config/changeFile.ts';
 import { runInThread } from '../threads/jobThread.ts';
 import { BUSY, BUSY_LIMIT_MS, codeOf, CORRUPT, Database } from './database.ts';

@@ -1,7 +1,8 @@
 /** Brings a database back of which some pages cannot be read any more. */
-import { copyFileSync, existsSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { backup, DatabaseSync, type SQLInputValue } from 'node:sqlite';
+import { rmSync } from '../config/busyFiles.ts';
 import { lock } from '../config/changeFile.ts';
 import { codeOf, Database, textIn } from './database.ts';
 

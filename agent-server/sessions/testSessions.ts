@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll } from 'vitest';
+import { rmSync } from '../config/busyFiles.ts';
 import type { JsonObject } from '../contracts.ts';
 import type { Client } from './client.ts';
 import { Database, databasePath } from './database.ts';

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, readdir, realpath, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, realpath, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, sep } from 'node:path';
+import { rename, rm } from '../config/busyFiles.ts';
 import { replaceFile } from '../config/changeFile.ts';
 import { fileNameOf } from '../config/fileNames.ts';
 import { isInside, realPath } from '../extensions/developer/places.ts';

@@ -1,7 +1,8 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { lstatSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { lstatSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { renameSync, rmSync } from '../../agent-server/config/busyFiles.ts';
 import type { AccessMode } from '../../shared/account.ts';
 import { CLOUD_PROVIDER_NAME } from '../../shared/cloudModels.ts';
 import { serviceOrigin } from '../cloud/serviceOrigin.ts';

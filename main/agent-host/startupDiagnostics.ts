@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync, readdirSync, statSync, unlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { rmSync } from '../../agent-server/config/busyFiles.ts';
 
 const KEPT_FILES = 20;
 const FILE_NAME = /^(nimbrel-serve|orvane-service)-startup-.*\.json$/s;
@@ -114,5 +115,5 @@ function pruneStartupDiagnostics(folder: string): void {
     .map((entry) => join(folder, entry.name))
     .map((path) => ({ path, mtimeMs: statSync(path).mtimeMs }))
     .sort((a, b) => b.mtimeMs - a.mtimeMs);
-  for (const { path } of files.slice(KEPT_FILES)) unlinkSync(path);
+  for (const { path } of files.slice(KEPT_FILES)) rmSync(path);
 }

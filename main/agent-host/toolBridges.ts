@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto';
-import { chmodSync, mkdtempSync, rmdirSync, unlinkSync } from 'node:fs';
+import { chmodSync, mkdtempSync } from 'node:fs';
 import { createServer, type Server, type Socket } from 'node:net';
 import { app } from 'electron';
+import { rmSync } from '../../agent-server/config/busyFiles.ts';
 import { accountRevision } from '../cloud/accountSwitch.ts';
 import { isRecord } from '../lib/checks.ts';
 import { mainLog } from '../lib/log.ts';
@@ -50,10 +51,7 @@ function bridgeAddress(kind: BridgeKind): BridgeAddress {
   // Not the system's own folder for temporary files: on macOS its path is too long for a socket.
   const folder = mkdtempSync(`/tmp/orvane-${kind}-`);
   const address = `${folder}/bridge.sock`;
-  const cleanUp = () => {
-    ignoreFailure(() => unlinkSync(address));
-    ignoreFailure(() => rmdirSync(folder));
-  };
+  const cleanUp = () => ignoreFailure(() => rmSync(folder, { recursive: true }));
   try {
     chmodSync(folder, 0o700);
   } catch (error) {

@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { readFile, rm } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { app } from 'electron';
+import { rm } from '../../agent-server/config/busyFiles.ts';
 import { type AccountProfile, type BillingAccount, QUOTA_PER_POINT } from '../../shared/account.ts';
 import { disconnectSorvel } from '../connectors/sorvel/connection.ts';
 import { writeFileAtomically } from '../lib/atomicWrite.ts';

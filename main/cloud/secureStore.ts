@@ -1,8 +1,9 @@
 /** Small records of an account that stay on this computer, sealed by the system's secure storage. */
 import { hash } from 'node:crypto';
-import { mkdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { app } from 'electron';
+import { rm } from '../../agent-server/config/busyFiles.ts';
 import { writeFileAtomically } from '../lib/atomicWrite.ts';
 import { isMissing } from '../lib/checks.ts';
 import { canEncrypt, decrypt, encrypt } from './secureStorage.ts';

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeSync } from 'node:fs';
-import { open, rename, rm } from 'node:fs/promises';
+import { closeSync, fsyncSync, openSync, writeSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { rename, renameSync, rm, rmSync } from '../../agent-server/config/busyFiles.ts';
 
 export interface AtomicWriteOptions {
   /** Permission bits of the written file; without them those of any new file. */

@@ -1,4 +1,5 @@
-import { readFileSync, renameSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
+import { renameSync } from '../../agent-server/config/busyFiles.ts';
 import {
   appSettingsDefaults,
   defaultKeyboardShortcuts,

@@ -1,6 +1,7 @@
 import type { Dirent } from 'node:fs';
-import { lstat, readdir, rmdir, unlink } from 'node:fs/promises';
+import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { rm, rmdir } from '../../agent-server/config/busyFiles.ts';
 import { isMissing } from '../lib/checks.ts';
 
 const DAY_MS = 86_400_000;
@@ -73,7 +74,7 @@ function dueLogs(files: readonly LogFile[], rule: SweepRule): LogFile[] {
 async function deleteUnchanged({ path, mtimeMs, size }: LogFile): Promise<boolean> {
   const status = await lstat(path);
   if (!status.isFile() || status.mtimeMs !== mtimeMs || status.size !== size) return false;
-  await unlink(path);
+  await rm(path);
   return true;
 }
 

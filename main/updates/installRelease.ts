@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { rm } from '../../agent-server/config/busyFiles.ts';
 import { runProcess } from '../lib/childProcesses.ts';
 import { findInstallTarget, findPayload } from './installTarget.ts';
 import type { DownloadedRelease } from './releaseArchive.ts';

@@ -1,11 +1,12 @@
 /** Reads the newest release directly where the update client cannot find its feed. */
 import { createWriteStream } from 'node:fs';
-import { mkdtemp, realpath, rm } from 'node:fs/promises';
+import { mkdtemp, realpath } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable, Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { app } from 'electron';
+import { rm } from '../../agent-server/config/busyFiles.ts';
 import { isRecord, type JsonRecord } from '../lib/checks.ts';
 import { mainLog } from '../lib/log.ts';
 import { isSignedArchive } from './releaseSignature.ts';

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, readdir, rm, statfs } from 'node:fs/promises';
+import { mkdir, readdir, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
 import { formatByteCount } from '../../../shared/byteCount.ts';
+import { rm } from '../../config/busyFiles.ts';
 import { changeFile, isMissing, readTextFile } from '../../config/changeFile.ts';
 import { messageOf } from '../../contracts.ts';
 import { arrivedBytes, downloadFile, DownloadError, type RemoteFile } from './fileDownload.ts';

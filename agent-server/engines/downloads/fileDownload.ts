@@ -1,7 +1,8 @@
 import { createHash, type Hash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { open, rename, rm, stat, truncate, type FileHandle } from 'node:fs/promises';
+import { open, stat, truncate, type FileHandle } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { rename, rm } from '../../config/busyFiles.ts';
 import { isMissing } from '../../config/changeFile.ts';
 
 /** A file of the model hub, with what the hub says of its content. */

@@ -1,5 +1,6 @@
-import { mkdir, readdir, rm } from 'node:fs/promises';
+import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { rm } from '../../config/busyFiles.ts';
 import { isMissing, lock, readTextFile, replaceFile } from '../../config/changeFile.ts';
 import { dataRoot } from '../../config/dataRoot.ts';
 import { checkPage, isAppName, readAppFile, type StoredApp, writeAppFile } from './appFile.ts';

@@ -1,8 +1,9 @@
 import { createReadStream } from 'node:fs';
-import { mkdir, readFile, stat, unlink, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { z } from 'zod';
+import { rm } from '../../config/busyFiles.ts';
 import { isMissing } from '../../config/changeFile.ts';
 import type { ToolContent } from '../../contracts.ts';
 import { isOfInstalledSkill } from '../../skills/skillFolders.ts';
@@ -125,7 +126,7 @@ export const fileTools: readonly OwnTool[] = [
     inspect: ({ path }, workingDir) => inspectPath(path, workingDir, { followsLink: false }),
     run: ({ path }, { workingDir }) =>
       oneAtATime(resolvePath(path, workingDir), async (file) => {
-        await unlink(file);
+        await rm(file);
         return success(text(`Deleted ${path}`));
       }),
   }),

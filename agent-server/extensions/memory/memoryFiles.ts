@@ -1,6 +1,7 @@
-import { lstat, mkdir, readdir, realpath, rm } from 'node:fs/promises';
+import { lstat, mkdir, readdir, realpath } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { rm } from '../../config/busyFiles.ts';
 import { isMissing, lock, replaceFile } from '../../config/changeFile.ts';
 import { readPlainFile } from '../../config/plainFile.ts';
 

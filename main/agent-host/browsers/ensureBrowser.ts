@@ -1,9 +1,10 @@
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { rm } from '../../../agent-server/config/busyFiles.ts';
 import type { BrowserId } from '../../../shared/bridge.ts';
 import { toolsLayout } from '../../../shared/toolsFolder.ts';
 import { endProcessTree, startProcess } from '../../lib/childProcesses.ts';

@@ -1,8 +1,9 @@
 import { hash } from 'node:crypto';
-import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { mkdir, readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { gunzip } from 'node:zlib';
+import { rm } from '../../../agent-server/config/busyFiles.ts';
 import type { LanguagePackResult } from '../../../shared/files.ts';
 import { findLanguagePack, type LanguagePack } from '../../../shared/languagePacks.ts';
 import { fetchPublished } from '../../cloud/catalogs/published.ts';

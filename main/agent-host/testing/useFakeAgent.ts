@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterAll, vi } from 'vitest';
+import { rmSync } from '../../../agent-server/config/busyFiles.ts';
 import type { FakeAgentBehaviour } from './fakeAgent.ts';
 
 /** Puts the tests' own agent server where a program is expected; answers its path. */

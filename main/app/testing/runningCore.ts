@@ -1,11 +1,12 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { chromium, type Browser, type Page } from '@playwright/test';
 import { createBuilder } from 'vite';
+import { rmSync } from '../../../agent-server/config/busyFiles.ts';
 import { findFreePort } from '../../agent-host/agentEnvironment.ts';
 import type { FakeAgentBehaviour } from '../../agent-host/testing/fakeAgent.ts';
 import { writeFakeAgent } from '../../agent-host/testing/useFakeAgent.ts';

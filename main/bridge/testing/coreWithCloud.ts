@@ -2,10 +2,11 @@
  * The cloud stand-in and what the core's handlers ask of the platform. A test imports this first,
  * and the handlers only then, by `await import`: they read the service's origin as they load.
  */
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { mkdtempSync, realpathSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, vi } from 'vitest';
+import { rmSync } from '../../../agent-server/config/busyFiles.ts';
 import { startCloud } from '../../../standins/cloud/server.ts';
 import { nativeImage } from '../../../standins/desktop/system/images.ts';
 import type { ChatCaller } from '../serve.ts';

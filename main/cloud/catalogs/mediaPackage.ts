@@ -1,9 +1,10 @@
 /** The local tools of the skill `media-operations`. Its instructions name the archive and its hash. */
 import { hash } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { lstat, mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, mkdtemp, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { JSZipObject } from 'jszip';
+import { rename, rm } from '../../../agent-server/config/busyFiles.ts';
 import { unpackEntry } from '../../../shared/zipEntries.ts';
 import { serviceOrigin } from '../serviceOrigin.ts';
 import { fetchPublished } from './published.ts';

@@ -1,7 +1,8 @@
 /** What this computer remembers of its phone links, sealed, for each account and space. */
-import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { app } from 'electron';
+import { rm } from '../../../agent-server/config/busyFiles.ts';
 import { writeFileAtomically } from '../../lib/atomicWrite.ts';
 import { isMissing, isRecord } from '../../lib/checks.ts';
 import { mainLog } from '../../lib/log.ts';

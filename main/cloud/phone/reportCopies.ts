@@ -1,7 +1,8 @@
 /** Writes a report that was approved on the phone, as a new file of the session's project. */
-import { lstat, open, realpath, rm, type FileHandle } from 'node:fs/promises';
+import { lstat, open, realpath, type FileHandle } from 'node:fs/promises';
 import { dirname, isAbsolute, join, normalize, parse, resolve } from 'node:path';
 import type { BigIntStats } from 'node:fs';
+import { rm } from '../../../agent-server/config/busyFiles.ts';
 import { openPlainFile } from '../../../agent-server/config/plainFile.ts';
 import type { JsonRecord } from '../../lib/checks.ts';
 import type { MobileShare } from './linkState.ts';

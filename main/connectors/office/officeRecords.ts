@@ -1,6 +1,6 @@
 /** What this computer keeps of the office connectors, sealed by the system's secure storage. */
 import { hash } from 'node:crypto';
-import { rm } from 'node:fs/promises';
+import { rm } from '../../../agent-server/config/busyFiles.ts';
 import { readSecureStore, secureStorePath, writeSecureStore } from '../../cloud/secureStore.ts';
 import { isRecord, type JsonRecord } from '../../lib/checks.ts';
 import { isTencentDocsToken } from '../tencentDocs/authorization.ts';

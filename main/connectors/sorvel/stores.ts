@@ -1,8 +1,9 @@
 /** The connector's files, each sealed by the system's secure storage. */
 import { hash } from 'node:crypto';
-import { readFile, rm } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { app } from 'electron';
+import { rm } from '../../../agent-server/config/busyFiles.ts';
 import { sorvelStorageMessage } from '../../../shared/sorvel.ts';
 import { canEncrypt, decrypt, encrypt } from '../../cloud/secureStorage.ts';
 import { hasServiceDoubles } from '../../cloud/serviceOrigin.ts';

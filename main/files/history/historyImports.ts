@@ -1,6 +1,7 @@
-import { mkdtemp, rm, rmdir } from 'node:fs/promises';
+import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
+import { rm, rmdir } from '../../../agent-server/config/busyFiles.ts';
 import { JobThread } from '../../../agent-server/threads/jobThread.ts';
 import type { HistoryScanResult } from '../../../shared/maintenance.ts';
 import { SerialQueue } from '../../lib/serialQueue.ts';

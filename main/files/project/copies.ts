@@ -1,7 +1,8 @@
-import { open, rm } from 'node:fs/promises';
+import { open } from 'node:fs/promises';
 import { extname, join, parse } from 'node:path';
 import type { Readable } from 'node:stream';
 import { app, dialog, type BrowserWindow } from 'electron';
+import { rm } from '../../../agent-server/config/busyFiles.ts';
 import { openChecked, resolveFile, type FileAddress } from './projectFiles.ts';
 
 export const hasSameExtension = (one: string, other: string): boolean =>

@@ -1,8 +1,9 @@
 /** Writes an edited document over the one that was read, or beside it. Never half of one. */
 import { hash, randomUUID } from 'node:crypto';
 import { constants, type BigIntStats } from 'node:fs';
-import { access, chown, copyFile, link, rename, rm } from 'node:fs/promises';
+import { access, chown, copyFile, link } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, parse } from 'node:path';
+import { rename, rm } from '../../../agent-server/config/busyFiles.ts';
 import { NotPlainFileError, openPlainFile } from '../../../agent-server/config/plainFile.ts';
 import { hasCodeLanguage } from '../../../shared/codeLanguages.ts';
 import {

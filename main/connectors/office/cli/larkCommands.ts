@@ -1,9 +1,10 @@
 /** Runs the commands of the Lark program, each in a fresh folder of its own. */
 import { randomUUID } from 'node:crypto';
-import { mkdir, mkdtemp, readdir, rm, rmdir, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { app } from 'electron';
+import { rm, rmdir } from '../../../../agent-server/config/busyFiles.ts';
 import type { JsonRecord } from '../../../lib/checks.ts';
 import { extensionOf } from '../../localFiles.ts';
 import type { OfficeTool } from '../officeTool.ts';

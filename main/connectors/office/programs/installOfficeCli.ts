@@ -1,11 +1,12 @@
 /** The makers' command-line tools: downloaded at first use, checked before each. */
 import { createHash, hash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { app } from 'electron';
 import type { JSZipObject } from 'jszip';
+import { rename } from '../../../../agent-server/config/busyFiles.ts';
 import { unpackEntry } from '../../../../shared/zipEntries.ts';
 import { hasServiceDoubles } from '../../../cloud/serviceOrigin.ts';
 import { SingleFlight } from '../../../lib/singleFlight.ts';

@@ -2,10 +2,11 @@
  * The doubles of the office services and what the connectors ask of the platform. A test imports
  * this first, and the connectors only then, by `await import`: they read their settings as they load.
  */
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { mkdtempSync, realpathSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, vi } from 'vitest';
+import { rmSync } from '../../../../agent-server/config/busyFiles.ts';
 import { createOfficeTool } from '../../../../standins/services/officeTools/officeTool.ts';
 import { settingsOf, startDouble } from '../../../../standins/services/services.ts';
 import { createTencentDocs } from '../../../../standins/services/tencentDocs.ts';
