@@ -32,30 +32,44 @@ function refuseQuestions(): string[] {
   return asked;
 }
 
-test('no cloud document is deleted behind parameters that its question shows first', async () => {
+describe('a document of Tencent Docs', () => {
   const context = { owner: 'o', assertActive: () => undefined };
-  const office = (operation: string, more = {}) =>
-    runOfficeOperation({ ...context, openTencentAuthorization: vi.fn() }, operation, more);
-  const token = 'orvane-demo-tencent-docs';
-  await office('officeConnect', { provider: 'tencent-docs', token });
-  await expect
-    .poll(async () => (await office('officeStatus'))['tencent-docs'].state)
-    .toBe('connected');
-  const asked = refuseQuestions();
-  const fillers = ['a', 'b', 'c', 'd', 'e'].map((name) => [name, name.repeat(235)]);
-  const target = { file_id: 'DWeek38Margin' };
-  const call = {
-    provider: 'tencent-docs',
-    operation: 'manage.delete_file',
-    parameters: { document: '旧草稿', ...Object.fromEntries(fillers), ...target },
-  };
-  const gaveUp = new AbortController().signal;
-  const outcome = runOfficeAgentTool({ ...context, gaveUp, method: 'office_write', args: call });
-  await expect(outcome).rejects.toThrow('操作已取消');
-  const [, , firstParameter, ...others] = asked[0]!.split('\n');
-  expect(firstParameter).toBe('"file_id": "DWeek38Margin"');
-  for (const [, value] of fillers) expect(others.join('\n')).toContain(value);
-  expect(tencentDocs.double.documents.has(target.file_id)).toBe(true);
+  const document = 'DWeek38Margin';
+
+  beforeAll(async () => {
+    const office = (operation: string, more = {}) =>
+      runOfficeOperation({ ...context, openTencentAuthorization: vi.fn() }, operation, more);
+    const token = 'orvane-demo-tencent-docs';
+    await office('officeConnect', { provider: 'tencent-docs', token });
+    const isConnected = async () =>
+      (await office('officeStatus'))['tencent-docs'].state === 'connected';
+    await vi.waitUntil(isConnected, 15_000);
+  });
+
+  /** The lines of the question that the user refuses. */
+  async function refuse(operation: string, parameters: object): Promise<string[]> {
+    const asked = refuseQuestions();
+    const args = { provider: 'tencent-docs', operation, parameters };
+    const gaveUp = new AbortController().signal;
+    const outcome = runOfficeAgentTool({ ...context, gaveUp, method: 'office_write', args });
+    await expect(outcome).rejects.toThrow('操作已取消');
+    return asked[0]!.split('\n');
+  }
+
+  test('is not deleted behind parameters that the question shows first', async () => {
+    const fillers = ['a', 'b', 'c', 'd', 'e'].map((name) => [name, name.repeat(235)]);
+    const parameters = { document: '旧草稿', ...Object.fromEntries(fillers), file_id: document };
+    const [, , firstParameter, ...others] = await refuse('manage.delete_file', parameters);
+    expect(firstParameter).toBe(`"file_id": "${document}"`);
+    for (const [, value] of fillers) expect(others.join('\n')).toContain(value);
+    expect(tencentDocs.double.documents.has(document)).toBe(true);
+  });
+
+  test('is not opened to everybody without a question', async () => {
+    const asked = await refuse('manage.set_privilege', { file_id: document, policy: 3 });
+    expect(asked).toContain('"policy": 3');
+    expect(tencentDocs.double.documents.get(document)?.policy).toBeUndefined();
+  });
 });
 
 test.each([

@@ -7,8 +7,13 @@ import { agreedPage, agreementPage, demonstrationPage, escapeHtml } from './page
 const TOKEN = 'orvane-demo-tencent-docs';
 const CODE = /^[0-9a-f]{16}$/;
 
+/** Whoever has a document's address may edit it. */
+const EVERYBODY_EDITS = 3;
+
 interface TencentDocument {
   title: string;
+  /** Who may do what; unset, the document is private. */
+  policy?: number;
   blocks: string[];
 }
 
@@ -100,6 +105,13 @@ function createTools({ documents, images }: Pick<TencentDocs, 'documents' | 'ima
       properties: { file_id: text },
       required: ['file_id'],
       run: ({ file_id: id }) => ({ deleted: documents.delete(String(id)) }),
+    },
+    {
+      name: 'manage.set_privilege',
+      description: `设置文档权限，policy 为 ${EVERYBODY_EDITS} 时所有人可编辑。`,
+      properties: { file_id: text, policy: number },
+      required: ['file_id', 'policy'],
+      run: ({ file_id: id, policy }) => ({ policy: (find(id).policy = Number(policy)) }),
     },
     {
       name: 'upload_image',

@@ -57,15 +57,26 @@ const fileRules: LocalFileRules = {
   },
 };
 
+/** What is lost, and what gives others a document or the say over it. */
 const guardedWords =
-  /(?:^|[+_. -])(?:delete|clear|trash|purge|remove|destroy|drop|publish|invite|share|sharing|transfer|collaborator|permissions?|members?|revoke|send|restore|overwrite|workflow|revert|replace_file|auto_sheet|link_open|link_close|roles?|grant|recipient|unshare|reset)(?=[_. -]|$)/i;
+  /(?:^|[+_. -])(?:delete|clear|trash|purge|remove|destroy|drop|publish|invite|share|sharing|transfer|collaborators?|permissions?|privileges?|policy|policies|public|visibility|access|owner|ownership|authorize|members?|revoke|send|webhook|restore|overwrite|workflow|revert|replace_file|auto_sheet|link_open|link_close|roles?|grant|recipient|unshare|reset)(?=[_. -]|$)/i;
 const riskyVerbs = /^(?:delete|remove|clear|replace_all|overwrite|replace)$/i;
-const riskyTools = ['drive.upload_replace_file', 'sheets +batch-update'];
+const riskyTools = [
+  'drive.upload_replace_file',
+  'sheets +batch-update',
+  // They open a document to more people, or to changes by all who can see it.
+  'drive +secure-label-update',
+  'wps.protection.disable',
+];
 
 function isMarkedRisky(connector: OfficeConnectorId, tool: string): boolean {
   if (connector === 'feishu') return larkCommandTable.get(tool)?.risk === 'high-risk-write';
   return connector === 'kdocs' && kdocsCommandTable.get(tool)?.isRisky === true;
 }
+
+/** Such as the list of those who share a document. */
+const isMarkedRead = (connector: OfficeConnectorId, tool: string): boolean =>
+  connector === 'kdocs' && kdocsCommandTable.get(tool)?.isRead === true;
 
 /** Whether a call needs the user's word even without a local file. */
 export function isRiskyOfficeOperation(
@@ -74,9 +85,10 @@ export function isRiskyOfficeOperation(
   { action, command, verb, mode }: JsonRecord,
 ): boolean {
   const deed = verb ?? mode;
+  const name = isMarkedRead(connector, tool) ? undefined : tool;
   return (
     isMarkedRisky(connector, tool) ||
-    [tool, action, command].some((text) => typeof text === 'string' && guardedWords.test(text)) ||
+    [name, action, command].some((text) => typeof text === 'string' && guardedWords.test(text)) ||
     (typeof deed === 'string' && riskyVerbs.test(deed)) ||
     riskyTools.includes(tool)
   );
