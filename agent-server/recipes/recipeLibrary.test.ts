@@ -27,7 +27,8 @@ const recipe = { title: '周报：第 1 周', description: 'd', instructions: 'L
 
 test('recipes get files with the words of their titles, and come back as they were', async () => {
   const first = await library.save(recipe);
-  const second = await library.save(recipe);
+  expect(await library.save(recipe)).toEqual(first);
+  const second = await library.save({ ...recipe, description: 'e' });
   const odd = await library.save({ ...recipe, title: '../con' });
   expect([first.id, second.id, odd.id]).toEqual(['周报-第-1-周', '周报-第-1-周-2', 'recipe']);
   expect((await library.get(first.id)).recipe).toEqual(recipe);

@@ -75,13 +75,22 @@ export class RecipeLibrary {
     return this.#load(basename(path));
   }
 
-  /** A recipe that was deleted while somebody edited it is stored as a new one. */
+  /**
+   * A recipe that was deleted while somebody edited it is stored as a new one. A new one that is there
+   * already stays the only one: the answer to its first save may have been lost.
+   */
   async save(recipe: unknown, id?: string): Promise<{ id: string; path: string }> {
     const record = recipeRecord.parse(recipe);
     return this.#alone(async () => {
+      const text = recipeToYaml(record);
+      if (id === undefined) {
+        const { recipes } = await this.list();
+        const same = recipes.find((saved) => recipeToYaml(saved.recipe) === text);
+        if (same) return { id: same.id, path: same.path };
+      }
       const known = id === undefined ? undefined : await this.#pathOf(id);
       const path = known ?? (await this.#freePath(record.title));
-      await replaceFile(path, 0o600, known ? await changed(known, record) : recipeToYaml(record));
+      await replaceFile(path, 0o600, known ? await changed(known, record) : text);
       return { id: idOf(basename(path)), path };
     });
   }
