@@ -8,6 +8,7 @@ import {
   deleteMemory,
   editMemory,
   leaveMemory,
+  openMemory,
   memoryEditor,
   saveMemory,
 } from './memoryEditor.ts';
@@ -19,7 +20,7 @@ export function MemoryCategories() {
   const isBusy = isLoading || isSaving;
 
   function startCategory() {
-    editMemory(blankEntry);
+    openMemory(blankEntry);
     // A question before it gives the keyboard back to its button first.
     requestAnimationFrame(() => nameField.current?.focus());
   }
@@ -46,7 +47,7 @@ export function MemoryCategories() {
                 aria-current={entry.category === category}
                 disabled={isBusy}
                 className="block h-[30px] w-full truncate rounded-md px-3 text-left hover:bg-background-secondary aria-[current=true]:bg-background-tertiary"
-                onClick={() => void leaveMemory(() => editMemory(entry))}
+                onClick={() => void leaveMemory(() => openMemory(entry))}
               >
                 {entry.category}
               </button>

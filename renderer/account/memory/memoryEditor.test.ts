@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { bridge } from '../../../tests/window.ts';
 import type { MemoryEntry } from '../../../shared/account.ts';
-import { editMemory, memoryEditor, saveMemory, showMemories } from './memoryEditor.ts';
+import { editMemory, memoryEditor, openMemory, saveMemory, showMemories } from './memoryEditor.ts';
 
 const personal = { category: '个人', content: '用中文' };
 const ofProject = { category: '项目', content: '用 pnpm' };
@@ -37,4 +37,22 @@ test('a double click saves once, and a failure keeps what was typed', async () =
   await Promise.all([saveMemory(), saveMemory()]);
   expect(save.mock.calls).toEqual([['a/b', '文字', 'project', '/a']]);
   expect(memoryEditor.get()).toMatchObject({ category: ' a/b ', content: '文字', isSaving: false });
+});
+
+test('what was added meanwhile stays when a category is saved, or written anew under its name', async () => {
+  let stored = { category: '习惯', content: '用中文\n简短' };
+  bridge.orvaneListMemories = async () => [stored];
+  bridge.orvaneSaveMemory = async (category, content) => void (stored = { category, content });
+  await showMemories('personal');
+  openMemory(stored);
+  editMemory({ content: '用中文\n详细' });
+  stored = { ...stored, content: '用中文\n简短\n周五交周报' };
+  await saveMemory();
+  expect(stored.content).toBe('用中文\n详细\n周五交周报');
+  expect(memoryEditor.get().content).toBe(stored.content);
+
+  openMemory({ category: '', content: '' });
+  editMemory({ category: '习惯', content: '喝茶' });
+  await saveMemory();
+  expect(stored.content).toBe('喝茶\n用中文\n详细\n周五交周报');
 });

@@ -15,13 +15,21 @@ interface MemoryEditor extends MemoryEntry {
   place: Place;
   /** Null until they have been read. */
   entries: readonly MemoryEntry[] | null;
+  /** The content with which editing began. */
+  opened: string;
   isLoading: boolean;
   isSaving: boolean;
 }
 
 export const blankEntry: MemoryEntry = { category: '', content: '' };
 
-const nothingShown = (place: Place) => ({ place, entries: null, ...blankEntry, isLoading: true });
+const nothingShown = (place: Place) => ({
+  place,
+  entries: null,
+  opened: '',
+  ...blankEntry,
+  isLoading: true,
+});
 
 export const memoryEditor = createStore<MemoryEditor>({
   ...nothingShown({ scope: 'personal', folder: undefined }),
@@ -33,6 +41,8 @@ const change = (part: Partial<MemoryEditor>) =>
 const isShown = (place: Place) => memoryEditor.get().place === place;
 
 export const editMemory = (part: Partial<MemoryEntry>): void => change(part);
+
+export const openMemory = (entry: MemoryEntry): void => change({ ...entry, opened: entry.content });
 
 /** Calls `leave` unless the user wants to go on with what was typed. */
 export async function leaveMemory(leave: () => void): Promise<void> {
@@ -72,13 +82,25 @@ async function whileSaving(work: () => Promise<string>, failure: string): Promis
   }
 }
 
+/** What the agent or another window has added meanwhile stays: each memory is a line. */
+async function withLinesSince(category: string, edited: MemoryEditor): Promise<string> {
+  const { place, opened, content } = edited;
+  const stored = await desktopBridge.orvaneListMemories(place.scope, place.folder);
+  const now = stored.find((entry) => entry.category === category)?.content ?? '';
+  const known = new Set(['', ...`${opened}\n${content}`.split('\n')]);
+  const added = now.split('\n').filter((line) => !known.has(line));
+  return [content, ...added].join('\n');
+}
+
 export async function saveMemory(): Promise<void> {
-  const { place, category: typed, content } = memoryEditor.get();
-  const category = typed.trim();
+  const edited = memoryEditor.get();
+  const { place } = edited;
+  const category = edited.category.trim();
   if (!category) return;
   await whileSaving(async () => {
+    const content = await withLinesSince(category, edited);
     await desktopBridge.orvaneSaveMemory(category, content, place.scope, place.folder);
-    if (isShown(place)) change({ category });
+    if (isShown(place)) openMemory({ category, content });
     await loadEntries(place);
     return '记忆已保存，新会话会读取更新后的内容';
   }, '保存记忆失败');
@@ -96,7 +118,7 @@ export async function deleteMemory(): Promise<void> {
   if (!isConfirmed) return;
   await whileSaving(async () => {
     await desktopBridge.orvaneDeleteMemory(category, place.scope, place.folder);
-    if (isShown(place)) change(blankEntry);
+    if (isShown(place)) openMemory(blankEntry);
     await loadEntries(place);
     return '记忆已删除';
   }, '删除记忆失败');
