@@ -25,8 +25,13 @@ import { WatchedServer, type ServerLog } from './watchedServer.ts';
 export const agentSecret = randomBytes(32).toString('hex');
 
 export interface AgentServerOptions {
-  /** The server's working folder; the core's own when absent. */
+  /** The folder that the server's window works in; the core's own when absent. */
   dir?: string;
+  /**
+   * Where the process stands, by default in `dir`. Nobody can rename or delete that folder on Windows
+   * as long as the server runs.
+   */
+  ownFolder?: string;
   serverSecret: string;
   /** With TLS the server must announce its certificate's fingerprint. */
   tls?: boolean;
@@ -91,7 +96,7 @@ async function startRecorded(
 
   const env = agentChildEnv(secret, binaryPath, options.env ?? {}, options.loginShellPath);
   const child = startProcess(binaryPath, args, {
-    cwd: workingDir,
+    cwd: options.ownFolder ?? workingDir,
     env,
     stdio: ['ignore', 'pipe', 'pipe'],
   });

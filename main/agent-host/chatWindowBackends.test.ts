@@ -1,5 +1,6 @@
 import { createServer, type Server } from 'node:https';
 import { once } from 'node:events';
+import { realpathSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -63,7 +64,8 @@ test('a window gets an agent server of its own, also after a failed start', asyn
     cancelId: 2,
   });
 
-  behave({});
+  // Windows would lock it: nobody could rename or delete the project.
+  behave({ keepsFree: realpathSync(folder) });
   const prepared = await start();
   expect(prepared).toMatchObject({ next: 'open window', workingDir: folder, external: null });
   expect([livingProcesses().size, hasPinnedCertificate('127.0.0.1')]).toEqual([1, true]);

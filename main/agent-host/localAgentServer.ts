@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { app } from 'electron';
@@ -35,6 +36,7 @@ export const folderForWork = async (folder: string): Promise<string> =>
 /** Starts the agent server of one chat window; its certificate stays pinned until it is stopped. */
 export async function startLocalAgentServer(workingDir: string): Promise<AgentServerHandle> {
   const agentRoot = agentRootFolder();
+  await mkdir(agentRoot, { recursive: true, mode: 0o700 });
   markVisionModels(agentRoot);
   const [loginShellPath, knowledgeBridge, channelsBridge] = await Promise.all([
     cachedLoginShellPath(mainLog),
@@ -45,6 +47,7 @@ export async function startLocalAgentServer(workingDir: string): Promise<AgentSe
   const handle = await startAgentServer({
     serverSecret: agentSecret,
     dir: await folderForWork(workingDir),
+    ownFolder: agentRoot,
     tls: true,
     loginShellPath,
     isPackaged: app.isPackaged,

@@ -1,3 +1,4 @@
+import { resolve } from 'node:path';
 import type { ConfigStore, ExtensionRecord, JsonObject } from '../../contracts.ts';
 import { extensionEnvironment } from '../../config/environment.ts';
 import { extensionName, extensionTimeout, isObject } from '../../config/records.ts';
@@ -40,7 +41,7 @@ export async function describeServer(
       ...(await extensionEnvironment(envKeys, config)),
       ...pairs(server['env'] ?? server['envs']),
     };
-    const cwd = typeof server['cwd'] === 'string' ? server['cwd'] : workingDir;
+    const cwd = resolve(workingDir, typeof server['cwd'] === 'string' ? server['cwd'] : '');
     return { ...common, program: { command, args: texts(server['args']), cwd, env } };
   }
   const url = server['url'] ?? server['uri'];

@@ -15,12 +15,15 @@ export interface FakeAgentBehaviour {
   exitsWith?: number;
   /** Answers only once much output has gone out on both streams. */
   noisy?: boolean;
+  /** The folder that it must not stand in. */
+  keepsFree?: string;
 }
 
 const behaviour = JSON.parse(process.env['FAKE_AGENT'] ?? '{}') as FakeAgentBehaviour;
 const port = Number(process.argv[process.argv.indexOf('--port') + 1]);
 
 if (behaviour.complains) console.error(behaviour.complains);
+if (behaviour.keepsFree === process.cwd()) process.exit(1);
 if (behaviour.exitsWith !== undefined) process.exit(behaviour.exitsWith);
 await sleep(behaviour.startsAfterMs ?? 0);
 while (behaviour.waitsForFile && !existsSync(behaviour.waitsForFile)) await sleep(10);
