@@ -11,8 +11,8 @@ import { extensionOpener, isUnbuilt } from './openExtension.ts';
 const CHECK_LIMIT_MS = 60_000;
 
 const reasons: readonly [RegExp, string][] = [
-  [/^spawn .* ENOENT/, '找不到这个命令，请检查拼写，或填写完整路径。'],
-  [/^spawn .* EACCES/, '没有运行这个命令的权限。'],
+  [/^spawn .* ENOENT/m, '找不到这个命令，请检查拼写，或填写完整路径。'],
+  [/^spawn .* EACCES/m, '没有运行这个命令的权限。'],
   [/ENOTFOUND|EAI_AGAIN/, '找不到这个地址的主机，请检查拼写和网络。'],
   [/ECONNREFUSED/, '这个地址拒绝连接，请检查端口，并确认服务已经启动。'],
   [/HTTP 40[13]|Unauthorized/i, '服务拒绝访问，请检查请求头或密钥。'],

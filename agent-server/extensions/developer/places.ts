@@ -9,7 +9,8 @@ const LINK_LIMIT = 40;
 const SETTINGS_NAME = /^(?:\..+|AppData|Library)$/i;
 
 export function resolvePath(path: string, workingDir: string): string {
-  if (path === '~' || path.startsWith('~/')) return join(homedir(), path.slice(1));
+  if (path === '~' || path.startsWith('~/') || path.startsWith(`~${sep}`))
+    return join(homedir(), path.slice(1));
   return resolve(workingDir, path);
 }
 

@@ -47,8 +47,10 @@ export class ProgramTransport implements Transport {
 
   #listen(child: ChildProcessWithoutNullStreams): void {
     child.on('error', (error) => {
-      // On Windows a shell starts the program, so a missing one is only found out now.
-      this.errorOutput += error.message;
+      // On Windows a shell starts the program, so a missing one is only found out now. What the
+      // shell says of it is in the system's own encoding.
+      child.stderr.destroy();
+      this.errorOutput = error.message;
       this.onclose?.();
     });
     // A program that ended while it was written to is noticed by its exit.
