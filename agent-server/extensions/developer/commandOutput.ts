@@ -1,5 +1,5 @@
-import { StringDecoder } from 'node:string_decoder';
 import type { ToolCallContext } from '../../contracts.ts';
+import { OutputDecoder } from './outputDecoder.ts';
 
 type Stream = 'stdout' | 'stderr';
 
@@ -23,7 +23,7 @@ function latestLines(text: string): string {
 /** Gathers a command's output within bounds and reports it while it comes. */
 export class CommandOutput {
   readonly #notify: ToolCallContext['notify'];
-  readonly #decoders = { stdout: new StringDecoder('utf8'), stderr: new StringDecoder('utf8') };
+  readonly #decoders = { stdout: new OutputDecoder(), stderr: new OutputDecoder() };
   #head = '';
   #tail = '';
   #dropped = 0;
