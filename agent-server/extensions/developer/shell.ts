@@ -129,10 +129,14 @@ interface Shell {
 
 function findShell(): Shell {
   if (process.platform === 'win32') {
-    const args = ['-NoProfile', '-NonInteractive', '-Command'];
-    // Otherwise its output comes in the code page of the system's language.
-    const prelude = 'try { [Console]::OutputEncoding = [Text.Encoding]::UTF8 } catch {}; ';
-    return { name: 'PowerShell', program: 'powershell.exe', args, prelude };
+    // PowerShell takes `npm` for `npm.ps1`, and by itself refuses to run any script.
+    const policy = ['-ExecutionPolicy', 'Bypass'];
+    const args = ['-NoProfile', '-NonInteractive', ...policy, '-Command'];
+    // Otherwise texts come and go in the code page of the system's language, or as plain ASCII.
+    const prelude =
+      'try { [Console]::OutputEncoding = $OutputEncoding = New-Object Text.UTF8Encoding $false } catch {}; ';
+    const name = 'Windows PowerShell 5.1, no && or ||';
+    return { name, program: 'powershell.exe', args, prelude };
   }
   const bash = ['/bin/bash', '/usr/bin/bash'].find((path) => existsSync(path));
   const name = bash ? 'bash' : 'sh';
