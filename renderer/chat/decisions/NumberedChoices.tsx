@@ -1,5 +1,5 @@
 import { Info } from 'lucide-react';
-import type { KeyboardEvent } from 'react';
+import { type KeyboardEvent, useEffect, useState } from 'react';
 import { classes } from '../../shell/classes.ts';
 import { isComposing } from '../../shell/ui/keys.ts';
 
@@ -19,6 +19,21 @@ interface NumberedChoicesProps {
   takesFocus?: boolean;
 }
 
+/**
+ * A question may appear under the pointer of somebody who is clicking there, lured by a page of an
+ * extension for one. So long nobody has read it.
+ */
+const UNREAD_MS = 400;
+
+function useIsUnread(): boolean {
+  const [isUnread, setUnread] = useState(true);
+  useEffect(() => {
+    const timer = setTimeout(() => setUnread(false), UNREAD_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  return isUnread;
+}
+
 /** None of the buttons: a key that is still held down must not press one. */
 const takeFocus = (choices: HTMLFieldSetElement | null) => {
   if (document.activeElement === document.body) choices?.focus();
@@ -33,6 +48,7 @@ export function NumberedChoices({
   disabled = false,
   takesFocus = false,
 }: NumberedChoicesProps) {
+  const isUnread = useIsUnread();
   const handleKey = (event: KeyboardEvent) => {
     if (event.repeat || event.ctrlKey || event.altKey || event.metaKey) return;
     if (disabled || isComposing(event) || !/^[1-9]$/.test(event.key)) return;
@@ -59,6 +75,7 @@ export function NumberedChoices({
             key={`${index}:${choice.label}`}
             type="button"
             title={choice.hint}
+            aria-disabled={isUnread}
             className={classes(
               'inline-flex min-h-8 max-w-full items-center gap-2 rounded-md border pr-2.5 pl-1.5 text-left text-sm transition-colors duration-[120ms] disabled:opacity-50',
               isFilled
@@ -66,7 +83,9 @@ export function NumberedChoices({
                 : 'border-border-secondary bg-background-primary text-text-primary hover:border-border-tertiary',
             )}
             // The second click of a double click means no other question.
-            onClick={({ detail }) => detail < 2 && onChoose(index, detail === 0)}
+            onClick={({ detail }) => {
+              if (detail === 0 || (detail === 1 && !isUnread)) onChoose(index, detail === 0);
+            }}
           >
             <kbd
               className={classes(

@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { flushSync } from 'react-dom';
+import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { renderScreen } from '../../../tests/screen.tsx';
 import { useAcpChatSessionSnapshot } from '../../agent/conversation/chatSessionStore.ts';
@@ -92,4 +93,20 @@ test.each<[string, object, title: string, shown: string]>([
   expect(text).not.toContain('hunter2');
   await card.getByRole('button', { name: '拒绝' }).click();
   await answer;
+});
+
+test('a question that appears under a clicking pointer is not answered by it', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const answer = ask('first');
+  await renderScreen(<Card />);
+  const press = (name: string) =>
+    page
+      .getByRole('button', { name })
+      .element()
+      .dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }));
+  press('允许执行');
+  flushSync(() => vi.runAllTimers());
+  vi.useRealTimers();
+  press('拒绝');
+  expect(await answer).toEqual({ outcome: { outcome: 'selected', optionId: 'no' } });
 });
