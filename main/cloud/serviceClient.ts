@@ -3,6 +3,7 @@ import { wechatAppOperations } from '../../shared/channelOperations.ts';
 import { checkCloudHostingRequest } from '../../shared/cloudHosting.ts';
 import { isRecord, type JsonRecord } from '../lib/checks.ts';
 import { mainLog } from '../lib/log.ts';
+import { keepLongIds } from '../lib/longIds.ts';
 import { serviceOrigin } from './serviceOrigin.ts';
 
 const ACCOUNT_TIMEOUT_MS = 15_000;
@@ -140,6 +141,11 @@ async function sendToArea(accessToken: string, account: string, call: AreaCall):
   return reply;
 }
 
+/** What the cloud passes on from the channels holds ids that a plain reading would round. */
+async function readAnswer(reply: Response, area: string): Promise<unknown> {
+  return area === 'channel-auth' ? JSON.parse(await reply.text(), keepLongIds) : reply.json();
+}
+
 /** Calls one of the workbench areas and answers its `data`. */
 export async function workbenchRequest(
   accessToken: string,
@@ -149,7 +155,7 @@ export async function workbenchRequest(
   data: JsonRecord,
 ): Promise<unknown> {
   const reply = await sendToArea(accessToken, account, { area, action, data });
-  const body: unknown = await reply.json().catch(failUnanswered);
+  const body: unknown = await readAnswer(reply, area).catch(failUnanswered);
   if (reply.ok && isRecord(body) && body['success'] === true) return body['data'];
   throw new ServiceError(refusalText(body, accessToken), reply.status);
 }

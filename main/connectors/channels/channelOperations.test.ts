@@ -25,7 +25,7 @@ const { chatCaller, cloud, folder, signInAs } =
   await import('../../bridge/testing/coreWithCloud.ts');
 /** Plays the administrator who presses the button of the official page. */
 const openChannelScanWindow = vi.fn(async (_parent: unknown, address: string) => {
-  const page = await (await fetch(address)).text();
+  const page = await (await fetch(address, { headers: { Referer: cloud.origin } })).text();
   const [, button = ''] = /class="button" href="([^"]+)"/.exec(page) ?? [];
   await fetch(button.replaceAll('&amp;', '&'));
 });
@@ -201,6 +201,24 @@ test('the agent works with an account that was authorised by scan', async () => 
   });
 });
 
+test.each(['authorised by scan', 'connected by hand'])(
+  'an account that was %s publishes whether its ids come as text or as numbers',
+  async (kind) => {
+    const isScanned = kind === 'authorised by scan';
+    const account = isScanned ? await scan('wechat') : { account: appId, authorization: 'manual' };
+    if (!isScanned) await connectWeChat();
+    for (const title of ['甲', '乙']) {
+      const article = { ...account, mode: 'publish', title, body: '正文' };
+      const { id } = await askAsAgent('agentSubmitWeChat', article);
+      expect(id).toMatch(/^\d+$/);
+      for (const publish_id of [id, Number(id)]) {
+        const status = await read('publication_status', { publish_id }, account);
+        expect(status).toMatchObject({ publish_status: 0 });
+      }
+    }
+  },
+);
+
 test('each kind of operation reaches WeChat in its own form, a long id with all its digits', async () => {
   await connectWeChat();
   weChat.requests.length = 0;
@@ -216,7 +234,7 @@ test('each kind of operation reaches WeChat in its own form, a long id with all 
     text: { content: '好' },
   };
   const sent = await write('mass_by_tag', group);
-  expect(sent.msg_id).toMatch(/^90071992547409\d\d$/);
+  expect(sent.msg_id).toMatch(/^900719925474\d{4}$/);
   const seen = weChat.requests
     .filter((request) => request.path !== '/cgi-bin/stable_token')
     .map(({ method, path: asked, query }) => {
@@ -337,8 +355,10 @@ test('a company reads its drive, a document and a sheet', async () => {
   expect((await resource({ kind: 'docRead', doc: 'demo-doc' })).result.title).toBe('售后处理流程');
   const sheet = await resource({ kind: 'sheetRead', doc: 'demo-sheet', sheet: 'orders' });
   expect(sheet.result.records).toHaveLength(50);
-  const file = await resource({ kind: 'driveDownload', file: 'demo-visit' });
-  expect(Buffer.from(file.result.base64, 'base64').toString()).toContain('客户拜访要点');
+  for (const file of ['demo-visit', 'demo-stores']) {
+    const { result } = await resource({ kind: 'driveDownload', file });
+    expect(Buffer.from(result.base64, 'base64').toString()).toMatch(/客户拜访要点|门店/);
+  }
 
   expect(await resource({ kind: 'driveDownload', file: 'demo-film' })).toEqual({
     error: '只支持预览和导入 8 MiB 以内的微盘文件。',

@@ -1,6 +1,7 @@
 import { isIP } from 'node:net';
 import { wechatAppOperations } from '../../../shared/channelOperations.ts';
 import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { keepLongIds } from '../../lib/longIds.ts';
 import { readWithin, requestOutside } from '../outsideRequests.ts';
 import { checkCoverImage } from './weChatTexts.ts';
 
@@ -73,12 +74,6 @@ function buildRequest(endpoint: string, payload: JsonRecord, token: string | und
   if (isUpload) return { address, request: { method: 'POST', body: mediaForm(payload) } };
   const headers = { 'Content-Type': 'application/json' };
   return { address, request: { method: 'POST', headers, body: JSON.stringify(payload) } };
-}
-
-/** Ids of mass sends are longer than a number can hold, so they are read as text. */
-function keepLongIds(key: string, value: unknown, context?: { source?: string }): unknown {
-  const isId = typeof value === 'number' && (key === 'msg_id' || key === 'msgid');
-  return isId ? (context?.source ?? String(value)) : value;
 }
 
 /** Null for anything but a successful answer that holds an object. */

@@ -32,18 +32,30 @@ const fieldKinds: Record<string, (value: unknown) => boolean> = {
   '{}': isRecord,
 };
 
-function checkFields({ fields }: WeChatAppOperation, parameters: JsonRecord): void {
+/** WeChat answers some ids as numbers that it wants back as text, and the other way round. */
+function inFormOf(kind: string, name: string, value: unknown): unknown {
+  if (!/id\d?$/i.test(name)) return value;
+  if (kind === '' && Number.isSafeInteger(value)) return String(value);
+  const isNumber = kind === '#' && typeof value === 'string' && /^\d{1,15}$/.test(value);
+  return isNumber ? Number(value) : value;
+}
+
+/** Answers the parameters in the form that the operation wants. */
+function checkFields({ fields }: WeChatAppOperation, parameters: JsonRecord): JsonRecord {
   const named = new Set<string>();
+  const checked = { ...parameters };
   for (const field of fields) {
     const [, optional, name = '', kind = ''] = /^(\??)(\w+)(.*)$/.exec(field) ?? [];
     named.add(name);
-    const value = parameters[name];
+    const value = inFormOf(kind, name, parameters[name]);
     const isFine = (optional && value === undefined) || fieldKinds[kind]?.(value);
     if (!isFine) throw new Error(`请核对参数 ${name}`);
+    if (value !== undefined) checked[name] = value;
   }
   if (!Object.keys(parameters).every((name) => named.has(name))) {
     throw new Error('包含未声明的公众号参数。');
   }
+  return checked;
 }
 
 function hasSoundDates({ begin_date: begin, end_date: end }: JsonRecord): boolean {
@@ -96,14 +108,14 @@ export function validateWeChatAppParameters(
   if (!isRecord(parameters) || JSON.stringify(parameters).length > LONGEST_PARAMETERS) {
     throw new Error('公众号参数无效或过长。');
   }
-  checkFields(operation, parameters);
+  const checked = checkFields(operation, parameters);
   if (!hasSoundDates(parameters)) throw new Error('请提供正确的日期范围 YYYY-MM-DD。');
   if (!hasMessageBody(parameters)) throw new Error('请提供与 msgtype 同名的消息对象。');
   if (name === 'mass_by_tag' && !namesOneTag(parameters)) {
     throw new Error('按标签群发须指定 tag_id 且 is_to_all 为 false。');
   }
   if (!isWithinLimits(name, parameters)) throw new Error('超过微信单次操作数量限制。');
-  return { ...parameters };
+  return checked;
 }
 
 /** A long answer is read piece by piece, follower lists by a hundred ids. */

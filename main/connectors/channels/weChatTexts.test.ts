@@ -1,6 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { yesterdayInShanghai } from '../../../shared/publishingChannels.ts';
+vi.mock('electron', () => ({ app: { isPackaged: false } }));
 import {
+  articleAddress,
   checkCoverImage,
   checkStatisticsDate,
   checkWeChatTaskId,
@@ -9,6 +11,16 @@ import {
 } from './weChatTexts.ts';
 
 afterEach(() => void vi.useRealTimers());
+
+test.each([
+  ['http://mp.weixin.qq.com/s?__biz=a&mid=1#rd', 'https://mp.weixin.qq.com/s?__biz=a&mid=1#rd'],
+  ['https://mp.weixin.qq.com/s/x', 'https://mp.weixin.qq.com/s/x'],
+  ['https://mp.weixin.qq.com.example.com/s/x', undefined],
+  ['ftp://mp.weixin.qq.com/s/x', undefined],
+  [7, undefined],
+])('the article at %s is shown at %s', (value, address) => {
+  expect(articleAddress(value)).toBe(address);
+});
 
 test('a title counts emoji once', () => {
   expect(trimmedText(` ${'😀'.repeat(64)} `, 64, 'title')).toHaveLength(128);

@@ -1,5 +1,6 @@
 /** What the operations on official accounts check and convert alike. */
 import { FIRST_STATISTICS_DATE, yesterdayInShanghai } from '../../../shared/publishingChannels.ts';
+import { weChatOrigin } from '../../cloud/serviceOrigin.ts';
 import type { JsonRecord } from '../../lib/checks.ts';
 import { pictureTypeOf } from '../localFiles.ts';
 
@@ -12,13 +13,17 @@ export function trimmedText(value: unknown, maximum: number, message: string): s
   return text;
 }
 
+/** Whoever passes an id on may have made a number of it. */
+const idText = (value: unknown) => (Number.isSafeInteger(value) ? String(value) : value);
+
 export function checkMediaId(value: unknown, message: string): string {
-  if (typeof value !== 'string' || !/^[\w-]{1,256}$/.test(value)) throw new Error(message);
-  return value;
+  const id = idText(value);
+  if (typeof id !== 'string' || !/^[\w-]{1,256}$/.test(id)) throw new Error(message);
+  return id;
 }
 
 export function checkWeChatTaskId(value: unknown): string {
-  const id = Number.isSafeInteger(value) ? String(value) : value;
+  const id = idText(value);
   if (typeof id === 'string' && /^\d{1,22}$/.test(id)) return id;
   throw new Error('未收到有效的微信任务编号，请先到公众号后台核对。');
 }
@@ -34,6 +39,13 @@ export function checkStatisticsDate(value: unknown): string {
   const isKnown = isCalendarDate(value) && value >= FIRST_STATISTICS_DATE;
   if (isKnown && value <= yesterdayInShanghai()) return value;
   throw new Error('请选择 2025 年 11 月 1 日至昨天之间的日期。');
+}
+
+/** Only for an article of WeChat's own site, which it names by http or https. */
+export function articleAddress(value: unknown): string | undefined {
+  const url = typeof value === 'string' ? URL.parse(value) : null;
+  if (!url?.protocol.startsWith('http') || url.host !== new URL(weChatOrigin).host) return undefined;
+  return weChatOrigin + url.pathname + url.search + url.hash;
 }
 
 const escapes: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' };

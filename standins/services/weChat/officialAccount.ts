@@ -38,6 +38,8 @@ export interface OfficialAccount {
 const FIRST_MESSAGE = 9_007_199_254_740_993n;
 const DAY_S = 86_400;
 const ADDRESS = 'https://mp.weixin.qq.com/s/';
+/** The same, as a publication tells it. */
+const PLAIN_ADDRESS = 'http://mp.weixin.qq.com/s/';
 const COVER = 'demo-cover';
 
 const html = (text: string) =>
@@ -131,7 +133,9 @@ function publish(call: Call) {
     publish_id: id,
     article_id: newId(account, 'article'),
   });
-  return { publish_id: id, msg_data_id: id };
+  // Its clients know this id as a text or as a number.
+  const isText = account.published.length % 2 === 0;
+  return { publish_id: isText ? id : Number(id), msg_data_id: Number(id) };
 }
 
 function publicationStatus({ account, given }: Call) {
@@ -140,7 +144,10 @@ function publicationStatus({ account, given }: Call) {
   );
   if (!article) throw new CodedRefusal(53_600, 'Article ID 无效');
   const { publish_id: id, article_id: articleId, articles } = article;
-  const item = articles.map((_, index) => ({ idx: index + 1, article_url: ADDRESS + articleId }));
+  const item = articles.map((_, index) => ({
+    idx: index + 1,
+    article_url: PLAIN_ADDRESS + articleId,
+  }));
   const detail = { count: item.length, item };
   return { publish_id: id, publish_status: 0, article_id: articleId, article_detail: detail };
 }

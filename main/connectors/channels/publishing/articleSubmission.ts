@@ -2,11 +2,10 @@
 import { hash } from 'node:crypto';
 import { canEncrypt } from '../../../cloud/secureStorage.ts';
 import { readSecureStore, writeSecureStore } from '../../../cloud/secureStore.ts';
-import { weChatOrigin } from '../../../cloud/serviceOrigin.ts';
 import { isRecord, type JsonRecord } from '../../../lib/checks.ts';
 import { confirmWithin } from '../../confirmWithin.ts';
 import { WeChatApiError } from '../weChatApi.ts';
-import { checkMediaId, checkWeChatTaskId } from '../weChatTexts.ts';
+import { articleAddress, checkMediaId, checkWeChatTaskId } from '../weChatTexts.ts';
 import { articleHtml, checkTitle, draftPayload } from './articleText.ts';
 import { submissionsPath } from './publicationRecords.ts';
 import type { PublishingCall, WeChatAccount } from './publishingOperations.ts';
@@ -181,7 +180,7 @@ export async function readAgentSubmissionStatus(call: PublishingCall): Promise<u
   if (mode === 'mass') return { mode, id, status: await readMassStatus(account, id) };
   const answer = await account.call('freepublish/get', { publish_id: id });
   const status = publicationStatus(answer);
-  const url = status === 0 ? articleAddress(answer) : undefined;
+  const url = status === 0 ? firstAddress(answer) : undefined;
   return { mode, id, status, ...(url !== undefined && { url }) };
 }
 
@@ -196,10 +195,8 @@ export function publicationStatus({ publish_status: status }: JsonRecord): numbe
   return status;
 }
 
-function articleAddress({ article_detail: detail }: JsonRecord): string | undefined {
+function firstAddress({ article_detail: detail }: JsonRecord): string | undefined {
   const articles = isRecord(detail) ? detail['item'] : undefined;
   const first: unknown = Array.isArray(articles) ? articles[0] : undefined;
-  const address = isRecord(first) ? first['article_url'] : undefined;
-  const isOfficial = typeof address === 'string' && address.startsWith(`${weChatOrigin}/`);
-  return isOfficial ? address : undefined;
+  return isRecord(first) ? articleAddress(first['article_url']) : undefined;
 }

@@ -1,0 +1,13 @@
+/** Their services write them as text or as numbers; here they are always text. */
+const textIds = ['msg_id', 'msgid', 'publish_id', 'media_id', 'article_id'];
+
+/**
+ * For `JSON.parse`: ids come as text, and so does any whole number that has more digits than a number
+ * of JavaScript can hold.
+ */
+export function keepLongIds(key: string, value: unknown, context?: { source?: string }): unknown {
+  if (typeof value !== 'number') return value;
+  const text = context?.source ?? String(value);
+  const isCut = !Number.isSafeInteger(value) && /^-?\d+$/.test(text);
+  return isCut || textIds.includes(key) ? text : value;
+}
