@@ -32,8 +32,11 @@ export const weChatOrigin = originFromSetting('ORVANE_WECHAT_ORIGIN', 'https://m
 /** The WeChat account at which the staff of that service answer, and check offline payments. */
 export const customerServiceId = process.env['ORVANE_SUPPORT_WECHAT'] || 'orvane-support';
 
-/** Where WeCom's page for authorising comes from. */
-export const weComOrigin = originFromSetting('ORVANE_WECOM_ORIGIN', 'https://work.weixin.qq.com');
+/** Where WeCom's page for installing an app comes from. It leads on to others of WeCom's. */
+export const weComInstallOrigin = originFromSetting(
+  'ORVANE_WECOM_ORIGIN',
+  'https://open.work.weixin.qq.com',
+);
 
 /** Where planned uploads may go besides the storage provider's hosts. */
 export const uploadOrigins = readSetting('ORVANE_UPLOAD_ORIGINS')

@@ -9,8 +9,10 @@ import { startCore } from '../../standins/desktop/testing/startCore.ts';
 import type * as ScanWindow from './channelScanWindow.ts';
 
 const asked: string[] = [];
+const referrers = new Map<string, string | undefined>();
 const server = createServer(({ url = '', headers }, response) => {
   asked.push(`${headers.host}${url}`);
+  referrers.set(origin + url, headers.referer);
   if (url.startsWith('/down')) response.destroy();
   else if (url === '/away') response.writeHead(302, { Location: foreign }).end();
   else response.writeHead(200, { 'Content-Type': 'text/html' }).end('<p>扫码</p>');
@@ -74,6 +76,7 @@ test('a scan replaces the one before, and its window stays with the official pag
   await open(login(`${origin}/first`));
   await open(login(`${origin}/second`));
   await expect.poll(shown).toEqual([login(`${origin}/second`)]);
+  expect(referrers.get(login(`${origin}/second`))).toBe(`${origin}/`);
 
   await inPage(`location.href = '${foreign}'`);
   await inPage(`window.open('${foreign}')`);

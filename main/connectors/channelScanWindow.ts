@@ -1,19 +1,19 @@
 import { randomUUID } from 'node:crypto';
 import { BrowserWindow } from 'electron';
 import { onAccountSwitch } from '../cloud/accountSwitch.ts';
-import { serviceOrigin, weChatOrigin, weComOrigin } from '../cloud/serviceOrigin.ts';
+import { serviceOrigin, weChatOrigin, weComInstallOrigin } from '../cloud/serviceOrigin.ts';
 import { isRecord } from '../lib/checks.ts';
 import { confinePage, foreignPagePreferences } from '../views/foreignPages.ts';
 
-const weComHost = new URL(weComOrigin).host;
+const weComHost = 'work.weixin.qq.com';
 
 const channels = {
   wechat: { title: '微信公众号扫码授权', isOfficial: (url: URL) => url.origin === weChatOrigin },
   wecom: {
     title: '企业微信扫码安装',
     isOfficial: (url: URL) =>
-      url.origin === weComOrigin ||
-      (url.protocol === 'https:' && url.host.endsWith(`.${weComHost}`)),
+      url.origin === weComInstallOrigin ||
+      (url.protocol === 'https:' && `.${url.host}`.endsWith(`.${weComHost}`)),
   },
 };
 type ScanKind = keyof typeof channels;
@@ -87,7 +87,8 @@ export async function openChannelScanWindow(
     if (scanAuthWindows.get(key) === window) scanAuthWindows.delete(key);
   });
   try {
-    await window.loadURL(address).catch((error: unknown) => {
+    // WeChat shows its page only to visitors from a site that is registered with it.
+    await window.loadURL(address, { httpReferrer: serviceOrigin }).catch((error: unknown) => {
       if (!hasMovedOn(window, kind, error)) throw error;
     });
     window.show();

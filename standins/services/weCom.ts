@@ -11,7 +11,11 @@ interface WeComDouble extends Double {
   secret: string;
 }
 
-const DOWNLOAD_ORIGIN = 'https://ddnode.weixin.qq.com';
+/** Each download comes from the other of its two addresses. */
+const downloadAddresses = [
+  'https://drive.weixin.qq.com/diskagent/download',
+  'https://ddnode.weixin.qq.com/file',
+] as const;
 const COOKIE = 'authkey';
 /** What may be fetched from the download origin, by the cookie that goes with it. */
 const openDownloads = new Map<string, string>();
@@ -19,11 +23,12 @@ const openDownloads = new Map<string, string>();
 function openDownload(fileId: string): Fields {
   findDriveFile(fileId);
   const cookie = randomUUID();
+  const address = downloadAddresses[openDownloads.size % downloadAddresses.length]!;
   openDownloads.set(cookie, fileId);
   return {
     errcode: 0,
     errmsg: 'ok',
-    download_url: `${DOWNLOAD_ORIGIN}/file?id=${fileId}`,
+    download_url: `${address}?id=${fileId}`,
     cookie_name: COOKIE,
     cookie_value: cookie,
   };
@@ -79,7 +84,8 @@ export function createWeCom(): WeComDouble {
 /** Where files of the drive come from. */
 export function createWeComFiles(): Double {
   return {
-    origin: DOWNLOAD_ORIGIN,
+    origin: new URL(downloadAddresses[0]).origin,
+    aliases: [new URL(downloadAddresses[1]).origin],
     answer({ headers, query }): ServiceReply {
       const cookie = (headers.cookie ?? '').replace(`${COOKIE}=`, '');
       const fileId = openDownloads.get(cookie);

@@ -1,6 +1,6 @@
 import { creatorPortals } from '../../../shared/publishingChannels.ts';
 import { openExternalUrl } from '../../app/linkPolicy.ts';
-import { weChatOrigin, weComOrigin } from '../../cloud/serviceOrigin.ts';
+import { weChatOrigin, weComInstallOrigin } from '../../cloud/serviceOrigin.ts';
 import { isRecord, type JsonRecord } from '../../lib/checks.ts';
 import type { ChannelAuthRelay, ChannelCall, ChannelWork } from './channelCall.ts';
 import { dropUnreadableRecords } from './publishing/publicationRecords.ts';
@@ -15,7 +15,7 @@ export type ScanPageOpener = (address: string, platform: ScanPlatform) => unknow
 /** The only pages at which people authorise by scan. */
 const scanAuthorizationPages = {
   wechat: `${weChatOrigin}/cgi-bin/componentloginpage`,
-  wecom: `${weComOrigin}/3rdapp/install`,
+  wecom: `${weComInstallOrigin}/3rdapp/install`,
 };
 
 const words = (text: string) => text.trim().split(/\s+/);

@@ -2,8 +2,8 @@ import type { JsonRecord } from '../../lib/checks.ts';
 import { readWithin, requestOutside } from '../outsideRequests.ts';
 import { callWeComApi, fetchWeComToken } from './weComApi.ts';
 
-/** The only place from which files of the drive are taken. */
-const DOWNLOAD_ORIGIN = 'https://ddnode.weixin.qq.com';
+/** The only places from which files of the drive are taken. */
+const downloadOrigins = ['https://drive.weixin.qq.com', 'https://ddnode.weixin.qq.com'];
 const TIMEOUT_MS = 15_000;
 const LARGEST_FILE = 8 * 1024 * 1024;
 const MOST_ENTRIES = 50;
@@ -68,7 +68,8 @@ function checkDownload(answer: JsonRecord): { address: URL; cookie: string } {
   const { download_url: url, cookie_name: name, cookie_value: value } = answer;
   const address = typeof url === 'string' ? URL.parse(url) : null;
   const isSound =
-    address?.origin === DOWNLOAD_ORIGIN &&
+    address !== null &&
+    downloadOrigins.includes(address.origin) &&
     !address.username &&
     !address.password &&
     typeof name === 'string' &&

@@ -177,7 +177,10 @@ export function scanRoutes(service: Service): Route[] {
         method: 'GET',
         path: new RegExp(`^${page}$`),
         credential: 'none',
-        answer: ({ query }) => {
+        answer: ({ query, headers }) => {
+          if (platform === 'wechat' && !headers.referer) {
+            return message(title, '授权入口页所在域名：空', '请从已登记域名的网页打开此页。');
+          }
           const code = query.get('pre_auth_code');
           const scan = findScan(code, platform);
           const address = URL.parse(query.get('redirect_uri') ?? '');
