@@ -44,7 +44,8 @@ export function checkStatisticsDate(value: unknown): string {
 /** Only for an article of WeChat's own site, which it names by http or https. */
 export function articleAddress(value: unknown): string | undefined {
   const url = typeof value === 'string' ? URL.parse(value) : null;
-  if (!url?.protocol.startsWith('http') || url.host !== new URL(weChatOrigin).host) return undefined;
+  if (!url?.protocol.startsWith('http') || url.host !== new URL(weChatOrigin).host)
+    return undefined;
   return weChatOrigin + url.pathname + url.search + url.hash;
 }
 

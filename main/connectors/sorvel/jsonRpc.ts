@@ -3,6 +3,7 @@ import { isRecord, type JsonRecord } from '../../lib/checks.ts';
 import { hideSecret } from '../../lib/masking.ts';
 import { readWithin, requestOutside } from '../outsideRequests.ts';
 import { SorvelError } from './contracts.ts';
+import { isRefusedByRpc, isRefusedStatus, SorvelRefusal } from './refusals.ts';
 
 const ENDPOINT = '/api/v1/external-agent/mcp';
 const WORK_LIMIT_MS = 180_000;
@@ -71,9 +72,10 @@ export class SorvelRpc {
     this.#assertLive();
     if (response.ok) return response;
     await response.body?.cancel();
-    const isRefused = response.status === 401 || response.status === 403;
-    throw new SorvelError(
-      isRefused ? '请检查密钥和账号所属站点。' : 'Sorvel请求失败，请先核对任务状态。',
+    const isKeyRefused = response.status === 401 || response.status === 403;
+    const Failure = isRefusedStatus(response.status) ? SorvelRefusal : SorvelError;
+    throw new Failure(
+      isKeyRefused ? '请检查密钥和账号所属站点。' : 'Sorvel请求失败，请先核对任务状态。',
     );
   }
 
@@ -91,7 +93,8 @@ export class SorvelRpc {
     );
     const { jsonrpc, id: answered, error, result } = requireRecord(answer);
     if (jsonrpc !== '2.0' || answered !== id || error) {
-      throw new SorvelError('Sorvel未确认请求成功，请核对任务状态。');
+      const Failure = answered === id && isRefusedByRpc(error) ? SorvelRefusal : SorvelError;
+      throw new Failure('Sorvel未确认请求成功，请核对任务状态。');
     }
     return requireRecord(result);
   }

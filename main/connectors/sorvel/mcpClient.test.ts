@@ -11,9 +11,25 @@ let number = 0;
 const picture = () => ({ payload: { config_id: 11, prompt: `猫 ${(number += 1)}` } });
 afterEach(() => void vi.restoreAllMocks());
 
-test('an order that was refused, or whose answer is lost, is called unknown and not repeated', async () => {
-  const refused = { payload: { config_id: 11, prompt: '违规' } };
-  expect(dataOf(await ask('sorvel_generate_image', refused))).toMatchObject({ success: false });
+test('an order that was refused is asked about anew, and taken once there are points', async () => {
+  const order = picture();
+  const points = double.account.balance;
+  double.account.balance = 0;
+  const refused = { success: false, message: '点数不足' };
+  expect(dataOf(await ask('sorvel_generate_image', order))).toMatchObject(refused);
+  double.account.balance = points;
+  consent.mockImplementationOnce(() => {
+    disturbNext(MCP_PATH, { answer: { status: 402, body: '' } });
+    return true;
+  });
+  expect(await ask('sorvel_generate_image', order)).toContain('Sorvel请求失败');
+  expect(dataOf(await ask('sorvel_generate_image', order))).toMatchObject({ success: true });
+  expect([sent().length, consent.mock.calls.length]).toEqual([2, 3]);
+});
+
+test('an order that failed within the service, or whose answer is lost, is called unknown and not repeated', async () => {
+  const failed = { payload: { config_id: 11, prompt: '超时' } };
+  expect(dataOf(await ask('sorvel_generate_image', failed))).toMatchObject({ success: false });
 
   const lost = picture();
   consent.mockImplementationOnce(() => {
@@ -24,7 +40,7 @@ test('an order that was refused, or whose answer is lost, is called unknown and 
   // What is known of them lies on the disk.
   await connectAs('demo');
   consent.mockClear();
-  for (const order of [refused, lost]) {
+  for (const order of [failed, lost]) {
     const repeated = await ask('sorvel_generate_image', order);
     expect([repeated.isError, dataOf(repeated)]).toEqual([
       true,

@@ -15,8 +15,14 @@ import { hideKey, requireRecord, SorvelRpc } from './jsonRpc.ts';
 import { OrderBook } from './orderBook.ts';
 import { sorvelPriceNotice } from './plainCost.ts';
 import { normalizeSorvelSite } from './sites.ts';
+import { SorvelRefusal } from './refusals.ts';
 import { planStoryRetry } from './storyRetry.ts';
-import { parseToolResult, readSorvelToolData, type SorvelToolResult } from './toolResults.ts';
+import {
+  isRefusedResult,
+  parseToolResult,
+  readSorvelToolData,
+  type SorvelToolResult,
+} from './toolResults.ts';
 import { redirectExecution } from './executeTool.ts';
 import { chooseSorvelVideoModel } from './videoModels.ts';
 
@@ -201,9 +207,14 @@ export class SorvelMcpClient {
     }
     await this.#orders.begin(digest, { status: 'unknown' });
     this.#assertLive();
-    const result = await this.#call(name, args);
+    const result = await this.#call(name, args).catch(async (error: unknown) => {
+      if (error instanceof SorvelRefusal) await this.#orders.undo(digest);
+      throw error;
+    });
     const data = findData(result);
     if (data !== undefined) await this.#orders.settle(digest, noteOf(data));
+    // Whoever has bought points, say, may give the order again.
+    else if (isRefusedResult(result)) await this.#orders.undo(digest);
     return result;
   }
 

@@ -31,6 +31,12 @@ export class OrderBook {
     await this.#save(this.#orders);
   }
 
+  /** For an order that was surely not taken. */
+  async undo(digest: string): Promise<void> {
+    this.forget(digest);
+    await this.#save(this.#orders);
+  }
+
   /** Keeps the time at which it was sent. */
   async settle(digest: string, data: JsonRecord): Promise<void> {
     this.#orders[digest] = { at: this.#orders[digest]?.at ?? Date.now(), data };

@@ -3,6 +3,7 @@ import { isRecord, type JsonRecord } from '../../lib/checks.ts';
 import { requestOutside } from '../outsideRequests.ts';
 import { SorvelError } from './contracts.ts';
 import { hideKey } from './jsonRpc.ts';
+import { isRefusal, isRefusedStatus, SorvelRefusal } from './refusals.ts';
 
 const TIMEOUT_MS = 30_000;
 const goodCodes: unknown[] = [undefined, 0, 200, 201, 202];
@@ -12,7 +13,8 @@ function readData(answer: unknown): unknown {
   if (success !== false && goodCodes.includes(code) && data !== undefined && data !== null) {
     return data;
   }
-  throw new SorvelError('Sorvel未确认请求成功，请在Sorvel核对状态。');
+  const Failure = isRefusal(answer) ? SorvelRefusal : SorvelError;
+  throw new Failure('Sorvel未确认请求成功，请在Sorvel核对状态。');
 }
 
 /** Asks the interface behind the main site: to read something, or with a body to change it. */
@@ -32,7 +34,8 @@ export async function sorvelRestRequest(
     );
     if (!reply.ok) {
       await reply.body?.cancel();
-      throw new SorvelError(`Sorvel请求失败（HTTP ${reply.status}），请检查密钥、项目权限和参数。`);
+      const Failure = isRefusedStatus(reply.status) ? SorvelRefusal : SorvelError;
+      throw new Failure(`Sorvel请求失败（HTTP ${reply.status}），请检查密钥、项目权限和参数。`);
     }
     // Before anything is cut, or half a key could stay at the end.
     const answer: unknown = JSON.parse(await reply.text(), (_name, value: unknown) =>

@@ -34,6 +34,16 @@ test('an order whose answer is lost stays unknown and is not sent again', async 
   expect(account.submissions).toHaveLength(1);
 });
 
+test('an order that the service refuses may be given again', async () => {
+  const order = { ...image, prompt: '一座山' };
+  const points = account.balance;
+  account.balance = 0;
+  expect(await ask('generate', order)).toContain('Sorvel未确认请求成功');
+  account.balance = points;
+  expect(await ask('generate', order)).toMatchObject({ status: 'pending' });
+  expect(account.submissions).toHaveLength(2);
+});
+
 test('the user chooses the model of a video, whatever the agent has named', async () => {
   choose.mockReturnValue(22);
   const clip = { aspect_ratio: '16:9', duration: 5, resolution: '720p' };

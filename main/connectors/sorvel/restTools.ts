@@ -12,6 +12,7 @@ import { hideKey } from './jsonRpc.ts';
 import { OrderBook } from './orderBook.ts';
 import { completeCost, isPlain } from './prices.ts';
 import { PROJECTS_PER_PAGE, readProjectEntries } from './projectEntries.ts';
+import { SorvelRefusal } from './refusals.ts';
 import { pickFields, pickProject, pickTask } from './restAnswers.ts';
 import {
   readKind,
@@ -224,8 +225,14 @@ class RestTools {
     if (!this.#hooks.isWanted()) throw new SorvelError('已取消，未发送请求。');
     await this.#orders.begin(digest, pending);
     if (!this.#hooks.active()) throw new SorvelError('连接已关闭，未提交。');
-    // Whatever goes wrong from here on, the order may have been taken.
-    const answer = pick(await this.#request(path, body).catch(() => undefined));
+    const answer = pick(
+      await this.#request(path, body).catch(async (error: unknown) => {
+        // Whatever else goes wrong from here on, the order may have been taken.
+        if (!(error instanceof SorvelRefusal)) return undefined;
+        await this.#orders.undo(digest);
+        throw error;
+      }),
+    );
     if (Object.keys(answer).length === 0) return pending;
     await this.#orders.settle(digest, answer);
     return answer;

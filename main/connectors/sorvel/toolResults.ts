@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord } from '../../lib/checks.ts';
 import { SorvelError } from './contracts.ts';
+import { isRefusal } from './refusals.ts';
 
 export interface SorvelToolResult {
   content: { type: 'text'; text: string }[];
@@ -28,12 +29,20 @@ export function readSorvelToolData(result: SorvelToolResult, allowsNull = false)
   return data;
 }
 
+/** Whether the service has said no, so that nothing was ordered. */
+export const isRefusedResult = ({ content }: SorvelToolResult): boolean =>
+  isRefusal(parse(content[0]?.text ?? ''));
+
 function findData(text: string): unknown {
+  const answer = parse(text);
+  if (!isRecord(answer) || answer['success'] === false) return undefined;
+  const { code, data } = answer;
+  return code === undefined || Number(code) < 400 ? data : undefined;
+}
+
+function parse(text: string): unknown {
   try {
-    const answer: unknown = JSON.parse(text);
-    if (!isRecord(answer) || answer['success'] === false) return undefined;
-    const { code, data } = answer;
-    return code === undefined || Number(code) < 400 ? data : undefined;
+    return JSON.parse(text);
   } catch {
     return undefined;
   }

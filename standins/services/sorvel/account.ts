@@ -106,6 +106,7 @@ export class SorvelAccount {
     if (String(payload['prompt']).includes('违规')) throw new Refusal(422, '描述未通过审核');
     if (price > this.balance) throw new Refusal(402, '点数不足');
     this.balance -= price;
+    if (String(payload['prompt']).includes('超时')) throw new Refusal(504, '等待生成服务超时');
     const task_id = `${kind}-${this.tasks.size + 1}`;
     const task = { task_id, status: 'pending', drama_id: payload['drama_id'], kind };
     this.tasks.set(task_id, task);
