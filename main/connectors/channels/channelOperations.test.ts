@@ -139,6 +139,36 @@ test('reads run beside each other, writes alone, and what needs no slot at any t
   await expect(runChannelOperation('lin', 'connect', {})).rejects.toThrow('请输入公众号 AppID。');
 });
 
+test('the official page closes once the scan has connected an account, or has expired', async () => {
+  let status: JsonRecord = { configured: true, account: 'wx1', updated: 1 };
+  let expires = Date.now() / 1_000 + 600;
+  const relay = async (operation: string) =>
+    operation === 'scanBegin'
+      ? { url: `${cloud.origin}/cgi-bin/componentloginpage`, expires }
+      : status;
+  const close = vi.fn();
+  const run = (operation: string, data: JsonRecord = {}) =>
+    runChannelOperation(
+      'lin',
+      operation,
+      { platform: 'wechat', ...data },
+      undefined,
+      relay,
+      async () => close,
+    );
+  await run('scanBegin');
+  await run('scanStatus');
+  status = { configured: true, account: 'wx2', updated: 2 };
+  await run('scanStatus', { account: 'wx2' });
+  expect(close).not.toHaveBeenCalled();
+  await run('scanStatus');
+  await run('scanStatus');
+  expect(close).toHaveBeenCalledOnce();
+  expires = Date.now() / 1_000;
+  await run('scanBegin');
+  await expect.poll(() => close.mock.calls.length).toBe(2);
+});
+
 test.each<[string, JsonRecord, string]>([
   ['scanBegin', { platform: 'wechat' }, '扫码渠道无效。'],
   ['archiveStatus', {}, '企业微信存档服务暂不可用。'],

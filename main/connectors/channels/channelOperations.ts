@@ -3,6 +3,7 @@ import { openExternalUrl } from '../../app/linkPolicy.ts';
 import { weChatOrigin, weComInstallOrigin } from '../../cloud/serviceOrigin.ts';
 import { isRecord, type JsonRecord } from '../../lib/checks.ts';
 import type { ChannelAuthRelay, ChannelCall, ChannelWork } from './channelCall.ts';
+import { connectionOf, followOpenScan, noteOpenScan } from './openScans.ts';
 import { dropUnreadableRecords } from './publishing/publicationRecords.ts';
 import { publishingOperations } from './publishing/publishingOperations.ts';
 import { openWeChatAccount, weChatAccountOperations } from './weChatAccount.ts';
@@ -10,7 +11,11 @@ import { weChatAppOperations } from './weChatAppOperations.ts';
 import { weComOperations } from './weComOperations.ts';
 
 type ScanPlatform = 'wechat' | 'wecom';
-export type ScanPageOpener = (address: string, platform: ScanPlatform) => unknown;
+/** Answers the function that closes the page, where there is one. */
+export type ScanPageOpener = (
+  address: string,
+  platform: ScanPlatform,
+) => Promise<(() => void) | undefined>;
 
 /** The only pages at which people authorise by scan. */
 const scanAuthorizationPages = {
@@ -69,13 +74,22 @@ async function runScanOperation(
   openScanPage: ScanPageOpener,
 ) {
   if (!relay || (platform !== 'wechat' && platform !== 'wecom')) throw new Error('扫码渠道无效。');
-  const answer = await relay(operation, { platform, account });
-  if (operation !== 'scanBegin') return answer;
+  const scan = `${owner}:${platform}`;
+  const asked = relay(operation, { platform, account });
+  if (operation !== 'scanBegin') {
+    const answer = await asked;
+    // Asked about one account, the cloud tells nothing of the others.
+    if (operation === 'scanStatus' && !account) followOpenScan(scan, answer);
+    return answer;
+  }
+  const known = relay('scanStatus', { platform }).catch(() => undefined);
+  const answer = await asked;
   const { url, expires }: JsonRecord = isRecord(answer) ? answer : {};
   if (!isScanPage(url, platform)) throw new Error('扫码授权页面地址无效。');
   assertActive();
   if (platform === 'wechat') await dropUnreadableRecords(owner, account);
-  await openScanPage(url, platform);
+  const close = await openScanPage(url, platform);
+  if (close) noteOpenScan(scan, connectionOf(await known), expires, close);
   return { expires };
 }
 
@@ -117,7 +131,7 @@ export async function runChannelOperation(
   data: JsonRecord,
   assertActive: () => void = () => undefined,
   channelAuthRelay?: ChannelAuthRelay,
-  openScanPage: ScanPageOpener = (address) => openExternalUrl(address),
+  openScanPage: ScanPageOpener = (address) => openExternalUrl(address).then(() => undefined),
   gaveUp?: AbortSignal,
 ): Promise<unknown> {
   if (!owner.trim()) throw new Error('请先登录工作台账号。');
