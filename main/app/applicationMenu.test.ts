@@ -8,7 +8,7 @@ const emptyMac: MenuItemConstructorOptions[] = [
   { label: 'File', submenu: [{ label: 'Close Window' }] },
   { label: 'Edit', submenu: [{ label: 'Select All' }, { label: 'Speech' }] },
   { label: 'View', submenu: [{ label: 'Reload' }] },
-  { label: 'Window', submenu: [{ label: 'Minimize' }] },
+  { label: 'Window', submenu: [{ label: 'Minimize' }, { role: 'zoom' }] },
   { label: 'Help', submenu: [] },
 ];
 const emptyElsewhere = emptyMac
@@ -39,7 +39,7 @@ test('the menus of each system, in English', () => {
       'Settings | - | Exit | Focus Orvane Window | Quick Launcher',
     'Edit: Select All | Find: Find… | Find Next | Find Previous | Speech',
     'View: Reload | - | Toggle Navigation',
-    'Window: Minimize | Always on Top',
+    'Window: Minimize | Zoom | Always on Top',
     'Help: About Orvane: Version 1.2.3',
   ]);
   expect(build(emptyMac, 'darwin').slice(0, 3)).toEqual([

@@ -101,6 +101,20 @@ function keepOnTop(item: MenuItem): void {
   else window?.setAlwaysOnTop(item.checked);
 }
 
+/** Elsewhere than on macOS the platform's own item does nothing. */
+function replaceZoom(menu: Menu): void {
+  const position = menu.items.findIndex(({ role }) => role === 'zoom');
+  const own = menu.items[position];
+  if (!own) return;
+  own.visible = false;
+  const click = () => {
+    const window = BrowserWindow.getFocusedWindow();
+    if (window?.isMaximized()) window.unmaximize();
+    else window?.maximize();
+  };
+  insertAll(menu, position, [{ label: own.label, click }]);
+}
+
 interface MenuSetup {
   shortcuts: KeyboardShortcuts;
   recent: readonly string[];
@@ -132,6 +146,7 @@ export function extendMenu(menu: Menu, { shortcuts, recent, platform }: MenuSetu
 
   const helpAt = () => menu.items.findIndex(({ label }) => label === 'Help');
   const windowMenu = needMenu(menu, 'Window', () => (helpAt() < 0 ? menu.items.length : helpAt()));
+  if (!isMac) replaceZoom(windowMenu);
   if (shortcuts.alwaysOnTop) {
     const onTop = { label: 'Always on Top', type: 'checkbox', click: keepOnTop } as const;
     appendAll(windowMenu, [{ ...onTop, accelerator: shortcuts.alwaysOnTop }]);

@@ -76,10 +76,8 @@ const roles: Record<string, Role> = {
     accelerator: 'CommandOrControl+M',
     run: (window) => window?.minimize(),
   },
-  zoom: {
-    label: 'Zoom',
-    run: (window) => (window?.isMaximized() ? window.unmaximize() : window?.maximize()),
-  },
+  /** Electron leaves this one to macOS. */
+  zoom: { label: 'Zoom', run: () => {} },
   close: {
     label: 'Close',
     accelerator: 'CommandOrControl+W',
