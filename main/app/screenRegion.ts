@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import {
   BrowserWindow,
@@ -16,6 +17,9 @@ const SELECTION_LIMIT_MS = 90_000;
 const DISAPPEARING_MS = 90;
 const LONGEST_SIDE = 4_096;
 const LARGEST_PNG_BYTES = 16_777_216;
+
+/** The system slides a window out of full screen, which takes it a second. */
+const LEAVING_LIMIT_MS = 3_000;
 
 /** One for the whole program. */
 let isCapturing = false;
@@ -128,6 +132,18 @@ async function takePicture({ id, size, scaleFactor }: Display): Promise<NativeIm
 }
 
 /**
+ * On macOS a window in full screen has a desktop of its own, which stays black once it is hidden.
+ * Answers whether it was in full screen there.
+ */
+async function leaveOwnDesktop(window: BrowserWindow): Promise<boolean> {
+  if (process.platform !== 'darwin' || !window.isFullScreen()) return false;
+  const hasLeft = once(window, 'leave-full-screen');
+  window.setFullScreen(false);
+  await Promise.race([hasLeft, sleep(LEAVING_LIMIT_MS)]);
+  return true;
+}
+
+/**
  * Has the user drag a rectangle over the screen that the window is on, and answers that part of it
  * as PNG. Null when the user gives up, or while another capture runs.
  */
@@ -137,7 +153,10 @@ export async function captureScreenRegion(window: BrowserWindow): Promise<Uint8A
   isCapturing = true;
   let overlay: BrowserWindow | undefined;
   let stopWatching = () => {};
+  let wasFullScreen = false;
   try {
+    wasFullScreen = await leaveOwnDesktop(window);
+    if (window.isDestroyed()) return null;
     const display = screen.getDisplayMatching(window.getBounds());
     overlay = createOverlay(display.bounds);
     const { signal, stop } = watchForCancelling(window, overlay);
@@ -154,7 +173,10 @@ export async function captureScreenRegion(window: BrowserWindow): Promise<Uint8A
   } finally {
     stopWatching();
     if (overlay && !overlay.isDestroyed()) overlay.destroy();
-    if (!window.isDestroyed() && !window.isVisible()) window.show();
+    if (!window.isDestroyed()) {
+      if (!window.isVisible()) window.show();
+      if (wasFullScreen) window.setFullScreen(true);
+    }
     isCapturing = false;
   }
 }
