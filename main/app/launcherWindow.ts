@@ -1,4 +1,4 @@
-import { type BrowserWindow, screen } from 'electron';
+import { app, type BrowserWindow, screen } from 'electron';
 import { mainLog } from '../lib/log.ts';
 import { readSettings } from '../settings/settings.ts';
 import { createBridgeWindow } from './bridgeWindow.ts';
@@ -25,6 +25,11 @@ export function closeLauncherWindow(): void {
   if (launcher && !launcher.isDestroyed()) launcher.destroy();
 }
 
+/** What the launcher has asked for shows in front, although another program was active all along. */
+export function comeForwardFromLauncher(sender: BrowserWindow | undefined): void {
+  if (process.platform === 'darwin' && sender && sender === launcher) app.focus({ steal: true });
+}
+
 /** The small box over everything else, from which a chat can be begun. There is never more than one. */
 export function openLauncherWindow(): BrowserWindow {
   if (launcher && !launcher.isDestroyed()) {
@@ -39,7 +44,8 @@ export function openLauncherWindow(): BrowserWindow {
     frame: false,
     transparent: isMac,
     backgroundColor: isMac ? '#00000000' : groundOf(readSettings()),
-    ...(isMac && { vibrancy: 'window' as const }),
+    // A panel floats over programs in full screen and leaves the one in front active.
+    ...(isMac && { vibrancy: 'window' as const, type: 'panel' }),
     hasShadow: true,
     skipTaskbar: true,
     alwaysOnTop: true,

@@ -8,6 +8,7 @@ import { markVisionModels } from '../agent-host/providerFiles.ts';
 import { bringForward, closeApp, launchApp, refreshApp } from '../app/appWindows.ts';
 import { chatWindows } from '../app/chatWindowRegistry.ts';
 import { openChatWindow } from '../app/chatWindows.ts';
+import { comeForwardFromLauncher } from '../app/launcherWindow.ts';
 import { openExternalUrl } from '../app/linkPolicy.ts';
 import { loadRecentDirectories } from '../app/recentDirectories.ts';
 import { captureScreenRegion } from '../app/screenRegion.ts';
@@ -33,6 +34,7 @@ async function createChatWindow(
   request: CreateChatWindowRequest,
   sender?: BrowserWindow,
 ): Promise<void> {
+  comeForwardFromLauncher(sender);
   const { query, dir, resumeSessionId, viewType, recipeId } = request;
   if (query && !resumeSessionId && !viewType && !recipeId) {
     const other = chatWindows().find(
