@@ -1,6 +1,6 @@
 import { dirname, normalize, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { session } from 'electron';
+import { session, systemPreferences } from 'electron';
 import { installCertificateVerifier } from '../agent-host/certificatePins.ts';
 import { externalBackendForCsp } from '../agent-host/chatWindowBackends.ts';
 import { serveMedia } from '../files/project/mediaPreviews.ts';
@@ -35,6 +35,15 @@ function isFileOfPage(url: string): boolean {
   }
 }
 
+/**
+ * macOS asks its user before the first use of the microphone; one that is opened before the answer
+ * hears nothing.
+ */
+function answerOwnPage(permission: string, answer: (isGranted: boolean) => void): void {
+  if (permission !== 'media' || process.platform !== 'darwin') return answer(true);
+  systemPreferences.askForMediaAccess('microphone').then(answer, () => answer(false));
+}
+
 /** What the partitions let pages do. Only once the platform is ready. */
 export function secureSessions(): void {
   const [standard, windows] = appSessions();
@@ -42,7 +51,8 @@ export function secureSessions(): void {
   for (const partition of appSessions()) {
     partition.setPermissionRequestHandler((_page, permission, answer, { requestingUrl }) => {
       console.log('Permission requested:', permission);
-      answer(isSamePage(requestingUrl));
+      if (isSamePage(requestingUrl)) answerOwnPage(permission, answer);
+      else answer(false);
     });
   }
   // A page that is a file could otherwise read every file of the user.

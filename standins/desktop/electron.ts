@@ -13,7 +13,13 @@ export { protocol, session } from './network/partitions.ts';
 export { safeStorage } from './system/safe-storage.ts';
 export { screen } from './system/screens.ts';
 export { globalShortcut, Tray } from './system/desktop-extras.ts';
-export { nativeTheme, powerMonitor, powerSaveBlocker, shell } from './system/system-services.ts';
+export {
+  nativeTheme,
+  powerMonitor,
+  powerSaveBlocker,
+  shell,
+  systemPreferences,
+} from './system/system-services.ts';
 export { desktopCapturer } from './windows/screen-picture.ts';
 export { WebContentsView } from './windows/views.ts';
 export { webContents } from './windows/web-contents.ts';

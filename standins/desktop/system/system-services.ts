@@ -72,6 +72,9 @@ class PowerMonitor extends EventEmitter {
 
 export const powerMonitor = new PowerMonitor();
 
+/** Whatever the core asks here exists on macOS or Windows only. */
+export const systemPreferences = {};
+
 const sleepBlockers = new Map<number, ChildProcess>();
 let lastBlockerId = 0;
 
