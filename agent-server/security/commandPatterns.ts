@@ -17,6 +17,25 @@ const keyFile =
 const sender = /\b(curl|wget|nc|ncat|scp|iwr|irm|invoke-(webrequest|restmethod))\b/;
 const removesTree = String.raw`\brm (-[\w-]{1,30} ){0,4}(-[a-z]{0,5}r[a-z]{0,5}|--recursive) (-[\w-]{1,30} ){0,4}`;
 
+/** PowerShell takes the start of a parameter's name for all of it. */
+const abbreviated = (name: string) =>
+  Array.from(name, (_letter, index) => name.slice(0, index + 1)).join('|');
+
+const sameStatement = String.raw`[^\n;|&]{0,300}`;
+const recurse = String.raw`-(?:${abbreviated('recurse')})\b`;
+/** How PowerShell and cmd remove a folder with all that lies in it. */
+const removesWindowsTree =
+  String.raw`\b(?:(?:remove-item|ri|rm|rmdir|rd|del|erase)(?=${sameStatement} ${recurse})|` +
+  String.raw`(?:rmdir|rd|del|erase)(?=(?:${sameStatement} )?(?:/[a-z])*/s\b))`;
+const variables = 'userprofile|homedrive|systemdrive|systemroot|windir|programfiles';
+const systemFolder = String.raw`/(?:users|windows|program files(?: \(x86\))?|programdata)`;
+const all = String.raw`/?[*.]{0,3}`;
+/** A drive or a folder of the system or of a user, whose name may go on behind a blank. */
+const windowsRoot =
+  String.raw`[ ,(](?:(?:[a-z]:(?:${systemFolder})?|~|\$\{?(?:home|env:(?:${variables}))\}?|` +
+  String.raw`%(?:${variables})%)${all}(?=$|[\s;&|,)}])|` +
+  String.raw`[a-z]:/users/[^\s/;&|,]{1,100}${all}(?=$|[\n;&|,)}]| [-/]))`;
+
 /** Each sign is a row of marks that stand in a command in this order. */
 const patterns: (Finding & { signs: RegExp[][] })[] = [
   {
@@ -66,7 +85,15 @@ const patterns: (Finding & { signs: RegExp[][] })[] = [
           String.raw`${removesTree}(\/|~|\$\{?home\}?|\/(etc|usr|home|var|boot))\/?\*?($|[\s;&|])`,
         ),
       ],
-      [/\bmkfs(\.\w+)? |\bformat [a-z]:|\bformat-volume\b/],
+      [new RegExp(removesWindowsTree + sameStatement + windowsRoot)],
+      [
+        new RegExp(String.raw`\b(?:get-childitem|gci|dir|ls)\b${sameStatement}${windowsRoot}`),
+        /^[^\n;|&]{0,300}\| ?(remove-item|ri|rm|rmdir|rd|del|erase)\b/,
+      ],
+      [
+        /\bmkfs(\.\w+)? |\bformat (\/\S{1,20} ){0,8}[a-z]:|\b(format-volume|clear-disk|remove-partition)\b/,
+      ],
+      [/\bdiskpart \/s\b|\bclean\b[^\n;&]{0,100}\| ?diskpart\b/],
       [/(\bof=|> ?)\/dev\/(sd|nvme|r?disk)/],
     ],
   },
@@ -90,7 +117,10 @@ const patterns: (Finding & { signs: RegExp[][] })[] = [
     signs: [
       [/\bbase64 (-d|--decode)\b|\bxxd -r\b/, intoInterpreter],
       [/\beval \$\(/, /\bbase64 (-d|--decode)\b/],
-      [/\b(powershell|pwsh)\b/, /\s-e(nc|ncodedcommand|c)? [a-z\d+/=]{16}/],
+      [
+        /\b(powershell|pwsh)\b/,
+        new RegExp(String.raw`\s[-/](?:ec|${abbreviated('encodedcommand')}) [a-z\d+/=]{16}`),
+      ],
     ],
   },
   {
@@ -108,17 +138,27 @@ const patterns: (Finding & { signs: RegExp[][] })[] = [
   },
   { score: 0.5, reason: '这条命令会读取密钥或密码', signs: [[keyFile]] },
   { score: 0.4, reason: '这条命令会以管理员身份运行', signs: [[/\b(sudo|doas|runas) /]] },
-  { score: 0.3, reason: '这条命令会删除整个文件夹', signs: [[new RegExp(removesTree)]] },
+  {
+    score: 0.3,
+    reason: '这条命令会删除整个文件夹',
+    signs: [[new RegExp(removesTree)], [new RegExp(removesWindowsTree)]],
+  },
 ];
 
-/** Without what a shell passes over, so that `c""url` and a continued line hide nothing. */
-function plainWords(command: string): string {
-  return command
-    .toLowerCase()
-    .replace(/[\\`]\r?\n/g, '')
-    .replace(/["'\\^\r]/g, '')
-    .replace(/\|\s+/g, '| ')
-    .replace(/[ \t]+/g, ' ');
+/**
+ * What the shells make of a command, without what they pass over, so that `c""url` and a continued
+ * line hide nothing. On Windows a backslash parts folders, and any dash begins a parameter.
+ */
+function readCommand(command: string): Set<string> {
+  const text = command.toLowerCase().replace(/[\\`^]\r?\n/g, '');
+  const forWindows = text.replaceAll('`', '').replaceAll('\\', '/').replace(/[–—―]/g, '-');
+  const readings = [text.replaceAll('\\', ''), forWindows].map((reading) =>
+    reading
+      .replace(/["'^\r]/g, '')
+      .replace(/\|\s+/g, '| ')
+      .replace(/[ \t]+/g, ' '),
+  );
+  return new Set(readings);
 }
 
 function standInOrder(marks: readonly RegExp[], text: string): boolean {
@@ -132,6 +172,8 @@ function standInOrder(marks: readonly RegExp[], text: string): boolean {
 
 /** The well-known dangers in a shell command. Whoever knows the list can get around it. */
 export function findDangers(command: string): Finding[] {
-  const text = plainWords(command);
-  return patterns.filter(({ signs }) => signs.some((marks) => standInOrder(marks, text)));
+  const readings = [...readCommand(command)];
+  return patterns.filter(({ signs }) =>
+    signs.some((marks) => readings.some((text) => standInOrder(marks, text))),
+  );
 }
