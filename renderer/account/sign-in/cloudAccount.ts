@@ -16,6 +16,7 @@ import {
   acpUpdateCustomProviderFromRequest,
 } from '../../agent/providers/providers.ts';
 import { readConfig, removeConfig, upsertConfig } from '../../shell/config/config.ts';
+import { extensionsAtStart } from '../../shell/config/extensionsAtStart.ts';
 
 const IMAGE_KEY = 'ORVANE_IMAGE_API_KEY';
 const IMAGE_EXTENSION = 'orvane-image';
@@ -75,6 +76,7 @@ async function registerProvider(account: SignInSummary): Promise<ConfiguredModel
   }
   await upsertConfig(IMAGE_KEY, account.apiKey, true);
   await upsertConfig(CLOUD_KEY_OWNER, owner);
+  await extensionsAtStart();
   await setConfigExtensionEnabled(IMAGE_EXTENSION, true);
   const defaults = known ? await acpReadDefaults().catch(() => null) : null;
   const current = defaults?.providerId === provider ? defaults.modelId : null;

@@ -17,9 +17,9 @@ import {
   setConfigExtensionEnabled,
 } from '../../agent/extensions/extensions.ts';
 import { acpListProviderDetails, type ProviderDetails } from '../../agent/providers/providers.ts';
-import { loadExtensionsAtStart } from './builtinExtensions.ts';
 import { readAllConfig, readConfig, removeConfig, upsertConfig } from './config.ts';
 import { normalizeExtensionKey } from './extensionNames.ts';
+import { extensionsAtStart } from './extensionsAtStart.ts';
 import { announceChange, followOtherWindows } from './otherWindows.ts';
 
 interface ConfigContextValue {
@@ -153,7 +153,7 @@ export function ConfigProvider({ children }: { children: ReactNode }) {
         console.error('Failed to load providers:', error);
       });
       try {
-        const listed = await loadExtensionsAtStart();
+        const listed = await extensionsAtStart();
         setExtensions(listed.extensions);
         setWarnings(listed.warnings);
       } catch (error) {
