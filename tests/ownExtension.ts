@@ -14,11 +14,17 @@ interface Options {
   name?: string;
   args?: string[];
   secrets?: Record<string, string>;
+  /** For how many seconds a call may take. */
+  timeout?: number;
 }
 
 /** An extension's record as the window stores it for a launcher of the application. */
-export function bundledRecord(launcher: string, { name = launcher, args = [] }: Options = {}) {
-  return { type: 'mcp', bundled: true, server: { name, command: `${launcher}.cmd`, args } };
+export function bundledRecord(
+  launcher: string,
+  { name = launcher, args = [], timeout }: Options = {},
+) {
+  const server = { name, command: `${launcher}.cmd`, args };
+  return { type: 'mcp', bundled: true, server, ...(timeout !== undefined && { timeout }) };
 }
 
 export function textOf({ content }: ToolOutcome): string {

@@ -61,6 +61,15 @@ beforeEach(async () => {
 });
 
 const openChat = () => openBundled('orvane-channels');
+test('a reading of documents that asks the user outlasts the limit of the other tools', async () => {
+  const { call: use } = await openBundled('orvane-channels', { timeout: 0.3 });
+  const late = () => new Promise((resolve) => setTimeout(resolve, 600, { members: ['林'] }));
+  outside.office.mockImplementation(late);
+  const read = { app: 'feishu', operation: 'drive +member-list' };
+  expect(textOf(await use('app_read', read))).toContain('林');
+  expect(textOf(await use('app_help', read))).toContain('0.3 秒内没有应答');
+});
+
 const [official, company] = ['wechat:manual:wx1', 'wecom:scan:ww1'];
 const call = (app: string, account_key: string, operation: string, parameters = {}) => ({
   app,

@@ -120,6 +120,10 @@ function channelTools(bridge: BridgeClient, limitSeconds: number) {
   /** The addresses that the services have named. */
   const named = new Set<string | undefined>();
 
+  /** Some readings of a document's settings also wait for the user. */
+  const readingSeconds = ({ app }: AppCall) =>
+    isOfficeApp(app) ? Math.max(limitSeconds, CONFIRMATION_SECONDS) : limitSeconds;
+
   const answer = async (
     stopped: AbortSignal,
     [method, args]: [string, JsonObject],
@@ -188,7 +192,7 @@ function channelTools(bridge: BridgeClient, limitSeconds: number) {
       coreRequest(call, true);
       return {};
     },
-    run: async (call, { signal }) => answer(signal, coreRequest(call, true)),
+    run: async (call, { signal }) => answer(signal, coreRequest(call, true), readingSeconds(call)),
   });
 
   const appWrite = ownTool({

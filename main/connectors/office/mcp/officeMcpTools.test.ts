@@ -9,6 +9,10 @@ const { officeCliEnvironment, runOfficeCli } = await import('../programs/runOffi
 
 test.each([
   ['manage.recent_online_file', 'tencent-docs', 'read'],
+  ['ocr.extract', 'tencent-docs', 'read'],
+  ['doc.compare_documents', 'tencent-docs', 'read'],
+  ['manage.export_progress', 'tencent-docs', 'read'],
+  ['smartsheet.update_progress', 'tencent-docs', 'write'],
   ['file.rename', 'tencent-docs', 'write'],
   ['sheet.cells', 'tencent-docs', 'write'],
   ['get_and_update', 'tencent-docs', 'write'],

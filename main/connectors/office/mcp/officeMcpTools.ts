@@ -21,6 +21,12 @@ export const recentDocumentTools = [
   'recent_documents',
 ];
 
+/** Their names do not tell that they only read. */
+const tencentReadTools = [...recentDocumentTools, 'ocr.extract', 'doc.compare_documents'];
+/** These ask how far a task is, whose name often holds a word for a change. */
+const progressQuery =
+  /^(?!(?:.*[_.-])?(?:set|update|edit|reset|write|delete)[_.-]).*[_.-]progress$/i;
+
 /** Each as a whole part of a name, between its ends, "_", "." and "-". */
 const wordsIn = (words: string) =>
   new RegExp(`(?:^|[_.-])(?:${words.trim().split(/\s+/).join('|')})(?=$|[_.-])`, 'i');
@@ -44,7 +50,8 @@ export function classifyOfficeMcpTool(
   connector: OfficeMcpConnector,
 ): 'read' | 'write' | undefined {
   if (name.length > LONGEST_NAME || !/^[\w.-]+$/.test(name) || barredWords.test(name)) return;
-  if (connector === 'tencent-docs' && recentDocumentTools.includes(name)) return 'read';
+  const isTencentRead = tencentReadTools.includes(name) || progressQuery.test(name);
+  if (connector === 'tencent-docs' && isTencentRead) return 'read';
   if (connector === 'wps365' && !wps365Subjects.test(name)) return;
   return !writeWords.test(name) && readWords.test(name) ? 'read' : 'write';
 }
