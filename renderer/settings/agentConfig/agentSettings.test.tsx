@@ -216,3 +216,15 @@ describe('the hints file', () => {
     await expect.poll(() => onClose.mock.calls.length).toBe(1);
   });
 });
+
+test('a choice that was stored while its answer was lost is shown as it is stored', async () => {
+  await show(<SecuritySettings />, { SECURITY_PROMPT_ENABLED: true });
+  vi.mocked(agent.upsertConfig).mockImplementation(async (key, value) => {
+    stored[key] = value;
+    throw new Error('The connection was lost.');
+  });
+  const toggle = page.getByRole('switch').first();
+  await expect.element(toggle).toBeChecked();
+  await toggle.click();
+  await expect.element(toggle).not.toBeChecked();
+});

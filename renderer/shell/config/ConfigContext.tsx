@@ -83,17 +83,30 @@ export function ConfigProvider({ children }: { children: ReactNode }) {
       setWarnings(listed.warnings);
       return listed.extensions;
     };
-    const reloadBoth = async () => {
-      announceChange('extensions');
-      await reloadConfig();
-      await reloadExtensions();
+    /** A change whose answer was lost may be stored all the same, so all is read anew in any case. */
+    const afterChange = async (writing: Promise<unknown>, reload: () => Promise<unknown>) => {
+      try {
+        await writing;
+      } catch (error) {
+        reload().catch((reason: unknown) => console.warn('Failed to read settings anew:', reason));
+        throw error;
+      }
+      await reload();
     };
-    return {
-      upsert: async (key: string, value: unknown, isSecret = false) => {
-        await upsertConfig(key, value, isSecret);
+    const storeConfig = (writing: Promise<unknown>) =>
+      afterChange(writing, () => {
         announceChange('agentConfig');
+        return reloadConfig();
+      });
+    const storeExtensions = (writing: Promise<unknown>) =>
+      afterChange(writing, async () => {
+        announceChange('extensions');
         await reloadConfig();
-      },
+        await reloadExtensions();
+      });
+    return {
+      upsert: (key: string, value: unknown, isSecret = false) =>
+        storeConfig(upsertConfig(key, value, isSecret)),
       read: async (key: string, isSecret = false, options: { throwOnError?: boolean } = {}) => {
         try {
           return await readConfig(key, isSecret);
@@ -102,24 +115,17 @@ export function ConfigProvider({ children }: { children: ReactNode }) {
           return null;
         }
       },
-      remove: async (key: string, isSecret: boolean) => {
-        await removeConfig(key, isSecret);
-        announceChange('agentConfig');
-        await reloadConfig();
-      },
-      addExtension: async (_name: string, extension: ExtensionConfig, enabled: boolean) => {
-        await addConfigExtension(extension, enabled);
-        await reloadBoth();
-      },
-      removeExtension: async (name: string) => {
+      remove: (key: string, isSecret: boolean) => storeConfig(removeConfig(key, isSecret)),
+      addExtension: (_name: string, extension: ExtensionConfig, enabled: boolean) =>
+        storeExtensions(addConfigExtension(extension, enabled)),
+      removeExtension: (name: string) => {
         const listed = extensions.current.find((extension) => extension.name === name);
-        await removeConfigExtension(listed?.configKey ?? normalizeExtensionKey(name));
-        await reloadBoth();
+        return storeExtensions(
+          removeConfigExtension(listed?.configKey ?? normalizeExtensionKey(name)),
+        );
       },
-      setExtensionEnabled: async (configKey: string, enabled: boolean) => {
-        await setConfigExtensionEnabled(configKey, enabled);
-        await reloadBoth();
-      },
+      setExtensionEnabled: (configKey: string, enabled: boolean) =>
+        storeExtensions(setConfigExtensionEnabled(configKey, enabled)),
       getExtensions: async (force = false) =>
         force || extensions.current.length === 0 ? reloadExtensions() : extensions.current,
       getProviders: async (force = false) => {
