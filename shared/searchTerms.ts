@@ -8,7 +8,10 @@ export function searchTerms(query: string): string[] {
   return [...new Set(terms)];
 }
 
-/** Those whose text has a word of the query, the best matches first; all when it has no words. */
+/**
+ * Those whose text has a word of the query, the best matches first, and of equally good ones those
+ * with the rarer word; all when it has no words.
+ */
 export function findByTerms<Item>(
   items: readonly Item[],
   query: string,
@@ -16,10 +19,15 @@ export function findByTerms<Item>(
 ): Item[] {
   const terms = searchTerms(query);
   if (terms.length === 0) return [...items];
+  const texts = items.map((item) => textOf(item).toLowerCase());
+  const weights = terms.map((term) => {
+    const holders = texts.filter((text) => text.includes(term)).length;
+    return { term, weight: 1 + 1 / (holders * terms.length + 1) };
+  });
   return items
-    .map((item) => {
-      const text = textOf(item).toLowerCase();
-      return { item, score: terms.filter((term) => text.includes(term)).length };
+    .map((item, index) => {
+      const found = weights.filter(({ term }) => texts[index]?.includes(term));
+      return { item, score: found.reduce((sum, { weight }) => sum + weight, 0) };
     })
     .filter(({ score }) => score > 0)
     .sort((one, other) => other.score - one.score)

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import type { OfficeTool } from '../officeTool.ts';
+import { kdocsCommandTools } from './kdocsCommands.ts';
+import { larkCommandTools } from './larkCommands.ts';
 import { pageOfficeTools } from './toolPages.ts';
 
 const tool = (name: string, description = ''): OfficeTool => ({
@@ -22,7 +24,7 @@ test('several words find what has most of them, unless they stand in it as they 
   const tools = [tool('drive.read_file', '读取云文档正文'), tool('read_document'), tool('drop')];
   const find = (filter: string) => pageOfficeTools(tools, { filter }).items.map(({ name }) => name);
   expect(find('read document')).toEqual(['read_document', 'drive.read_file']);
-  expect(find('读取文档')).toEqual(['drive.read_file']);
+  expect(find('读取文档')).toEqual(['drive.read_file', 'read_document']);
   expect(find('read_d')).toEqual(['read_document']);
 });
 
@@ -36,4 +38,19 @@ test('the tool that is named comes first, however long it is', () => {
     description: 'a'.repeat(96),
     write: false,
   });
+});
+
+test.each([
+  ['删除', 'drive +delete', 'dbsheet.delete_records'],
+  ['评论', 'drive +list-comments', 'drive.create_document_comment'],
+  ['批注', 'drive +list-comments', 'wps.comments.list'],
+  ['分享文档', 'base +form-share-get', 'drive.share_file'],
+  ['导出文档', 'drive +export', 'wps.export'],
+  ['重命名文件', 'sheets +sheet-rename', 'drive.rename_file'],
+  ['合并单元格', 'sheets +cells-merge', 'wps.tables.cell_merge'],
+])('who looks for "%s" finds operations with English names', (filter, lark, kdocs) => {
+  const find = (tools: OfficeTool[], offset = 0) =>
+    pageOfficeTools(tools, { filter, offset }).items.map(({ name }) => name);
+  expect(find(larkCommandTools())).toContain(lark);
+  expect([...find(kdocsCommandTools()), ...find(kdocsCommandTools(), 12)]).toContain(kdocs);
 });

@@ -2,6 +2,7 @@ import { cutText } from '../../../../shared/cutText.ts';
 import { findByTerms } from '../../../../shared/searchTerms.ts';
 import type { JsonRecord } from '../../../lib/checks.ts';
 import type { OfficeTool } from '../officeTool.ts';
+import { chineseWordsOf } from './chineseWords.ts';
 
 const MOST_ITEMS = 12;
 const LONGEST_PAGE = 60_000;
@@ -22,7 +23,8 @@ function compactForm({ name, description, write }: OfficeTool): Omit<OfficeTool,
 function matching(tools: readonly OfficeTool[], filter: unknown): OfficeTool[] {
   const wanted =
     typeof filter === 'string' ? cutText(filter.trim(), LONGEST_FILTER).toLowerCase() : '';
-  const textOf = ({ name, description }: OfficeTool) => `${name} ${description}`;
+  const textOf = ({ name, description }: OfficeTool) =>
+    `${name} ${description} ${chineseWordsOf(`${name} ${description}`)}`;
   const found = tools.filter((tool) => textOf(tool).toLowerCase().includes(wanted));
   // An agent that does not know the names yet asks with several words.
   if (found.length === 0) return findByTerms(tools, wanted, textOf);
