@@ -87,6 +87,7 @@ test.each([
   ['office_read', { ...read, parameters: { a: 'x'.repeat(20_000) } }, '文档工具参数无效。'],
   ['office_read', { ...read, operation: 'smartcanvas.edit' }, '此操作未在连接器中开放。'],
   ['office_write', read, '此操作未在连接器中开放。'],
+  ['office_read', { ...read, parameters: { file_id: 'gone' } }, '平台报告：'],
   ['office_read', { ...read, operation: 'manage.refresh_token' }, '此操作未在连接器中开放。'],
   ['office_tool_help', { provider: 'tencent-docs' }, '请指定工具名称。'],
   ['office_erase', { provider: 'tencent-docs' }, '未知的文档工具。'],

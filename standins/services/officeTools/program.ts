@@ -1,6 +1,13 @@
 /** What the doubles of the makers' tools run: `program.ts <folder> <tool> <arguments…>`. */
 import { randomBytes } from 'node:crypto';
-import { appendFileSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type DocumentCommands, type OfficeToolName, officeTools } from './contract.ts';
@@ -44,6 +51,12 @@ function checkLogin(): string {
   return JSON.stringify({ name: '演示用户' });
 }
 
+/** What the user has not granted, as a test has written it down. */
+function readRefusal(): string {
+  const file = join(folder, 'refused');
+  return existsSync(file) ? readFileSync(file, 'utf8') : '';
+}
+
 async function run(): Promise<string> {
   if (command.startsWith('config init')) {
     await waitForAgreement();
@@ -51,7 +64,9 @@ async function run(): Promise<string> {
   }
   if (command.startsWith('auth login')) {
     await waitForAgreement();
-    writeFileSync(loginFile, '');
+    const refused = readRefusal();
+    if (refused !== 'all') writeFileSync(loginFile, '');
+    if (refused) throw new Error(`missing scope: ${refused}`);
     return '登录成功。';
   }
   if (command === 'auth logout') {

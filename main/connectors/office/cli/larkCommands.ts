@@ -1,12 +1,10 @@
 /** Runs the commands of the Lark program, each in a fresh folder of its own. */
-import { randomUUID } from 'node:crypto';
 import { mkdir, mkdtemp, readdir, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { app } from 'electron';
 import { rm, rmdir } from '../../../../agent-server/config/busyFiles.ts';
 import type { JsonRecord } from '../../../lib/checks.ts';
-import { extensionOf } from '../../localFiles.ts';
 import type { OfficeTool } from '../officeTool.ts';
 import { type CliRunner, describeCommand, type PreparedCall } from './cliConnector.ts';
 import { type LarkCommand, larkCommandTable } from './larkCommandTable.ts';
@@ -139,18 +137,17 @@ async function listFiles(folder: string): Promise<string[]> {
     .map((entry) => join(entry.parentPath, entry.name));
 }
 
-const copyName = (original: string) => `input-${randomUUID()}${extensionOf(original)}`;
-
 export function prepareLarkCommand(
   name: string,
   parameters: JsonRecord,
   { run, assertActive }: CliRunner,
 ): PreparedCall {
   const sendsFile = (parameters['file'] ?? parameters['image'] ?? undefined) !== undefined;
-  commandLine(name, parameters, sendsFile ? `./${copyName('any.jpeg')}` : undefined);
+  commandLine(name, parameters, sendsFile ? './file.jpeg' : undefined);
   return async (upload) => {
     const folder = await makeFolder(name, parameters);
-    const copy = upload && copyName(upload.name);
+    // The service shows the file under this name.
+    const copy = upload?.name;
     try {
       if (copy) await writeFile(join(folder, copy), upload.bytes, { flag: 'wx', mode: 0o600 });
       assertActive();

@@ -104,10 +104,17 @@ test('only a write that came to no good end may have been carried out', async ()
   const ends = [
     await fail('office_read', 'read_document', { document }),
     await fail('office_write', 'append_document', { document, markdown: '一行' }),
+    // The installed program may lack a command of the table.
+    await fail('office_write', 'drive +upload', { name: 'a' }),
   ];
   const unfinished = '本机 CLI 未完成请求。请核对账号授权和文档权限。';
   const unknown = '操作可能已经执行，请先用 app_read 读回核对，再决定是否重试。';
-  expect(ends).toEqual([unfinished, unfinished + unknown]);
+  const report = '工具报告：document not found';
+  expect(ends).toEqual([
+    unfinished + report,
+    unfinished + unknown + report,
+    expect.stringMatching(/^命令有误，没有执行。.*：unknown command: drive \+upload$/),
+  ]);
 });
 
 test('a file in the drive is deleted only after the user has agreed', async () => {
@@ -222,6 +229,7 @@ test('a picture stands behind its anchor in a Feishu document, with all its byte
   expect(boxes()).toHaveLength(1);
   expect(boxes()[0]).toMatchObject({ message: '允许将此文件发送到飞书？' });
   expect(boxes()[0]?.detail).toContain(at('chart.png'));
+  expect(startsOf('feishu').flat()).toContain('--file=./chart.png');
   const weekly = readDocuments(tools.feishu, 'feishu').find(({ id }) => id === 'docxWeekly');
   expect(readPicture(tools.feishu, weekly?.blocks[1]?.picture ?? '')).toEqual(png);
 

@@ -43,16 +43,31 @@ async function describeTool({ connector, tool, ...runner }: CliToolCall): Promis
   return { ...found, ...usage };
 }
 
-/** A write that came to no good end may have changed the document, which its failure then says. */
-async function finish<Result>({ method }: CliToolCall, work: Promise<Result>): Promise<Result> {
+/** How a program turns down a command that it does not understand, before it does anything. */
+const misunderstood =
+  /unknown (?:shorthand )?(?:command|flag)|required flag|flag needs an argument|invalid argument .* for .* flag/i;
+
+/**
+ * Tells the agent why a run failed. One that was to write and came to no good end may have changed
+ * the document, which its failure then says.
+ */
+async function explainFailure<Result>(work: Promise<Result>, isWrite = false): Promise<Result> {
   try {
     return await work;
   } catch (error) {
-    if (method !== 'office_write' || !(error instanceof UnfinishedRunError)) throw error;
-    throw new Error(
-      `${error.message}操作可能已经执行，请先用 app_read 读回核对，再决定是否重试。`,
-      { cause: error },
-    );
+    if (!(error instanceof UnfinishedRunError)) throw error;
+    const { message, complaint } = error;
+    const report = complaint && `工具报告：${complaint}`;
+    if (misunderstood.test(complaint)) {
+      throw new Error(
+        `命令有误，没有执行。请用 app_help 核对参数，或用 app_search 另找操作。${report}`,
+        {
+          cause: error,
+        },
+      );
+    }
+    const caution = isWrite ? '操作可能已经执行，请先用 app_read 读回核对，再决定是否重试。' : '';
+    throw new Error(`${message}${caution}${report}`, { cause: error });
   }
 }
 
@@ -63,17 +78,17 @@ async function runSimpleTool(call: CliToolCall): Promise<string> {
   }
   const args = tool.args(call.parameters);
   call.assertActive();
-  return finish(call, call.run(args));
+  return explainFailure(call.run(args), tool.write);
 }
 
 /** Everything is checked first; then the user is asked, where that is due; only then it runs. */
 export async function runCliConnectorTool(call: CliToolCall): Promise<unknown> {
   const { connector, method, tool, parameters } = call;
-  if (method === 'office_tool_help') return describeTool(call);
+  if (method === 'office_tool_help') return explainFailure(describeTool(call));
   const isImage = tool === 'insert_image';
   if (!isImage && !isCommand(connector, tool)) return runSimpleTool(call);
   const { learn, prepare, prepareImage } = connectors[connector];
-  await learn(tool, call);
+  await explainFailure(learn(tool, call));
   if (findTool(connector, tool)?.write !== (method === 'office_write')) {
     throw new Error('请核对读写类型，写入须通过 app_write 审批。');
   }
@@ -82,5 +97,5 @@ export async function runCliConnectorTool(call: CliToolCall): Promise<unknown> {
   }
   const execute = isImage ? prepareImage(parameters, call) : prepare(tool, parameters, call);
   const upload = await confirmOfficeOperation(call);
-  return finish(call, execute(upload));
+  return explainFailure(execute(upload), method === 'office_write');
 }

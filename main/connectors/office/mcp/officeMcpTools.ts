@@ -2,6 +2,7 @@ import type { Client, Tool } from '@modelcontextprotocol/client';
 import { cutText } from '../../../../shared/cutText.ts';
 import { isRecord, type JsonRecord } from '../../../lib/checks.ts';
 import type { OfficeTool } from '../officeTool.ts';
+import { readComplaint } from '../toolComplaint.ts';
 import { answered, isTokenRefusal, type OfficeMcpSettings } from './officeMcpClient.ts';
 
 export type OfficeMcpConnector = OfficeMcpSettings['connector'];
@@ -142,7 +143,11 @@ export async function callOfficeMcpTool(
       return undefined;
     });
   if (!result || result.isError) {
-    throw new Error(`平台未完成 ${name}，请检查授权范围和文档参数，回读后再决定是否重试。`);
+    const said = result?.content.map((part) => (part.type === 'text' ? part.text : '')).join('\n');
+    const report = said && `平台报告：${readComplaint(said)}`;
+    throw new Error(
+      `平台未完成 ${name}，请检查授权范围和文档参数，回读后再决定是否重试。${report ?? ''}`,
+    );
   }
   const data = result.structuredContent ?? result.content;
   const text = JSON.stringify(data) ?? '';

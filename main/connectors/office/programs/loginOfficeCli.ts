@@ -6,7 +6,7 @@ import { mappedAddress } from '../../../cloud/serviceOrigin.ts';
 import { isRecord } from '../../../lib/checks.ts';
 import type { OfficeCliId } from '../officeConnectors.ts';
 import { watchForLink } from './authorizationLinks.ts';
-import { officeProfileDir, runOfficeCli } from './runOfficeCli.ts';
+import { officeProfileDir, runOfficeCli, UnfinishedRunError } from './runOfficeCli.ts';
 
 /** What a login tells while it runs. */
 export interface LoginProgress {
@@ -22,6 +22,8 @@ interface LoginCommands {
   check: readonly string[];
   /** Looks at what a check wrote that ended well. */
   confirm?: (output: string) => void;
+  /** A login stands, and yet ends as a failure, when the user grants less than was asked for. */
+  mayStandThoughFailed?: boolean;
 }
 
 function confirmFeishu(output: string): void {
@@ -53,6 +55,7 @@ const commands: Record<OfficeCliId, LoginCommands> = {
     login: ['auth', 'login', '--recommend'],
     check: ['auth', 'status', '--json', '--verify'],
     confirm: confirmFeishu,
+    mayStandThoughFailed: true,
   },
   kdocs: { login: ['auth', 'login'], check: ['auth', 'status'], confirm: confirmKdocs },
   wps365: {
@@ -77,7 +80,7 @@ export async function loginOfficeCli(
   progress: LoginProgress,
 ): Promise<void> {
   const { signal } = progress;
-  const { configure, login, check, confirm } = commands[connector];
+  const { configure, login, check, confirm, mayStandThoughFailed } = commands[connector];
 
   const runStep = async (message: string, args: readonly string[]) => {
     progress.message = message;
@@ -95,9 +98,17 @@ export async function loginOfficeCli(
     assertActive();
     await writeFile(configured, '1');
   }
-  await runStep('请在官方页面确认账号授权。', login);
-  const output = await runOfficeCli(owner, connector, check, { signal, assertActive });
-  confirm?.(output);
+  const checkLogin = async () =>
+    confirm?.(await runOfficeCli(owner, connector, check, { signal, assertActive }));
+  try {
+    await runStep('请在官方页面确认账号授权。', login);
+  } catch (error) {
+    if (!mayStandThoughFailed || !(error instanceof UnfinishedRunError)) throw error;
+    return checkLogin().catch(() => {
+      throw error;
+    });
+  }
+  await checkLogin();
 }
 
 const exists = (path: string): Promise<boolean> =>

@@ -1,12 +1,14 @@
-import { readdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import JSZip from 'jszip';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { feishu, folder } from '../testing/officeServices.ts';
+import type { LoginProgress } from './loginOfficeCli.ts';
 
 const { assertToolsRunOn, installOfficeCli, unpackExecutable } =
   await import('./installOfficeCli.ts');
-const { runOfficeCli } = await import('./runOfficeCli.ts');
+const { officeProfileDir, runOfficeCli } = await import('./runOfficeCli.ts');
+const { loginOfficeCli } = await import('./loginOfficeCli.ts');
 const { watchForLink } = await import('./authorizationLinks.ts');
 
 test.each([
@@ -56,6 +58,32 @@ test('a package that is too large, another one or away is refused; a changed too
   await installOfficeCli('feishu');
   await installOfficeCli('feishu');
   expect(feishu.requests.length).toBe(downloads + 1);
+});
+
+test.each([
+  ['one permission', 'docs:export', undefined],
+  ['everything', 'all', '官方授权未完成。请检查飞书或 WPS 授权页中的提示后重试。'],
+])('of a Feishu login to which the user refuses %s the status decides', async (...row) => {
+  const [, refused, failure] = row;
+  const owner = `refusing ${refused}`;
+  const profile = officeProfileDir(owner, 'feishu');
+  mkdirSync(profile, { recursive: true });
+  writeFileSync(join(profile, '.orvane-configured'), '1');
+  writeFileSync(join(folder, 'refused'), refused);
+  onTestFinished(() => rmSync(join(folder, 'refused')));
+  const progress: LoginProgress = {
+    signal: new AbortController().signal,
+    message: '',
+    url: undefined,
+  };
+  const login = loginOfficeCli('feishu', { owner, assertActive: () => {} }, progress).then(
+    () => undefined,
+    (error: Error) => error.message,
+  );
+  const code = () => new URL(progress.url ?? 'http://none').searchParams.get('code');
+  await expect.poll(code).toBeTruthy();
+  writeFileSync(join(folder, 'agreed', code()!), '');
+  expect(await login).toBe(failure);
 });
 
 test('what a tool writes is limited, and its failure never quotes it', async () => {

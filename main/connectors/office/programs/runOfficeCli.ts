@@ -4,9 +4,12 @@ import { join } from 'node:path';
 import { app } from 'electron';
 import { ProcessError, runProcess } from '../../../lib/childProcesses.ts';
 import type { OfficeCliId } from '../officeConnectors.ts';
+import { readComplaint } from '../toolComplaint.ts';
 import { installOfficeCli } from './installOfficeCli.ts';
 
 const RUN_LIMIT_MS = 30_000;
+/** For documents on their way: the tools themselves ask for up to a minute whether they are ready. */
+const TRANSFER_LIMIT_MS = 120_000;
 const SETUP_LIMIT_MS = 600_000;
 const CANCELLED = '已取消连接。';
 const MOST_OUTPUT = 450_000;
@@ -82,6 +85,14 @@ async function installUnlessCancelled(
 /** The tool has run, and was cut off or did not end well: it may have done its work all the same. */
 export class UnfinishedRunError extends Error {
   override readonly name = 'UnfinishedRunError';
+  /** The tool's own words, for the agent that has to do better. */
+  readonly complaint: string;
+
+  constructor(message: string, { reason, stderr, stdout }: ProcessError) {
+    super(message);
+    this.complaint =
+      reason === 'timeout' ? '等候过久，已中止' : readComplaint(stderr.trim() || stdout);
+  }
 }
 
 /** Runs a connector's command-line tool for an owner and answers its standard output. */
@@ -107,17 +118,26 @@ export async function runOfficeCli(
     const { stdout } = await runProcess(program, args, {
       cwd,
       env: officeCliEnvironment(owner, connector),
-      timeoutMs: setup ? SETUP_LIMIT_MS : RUN_LIMIT_MS,
+      timeoutMs: limitOf(args, setup),
       maxOutputBytes: MOST_OUTPUT * BYTES_PER_CHARACTER,
       signal: AbortSignal.any([tooLong.signal, ...(signal ? [signal] : [])]),
       onOutput,
     });
     return stdout;
   } catch (error) {
-    // Without its cause, which holds what the tool wrote.
-    const Failure = error instanceof ProcessError ? UnfinishedRunError : Error;
-    throw new Failure(describeEnd(error, setup, signal?.aborted === true, tooLong.signal.aborted));
+    const message = describeEnd(error, setup, signal?.aborted === true, tooLong.signal.aborted);
+    // Without its cause, which holds all that the tool wrote.
+    throw error instanceof ProcessError
+      ? new UnfinishedRunError(message, error)
+      : new Error(message);
   }
+}
+
+const transfers = /export|import|download|upload|convert|media|screenshot/;
+
+function limitOf([group = '', name = '']: readonly string[], isSetup: boolean): number {
+  if (isSetup) return SETUP_LIMIT_MS;
+  return transfers.test(`${group} ${name}`) ? TRANSFER_LIMIT_MS : RUN_LIMIT_MS;
 }
 
 function describeEnd(
