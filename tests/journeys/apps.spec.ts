@@ -87,6 +87,8 @@ test('an app keeps its state in every mode, calls tools with consent and writes 
 
   const stop = () => page.getByRole('button', { name: /^停止/ }).click();
   for (const refuse of [() => answer('拒绝'), stop]) {
+    // After a refusal it may ask only somebody who turns to it.
+    await mode.click();
     const refused = ask('tools/call', { name: 'for_page' });
     await refuse();
     expect(await refused).toBe('用户未允许这次操作。');

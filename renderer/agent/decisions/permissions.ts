@@ -40,6 +40,8 @@ interface PendingPermission extends PendingPermissionRequest {
 
 const pending = new Map<string, PendingPermission>();
 const allowedScopes = new Map<string, Set<string>>();
+/** Apps that were refused a call ask nothing more until the user turns to them. */
+const refusedApps = new Set<string>();
 const version = createStore(0);
 
 /** Raised with every change of what is pending, so that a card draws its buttons anew. */
@@ -55,7 +57,8 @@ export function handlePermissionRequest(
 ): Promise<RequestPermissionResponse> {
   const { sessionId } = request;
   const cancelling = acpChatSessionStore.getSnapshot(sessionId)?.pendingCancelPromptAttemptId;
-  if (isAsk(sessionId) || cancelling) return Promise.resolve(outcomeOf(request, 'cancel'));
+  if (isAsk(sessionId) || cancelling || refusedApps.has(appOf(request) ?? ''))
+    return Promise.resolve(outcomeOf(request, 'cancel'));
 
   const key = keyOf(sessionId, request.toolCall.toolCallId);
   const replaced = pending.get(key);
@@ -95,6 +98,7 @@ export function answerPermissionRequest(
   // The question would stay behind as the last message of a turn that it has nothing to do with.
   if (isAppCall(entry.request.toolCall)) {
     acpChatSessionActions.cancelPermissionRequest(sessionId, toolCallId, generation);
+    if (decision.startsWith('deny')) silenceApp(entry);
   }
   acpChatSessionActions.resolveUserInputRequest(
     sessionId,
@@ -115,8 +119,31 @@ export function cancelSessionPermissions(sessionId: string): void {
 /** Ends the questions about calls of the session's apps, which need no turn. */
 export function cancelAppPermissions(sessionId: string): void {
   for (const entry of pending.values()) {
-    if (entry.request.sessionId === sessionId && isAppCall(entry.request.toolCall)) withdraw(entry);
+    if (entry.request.sessionId === sessionId) silenceApp(entry);
   }
+}
+
+const keyOfApp = (sessionId: string, extensionName = '') => `${sessionId} ${extensionName}`;
+
+/** The app that makes the call, if one does. */
+function appOf({ sessionId, toolCall }: RequestPermissionRequest): string | undefined {
+  if (!isAppCall(toolCall)) return undefined;
+  return keyOfApp(sessionId, readToolCallNames(toolCall).extensionName);
+}
+
+/** Its page could ask without end, until somebody gives in. */
+function silenceApp({ request }: PendingPermission): void {
+  const app = appOf(request);
+  if (app === undefined) return;
+  refusedApps.add(app);
+  for (const entry of pending.values()) if (appOf(entry.request) === app) withdraw(entry);
+}
+
+export const isAppSilenced = (sessionId: string, extensionName: string): boolean =>
+  refusedApps.has(keyOfApp(sessionId, extensionName));
+
+export function letAppAsk(sessionId: string, extensionName: string): void {
+  refusedApps.delete(keyOfApp(sessionId, extensionName));
 }
 
 function withdraw(entry: PendingPermission): void {

@@ -2,6 +2,7 @@ import type { AppBridge } from '@modelcontextprotocol/ext-apps/app-bridge';
 import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
+import { isAppSilenced, letAppAsk } from '../../agent/decisions/permissions.ts';
 import { callTool, readResource } from '../../agent/extensions/tools.ts';
 import { splitContextSection, visibleMessageText } from '../../team/messageSections.ts';
 import type { AppUse } from './appUse.ts';
@@ -64,7 +65,10 @@ export function answerAppRequests(bridge: AppBridge, reach: () => AppReach): voi
   bridge.onopenlink = ({ url }) => openLink(reach(), url);
   // The signal aborts when the page takes its call back or is closed.
   bridge.oncalltool = async ({ name, arguments: input }, { mcpReq: { signal } }) =>
-    (await askAgent(reach(), (...of) => callTool(...of, name, input, signal))) as AppToolResult;
+    (await askAgent(reach(), async (...of) => {
+      if (isAppSilenced(...of) && (await reach().use.isRecent())) letAppAsk(...of);
+      return callTool(...of, name, input, signal);
+    })) as AppToolResult;
   bridge.onreadresource = async (asked) => {
     const { uri, text, mimeType } = await askAgent(reach(), (...of) =>
       readResource(...of, asked.uri),

@@ -6,6 +6,8 @@ export const hostModes = ['inline', 'fullscreen', 'pip'] as const;
 export type McpAppDisplayMode = (typeof hostModes)[number] | 'standalone';
 
 const INLINE_HEIGHT = 200;
+/** An app of any height would put what follows it out of reach; this one scrolls in itself. */
+const HIGHEST_INLINE = 10_000;
 /** So long an app that has come back still reports the size that it had elsewhere. */
 const SETTLE_MS = 300;
 
@@ -61,7 +63,11 @@ function withHeight(display: AppDisplay, height: unknown, now: number): AppDispl
   if (typeof height !== 'number' || !Number.isFinite(height) || height <= 0) return display;
   const { activeMode, changedAt = -Infinity } = display;
   const counts = activeMode === 'inline' && now - changedAt >= SETTLE_MS;
-  return { ...display, reportedHeight: height, ...(counts && { inlineHeight: height }) };
+  return {
+    ...display,
+    reportedHeight: height,
+    ...(counts && { inlineHeight: Math.min(height, HIGHEST_INLINE) }),
+  };
 }
 
 /** What a message of the app changes about how it is shown. */
