@@ -7,7 +7,7 @@ import {
   isRecipeParamsCancelledError,
 } from '../agent/connection/agentErrors.ts';
 import { encodeRecipe, generateDeepLink } from '../agent/recipes/recipe.ts';
-import { askToSchedule } from '../agent/recipes/recipeConsent.ts';
+import { askToSchedule, ensureRecipeConsent } from '../agent/recipes/recipeConsent.ts';
 import {
   convertRecipeToYaml,
   deleteSavedRecipe,
@@ -181,9 +181,14 @@ export function useRecipeActions(library: RecipeLibrary) {
         return undefined;
       },
 
-      /** An empty text takes the command away. */
-      setCommand: async ({ id }: SavedRecipe, command: string) => {
+      /** An empty text takes the command away. A command starts the recipe without a question. */
+      setCommand: async ({ id, recipe }: SavedRecipe, command: string) => {
         const failure = `Failed to ${command ? 'save' : 'remove'} slash command`;
+        try {
+          if (command) await ensureRecipeConsent(recipe, id);
+        } catch (error) {
+          return isRecipeDeclinedError(error) ? '' : getErrorMessage(error, failure);
+        }
         const error = await library.change(
           () => setSavedRecipeSlashCommand(id, command || null),
           failure,

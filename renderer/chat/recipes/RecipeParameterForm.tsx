@@ -189,17 +189,21 @@ function ParameterInput({ id, parameter, value, onChange }: Omit<ParameterFieldP
       />
     );
   }
+  const isNumber = type === 'number';
   return (
     <Input
       id={id}
-      type={type === 'number' ? 'number' : 'text'}
-      step="any"
+      // As high as its text: a link may have filled it in, and all of that is sent.
+      {...(isNumber ? { type, step: 'any' } : { render: <textarea rows={1} /> })}
+      className={isNumber ? '' : 'field-sizing-content h-auto min-h-9 resize-none py-1.5'}
       value={value}
       placeholder={usual || formatMessage(parameterInputModalMessages.enterValue, { key })}
       onChange={({ target }) => onChange(target.value)}
       onKeyDown={(event) => {
+        if (event.key !== 'Enter' || event.shiftKey) return;
+        event.preventDefault();
         // The Enter that ends a composition must not start the recipe.
-        if (event.key === 'Enter' && isComposing(event)) event.preventDefault();
+        if (!isComposing(event)) event.currentTarget.form?.requestSubmit();
       }}
     />
   );
