@@ -16,6 +16,7 @@ import { submitElicitation } from '../agent/decisions/elicitations.ts';
 import type { AcpChatSessionSnapshot } from '../agent/conversation/snapshot.ts';
 import {
   createUserMessage,
+  FOREIGN_MESSAGE,
   getMessageImages,
   getTextAndImages,
   type Message,
@@ -34,6 +35,8 @@ import { extractMemories } from './memoryExtraction.ts';
 export interface Submission {
   readonly msg: string;
   readonly images: readonly MessageImage[];
+  /** An app wrote it. */
+  readonly isForeign?: boolean;
 }
 
 export type ElicitationAnswer = Parameters<typeof submitElicitation>[2];
@@ -86,6 +89,11 @@ function returnToComposer(sessionId: string, unsent: readonly Message[]): void {
   takeBack(sessionId, unsent.map(toQueued));
 }
 
+function messageOf({ msg, images, isForeign }: Submission): Message {
+  const message = createUserMessage(msg, images);
+  return isForeign ? { ...message, id: `${FOREIGN_MESSAGE}${message.id}` } : message;
+}
+
 function toQueued(message: Message): QueuedMessage {
   return {
     ...splitContextSection(getTextAndImages(message).textContent),
@@ -120,7 +128,7 @@ export function submitToSession(sessionId: string, submission: Submission): bool
   if (!hasContent && last?.role !== 'user') return false;
   if (hasContent && !last) sendAppEvent(appEvents.SESSION_CREATED);
 
-  const message = hasContent || !last ? createUserMessage(submission.msg, submission.images) : last;
+  const message = hasContent || !last ? messageOf(submission) : last;
   const isClear = splitChoices(submission.msg).body.trim() === '/clear';
   if (hasContent) {
     acpChatSessionActions.setMessages(sessionId, isClear ? [] : [...messages, message]);

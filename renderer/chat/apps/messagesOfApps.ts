@@ -1,7 +1,7 @@
 import { getTextAndImages } from '../../agent/message.ts';
 import { acpChatSessionStore } from '../../agent/conversation/chatSessionStore.ts';
 import { createStore } from '../../lib/store.ts';
-import { showHiddenCharacters } from '../../../shared/hiddenCharacters.ts';
+import { showHiddenInText } from '../../../shared/hiddenCharacters.ts';
 import { canSubmit, submitToSession } from '../chatActions.ts';
 import type { AppUse } from './appUse.ts';
 
@@ -20,14 +20,8 @@ const deciding = new Set<string>();
 /** Apps that were told no stay silent until the user turns to them. */
 const refused = new Set<string>();
 
-/**
- * Whether a text says no more than people see. Pictures from an address in a message of the user's
- * load by themselves, so one here could carry away what the app knows.
- */
-function isHarmless(text: string): boolean {
-  const withoutEmoji = text.replace(/\u200D|\uFE0F/g, '');
-  return !/https?:/i.test(text) && showHiddenCharacters(withoutEmoji, '') === withoutEmoji;
-}
+/** Whether a text says no more than people see. */
+const isHarmless = (text: string) => showHiddenInText(text) === text;
 
 const isInChat = (sessionId: string, text: string) =>
   acpChatSessionStore
@@ -74,7 +68,7 @@ export async function sendForApp(
   try {
     if (!(await isWanted(sessionId, extensionName, text, use)))
       throw new Error('The user has not asked for the message');
-    if (!submitToSession(sessionId, { msg: text, images: [] })) throw busy;
+    if (!submitToSession(sessionId, { msg: text, images: [], isForeign: true })) throw busy;
   } finally {
     deciding.delete(sessionId);
   }

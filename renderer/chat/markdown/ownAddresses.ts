@@ -1,5 +1,5 @@
 import { acpChatSessionStore } from '../../agent/conversation/chatSessionStore.ts';
-import { getTextAndImages, startsTurn } from '../../agent/message.ts';
+import { getTextAndImages, FOREIGN_MESSAGE, startsTurn } from '../../agent/message.ts';
 import { visibleMessageText } from '../../team/messageSections.ts';
 
 /** What a message quotes from other chats, from documents and from answers. */
@@ -21,8 +21,10 @@ export function isWrittenByUser(sessionId: string, address: string): boolean {
   const { session, messages = [] } = acpChatSessionStore.getSnapshot(sessionId) ?? {};
   // What a sub-agent is told comes from the model that started it.
   if (!session || session.session_type === 'sub_agent') return false;
+  // A workflow's first message may be a stranger's.
+  if (session.recipe?.prompt?.includes(address)) return false;
   return messages.some((message) => {
-    if (!startsTurn(message)) return false;
+    if (!startsTurn(message) || message.id?.startsWith(FOREIGN_MESSAGE)) return false;
     const { textContent } = getTextAndImages(message);
     // Most messages need no closer look.
     if (!textContent.includes(address)) return false;

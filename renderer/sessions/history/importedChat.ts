@@ -1,5 +1,6 @@
 import { withoutHiddenInText } from '../../../shared/hiddenCharacters.ts';
 import { keepAsWords } from '../../../shared/skillSections.ts';
+import { FOREIGN_MESSAGE } from '../../agent/message.ts';
 import { anyMap, z } from '../../agent/records/zod.ts';
 import {
   buildFileSection,
@@ -67,6 +68,8 @@ function openResult({ annotations, ...content }: Record<string, unknown>) {
 function openPart({ extras, ...given }: Part): Part {
   const form = anyMap.safeParse(extras).data?.['form'];
   const opened = { ...given, ...(typeof form === 'string' && { extras: { form } }) };
+  // Only the cloud itself names the page where credits are bought.
+  if (given.type === 'systemNotification') return { ...opened, data: undefined };
   const { data: result } = toolResult.safeParse(given['toolResult']);
   if (!result) return opened;
   const content = result.value.content.map(openResult);
@@ -105,13 +108,20 @@ export async function openImportedChat(
   createFolder: () => Promise<string>,
 ): Promise<string> {
   const data = readChat(text);
-  const conversation = data.conversation.map(({ role, content, metadata, ...rest }) => ({
+  const newIds = new Map(
+    data.conversation.flatMap(({ id }, index) =>
+      typeof id === 'string' ? [[id, `${FOREIGN_MESSAGE}${index}`]] : [],
+    ),
+  );
+  const conversation = data.conversation.map(({ role, content, metadata, ...rest }, index) => ({
     ...rest,
+    id: `${FOREIGN_MESSAGE}${index}`,
     role,
     content: openParts(role, content),
     ...(metadata && {
       metadata: {
         ...metadata,
+        summaryUpTo: newIds.get(String(metadata['summaryUpTo'])),
         userVisible: metadata['agentVisible'] !== false || metadata['userVisible'],
       },
     }),
