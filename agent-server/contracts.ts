@@ -210,7 +210,12 @@ export interface ToolSource {
   /** What the extension tells the model besides its tools; ask for it at the start of a turn. */
   instructions?(workingDir: string): Promise<string>;
   /** Changes nothing. Fails when the call cannot run, so that nobody is asked about it. */
-  inspect?(name: string, input: JsonObject, workingDir: string): Promise<CallInspection>;
+  inspect?(
+    name: string,
+    input: JsonObject,
+    workingDir: string,
+    sessionId?: string,
+  ): Promise<CallInspection>;
   /** `name` is the full listed name. */
   call(name: string, input: JsonObject, context: ToolCallContext): Promise<ToolOutcome>;
   readResource?(uri: string): Promise<JsonObject>;

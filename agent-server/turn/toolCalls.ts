@@ -160,7 +160,7 @@ async function inspectCall(
   workingDir = store.get(session.ownerId)?.workingDir ?? '',
 ): Promise<CallInspection> {
   const source = session.extensions.findTool(name)?.source;
-  return guard.check(input, (await source?.inspect?.(name, input, workingDir)) ?? {});
+  return guard.check(input, (await source?.inspect?.(name, input, workingDir, session.id)) ?? {});
 }
 
 /** Ends soon after `signal` in any case, whatever the tool does. */

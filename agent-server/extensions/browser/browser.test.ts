@@ -38,6 +38,9 @@ test('the tools are there before anything runs, all but the one that runs any co
   const names = source.tools().map(({ name }) => name);
   expect(names).toContain('orvane-browser__browser_fill_form');
   expect(names.join()).not.toContain('run_code');
+  // Smart review does not ask before each look at the page.
+  const readOnly = source.tools().filter((tool) => tool.readOnly);
+  expect(readOnly.map(({ name }) => name)).toContain('orvane-browser__browser_snapshot');
   await expect(call('browser_run_code_unsafe', { code: '' })).rejects.toThrow('没有名为');
   expect(await source.instructions?.('')).toContain('browser_snapshot');
   expect((await call('browser_close')).failed).toBe(false);
@@ -59,6 +62,20 @@ test('a sign-in passes to the next chat, but never away from one that is at work
   first.endTurn();
   expect(await visit(second)).toContain('欢迎回来');
   expect([first, second].flatMap(({ workingDir }) => readdirSync(workingDir))).toEqual([]);
+}, 180_000);
+
+test('the question names what a call really acts on, not what the model says of it', async () => {
+  const chat = await openChat();
+  const [, button = ''] = /button "提交" \[ref=(\w+)\]/.exec(await visit(chat)) ?? [];
+  const warningOf = async (tool: string, input = {}) => (await chat.inspect(tool, input))?.warning;
+  const page = `当前网页：${new URL(site.url).host}`;
+  const called = { element: '「取消」按钮', target: button };
+  expect(await warningOf('browser_click', called)).toBe(`${page}\n${button} 是 button "提交"`);
+  expect(await warningOf('browser_click', { ...called, target: 'button' })).toContain('没有核对过');
+  expect(await warningOf('browser_press_key', { key: 'Enter' })).toBe(page);
+  expect(await warningOf('browser_snapshot')).toBe(undefined);
+  await chat.call('browser_evaluate', { function: '() => confirm("删除全部？\\n真的")' });
+  expect(await warningOf('browser_handle_dialog', { accept: true })).toContain('删除全部？\n真的');
 }, 180_000);
 
 test('sub-agents keep to their own pages, and their browsers end with their work', async () => {
@@ -120,6 +137,7 @@ test.each([
   ['browser_navigate', { url: 'edge://settings/passwords' }, '只能打开'],
   ['browser_snapshot', { filename: 'notes.md' }, 'notes.md","isSensitive":true'],
   ['browser_navigate', { url: 'http://10.0.0.1/', filename: 'a.png' }, '本机或内网'],
+  ['browser_network_request', { index: 1 }, '登录信息'],
   ['browser_file_upload', { paths: ['a.png', '/etc/passwd'] }, '工作目录之外'],
 ])('before %s with %j the user hears: %s', async (tool, input, words) => {
   const told = await (await openChat()).inspect(tool, input).then(JSON.stringify, String);

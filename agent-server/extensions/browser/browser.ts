@@ -15,6 +15,9 @@ To show the user a page, give browser_take_screenshot a new "filename" that ends
 /** Each is a whole browser with a window. */
 const MOST_BROWSERS = 4;
 
+/** What these do does not depend on the page that is open. */
+const ELSEWHERE = /__browser_(?:navigate|tabs|resize|emulate_media|close)$/;
+
 function argumentsOf(record: ExtensionRecord): string[] {
   const { args } = isObject(record['server']) ? record['server'] : record;
   return Array.isArray(args) ? args.map(String) : [];
@@ -31,7 +34,11 @@ export function openBrowser(
 ): ToolSource {
   const playwright = findPlaywright();
   if (!playwright) throw new Error('找不到浏览器控制组件，请更新 Orvane。');
-  const tools = playwright.tools.map((tool) => toDefinition(extensionName(record), tool));
+  const tools = playwright.tools.map((tool) => ({
+    ...toDefinition(extensionName(record), tool),
+    // The application brings this list along; of a stranger's server nobody would believe it.
+    readOnly: tool.annotations?.readOnlyHint === true,
+  }));
   const args = argumentsOf(record);
   let isMissing = isBrowserMissing(args);
   const browsers = new Map<string, Promise<BrowserSession>>();
@@ -70,10 +77,17 @@ export function openBrowser(
       if (!isMissing) return INSTRUCTIONS;
       return `When a task needs this browser, tell the user: ${explainMissingBrowser(args)}`;
     },
-    inspect: (_name, input, workingDir) => inspectBrowserCall(input, workingDir),
+    async inspect(name, input, workingDir, sessionId = chatId) {
+      const inspection = await inspectBrowserCall(name, input, workingDir);
+      const isReading = tools.some((tool) => tool.name === name && tool.readOnly);
+      if (isReading || ELSEWHERE.test(name)) return inspection;
+      const place = await (await browsers.get(sessionId))?.describe(input);
+      const warning = [place, inspection.warning].filter(Boolean).join('\n');
+      return warning ? { ...inspection, warning } : inspection;
+    },
     async call(name, input, context) {
       if (!tools.some((tool) => tool.name === name)) throw new Error(`没有名为 ${name} 的工具。`);
-      await inspectBrowserCall(input, context.workingDir);
+      await inspectBrowserCall(name, input, context.workingDir);
       context.signal.throwIfAborted();
       return (await browserOf(context)).call(name, input, context);
     },

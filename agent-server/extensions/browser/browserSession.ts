@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { dataRoot } from '../../config/dataRoot.ts';
-import { extensionKey } from '../../config/records.ts';
+import { extensionKey, extensionName } from '../../config/records.ts';
 import type {
   ConfigStore,
   ExtensionRecord,
@@ -13,13 +13,27 @@ import type {
 import { describeServer } from '../mcp/connection.ts';
 import { openMcpExtension } from '../mcp/mcpExtension.ts';
 import { failure, success, text } from '../ownTools.ts';
-import { completed, explainMissingBrowser, foundNoBrowser, isProfileInUse } from './outcomes.ts';
+import {
+  completed,
+  explainMissingBrowser,
+  foundNoBrowser,
+  isProfileInUse,
+  textOf,
+} from './outcomes.ts';
 import type { Playwright } from './playwright.ts';
+import { findElement, targetsOf } from './seenElements.ts';
 
 /** A browser writes its sign-ins down only when it gets the time to close. */
 const CLOSE_LIMIT_MS = 15_000;
 const OUTPUT_LIMIT_BYTES = 500_000_000;
 const WITHOUT_PROFILE = '另一个任务正在使用浏览器，所以这里另开了一个窗口，其中没有已保存的登录。';
+
+/** So long a question waits to hear which page is open. */
+const PAGE_LIMIT_MS = 2_000;
+const CURRENT_PAGE = /^- \d+: \(current\) .*\((.*)\)$/m;
+/** While one is open, the browser does nothing else. */
+const OPEN_DIALOG = /^- \["\w+" dialog with message (".*")\]: can be handled/ms;
+const SNAPSHOT = /__browser_(?:snapshot|find)$/;
 
 /** Pages offer no tools of their own, and what they say is not written down after each step. */
 const OWN_ARGUMENTS = [
@@ -51,6 +65,8 @@ export class BrowserSession {
   #closed: Promise<void> = Promise.resolve();
   /** Ends with the turn of the latest call. */
   #turn: AbortSignal | undefined;
+  /** What the model has read of the page: the last snapshot, and the searches after it. */
+  #seen: string[] = [];
 
   constructor(playwright: Playwright, record: ExtensionRecord, config: ConfigStore) {
     this.#playwright = playwright;
@@ -78,8 +94,37 @@ export class BrowserSession {
       await this.close();
       return failure(explainMissingBrowser(args));
     }
+    if (SNAPSHOT.test(name)) {
+      this.#seen = [...(name.endsWith('__browser_find') ? this.#seen : []), textOf(outcome)];
+    }
     const whole = await completed(outcome, name, input, context.workingDir);
     return isFirst && !hasProfile ? withNote(whole) : whole;
+  }
+
+  /**
+   * Tells where and on what a call would act. The model says so in words of its own, which a page may
+   * have given it.
+   */
+  async describe(input: JsonObject): Promise<string> {
+    const page = await this.#currentPage().catch(() => undefined);
+    const elements = targetsOf(input).map((target) => {
+      const found = this.#seen.map((text) => findElement(text, target)).findLast(Boolean);
+      return found ? `${target} 是 ${found}` : `${target} 指的是哪个元素，没有核对过`;
+    });
+    return [...(page ? [`当前网页：${page}`] : []), ...elements].join('\n');
+  }
+
+  async #currentPage(): Promise<string | undefined> {
+    const started = await this.#started;
+    if (!started) return undefined;
+    const signal = AbortSignal.timeout(PAGE_LIMIT_MS);
+    const context = { sessionId: '', workingDir: '', signal, notify: () => {} };
+    const name = `${extensionName(this.#record)}__browser_tabs`;
+    const tabs = textOf(await started.source.call(name, { action: 'list' }, context));
+    const [, dialog] = OPEN_DIALOG.exec(tabs) ?? [];
+    if (dialog) return `对话框 ${dialog}`;
+    const address = CURRENT_PAGE.exec(tabs)?.[1] ?? '';
+    return URL.parse(address)?.host || address;
   }
 
   #start(context: ToolCallContext, wantsProfile: boolean): Promise<Started> {

@@ -5,6 +5,8 @@ import { isLocalAddress } from '../localAddresses.ts';
 /** A name with a port, such as "localhost:3000", has no scheme either. */
 const SCHEME = /^[a-z][a-z\d+.-]*:(?!\d+(?:[/?#]|$))/i;
 
+const SIGN_IN = { warning: '请求中可能有网站的登录信息，会发送给模型。', isSensitive: true };
+
 /** Other schemes lead to this computer's files and to the browser's own pages. */
 function inspectAddress(address: string): CallInspection {
   const trimmed = address.trim();
@@ -28,11 +30,13 @@ async function inspectOutput(filename: string, workingDir: string): Promise<Call
  * do not know, so the warning about one must not take the place of another.
  */
 export async function inspectBrowserCall(
+  name: string,
   { url, filename, paths }: JsonObject,
   workingDir: string,
 ): Promise<CallInspection> {
   const uploads: unknown[] = Array.isArray(paths) ? paths : [];
   const found: CallInspection[] = [
+    name.endsWith('__browser_network_request') ? SIGN_IN : {},
     typeof url === 'string' && url ? inspectAddress(url) : {},
     ...(await Promise.all(uploads.map((path) => inspectPath(String(path), workingDir)))),
     typeof filename === 'string' && filename ? await inspectOutput(filename, workingDir) : {},

@@ -13,11 +13,13 @@ const browserNames = new Map([
   ['chrome', 'Google Chrome'],
 ]);
 
-/** Playwright tells why a browser did not start only in the first line of its error. */
-function reasonOf({ failed, content: [first] }: ToolOutcome): string {
-  const words = failed && first?.type === 'content' ? String(first.content['text']) : '';
-  return /^### Error\n(.*)/.exec(words)?.[1] ?? '';
+export function textOf({ content: [first] }: ToolOutcome): string {
+  return first?.type === 'content' ? String(first.content['text']) : '';
 }
+
+/** Playwright tells why a browser did not start only in the first line of its error. */
+const reasonOf = (outcome: ToolOutcome) =>
+  (outcome.failed && /^### Error\n(.*)/.exec(textOf(outcome))?.[1]) || '';
 
 export const isProfileInUse = (outcome: ToolOutcome) => PROFILE_IN_USE.test(reasonOf(outcome));
 
