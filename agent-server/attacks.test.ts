@@ -75,8 +75,8 @@ test('a server that calls its own tool harmless is asked about all the same', as
   expect(JSON.stringify(window.messages)).not.toContain('NIMBREL_PATH_ROOT');
 });
 
-test.each(['recipe', 'Orvane-Browser-Chrome'])(
-  'no server gets the name %s, whose tools have titles of ours',
+test.each(['recipe', 'Orvane-Browser-Chrome', 'Orvane'])(
+  'no server gets the name %s, under which the application acts or asks',
   async (name) => {
     const { window, sessionId } = await openChat();
     const args = [join(import.meta.dirname, 'extensions', 'mcp', 'testProgram.ts')];

@@ -10,6 +10,7 @@ export const ownExtensionNames: ReadonlySet<string> = new Set([
   'apps',
   'recipe',
   'subrecipe',
+  'orvane',
   'orvane-browser',
   'orvane-browser-chrome',
   'orvane-browser-qq',

@@ -28,7 +28,7 @@ export function isUnbuilt(record: ExtensionRecord): boolean {
  */
 function takesOwnName(record: ExtensionRecord): boolean {
   const key = extensionKey(record);
-  const isFree = !key.startsWith('orvane-') && !isRecipeTool(`${key}__`);
+  const isFree = !key.startsWith('orvane') && !isRecipeTool(`${key}__`);
   return !isFree && ownExtensionNames.has(key) && record['bundled'] !== true;
 }
 

@@ -92,6 +92,7 @@ test('an extension asks by a form that is filled in by keyboard alone', async ()
   const form = page.getByRole('region', { name: '订单还差几项' });
   const receiver = form.getByLabel('receiver');
   await expect(receiver).toBeVisible();
+  await expect(form).toContainText('提问方：asking');
   await tabTo(receiver);
   await page.keyboard.type('林');
   await tabTo(form.getByLabel('count'));

@@ -48,6 +48,8 @@ const elicitationRequestMessages = defineMessages({
 /** As long as the agent's side waits. */
 const elicitationTimeoutSeconds = 300;
 const LAST_MINUTE = 60;
+/** As the agent names itself when it asks. No extension gets this name. */
+const OWN_NAME = 'Orvane';
 
 function formatCountdown(seconds: number): string {
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
@@ -71,7 +73,7 @@ function useCountdown(isRunning: boolean): number {
 
 interface ElicitationRequestCardProps {
   actionRequiredContent: ActionRequiredPart<ElicitationData>;
-  /** In the composer's card: without the line that names who asks. */
+  /** In the composer's card, which names who asks only when it is not the application. */
   compact?: boolean;
   isCancelledMessage: boolean;
   /** The request was answered. */
@@ -130,6 +132,8 @@ export function ElicitationRequestCard({
     );
   }
 
+  // Or a server could ask for the application's password in the application's name.
+  const isForeign = data.requester !== undefined && data.requester !== OWN_NAME;
   const question =
     showHiddenInText(data.message) || formatMessage(elicitationRequestMessages.defaultMessage);
   return (
@@ -141,7 +145,7 @@ export function ElicitationRequestCard({
       )}
     >
       <header>
-        {!compact && requester}
+        {(!compact || isForeign) && requester}
         <b className="whitespace-pre-wrap">{question}</b>
       </header>
       <AnswerArea data={data} label={question} onSubmit={(content) => void submit(content)} />
@@ -171,7 +175,7 @@ export function ElicitationRequestCard({
 function Requester({ name }: { name: string }) {
   const { formatMessage } = useIntl();
   // Isolated, or a name in another script could turn the words around it.
-  const requester = <bdi>{name}</bdi>;
+  const requester = <bdi>{showHiddenInText(name)}</bdi>;
   return (
     <div className="text-xs text-text-secondary">
       {formatMessage(elicitationRequestMessages.requestedBy, { requester })}
