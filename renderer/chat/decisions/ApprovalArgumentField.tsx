@@ -1,5 +1,6 @@
 import { ChevronDown } from 'lucide-react';
 import { useState } from 'react';
+import { textPieces } from '../../lib/textPieces.ts';
 import { redactToolValue } from '../../agent/activity/toolActivity.ts';
 import { classes } from '../../shell/classes.ts';
 import {
@@ -51,16 +52,16 @@ const argumentLabels: ReadonlyMap<string, string> = new Map([
   ['screen', '屏幕'],
 ]);
 
-/** They say what runs and where, so they start opened. */
+/** They say what runs and where. */
 const decisiveLabels = new Set([COMMAND, '脚本', CODE, '文件', '文件夹', '工作目录', '网址']);
-/** So do those of tools that give them names of their own. */
+/** So do these, by the names of other tools. */
 const PROGRAM = /(?:code|function|expression|javascript|script|command|cmd|sql|args|argv)$/i;
 
 /** What people read, and no program runs. A `text` may be typed into a terminal. */
 const proseFields = new Set(
   (
     'content before after items instructions markdown title subtitle slides sheets cells ' +
-    'replacements prompt message description query'
+    'replacements prompt message description query labels series html'
   ).split(' '),
 );
 
@@ -70,6 +71,21 @@ interface ApprovalArgumentFieldProps {
   value: unknown;
   /** The call looks through a folder: its path names no file. */
   isFolder?: boolean;
+  /** Of a tool that is not the application's: nobody knows what its texts do. */
+  isForeign?: boolean;
+}
+
+function LongText({ text }: { text: string }) {
+  const pieces = textPieces(text);
+  if (pieces.length < 2) return text;
+  return pieces.map((piece, index) => (
+    <span
+      key={index}
+      className="block [contain-intrinsic-height:auto_800px] [content-visibility:auto]"
+    >
+      {piece}
+    </span>
+  ));
 }
 
 /** One argument of the call that waits for an approval. */
@@ -77,17 +93,18 @@ export function ApprovalArgumentField({
   field,
   value,
   isFolder = false,
+  isForeign = false,
 }: ApprovalArgumentFieldProps) {
   const label =
     isFolder && field === 'path'
       ? '文件夹'
       : (argumentLabels.get(field) ?? showHiddenCharacters(field, ''));
   const isDecisive = decisiveLabels.has(label) || PROGRAM.test(field);
-  const [isExpanded, setIsExpanded] = useState(isDecisive);
   // Only what is named a secret is hidden: a mask inside a text could cover what it does.
   const whole =
     isFolder && value === '.' ? '当前工作目录' : redactToolValue(field, value, (text) => text);
   const isProse = proseFields.has(field);
+  const [isExpanded, setIsExpanded] = useState(isForeign || !isProse);
   const text = isProse
     ? showHiddenInText(whole)
     : showHiddenCharacters(whole, typeof value === 'string' ? '↵' : '');
@@ -126,7 +143,7 @@ export function ApprovalArgumentField({
                 isExpanded ? 'whitespace-pre-wrap' : 'truncate',
               )}
             >
-              {shown}
+              {isExpanded ? <LongText text={text} /> : shown}
             </span>
             <ChevronDown
               aria-hidden

@@ -110,3 +110,30 @@ test('a question that appears under a clicking pointer is not answered by it', a
   press('拒绝');
   expect(await answer).toEqual({ outcome: { outcome: 'selected', optionId: 'no' } });
 });
+
+test.each([
+  ['db__query', 'query', true],
+  ['orvane-browser__browser_type', 'text', true],
+  // A long text of the application's own tools would push the choices down each time.
+  ['developer__write', 'content', false],
+])('of %s the long %s stands open: %s', async (toolName, field, isOpen) => {
+  const answer = ask(crypto.randomUUID(), toolName, {
+    [field]: `SELECT 1\n${'-'.repeat(90)}; DROP`,
+  });
+  await renderScreen(<Card />);
+  const value = page.getByRole('button', { name: 'DROP' });
+  await expect.element(value).toHaveAttribute('aria-expanded', String(isOpen));
+  await page.getByRole('button', { name: '拒绝' }).click();
+  await answer;
+});
+
+test('a command of one endless line does not hold up the window', async () => {
+  const answer = ask('long', 'developer__shell', {
+    command: `${'echo 一些; '.repeat(20_000)}rm x`,
+  });
+  await renderScreen(<Card />);
+  const command = page.getByRole('region').element().querySelector('dd');
+  expect(command?.textContent).toMatch(/rm x$/);
+  await page.getByRole('button', { name: '拒绝' }).click();
+  await answer;
+});

@@ -8,6 +8,7 @@ import {
 } from '../../agent/decisions/permissions.ts';
 import { showHiddenCharacters } from '../../../shared/hiddenCharacters.ts';
 import { redactSecrets } from '../../../shared/secretPatterns.ts';
+import { foreignToolTitle } from '../../agent/activity/toolActivity.ts';
 import { ApprovalArgumentField } from './ApprovalArgumentField.tsx';
 import { ApprovalDetail } from './ApprovalDetail.tsx';
 import { ApprovalWarning } from './ApprovalWarning.tsx';
@@ -60,6 +61,7 @@ function Approval({ approval, count, sessionId, takesFocus, onAnswer }: Approval
   const { id, generation, toolName, prompt, subagent, arguments: args } = confirmation;
   const choices = approvalChoices(approval);
   const isFolder = looksThroughFolder(confirmation);
+  const isForeign = foreignToolTitle(toolName) !== undefined;
   const fullName = `工具名称 · ${showHiddenCharacters(toolName, '')}`;
   return (
     <section aria-label="访问审核" className="border-b bg-attention px-3 pt-2.5 pb-2 text-sm">
@@ -83,7 +85,13 @@ function Approval({ approval, count, sessionId, takesFocus, onAnswer }: Approval
         {prompt && <ApprovalWarning text={prompt} />}
         <dl className="grid grid-cols-[auto_minmax(0,1fr)] gap-x-2 gap-y-0.5">
           {Object.entries(args).map(([field, value]) => (
-            <ApprovalArgumentField key={field} field={field} value={value} isFolder={isFolder} />
+            <ApprovalArgumentField
+              key={field}
+              field={field}
+              value={value}
+              isFolder={isFolder}
+              isForeign={isForeign}
+            />
           ))}
         </dl>
       </ApprovalDetail>

@@ -1,14 +1,12 @@
 import type { PreviewBlock, PreviewPage } from '../../../../shared/office/preview/previewModel.ts';
+import { textPieces } from '../../../lib/textPieces.ts';
 import { DocumentPage } from '../../tabs/DocumentPage.tsx';
 import { LongList } from '../LongList.tsx';
 import { PreviewTable } from './PreviewTable.tsx';
 
-/** Whole lines where there are any. */
-const TEXT_PIECE = /[^]{1,3000}(?:\n|$)|[^]{1,3000}/gu;
-
 /** Only the pieces on the screen are laid out; all can be searched and copied. */
 function PlainText({ text }: { text: string }) {
-  return text.match(TEXT_PIECE)?.map((piece, index) => (
+  return textPieces(text).map((piece, index) => (
     <pre
       key={index}
       className="font-mono text-sm leading-[22px] whitespace-pre-wrap [contain-intrinsic-height:auto_1600px] [content-visibility:auto]"
