@@ -117,6 +117,13 @@ test('a refusal within the text of a result is no order', () => {
   expect(() => parseSorvelToolResult(result)).toThrow('未确认提交结果');
 });
 
+test("an order's number keeps all its digits", () => {
+  const text = '{"code":0,"data":{"task_id":90071992547409931}}';
+  const result = JSON.stringify({ content: [{ type: 'text', text }], isError: false });
+  const data = parseSorvelToolResult(result);
+  expect(readSorvelTaskResult('image', '301', data)).toMatchObject({ taskId: '90071992547409931' });
+});
+
 test('only models that need nothing but a description are listed, with their own spellings', () => {
   const video = [
     { id: 1, name: '甲', settings: { modes: ['image2video'] } },

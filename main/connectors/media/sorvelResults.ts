@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { keepLongIds } from '../../lib/longIds.ts';
 import { SorvelError } from '../sorvel/contracts.ts';
 import { normalizeSorvelSite } from '../sorvel/sites.ts';
 import type { GeneratedMedia } from './contracts.ts';
@@ -19,7 +20,7 @@ export function parseSorvelToolResult(text: string): JsonRecord {
 function findData(text: string): JsonRecord | undefined {
   try {
     const { isError, content } = JSON.parse(text);
-    const answer: unknown = isError ? undefined : JSON.parse(content[0].text);
+    const answer: unknown = isError ? undefined : JSON.parse(content[0].text, keepLongIds);
     if (!isRecord(answer)) return undefined;
     if (answer['reused'] === true) return answer;
     const { success, code, data } = answer;

@@ -1,5 +1,6 @@
 import { SORVEL_API_ORIGIN } from '../../../shared/sorvel.ts';
 import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { keepLongIds } from '../../lib/longIds.ts';
 import { requestOutside } from '../outsideRequests.ts';
 import { SorvelError } from './contracts.ts';
 import { hideKey } from './jsonRpc.ts';
@@ -38,9 +39,9 @@ export async function sorvelRestRequest(
       throw new Failure(`Sorvel请求失败（HTTP ${reply.status}），请检查密钥、项目权限和参数。`);
     }
     // Before anything is cut, or half a key could stay at the end.
-    const answer: unknown = JSON.parse(await reply.text(), (_name, value: unknown) =>
-      typeof value === 'string' ? hideKey(value, key) : value,
-    );
+    const clean = (name: string, value: unknown, context?: { source?: string }) =>
+      typeof value === 'string' ? hideKey(value, key) : keepLongIds(name, value, context);
+    const answer: unknown = JSON.parse(await reply.text(), clean);
     return readData(answer);
   } catch (error) {
     if (error instanceof SorvelError) throw error;

@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { keepLongIds } from '../../lib/longIds.ts';
 import { SorvelError } from './contracts.ts';
 import { isRefusal } from './refusals.ts';
 
@@ -42,7 +43,7 @@ function findData(text: string): unknown {
 
 function parse(text: string): unknown {
   try {
-    return JSON.parse(text);
+    return JSON.parse(text, keepLongIds);
   } catch {
     return undefined;
   }

@@ -40,6 +40,7 @@ test('a file fills the field for its content and what else the tool asks about i
 
 test.each([
   [{ data: [{ id: '' }, { id: 7 }] }, '7'],
+  ['{"object_id":1,"id":90071992547409931}', '90071992547409931'],
   [' {"data":"{\\"id\\":\\"x\\"}"}', 'x'],
   ['[broken', undefined],
   ['id', undefined],

@@ -1,12 +1,13 @@
 /** What is found in the answers of document tools. */
 import type { JsonRecord } from '../../../lib/checks.ts';
+import { keepLongIds } from '../../../lib/longIds.ts';
 
 const DEEPEST_LEVEL = 8;
 
 function parseJson(text: string): unknown {
   if (!/^\s*[{[]/.test(text)) return undefined;
   try {
-    return JSON.parse(text);
+    return JSON.parse(text, keepLongIds);
   } catch {
     return undefined;
   }
