@@ -2,10 +2,14 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { BrowserWindow, type WebContents, type WebFrameMain } from 'electron';
 
+/** The address that a page from this file has: Chromium writes the letter of a drive as a capital. */
+export function pageUrl(path: string, options?: { windows: boolean }): string {
+  const drive = /^[a-z]:/.exec(path)?.[0] ?? '';
+  return pathToFileURL(drive.toUpperCase() + path.slice(drive.length), options).href;
+}
+
 /** The page of every window of the application. */
-export const rendererIndexUrl = pathToFileURL(
-  join(import.meta.dirname, '..', 'renderer', 'index.html'),
-).href;
+export const rendererIndexUrl = pageUrl(join(import.meta.dirname, '..', 'renderer', 'index.html'));
 
 const chatWindowRegistry = new Map<number, BrowserWindow>();
 

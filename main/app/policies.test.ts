@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { isSamePage, pageUrl } from './chatWindowRegistry.ts';
 import { contentSecurityPolicy, registerExternalAcpOrigin } from './contentSecurityPolicy.ts';
 import { judgeLink, linkDialogLocale } from './linkPolicy.ts';
 
@@ -58,4 +59,9 @@ test('the policy admits the external agent servers in use, and no others', () =>
   expect(upgrades(contentSecurityPolicy(off))).toBe(false);
   second.release();
   expect(contentSecurityPolicy(off)).toContain('upgrade-insecure-requests');
+});
+
+test('a program that was started with a small letter for its drive knows its own page', () => {
+  const page = pageUrl('d:\\Orvane\\index.html', { windows: true });
+  expect(isSamePage('file:///D:/Orvane/index.html#/pair', page)).toBe(true);
 });
