@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
+import { licences } from './tools/licences.ts';
 
 /** Another folder lets two builds stand side by side. */
 const folder = process.env['BUILD_FOLDER'] ?? 'dist';
@@ -68,12 +69,16 @@ const fetchEarly: Plugin = {
   },
 };
 
+const packages = licences();
+
 export default defineConfig(({ mode }) => ({
   base: './',
+  worker: { plugins: () => [packages] },
   plugins: [
     react(),
     tailwindcss(),
     fetchEarly,
+    packages,
     mode === 'standin' && {
       name: 'desktop-stand-in',
       enforce: 'pre',

@@ -1,14 +1,26 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { resolveAgentBinary } from '../main/agent-host/agentEnvironment.ts';
 import { type AgentServerHandle, startAgentServer } from '../main/agent-host/agentServer.ts';
 import type { Message } from '../renderer/agent/message.ts';
+import { toolsLayout } from '../shared/toolsFolder.ts';
 import { buildAgentServer } from '../tools/buildAgentServer.ts';
+import { buildToolsFolder } from '../tools/buildToolsFolder.ts';
 import { AgentWindow } from '../tests/agentWindow.ts';
 import { isRunning } from '../tests/isRunning.ts';
 
@@ -19,7 +31,10 @@ const servers = new Set<AgentServerHandle>();
 const quiet = { info: () => {}, error: () => {} };
 
 beforeAll(async () => {
-  await buildAgentServer(join(folder, 'program'), program);
+  await buildToolsFolder(join(folder, 'built'));
+  await buildAgentServer(join(folder, 'built'));
+  // Whoever installs the application gets it in another place.
+  renameSync(join(folder, 'built'), join(folder, 'bin'));
   vi.stubEnv('NIMBREL_BINARY', program);
   mkdirSync(work);
   writeFileSync(join(work, 'note.txt'), 'Buy milk\n');
@@ -151,13 +166,55 @@ test('a server starts only with a secret, and does not outlive the application',
   await expect.poll(() => isRunning(Number(/^\d+$/m.exec(output)?.[0]))).toBe(false);
 });
 
+/** Runs its arguments where nobody sees this project. */
+const withoutSource = ['-rm', 'sh', '-c', 'mount -t tmpfs none "$0" && exec "$@"', process.cwd()];
+
+test.runIf(spawnSync('unshare', ['-rm', 'true']).status === 0)(
+  'what an installer packs needs nothing of the folder in which it was built',
+  async () => {
+    vi.stubEnv('NIMBREL_BINARY', '');
+    onTestFinished(() => void vi.stubEnv('NIMBREL_BINARY', program));
+    const packed = resolveAgentBinary(true, folder);
+    expect(packed).toBe(program);
+    const hidden = join(folder, 'hidden');
+    const command = ['exec unshare', ...[...withoutSource, packed].map((word) => `'${word}'`)];
+    writeFileSync(hidden, `#!/bin/sh\n${command.join(' ')} "$@"\n`);
+    chmodSync(hidden, 0o755);
+    vi.stubEnv('NIMBREL_BINARY', hidden);
+    const window = await openWindow(await start('packed'));
+    await window.prompt(await window.newSession(work), `运行 \`ls ${process.cwd()} | wc -l\``);
+    expect(textOf(window.messages.at(-1))).toBe('结果是：「0」。');
+
+    const { runtime, agent } = toolsLayout(process.platform);
+    const engine = [join(folder, 'bin', runtime), join(folder, 'bin', agent), 'engine'];
+    const child = spawn('unshare', [...withoutSource, ...engine], {
+      stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+      serialization: 'advanced',
+    });
+    onTestFinished(() => void child.kill());
+    const ask = async (name: string, params: object): Promise<unknown> => {
+      const answer = once(child, 'message');
+      child.send({ id: 1, name, params });
+      return (await answer)[0];
+    };
+    // Only an engine that runs can tell what is wrong with a file.
+    const request = { messages: [], tools: [] };
+    expect(await ask('answer', { path: '/none', settings: {}, request })).toMatchObject({
+      result: { failure: { message: expect.stringContaining('这个模型文件无法加载') } },
+    });
+    const model = { folder, encoder: 'none', decoder: 'none', tokens: 'none' };
+    expect(await ask('transcribe', { model, samples: new Float32Array(1) })).toMatchObject({
+      error: 'Failed to create offline recognizer',
+    });
+  },
+);
+
 // macOS runs no program that was changed after it was signed.
 test.skipIf(process.platform === 'darwin')(
   'the server also works as a real program, which Windows needs',
   { timeout: 180_000 },
   async () => {
-    const executable = join(folder, 'bin', 'nimbrel.exe');
-    vi.stubEnv('NIMBREL_BINARY', await buildAgentServer(join(folder, 'other'), executable));
+    vi.stubEnv('NIMBREL_BINARY', await buildAgentServer(join(folder, 'other'), 'win32'));
     onTestFinished(() => void vi.stubEnv('NIMBREL_BINARY', program));
     const window = await openWindow(await start('executable'));
     await window.prompt(await window.newSession(work), '运行 `cat note.txt`');

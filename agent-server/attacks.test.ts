@@ -6,6 +6,7 @@ import { type AgentServerHandle, startAgentServer } from '../main/agent-host/age
 import { AgentWindow } from '../tests/agentWindow.ts';
 import { type ModelServer, startModelServer } from '../tests/journeys/modelServer.ts';
 import { buildAgentServer } from '../tools/buildAgentServer.ts';
+import { buildToolsFolder } from '../tools/buildToolsFolder.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'attacks-'));
 const work = join(folder, 'work');
@@ -14,9 +15,8 @@ let server: AgentServerHandle;
 let model: ModelServer;
 
 beforeAll(async () => {
-  const program = join(folder, 'bin', 'nimbrel');
-  await buildAgentServer(join(folder, 'program'), program);
-  vi.stubEnv('NIMBREL_BINARY', program);
+  await buildToolsFolder(join(folder, 'bin'));
+  vi.stubEnv('NIMBREL_BINARY', await buildAgentServer(join(folder, 'bin')));
   mkdirSync(work);
   model = await startModelServer();
   server = await startAgentServer({

@@ -1,7 +1,10 @@
-import { chmodSync, cpSync, globSync, mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { chmodSync, cpSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { build, type Plugin } from 'vite';
+import { toolsLayout } from '../shared/toolsFolder.ts';
 import { buildExecutable } from './buildExecutable.ts';
+import { nativePackages } from './buildToolsFolder.ts';
+import { licences } from './licences.ts';
 
 const root = join(import.meta.dirname, '..');
 
@@ -10,14 +13,16 @@ const root = join(import.meta.dirname, '..');
  * tools could find the secrets there, answer its questions in the user's place and ask the core for
  * the user's cloud.
  */
-const launcherOf = (command: string) => `#!/bin/sh
-if [ -z "$NIMBREL_SERVER__SECRET_KEY" ]; then exec ${command} "$@"; fi
+const launcherOf = (runtime: string, program: string) => `#!/bin/sh
+folder=\${0%/*}
+run() { exec "$folder/${runtime}" --disable-warning=ExperimentalWarning "$folder/${program}" "$@"; }
+if [ -z "$NIMBREL_SERVER__SECRET_KEY" ]; then run "$@"; fi
 secret=$NIMBREL_SERVER__SECRET_KEY
 knowledge=$ORVANE_KNOWLEDGE_BRIDGE
 channels=$ORVANE_CHANNELS_BRIDGE
 unset NIMBREL_SERVER__SECRET_KEY ORVANE_KNOWLEDGE_BRIDGE ORVANE_CHANNELS_BRIDGE
 export NIMBREL_SECRETS_ON_STDIN=true
-exec ${command} "$@" <<END
+run "$@" <<END
 $secret
 $knowledge
 $channels
@@ -35,27 +40,30 @@ const filmDocuments: Plugin = {
   },
 };
 
-const quoted = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`;
-
-/** Bundles the agent server and makes a launcher, by default where the application looks for it. */
+/**
+ * Bundles the agent server and makes its launcher, whose path is answered. It needs what
+ * `buildToolsFolder` puts into the same folder, and works wherever that folder is moved.
+ */
 export async function buildAgentServer(
-  folder = join(root, 'dist', 'agent-server'),
-  launcher = join(root, 'src', 'bin', process.platform === 'win32' ? 'nimbrel.exe' : 'nimbrel'),
+  folder = join(root, 'src', 'bin'),
+  platform: string = process.platform,
 ): Promise<string> {
+  const layout = toolsLayout(platform);
+  const program = join(folder, layout.agent);
   await build({
     root,
     configFile: false,
-    plugins: [filmDocuments],
+    plugins: [filmDocuments, licences('agent')],
     logLevel: 'error',
-    // Native engines find their binaries beside their own files.
+    // Native engines find their binaries beside their own files, and no bundle can hold those.
     ssr: {
       noExternal: true,
-      external: ['node-llama-cpp', 'sherpa-onnx-node', '@napi-rs/keyring'],
+      external: nativePackages,
       target: 'node',
     },
     build: {
       ssr: true,
-      outDir: folder,
+      outDir: dirname(program),
       emptyOutDir: true,
       copyPublicDir: false,
       target: 'node24',
@@ -75,19 +83,15 @@ export async function buildAgentServer(
     },
   });
   // Many Chinese PDF files cannot be read without these character tables.
-  cpSync(join(root, 'node_modules/pdfjs-dist/cmaps'), join(folder, 'cmaps'), { recursive: true });
-  // The keychain's library is a program of this system; no bundle can hold it.
-  for (const library of globSync('node_modules/@napi-rs/keyring*', { cwd: root })) {
-    cpSync(join(root, library), join(folder, library), { recursive: true });
-  }
-  mkdirSync(join(launcher, '..'), { recursive: true });
-  const program = join(folder, 'nimbrel.mjs');
+  cpSync(join(root, 'node_modules/pdfjs-dist/cmaps'), join(program, '..', 'cmaps'), {
+    recursive: true,
+  });
+  const launcher = join(folder, layout.agentLauncher);
   if (launcher.endsWith('.exe')) {
-    buildExecutable(program, launcher);
+    buildExecutable(`./${layout.agent}`, launcher);
     return launcher;
   }
-  const command = [process.execPath, '--disable-warning=ExperimentalWarning', program];
-  writeFileSync(launcher, launcherOf(command.map(quoted).join(' ')));
+  writeFileSync(launcher, launcherOf(layout.runtime, layout.agent));
   chmodSync(launcher, 0o755);
   return launcher;
 }

@@ -7,8 +7,8 @@ const FUSE = 'NODE_SEA_FUSE_fce680ab2cc467b6e072b8b5df1996b2';
 
 /**
  * Makes a copy of this Node that runs `script` and nothing else: Windows starts only real programs
- * without a shell. The script stays outside, so the copy is made anew only for another Node or
- * another place.
+ * without a shell. The script stays outside, where its path leads from the copy, so the copy is made
+ * anew only for another Node.
  */
 export function buildExecutable(script: string, executable: string): void {
   const source = `require('node:module').createRequire(process.execPath)(${JSON.stringify(script)});`;

@@ -1,6 +1,7 @@
 import { join, parse } from 'node:path';
 import { build } from 'vite';
 import { toolsLayout } from '../shared/toolsFolder.ts';
+import { licences } from './licences.ts';
 
 const root = join(import.meta.dirname, '..');
 
@@ -10,6 +11,7 @@ export async function buildOfficeFiles(folder = join(root, 'src', 'bin')): Promi
   await build({
     root,
     configFile: false,
+    plugins: [licences('office-files')],
     logLevel: 'error',
     ssr: { noExternal: true, target: 'node' },
     build: {

@@ -1,4 +1,7 @@
+import { spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import {
+  constants,
   copyFileSync,
   existsSync,
   mkdirSync,
@@ -7,14 +10,16 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import { Client } from '@modelcontextprotocol/client';
 import { StdioClientTransport } from '@modelcontextprotocol/client/stdio';
 import { toolsLayout } from '../shared/toolsFolder.ts';
+import { copyPackages } from './copyPackages.ts';
 
 const root = join(import.meta.dirname, '..');
-const manifest = createRequire(import.meta.url).resolve('playwright-core/package.json');
+
+/** What the agent loads besides its own bundle. */
+export const nativePackages = ['node-llama-cpp', 'sherpa-onnx-node', '@napi-rs/keyring'];
 
 async function listTools(command: string, script: string): Promise<unknown> {
   const client = new Client({ name: 'build', version: '1.0.0' });
@@ -26,28 +31,37 @@ async function listTools(command: string, script: string): Promise<unknown> {
   }
 }
 
-function makeRoom(path: string): string {
-  rmSync(path, { recursive: true, force: true });
-  mkdirSync(dirname(path), { recursive: true });
-  return path;
+/** Copies this Node with its licence. */
+function copyNode(runtime: string): void {
+  rmSync(dirname(runtime), { recursive: true, force: true });
+  mkdirSync(dirname(runtime), { recursive: true });
+  copyFileSync(process.execPath, runtime, constants.COPYFILE_FICLONE);
+  const folders = [dirname(process.execPath), dirname(dirname(process.execPath))];
+  const licence = folders.map((folder) => join(folder, 'LICENSE')).find((path) => existsSync(path));
+  if (licence) copyFileSync(licence, join(dirname(runtime), 'LICENSE'));
+  if (spawnSync(runtime, ['--version']).status === 0) return;
+  // That of some package managers needs libraries beside it.
+  console.warn('This Node.js runs only in its own place: a build with it cannot be installed.');
+  rmSync(runtime);
+  symlinkSync(process.execPath, runtime);
 }
 
-/** Puts this Node and the installed Playwright where a development run looks for them. */
+/** Puts this Node, Playwright and the agent's native packages where the application looks for them. */
 export async function buildToolsFolder(folder = join(root, 'src', 'bin')): Promise<void> {
   const layout = toolsLayout(process.platform);
   const runtime = join(folder, layout.runtime);
-  const script = join(folder, layout.playwright);
+  const packages = join(folder, layout.packages);
   const list = join(folder, layout.browserTools);
-  const mark = `${list}.built`;
-  const state = [process.execPath, process.version, manifest, readFileSync(manifest)].join('\n');
-  const isThere = [runtime, script, list, mark].every((path) => existsSync(path));
-  if (isThere && readFileSync(mark, 'utf8') === state) return;
+  const mark = join(packages, '.built');
+  const lock = createHash('sha256').update(readFileSync(join(root, 'package-lock.json')));
+  const state = [process.version, process.arch, lock.digest('hex')].join(' ');
+  if (existsSync(mark) && readFileSync(mark, 'utf8') === state) return;
 
-  // Windows lets only administrators link to a file.
-  const place = process.platform === 'win32' ? copyFileSync : symlinkSync;
-  place(process.execPath, makeRoom(runtime));
-  symlinkSync(dirname(manifest), makeRoom(dirname(script)), 'junction');
-  writeFileSync(list, JSON.stringify(await listTools(runtime, script)));
+  copyNode(runtime);
+  rmSync(packages, { recursive: true, force: true });
+  copyPackages([...nativePackages, 'playwright-core'], packages);
+  const tools = await listTools(runtime, join(folder, layout.playwright));
+  writeFileSync(list, JSON.stringify(tools));
   writeFileSync(mark, state);
 }
 

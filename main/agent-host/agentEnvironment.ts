@@ -3,7 +3,9 @@ import { statSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { homedir } from 'node:os';
 import { delimiter, dirname, join, resolve } from 'node:path';
+import { toolsLayout } from '../../shared/toolsFolder.ts';
 import { hideSecret } from '../lib/masking.ts';
+import { projectFolder } from '../lib/sourceFolder.ts';
 
 export interface AgentServerUrls {
   httpBaseUrl: string;
@@ -47,17 +49,22 @@ export function resolveAgentBinary(isPackaged: boolean, resourcesPath?: string):
     if (isFile(path)) return path;
     throw new Error(`Invalid NIMBREL_BINARY path: ${override} (pwd is ${process.cwd()})`);
   }
-  const windowsName = isPackaged ? 'OrvaneService.exe' : 'nimbrel.exe';
-  const name = process.platform === 'win32' ? windowsName : 'nimbrel';
+  const name = toolsLayout(process.platform).agentLauncher;
+  const ownName = process.platform === 'win32' ? 'nimbrel.exe' : 'nimbrel';
   const candidates =
     isPackaged && resourcesPath
       ? [join(resourcesPath, 'bin', name), join(resourcesPath, name)]
-      : ['src/bin', '../../target/release', '../../target/debug'].map((folder) => {
-          return resolve(folder, name);
-        });
+      : [
+          resolve('src/bin', name),
+          resolve('../../target/release', ownName),
+          resolve('../../target/debug', ownName),
+          join(projectFolder, 'src', 'bin', name),
+        ];
   const found = candidates.find(isFile);
   if (found) return found;
-  throw new Error(`未找到 Orvane 本地服务，请重新安装完整版。检查路径 ${candidates.join(', ')}`);
+  throw new Error(
+    `未找到 Orvane 本地服务，请重新安装完整版。检查路径 ${[...new Set(candidates)].join(', ')}`,
+  );
 }
 
 /** Below those that systems hand out by themselves, to any listener or connection at any moment. */

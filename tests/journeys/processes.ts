@@ -52,7 +52,8 @@ function describeProcess(pid: number): { name: string; commandLine: string } {
   const commandLine = read(`/proc/${pid}/cmdline`);
   const [program = '', ...args] = commandLine.split('\0');
   const script = args.find((argument) => !argument.startsWith('-')) ?? '';
-  return { name: basename(program === process.execPath ? script : program), commandLine };
+  const isNode = basename(program) === basename(process.execPath);
+  return { name: basename(isNode ? script : program), commandLine };
 }
 
 /** The ids of the application's processes that run this program. */

@@ -16,6 +16,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
 import { findFreePort } from '../../main/agent-host/agentEnvironment.ts';
+import { toolsLayout } from '../../shared/toolsFolder.ts';
 import {
   type Application,
   chooseInAccountMenu,
@@ -199,7 +200,7 @@ test('a new window talks to the agent server whose address was entered', async (
   const { page } = application;
   const secret = 'word-of-the-other-server';
   const port = await findFreePort();
-  const program = resolve(process.env['BUILD_FOLDER'] ?? 'dist', 'agent-server', 'nimbrel.mjs');
+  const program = resolve('src/bin', toolsLayout(process.platform).agent);
   const server = spawn(process.execPath, [program, 'serve', '--tls', '--port', String(port)], {
     env: {
       HOME: outside,

@@ -1,6 +1,6 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium, expect, test } from '@playwright/test';
@@ -33,6 +33,16 @@ test('a fresh clone gets its packages, again for a new lock, and names a missing
   const installed = 'Installing packages…\nran well\n';
   expect([run('one'), run('one'), run('two')]).toEqual([installed, 'ran well\n', installed]);
   expect(run('two', { PATH: folder })).toMatch(/Chromium is missing: install it .*\n$/);
+});
+
+test('a build names what others wrote, also for its workers, with their licences', () => {
+  const read = (...path: string[]) => readFileSync(join(root, ...path), 'utf8');
+  const window = read('dist/renderer/client.licences.txt');
+  for (const name of ['react-dom', 'highlight.js', 'monaco-editor', 'pdfjs-dist']) {
+    expect(window).toMatch(new RegExp(`^${name} \\d.*\\n\\n.*License`, 'm'));
+  }
+  expect(read('dist/main/main.licences.txt')).toMatch(/^electron-updater \d/m);
+  expect(read('src/bin/orvane-tools/agent/agent.licences.txt')).toMatch(/^yaml \d/m);
 });
 
 test('without a display the start says how to see the window; a second one only wakes it', async () => {
