@@ -1,7 +1,7 @@
-import { join } from 'node:path';
-import { app } from 'electron';
+import { dirname } from 'node:path';
+import { findResource } from '../lib/resources.ts';
 
-/** The programs that come with the application. */
+/** The programs that come with the application. Other projects have a folder `src/bin` too. */
 export function toolsFolder(): string {
-  return join(app.isPackaged ? process.resourcesPath : join(process.cwd(), 'src'), 'bin');
+  return dirname(findResource('bin', 'orvane-tools'));
 }

@@ -3,6 +3,7 @@ import { app } from 'electron';
 import { encodeWav } from '../../shared/wav.ts';
 import type { SomeOperations } from '../bridge/serve.ts';
 import { runProcess } from '../lib/childProcesses.ts';
+import { findInSource } from '../lib/sourceFolder.ts';
 import { releaseWithWindow } from '../lib/windowResources.ts';
 
 /** 301 seconds of samples. */
@@ -21,7 +22,7 @@ let speechJobsRunning = 0;
 function speechDirectory(): string {
   return app.isPackaged
     ? join(process.resourcesPath, 'speech')
-    : join(process.cwd(), 'out-atomic', 'speech');
+    : findInSource('out-atomic', 'speech');
 }
 
 /** A sound file from the samples of a page: 32-bit numbers, one channel at 16,000 Hz. */

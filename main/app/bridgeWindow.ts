@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { app, BrowserWindow, type BrowserWindowConstructorOptions } from 'electron';
+import { BrowserWindow, type BrowserWindowConstructorOptions } from 'electron';
 import type { RendererConfig } from '../../shared/rendererConfig.ts';
 import { errorMessage } from '../lib/errorTexts.ts';
 import { mainLog } from '../lib/log.ts';
 import { effectiveLocale } from '../settings/settings.ts';
+import { findResource } from '../lib/resources.ts';
 import { isSamePage } from './chatWindowRegistry.ts';
 import { openExternalUrl } from './linkPolicy.ts';
 
@@ -18,8 +19,7 @@ const iconNames: Partial<Record<NodeJS.Platform, string>> = {
 
 /** Absent in a build without pictures; the window then has the platform's own icon. */
 function appIconPath(): string | undefined {
-  const resources = app.isPackaged ? process.resourcesPath : join(process.cwd(), 'src');
-  const path = join(resources, 'images', iconNames[process.platform] ?? 'icon.png');
+  const path = findResource('images', iconNames[process.platform] ?? 'icon.png');
   return existsSync(path) ? path : undefined;
 }
 

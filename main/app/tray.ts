@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import {
   app,
   Menu,
@@ -9,6 +8,7 @@ import {
 } from 'electron';
 import { errorMessage } from '../lib/errorTexts.ts';
 import { mainLog } from '../lib/log.ts';
+import { findResource } from '../lib/resources.ts';
 import { onSettingWritten, readSettings, updateSettings } from '../settings/settings.ts';
 import { bringForward } from './appWindows.ts';
 import { userWindows } from './chatWindowRegistry.ts';
@@ -26,8 +26,7 @@ let isUpdateKnown = false;
 
 /** An icon of the system tray; nothing in a build without pictures. */
 function findTrayIcon(name: string): NativeImage | undefined {
-  const resources = app.isPackaged ? process.resourcesPath : join(process.cwd(), 'src');
-  const image = nativeImage.createFromPath(join(resources, 'images', name));
+  const image = nativeImage.createFromPath(findResource('images', name));
   if (image.isEmpty()) return undefined;
   // The system draws such a picture in the colour of its menu bar.
   if (process.platform === 'darwin') image.setTemplateImage(true);

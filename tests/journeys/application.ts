@@ -66,7 +66,8 @@ export async function startApplication(
 
   function spawnCore(args: string[], port: number): ChildProcess {
     const child = spawn(process.execPath, [core, ...args], {
-      cwd: root,
+      // As a link or the desktop starts it: far from the project.
+      cwd: folder,
       env: {
         PATH: process.env['PATH'],
         LANG: 'zh_CN.UTF-8',
