@@ -15,6 +15,8 @@ const CLOUD_START_LIMIT_MS = 15_000;
 const PROOF_LIMIT_MS = 3_000;
 /** Where Chromium's own list of inspectable pages looks first. */
 const DEBUGGING_PORT = 9_222;
+/** The application ends with it when it wants to be started again, as after signing out. */
+const RESTART_CODE = 75;
 
 const root = join(import.meta.dirname, '..');
 const args = process.argv.slice(2);
@@ -117,29 +119,27 @@ function applicationEnvironment(
   return { ...env, ...doubles };
 }
 
-/** What the program asks to be started once it has ended, as after signing out. */
-interface NextStart {
-  program: string;
-  args: string[];
-}
-
-function run({ program, args: runArgs }: NextStart, env: NodeJS.ProcessEnv): void {
+function run(program: string, runArgs: string[], env: NodeJS.ProcessEnv): void {
+  let isOpen = hasElectron();
   const application = spawn(program, runArgs, {
-    env,
-    // Warnings and errors come by the second one.
-    stdio: ['inherit', args.includes('--log') ? 'inherit' : 'ignore', 'inherit', 'ipc'],
+    env: { ...env, ORVANE_RESTART_CODE: String(RESTART_CODE) },
+    stdio: [
+      'inherit',
+      // Warnings and errors come by the second one.
+      args.includes('--log') ? 'inherit' : 'ignore',
+      'inherit',
+      // Electron has no such channel on Windows.
+      ...(isOpen ? [] : ['ipc' as const]),
+    ],
   });
   children.add(application);
-  let isOpen = hasElectron();
-  let next: NextStart | undefined;
-  application.on('message', (message) => {
-    if (message !== 'ready') next = message as NextStart;
+  application.on('message', () => {
     isOpen = true;
     for (const notice of notices.splice(0)) console.log(notice);
   });
   application.on('close', (code) => {
     children.delete(application);
-    if (next) return run(next, env);
+    if (code === RESTART_CODE) return run(program, runArgs, env);
     if (!isOpen && code === 0) console.log('Orvane is running already: this start only woke it.');
     stopChildren();
     process.exitCode = code ?? 0;
@@ -172,7 +172,7 @@ async function startApplication(env: NodeJS.ProcessEnv): Promise<void> {
   if (hasElectron()) {
     for (const notice of notices.splice(0)) console.log(notice);
     const program = createRequire(import.meta.url)('electron') as unknown as string;
-    return run({ program, args: [root, ...own] }, env);
+    return run(program, [root, ...own], env);
   }
   const hasDisplay = Boolean(env['DISPLAY'] || env['WAYLAND_DISPLAY']);
   if (!hasDisplay && env['ENABLE_PLAYWRIGHT'] === undefined) {
@@ -182,7 +182,7 @@ async function startApplication(env: NodeJS.ProcessEnv): Promise<void> {
       `There is no display, so the window is drawn out of sight. To see it, forward port ${port} to a machine with Chromium (ssh -L ${port}:127.0.0.1:${port} …) and open chrome://inspect there, with 127.0.0.1:${port} among its targets. Whoever else has an account on this machine can use that port too, and with it your agent.`,
     );
   }
-  run({ program: process.execPath, args: [join(root, 'dist', 'main', 'start.js'), ...own] }, env);
+  run(process.execPath, [join(root, 'dist', 'main', 'start.js'), ...own], env);
 }
 
 function stopChildren(): void {

@@ -154,17 +154,11 @@ function serveWindows(): void {
 async function restartApp(): Promise<void> {
   if (!(await mayDiscardEdits())) return;
   await cleanUp();
+  // Whoever sets it has things running for this program, and starts it again when it ends so.
+  const restartCode = Number(process.env['ORVANE_RESTART_CODE'] ?? 0);
   const execPath = launcherExecutable();
-  if (process.send) await askStarterForRestart();
-  else app.relaunch(execPath === undefined ? {} : { execPath, args: [] });
-  app.exit(0);
-}
-
-/** A program that started this one over a channel has things running for it, also the next time. */
-async function askStarterForRestart(): Promise<void> {
-  const args = [...process.execArgv, ...process.argv.slice(1)];
-  const start = { program: process.execPath, args };
-  await new Promise((resolve) => process.send?.(start, undefined, undefined, resolve));
+  if (!restartCode) app.relaunch(execPath === undefined ? {} : { execPath, args: [] });
+  app.exit(restartCode);
 }
 
 /** The program that a link of ours starts. */

@@ -18,6 +18,7 @@ import { findFreePort } from '../../main/agent-host/agentEnvironment.ts';
 import { type Cloud, type CloudOptions, startCloud } from '../../standins/cloud/server.ts';
 
 const START_LIMIT_MS = 30_000;
+const RESTART_CODE = 75;
 const root = join(import.meta.dirname, '..', '..');
 const core = join(resolve(root, process.env['BUILD_FOLDER'] ?? 'dist'), 'main', 'start.js');
 
@@ -82,6 +83,7 @@ export async function startApplication(
         DESKTOP_KEY_FILE: 'true',
         NIMBREL_DISABLE_KEYRING: '1',
         ENABLE_PLAYWRIGHT: 'true',
+        ORVANE_RESTART_CODE: String(RESTART_CODE),
         PLAYWRIGHT_DEBUG_PORT: String(port),
         ...options.env,
       },
@@ -143,18 +145,11 @@ export async function startApplication(
       running = await start([]);
     },
     relaunch: async (act) => {
-      // The program tells whoever started it how its next run is to be started.
-      const wanted = new Promise<string[]>((resolve) => {
-        // It has also told that it was ready.
-        running.process.on('message', (message) => {
-          if (typeof message === 'object' && 'args' in message) resolve(message.args as string[]);
-        });
-      });
       const ended = once(running.process, 'exit');
       await act();
-      const args = await wanted;
-      await ended;
-      running = await start(args.slice(1));
+      // By it the program tells whoever started it that it wants to run again.
+      expect(await ended).toEqual([RESTART_CODE, null]);
+      running = await start(options.args ?? []);
     },
     reconnect: async () => {
       running = watch(await connect(running.port, running.process, () => output));
