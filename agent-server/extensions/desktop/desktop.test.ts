@@ -99,6 +99,8 @@ test('nobody is asked about a step that cannot be done', async () => {
   await expect(inspect('click', { x: 1600, y: 1 })).rejects.toThrow('不在最近一次截图中');
   await expect(inspect('press_keys', { keys: 'Ctrl+Foo' })).rejects.toThrow('Foo');
   expect(await inspect('screenshot', {})).toMatchObject({ isSensitive: true });
+  // A warning keeps a call from being allowed for the whole chat, whatever is in front by then.
+  expect((await inspect('press_keys', { keys: 'Enter' })).warning).toContain('最前面的窗口');
 });
 
 test.skipIf(process.platform === 'win32')('other systems get a sentence and no tools', async () => {

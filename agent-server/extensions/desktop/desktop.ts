@@ -32,6 +32,9 @@ const place = z.object({
   y: z.int().min(0).describe('Pixels from its upper edge'),
 });
 
+/** The same call does something else in another window: to allow it once says nothing of the next. */
+const IN_FRONT = { warning: '会作用于屏幕上那时最前面的窗口。' };
+
 type Ask = (request: JsonObject, context: ToolCallContext) => Promise<JsonObject>;
 
 function desktopTools(ask: Ask) {
@@ -117,7 +120,7 @@ function desktopTools(ask: Ask) {
         count: z.int().min(1).max(3).default(1).describe('2 is a double click'),
       }),
       readOnly: false,
-      inspect,
+      inspect: async (spot) => ({ ...(await inspect(spot)), ...IN_FRONT }),
       run: ({ button, count, ...spot }, context) =>
         act({ action: 'click', ...onScreen(spot), button, count }, context),
     }),
@@ -138,6 +141,7 @@ function desktopTools(ask: Ask) {
         'Type text into the front window. A line break is the Enter key, which sends in many programs.',
       input: z.object({ text: z.string().min(1).max(10_000) }),
       readOnly: false,
+      inspect: async () => IN_FRONT,
       run: ({ text: typed }, context) =>
         act({ action: 'type', text: typed.replaceAll(/\r\n?/g, '\n') }, context),
     }),
@@ -150,7 +154,7 @@ function desktopTools(ask: Ask) {
       readOnly: false,
       inspect: async ({ keys }) => {
         keyCodes(keys);
-        return {};
+        return IN_FRONT;
       },
       run: ({ keys }, context) => act({ action: 'keys', keys: keyCodes(keys) }, context),
     }),
