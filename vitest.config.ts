@@ -1,12 +1,18 @@
-import { execFileSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import react from '@vitejs/plugin-react';
 import tailwindcss from '@tailwindcss/vite';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 
-const executablePath =
-  process.env['CHROMIUM'] ?? execFileSync('which', ['chromium'], { encoding: 'utf8' }).trim();
+/** Where none is installed or named, the system's own relative of it serves. */
+function findChromium() {
+  const path =
+    process.env['CHROMIUM'] ??
+    spawnSync('which', ['chromium'], { encoding: 'utf8' }).stdout?.trim();
+  if (path) return { executablePath: path };
+  return { channel: process.platform === 'win32' ? 'msedge' : 'chrome' };
+}
 
 /** Many tests start real programs; a limit only has to end one that hangs, also on a busy machine. */
 const limits = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 15_000 } } };
@@ -47,7 +53,7 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({ launchOptions: { executablePath } }),
+            provider: playwright({ launchOptions: findChromium() }),
             instances: [{ browser: 'chromium' }],
           },
         },

@@ -1,6 +1,6 @@
-import { spawnSync } from 'node:child_process';
 import { globSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import spawn from 'cross-spawn';
 import { buildWhatIsStale } from './build.ts';
 
 const root = join(import.meta.dirname, '..');
@@ -13,11 +13,10 @@ let broken = false;
 /** Runs a program of the project's packages; its failure does not keep the next one from running. */
 function run(program: string, args: string[], env: NodeJS.ProcessEnv = {}): void {
   console.log(`\n> ${program} ${args.join(' ')}`);
-  const { status } = spawnSync(join(root, 'node_modules', '.bin', program), args, {
+  const { status } = spawn.sync(join(root, 'node_modules', '.bin', program), args, {
     cwd: root,
     stdio: 'inherit',
     env: { ...process.env, ...env },
-    shell: process.platform === 'win32',
   });
   if (status !== 0) broken = true;
 }
