@@ -24,7 +24,12 @@ import {
 } from '../agent/message.ts';
 import { isAsk } from '../agent/decisions/askOnly.ts';
 import { buildMessageContext } from '../composer/sending/messageContext.ts';
-import { keepUntilArrived, type QueuedMessage, takeBack } from '../composer/sending/sendQueue.ts';
+import {
+  keepUntilArrived,
+  keepUntilTaken,
+  type QueuedMessage,
+  takeBack,
+} from '../composer/sending/sendQueue.ts';
 import {
   appendContextSection,
   splitChoices,
@@ -163,6 +168,7 @@ export async function steerSession(sessionId: string, submission: Submission): P
   const message = createUserMessage(submission.msg, submission.images);
   try {
     const { messageId } = await sendSteer(sessionId, message, runId);
+    keepUntilTaken(sessionId, toQueued({ ...message, id: messageId }));
     // From a turn that ends meanwhile the message comes back as a part of the conversation.
     if (acpChatSessionStore.getSnapshot(sessionId)?.activeRunId !== runId) return true;
     acpChatSessionActions.addPendingLocalSteerMessage(sessionId, {

@@ -149,6 +149,11 @@ test('what was not sent outlives the program, in one window, and waits for the u
   provider.replies.push(endless('正在答第一句'));
   await write(page, '第一句');
   await expect(page.getByText('正在答第一句')).toBeVisible();
+  const sendNow = (window: Page) => window.getByRole('button', { name: '立即发送排队消息' });
+  // The running turn would take it with its next step.
+  await write(page, '插一句');
+  await sendNow(page).click();
+  await expect(sendNow(page)).toBeHidden();
   await write(page, '第二句');
   await textBox(page).fill('还没写完');
   await attach(page, '乙.txt', '二');
@@ -171,7 +176,7 @@ test('what was not sent outlives the program, in one window, and waits for the u
   await expect(textBox(again)).toHaveValue('还没写完');
   await expect(again.getByRole('button', { name: '乙.txt', exact: true })).toBeVisible();
   await expect(again.getByRole('img', { name: '队列已暂停' })).toBeVisible();
-  const sendNow = (window: Page) => window.getByRole('button', { name: '立即发送排队消息' });
+  await expect(again.getByText('插一句')).toBeVisible();
   const beside = await application.nextWindow(() =>
     again.evaluate(() => window.desktopBridge.createChatWindow({})),
   );
@@ -179,6 +184,8 @@ test('what was not sent outlives the program, in one window, and waits for the u
   await expect(textBox(beside)).toHaveValue('');
   await expect(sendNow(beside)).toBeHidden();
   expect(provider.questions).toHaveLength(asked);
+  await sendNow(again).click();
+  await expect.poll(() => heardByModel().at(-1)).toBe('插一句');
   await sendNow(again).click();
   await expect.poll(() => heardByModel().at(-1)).toBe('第二句');
 });

@@ -5,12 +5,14 @@ import type { AcpChatSessionSnapshot } from '../../agent/conversation/snapshot.t
 /**
  * What was on its way when a connection or the page broke may have arrived, and a turn that outlived
  * it still takes what was sent into it. The next load begins to tell; when that turn has ended, all of
- * it is in the conversation. `drop` gets the id of each message that is there.
+ * it is in the conversation. `drop` gets the id of each message that is there, and `miss`, at the end,
+ * of each that is not.
  */
 export function dropWhatArrives(
   sessionId: string,
   ids: Iterable<string>,
   drop: (id: string) => void,
+  miss: (id: string) => void = () => {},
 ): void {
   const waiting = new Set(ids);
   let phase = '';
@@ -24,7 +26,9 @@ export function dropWhatArrives(
     // A load that broke off is followed by another one.
     if (isLoading || snapshot.sessionLoadError) return;
     for (const { id } of snapshot.messages) if (id && waiting.delete(id)) drop(id);
-    if (waiting.size === 0 || (isLoaded && phase === 'idle')) stop();
+    if (waiting.size > 0 && !(isLoaded && phase === 'idle')) return;
+    stop();
+    for (const id of waiting) miss(id);
   };
   const stop = acpChatSessionStore.subscribe(sessionId, look);
   const now = acpChatSessionStore.getSnapshot(sessionId);

@@ -74,6 +74,8 @@ export class SendQueue {
   readonly state = createStore<QueueState>(emptyQueue);
   /** Has been sent, but did not reach the agent yet. */
   readonly leaving = createStore<readonly QueuedMessage[]>([]);
+  /** Was put into the running turn, which has it in its memory alone until its next step. */
+  readonly steered = createStore<readonly QueuedMessage[]>([]);
   #host: QueueHost | undefined;
   /** The chat was held since the last message went; a queue that comes back goes on, too. */
   #isNextDue = true;
@@ -278,14 +280,40 @@ export function keptQueue(sessionId: string): SendQueue {
     clear: () => queue.abandon(),
     restore: (messages: readonly QueuedMessage[]) => queue.restore(messages),
   });
-  const { leaving } = queue;
+  const { leaving, steered } = queue;
   keepForScope(sessionId, 'sent', {
     get: leaving.get,
     subscribe: leaving.subscribe,
     clear: () => leaving.set([]),
     restore: (messages: readonly QueuedMessage[]) => takeBack(sessionId, messages),
   });
+  keepForScope(sessionId, 'steered', {
+    get: steered.get,
+    subscribe: steered.subscribe,
+    clear: () => steered.set([]),
+    restore: (messages: readonly QueuedMessage[]) => {
+      for (const message of messages) {
+        keepUntilTaken(sessionId, message, () => queue.restore([message]));
+      }
+    },
+  });
   return queue;
+}
+
+/** `onLost`: the turn has ended without the message. */
+export function keepUntilTaken(
+  sessionId: string,
+  message: QueuedMessage,
+  onLost: () => void = () => {},
+): void {
+  const { steered } = keptQueue(sessionId);
+  steered.set([...steered.get(), message]);
+  const forget = () => steered.set(steered.get().filter((other) => other !== message));
+  const giveBack = () => {
+    onLost();
+    forget();
+  };
+  dropWhatArrives(sessionId, [message.id], forget, giveBack);
 }
 
 /** Lets messages wait again that may not have reached the agent; those that have go by themselves. */
