@@ -52,7 +52,8 @@ function openRequest(stored: string): string {
 }
 
 /** Windows take what follows such a mark for the rest of a tool call. */
-const openAnswer = (text: string): string => asWords(text).replaceAll('<|', '< |');
+const openAnswer = (text: string): string =>
+  asWords(text).replaceAll('<|tool_call', '< |tool_call');
 
 /** Also what a tool meant for the model alone, and the text of a document within a result. */
 function openResult({ annotations, ...content }: Record<string, unknown>) {
@@ -83,12 +84,11 @@ function openParts(role: string, content: readonly unknown[]): Part[] {
     type === 'text' && typeof text === 'string' ? [text] : [],
   );
   if (texts.length === 0) return parts;
-  const others = parts.filter(({ type }) => type !== 'text');
-  // A window takes all texts of a request for one.
-  if (role === 'user') return [{ type: 'text', text: openRequest(texts.join('')) }, ...others];
-  return parts.map((opened) =>
-    typeof opened['text'] === 'string' ? { ...opened, text: openAnswer(opened['text']) } : opened,
-  );
+  // A window takes all texts of a message for one: what each leaves out could lie across two.
+  const open = role === 'user' ? openRequest : openAnswer;
+  const whole = { type: 'text', text: open(texts.join('')) };
+  const at = role === 'user' ? 0 : parts.findIndex(({ type }) => type === 'text');
+  return parts.filter(({ type }) => type !== 'text').toSpliced(at, 0, whole);
 }
 
 function readChat(text: string): z.infer<typeof chat> {
