@@ -9,6 +9,7 @@ import { createCertificate } from './server/certificate.ts';
 import { logCrashes } from './server/crashLog.ts';
 import { createHttpServer } from './server/httpServer.ts';
 import { followProxyVariables } from './server/proxy.ts';
+import { followSystemNetwork } from './server/systemNetwork.ts';
 
 const SECRET = 'NIMBREL_SERVER__SECRET_KEY';
 /**
@@ -16,6 +17,8 @@ const SECRET = 'NIMBREL_SERVER__SECRET_KEY';
  * shows to tools. They stand on a line each.
  */
 const SECRETS_ON_STDIN = 'NIMBREL_SECRETS_ON_STDIN';
+/** Where the desktop application relays requests to the proxy of the system. */
+const PROXY_RELAY = 'ORVANE_PROXY_RELAY';
 const PARENT_CHECK_MS = 5_000;
 /** The application kills what still runs after five seconds. */
 const STOP_LIMIT_MS = 2_500;
@@ -82,6 +85,8 @@ function serve(args: string[]): void {
 
   logCrashes(root, secret);
   followProxyVariables();
+  followSystemNetwork(Promise.resolve(process.env[PROXY_RELAY]));
+  delete process.env[PROXY_RELAY];
   const certificate = values.tls ? createCertificate() : undefined;
   const maySchedule = values['enable-scheduler'] === true;
   const loading = import('./agent.ts').then(({ openAgent }) => openAgent(root, { maySchedule }));

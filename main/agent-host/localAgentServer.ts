@@ -9,6 +9,7 @@ import { isFolder } from '../lib/fileIdentity.ts';
 import { mainLog } from '../lib/log.ts';
 import { agentSecret, startAgentServer, type AgentServerHandle } from './agentServer.ts';
 import { pinCertificate } from './certificatePins.ts';
+import { systemProxyRelay } from './proxy.ts';
 import { markVisionModels } from './providerFiles.ts';
 import { cachedLoginShellPath } from './shellPath.ts';
 import { startChannelsBridge, startKnowledgeBridge } from './toolBridges.ts';
@@ -38,10 +39,11 @@ export async function startLocalAgentServer(workingDir: string): Promise<AgentSe
   const agentRoot = agentRootFolder();
   await mkdir(agentRoot, { recursive: true, mode: 0o700 });
   markVisionModels(agentRoot);
-  const [loginShellPath, knowledgeBridge, channelsBridge] = await Promise.all([
+  const [loginShellPath, knowledgeBridge, channelsBridge, proxyRelay] = await Promise.all([
     cachedLoginShellPath(mainLog),
     startKnowledgeBridge(),
     startChannelsBridge(),
+    systemProxyRelay(),
   ]);
   const keepsSecretsInFile = existsSync(join(agentRoot, 'config', 'secrets.yaml'));
   const handle = await startAgentServer({
@@ -61,6 +63,7 @@ export async function startLocalAgentServer(workingDir: string): Promise<AgentSe
       ORVANE_KNOWLEDGE_BRIDGE: knowledgeBridge,
       ORVANE_CHANNELS_BRIDGE: channelsBridge,
       ORVANE_SERVICE_ORIGIN: serviceOrigin,
+      ORVANE_PROXY_RELAY: proxyRelay,
       ORVANE_TOOLS_FOLDER: toolsFolder(),
       NIMBREL_DISABLE_KEYRING: keepsSecretsInFile ? '1' : undefined,
       // The file's secrets move to the keychain, unless the user has turned it off.

@@ -1,5 +1,7 @@
-import type { Session } from 'electron';
+import { type Session, session } from 'electron';
+import { serviceOrigin } from '../cloud/serviceOrigin.ts';
 import { mainLog } from '../lib/log.ts';
+import { readProxyAnswer, startProxyRelay } from './proxyRelay.ts';
 
 type Environment = Record<string, string | undefined>;
 
@@ -30,3 +32,21 @@ export async function configureSessionProxy(
   await Promise.all([first.setProxy(proxy), second.setProxy(proxy)]);
   mainLog.info('[Main] Proxy configured successfully');
 }
+
+let relay: Promise<string> | undefined;
+
+/**
+ * Lets this process and the agent servers find the proxy of the system, which only the platform
+ * knows. Where the environment names one they read that themselves. Only once the platform is ready.
+ */
+export function startSystemProxyRelay(): void {
+  if (proxyFromEnvironment(process.env)) return;
+  const findWay = (url: string) => session.defaultSession.resolveProxy(url);
+  const isNeeded = findWay(serviceOrigin).then(
+    (way) => readProxyAnswer(way) !== null,
+    () => false,
+  );
+  relay = startProxyRelay(findWay, isNeeded);
+}
+
+export const systemProxyRelay = async (): Promise<string | undefined> => relay;

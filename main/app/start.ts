@@ -11,6 +11,7 @@ import {
   protocol,
 } from 'electron';
 import { followProxyVariables } from '../../agent-server/server/proxy.ts';
+import { followSystemNetwork } from '../../agent-server/server/systemNetwork.ts';
 import {
   historyOperations,
   messages,
@@ -20,7 +21,11 @@ import {
 } from '../../shared/bridge.ts';
 import { hasPinnedCertificate, verifyPinnedCertificate } from '../agent-host/certificatePins.ts';
 import { backendLeases } from '../agent-host/leases.ts';
-import { configureSessionProxy } from '../agent-host/proxy.ts';
+import {
+  configureSessionProxy,
+  startSystemProxyRelay,
+  systemProxyRelay,
+} from '../agent-host/proxy.ts';
 import { prepareWindowsPath } from '../agent-host/shellPath.ts';
 import { closeBridgeServers } from '../agent-host/toolBridges.ts';
 import { videoMessages } from '../agent-host/videoAttachments.ts';
@@ -276,6 +281,10 @@ app.on('window-all-closed', () => {
   else quitUnlessInTray();
 });
 // Before any link can open a window.
-const secured = app.whenReady().then(secureSessions);
+const secured = app.whenReady().then(() => {
+  secureSessions();
+  startSystemProxyRelay();
+  followSystemNetwork(systemProxyRelay());
+});
 if (isInstallerEvent(process.argv) || !claimSingleInstance()) app.quit();
 else void runWhenReady(secured);

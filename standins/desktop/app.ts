@@ -55,9 +55,12 @@ class CommandLine {
 
   /** For the start of Chromium. */
   toArguments(): string[] {
-    const port = argumentValue('remote-debugging-port');
-    const switches = port ? [...this.#switches, ['remote-debugging-port', port]] : this.#switches;
-    return Array.from(switches, ([name, value]) => (value ? `--${name}=${value}` : `--${name}`));
+    const given = ['remote-debugging-port', 'proxy-server'].flatMap((name) => {
+      const value = argumentValue(name);
+      return value ? [[name, value] as const] : [];
+    });
+    const switches = [...this.#switches, ...given];
+    return switches.map(([name, value]) => (value ? `--${name}=${value}` : `--${name}`));
   }
 }
 

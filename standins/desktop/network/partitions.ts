@@ -19,6 +19,11 @@ import { registerSchemes, SessionProtocol } from './schemes.ts';
 
 const sessions = new Map<string, Session>();
 
+const PROXY_SWITCH = '--proxy-server=';
+const proxySwitch = process.argv
+  .find((argument) => argument.startsWith(PROXY_SWITCH))
+  ?.slice(PROXY_SWITCH.length);
+
 export class Session extends EventEmitter {
   readonly webRequest = new WebRequest();
   readonly protocol: SessionProtocol;
@@ -68,9 +73,12 @@ export class Session extends EventEmitter {
     this.#proxy = config;
   }
 
-  /** Only what `setProxy` was told, and without its exceptions; the system's settings stay unread. */
+  /**
+   * What `setProxy` was told, without its exceptions, or the switch `--proxy-server`. The system's own
+   * settings stay unread.
+   */
   async resolveProxy(_url: string): Promise<string> {
-    const host = URL.parse(this.#proxy.proxyRules ?? '')?.host;
+    const host = URL.parse(this.#proxy.proxyRules ?? '')?.host ?? proxySwitch;
     return host ? `PROXY ${host}` : 'DIRECT';
   }
 
