@@ -184,6 +184,8 @@ export interface CallInspection {
   warning?: string;
   /** `smart_approve` asks although the tool changes nothing. */
   isSensitive?: boolean;
+  /** Only this web address is why it is sensitive: one that the user wrote needs no question. */
+  address?: string;
   /** It reaches a place where keys lie: that the tool was allowed for always does not cover it. */
   reachesKeys?: true;
   /** It looks like an attack: the user is asked in every mode, whatever was allowed before. */

@@ -1,8 +1,10 @@
 import { mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { ChosenModel, JsonObject } from '../contracts.ts';
+import { z } from 'zod';
+import type { ChosenModel, JsonObject, ToolSource } from '../contracts.ts';
 import { openDeveloper } from '../extensions/developer/developer.ts';
+import { ownTool, ownToolSource, success } from '../extensions/ownTools.ts';
 import type { SessionMode } from '../sessions/sessionStore.ts';
 import { openTestStore, testClient, testSessions } from '../sessions/testSessions.ts';
 
@@ -10,8 +12,10 @@ const opened = openTestStore();
 const KEY = 'key-of-the-user';
 let home: string;
 let onQuestion: (sessionId: string) => void;
+let source: ToolSource;
 
 beforeEach(() => {
+  source = openDeveloper(300);
   home = realpathSync(mkdtempSync(join(opened.root, 'home-')));
   onQuestion = () => {};
   vi.stubEnv('HOME', home);
@@ -41,7 +45,10 @@ afterEach(() => vi.unstubAllEnvs());
 type Call = [tool: string, input: JsonObject];
 
 /** Allows everything. Answers the warning of each question, and what the model got to read. */
-async function play(mode: SessionMode, folder: string, ...calls: Call[]) {
+const play = (mode: SessionMode, folder: string, ...calls: Call[]) =>
+  playRequest('Do it', mode, folder, ...calls);
+
+async function playRequest(text: string, mode: SessionMode, folder: string, ...calls: Call[]) {
   const warnings: string[] = [];
   let results = '';
   const model: ChosenModel = {
@@ -68,7 +75,7 @@ async function play(mode: SessionMode, folder: string, ...calls: Call[]) {
       has: async () => true,
       defaultModel: async () => model,
     },
-    openExtension: async () => openDeveloper(300),
+    openExtension: async () => source,
   });
   const client = testClient({
     notify: () => {},
@@ -82,7 +89,7 @@ async function play(mode: SessionMode, folder: string, ...calls: Call[]) {
   const extensions = [{ type: 'builtin', name: 'developer' }];
   const { session } = await sessions.create(client, join(home, folder), 'user', extensions);
   opened.store.update(session.id, { mode });
-  await sessions.prompt(client, session.id, [{ type: 'text', text: 'Do it' }]);
+  await sessions.prompt(client, session.id, [{ type: 'text', text }]);
   return { warnings, results };
 }
 
@@ -147,3 +154,23 @@ test.each<SessionMode>(['approve', 'auto'])(
     expect(played).toEqual({ warnings: [], results: expect.stringMatching(/Unrecognized.*cmd/) });
   },
 );
+
+test.each([
+  ['看看https://a.com/b，好吗？', false],
+  ['看看 a.com/b', false],
+  ['看看 https://a.com/', true],
+  ['> https://a.com/b\n说得对吗？', true],
+])('after "%s", smart review asks before https://a.com/b is opened: %s', async (text, asks) => {
+  const open = ownTool({
+    name: 'open',
+    description: '',
+    input: z.object({ url: z.string() }),
+    readOnly: true,
+    inspect: async ({ url }) => ({ isSensitive: true, address: url }),
+    run: async () => success(),
+  });
+  source = ownToolSource('developer', [open]);
+  const call: Call = ['open', { url: 'https://a.com/b' }];
+  const { warnings } = await playRequest(text, 'smart_approve', 'project', call);
+  expect(warnings).toHaveLength(asks ? 1 : 0);
+});

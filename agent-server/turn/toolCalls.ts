@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { type CallInspection, type JsonObject, messageOf, type ToolOutcome } from '../contracts.ts';
+import { withoutQuotes } from '../../shared/quotes.ts';
 import { isCallableBy } from '../extensions/appPage.ts';
 import type { InjectionGuard } from '../security/injectionGuard.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
@@ -160,7 +161,19 @@ async function inspectCall(
   workingDir = store.get(session.ownerId)?.workingDir ?? '',
 ): Promise<CallInspection> {
   const source = session.extensions.findTool(name)?.source;
-  return guard.check(input, (await source?.inspect?.(name, input, workingDir, session.id)) ?? {});
+  const inspection = (await source?.inspect?.(name, input, workingDir, session.id)) ?? {};
+  const { address } = inspection;
+  const isKnown = address && isWrittenByUser(store.messages(session.ownerId), address);
+  return guard.check(input, isKnown ? { ...inspection, isSensitive: false } : inspection);
+}
+
+/** Whether the user's own messages hold this address, with or without "https://". */
+function isWrittenByUser(messages: readonly Message[], address: string): boolean {
+  const written = address.replace(/^https?:\/\//i, '').replace(/\/$/, '');
+  return messages
+    .filter(({ role, metadata }) => role === 'user' && metadata.userVisible)
+    .flatMap(({ parts }) => parts)
+    .some((part) => part.type === 'text' && withoutQuotes(part.text).includes(written));
 }
 
 /** Ends soon after `signal` in any case, whatever the tool does. */

@@ -170,12 +170,12 @@ test.each([
 test('a document is asked for by its application, and a named address opens unasked', async () => {
   const { call: use, inspect } = await openChat();
   const url = 'https://docs.example.com/d/1?x=1';
-  expect(await inspect('office_open_link', { url })).toEqual({ isSensitive: true });
+  expect(await inspect('office_open_link', { url })).toEqual({ isSensitive: true, address: url });
   outside.office.mockReturnValueOnce({ title: '周报', url });
   await use('app_read', { app: 'feishu', operation: 'fetch', parameters: { id: '1' } });
   const args = { provider: 'feishu', operation: 'fetch', parameters: { id: '1' } };
   expect(outside.office).toHaveBeenCalledWith('office_read', args);
-  expect(await inspect('office_open_link', { url })).toEqual({ isSensitive: false });
+  expect(await inspect('office_open_link', { url })).toEqual({});
   outside.office.mockReturnValueOnce('# 周报\n"正文"');
   expect(textOf(await use('app_read', { app: 'feishu', operation: 'fetch' }))).toBe(
     '# 周报\n"正文"',

@@ -225,7 +225,8 @@ function channelTools(bridge: BridgeClient, limitSeconds: number) {
     input: linkInput,
     readOnly: true,
     // An address that the model wrote itself could carry what it has read to any host.
-    inspect: async ({ url }) => ({ isSensitive: !named.has(URL.parse(url)?.href) }),
+    inspect: async ({ url }) =>
+      named.has(URL.parse(url)?.href) ? {} : { isSensitive: true, address: url },
     run: (args, { signal }) => answer(signal, ['office_open_link', args]),
   });
 

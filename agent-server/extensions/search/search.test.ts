@@ -36,10 +36,10 @@ const query = { query: '咖啡' };
 test('a found page is read in pieces unasked; any other address is a question', async () => {
   const { call, inspect } = await openChat();
   const url = 'https://example.com/orvane-demo/sales';
-  expect(await inspect('web_fetch', { url })).toEqual({ isSensitive: true });
+  expect(await inspect('web_fetch', { url })).toEqual({ isSensitive: true, address: url });
   const { results } = JSON.parse(textOf(await call('search_web', query)));
   expect(results).toContainEqual(expect.objectContaining({ url, title: expect.any(String) }));
-  expect(await inspect('web_fetch', { url })).toEqual({ isSensitive: false });
+  expect(await inspect('web_fetch', { url })).toEqual({});
   const { next_offset: offset } = JSON.parse(textOf(await call('web_fetch', { url })));
   expect(textOf(await call('web_fetch', { url, offset }))).toContain('第 120 个月');
 });

@@ -56,7 +56,8 @@ function searchTools(bridge: BridgeClient, limitSeconds: number) {
     input: pageInput,
     readOnly: true,
     // An address that the model wrote itself could carry what it has read to any host.
-    inspect: async ({ url }) => ({ isSensitive: !found.has(publicAddress(url)) }),
+    inspect: async ({ url }) =>
+      found.has(publicAddress(url)) ? {} : { isSensitive: true, address: url },
     async run({ url, offset }, { signal }) {
       return success(text(JSON.stringify(await ask({ url: publicAddress(url), offset }, signal))));
     },

@@ -1,9 +1,7 @@
+import { withoutQuotes } from '../../../shared/quotes.ts';
 import { acpChatSessionStore } from '../../agent/conversation/chatSessionStore.ts';
 import { getTextAndImages, FOREIGN_MESSAGE, startsTurn } from '../../agent/message.ts';
 import { visibleMessageText } from '../../team/messageSections.ts';
-
-/** What a message quotes from other chats, from documents and from answers. */
-const QUOTES = /^【[^\n】]*引用[^\n】]*】\n[^]*?(?:【引用结束】|(?![^]))|^>.*$/gm;
 
 /** What can follow an address: a blank, a bracket, the end of a sentence, or Chinese without a blank. */
 const AFTER_ADDRESS = /^(?:[.,;:!?]*(?:\s|$)|[)\]}>"'`*|]|[^\0-\u007F])/;
@@ -28,6 +26,6 @@ export function isWrittenByUser(sessionId: string, address: string): boolean {
     const { textContent } = getTextAndImages(message);
     // Most messages need no closer look.
     if (!textContent.includes(address)) return false;
-    return holdsAddress(visibleMessageText(textContent).replace(QUOTES, ''), address);
+    return holdsAddress(withoutQuotes(visibleMessageText(textContent)), address);
   });
 }
