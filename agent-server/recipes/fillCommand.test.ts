@@ -9,10 +9,14 @@ test.each([
   ['printf %s "{{text}}"'],
   [`printf %s '{{ text }}'`],
   [String.raw`printf %s "" \"{{ text }}`],
+  [`printf %s "$(printf %s '{{ text }}')"`],
+  [`printf %s "$( (printf %s "{{ text }}") )"`],
+  [`printf %s "$(printf %s {{ text }})"`],
+  [String.raw`printf %s "$(printf %s \$\()"'{{ text }}'`],
 ])('whatever a value holds, %s reads it as text', (command) => {
   const filled = fillCommand(command, { text: value }, 'linux');
   const said = execFileSync('/bin/sh', ['-c', filled], { encoding: 'utf8' });
-  expect(said.replace(/^"/, '')).toBe(value);
+  expect(said.replace(/^(?:"|\$\()/, '')).toBe(value);
 });
 
 test('PowerShell has marks of its own, and unknown places stay', () => {

@@ -16,16 +16,26 @@ const shells = {
 };
 type Quote = keyof (typeof shells)['bash'];
 
-/** The quotes that are open behind `command`. */
+/**
+ * The quotes around what follows `command`. Within them `$(` begins a command of its own, with its
+ * own quotes up to the bracket that ends it.
+ */
 function openQuote(command: string, escape: string): Quote | undefined {
-  let open: Quote | undefined;
+  const open: (Quote | ')')[] = [];
   for (let at = 0; at < command.length; at++) {
     const mark = command[at];
-    if (mark === escape && open !== "'") at++;
-    else if (mark === open) open = undefined;
-    else if (!open && (mark === "'" || mark === '"')) open = mark;
+    const inner = open.at(-1);
+    if (mark === escape && inner !== "'") at++;
+    else if (mark === inner) open.pop();
+    else if (inner === "'") continue;
+    else if (mark === '(' && inner === ')') open.push(')');
+    else if (mark === '$' && command[at + 1] === '(') {
+      open.push(')');
+      at++;
+    } else if (mark === '"' || (mark === "'" && inner !== '"')) open.push(mark);
   }
-  return open;
+  const inner = open.at(-1);
+  return inner === ')' ? undefined : inner;
 }
 
 /**
