@@ -1,9 +1,9 @@
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import {
-  constants,
   copyFileSync,
   existsSync,
+  linkSync,
   mkdirSync,
   readFileSync,
   rmSync,
@@ -31,11 +31,21 @@ async function listTools(command: string, script: string): Promise<unknown> {
   }
 }
 
+/** A link needs no memory of its own, but Windows replaces no program that runs by any name. */
+function copyProgram(source: string, target: string): void {
+  try {
+    if (process.platform !== 'win32') return linkSync(source, target);
+  } catch {
+    // It lies on another disk, or belongs to the system.
+  }
+  copyFileSync(source, target);
+}
+
 /** Copies this Node with its licence. */
 function copyNode(runtime: string): void {
   rmSync(dirname(runtime), { recursive: true, force: true });
   mkdirSync(dirname(runtime), { recursive: true });
-  copyFileSync(process.execPath, runtime, constants.COPYFILE_FICLONE);
+  copyProgram(process.execPath, runtime);
   const folders = [dirname(process.execPath), dirname(dirname(process.execPath))];
   const licence = folders.map((folder) => join(folder, 'LICENSE')).find((path) => existsSync(path));
   if (licence) copyFileSync(licence, join(dirname(runtime), 'LICENSE'));

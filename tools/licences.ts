@@ -2,7 +2,7 @@ import { globSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { Plugin } from 'vite';
 
-const PACKAGE = /^[^\0]*\/node_modules\/(@[^/]+\/)?[^/]+/;
+const PACKAGE = /^[^\0]*[\\/]node_modules[\\/](@[^\\/]+[\\/])?[^\\/]+/;
 /** Some packages also bring fonts, tables or code of others, with a notice beside them. */
 const NOTICE = /^(licen[cs]e|copying|notice|third-?party)(?!.*\.[cm]?[jt]s)/i;
 

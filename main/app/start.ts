@@ -78,6 +78,10 @@ import { guardQuitting, mayDiscardEdits } from './unsavedEdits.ts';
 /** The first window comes first. */
 const UPDATER_DELAY_MS = 2_000;
 
+/** Whoever sets it has things running for this program, and starts it again when it ends so. */
+const restartCode = Number(process.env['ORVANE_RESTART_CODE'] ?? 0);
+delete process.env['ORVANE_RESTART_CODE'];
+
 let isStarting = true;
 /** A small window may come and go before the first one is there. */
 let isEveryWindowClosed = false;
@@ -159,8 +163,6 @@ function serveWindows(): void {
 async function restartApp(): Promise<void> {
   if (!(await mayDiscardEdits())) return;
   await cleanUp();
-  // Whoever sets it has things running for this program, and starts it again when it ends so.
-  const restartCode = Number(process.env['ORVANE_RESTART_CODE'] ?? 0);
   const execPath = launcherExecutable();
   if (!restartCode) app.relaunch(execPath === undefined ? {} : { execPath, args: [] });
   app.exit(restartCode);
