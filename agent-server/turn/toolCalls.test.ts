@@ -18,7 +18,7 @@ beforeEach(() => {
   source = openDeveloper(300);
   home = realpathSync(mkdtempSync(join(opened.root, 'home-')));
   onQuestion = () => {};
-  vi.stubEnv('HOME', home);
+  vi.stubEnv('HOME', home).stubEnv('USERPROFILE', home);
   vi.stubEnv('NIMBREL_PATH_ROOT', join(home, 'data'));
   const files = {
     '.ssh/id': KEY,
@@ -81,7 +81,7 @@ async function playRequest(text: string, mode: SessionMode, folder: string, ...c
     notify: () => {},
     async request(_method, params) {
       const { content } = JSON.parse(JSON.stringify(params)).toolCall;
-      warnings.push(content?.[0].content.text.replace(home, '~') ?? '');
+      warnings.push(content?.[0].content.text.replace(home, '~').replaceAll('\\', '/') ?? '');
       onQuestion(session.id);
       return { outcome: { outcome: 'selected', optionId: 'allow_once' } };
     },
