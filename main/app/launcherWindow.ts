@@ -55,11 +55,12 @@ export function openLauncherWindow(): BrowserWindow {
     maximizable: false,
     fullscreenable: false,
   });
+  const { id } = window;
   launcher = window;
   window.once('ready-to-show', () => window.show());
   window.on('blur', () => window.destroy());
   window.once('closed', () => {
-    forgetWindowDeliveries(window.id);
+    forgetWindowDeliveries(id);
     if (launcher === window) launcher = undefined;
   });
   window.webContents.on('before-input-event', (event, { type, key, isComposing }) => {

@@ -275,7 +275,8 @@ serveWindows();
 registerLinks();
 guardQuitting();
 app.on('will-quit', () => {
-  globalShortcut.unregisterAll();
+  // A second start ends before the platform is ready, which then refuses this.
+  if (app.isReady()) globalShortcut.unregisterAll();
   void cleanUp();
 });
 app.on('window-all-closed', () => {

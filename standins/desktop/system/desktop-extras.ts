@@ -4,20 +4,29 @@
  * this program over a channel presses and reads them by its messages.
  */
 import { EventEmitter } from 'node:events';
+import { hasStarted } from '../chromium/browsers.ts';
 import { Menu, type MenuItem } from '../windows/menus.ts';
 
 const hasExtras = Boolean(process.env['DESKTOP_EXTRAS']) && process.send !== undefined;
 
 const shortcuts = new Map<string, () => void>();
 
+function assertReady(): void {
+  if (!hasStarted()) throw new Error('globalShortcut cannot be used before the app is ready');
+}
+
 export const globalShortcut = {
   register(accelerator: string, callback: () => void): boolean {
+    assertReady();
     if (hasExtras) shortcuts.set(accelerator, callback);
     return hasExtras;
   },
   isRegistered: (accelerator: string) => shortcuts.has(accelerator),
   unregister: (accelerator: string) => void shortcuts.delete(accelerator),
-  unregisterAll: () => shortcuts.clear(),
+  unregisterAll(): void {
+    assertReady();
+    shortcuts.clear();
+  },
 };
 
 let shownTray: Tray | undefined;

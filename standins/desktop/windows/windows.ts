@@ -487,6 +487,12 @@ export class BrowserWindow extends EventEmitter {
     openWindows.delete(this);
     focusedWindows.delete(this);
     if (this.isFocused()) moveFocus(null);
+    Object.defineProperty(this, 'id', {
+      // As on Electron: whoever still needs it has noted it before.
+      get: () => {
+        throw new TypeError('Object has been destroyed');
+      },
+    });
     this.emit('closed');
     const children = this.getChildWindows();
     for (const child of children) child.destroy();
