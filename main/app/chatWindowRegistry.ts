@@ -28,7 +28,7 @@ export function chatWindows(): BrowserWindow[] {
 }
 
 export function isChatWindow(window: BrowserWindow): boolean {
-  return chatWindowRegistry.get(window.id) === window && !window.isDestroyed();
+  return !window.isDestroyed() && chatWindowRegistry.get(window.id) === window;
 }
 
 /** The chat window that the user most likely looks at. */
