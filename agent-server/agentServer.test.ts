@@ -319,7 +319,7 @@ test('recipes and their schedules are the same in every server', async () => {
   // Whoever sets a time is told that it will run then.
   await nimbrel.recipesSchedule_unstable({ id, cron_schedule: '0 0 9 * * 1' });
   await nimbrel.recipesSlashCommand_unstable({ id, slash_command: 'week' });
-  const other = await nimbrel.recipesSave_unstable({ recipe });
+  const other = await nimbrel.recipesSave_unstable({ recipe: { ...recipe, description: 'e' } });
   const taken = nimbrel.recipesSlashCommand_unstable({ id: other.id, slash_command: 'week' });
   await expect(taken).rejects.toThrow('已用于另一个工作流');
   const invalid = nimbrel.schedulesCreate_unstable({ id: 'x', recipe, cron: '0 0 9 31 2 *' });
