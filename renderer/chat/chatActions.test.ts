@@ -116,10 +116,11 @@ test('a message on its way into a turn that is stopped stands in the conversatio
 });
 
 test('a message sent into a turn that outlives the connection is not sent again', async () => {
-  const { id, isIdle, shown, waiting, tool } = await openChatWithRunningTool();
+  const { id, snapshot, isIdle, shown, waiting, tool } = await openChatWithRunningTool();
   expect(await steerSession(id, { msg: '5 + 5', images: [] })).toBe(true);
   reconnectAcp();
-  await isIdle();
+  // The window finds the turn again by itself.
+  await expect.poll(() => snapshot().activePromptAttemptId).toMatch(/^restored:/);
   await acpChatController.restoreSession(id);
   tool.end();
   await isIdle();

@@ -212,7 +212,15 @@ export async function installExtension(
   const config = parse(readFileSync(file, 'utf8'));
   const server = { name, command: process.execPath, args: [program], env: [] };
   const extension = program
-    ? { type: 'mcp', server, envKeys: [], description: name, timeout: 60 }
+    ? // It may play one of the application's own, whose names nobody else gets.
+      {
+        type: 'mcp',
+        server,
+        envKeys: [],
+        description: name,
+        timeout: 60,
+        bundled: name.startsWith('orvane-'),
+      }
     : { type: 'builtin', name, description: name, bundled: true };
   config.extensions[name] = { enabled: true, extension };
   writeFileSync(file, stringify(config));
