@@ -32,7 +32,7 @@ test('the agent fills in a form in a browser, which starts for it and ends with 
   try {
     await send(page, '1 + 1');
     await expect(page.getByText('1 + 1 = 2')).toBeVisible();
-    expect(findProcesses(application, 'node')).toEqual([]);
+    expect(findProcesses(application, 'cli.js')).toEqual([]);
 
     await useTool('orvane-browser__browser_navigate', { url: site.url }, '本机或内网');
     const fields = [
@@ -46,7 +46,7 @@ test('the agent fills in a form in a browser, which starts for it and ends with 
     await useTool('orvane-browser__browser_click', { target: 'button' });
     expect(site.submitted).toEqual([{ name: '王小明', city: '上海', dinner: 'on' }]);
 
-    const playwright = findProcesses(application, 'node');
+    const playwright = findProcesses(application, 'cli.js');
     expect(playwright).toHaveLength(1);
     await application.restart();
     await expect.poll(() => playwright.filter(isRunning)).toEqual([]);
