@@ -557,7 +557,10 @@ test('a conversation with tools, images and thinking takes each provider’s for
       ],
     },
     { role: 'tool', tool_call_id: '0PYxyh3bq', content: 'no' },
-    { role: 'user', content: [imageUrl, text('And?')] },
+    {
+      role: 'user',
+      content: [text(`[From ${lookTool.name} {"path":"a"}:]`), imageUrl, text('And?')],
+    },
   ]);
   const source = { type: 'base64', media_type: 'image/png', data: 'AAAA' };
   expect(anthropic?.headers).toMatchObject({ 'x-api-key': 'key-123456' });

@@ -7,7 +7,7 @@ import type {
   ModelToolCall,
 } from '../contracts.ts';
 import type { RefusalRule } from './adaptingRequest.ts';
-import { providerCallId, providerToolName, toolParameters } from './toolNames.ts';
+import { callNamer, providerCallId, providerToolName, toolParameters } from './toolNames.ts';
 
 /** Where a provider departs from the usual form. */
 export interface OpenAiHabits {
@@ -99,7 +99,8 @@ export function openAiBody(
   habits: OpenAiHabits,
 ): JsonObject {
   const effort = chooseEffort(request, habits);
-  const messages = request.messages.flatMap((message) => toMessages(message, habits));
+  const nameCall = callNamer(request.messages);
+  const messages = request.messages.flatMap((message) => toMessages(message, nameCall, habits));
   return {
     model: request.model,
     messages: [
@@ -133,11 +134,19 @@ function withAnsweredResults(messages: readonly JsonObject[], habits: OpenAiHabi
   );
 }
 
-function toMessages({ role, parts }: ModelMessage, habits: OpenAiHabits): JsonObject[] {
+function toMessages(
+  { role, parts }: ModelMessage,
+  nameCall: (callId: string) => string,
+  habits: OpenAiHabits,
+): JsonObject[] {
   if (role === 'assistant') return toAnswer(parts, habits);
   const results = parts.filter((part) => part.type === 'tool_result');
   // A tool's answer can only be text here, so its images follow as if the user showed them.
-  const shown = results.flatMap((result) => result.parts.filter((part) => part.type === 'image'));
+  const shown = results.flatMap((result) => {
+    const images = result.parts.filter((part) => part.type === 'image');
+    const text = `[From ${nameCall(result.callId)}:]`;
+    return images.length > 0 ? [{ type: 'text' as const, text }, ...images] : [];
+  });
   const said = [...shown, ...parts].flatMap(toContent);
   return [
     ...results.map((result) => ({

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import type { ToolDefinition } from '../contracts.ts';
+import type { ModelMessage, ToolDefinition } from '../contracts.ts';
 
 /** Providers refuse tool names with other characters or more of them; extensions may have any. */
 export function providerToolName(name: string): string {
@@ -24,4 +24,20 @@ export function toolNameReader(tools: readonly ToolDefinition[]): (name: string)
 export function toolParameters({ inputSchema }: ToolDefinition) {
   const { $schema: _dialect, ...schema } = inputSchema;
   return { type: 'object', properties: {}, ...schema };
+}
+
+const NAMED_LENGTH = 200;
+
+/** Says of a result which call it belongs to, where a provider has no other way to tell. */
+export function callNamer(messages: readonly ModelMessage[]): (callId: string) => string {
+  const parts = messages.flatMap((message) => message.parts);
+  const calls = new Map(
+    parts.flatMap((part) => (part.type === 'tool_call' ? [[part.id, part]] : [])),
+  );
+  return (callId) => {
+    const call = calls.get(callId);
+    if (!call) return 'a tool';
+    const input = JSON.stringify(call.input).slice(0, NAMED_LENGTH).toWellFormed();
+    return `${call.name} ${input}`;
+  };
 }

@@ -66,7 +66,7 @@ test.for<[string, string[], object[], string]>([
   expect(requests[0]?.messages.map(({ parts }) => parts)).toEqual([
     [{ type: 'text', text: call }],
     [
-      { type: 'text', text: 'The tool answered:' },
+      { type: 'text', text: 'files__read {"path":"a"} answered:' },
       { type: 'text', text: 'A' },
     ],
   ]);

@@ -8,6 +8,7 @@ import type {
   ModelRequest,
   ToolDefinition,
 } from '../contracts.ts';
+import { callNamer } from './toolNames.ts';
 
 const OPEN = '<tool_call>';
 const CLOSE = '</tool_call>';
@@ -82,9 +83,10 @@ function parse(text: string): { name: string; input: JsonObject } | undefined {
 }
 
 function describeTools(request: ModelRequest): ModelRequest {
+  const nameCall = callNamer(request.messages);
   const messages = request.messages.map(({ role, parts }) => ({
     role,
-    parts: parts.flatMap(toText),
+    parts: parts.flatMap((part) => toText(part, nameCall)),
   }));
   if (request.tools.length === 0) return { ...request, messages };
   const instructions = [
@@ -104,11 +106,11 @@ function writeCall(call: { name: string; input: JsonObject }): string {
   return `${OPEN}${JSON.stringify(call)}${CLOSE}`;
 }
 
-function toText(part: ModelPart): ModelPart[] {
+function toText(part: ModelPart, nameCall: (callId: string) => string): ModelPart[] {
   if (part.type === 'tool_call') {
     return [{ type: 'text', text: writeCall({ name: part.name, input: part.input }) }];
   }
   if (part.type !== 'tool_result') return [part];
-  const title = part.failed ? 'The tool failed:' : 'The tool answered:';
-  return [{ type: 'text', text: title }, ...part.parts];
+  const text = `${nameCall(part.callId)} ${part.failed ? 'failed' : 'answered'}:`;
+  return [{ type: 'text', text }, ...part.parts];
 }

@@ -22,24 +22,24 @@ const message = (role: Message['role'], ...parts: MessagePart[]): Message => {
 };
 const text = (value: string) => ({ type: 'text' as const, text: value });
 
-test('each call has its result before anything else is said, whatever was cut off', () => {
+test('each call has its result, in the order of the calls, before anything else is said', () => {
   const messages = [
     message('user', text('Go'), { type: 'image', data: 'AA==', mimeType: 'image/png' }),
-    message('assistant', call('c1'), call('c2')),
-    message('user', result('c1', 'one')),
+    message('assistant', call('c1'), call('c2'), call('c3')),
+    message('user', result('c3', 'three'), result('c1', 'one')),
     {
       ...message('assistant', { type: 'notice', text: 'Broken' }),
       metadata: { userVisible: true, agentVisible: false },
     },
     message('user', text('Again')),
-    message('assistant', call('c3')),
+    message('assistant', call('c4')),
   ];
   const lost = [text('没有收到结果：任务在这一步中断了。')];
   expect(toModelMessages(messages, false)).toEqual<ModelMessage[]>([
     { role: 'user', parts: [text('Go'), text('[这里有一张图片，当前模型不支持图片，未发送。]')] },
     {
       role: 'assistant',
-      parts: ['c1', 'c2'].map((id): ModelPart => ({
+      parts: ['c1', 'c2', 'c3'].map((id): ModelPart => ({
         type: 'tool_call',
         id,
         name: 'a__b',
@@ -49,13 +49,14 @@ test('each call has its result before anything else is said, whatever was cut of
     {
       role: 'user',
       parts: [
-        { type: 'tool_result', callId: 'c2', parts: lost, failed: true },
         { type: 'tool_result', callId: 'c1', parts: [text('one')], failed: false },
+        { type: 'tool_result', callId: 'c2', parts: lost, failed: true },
+        { type: 'tool_result', callId: 'c3', parts: [text('three')], failed: false },
         text('Again'),
       ],
     },
-    { role: 'assistant', parts: [{ type: 'tool_call', id: 'c3', name: 'a__b', input: {} }] },
-    { role: 'user', parts: [{ type: 'tool_result', callId: 'c3', parts: lost, failed: true }] },
+    { role: 'assistant', parts: [{ type: 'tool_call', id: 'c4', name: 'a__b', input: {} }] },
+    { role: 'user', parts: [{ type: 'tool_result', callId: 'c4', parts: lost, failed: true }] },
   ]);
 });
 

@@ -97,23 +97,21 @@ export function toModelMessages(
     else if (parts.length > 0) joined.push({ role: message.role, parts });
   }
   return joined.flatMap((message, index) => {
-    const lost = lostResults(message, joined[index + 1]);
-    if (lost.length === 0) return [message];
+    const calls = message.parts.filter((part) => part.type === 'tool_call');
+    if (calls.length === 0) return [message];
     const next = joined[index + 1];
-    if (next) next.parts.unshift(...lost);
-    return next ? [message] : [message, { role: 'user' as const, parts: lost }];
+    const results = calls.map(({ id }) => resultOf(id, next));
+    if (!next) return [message, { role: 'user' as const, parts: results }];
+    // They were stored as they ended, and some providers know them by their order alone.
+    next.parts = [...results, ...next.parts.filter((part) => !results.includes(part))];
+    return [message];
   });
 }
 
-function lostResults(message: ModelMessage, next: ModelMessage | undefined): ModelPart[] {
-  const answered = new Set(
-    next?.parts.map((part) => (part.type === 'tool_result' ? part.callId : '')),
-  );
-  return message.parts.flatMap((part) => {
-    if (part.type !== 'tool_call' || answered.has(part.id)) return [];
-    const parts: ModelPart[] = [{ type: 'text', text: LOST_RESULT }];
-    return [{ type: 'tool_result' as const, callId: part.id, parts, failed: true }];
-  });
+function resultOf(callId: string, next: ModelMessage | undefined): ModelPart {
+  const result = next?.parts.find((part) => part.type === 'tool_result' && part.callId === callId);
+  const parts: ModelPart[] = [{ type: 'text', text: LOST_RESULT }];
+  return result ?? { type: 'tool_result', callId, parts, failed: true };
 }
 
 export const IMAGE_TOKENS = 1_500;
