@@ -72,7 +72,8 @@ export interface AppEventDetails {
   };
   'session-status-update': {
     sessionId: string;
-    streamState: 'idle' | 'loading' | 'streaming' | 'error';
+    /** `waiting`: nothing goes on before the user has answered. */
+    streamState: 'idle' | 'loading' | 'streaming' | 'waiting' | 'error';
     messageCount: number;
   };
   'session-continued': { sessionId: string };

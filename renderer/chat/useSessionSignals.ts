@@ -2,11 +2,12 @@ import { useEffect } from 'react';
 import { appEvents, sendAppEvent } from '../agent/appEvents.ts';
 import type { ChatState } from '../agent/conversation/snapshot.ts';
 
-const streamStates: Partial<Record<ChatState, 'loading' | 'streaming'>> = {
+const streamStates: Partial<Record<ChatState, 'loading' | 'streaming' | 'waiting'>> = {
   loadingConversation: 'loading',
   streaming: 'streaming',
   thinking: 'streaming',
   compacting: 'streaming',
+  waitingForUserInput: 'waiting',
 };
 
 interface SessionSignals {

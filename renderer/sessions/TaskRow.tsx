@@ -200,6 +200,7 @@ export const TaskRow = memo(function TaskRow({
         </span>
       )}
       <SessionIndicators
+        isWaiting={status?.streamState === 'waiting'}
         isStreaming={isStreaming}
         hasUnread={status?.hasUnreadActivity ?? false}
         hasError={status?.streamState === 'error'}

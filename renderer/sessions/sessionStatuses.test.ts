@@ -3,9 +3,9 @@ import { expect, test } from 'vitest';
 import { appEvents, sendAppEvent } from '../agent/appEvents.ts';
 import { followSessionStatuses, sessionStatuses } from './sessionStatuses.ts';
 
-test('a turn that ended while its chat was loaded again counts as news, a loaded chat does not', () => {
+test('only the end of a turn is news: neither a loaded chat nor a question is', () => {
   const stop = followSessionStatuses();
-  const pass = (sessionId: string, ...states: ('loading' | 'streaming' | 'idle')[]) => {
+  const pass = (sessionId: string, ...states: ('loading' | 'streaming' | 'waiting' | 'idle')[]) => {
     for (const streamState of states) {
       sendAppEvent(appEvents.SESSION_STATUS_UPDATE, { sessionId, streamState, messageCount: 1 });
     }
@@ -13,5 +13,7 @@ test('a turn that ended while its chat was loaded again counts as news, a loaded
   };
   expect(pass('opened', 'loading', 'idle')).toBe(false);
   expect(pass('interrupted', 'streaming', 'loading', 'idle')).toBe(true);
+  expect(pass('asking', 'streaming', 'waiting')).toBe(false);
+  expect(pass('asking', 'streaming', 'idle')).toBe(true);
   stop();
 });

@@ -84,6 +84,26 @@ test('sessions are arranged the same in every window and after a restart', async
   await expect(row(application.page, '旧账')).toBeVisible();
 });
 
+test('the sidebar tells which chat waits for its user, until it has the answer', async () => {
+  const { page } = application;
+  await page.getByRole('button', { name: '新对话' }).click();
+  await send(page, '演示指令：工具 developer__shell {"command":"echo fertig"}');
+  const approval = page.getByRole('region', { name: '访问审核' });
+  await expect(approval).toBeVisible();
+  const asking = sessions(page).getByRole('listitem').filter({ hasText: '演示指令' });
+  await expect(asking.getByTitle('等待你确认')).toBeVisible();
+
+  await startSession(page, '周报');
+  await expect(asking.getByTitle('等待你确认')).toBeVisible();
+  await expect(sessions(page).getByTitle('等待你确认')).toHaveCount(1);
+
+  await asking.getByRole('button').first().click();
+  await expect(asking.getByTitle('等待你确认')).toBeVisible();
+  await approval.getByRole('button', { name: '允许执行' }).click();
+  await expect(said(page, '「fertig」')).toBeVisible();
+  await expect(asking.getByTitle(/等待你确认|正在生成|有新动态/)).toHaveCount(0);
+});
+
 test('archiving a large group puts all of it away and leaves older chats in the sidebar', async () => {
   const { page, folder } = application;
   const agent = await AgentWindow.openBeside(page);
