@@ -47,6 +47,8 @@ export interface ModelToolCall extends ProviderExtras {
   input: JsonObject;
   /** What the model wrote as arguments, when that is no JSON record. Such a call is not run. */
   brokenInput?: string;
+  /** The output limit ended the answer within this call, behind so many characters. It is not run. */
+  cutAfter?: number;
 }
 
 export type ModelPart =

@@ -160,10 +160,11 @@ class Answer {
   *finish(): Generator<ModelEvent> {
     if (!this.complete) throw cutOff();
     // The last call of an answer that ran out of room is not whole.
-    if (this.#reason === 'max_tokens' && this.#endsInCall) this.#calls.pop();
-    for (const { id, name, input } of this.#calls) {
+    const isLastCut = this.#reason === 'max_tokens' && this.#endsInCall;
+    for (const [index, { id, name, input }] of this.#calls.entries()) {
+      const isCut = isLastCut && index === this.#calls.length - 1;
       const tool = this.#toolName(name);
-      yield { type: 'tool_call', id, name: tool, ...readArguments(input) };
+      yield { type: 'tool_call', id, name: tool, ...readArguments(input, isCut) };
     }
     const cacheReadTokens = count(this.#usage['cache_read_input_tokens']);
     const cacheWriteTokens = count(this.#usage['cache_creation_input_tokens']);

@@ -206,7 +206,7 @@ const answers: [string, string, Step[], object[]][] = [
       piece(0, { id: 'c1', function: { name: wireName, arguments: '{"pa' } }),
       delta({}, 'length'),
     ),
-    [response, end('length')],
+    [response, { ...call, input: {}, cutAfter: 4 }, end('length')],
   ],
   [
     'anthropic',
@@ -248,7 +248,7 @@ const answers: [string, string, Step[], object[]][] = [
       block(0, { type: 'tool_use', id: 'c1', name: wireName, input: {} }),
       { type: 'message_delta', delta: { stop_reason: 'max_tokens' } },
     ),
-    [response, end('length')],
+    [response, { ...call, input: {}, cutAfter: 0 }, end('length')],
   ],
   [
     'ollama',

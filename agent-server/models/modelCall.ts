@@ -190,8 +190,11 @@ export function parseRecord(text: string): JsonObject {
   throw new ModelError('模型服务的回答无法识别。', 'temporary');
 }
 
+type Arguments = Pick<ModelToolCall, 'input' | 'brokenInput' | 'cutAfter'>;
+
 /** What a model wrote as a tool's arguments; it may leave out the empty record. */
-export function readArguments(text: string): Pick<ModelToolCall, 'input' | 'brokenInput'> {
+export function readArguments(text: string, isCut = false): Arguments {
+  if (isCut) return { input: {}, cutAfter: text.length };
   try {
     return { input: text.trim() === '' ? {} : parseRecord(text) };
   } catch {

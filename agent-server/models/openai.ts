@@ -141,13 +141,15 @@ class Answer {
     yield* this.#unseen();
     const calls = this.#calls;
     // The last call of an answer that ran out of room is not whole.
-    if (this.#reason === 'length') calls.pop();
-    for (const { id, name, input, extras } of calls) {
+    const cut = this.#reason === 'length' ? calls.at(-1) : undefined;
+    if (cut?.name === '') calls.pop();
+    for (const call of calls) {
+      const { id, name, input, extras } = call;
       yield {
         type: 'tool_call',
         id: id || randomUUID(),
         name: this.#toolName(name),
-        ...readArguments(input),
+        ...readArguments(input, call === cut),
         ...(Object.keys(extras).length > 0 && { extras }),
       };
     }

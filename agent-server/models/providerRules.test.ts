@@ -183,6 +183,16 @@ test.for<Rule>([
     results: [/不是有效的 JSON.*say/],
   },
   {
+    rule: 'a call that the output limit cut',
+    reply: (body) => {
+      if (!wantsCall(body)) return usual(body);
+      const cut = { function: { name: 'files__read', arguments: '{"path":"a lo' } };
+      const choice = { delta: { tool_calls: [readCall('', cut)] }, finish_reason: 'length' };
+      return [{ choices: [choice] }];
+    },
+    results: [/输出上限在写了 13 个字符后截断/],
+  },
+  {
     rule: 'a whole answer without a reason for its end',
     reply: (body) => {
       const message = wantsCall(body) ? { tool_calls: [readCall()] } : { content: 'Done' };

@@ -23,6 +23,12 @@ test.for<[string, string[], object[], string]>([
     'tool_calls',
   ],
   ['a call without its end', [call.replace('</tool_call>', '')], [found], 'tool_calls'],
+  [
+    'a call that the output limit cut',
+    [call.slice(0, 40)],
+    [{ ...found, input: {}, cutAfter: 40 }],
+    'length',
+  ],
   ['a broken call', ['<tool_call>{"name"'], [{ type: 'text', text: '<tool_call>{"name"' }], 'stop'],
 ])('%s', async ([, pieces, expected, reason]) => {
   const requests: ModelRequest[] = [];
@@ -30,7 +36,7 @@ test.for<[string, string[], object[], string]>([
     async *stream(request) {
       requests.push(request);
       for (const text of pieces) yield await Promise.resolve({ type: 'text', text });
-      yield { type: 'end', reason: 'stop' };
+      yield { type: 'end', reason: reason === 'length' ? 'length' : 'stop' };
     },
   };
   const request: ModelRequest = {

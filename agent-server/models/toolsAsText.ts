@@ -8,6 +8,7 @@ import type {
   ModelRequest,
   ToolDefinition,
 } from '../contracts.ts';
+import { readArguments } from './modelCall.ts';
 import { callNamer } from './toolNames.ts';
 
 const OPEN = '<tool_call>';
@@ -21,7 +22,7 @@ export function withToolsAsText(engine: ModelEngine): ModelEngine {
       for await (const event of engine.stream(describeTools(request), signal)) {
         if (event.type === 'text') yield* reader.read(event.text);
         else if (event.type === 'end') {
-          yield* reader.finish();
+          yield* reader.finish(event.reason === 'length');
           const stopped = event.reason === 'stop' && reader.called;
           yield stopped ? { type: 'end', reason: 'tool_calls' } : event;
         } else yield event;
@@ -52,8 +53,11 @@ class CallReader {
     }
   }
 
-  *finish(): Generator<ModelEvent> {
-    if (this.#rest !== '') yield this.#toCall(this.#rest);
+  *finish(isCut: boolean): Generator<ModelEvent> {
+    const name = isCut && /^<tool_call>\s*\{\s*"name"\s*:\s*"([^"]+)"/.exec(this.#rest)?.[1];
+    if (name) {
+      yield { type: 'tool_call', id: randomUUID(), name, ...readArguments(this.#rest, true) };
+    } else if (this.#rest !== '') yield this.#toCall(this.#rest);
     this.#rest = '';
   }
 

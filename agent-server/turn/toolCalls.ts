@@ -16,6 +16,8 @@ import type { SignOfLife } from './signOfLife.ts';
 export const REFUSED = '用户未允许这次操作。';
 export const FORBIDDEN = '这个工具已设为禁止使用，没有执行。';
 const BROKEN_INPUT = '参数不是有效的 JSON 对象，没有执行。请改正后重新调用。收到的参数：';
+const cutShort = (length: number) =>
+  `输出上限在写了 ${length} 个字符后截断了这次调用，没有执行。请分成几次较小的调用来完成。`;
 const STOPPED = '已停止，没有执行完。';
 /** How long a stopped tool may take to clean up before the turn ends without it. */
 const STOP_GRACE_MS = 500;
@@ -124,6 +126,7 @@ export async function runToolCall(
 ): Promise<ToolOutcome> {
   const { session, store, run, life } = turn;
   try {
+    if (call.cutAfter !== undefined) return notRun(cutShort(call.cutAfter));
     if (call.brokenInput !== undefined) return failure(`${BROKEN_INPUT}\n${call.brokenInput}`);
     let inspection = await inspected;
     const tool = session.extensions.findTool(call.name)?.tool;

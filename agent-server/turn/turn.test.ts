@@ -281,6 +281,16 @@ test.each<{
   expect(played.outcome).toBe(outcome);
 });
 
+test('a model whose calls are cut again and again is stopped', async () => {
+  const cut = [{ ...use('files__change'), cutAfter: 9 } as ModelEvent, ...end('length')];
+  const { lines, outcome, requests } = await play([cut, cut, cut, lastAnswer], 'auto');
+  expect([outcome, requests.length, lines.at(-2)]).toEqual([
+    'max_tokens',
+    3,
+    expect.stringContaining('连续 3 次达到输出上限'),
+  ]);
+});
+
 const steer = (run: Run) => run.steer(userMessage([{ type: 'text', text: 'And that' }]));
 
 test('a message sent into a running turn goes to the model before the turn ends', async () => {

@@ -46,6 +46,9 @@ import { summariseOldToolPairs } from './toolSummaries.ts';
 const DEFAULT_MAX_TURNS = 1_000;
 const NO_ANSWER = '模型没有给出回答。';
 const REFUSED = '模型拒绝了这个请求。';
+/** A model that writes too much each time would go on for as long as it may. */
+const MOST_CUT_ANSWERS = 3;
+const CUT_AGAIN = `模型连续 ${MOST_CUT_ANSWERS} 次达到输出上限，没有写完要做的操作，先停在这里。可以请它分成几部分来写。`;
 const COMPACTED = '较早的对话已整理成摘要，模型从摘要继续，原文仍可查看。';
 
 export type StopReason = 'end_turn' | 'max_tokens' | 'max_turn_requests' | 'refusal' | 'cancelled';
@@ -266,6 +269,7 @@ async function runRequests(
   const ofRecipe = mustGet(store, session.id).recipe?.settings?.max_turns;
   const maxTurns = ofRecipe || (typeof configured === 'number' ? configured : DEFAULT_MAX_TURNS);
   const nextRequest = await requestMaker(turn, session, run, life, prompt);
+  let cutAnswers = 0;
   for (let count = 0; count < maxTurns; count++) {
     life.waitFor(run.paused ? '任务已暂停' : '');
     await run.untilResumed();
@@ -279,9 +283,14 @@ async function runRequests(
       const results = await runToolCalls(turn, answer.message, answer.calls);
       run.signal.throwIfAborted();
       const output = findFinalOutput(answer.calls, results);
-      if (!output) continue;
-      addMessage(store, session, output);
-      return 'end_turn';
+      if (output) {
+        addMessage(store, session, output);
+        return 'end_turn';
+      }
+      cutAnswers = answer.calls.some(({ cutAfter }) => cutAfter !== undefined) ? cutAnswers + 1 : 0;
+      if (cutAnswers < MOST_CUT_ANSWERS) continue;
+      showNotice(store, session, CUT_AGAIN);
+      return 'max_tokens';
     }
     if (answer.reason === 'refusal') return 'refusal';
     if (!run.finish()) continue;
