@@ -243,6 +243,7 @@ export function ChatComposer({
   );
 
   const { dictation, obstacle } = useComposerDictation({
+    place,
     input,
     draft,
     onTyping: browsing.noteTyping,
@@ -367,7 +368,8 @@ export function ChatComposer({
               className={classes(
                 files.length > 0 ? '' : projectPicker ? 'min-h-[90px]' : 'min-h-[76px]',
                 // The badge would cover the last words.
-                (dictation.isRecording || dictation.isTranscribing) && 'pb-5',
+                (dictation.isRecording || dictation.isTranscribing || dictation.hasFailed) &&
+                  'pb-5',
               )}
               onTyping={() => {
                 browsing.noteTyping();

@@ -74,9 +74,11 @@ test('what is said is written, “submit” sends it, and the microphone closes 
   await press(page, page.getByRole('button', { name: '配置语音听写' }));
   await chooseProvider('Openai');
   await page.keyboard.press('Escape');
+  // The order to send is understood before the sentence that it ends.
+  const isSecondHere = () => expect.poll(() => service.requests.length).toBe(2);
+  service.disturbNext('/v1/audio/transcriptions', { meanwhile: isSecondHere });
   await press(page, microphone());
-  await expect(textBox()).toHaveValue('open the report');
-  await expect(page.getByText('Listening')).toBeVisible();
+  await expect(page.getByText('录音中…')).toBeVisible();
   await expect(page).toHaveURL(/resumeSessionId/);
   await expect(page.getByText('open the report', { exact: true }).first()).toBeVisible();
   expect(await isListening()).toBe(false);
@@ -87,6 +89,8 @@ test('what is said is written, “submit” sends it, and the microphone closes 
   await microphone().click();
   await expect(page.getByText('没有接受 API Key')).toBeVisible();
   expect(await isListening()).toBe(true);
+  await page.getByRole('button', { name: '重试' }).click();
+  await expect(textBox()).toHaveValue('open the report');
   await page.getByRole('button', { name: '新对话', exact: true }).click();
   await expect.poll(isListening).toBe(false);
 

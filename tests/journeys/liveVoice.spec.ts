@@ -1,7 +1,7 @@
 import { expect, type Page, test } from '@playwright/test';
 import { AgentWindow } from '../agentWindow.ts';
 import { startLiveVoiceProvider } from '../liveVoiceProvider.ts';
-import { reach } from './application.ts';
+import { chooseInAccountMenu, reach } from './application.ts';
 import { shownChat, startWorkspaceChat, type WorkspaceChat } from './workspaceChat.ts';
 
 let provider: Awaited<ReturnType<typeof startLiveVoiceProvider>>;
@@ -75,7 +75,7 @@ test('a call: sound both ways, mute, a task with its approval, and the words sta
   await expect(shownChat(page).getByText('spoken in a live call')).toBeHidden();
 });
 
-test('a call ends with its screen, its page, its provider and its window', async () => {
+test('a call ends with its screen, page, account, chat, provider and window', async () => {
   await call();
   await page.getByRole('button', { name: '技能', exact: true }).click();
   await expect.poll(() => provider.isClosed()).toBe(true);
@@ -83,6 +83,17 @@ test('a call ends with its screen, its page, its provider and its window', async
 
   await call();
   await page.reload();
+  await expect.poll(() => provider.isClosed()).toBe(true);
+
+  await call();
+  await chooseInAccountMenu(page, '切换账号');
+  await expect.poll(() => provider.isClosed()).toBe(true);
+  await page.keyboard.press('Escape');
+
+  await call();
+  const sessions = page.getByRole('region', { name: '会话', exact: true });
+  await sessions.getByRole('button', { name: '通话 更多操作' }).click();
+  await page.getByRole('menuitem', { name: '归档', exact: true }).click();
   await expect.poll(() => provider.isClosed()).toBe(true);
 
   await call();

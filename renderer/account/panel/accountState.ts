@@ -95,6 +95,17 @@ function expire(): void {
   change({ expired: true, details: null, dialog: ends ? null : dialog });
 }
 
+/** Calls `listener` when whoever was signed in is no longer; the returned function ends that. */
+export function listenAccountEnd(listener: () => void): () => void {
+  const username = () => accountState.get().profile?.username;
+  let former = username();
+  return accountState.subscribe(() => {
+    const ended = former;
+    former = username();
+    if (ended && ended !== former) listener();
+  });
+}
+
 function takeFailure(error: unknown): void {
   const isUnreachable = coreErrorText(error) === serviceUnreachableMessage;
   change({ isUnreachable });

@@ -1,10 +1,12 @@
 import { Mic } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { atFirstUse } from '../../lib/atFirstUse.tsx';
-import { useWhileSeen } from '../../lib/useWhileSeen.ts';
 import { classes } from '../../shell/classes.ts';
+import { useIntl } from '../../shell/i18n.ts';
 import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
+import { useWhileSeen } from '../../shell/ui/useWhileSeen.ts';
+import { dictationMessages } from './dictationMessages.ts';
 import type { useDictation } from './useDictation.tsx';
 
 const DictationSettings = atFirstUse(
@@ -65,14 +67,40 @@ export function DictationButton({ dictation, onStopped }: DictationButtonProps) 
 
 /** Tells that the microphone is open, which it is only for as long as this can be seen. */
 export function DictationBadge({ dictation }: { dictation: DictationControls }) {
-  const { isStarting, isRecording, isTranscribing, stopRecording } = dictation;
+  const { formatMessage } = useIntl();
+  const { isStarting, isRecording, isTranscribing, hasFailed } = dictation;
+  const isOn = isStarting || isRecording;
   return (
     <output className="pointer-events-none absolute right-0 bottom-0 flex items-center gap-1.5 rounded-full bg-background-primary pl-2 text-xs text-text-secondary">
-      {(isStarting || isRecording) && <OpenMicrophone close={stopRecording} />}
-      {isRecording && <Activity color="bg-text-danger" text="Listening" />}
+      {isOn && <OpenMicrophone close={dictation.stopRecording} />}
+      {isRecording && (
+        <Activity color="bg-text-danger" text={formatMessage(dictationMessages.recording)} />
+      )}
       {isRecording && isTranscribing && '•'}
-      {isTranscribing && <Activity color="bg-text-info" text="Transcribing" />}
+      {isTranscribing && (
+        <Activity color="bg-text-info" text={formatMessage(dictationMessages.transcribing)} />
+      )}
+      {isTranscribing && !isOn && <Action text="不再等待" act={dictation.stopWaiting} />}
+      {hasFailed && !isTranscribing && (
+        <>
+          <Activity color="bg-text-danger" text="有语音没有转成文字" />
+          <Action text="重试" act={dictation.retry} />
+          <Action text="放弃" act={dictation.dropFailed} />
+        </>
+      )}
     </output>
+  );
+}
+
+function Action({ text, act }: { text: string; act: () => void }) {
+  return (
+    <button
+      type="button"
+      className="pointer-events-auto rounded-sm px-0.5 text-text-primary underline underline-offset-2"
+      onClick={act}
+    >
+      {text}
+    </button>
   );
 }
 

@@ -10,11 +10,11 @@ test('a microphone that opens after the user has stopped is closed at once', asy
   const onError = vi.fn();
   dictation.serve({ onTranscription: onError, onError });
   const started = dictation.start('openai', '');
-  expect(dictation.state.get().microphone).toBe('starting');
+  expect(dictation.microphone.get()).toBe('starting');
   dictation.stop();
   asked.resolve(stream);
   await started;
   expect(stream.getTracks().map((track) => track.readyState)).toEqual(['ended']);
-  expect(dictation.state.get()).toEqual({ microphone: 'closed', isTranscribing: false });
+  expect(dictation.microphone.get()).toBe('closed');
   expect(onError).not.toHaveBeenCalled();
 });

@@ -1,42 +1,50 @@
 import { SPEECH_RATE, encodeWav } from '../../../shared/wav.ts';
+import { listenAccountEnd } from '../../account/panel/accountState.ts';
+import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { transcribeDictation } from '../../agent/providers/dictation.ts';
 import { readAsDataUrl } from '../../lib/dataUrl.ts';
 import { createStore } from '../../lib/store.ts';
 import { explainMicrophone, openMicrophone, releaseMicrophone } from '../../shell/microphone.ts';
+import { SpokenTexts } from './spokenTexts.ts';
 import { Utterances } from './utterances.ts';
 
 const AUDIO_TYPE = 'audio/wav';
 /** A file of its own beside the page: it runs on another thread. */
 const workletUrl = () => new URL('audio-capture-worklet.js', location.href.split('#')[0]).href;
 
-interface DictationState {
-  /** `starting` while the microphone is asked for. */
-  readonly microphone: 'closed' | 'starting' | 'open';
-  readonly isTranscribing: boolean;
-}
+/** `starting` while the microphone is asked for. */
+type MicrophoneState = 'closed' | 'starting' | 'open';
 
-const idle: DictationState = { microphone: 'closed', isTranscribing: false };
-
-export interface DictationHost {
-  /** Called with each utterance's text as it arrives. */
-  onTranscription: (text: string) => unknown;
-  onError: (text: string) => void;
-}
-
-/** One recording. What comes for a former one is dropped. */
+/** One recording. */
 interface Capture {
   provider: string;
   /** Aborted when the microphone closes; everything that hangs on it is freed then. */
-  microphone: AbortController;
+  closed: AbortController;
   utterances: Utterances;
-  /** How many utterances are on their way to become text. */
-  pending: number;
+}
+
+export interface DictationHost {
+  /**
+   * Called with the text of each utterance, in the order in which they were spoken; the next one
+   * waits for it. `isHeld`: the text had to wait until the user helped.
+   */
+  onTranscription: (text: string, isHeld: boolean) => unknown;
+  onError: (text: string) => void;
+}
+
+async function transcribe(sound: Float32Array, provider: string): Promise<string> {
+  const url = await readAsDataUrl(new Blob([encodeWav(sound)], { type: AUDIO_TYPE }));
+  return transcribeDictation(url.slice(url.indexOf(',') + 1), AUDIO_TYPE, provider);
 }
 
 /** Turns what is said into the microphone into text, one utterance after the other. */
 export class Dictation {
-  readonly state = createStore(idle);
+  readonly microphone = createStore<MicrophoneState>('closed');
+  readonly texts = new SpokenTexts({
+    take: (text, isHeld) => this.#host?.onTranscription(text, isHeld),
+    tellFailure: (error) => this.#host?.onError(getErrorMessage(error)),
+  });
   #host: DictationHost | undefined;
   #current: Capture | undefined;
 
@@ -46,18 +54,17 @@ export class Dictation {
   }
 
   async start(provider: string, deviceId: string): Promise<void> {
-    this.end();
-    const microphone = new AbortController();
-    const capture = { provider, microphone, utterances: new Utterances(), pending: 0 };
+    this.#close();
+    const capture = { provider, closed: new AbortController(), utterances: new Utterances() };
     this.#current = capture;
-    this.#show({ microphone: 'starting' });
+    this.microphone.set('starting');
     try {
       await this.#open(capture, deviceId);
-      this.#show({ microphone: 'open' });
+      this.microphone.set('open');
     } catch (error) {
       // The user did not wait for it.
-      if (microphone.signal.aborted) return;
-      this.end();
+      if (capture.closed.signal.aborted) return;
+      this.#close();
       this.#host?.onError(explainMicrophone(error));
     }
   }
@@ -66,25 +73,35 @@ export class Dictation {
   stop(): void {
     const capture = this.#current;
     if (!capture) return;
-    capture.microphone.abort();
-    this.#show({ microphone: 'closed' });
+    this.#close();
     const rest = capture.utterances.take();
-    if (rest) void this.#send(capture, rest);
+    if (rest) this.#send(capture, rest);
+  }
+
+  /** The text box goes. What has not become text yet waits there until the user asks for it. */
+  leave(): void {
+    this.#close();
+    this.texts.stopWaiting();
   }
 
   /** Stops, and drops what has not become text yet. */
   end(): void {
-    this.#current?.microphone.abort();
-    this.#current = undefined;
-    this.state.set(idle);
+    this.#close();
+    this.texts.clear();
   }
 
-  #show(change: Partial<DictationState>): void {
-    this.state.set({ ...this.state.get(), ...change });
+  retry(provider: string): void {
+    void this.texts.retry((sound) => transcribe(sound, provider));
+  }
+
+  #close(): void {
+    this.#current?.closed.abort();
+    this.#current = undefined;
+    this.microphone.set('closed');
   }
 
   async #open(capture: Capture, deviceId: string): Promise<void> {
-    const { signal } = capture.microphone;
+    const { signal } = capture.closed;
     const whenClosed = (free: () => void) => {
       if (signal.aborted) free();
       else signal.addEventListener('abort', free, { once: true });
@@ -99,7 +116,7 @@ export class Dictation {
     const node = new AudioWorkletNode(context, 'audio-capture');
     node.port.onmessage = ({ data }: MessageEvent<Float32Array>) => {
       const utterance = capture.utterances.add(data);
-      if (utterance) void this.#send(capture, utterance);
+      if (utterance) this.#send(capture, utterance);
     };
     whenClosed(() => {
       node.port.onmessage = null;
@@ -118,20 +135,23 @@ export class Dictation {
     }
   }
 
-  async #send(capture: Capture, utterance: Float32Array): Promise<void> {
-    capture.pending += 1;
-    this.#show({ isTranscribing: true });
-    const isCurrent = () => this.#current === capture;
-    try {
-      const url = await readAsDataUrl(new Blob([encodeWav(utterance)], { type: AUDIO_TYPE }));
-      const audio = url.slice(url.indexOf(',') + 1);
-      const text = await transcribeDictation(audio, AUDIO_TYPE, capture.provider);
-      if (isCurrent() && text) this.#host?.onTranscription(text);
-    } catch (error) {
-      if (isCurrent()) this.#host?.onError(getErrorMessage(error));
-    } finally {
-      capture.pending -= 1;
-      if (isCurrent() && capture.pending === 0) this.#show({ isTranscribing: false });
-    }
+  #send({ provider }: Capture, utterance: Float32Array): void {
+    void this.texts.add(utterance, (sound) => transcribe(sound, provider));
   }
 }
+
+const kept = new Map<string, Dictation>();
+
+/** The dictation of a session, or of another place with a name of its own. */
+export function keptDictation(place: string): Dictation {
+  const known = kept.get(place) ?? new Dictation();
+  kept.set(place, known);
+  return known;
+}
+
+/** The next account must not find what the former one has said. */
+listenAccountEnd(() => kept.forEach((dictation) => dictation.end()));
+listenAppEvent(appEvents.SESSION_DELETED, ({ sessionId }) => {
+  kept.get(sessionId)?.end();
+  kept.delete(sessionId);
+});

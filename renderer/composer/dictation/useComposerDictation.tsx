@@ -1,16 +1,13 @@
 import { type RefObject, useEffect, useRef } from 'react';
-import { defineMessages, useIntl } from '../../shell/i18n.ts';
+import { useIntl } from '../../shell/i18n.ts';
 import { showErrorToast } from '../../shell/toasts/toasts.ts';
 import type { Draft } from '../input/drafts.ts';
+import { dictationMessages } from './dictationMessages.ts';
 import { useDictation } from './useDictation.tsx';
 
-const messages = defineMessages({
-  error: { id: 'chatInput.dictationError', defaultMessage: 'Dictation Error' },
-  recording: { id: 'chatInput.recording', defaultMessage: 'Recording...' },
-  transcribing: { id: 'chatInput.transcribing', defaultMessage: 'Transcribing...' },
-});
-
 interface DictatingComposer {
+  /** Where what was said and has not become text is kept. */
+  place: string;
   input: RefObject<HTMLTextAreaElement | null>;
   draft: Draft;
   /** The text has changed as if it had been typed. */
@@ -35,18 +32,18 @@ function useComposition(input: RefObject<HTMLTextAreaElement | null>) {
 }
 
 /** Puts what the user says into a composer's draft; "submit" on its own sends it. */
-export function useComposerDictation({ input, draft, onTyping, send }: DictatingComposer) {
+export function useComposerDictation({ place, input, draft, onTyping, send }: DictatingComposer) {
   const { formatMessage } = useIntl();
   const composition = useComposition(input);
-  const dictation = useDictation({
-    onTranscription: async (text) => {
+  const dictation = useDictation(place, {
+    onTranscription: async (text, isHeld) => {
       // The last words may come while the user types on; another text would break that off.
       await composition.current;
       const said = text.trim();
       // The user may have gone to another chat since they spoke.
       const isSeen = input.current?.checkVisibility() === true && !document.hidden;
       if (/^submit\.?$/i.test(said)) {
-        if (isSeen && draft.get().trim()) send();
+        if (isSeen && !isHeld && draft.get().trim()) send();
         return;
       }
       if (!said) return;
@@ -54,15 +51,15 @@ export function useComposerDictation({ input, draft, onTyping, send }: Dictating
       onTyping();
       if (isSeen) input.current?.focus();
     },
-    onError: (msg) => void showErrorToast({ title: formatMessage(messages.error), msg }),
+    onError: (msg) => void showErrorToast({ title: formatMessage(dictationMessages.error), msg }),
   });
   const { isRecording, isTranscribing } = dictation;
   return {
     dictation,
     /** Why nothing can be sent by hand; empty when it can. */
     obstacle:
-      (isRecording && formatMessage(messages.recording)) ||
-      (isTranscribing && formatMessage(messages.transcribing)) ||
+      (isRecording && formatMessage(dictationMessages.recording)) ||
+      (isTranscribing && formatMessage(dictationMessages.transcribing)) ||
       '',
   };
 }

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import {
   DICTATION_PROVIDER,
   dictationProviders,
@@ -7,7 +7,7 @@ import {
 } from '../../agent/providers/dictation.ts';
 import { useStore } from '../../lib/store.ts';
 import { useConfig } from '../../shell/config/ConfigContext.tsx';
-import { Dictation, type DictationHost } from './dictation.ts';
+import { type DictationHost, keptDictation } from './dictation.ts';
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
@@ -17,11 +17,12 @@ function check(): void {
   });
 }
 
-/** Speech that becomes text, utterance by utterance. It ends with the component. */
-export function useDictation(host: DictationHost) {
+/** Speech that becomes text, utterance by utterance. The microphone closes with the component. */
+export function useDictation(place: string, host: DictationHost) {
   const { config } = useConfig();
-  const [dictation] = useState(() => new Dictation());
-  const { microphone, isTranscribing } = useStore(dictation.state);
+  const dictation = keptDictation(place);
+  const microphone = useStore(dictation.microphone);
+  const { isPending, hasFailed } = useStore(dictation.texts.state);
   const providers = useStore(dictationProviders);
   const provider = textOf(config[DICTATION_PROVIDER]);
   const isEnabled = provider !== '' && providers?.[provider]?.configured === true;
@@ -29,7 +30,7 @@ export function useDictation(host: DictationHost) {
   useEffect(() => {
     dictation.serve(host);
   });
-  useEffect(() => () => dictation.end(), [dictation]);
+  useEffect(() => () => dictation.leave(), [dictation]);
   useEffect(() => {
     if (provider) check();
   }, [config, provider]);
@@ -40,7 +41,9 @@ export function useDictation(host: DictationHost) {
     /** The microphone is being asked for. */
     isStarting: microphone === 'starting',
     isRecording: microphone === 'open',
-    isTranscribing,
+    isTranscribing: isPending,
+    /** Something that was said has not become text. */
+    hasFailed,
     /** Call this before the user decides: a key may have been entered elsewhere. */
     checkAgain: () => {
       if (provider && !isEnabled) check();
@@ -51,5 +54,9 @@ export function useDictation(host: DictationHost) {
     },
     /** What was said until now still arrives. */
     stopRecording: () => dictation.stop(),
+    /** What is on its way counts as failed: the user wants to go on without it. */
+    stopWaiting: () => dictation.texts.stopWaiting(),
+    retry: () => dictation.retry(provider),
+    dropFailed: () => dictation.texts.dropFailed(),
   };
 }

@@ -119,7 +119,8 @@ export function useSending(place: string, draft: Draft, host: SendingHost, onSen
   }
 
   function send(): void {
-    if (!hasMessage || !areFilesReady) return;
+    // The text may have come a moment ago, before anything was drawn with it.
+    if (!hasContent(draft.get(), files) || !areFilesReady) return;
     if (isBusy) {
       if (queue) enqueue();
     } else if (access.busy) setDue(true);

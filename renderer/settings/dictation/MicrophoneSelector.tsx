@@ -1,6 +1,6 @@
 import { Mic, Square } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { useWhileSeen } from '../../lib/useWhileSeen.ts';
+import { useWhileSeen } from '../../shell/ui/useWhileSeen.ts';
 import { useIntl } from '../../shell/i18n.ts';
 import { explainMicrophone, openMicrophone, releaseMicrophone } from '../../shell/microphone.ts';
 import { Button } from '../../shell/ui/Button.tsx';

@@ -1,9 +1,10 @@
 import { Dialog as BaseDialog } from '@base-ui/react/dialog';
 import { X } from 'lucide-react';
-import type { ComponentProps } from 'react';
+import { type ComponentProps, useEffect } from 'react';
 import { classes } from '../classes.ts';
 import { PartBoundary } from '../failures/PartBoundary.tsx';
 import { defineMessages, useIntl } from '../i18n.ts';
+import { tellDialogOpened } from './openDialogs.ts';
 
 const messages = defineMessages({ close: { id: 'dialog.close', defaultMessage: 'Close' } });
 
@@ -18,6 +19,7 @@ export function DialogOverlay({
   className,
   ...rest
 }: WithClass<ComponentProps<typeof BaseDialog.Backdrop>>) {
+  useEffect(tellDialogOpened, []);
   return (
     <BaseDialog.Backdrop
       data-slot="dialog-overlay"

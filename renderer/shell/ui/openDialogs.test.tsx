@@ -1,9 +1,11 @@
+import { useRef } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { renderScreen } from '../../../tests/screen.tsx';
 import { SearchView } from '../find/SearchView.tsx';
 import { BackButton } from './BackButton.tsx';
 import { Dialog, DialogContent, DialogTitle } from './Dialog.tsx';
+import { useWhileSeen } from './useWhileSeen.ts';
 
 test('keys and the mouse leave the screen behind a dialog as it is', async () => {
   const goBack = vi.fn();
@@ -29,4 +31,32 @@ test('keys and the mouse leave the screen behind a dialog as it is', async () =>
   await userEvent.keyboard('{Control>}f{/Control}');
   await expect.element(field).toBeVisible();
   await expect.poll(() => (pressSideButton(), goBack.mock.calls.length)).toBe(1);
+});
+
+function Mark({ onHidden }: { onHidden: () => void }) {
+  const mark = useRef<HTMLSpanElement>(null);
+  useWhileSeen(mark, onHidden);
+  return <span ref={mark}>on</span>;
+}
+
+test('what a dialog covers cannot be seen, what lies in it can', async () => {
+  const hideBehind = vi.fn();
+  const hideInside = vi.fn();
+  const behind = <Mark onHidden={hideBehind} />;
+  const { rerender } = await renderScreen(behind);
+  await new Promise(requestAnimationFrame);
+  expect(hideBehind).not.toHaveBeenCalled();
+  await rerender(
+    <>
+      {behind}
+      <Dialog defaultOpen>
+        <DialogContent>
+          <DialogTitle>Sign in</DialogTitle>
+          <Mark onHidden={hideInside} />
+        </DialogContent>
+      </Dialog>
+    </>,
+  );
+  await expect.poll(() => hideBehind.mock.calls.length).toBeGreaterThan(0);
+  expect(hideInside).not.toHaveBeenCalled();
 });
