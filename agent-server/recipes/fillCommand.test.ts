@@ -1,8 +1,10 @@
 import { execFileSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { fillCommand } from './fillCommand.ts';
 
 const value = String.raw`a  b'; echo "$HOME" \ $(id) ${'`id`'} \"`;
+const shells = ['/bin/sh', '/bin/bash'].filter((path) => existsSync(path));
 
 test.each([
   ['printf %s {{ text }}'],
@@ -13,15 +15,48 @@ test.each([
   [`printf %s "$( (printf %s "{{ text }}") )"`],
   [`printf %s "$(printf %s {{ text }})"`],
   [String.raw`printf %s "$(printf %s \$\()"'{{ text }}'`],
+  ['printf %s "`printf %s {{ text }}`"'],
+  ['printf %s "`printf %s \'{{ text }}\'`"'],
+  ['printf %s "`printf %s "{{ text }}"`"'],
+  ["# don't\nprintf %s {{ text }}"],
+  ['printf %s {{ text }} # {{ text }}'],
+  [`printf %s "\${none:-"{{ text }}"}"`],
+  ['printf %s "$(cat <<END\n{{ text }}\nEND\n)"'],
+  [`cat > /dev/null <<'END'\ndon't\nEND\nprintf %s {{ text }}`],
 ])('whatever a value holds, %s reads it as text', (command) => {
   const filled = fillCommand(command, { text: value }, 'linux');
-  const said = execFileSync('/bin/sh', ['-c', filled], { encoding: 'utf8' });
-  expect(said.replace(/^(?:"|\$\()/, '')).toBe(value);
+  for (const shell of shells) {
+    const said = execFileSync(shell, ['-c', filled], { encoding: 'utf8' });
+    expect(said.replace(/^(?:"|\$\()/, '')).toBe(value);
+  }
+});
+
+test.each([
+  ["printf %s $'it\\'s {{ text }}'", "\\'; echo ran; $(echo ran >&2)"],
+  ['cat <<END\n{{ text }}\nEND', 'END\necho ran >&2'],
+  ['printf %s "`printf %s \\`printf %s {{ text }}\\``"', "`echo ran >&2`'; echo ran >&2"],
+  ['printf %s "$(case a in a) printf %s {{ text }};; esac)"', "'; echo ran >&2; #"],
+  ['[ 1 = 1 ] # {{ text }}', 'a\necho ran >&2'],
+])('%s runs nothing of a value', (command, text) => {
+  const filled = fillCommand(command, { text }, 'linux');
+  const run = () => execFileSync('/bin/bash', ['-c', `exec 2>&1; ${filled}`], { encoding: 'utf8' });
+  expect(run()).not.toMatch(/^ran$/m);
+});
+
+test.each([
+  ['[[ {{ count }} -eq 1 ]]', 'a[$(id)]'],
+  ["cat <<'END'\n{{ count }}\nEND", 'END\nid'],
+])('%s takes no value that could run there', (command, count) => {
+  expect(() => fillCommand(command, { count }, 'linux')).toThrow('检查命令');
 });
 
 test('PowerShell has marks of its own, and unknown places stay', () => {
-  const command = `Test-Path {{ file }}, "{{ file }}", '{{ other }}'`;
-  expect(fillCommand(command, { file: `it’s $a` }, 'win32')).toBe(
+  const fill = (command: string) => fillCommand(command, { file: `it’s $a` }, 'win32');
+  expect(fill(`Test-Path {{ file }}, "{{ file }}", '{{ other }}'`)).toBe(
     "Test-Path 'it’’s $a', \"it’s `$a\", '{{ other }}'",
+  );
+  expect(fill('Test-Path “{{ file }}”')).toBe('Test-Path “it’s `$a”');
+  expect(fill('echo @"\n{{ file }}\n"@')).toBe(
+    `$recipe_value_1 = 'it’’s $a'; echo @"\n\${recipe_value_1}\n"@`,
   );
 });

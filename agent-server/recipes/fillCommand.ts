@@ -1,41 +1,91 @@
 import type { RecipeValues } from './recipe.ts';
 
-const apostrophes = /['‘’‚‛]/g;
-const quotationMarks = /["“”„`$]/g;
+type Quote = "'" | '"';
 
-/** How a text stands in a command so that the shell reads it as nothing but text. */
-const shells = {
-  bash: {
-    "'": (text: string) => text.replaceAll("'", String.raw`'\''`),
-    '"': (text: string) => text.replace(/[\\"$`]/g, String.raw`\$&`),
+interface Shell {
+  /** Takes the next character's meaning away. */
+  escape: string;
+  /** How a text stands within quotes so that the shell reads it as nothing but text. */
+  inside: Record<Quote, (text: string) => string>;
+  /** What makes it hard to tell how the shell reads a place. */
+  unclear: RegExp;
+  /** `text` stands within single quotes. */
+  assign: (name: string, text: string) => string;
+}
+
+const apostrophes = /['‘’‚‛]/g;
+const quotationMarks = /["“”„]/g;
+
+const bash: Shell = {
+  escape: '\\',
+  inside: {
+    "'": (text) => text.replaceAll("'", String.raw`'\''`),
+    '"': (text) => text.replace(/[\\"$`]/g, String.raw`\$&`),
   },
-  powerShell: {
-    "'": (text: string) => text.replace(apostrophes, '$&$&'),
-    '"': (text: string) => text.replace(quotationMarks, '`$&'),
-  },
+  unclear: /`|<<|\$['"]|\$\{(?!\w+\})|\(\(|\bcase\b/,
+  assign: (name, text) => `${name}=${text}; `,
 };
-type Quote = keyof (typeof shells)['bash'];
+
+const powerShell: Shell = {
+  escape: '`',
+  inside: {
+    "'": (text) => text.replace(apostrophes, '$&$&'),
+    '"': (text) => text.replace(/["“”„`$]/g, '`$&'),
+  },
+  unclear: /@['"‘’‚‛“”„]|<#|--%/,
+  assign: (name, text) => `$${name} = ${text}; `,
+};
+
+/** A document within the command, from its mark to the line that ends it. */
+const hereDocument = /(?<!<)<<-?[ \t]*(['"\\]?)([\w.-]+)[^\n]*\n/;
+const endedDocument = new RegExp(`${hereDocument.source}(?:[^]*?\\n)?\\t*\\2\\n`, 'g');
+
+type Place = Quote | 'comment' | 'document' | undefined;
 
 /**
- * The quotes around what follows `command`. Within them `$(` begins a command of its own, with its
- * own quotes up to the bracket that ends it.
+ * Where the shell stands behind `command`: within quotes, or among words. `$(` and a backtick begin
+ * a command of its own, with its own quotes up to the mark that ends it.
  */
-function openQuote(command: string, escape: string): Quote | undefined {
-  const open: (Quote | ')')[] = [];
+function placeBehind(command: string, escape: string): Place {
+  const open: (Quote | ')' | '`')[] = [];
   for (let at = 0; at < command.length; at++) {
     const mark = command[at];
     const inner = open.at(-1);
     if (mark === escape && inner !== "'") at++;
+    else if (mark === '`' && inner !== "'" && open.includes('`')) open.length = open.indexOf('`');
     else if (mark === inner) open.pop();
     else if (inner === "'") continue;
+    else if (mark === '`') open.push(mark);
     else if (mark === '(' && inner === ')') open.push(')');
     else if (mark === '$' && command[at + 1] === '(') {
       open.push(')');
       at++;
     } else if (mark === '"' || (mark === "'" && inner !== '"')) open.push(mark);
+    else if (mark === '#' && inner !== '"' && /^$|[\s;&|()]/.test(command[at - 1] ?? '')) {
+      const end = command.indexOf('\n', at);
+      if (end < 0) return 'comment';
+      at = end;
+    }
   }
   const inner = open.at(-1);
-  return inner === ')' ? undefined : inner;
+  return inner === "'" || inner === '"' ? inner : undefined;
+}
+
+function placeIn(before: string, { escape }: Shell): Place {
+  // PowerShell takes typographic quotation marks for plain ones.
+  if (escape === '`') {
+    return placeBehind(before.replace(apostrophes, "'").replace(quotationMarks, '"'), escape);
+  }
+  const outside = before.replace(endedDocument, '\n');
+  const document = hereDocument.exec(outside);
+  if (document?.[1]) throw new Error('工作流的检查命令在不替换变量的文档（<<）里使用了参数。');
+  return document ? 'document' : placeBehind(outside, escape);
+}
+
+/** The variable's value in that place. It is never read as a command, wherever its name stands. */
+function variableIn(place: Place, name: string): string {
+  if (place === '"' || place === 'document') return `\${${name}}`;
+  return place === "'" ? `'"\${${name}}"'` : `"\${${name}}"`;
 }
 
 /**
@@ -47,12 +97,28 @@ export function fillCommand(
   values: RecipeValues,
   platform: NodeJS.Platform = process.platform,
 ): string {
-  const isWindows = platform === 'win32';
-  const inside = shells[isWindows ? 'powerShell' : 'bash'];
-  return command.replace(/\{\{\s*([^{}\s]+)\s*\}\}/g, (mark, key: string, at: number) => {
+  const shell = platform === 'win32' ? powerShell : bash;
+  const variables = new Map<string, string>();
+  const filled = command.replace(/\{\{\s*([^{}\s]+)\s*\}\}/g, (mark, key: string, at: number) => {
     const value = Object.hasOwn(values, key) ? values[key] : undefined;
     if (value === undefined) return mark;
-    const quote = openQuote(command.slice(0, at), isWindows ? '`' : '\\');
-    return quote ? inside[quote](value) : `'${inside["'"](value)}'`;
+    // Where bash calculates, it runs the commands in the brackets of a text, however it is quoted.
+    if (shell === bash && /\(\(|\[\[|\blet\b/.test(command) && /\[[^]*(?:\$[({]|`)/.test(value)) {
+      throw new Error(`参数“${key}”的值里有 [ 和一条命令，工作流的检查命令不能用它计算。`);
+    }
+    const place = placeIn(command.slice(0, at), shell);
+    // Another line of the value would be a command.
+    if (place === 'comment') return mark;
+    const text = `'${shell.inside["'"](value)}'`;
+    if (shell.unclear.test(command)) {
+      const name = variables.get(key) ?? `recipe_value_${variables.size + 1}`;
+      if (!variables.has(key)) variables.set(key, name);
+      return variableIn(place, name);
+    }
+    return place === "'" || place === '"' ? shell.inside[place](value) : text;
   });
+  const assignments = [...variables].map(([key, name]) =>
+    shell.assign(name, `'${shell.inside["'"](values[key] ?? '')}'`),
+  );
+  return assignments.join('') + filled;
 }
