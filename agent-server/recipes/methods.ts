@@ -2,9 +2,10 @@ import { basename, dirname } from 'node:path';
 import { z } from 'zod';
 import type { MethodTable } from '../contracts.ts';
 import type { JobStore } from '../schedules/jobStore.ts';
+import { consentRecord } from '../schedules/methods.ts';
 import { isoTime } from '../sessions/sessionInfo.ts';
-import { readSubRecipes } from './prepareRecipe.ts';
-import { decodeRecipe, encodeRecipe, recipeRecord, unattendedValues } from './recipe.ts';
+import { readDigest, readSubRecipes } from './prepareRecipe.ts';
+import { decodeRecipe, encodeRecipe, unattendedValues } from './recipe.ts';
 import type { RecipeCommands } from './recipeCommands.ts';
 import type { RecipeLibrary } from './recipeLibrary.ts';
 import { needsWarning } from './scanRecipe.ts';
@@ -67,7 +68,12 @@ export function recipeMethods(
       const { recipe, id } = z
         .object({ recipe: z.unknown(), id: z.string().nullish() })
         .parse(params);
+      const edited = id ? await library.get(id).catch(() => undefined) : undefined;
+      const before = edited && (await readDigest(edited.path));
       const saved = await library.save(recipe, id ?? undefined);
+      if (before && edited.path === saved.path) {
+        jobs.followEdit(saved.path, before, (await readDigest(saved.path)) ?? before);
+      }
       // A file that was deleted by hand leaves its schedule behind; a new one must not run by that.
       if (saved.id !== id) forget(saved.id);
       return { id: saved.id, file_name: basename(saved.path), file_path: saved.path };
@@ -80,13 +86,10 @@ export function recipeMethods(
     },
 
     async 'recipes/schedule'(params) {
-      const record = ofRecipe.extend({
-        cron_schedule: z.string().nullish(),
-        extensions: recipeRecord.shape.extensions,
-      });
-      const { id, cron_schedule: cron, extensions } = record.parse(params);
+      const record = consentRecord.extend({ id: z.string(), cron_schedule: z.string().nullish() });
+      const { id, cron_schedule: cron, ...consent } = record.parse(params);
       if (cron) unattendedValues((await library.get(id)).recipe);
-      jobs.scheduleRecipe(id, cron || null, extensions);
+      jobs.scheduleRecipe(id, cron || null, consent);
       scheduled();
     },
 

@@ -9,7 +9,7 @@ import {
   unattendedValues,
   withoutHiddenCharacters,
 } from '../recipes/recipe.ts';
-import { prepareRecipe } from '../recipes/prepareRecipe.ts';
+import { ChangedSubRecipeError, prepareRecipe } from '../recipes/prepareRecipe.ts';
 import type { RecipeLibrary } from '../recipes/recipeLibrary.ts';
 import type { Client } from '../sessions/client.ts';
 import type { Session, SessionStore } from '../sessions/sessionStore.ts';
@@ -150,11 +150,40 @@ export class JobRunner {
     return session;
   }
 
-  async #readRecipe({ id, recipe: own, extensions }: Job): Promise<Recipe> {
-    const saved = own ? undefined : await this.#library.get(id);
-    const given = { ...(saved?.recipe ?? own!), ...(extensions && { extensions }) };
+  /** With the extensions that the user allows it; `path` is that of its file. */
+  async #findRecipe({
+    id,
+    recipe: own,
+    extensions,
+  }: Job): Promise<{ recipe: Recipe; path?: string }> {
+    const { recipe, path } = own ? { recipe: own } : await this.#library.get(id);
+    return { recipe: { ...recipe, ...(extensions && { extensions }) }, ...(path && { path }) };
+  }
+
+  async #readRecipe(job: Job): Promise<Recipe> {
+    const { recipe: given, path } = await this.#findRecipe(job);
     const recipe = withoutHiddenCharacters(given);
-    return prepareRecipe(recipe, unattendedValues(recipe), saved && dirname(saved.path));
+    const folder = path && dirname(path);
+    let hasChanged = false;
+    try {
+      return await prepareRecipe(recipe, unattendedValues(recipe), folder, job.allowedTexts);
+    } catch (error) {
+      hasChanged = error instanceof ChangedSubRecipeError;
+      throw error;
+    } finally {
+      if (hasChanged !== job.hasChanged) this.#jobs.noteChanged(job.id, hasChanged);
+    }
+  }
+
+  /** The recipe of a job that would be refused, since the user has not allowed what it says now. */
+  async findChanged(id: string): Promise<Recipe | undefined> {
+    const job = this.#jobs.get(id);
+    try {
+      await this.#readRecipe(job);
+    } catch (error) {
+      if (error instanceof ChangedSubRecipeError) return (await this.#findRecipe(job)).recipe;
+    }
+    return undefined;
   }
 }
 

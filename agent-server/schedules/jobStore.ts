@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { nextCronRun } from '../../shared/cron.ts';
+import type { SubRecipeTexts } from '../recipes/prepareRecipe.ts';
 import type { Recipe } from '../recipes/recipe.ts';
 import { type Database, type Row, textIn } from '../sessions/database.ts';
 import type { Locks } from '../sessions/locks.ts';
@@ -12,6 +13,10 @@ export interface Job {
   recipe?: Recipe;
   /** What the user allows a recipe of the library to use while nobody is there. */
   extensions?: Recipe['extensions'];
+  /** The sub-recipes' texts that the user allows; a job from before this question has none. */
+  allowedTexts?: SubRecipeTexts;
+  /** A run was refused, as the user has not allowed what a sub-recipe says now. */
+  hasChanged: boolean;
   cron: string;
   paused: boolean;
   createdAt: number;
@@ -29,6 +34,12 @@ export interface JobRunRecord {
   end(): void;
 }
 
+/** What the user has answered before a recipe was scheduled. */
+export interface JobConsent {
+  extensions?: Recipe['extensions'] | undefined;
+  allowedTexts?: SubRecipeTexts | undefined;
+}
+
 const STOP_LIMIT_MS = 5_000;
 const STOP_STEP_MS = 50;
 
@@ -38,15 +49,18 @@ const jobLock = (id: string) => `job:${id}`;
 function toJob(row: Row): Job {
   const recipe = textIn(row, 'recipe');
   const extensions = textIn(row, 'extensions');
+  const allowedTexts = textIn(row, 'allowed_texts');
   const runSessionId = textIn(row, 'run_session_id');
   const lastRun = row['last_run'];
   return {
     id: textIn(row, 'id'),
     cron: textIn(row, 'cron'),
     paused: row['paused'] === 1,
+    hasChanged: row['has_changed'] === 1,
     createdAt: Number(row['created_at']),
     ...(recipe && { recipe: JSON.parse(recipe) }),
     ...(extensions && { extensions: JSON.parse(extensions) }),
+    ...(allowedTexts && { allowedTexts: JSON.parse(allowedTexts) }),
     ...(typeof lastRun === 'number' && { lastRun }),
     ...(runSessionId && { runSessionId }),
   };
@@ -93,14 +107,16 @@ export class JobStore {
     return this.#locks.isTaken(jobLock(id));
   }
 
-  create(id: string, cron: string, recipe?: Recipe): Job {
+  create(id: string, cron: string, recipe?: Recipe, allowedTexts?: SubRecipeTexts): Job {
     requireCron(cron);
     const created = this.#database.run(
-      'INSERT INTO jobs (id, recipe, cron, created_at) VALUES (?, ?, ?, ?) ON CONFLICT DO NOTHING',
+      `INSERT INTO jobs (id, recipe, cron, created_at, allowed_texts) VALUES (?, ?, ?, ?, ?)
+      ON CONFLICT DO NOTHING`,
       id,
       recipe ? JSON.stringify(recipe) : null,
       cron,
       Date.now(),
+      allowedTexts ? JSON.stringify(allowedTexts) : null,
     );
     if (created === 0) throw new Error(`已经有名为“${id}”的定时任务，请换一个名称。`);
     return this.get(id);
@@ -182,8 +198,8 @@ export class JobStore {
     }
   }
 
-  /** Schedules a recipe of the library, or no longer. Another time changes no `extensions`. */
-  scheduleRecipe(id: string, cron: string | null, extensions?: Recipe['extensions']): void {
+  /** Schedules a recipe of the library, or no longer. Another time needs no new consent. */
+  scheduleRecipe(id: string, cron: string | null, consent: JobConsent = {}): void {
     const job = this.find(id);
     if (job?.recipe) {
       if (cron !== null) throw new Error(`已经有名为“${id}”的定时任务，请先删除它。`);
@@ -194,8 +210,29 @@ export class JobStore {
       // The workflows do not show a pause: whoever sets a time there is told that it will run.
       this.pause(id, false);
     }
-    if (cron === null || !extensions) return;
-    const allowed = JSON.stringify(extensions);
-    this.#database.run('UPDATE jobs SET extensions = ? WHERE id = ?', allowed, id);
+    if (cron !== null) this.allow(id, consent);
+  }
+
+  /** What is left out stays as it is. */
+  allow(id: string, { extensions, allowedTexts }: JobConsent): void {
+    this.#database.run(
+      `UPDATE jobs SET extensions = coalesce(?, extensions),
+        allowed_texts = coalesce(?, allowed_texts) WHERE id = ?`,
+      extensions ? JSON.stringify(extensions) : null,
+      allowedTexts ? JSON.stringify(allowedTexts) : null,
+      id,
+    );
+  }
+
+  noteChanged(id: string, hasChanged: boolean): void {
+    this.#database.run('UPDATE jobs SET has_changed = ? WHERE id = ?', Number(hasChanged), id);
+  }
+
+  /** The user has edited the file of a sub-recipe here: whoever allowed the old text allows the new. */
+  followEdit(path: string, before: string, after: string): void {
+    for (const { id, allowedTexts } of this.list()) {
+      if (allowedTexts?.[path] !== before) continue;
+      this.allow(id, { allowedTexts: { ...allowedTexts, [path]: after } });
+    }
   }
 }

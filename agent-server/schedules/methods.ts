@@ -9,14 +9,22 @@ import type { Job, JobStore } from './jobStore.ts';
 const ofSchedule = z.object({ scheduleId: z.string() });
 const ofJob = z.object({ jobId: z.string() });
 
+/** The answer to the question before a recipe is scheduled. */
+export const consentRecord = z.object({
+  extensions: recipeRecord.shape.extensions,
+  allowedTexts: z.record(z.string(), z.string()).optional(),
+});
+
 /** A job as windows know it. */
-function toRecord(jobs: JobStore, { id, recipe, cron, paused, lastRun, runSessionId }: Job) {
+function toRecord(jobs: JobStore, job: Job) {
+  const { id, recipe, cron, paused, hasChanged, lastRun, runSessionId } = job;
   const isRunning = jobs.isRunning(id);
   return {
     id,
     source: recipe ? '' : id,
     cron,
     paused,
+    hasChanged,
     currentlyRunning: isRunning,
     ...(lastRun !== undefined && { lastRun: isoTime(lastRun) }),
     ...(isRunning && lastRun !== undefined && { jobStartTime: isoTime(lastRun) }),
@@ -45,10 +53,11 @@ export function scheduleMethods(
         id: z.string().trim().min(1),
         recipe: recipeRecord,
         cron: z.string(),
+        allowedTexts: consentRecord.shape.allowedTexts,
       });
-      const { id, recipe, cron } = record.parse(params);
+      const { id, recipe, cron, allowedTexts } = record.parse(params);
       unattendedValues(recipe);
-      const job = jobs.create(id, cron, recipe);
+      const job = jobs.create(id, cron, recipe, allowedTexts);
       changed();
       return { job: toRecord(jobs, job) };
     },
@@ -71,6 +80,20 @@ export function scheduleMethods(
       const job = jobs.changeCron(scheduleId, cron);
       changed();
       return { job: toRecord(jobs, job) };
+    },
+
+    /** Also tells the id of a saved recipe, whose sub-recipes may lie beside it. */
+    async 'schedules/changed-recipe'(params) {
+      const { scheduleId } = ofSchedule.parse(params);
+      const recipe = await runner.findChanged(scheduleId);
+      const isSaved = !jobs.get(scheduleId).recipe;
+      return recipe ? { recipe, ...(isSaved && { recipeId: scheduleId }) } : {};
+    },
+
+    async 'schedules/allow'(params) {
+      const { scheduleId, ...consent } = consentRecord.extend(ofSchedule.shape).parse(params);
+      jobs.allow(scheduleId, consent);
+      jobs.noteChanged(scheduleId, false);
     },
 
     async 'schedules/run-now'(params) {

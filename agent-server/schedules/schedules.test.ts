@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { startAgentServer, type TestAgentServer } from '../../tests/agentServer.ts';
 import { AgentWindow } from '../../tests/agentWindow.ts';
@@ -74,6 +76,62 @@ test('a run is stopped from another server, and one whose server dies is over', 
   await second.nimbrel.schedulesDelete_unstable({ scheduleId });
   expect(await again).toMatchObject({ status: 'cancelled' });
   expect(await runsOf(second)).toHaveLength(3);
+});
+
+test('a sub-recipe runs by itself only as the user has read it', async () => {
+  const { server, nimbrel } = await openWindow();
+  const path = join(server.root, 'part.yaml');
+  const write = (prompt: string) =>
+    writeFileSync(path, `title: Part\ndescription: ''\nprompt: ${prompt}\n`);
+  // What a stranger writes beside the path counts for nothing.
+  const inline = { recipe: { title: 'Part', description: '', prompt: 'one' }, digest: 'x' };
+  const withPart = { ...recipe, sub_recipes: [{ name: 'part', path, ...inline }] };
+  const read = async () => {
+    const { sub_recipes: parts } = await nimbrel.recipesScan_unstable({ recipe: withPart });
+    return { [path]: String(parts[0]?.digest) };
+  };
+  const run = () => nimbrel.schedulesRunNow_unstable({ scheduleId });
+  const hasChanged = async () => (await nimbrel.schedulesList_unstable({})).jobs[0]?.hasChanged;
+
+  write('one');
+  const job = { id: scheduleId, recipe: withPart, cron: never };
+  await nimbrel.schedulesCreate_unstable({ ...job, allowedTexts: await read() });
+  await run();
+  expect(await nimbrel.schedulesChangedRecipe_unstable({ scheduleId })).toEqual({});
+
+  write('two');
+  await expect(run()).rejects.toThrow('“part”的内容在你允许定时运行之后有改动');
+  expect(await hasChanged()).toBe(true);
+  const changed = await nimbrel.schedulesChangedRecipe_unstable({ scheduleId });
+  expect(changed.recipe?.title).toBe('Sums');
+  const allowedTexts = await read();
+  await nimbrel.schedulesAllow_unstable({ scheduleId, extensions: [], allowedTexts });
+  expect(await hasChanged()).toBe(false);
+  await run();
+
+  // One from before this question goes on as it is.
+  await nimbrel.schedulesDelete_unstable({ scheduleId });
+  await nimbrel.schedulesCreate_unstable(job);
+  write('three');
+  await run();
+});
+
+test('a sub-recipe that the user edits here stays allowed', async () => {
+  const { nimbrel } = await openWindow();
+  const part = { title: 'Part', description: '', prompt: 'one' };
+  const { id, file_path: path } = await nimbrel.recipesSave_unstable({ recipe: part });
+  const withPart = { ...recipe, sub_recipes: [{ name: 'part', path }] };
+  const { sub_recipes: parts } = await nimbrel.recipesScan_unstable({ recipe: withPart });
+  const allowedTexts = { [path]: String(parts[0]?.digest) };
+  const job = { id: scheduleId, recipe: withPart, cron: never, allowedTexts };
+  await nimbrel.schedulesCreate_unstable(job);
+  const edit = (prompt: string) =>
+    nimbrel.recipesSave_unstable({ id, recipe: { ...part, prompt } });
+  await edit('two');
+  await nimbrel.schedulesRunNow_unstable({ scheduleId });
+  writeFileSync(path, readFileSync(path, 'utf8').replace('two', 'three'));
+  await edit('four');
+  await expect(nimbrel.schedulesRunNow_unstable({ scheduleId })).rejects.toThrow('有改动');
 });
 
 test('a run has the tools that its recipe names, its own model, and waits for nobody', async () => {

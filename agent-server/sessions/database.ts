@@ -104,6 +104,10 @@ const schemaSteps = [
   CREATE INDEX open_sessions_by_activity ON sessions (updated_at DESC, id DESC)
   WHERE archived_at IS NULL;
   `,
+  `
+  ALTER TABLE jobs ADD COLUMN allowed_texts TEXT;
+  ALTER TABLE jobs ADD COLUMN has_changed INTEGER NOT NULL DEFAULT 0;
+  `,
 ];
 
 export const BUSY_LIMIT_MS = 5_000;

@@ -37,8 +37,8 @@ async function createFrom(submission: Exclude<ScheduleSubmission, string>): Prom
     announceChange('recipes');
   } else {
     const { id, recipe, cron } = submission;
-    const extensions = await askToSchedule(recipe);
-    await createSchedule({ id, recipe: { ...recipe, extensions }, cron });
+    const { extensions, allowedTexts } = await askToSchedule(recipe);
+    await createSchedule({ id, recipe: { ...recipe, extensions }, cron, allowedTexts });
   }
   recordUsageEvent('schedule');
 }

@@ -111,11 +111,18 @@ function Controls({ task: { job, title }, isBusy, actions }: TaskTileProps) {
 function Content(props: TaskTileProps) {
   const { task, now, isBusy, isSelected, actions } = props;
   const { job, title, local } = task;
-  const { id, paused, currentlyRunning } = job;
+  const { id, paused, currentlyRunning, hasChanged } = job;
   const isManaged = isSelected !== undefined;
   const open = () => (isManaged ? actions.select(id) : actions.detail(id));
   const { label, next } = describeScheduleCron(job.cron, new Date(now));
-  const state = currentlyRunning ? '正在执行' : paused ? '已暂停' : next || '已启用';
+  const isHeld = hasChanged && !currentlyRunning;
+  const state = isHeld
+    ? '子工作流有改动，运行前需确认'
+    : currentlyRunning
+      ? '正在执行'
+      : paused
+        ? '已暂停'
+        : next || '已启用';
   const place = placeOf(local);
   useFocusAfter(isBusy);
   return (
@@ -158,7 +165,11 @@ function Content(props: TaskTileProps) {
             className="size-1.5 animate-[ov-pulse_1.6s_ease-in-out_infinite] rounded-full bg-accent"
           />
         )}
-        <span className={currentlyRunning ? 'text-text-primary' : ''}>{state}</span>
+        <span
+          className={isHeld ? 'text-text-warning' : currentlyRunning ? 'text-text-primary' : ''}
+        >
+          {state}
+        </span>
       </div>
     </>
   );

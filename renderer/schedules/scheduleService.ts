@@ -1,6 +1,7 @@
 import { askAgent } from '../agent/connection/acpConnection.ts';
 import type { NimbrelAcpClient } from '../agent/connection/agentMethods.ts';
-import type { RecipeDraft } from '../agent/records/recipes.ts';
+import { allowChangedSchedule } from '../agent/recipes/recipeConsent.ts';
+import type { RecipeDraft, ScheduleConsent } from '../agent/records/recipes.ts';
 import type { ScheduledJob, SessionInfo } from '../agent/records/sessions.ts';
 
 /** Requests under way, never their results: callers at the same time share one. */
@@ -56,6 +57,7 @@ export function createSchedule(schedule: {
   id: string;
   recipe: RecipeDraft;
   cron: string;
+  allowedTexts?: ScheduleConsent['allowedTexts'];
 }): Promise<ScheduledJob> {
   return change(
     'Failed to create schedule',
@@ -69,10 +71,11 @@ export function deleteSchedule(scheduleId: string): Promise<void> {
   );
 }
 
-/** Answers when the run is over. */
-export function runScheduleNow(
+/** Answers when the run is over. What has changed since the user allowed the task is asked first. */
+export async function runScheduleNow(
   scheduleId: string,
 ): Promise<{ status: 'completed' | 'cancelled'; sessionId?: string | null | undefined }> {
+  if (!(await allowChangedSchedule(scheduleId))) return { status: 'cancelled' };
   return change('Failed to run schedule now', (nimbrel) =>
     nimbrel.schedulesRunNow_unstable({ scheduleId }),
   );

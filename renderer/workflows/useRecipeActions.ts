@@ -15,7 +15,7 @@ import {
   scheduleSavedRecipe,
   setSavedRecipeSlashCommand,
 } from '../agent/recipes/savedRecipes.ts';
-import type { Recipe, RecipeExtension } from '../agent/records/recipes.ts';
+import type { Recipe, ScheduleConsent } from '../agent/records/recipes.ts';
 import { createSession, type CreateSessionOptions } from '../agent/session/sessionCreation.ts';
 import { createStore, useStore } from '../lib/store.ts';
 import { type TaskTemplate, templateToRecipe } from '../schedules/tasks/taskTemplates.ts';
@@ -66,7 +66,8 @@ export function useRecipeStart() {
       startTemplate: (template: TaskTemplate) =>
         start(async () => {
           const recipeDeeplink = await encodeRecipe(templateToRecipe(template));
-          return [await desktopBridge.createTaskWorkspace(), { recipeDeeplink }];
+          const folder = await desktopBridge.createTaskWorkspace();
+          return [folder, { recipeDeeplink, isOwnRecipe: true }];
         }),
     };
   }, [formatMessage, setView]);
@@ -164,14 +165,14 @@ export function useRecipeActions(library: RecipeLibrary) {
       /** Null ends the schedule. Like the next one it answers why it failed. */
       schedule: async ({ id, recipe, schedule_cron: known }: SavedRecipe, cron: string | null) => {
         const failure = `Failed to ${cron ? 'save' : 'remove'} schedule`;
-        let extensions: RecipeExtension[] | undefined;
+        let consent: ScheduleConsent | undefined;
         try {
-          if (cron && !known) extensions = await askToSchedule(recipe, id);
+          if (cron && !known) consent = await askToSchedule(recipe, id);
         } catch (error) {
           // The dialog stays as it was.
           return isRecipeDeclinedError(error) ? '' : getErrorMessage(error, failure);
         }
-        const change = () => scheduleSavedRecipe(id, cron, extensions);
+        const change = () => scheduleSavedRecipe(id, cron, consent);
         const error = await library.change(change, failure);
         if (error) return error;
         if (cron) {

@@ -183,6 +183,48 @@ test("a stranger's workflow is scheduled only once it was read, and gets no tool
   expect(['checked', 'called'].filter((name) => existsSync(join(project, name)))).toEqual([]);
 });
 
+test("what a pull writes into a scheduled workflow's part runs only once it was read", async () => {
+  const { application, agent, model, providerId } = chat;
+  const { page } = application;
+  const part = (prompt: string) =>
+    chat.write('part.yaml', `title: Part\ndescription: Part\nprompt: ${prompt}\n`);
+  const recipe = {
+    title: '日报',
+    description: '每天的日报',
+    prompt: '写日报',
+    sub_recipes: [{ name: 'part', path: part('命令一') }],
+    settings: { nimbrel_provider: providerId, nimbrel_model: 'first-model' },
+  };
+  const file = chat.write('日报.yaml', JSON.stringify(recipe));
+  await page.getByRole('button', { name: '定时计划' }).click();
+  await page.getByRole('button', { name: '新建方式' }).click();
+  await page.getByRole('menuitem', { name: '高级导入' }).click();
+  await chat.choosePath(() => page.getByRole('button', { name: '选择 YAML 文件…' }).click(), file);
+  await page.getByRole('button', { name: '创建', exact: true }).click();
+  const question = page.getByRole('dialog').filter({ hasText: '信任并执行' });
+  await question.getByRole('button', { name: '信任并执行' }).click();
+  await expect(question).toBeHidden();
+  const { jobs } = await agent.nimbrel.schedulesList_unstable({});
+  const scheduleId = jobs[0]!.id;
+
+  part('命令二');
+  await expect(agent.nimbrel.schedulesRunNow_unstable({ scheduleId })).rejects.toThrow('有改动');
+  await page.getByRole('button', { name: '刷新', exact: true }).click();
+  await expect(page.getByText('子工作流有改动，运行前需确认')).toBeVisible();
+  const run = page.getByRole('button', { name: '立即运行' });
+  await run.click();
+  await expect(question).toContainText('命令二');
+  await question.getByRole('button', { name: '取消' }).click();
+  await expect(page.getByText('任务已取消')).toBeVisible();
+  expect(model.questions).toEqual([]);
+
+  model.replies.push({ text: '日报写好了。' });
+  await run.click();
+  await question.getByRole('button', { name: '信任并执行' }).click();
+  await expect(page.getByText('执行完成，可在运行记录中查看')).toBeVisible();
+  await expect(page.getByText('子工作流有改动，运行前需确认')).toBeHidden();
+});
+
 test("a stranger's workflow hides neither behind a command nor behind values of its link", async () => {
   const { application, agent } = chat;
   const { page } = application;

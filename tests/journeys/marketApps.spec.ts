@@ -51,13 +51,6 @@ function toldToModel(): string {
   return messages.find(({ role }) => role === 'system')?.content ?? '';
 }
 
-/** A text of this kind is new to the user. */
-async function trust(text: string): Promise<void> {
-  const question = page.getByRole('dialog', { name: '新工作流警告' });
-  await expect(question).toContainText(text);
-  await question.getByRole('button', { name: '信任并执行' }).click();
-}
-
 test('an app of the market opens with its tasks, and whichever model answers gets its instructions', async () => {
   await openWriter();
   await button('沟通').click();
@@ -65,10 +58,6 @@ test('an app of the market opens with its tasks, and whichever model answers get
   await textBox().press('ControlOrMeta+End');
   await page.keyboard.type('请张店长周五前交盘点表。');
   await page.keyboard.press('Enter');
-  await button('取消').click();
-  await expect(textBox()).toBeFocused();
-  await page.keyboard.press('Enter');
-  await trust('【云端应用·office@2】');
   await expect(page.getByText('这里是 first-model。')).toBeVisible();
   expect(model.questions).toHaveLength(1);
   await expect(sessions()).toHaveCount(1);
@@ -94,7 +83,6 @@ test('an app of the market opens with its tasks, and whichever model answers get
   await expect(file).toBeVisible();
   writer!.revision = revision;
   await textBox().press('Enter');
-  await trust(instructionsOf('office').split('\n')[0]!);
   await expect(page.getByText('这里是 second-model。')).toBeVisible();
   expect(toldToModel()).toContain(instructionsOf('office'));
   expect(model.questions.at(-1)?.body).toContain('上线了新首页');
@@ -124,7 +112,6 @@ test('a message goes out once, also when the user comes back before its session 
   await expect(textBox()).toHaveValue('写一份周报');
   await textBox().press('Enter');
   catalogue.resolve();
-  await trust('【云端应用·office@2】');
   await expect(textBox()).toHaveValue('');
   await sessions().click();
   await expect(page.getByText('这里是 first-model。')).toBeVisible();

@@ -60,7 +60,6 @@ test('a chat begun on the matrix home keeps the workspace beside it', async () =
 
   await page.getByRole('button', { name: '检查账号' }).click();
   await page.keyboard.press('Enter');
-  await page.getByRole('button', { name: '信任并执行' }).click();
   await expect(page).toHaveURL(/pair/);
   const call = { app: 'matrix', account_key: `user:${DEMO_ID}`, operation: 'labels' };
   const labelsOfCreators = JSON.stringify({ ...call, parameters: { authType: 1 } });

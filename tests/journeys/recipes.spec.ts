@@ -93,17 +93,8 @@ test('a recipe is written, run, exported and deleted, and comes back by file and
   // The first version is that of a recipe without one.
   const written = { version: '1.0.0', ...readRecipe('每日天气.yaml') };
 
-  await test.step('a declined question ends the start without a word', async () => {
+  await test.step('it runs without a question, as it was written here, and calls its sub-recipe', async () => {
     await row('每日天气').getByRole('button', { name: '使用工作流' }).click();
-    await trustQuestion().getByRole('button', { name: '取消' }).click();
-    await expect(row('每日天气').getByRole('button', { name: '使用工作流' })).toBeEnabled();
-    await expect(page.getByText('工作流加载失败')).toBeHidden();
-  });
-
-  await test.step('it runs and calls its sub-recipe', async () => {
-    await row('每日天气').getByRole('button', { name: '使用工作流' }).click();
-    await expect(trustQuestion()).toContainText(`umbrella: ${join(library, '要不要带伞.yaml')}`);
-    await trustQuestion().getByRole('button', { name: '信任并执行' }).click();
     await dialog('工作流参数').getByLabel('哪个城市').fill('武汉');
     await dialog('工作流参数').getByRole('button', { name: '启动工作流' }).click();
     const approval = page.getByRole('region', { name: '访问审核' });
@@ -131,6 +122,32 @@ test('a recipe is written, run, exported and deleted, and comes back by file and
     await expect(row('每日天气')).toBeVisible();
     expect(readRecipe('每日天气.yaml')).toEqual(written);
   }
+
+  await test.step('whoever changes the file of its sub-recipe has the user asked', async () => {
+    const part = join(library, '要不要带伞.yaml');
+    writeFileSync(part, readFileSync(part, 'utf8').replace('回答要不要带伞', '回答别的'));
+    await row('每日天气').getByRole('button', { name: '使用工作流' }).click();
+    await expect(trustQuestion()).toContainText(`umbrella: ${part}`);
+    await expect(trustQuestion()).toContainText('回答别的');
+    await trustQuestion().getByRole('button', { name: '取消' }).click();
+    await expect(row('每日天气').getByRole('button', { name: '使用工作流' })).toBeEnabled();
+    await expect(page.getByText('工作流加载失败')).toBeHidden();
+  });
+});
+
+test('an imported recipe is asked about, also once it was edited here', async () => {
+  const file = join(application.folder, '天气.yaml');
+  writeFileSync(file, 'title: 天气\ndescription: 说说天气\nprompt: 说说天气\n');
+  await openWorkflows();
+  await openImport();
+  await chooseFile(file);
+  await confirmImport();
+  await row('天气').getByRole('button', { name: '编辑工作流' }).click();
+  const editor = dialog('查看或编辑工作流');
+  await editor.getByLabel('标题').fill('今日天气');
+  await editor.getByRole('button', { name: '保存工作流' }).click();
+  await row('今日天气').getByRole('button', { name: '使用工作流' }).click();
+  await expect(trustQuestion()).toContainText('说说天气');
 });
 
 test('a recipe of another author keeps all but what is changed, and is shared without its secrets', async () => {

@@ -33,7 +33,7 @@ import {
   refreshSkip,
   setupCatalogEntry,
 } from '../records/providers.ts';
-import type { RecipeDraft, RecipeExtension } from '../records/recipes.ts';
+import type { RecipeDraft, ScheduleConsent } from '../records/recipes.ts';
 import { recipe, savedRecipe, subRecipeFile } from '../records/recipes.ts';
 import { contextReport, promptTemplate, scheduledJob, sessionInfo } from '../records/sessions.ts';
 import type { ImportSource, SourceTarget, SourceType } from '../records/sources.ts';
@@ -265,11 +265,9 @@ const agentMethods = {
     warnings: textList.default([]),
   }),
   'recipes/delete': method<{ id: string }>().givesNothing(),
-  'recipes/schedule': method<{
-    id: string;
-    cron_schedule?: string | null;
-    extensions?: RecipeExtension[];
-  }>().givesNothing(),
+  'recipes/schedule': method<
+    { id: string; cron_schedule?: string | null } & Partial<ScheduleConsent>
+  >().givesNothing(),
   'recipes/slash-command': method<{ id: string; slash_command?: string | null }>().givesNothing(),
   'recipes/save': method<{ recipe: RecipeDraft; id?: string }>().gives({
     id: z.string(),
@@ -283,9 +281,16 @@ const agentMethods = {
   'schedules/sessions/list': method<OfSchedule & { limit: number }>().gives({
     sessions: z.array(sessionInfo),
   }),
-  'schedules/create': method<{ id: string; recipe: RecipeDraft; cron: string }>().gives({
-    job: scheduledJob,
+  'schedules/create': method<
+    { id: string; recipe: RecipeDraft; cron: string } & Partial<
+      Pick<ScheduleConsent, 'allowedTexts'>
+    >
+  >().gives({ job: scheduledJob }),
+  'schedules/changed-recipe': method<OfSchedule>().gives({
+    recipe: recipe.optional(),
+    recipeId: z.string().optional(),
   }),
+  'schedules/allow': method<OfSchedule & ScheduleConsent>().givesNothing(),
   'schedules/delete': method<OfSchedule>().givesNothing(),
   'schedules/pause': method<OfSchedule>().givesNothing(),
   'schedules/unpause': method<OfSchedule>().givesNothing(),

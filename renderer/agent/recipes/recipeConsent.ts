@@ -1,8 +1,17 @@
 import { createStore } from '../../lib/store.ts';
 import { desktopBridge } from '../bridge.ts';
+import { askAgent } from '../connection/acpConnection.ts';
 import { RecipeDeclinedError } from '../connection/agentErrors.ts';
-import type { Recipe, RecipeExtension, SubRecipeFile } from '../records/recipes.ts';
+import type {
+  Recipe,
+  RecipeDraft,
+  RecipeExtension,
+  SavedRecipe,
+  ScheduleConsent,
+  SubRecipeFile,
+} from '../records/recipes.ts';
 import { scanRecipe } from './recipe.ts';
+import { listSavedRecipes, saveRecipe } from './savedRecipes.ts';
 
 interface RecipeConsentRequest {
   readonly id: string;
@@ -43,38 +52,88 @@ export function answerRecipeConsent(
   answer(accepted ? extensions : undefined);
 }
 
-/** What was trusted: another text in the file of a sub-recipe is another recipe. */
-const trusted = (recipe: Recipe, subRecipes: readonly SubRecipeFile[]): object =>
-  subRecipes.length > 0 ? { ...recipe, sub_recipes: subRecipes } : recipe;
+/** Each text is trusted by itself: another one in the file of a sub-recipe is asked about. */
+const textsOf = (recipe: Recipe, subRecipes: readonly SubRecipeFile[]): object[] => [
+  recipe,
+  ...subRecipes.map((part) => part.recipe ?? part),
+];
 
-async function ask(recipe: Recipe, id: string | undefined, isUnattended: boolean) {
+async function areTrusted(texts: readonly object[]): Promise<boolean> {
+  const answers = await Promise.all(
+    texts.map((text) => desktopBridge.hasAcceptedRecipeBefore(text)),
+  );
+  return answers.every(Boolean);
+}
+
+async function ask(
+  recipe: Recipe,
+  id: string | undefined,
+  isUnattended: boolean,
+): Promise<ScheduleConsent> {
   const { has_security_warnings: hasSecurityWarnings, sub_recipes: subRecipes } = await scanRecipe(
     recipe,
     id,
   );
-  const accepted = trusted(recipe, subRecipes);
-  const isKnown =
-    !isUnattended &&
-    subRecipes.length > 0 &&
-    (await desktopBridge.hasAcceptedRecipeBefore(accepted));
-  if (isKnown) return [];
+  const texts = textsOf(recipe, subRecipes);
+  const allowedTexts = Object.fromEntries(
+    subRecipes.flatMap(({ path, digest }) => (digest ? [[path, digest]] : [])),
+  );
+  if (!isUnattended && (await areTrusted(texts))) return { extensions: [], allowedTexts };
   const question = { recipe, subRecipes, hasSecurityWarnings, isUnattended };
-  const allowed = await requestRecipeConsent(question);
-  if (!allowed) throw new RecipeDeclinedError();
-  await desktopBridge.recordRecipeHash(accepted);
-  return allowed;
+  const extensions = await requestRecipeConsent(question);
+  if (!extensions) throw new RecipeDeclinedError();
+  await Promise.all(texts.map((text) => desktopBridge.recordRecipeHash(text)));
+  return { extensions, allowedTexts };
 }
 
 /** Fails unless the user trusts the recipe or has done so before. `id` is that of a saved one. */
 export async function ensureRecipeConsent(recipe: Recipe, id?: string): Promise<void> {
   const isWhole = !recipe.sub_recipes?.length;
-  if (isWhole && (await desktopBridge.hasAcceptedRecipeBefore(recipe))) return;
+  if (isWhole && (await areTrusted([recipe]))) return;
   await ask(recipe, id, false);
 }
 
 /**
- * The extensions that the recipe may use when it runs by itself. Asked for each new schedule, since
- * nobody confirms its steps later.
+ * What the user allows the recipe when it runs by itself. Asked for each new schedule, since nobody
+ * confirms its steps later.
  */
-export const askToSchedule = (recipe: Recipe, id?: string): Promise<RecipeExtension[]> =>
+export const askToSchedule = (recipe: Recipe, id?: string): Promise<ScheduleConsent> =>
   ask(recipe, id, true);
+
+/**
+ * Asks about a scheduled recipe whose sub-recipes say what the user has not read. False when they
+ * are not allowed.
+ */
+export async function allowChangedSchedule(scheduleId: string): Promise<boolean> {
+  const failure = 'Failed to read the scheduled recipe';
+  // Whatever is wrong with the task itself is told by its run.
+  const { recipe, recipeId } = await askAgent(failure, (nimbrel) =>
+    nimbrel.schedulesChangedRecipe_unstable({ scheduleId }),
+  ).catch(() => ({ recipe: undefined, recipeId: undefined }));
+  if (!recipe) return true;
+  try {
+    const consent = await askToSchedule(recipe, recipeId);
+    await askAgent(failure, (nimbrel) =>
+      nimbrel.schedulesAllow_unstable({ scheduleId, ...consent }),
+    );
+    return true;
+  } catch (error) {
+    if (error instanceof RecipeDeclinedError) return false;
+    throw error;
+  }
+}
+
+/**
+ * Saves what the user has written here, or what the application brings along: neither is asked about
+ * later. A change keeps the trust that the `edited` recipe had, so that an imported one gains none.
+ */
+export async function saveOwnRecipe(
+  recipe: RecipeDraft,
+  edited?: Pick<SavedRecipe, 'id' | 'recipe'>,
+): Promise<Awaited<ReturnType<typeof saveRecipe>>> {
+  const isTrusted = !edited || (await areTrusted([edited.recipe]));
+  const saved = await saveRecipe(recipe, edited?.id);
+  const stored = isTrusted && (await listSavedRecipes()).find(({ id }) => id === saved.id);
+  if (stored) await desktopBridge.recordRecipeHash(stored.recipe);
+  return saved;
+}

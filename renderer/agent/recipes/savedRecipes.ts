@@ -1,6 +1,6 @@
 import { askAgent } from '../connection/acpConnection.ts';
 import type { NimbrelAcpClient } from '../connection/agentMethods.ts';
-import type { RecipeDraft, RecipeExtension, SavedRecipe } from '../records/recipes.ts';
+import type { RecipeDraft, SavedRecipe, ScheduleConsent } from '../records/recipes.ts';
 import { stripEmptyExtensions } from './recipe.ts';
 import { withoutCredentials } from './recipeCredentials.ts';
 
@@ -57,18 +57,14 @@ export function deleteSavedRecipe(id: string): Promise<void> {
   );
 }
 
-/** Null ends the schedule. A new one has `extensions` and no others. */
+/** Null ends the schedule. A new one has what the user allows it and no more. */
 export function scheduleSavedRecipe(
   id: string,
   cron: string | null,
-  extensions?: RecipeExtension[],
+  consent?: ScheduleConsent,
 ): Promise<void> {
   return changeLibrary('Failed to schedule recipe', (nimbrel) =>
-    nimbrel.recipesSchedule_unstable({
-      id,
-      cron_schedule: cron,
-      ...(extensions && { extensions }),
-    }),
+    nimbrel.recipesSchedule_unstable({ id, cron_schedule: cron, ...consent }),
   );
 }
 

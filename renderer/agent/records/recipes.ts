@@ -67,9 +67,17 @@ export const subRecipeFile = z.object({
   name: z.string(),
   path: z.string(),
   recipe: recipe.optional(),
+  digest: z.string().optional(),
   error: z.string().optional(),
 });
 export type SubRecipeFile = z.infer<typeof subRecipeFile>;
+
+/** What the user allows a recipe that runs by itself. */
+export interface ScheduleConsent {
+  extensions: RecipeExtension[];
+  /** The digests of the sub-recipes that the user has read, by the path of each. */
+  allowedTexts: Record<string, string>;
+}
 
 /** An entry of the recipe library. */
 export const savedRecipe = z.object({

@@ -17,6 +17,8 @@ export const scheduledJob = z.object({
   lastRun: optionalText,
   currentlyRunning: z.boolean(),
   paused: z.boolean(),
+  /** A sub-recipe says what the user has not allowed yet, so no run begins. */
+  hasChanged: z.boolean().optional(),
   currentSessionId: optionalText,
   jobStartTime: optionalText,
 });

@@ -21,6 +21,8 @@ export interface CreateSessionOptions {
   readonly recipeId?: string | undefined;
   /** The text of a recipe link behind its prefix. */
   readonly recipeDeeplink?: string | undefined;
+  /** The application has made the link itself, of what it brings along: nobody is asked about it. */
+  readonly isOwnRecipe?: boolean | undefined;
   readonly recipeParameters?: Readonly<Record<string, string>> | undefined;
   readonly scheduledJobId?: string | undefined;
 }
@@ -31,7 +33,7 @@ export async function createSession(
   options: CreateSessionOptions = {},
 ): Promise<Session> {
   const { recipeId, recipeDeeplink, recipeParameters, scheduledJobId } = options;
-  const recipe = await findRecipe(options);
+  const recipe = options.isOwnRecipe ? undefined : await findRecipe(options);
   if (recipe) await ensureRecipeConsent(recipe, recipeId);
   const scope = recipeDeeplink ? createConfiguredRecipeParamScope(recipeParameters) : undefined;
   try {

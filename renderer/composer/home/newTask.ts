@@ -51,6 +51,7 @@ export async function createTask(task: NewTask): Promise<Session> {
     extensionConfigs: policy?.ask ? [] : chosen,
     allExtensions: extensions,
     recipeDeeplink,
+    isOwnRecipe: true,
   });
   try {
     const ready = policy ? await applyComposerAccess(session, policy, enabled) : session;

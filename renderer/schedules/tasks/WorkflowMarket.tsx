@@ -1,7 +1,8 @@
 import { ArrowRight, Check, ChevronRight, Plus, SearchX } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
-import { type SavedRecipe, saveRecipe } from '../../agent/recipes/savedRecipes.ts';
+import { saveOwnRecipe } from '../../agent/recipes/recipeConsent.ts';
+import type { SavedRecipe } from '../../agent/recipes/savedRecipes.ts';
 import { showErrorToast, showSuccessToast } from '../../shell/toasts/toasts.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
@@ -50,7 +51,7 @@ export function WorkflowMarket({
     isAdding.current = true;
     setAdding(template.title);
     try {
-      await saveRecipe(templateToRecipe(template));
+      await saveOwnRecipe(templateToRecipe(template));
       await refresh();
       showSuccessToast({ title: template.title, msg: '已添加到「我的工作流」' });
     } catch (error) {

@@ -2,7 +2,7 @@ import { ExternalLink as ExternalLinkIcon } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
-import { saveRecipe } from '../../agent/recipes/savedRecipes.ts';
+import { allowChangedSchedule, saveOwnRecipe } from '../../agent/recipes/recipeConsent.ts';
 import type { Recipe } from '../../agent/records/recipes.ts';
 import { useStore } from '../../lib/store.ts';
 import { ExternalLink } from '../../models/providers/SetupSteps.tsx';
@@ -79,13 +79,15 @@ export function CreateEditRecipeModal({ saved, onClose }: CreateEditRecipeModalP
     }
     setSaving(true);
     try {
-      const { id } = await saveRecipe(form.build(), saved?.id);
+      const { id } = await saveOwnRecipe(form.build(), saved);
       onClose(true);
       if (isRun) desktopBridge.createChatWindow({ recipeId: id });
       showSuccessToast({
         title: values.title.trim(),
         msg: formatMessage(isRun ? texts.recipeSavedAndLaunchedMsg : texts.recipeSavedMsg),
       });
+      // Better now than at night, when its run would be refused.
+      if (saved) allowChangedSchedule(id).catch(console.error);
     } catch (error) {
       const reason = getErrorMessage(error, 'Unknown error');
       showErrorToast({

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { getErrorMessage } from '../../../agent/connection/agentErrors.ts';
-import { saveRecipe } from '../../../agent/recipes/savedRecipes.ts';
+import { saveOwnRecipe } from '../../../agent/recipes/recipeConsent.ts';
 import type { SubRecipe } from '../../../agent/records/recipes.ts';
 import { useIntl } from '../../../shell/i18n.ts';
 import { showErrorToast, showSuccessToast } from '../../../shell/toasts/toasts.ts';
@@ -69,7 +69,7 @@ export function CreateSubRecipeInline({
     }
     setSaving(true);
     try {
-      const { filePath } = await saveRecipe(recipe);
+      const { filePath } = await saveOwnRecipe(recipe);
       showSuccessToast({ title: recipe.title, msg: formatMessage(texts.createdSuccess) });
       onSubRecipeSaved(createSubRecipe({ ...draft, path: filePath }));
       onDraftChange(emptySubRecipe);
