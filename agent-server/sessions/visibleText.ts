@@ -57,6 +57,27 @@ export function readUserText(stored: string): { typed: string; files: AttachedFi
   return { typed: typed.join('\n\n').trim(), files };
 }
 
+/** What the user typed, with the texts of its attachments as `shorten` gives them. */
+export function withShortFiles(stored: string, shorten: (text: string) => string): string {
+  const paragraphs = withoutChoices(stored).replace(VIDEO, shorten).split('\n\n');
+  const written = paragraphs.map((paragraph) => {
+    const file = parseFile(paragraph);
+    if (!file) return paragraph;
+    const label = `📎 ${file.path ?? file.name}`;
+    return file.text === undefined ? label : `${label}\n${shorten(file.text)}`;
+  });
+  return written.join('\n\n').trim();
+}
+
+/** What was chosen to go along with a message, an expert or skills, and the context of its chat. */
+export function readChoices(stored: string): { choices: string; context: string } {
+  const whole = cutSection(stored, CONTEXT_START, CONTEXT_END);
+  return {
+    choices: whole.slice(withoutChoices(stored).length).trim(),
+    context: stored.slice(whole.length).trim(),
+  };
+}
+
 export function visibleText(stored: string): string {
   const { typed, files } = readUserText(stored);
   return [typed, ...files.map((file) => `📎 ${file.name}`)].filter(Boolean).join('\n\n');

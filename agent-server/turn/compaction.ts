@@ -7,6 +7,7 @@ import { mustGet } from '../sessions/sessionStore.ts';
 import { sessionUsage } from '../sessions/updates.ts';
 import { type Answer, requestAnswer } from './answer.ts';
 import { askWithinContext, chooseModel } from './contextLimit.ts';
+import { withRequests } from './keptRequests.ts';
 import { conversationTokens, requestTokens, toModelMessages } from './modelMessages.ts';
 import { type NextRequest, buildNextRequest, readInstructions } from './nextRequest.ts';
 import type { Run } from './run.ts';
@@ -149,18 +150,23 @@ export async function compact(
   const { store } = services;
   const stored = store.messages(session.id);
   const messages = toSummarise(stored, end);
-  const last = stored[stored.findIndex(({ id }) => id === end.id) - 1];
+  const known = stored.slice(
+    0,
+    stored.findIndex(({ id }) => id === end.id),
+  );
+  const last = known.at(-1);
   if (!last || messages.length === 0) return false;
   life.waitFor('正在整理较早的对话');
   const { message, usage } = await summarise(services, session, messages, run, life, wish);
   const summary = textOf(message).trim();
+  const { contextLimit } = await chooseModel(services, session);
   if (!summary) throw new Error('没有得到摘要，对话保持原样。');
 
   store.saveMessage(session.id, {
     id: `msg_${randomUUID()}`,
     role: 'user',
     created: nowInSeconds(),
-    parts: [{ type: 'text', text: SUMMARY_START + summary }],
+    parts: withRequests(SUMMARY_START + summary, known, contextLimit),
     metadata: {
       userVisible: false,
       agentVisible: true,

@@ -70,7 +70,12 @@ async function openSession(usedTokens = 10, mostCharacters = Infinity) {
 
 const textsOf = (messages: readonly ModelMessage[] = []) =>
   messages.map(({ parts }) => parts.map((part) => (part.type === 'text' ? part.text : '')));
-const SUMMARY = 'Summary of the conversation up to here:\n\nIn short';
+const summaryOf = (...said: string[]) =>
+  [
+    'Summary of the conversation up to here:\n\nIn short',
+    'What the user wrote up to here, word for word, the oldest first. The summary says what came of it.',
+    ...said.map((text) => `<user-message>\n${text}\n</user-message>`),
+  ].join('\n\n');
 
 test('after /compact the model goes on from a summary, and the user still sees everything', async () => {
   const { id, requests, notices, say } = await openSession();
@@ -82,7 +87,7 @@ test('after /compact the model goes on from a summary, and the user still sees e
   expect(textsOf(requests[2]?.messages)).toEqual([
     ['user: One\n\nassistant: A1\n\nuser: Two\n\nassistant: A2'],
   ]);
-  expect(textsOf(requests[3]?.messages)).toEqual([[SUMMARY, 'Three']]);
+  expect(textsOf(requests[3]?.messages)).toEqual([[summaryOf('One', 'Two'), 'Three']]);
   expect(notices).toHaveLength(1);
   const visible = store.messages(id).filter(({ metadata }) => metadata.userVisible);
   expect(visible.flatMap(({ parts }) => parts).slice(0, 5)).toMatchObject(
@@ -98,7 +103,7 @@ test('a conversation past the limit is summarised before the next message goes o
   expect(requests.map(({ messages }) => textsOf(messages))).toEqual([
     [['One']],
     [['user: One\n\nassistant: A1']],
-    [[SUMMARY, 'Two']],
+    [[summaryOf('One'), 'Two']],
   ]);
   expect(notices).toHaveLength(1);
 });

@@ -167,12 +167,15 @@ function latestTurns(messages: readonly ModelMessage[], tokens: number): readonl
 const LEFT_OUT_RESULT: ModelPart[] = [{ type: 'text', text: '[An old result, left out.]' }];
 const LEFT_OUT_TEXT: ModelPart = { type: 'text', text: '[An earlier message, left out.]' };
 
+const LEFT_OUT = '\n[… left out …]\n';
+
 /** The start and the end of a text that is longer than `tokens`. */
 export function cutMiddle(text: string, tokens: number): string {
   const whole = estimateTokens(text);
   if (whole <= tokens) return text;
-  const half = Math.floor((text.length * tokens) / whole / 2);
-  return `${text.slice(0, half)}\n[… left out …]\n${text.slice(text.length - half)}`.toWellFormed();
+  const room = Math.max(0, tokens - estimateTokens(LEFT_OUT));
+  const half = Math.floor((text.length * room) / whole / 2);
+  return `${text.slice(0, half)}${LEFT_OUT}${text.slice(text.length - half)}`.toWellFormed();
 }
 
 /**

@@ -69,7 +69,7 @@ async function summarisePair(
   signal: AbortSignal,
 ): Promise<void> {
   const room = model.contextLimit * PAIR_SHARE || Infinity;
-  const text = writeTranscript(asConversation(pair), room, Infinity);
+  const text = writeTranscript(asConversation(pair), room);
   const request: ModelRequest = {
     model: model.model,
     system: await summaryTask(config, 'tool_summary.md'),
