@@ -85,6 +85,8 @@ export type ModelEvent =
   | { type: 'response'; requestId?: string; resolvedModel?: string }
   /** What takes its time before the first word; shown while it lasts. */
   | { type: 'progress'; text: string }
+  /** The provider refused a part of the request, which went out again without it. */
+  | { type: 'left_out'; text: string }
   | { type: 'text'; text: string }
   | Thinking
   /** Complete: the engine joins pieces before it reports a call. */
@@ -92,23 +94,32 @@ export type ModelEvent =
   | { type: 'usage'; usage: ModelUsage }
   | { type: 'end'; reason: 'stop' | 'tool_calls' | 'length' | 'refusal' };
 
+/** What a provider does not take; `size` means all pictures together, `form` that it does not say. */
+export type Refused = 'pictures' | 'size' | 'tools' | 'content' | 'form';
+
+interface ModelErrorDetails {
+  /** Where the user can buy credits, when the provider names it. */
+  url?: string | undefined;
+  /** How many tokens the model takes, when it names that on refusing more. */
+  contextLimit?: number | undefined;
+  /** Another request may go without this part. */
+  refused?: Refused | undefined;
+  /** The model never takes such a part, whatever is in it. */
+  isLasting?: boolean | undefined;
+  /** The provider wants to be asked again later, after `waitMs` when it says so. */
+  isBusy?: boolean | undefined;
+  waitMs?: number | undefined;
+}
+
 /** Why a model request failed, as far as callers treat failures differently. */
 export class ModelError extends Error {
   readonly kind: 'sign-in' | 'credits' | 'temporary' | 'context' | 'other';
-  /** Where the user can buy credits, when the provider names it. */
-  readonly url: string | undefined;
-  /** How many tokens the model takes, when it names that on refusing more. */
-  readonly contextLimit: number | undefined;
-  constructor(
-    message: string,
-    kind: ModelError['kind'],
-    { url, contextLimit }: Partial<Pick<ModelError, 'url' | 'contextLimit'>> = {},
-  ) {
+  readonly details: Readonly<ModelErrorDetails>;
+  constructor(message: string, kind: ModelError['kind'], details: ModelErrorDetails = {}) {
     super(message);
     this.name = 'ModelError';
     this.kind = kind;
-    this.url = url;
-    this.contextLimit = contextLimit;
+    this.details = details;
   }
 }
 

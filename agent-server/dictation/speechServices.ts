@@ -6,9 +6,9 @@ import {
   notAnInterface,
   parseRecord,
   readFailure,
-  toModelError,
 } from '../models/modelCall.ts';
 import type { ProviderSettings } from '../models/providers.ts';
+import { toModelError } from '../models/refusals.ts';
 
 interface SpeechService {
   description: string;

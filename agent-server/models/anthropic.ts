@@ -10,16 +10,15 @@ import {
 import {
   callModel,
   cutOff,
-  describeFailure,
   parseRecord,
   readArguments,
   readEvents,
   readWhole,
-  toModelError,
   type Endpoint,
   type ModelEndpoint,
 } from './modelCall.ts';
 import { count, responseEvent } from './openai.ts';
+import { describeFailure, toModelError } from './refusals.ts';
 import { toolNameReader } from './toolNames.ts';
 
 export interface AnthropicEndpoint extends ModelEndpoint {

@@ -7,6 +7,7 @@ import {
 } from '../contracts.ts';
 import { endpointOf, engineOf, requireKey } from './endpoints.ts';
 import { fetchModels, Inventories } from './inventory.ts';
+import { cannotSee } from './leaveOut.ts';
 import { loadLessons } from './lessons.ts';
 import { isCloud, isRemote, ProviderSettings, type Provider } from './providers.ts';
 import { isObject } from '../config/records.ts';
@@ -101,7 +102,8 @@ export function openProviders(root: string, config: WritableConfigStore): Provid
           yield* ready.stream(request, signal);
         },
       };
-      return { engine, provider: id, model: name, contextLimit, seesImages: facts.seesImages };
+      const seesImages = facts.seesImages && !cannotSee(lessons);
+      return { engine, provider: id, model: name, contextLimit, seesImages };
     },
   };
 }
@@ -139,18 +141,11 @@ async function factsOf(
       asked.contextLimit ??
       listed.find(({ id }) => id === name)?.contextLimit ??
       contextLimits[provider.kind],
-    seesImages: stored?.supports_vision ?? asked.seesImages ?? guessSight(provider, name),
+    // The desktop program marks the models of the maker's cloud; others tell when they are asked.
+    seesImages: stored?.supports_vision ?? asked.seesImages ?? !isCloud(provider),
     knowsTools: asked.knowsTools ?? true,
   };
 }
-
-/** The desktop program marks the models of the maker's cloud itself; no mark means no. */
-function guessSight(provider: Provider, name: string): boolean {
-  return !isCloud(provider) && sighted.test(name);
-}
-
-const sighted =
-  /vision|[-_.]vl|omni|llava|pixtral|gpt-(4o|4\.1|4-turbo|[5-9])|\bo[1-9](?!-mini)|claude|gemini|gemma-?[3-9]|grok-[4-9]/i;
 
 /** A local server knows its models; without an answer the usual values hold. */
 async function askOllama(

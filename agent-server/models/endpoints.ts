@@ -1,5 +1,6 @@
 import { ModelError, type ModelEngine } from '../contracts.ts';
 import { anthropicEngine, ANTHROPIC_VERSION } from './anthropic.ts';
+import { withoutRefused } from './leaveOut.ts';
 import type { Lessons } from './lessons.ts';
 import type { Endpoint } from './modelCall.ts';
 import { ollamaEngine } from './ollama.ts';
@@ -16,7 +17,8 @@ export function engineOf(
 ): ModelEngine {
   const plain = plainEngine(provider, contextLimit, lessons);
   const engine = withThinkTags(learningItsLimit(plain, lessons));
-  return knowsTools && !provider.custom?.toolshim ? engine : withToolsAsText(engine);
+  const knows = knowsTools && !provider.custom?.toolshim;
+  return withoutRefused(knows ? engine : withToolsAsText(engine), lessons);
 }
 
 function learningItsLimit(engine: ModelEngine, lessons: Lessons): ModelEngine {
@@ -25,7 +27,7 @@ function learningItsLimit(engine: ModelEngine, lessons: Lessons): ModelEngine {
       try {
         yield* engine.stream(request, signal);
       } catch (error) {
-        const contextLimit = error instanceof ModelError && error.contextLimit;
+        const contextLimit = error instanceof ModelError && error.details.contextLimit;
         if (contextLimit) await lessons.keep({ contextLimit });
         throw error;
       }

@@ -9,7 +9,7 @@ import {
   type ModelRequest,
 } from '../contracts.ts';
 import { anthropicEngine } from './anthropic.ts';
-import { describeFailure, toModelError } from './modelCall.ts';
+import { describeFailure, toModelError } from './refusals.ts';
 import { ollamaEngine } from './ollama.ts';
 import { openAiEngine } from './openai.ts';
 import { withThinkTags } from './thinkTags.ts';
@@ -447,7 +447,7 @@ test.for<[string | object, number | undefined]>([
   [{ message: 'Provider returned error', metadata: { raw: 'prompt is too long' } }, undefined],
 ])('%j means too long', ([error, contextLimit]) => {
   const failure = describeFailure({ error }, 400, endpoint());
-  expect(toModelError(failure)).toMatchObject({ kind: 'context', contextLimit });
+  expect(toModelError(failure)).toMatchObject({ kind: 'context', details: { contextLimit } });
 });
 
 test('a refusal that lists fields names them to the user, without what was sent', () => {

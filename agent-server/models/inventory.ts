@@ -3,7 +3,8 @@ import { changeFile, readTextFile } from '../config/changeFile.ts';
 import { isObject } from '../config/records.ts';
 import { messageOf, ModelError, type JsonObject } from '../contracts.ts';
 import { apiUrl, endpointOf, signInHeaders } from './endpoints.ts';
-import { connectionError, notAnInterface, readFailure, toModelError } from './modelCall.ts';
+import { connectionError, notAnInterface, readFailure } from './modelCall.ts';
+import { toModelError } from './refusals.ts';
 import type { Provider, ProviderSettings } from './providers.ts';
 
 const REQUEST_LIMIT_MS = 15_000;

@@ -3,6 +3,7 @@ import { isObject } from '../config/records.ts';
 import { ModelError, type JsonObject, type ModelToolCall } from '../contracts.ts';
 import type { AdaptingRequest } from './adaptingRequest.ts';
 import type { Lessons } from './lessons.ts';
+import { describeFailure, toModelError, type Failure } from './refusals.ts';
 
 /** A provider's address and what every request to it carries. */
 export interface Endpoint {
@@ -206,16 +207,6 @@ const endless = () => new ModelError('模型服务的回答过长，已停止接
 
 export const cutOff = () => new ModelError('模型的回答中断了。', 'temporary');
 
-interface Failure {
-  status: number;
-  message: string;
-  code: string;
-  /** The size of the context, where it stands beside the message. */
-  contextSize?: unknown;
-  url?: string | undefined;
-  keyRefusal?: string | undefined;
-}
-
 export async function readFailure(response: Response, endpoint: Endpoint): Promise<Failure> {
   const text = await readStart(response, FAILURE_LIMIT).catch(() => '');
   let body: unknown = text;
@@ -225,92 +216,7 @@ export async function readFailure(response: Response, endpoint: Endpoint): Promi
     // A page of a proxy says nothing to the user.
     if (text.trimStart().startsWith('<')) body = '';
   }
-  return describeFailure(body, response.status, endpoint);
-}
-
-/** Reads the forms in which providers put errors, also those that arrive inside a stream. */
-export function describeFailure(body: unknown, status: number, endpoint: Endpoint): Failure {
-  const record = Array.isArray(body) ? (body[0] as unknown) : body;
-  const error = isObject(record) ? (record['error'] ?? record) : record;
-  const details: JsonObject = isObject(error) ? error : { message: error };
-  const text = (value: unknown) => (typeof value === 'string' ? value : '');
-  const code = details['code'];
-  return {
-    status: typeof code === 'number' && code >= 400 ? code : status,
-    message: withoutKeys(reasonIn(details), endpoint).slice(0, 600),
-    contextSize: details['n_ctx'],
-    code: `${text(code)} ${text(details['type'])}`,
-    url: text(details['url']).startsWith('https://') ? text(details['url']) : undefined,
-    keyRefusal: endpoint.keyRefusal,
-  };
-}
-
-/** The reason may be a text, a record, a list of refused fields, or that of the provider behind. */
-function reasonIn(value: unknown): string {
-  if (typeof value === 'string') return value;
-  if (Array.isArray(value)) return [...new Set(value.map(reasonIn))].filter(Boolean).join('; ');
-  if (!isObject(value)) return '';
-  const { message, detail, msg, loc, metadata } = value;
-  const field = Array.isArray(loc) ? loc.join('.') : '';
-  const passedOn = isObject(metadata) ? metadata['raw'] : '';
-  return [field, message ?? detail ?? msg, passedOn].map(reasonIn).filter(Boolean).join(': ');
-}
-
-/** Providers quote the refused key in their answers. */
-function withoutKeys(message: string, endpoint: Endpoint): string {
-  const secrets = [endpoint.key ?? '', ...Object.values(endpoint.headers)].filter(
-    (secret) => secret.length >= 6,
-  );
-  const plain = secrets.reduce((text, secret) => text.replaceAll(secret, '•••'), message);
-  return plain.replace(/\b(sk-|Bearer )[\w*.-]+/g, '$1•••');
-}
-
-const noCredits =
-  /insufficient_?(user_)?(quota|balance|credits)|积分不足|额度不足|余额不足|not enough quota|credit balance is too low/i;
-/** How providers say that a request is too long; the group is the limit, where they name it. */
-const tooLong: readonly RegExp[] = [
-  /maximum (?:context|prompt) length(?: is (\d+))?/i,
-  /(\d+) maximum context length/i,
-  /(?:prompt|input) is too long(?:: \d+ tokens > (\d+))?/i,
-  /range of input length should be(?: \[\d+, ?(\d+))?/i,
-  /exceeded model token limit(?:: (\d+))?/i,
-  /input token count.*exceeds the maximum(?: number of tokens allowed \(?(\d+))?/i,
-  /exceeds the available context size(?: \((\d+))?/i,
-  /prompt exceeds max length|prompt ?超长/i,
-  /context.?length|context (?:window|limit)|maximum context|exceed.context.size/i,
-];
-/** A smaller number in such a sentence is something else. */
-const SMALLEST_CONTEXT = 1_000;
-const passing = /overloaded|rate_limit|server_error|api_error|timeout/i;
-
-const KEY_REFUSED = '模型服务没有接受 API Key，它可能填错了或已失效。';
-
-export function toModelError(failure: Failure): ModelError {
-  const { status, message, code, url, keyRefusal = KEY_REFUSED } = failure;
-  const all = `${code} ${message}`;
-  if (status === 402 || noCredits.test(all)) {
-    const reason = message.replace(/[。.]$/, '') || '模型服务的额度已用完';
-    const wayOut = '充值后可以继续，也可以在“设置 → 模型”中换用其他模型服务。';
-    return new ModelError(`${reason}。${wayOut}`, 'credits', { url });
-  }
-  if (status === 401) {
-    return new ModelError(keyRefusal, 'sign-in');
-  }
-  if (tooLong.some((words) => words.test(all))) {
-    const named = [...tooLong.map((words) => words.exec(all)?.[1]), failure.contextSize];
-    const contextLimit = named.map(Number).find((tokens) => tokens >= SMALLEST_CONTEXT);
-    return new ModelError('对话太长，超出了模型的上下文。', 'context', { contextLimit });
-  }
-  if (status >= 300 && status < 400) {
-    return new ModelError('模型服务的地址会跳转到别处，请填写最终地址。', 'other');
-  }
-  const reason = message ? `：${message}` : '。';
-  if (status === 404) {
-    return new ModelError(`模型服务没有这个地址或模型（404）${reason}`, 'other');
-  }
-  const temporary = status === 408 || status === 429 || status >= 500 || passing.test(code);
-  const text = `模型服务返回错误（${status}）${reason}`;
-  return new ModelError(text, temporary ? 'temporary' : 'other');
+  return describeFailure(body, response.status, endpoint, response.headers);
 }
 
 /** Nothing for a fault of the connection. */

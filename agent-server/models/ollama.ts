@@ -9,17 +9,10 @@ import type {
   ModelRequest,
 } from '../contracts.ts';
 import { AdaptingRequest, type RefusalRule } from './adaptingRequest.ts';
-import {
-  callModel,
-  cutOff,
-  describeFailure,
-  parseRecord,
-  readLines,
-  toModelError,
-  type ModelEndpoint,
-} from './modelCall.ts';
+import { callModel, cutOff, parseRecord, readLines, type ModelEndpoint } from './modelCall.ts';
 import { count, responseEvent } from './openai.ts';
 import { joinText, temperatureOf } from './openAiRequest.ts';
+import { describeFailure, toModelError } from './refusals.ts';
 import { toolParameters } from './toolNames.ts';
 
 export interface OllamaEndpoint extends ModelEndpoint {

@@ -11,18 +11,17 @@ import { AdaptingRequest } from './adaptingRequest.ts';
 import {
   callModel,
   cutOff,
-  describeFailure,
   parseRecord,
   readArguments,
   readEvents,
   readWhole,
-  toModelError,
   type Endpoint,
   type ModelEndpoint,
   type ModelReply,
 } from './modelCall.ts';
 import { addCallPiece, type OpenCall } from './openAiCalls.ts';
 import { openAiBody, openAiRules, type OpenAiHabits } from './openAiRequest.ts';
+import { describeFailure, toModelError } from './refusals.ts';
 import { toolNameReader } from './toolNames.ts';
 
 export interface OpenAiEndpoint extends ModelEndpoint {

@@ -6,6 +6,7 @@ import { text as readText } from 'node:stream/consumers';
 import { onTestFinished } from 'vitest';
 import { openConfigStore } from '../config/store.ts';
 import type { ToolSource } from '../contracts.ts';
+import type { MessagePart } from '../sessions/messages.ts';
 import { type openTestStore, testClient, testSessions } from '../sessions/testSessions.ts';
 import type { CustomProvider } from './customProviders.ts';
 import { openProviders } from './directory.ts';
@@ -62,16 +63,18 @@ export async function playProvider(reply: (body: Body) => Reply) {
 /** Real sessions, engines and provider files, with one tool that answers what `read` gives. */
 export function testAgent(
   opened: ReturnType<typeof openTestStore>,
-  read: (path: unknown) => string = (path) => `Text of ${String(path)}`,
+  read: (path: unknown) => string | Error = (path) => `Text of ${String(path)}`,
 ) {
   const root = mkdtempSync(join(opened.root, 'agent-'));
   const inputSchema = { $schema: 'http://json-schema.org/draft-07/schema#', type: 'object' };
   const files: ToolSource = {
     tools: () => [{ name: 'files__read', description: 'Reads', inputSchema, readOnly: true }],
-    call: async (_name, { path }) => ({
-      content: [{ type: 'content', content: { type: 'text', text: read(path) } }],
-      failed: false,
-    }),
+    call: async (_name, { path }) => {
+      const answer = read(path);
+      const failed = answer instanceof Error;
+      const text = failed ? answer.message : answer;
+      return { content: [{ type: 'content', content: { type: 'text', text } }], failed };
+    },
     instructions: async () => agent.instructions,
     close: async () => {},
   };
@@ -101,8 +104,8 @@ export function testAgent(
     sessionValues: (provider: string) =>
       ({ workingDir: root, type: 'user', mode: 'auto', provider, model: 'm', extensions }) as const,
     newSession: (provider: string): string => opened.store.create(agent.sessionValues(provider)).id,
-    say: (id: string, text: string): Promise<string> =>
-      agent.sessions.prompt(client, id, [{ type: 'text', text }]),
+    say: (id: string, text: string, ...pictures: MessagePart[]): Promise<string> =>
+      agent.sessions.prompt(client, id, [{ type: 'text', text }, ...pictures]),
   };
   return agent;
 }

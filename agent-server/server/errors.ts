@@ -24,7 +24,7 @@ export function toRequestError(error: unknown): RequestError {
     return new RequestError(SIGN_IN_NEEDED, message);
   }
   if (error instanceof ModelError && error.kind === 'credits') {
-    const url = error.url !== undefined && { url: error.url };
+    const url = error.details.url !== undefined && { url: error.details.url };
     return new RequestError(INTERNAL_ERROR, message, { reason: 'credits_exhausted', ...url });
   }
   return new RequestError(INTERNAL_ERROR, message);

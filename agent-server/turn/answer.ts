@@ -49,6 +49,8 @@ export interface Answer {
 interface Output {
   send(update: Update): void;
   save(message: Message): void;
+  /** For a line that stays in the conversation. */
+  tell?(text: string): void;
   /** Tells how to store at once what has come so far. */
   writing(save: () => void): void;
 }
@@ -108,6 +110,9 @@ class AnswerWriter {
         return;
       case 'progress':
         this.#output.send(statusMessage('progress', event.text));
+        return;
+      case 'left_out':
+        this.#output.tell?.(event.text);
         return;
       case 'usage':
         this.usage = event.usage;

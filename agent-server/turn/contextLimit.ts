@@ -41,7 +41,7 @@ export async function askWithinContext<Prepared extends PreparedRequest, Result>
     } catch (error) {
       if (!(error instanceof ModelError) || error.kind !== 'context') throw error;
       const refused = requestTokens(prepared.request);
-      const named = error.contextLimit ?? Infinity;
+      const named = error.details.contextLimit ?? Infinity;
       const contextLimit = named < refused ? named : Math.ceil(refused * SHARE_OF_REFUSED);
       const { provider, model } = prepared.model;
       session.foundLimit = { provider, model, contextLimit };

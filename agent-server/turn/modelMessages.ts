@@ -1,9 +1,11 @@
 import type { JsonObject, ModelMessage, ModelPart, ModelRequest } from '../contracts.ts';
+import { withoutPictures } from '../models/leaveOut.ts';
 import { contentsOf, isMeantFor, type Message, type MessagePart } from '../sessions/messages.ts';
 import { contentPart, picturePart, structuredPart, textPart } from './toolContent.ts';
 
+const NO_REASON = '(It failed without a reason.)';
+const NO_TEXT = '(no text)';
 const LOST_RESULT = '没有收到结果：任务在这一步中断了。';
-const LEFT_OUT_IMAGE = '[这里有一张图片，当前模型不支持图片，未发送。]';
 
 /** `isOwn`: the provider that is asked now wrote this part. */
 function toModelPart(part: MessagePart, isOwn: boolean): ModelPart | undefined {
@@ -25,15 +27,13 @@ function toModelPart(part: MessagePart, isOwn: boolean): ModelPart | undefined {
         .filter((content) => isMeantFor('assistant', content))
         .flatMap((content) => contentPart(content) ?? []);
       if (parts.length === 0 && part.structured) parts.push(structuredPart(part.structured));
+      // Some providers refuse a failure without a word, and with it every later message.
+      if (parts.every((inner) => inner.type === 'text' && inner.text.trim() === '')) {
+        parts.splice(0, parts.length, textPart(part.failed ? NO_REASON : NO_TEXT));
+      }
       return { type: 'tool_result', callId: part.callId, parts, failed: part.failed };
     }
   }
-}
-
-function withoutImages(part: ModelPart): ModelPart {
-  if (part.type === 'image') return { type: 'text', text: LEFT_OUT_IMAGE };
-  if (part.type !== 'tool_result') return part;
-  return { ...part, parts: part.parts.map(withoutImages) };
 }
 
 const LONGEST_OLD_ARGUMENT = 300;
@@ -91,7 +91,7 @@ export function toModelMessages(
     const isOwn = provider !== undefined && message.metadata.inference?.provider === provider;
     const parts = message.parts
       .flatMap((part) => toModelPart(part, isOwn) ?? [])
-      .map((part) => (seesImages ? part : withoutImages(part)));
+      .map((part) => (seesImages ? part : withoutPictures(part)));
     const last = joined.at(-1);
     if (last?.role === message.role) last.parts.push(...parts);
     else if (parts.length > 0) joined.push({ role: message.role, parts });

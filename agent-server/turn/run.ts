@@ -13,6 +13,8 @@ export class Run {
   #pause: PromiseWithResolvers<void> | undefined;
   /** What the window showed when its message began the turn: another window cannot allow more. */
   startMode: SessionMode | undefined;
+  /** What the user has read of this turn once and need not read again. */
+  readonly told = new Set<string>();
   /** Stores what has come of the current answer, for a window that loads the session now. */
   saveAnswer: () => void = () => {};
 

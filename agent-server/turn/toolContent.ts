@@ -1,5 +1,6 @@
 import { isObject } from '../config/records.ts';
 import type { JsonObject, ModelPart } from '../contracts.ts';
+import { encodedPictureType } from '../pictures/pictureType.ts';
 
 /** Providers refuse a request with any other picture in it, and so every later one too. */
 const PICTURE_TYPES = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp']);
@@ -15,7 +16,9 @@ function binaryNote(data: string, mimeType?: unknown, uri?: unknown): string {
   return `[Binary content, not shown: ${facts.filter((fact) => typeof fact === 'string').join(', ')}]`;
 }
 
-export function picturePart(data: string, mimeType: string): ModelPart {
+export function picturePart(data: string, named: string): ModelPart {
+  // Names and servers are often wrong, and providers compare.
+  const mimeType = encodedPictureType(data) ?? named;
   if (PICTURE_TYPES.has(mimeType)) return { type: 'image', data, mimeType };
   return textPart(binaryNote(data, mimeType));
 }

@@ -134,7 +134,7 @@ export async function runTurn(
     }
     const reason = messageOf(error);
     const isCredits = error instanceof ModelError && error.kind === 'credits';
-    const url = isCredits && error.url !== undefined && { url: error.url };
+    const url = isCredits && error.details.url !== undefined && { url: error.details.url };
     showNotice(store, session, reason, isCredits && { creditsExhausted: { ...url } });
     throw new BrokenTurnError(reason, { cause: error });
   } finally {
@@ -319,6 +319,10 @@ async function askModel(
       life.send(update);
     },
     save: (message: Message) => store.saveMessage(session.id, message),
+    tell: (text: string) => {
+      if (!run.told.has(text)) showNotice(store, session, text);
+      run.told.add(text);
+    },
     writing: (save: () => void) => (run.saveAnswer = save),
   };
   const logAnswer = logRequest(session.id, request);

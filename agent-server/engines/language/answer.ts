@@ -25,7 +25,7 @@ export interface AnswerParams {
 /** An error loses its class on the way to the server. */
 export type AnswerOutcome =
   | { failure?: undefined }
-  | { failure: Pick<ModelError, 'message' | 'kind' | 'contextLimit'> };
+  | { failure: Pick<ModelError, 'message' | 'kind' | 'details'> };
 
 /** How many tokens a model may spend on thinking; without a wish most of its context. */
 const thinkingBudgets: Record<string, number> = {
@@ -74,8 +74,8 @@ async function answerNow(
     return {};
   } catch (error) {
     if (!(error instanceof ModelError)) throw error;
-    const { message, kind, contextLimit } = error;
-    return { failure: { message, kind, contextLimit } };
+    const { message, kind, details } = error;
+    return { failure: { message, kind, details } };
   }
 }
 

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { JsonObject, ToolContent, ToolOutcome } from '../../contracts.ts';
-import { pictureType } from '../developer/pictures.ts';
+import { pictureType } from '../../pictures/pictureType.ts';
 import { text } from '../ownTools.ts';
 
 /** Playwright's advice is a command that would fetch and install programs. */

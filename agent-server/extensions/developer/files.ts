@@ -10,7 +10,7 @@ import { isOfInstalledSkill } from '../../skills/skillFolders.ts';
 import { ownTool, success, text, type OwnTool } from '../ownTools.ts';
 import { replaceText, usesCrLf, withCrLf } from './lineEndings.ts';
 import { oneAtATime } from './oneAtATime.ts';
-import { pictureType } from './pictures.ts';
+import { pictureType } from '../../pictures/pictureType.ts';
 import { inspectPath, resolvePath } from './places.ts';
 import { READ_LIMIT_BYTES, readBytes } from './readBytes.ts';
 import { replaceExisting } from './replaceExisting.ts';

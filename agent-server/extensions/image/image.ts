@@ -22,7 +22,7 @@ import {
   UnconfirmedImageError,
   UNSENT_IMAGE,
 } from './cloudImages.ts';
-import { pictureType } from '../developer/pictures.ts';
+import { pictureType } from '../../pictures/pictureType.ts';
 
 const imageInput = z.object({
   prompt: z.string().trim().min(1).max(4_000).describe('Subject, style, layout and any lettering'),

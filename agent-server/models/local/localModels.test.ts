@@ -114,7 +114,10 @@ test('an endless answer stops at once, and the next one comes', async () => {
 test('each failure of an engine is a plain sentence, and the next question is answered', async () => {
   await models.saveSettings(id, { ...settings, contextSize: 512 });
   const long = said('x'.repeat(5_000));
-  await expect(ask(id, [long])).rejects.toMatchObject({ kind: 'context', contextLimit: 512 });
+  await expect(ask(id, [long])).rejects.toMatchObject({
+    kind: 'context',
+    details: { contextLimit: 512 },
+  });
 
   const chatTemplate = { type: 'custom_inline' as const, template: '{% for %}' };
   await models.saveSettings(id, { ...settings, chatTemplate });

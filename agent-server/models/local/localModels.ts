@@ -144,7 +144,7 @@ export class LocalModels {
           this.#engines.set(id, process);
           const params = { path, settings, request };
           const { failure } = await process.run('answer', params, signal, emit).catch(explainCrash);
-          if (failure) throw new ModelError(failure.message, failure.kind, failure);
+          if (failure) throw new ModelError(failure.message, failure.kind, failure.details);
         }),
     };
   }

@@ -13,11 +13,20 @@ function scanOf(jpeg: Buffer): number {
   return at;
 }
 
+const kindOf = (bytes: Buffer) => {
+  const first = bytes.toString('hex', 0, 12);
+  return pictures.find(([, start]) => start.test(first));
+};
+
+/** The same for encoded bytes, of which only the first are looked at. */
+export const encodedPictureType = (base64: string): string | undefined =>
+  kindOf(Buffer.from(base64.slice(0, 16), 'base64'))?.[0];
+
 /**
  * By the bytes, whatever the name says: a false picture goes out again with every message, and
  * providers refuse each of them.
  */
 export function pictureType(bytes: Buffer): string | undefined {
-  const first = bytes.toString('hex', 0, 12);
-  return pictures.find(([, start, isWhole]) => start.test(first) && isWhole(bytes))?.[0];
+  const [type, , isWhole] = kindOf(bytes) ?? [];
+  return isWhole?.(bytes) ? type : undefined;
 }

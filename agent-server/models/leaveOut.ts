@@ -1,0 +1,195 @@
+/** What a provider refuses stays out of its requests; what is stored never changes. */
+import { createHash } from 'node:crypto';
+import { z } from 'zod';
+import {
+  ModelError,
+  type ModelEngine,
+  type ModelMessage,
+  type ModelPart,
+  type ModelRequest,
+  type Refused,
+} from '../contracts.ts';
+import { withoutOldPictures } from '../pictures/fitPictures.ts';
+import type { Lessons } from './lessons.ts';
+import { withToolsAsText } from './toolsAsText.ts';
+
+/** Older ones have long been summed up. */
+const MOST_REMEMBERED = 200;
+
+const UNSEEN = '[这里有一张图片，当前模型不支持图片，未发送。]';
+const PICTURE = '[A picture, left out: the provider of the model refused it.]';
+const TEXT = '[An earlier message, left out: the provider of the model refused it.]';
+const RESULT = '[The tool has run. Its result, left out: the provider of the model refused it.]';
+
+/** What the user reads when such a line stands in the place of something. */
+const explanations: Record<string, string> = {
+  [UNSEEN]: '当前模型看不了图片，图片没有发给它。需要时请换用能看图片的模型。',
+  [PICTURE]: '模型服务没有接受对话中的图片，已不带图片提问。',
+  [TEXT]: '模型服务没有接受之前的一条消息，已不带它提问。',
+  [RESULT]: '模型服务没有接受工具返回的内容，已不带它提问。',
+};
+const TOOLS_AS_TEXT = '当前模型服务不接受工具调用，已改用文字调用工具，效果可能差一些。';
+
+const habits = z.object({
+  cannotSee: z.boolean().default(false).catch(false),
+  toolsAsText: z.boolean().default(false).catch(false),
+  /** The marks of single parts. */
+  refusedParts: z.array(z.string()).default([]).catch([]),
+});
+type Habits = z.infer<typeof habits>;
+
+/** Whether the model has shown that it takes no pictures. */
+export const cannotSee = ({ known }: Lessons): boolean => habits.parse(known).cannotSee;
+
+const hash = (text: string) => createHash('sha256').update(text).digest('base64').slice(0, 12);
+
+/** Nothing for a part that is never left out by itself. */
+function markOf(part: ModelPart): string | undefined {
+  if (part.type === 'tool_result') return hash(part.callId);
+  if (part.type === 'text') return hash(part.text);
+  return part.type === 'image' ? hash(part.data) : undefined;
+}
+
+const picturesIn = (parts: readonly ModelPart[]): ModelPart[] =>
+  parts.flatMap((part) => {
+    if (part.type === 'tool_result') return picturesIn(part.parts);
+    return part.type === 'image' ? [part] : [];
+  });
+
+/** Puts a line in the place of each picture that is meant. */
+export function withoutPictures(
+  part: ModelPart,
+  line = UNSEEN,
+  isMeant = (_picture: ModelPart) => true,
+): ModelPart {
+  if (part.type === 'image') return isMeant(part) ? { type: 'text', text: line } : part;
+  if (part.type !== 'tool_result' || picturesIn(part.parts).length === 0) return part;
+  return { ...part, parts: part.parts.map((inner) => withoutPictures(inner, line, isMeant)) };
+}
+
+/** Where the text begins that is to be answered now: it always goes along. */
+const newestText = ({ parts }: ModelMessage) => parts.findLastIndex(({ type }) => type === 'text');
+
+function leaveOut(request: ModelRequest, { cannotSee: isBlind, refusedParts }: Habits) {
+  const refused = new Set(refusedParts);
+  if (!isBlind && refused.size === 0) return request;
+  const isRefused = (part: ModelPart) => refused.has(markOf(part) ?? '');
+  const messages = request.messages.map((message, at) => {
+    const kept = at === request.messages.length - 1 ? newestText(message) : -1;
+    const parts = message.parts.map((part, index): ModelPart => {
+      if (part.type === 'tool_result' && isRefused(part)) {
+        return { ...part, parts: [{ type: 'text', text: RESULT }] };
+      }
+      if (part.type === 'text') {
+        return index !== kept && isRefused(part) ? { type: 'text', text: TEXT } : part;
+      }
+      return isBlind ? withoutPictures(part) : withoutPictures(part, PICTURE, isRefused);
+    });
+    return { ...message, parts };
+  });
+  return { ...request, messages };
+}
+
+/** Groups of parts of which one may be the reason for a refusal, the likeliest first. */
+function findSuspects(refused: Refused, messages: readonly ModelMessage[]): ModelPart[][] {
+  const last = messages.at(-1);
+  if (!last) return [];
+  const pictures = messages.flatMap(({ parts }) => picturesIn(parts));
+  const latest = picturesIn(last.parts);
+  // What was said before got no answer.
+  const unanswered = last.parts
+    .slice(0, Math.max(newestText(last), 0))
+    .filter(({ type }) => type === 'text' || type === 'image');
+  const results = last.parts.filter(({ type }) => type === 'tool_result');
+  const groups = {
+    size: [pictures.slice(0, -1), pictures],
+    pictures: [latest, pictures],
+    content: [unanswered, results, pictures],
+    form: [unanswered, latest, pictures, results],
+    tools: [],
+  };
+  return groups[refused].filter((group) => group.length > 0);
+}
+
+/** What the user is told of a request that went out. */
+function explain(messages: readonly ModelMessage[]): string[] {
+  const linesIn = (parts: readonly ModelPart[]): string[] =>
+    parts.flatMap((part) => {
+      if (part.type === 'tool_result') return linesIn(part.parts);
+      return part.type === 'text' ? (explanations[part.text] ?? []) : [];
+    });
+  return [...new Set(messages.flatMap(({ parts }) => linesIn(parts)))];
+}
+
+const hasBegun = (type: string) => type !== 'response' && type !== 'progress';
+
+/**
+ * Asks again without what was refused, as long as nothing of an answer has come. What helped is
+ * kept: for the model when it never takes such a part, else for the part alone.
+ */
+export function withoutRefused(engine: ModelEngine, lessons: Lessons): ModelEngine {
+  const asText = withToolsAsText(engine);
+  return {
+    async *stream(given, signal) {
+      const request = withoutOldPictures(given);
+      const known = habits.parse(lessons.known);
+      let able = known;
+      let next = known;
+      let suspects: ModelPart[][] | undefined;
+      let lasting: Partial<Habits> = {};
+      let refusal: unknown;
+      for (;;) {
+        const sent = leaveOut(request, next);
+        const isNew = next !== known;
+        let begun = false;
+        try {
+          const asked = next.toolsAsText ? asText : engine;
+          for await (const event of asked.stream(sent, signal)) {
+            if (!begun && hasBegun(event.type)) {
+              begun = true;
+              if (isNew) await lessons.keep(lasting);
+              // Of what stays away for good the user hears only when it is said anew.
+              const changed = isNew ? sent.messages : sent.messages.slice(-1);
+              for (const text of explain(changed)) yield { type: 'left_out', text };
+              if (next.toolsAsText && !known.toolsAsText) {
+                yield { type: 'left_out', text: TOOLS_AS_TEXT };
+              }
+            }
+            yield event;
+          }
+          return;
+        } catch (error) {
+          const refused = error instanceof ModelError ? error.details.refused : undefined;
+          if (begun || signal.aborted || !refused) throw error;
+          refusal ??= error;
+          const learnt = learnAbility(able, error as ModelError, request);
+          if (learnt) {
+            if ((error as ModelError).details.isLasting) lasting = { ...lasting, ...learnt };
+            able = { ...able, ...learnt };
+            next = able;
+            suspects = undefined;
+            continue;
+          }
+          suspects ??= findSuspects(refused, sent.messages);
+          const marks = suspects.shift()?.flatMap((part) => markOf(part) ?? []);
+          if (!marks) throw refusal;
+          const refusedParts = [...able.refusedParts, ...marks].slice(-MOST_REMEMBERED);
+          lasting = { ...lasting, refusedParts };
+          next = { ...able, refusedParts };
+        }
+      }
+    },
+  };
+}
+
+function learnAbility(
+  able: Habits,
+  { details }: ModelError,
+  request: ModelRequest,
+): Partial<Habits> | undefined {
+  const { refused, isLasting } = details;
+  if (refused === 'tools' && !able.toolsAsText) return { toolsAsText: true };
+  const isBlind = refused === 'pictures' && isLasting && !able.cannotSee;
+  const hasPictures = request.messages.some(({ parts }) => picturesIn(parts).length > 0);
+  return isBlind && hasPictures ? { cannotSee: true } : undefined;
+}

@@ -1,0 +1,165 @@
+import { expect, test } from 'vitest';
+import { textOf, type Notice } from '../sessions/messages.ts';
+import { openTestStore } from '../sessions/testSessions.ts';
+import {
+  deltas,
+  refuse,
+  playProvider,
+  readCall,
+  testAgent,
+  type Body,
+  type Reply,
+} from './testProvider.ts';
+
+const opened = openTestStore();
+const { store } = opened;
+
+const holds = (body: Body, words: string | RegExp) => new RegExp(words).test(JSON.stringify(body));
+const wantsCall = ({ messages }: Body) => JSON.stringify(messages.at(-1)).includes('Read it');
+/** In text when the request names no tools. */
+function usual(body: Body) {
+  if (!wantsCall(body)) return deltas({ content: 'Done' });
+  const inText = '<tool_call>{"name":"files__read","input":{"path":"a"}}</tool_call>';
+  return deltas(body['tools'] ? { tool_calls: [readCall()] } : { content: inText });
+}
+const refuseIf =
+  (words: string | RegExp, message: string, status = 400) =>
+  (body: Body) =>
+    holds(body, words) ? { status, body: { error: { message } } } : usual(body);
+
+const picture = (data = 'iVBORw0KGgo=', mimeType = 'image/png') =>
+  ({ type: 'image', data, mimeType }) as const;
+const PNG = Buffer.from('89504e470d0a1a0a', 'hex');
+const largePicture = (mark: string) =>
+  picture(Buffer.concat([PNG, Buffer.alloc(3_000_000, mark)]).toString('base64'));
+
+/** Its tools must not fail without a word, and it looks into each picture. */
+function strict(body: Body): Reply {
+  const parts = body.messages.flatMap(({ content }) => content);
+  if (parts.some(({ is_error, content }) => is_error && !content?.[0]?.text)) {
+    return refuse('messages.2: content cannot be empty if `is_error` is true');
+  }
+  const isFalse = parts.some(({ source }) => source && source.media_type !== 'image/jpeg');
+  if (isFalse)
+    return refuse('The image was specified using image/png but appears to be image/jpeg');
+  const call = { type: 'tool_use', id: 'c', name: 'files__read', input: { path: 'a' } };
+  const content = [wantsCall(body) ? call : { type: 'text', text: 'Done' }];
+  return { whole: { type: 'message', content, stop_reason: 'end_turn' } };
+}
+
+interface Row {
+  refusal: string;
+  reply: (body: Body) => Reply;
+  engine?: 'anthropic' | 'ollama';
+  says?: string;
+  pictures?: ReturnType<typeof picture>[];
+  /** What the tool answers. */
+  read?: string | Error;
+  /** The first message itself is what is refused. */
+  fails?: RegExp;
+  /** What the user is told. */
+  told?: RegExp;
+  refusals?: number;
+}
+
+test.for<Row>([
+  {
+    refusal: 'a server that knows only text',
+    reply: refuseIf('image_url', 'messages[1]: unknown variant `image_url`, expected `text`'),
+    pictures: [picture()],
+    told: /看不了图片/,
+  },
+  {
+    refusal: 'no place for pictures, as a fault of the server',
+    reply: refuseIf('image_url', 'image input is not supported - hint: provide the mmproj', 500),
+    pictures: [picture()],
+    told: /看不了图片/,
+  },
+  {
+    refusal: 'one picture',
+    reply: refuseIf('image_url', 'Could not process image'),
+    pictures: [picture()],
+    told: /没有接受对话中的图片/,
+  },
+  {
+    refusal: 'a picture, without a word about it',
+    reply: refuseIf('image_url', 'Bad request'),
+    pictures: [picture()],
+    told: /没有接受对话中的图片/,
+  },
+  {
+    refusal: 'too much at once',
+    reply: refuseIf(/(data:image.*){2}/, 'Request Entity Too Large', 413),
+    pictures: [picture(), picture('iVBORw0KGgoA')],
+    told: /没有接受对话中的图片/,
+  },
+  {
+    refusal: 'what the user said',
+    reply: refuseIf('BAD', 'Output data may contain inappropriate content.'),
+    says: 'BAD',
+    fails: /inappropriate/,
+    told: /没有接受之前的一条消息/,
+    refusals: 2,
+  },
+  {
+    refusal: 'what a tool answered',
+    reply: refuseIf('BAD', 'Content Exists Risk'),
+    says: 'Read it',
+    read: 'BAD',
+    told: /没有接受工具返回的内容/,
+  },
+  {
+    refusal: 'tools',
+    reply: refuseIf('"tools":', 'registry.ollama.ai/library/m does not support tools'),
+    says: 'Read it',
+    told: /改用文字调用工具/,
+  },
+  {
+    refusal: 'tools, as a fault of the server',
+    reply: refuseIf('"tools":', 'tools param requires --jinja flag', 500),
+    says: 'Read it',
+    told: /改用文字调用工具/,
+  },
+  {
+    refusal: 'a JPEG that is called a PNG, and a failure without a word',
+    reply: strict,
+    engine: 'anthropic',
+    says: 'Read it',
+    read: new Error(''),
+    pictures: [picture('/9j/4AAQSkZJRg==')],
+    refusals: 0,
+  },
+  {
+    refusal: 'more than 20 MB',
+    reply: (body) =>
+      JSON.stringify(body).length > 20e6 ? refuse('Request Entity Too Large') : usual(body),
+    pictures: ['1', '2', '3', '4', '5', '6'].map(largePicture),
+    refusals: 0,
+  },
+])('a chat goes on after a refusal of $refusal', async (row) => {
+  const { reply, engine, says = 'Look', pictures = [], refusals = 1 } = row;
+  const played = await playProvider(reply);
+  const agent = testAgent(opened, () => row.read ?? 'Text');
+  const id = agent.newSession(await agent.addProvider(played.url, engine));
+  const begun = agent.say(id, says, ...pictures);
+  if (row.fails) await expect(begun).rejects.toThrow(row.fails);
+  else expect(await begun).toBe('end_turn');
+  const stored = JSON.stringify(store.messages(id)[0]);
+
+  for (const text of ['And now?', 'Thanks']) expect(await agent.say(id, text)).toBe('end_turn');
+  expect(textOf(store.messages(id).at(-1)!)).toBe('Done');
+  const called = store
+    .messages(id)
+    .some(({ parts }) => parts.some(({ type }) => type === 'tool_result'));
+  expect(called).toBe(says === 'Read it');
+  // What was refused once is not sent again, by another process neither.
+  agent.restart();
+  expect(await agent.say(id, 'Bye')).toBe('end_turn');
+  expect(played.refused).toHaveLength(refusals);
+  expect(JSON.stringify(store.messages(id)[0])).toBe(stored);
+  const notices = store
+    .messages(id)
+    .flatMap(({ parts }) => parts.filter((part): part is Notice => part.type === 'notice'));
+  const told = notices.map(({ text }) => text).filter((text) => row.told?.test(text));
+  expect(told).toHaveLength(row.told ? 1 : 0);
+});
