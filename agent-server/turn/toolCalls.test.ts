@@ -63,7 +63,12 @@ async function playRequest(text: string, mode: SessionMode, folder: string, ...c
         results ||= answered.map((part) => JSON.stringify(part.parts)).join();
         if (results) yield { type: 'text', text: 'Done' };
         for (const [tool, input] of calls.splice(0)) {
-          yield { type: 'tool_call', id: tool, name: `developer__${tool}`, input };
+          yield {
+            type: 'tool_call',
+            id: tool,
+            name: tool.includes('__') ? tool : `developer__${tool}`,
+            input,
+          };
         }
         yield { type: 'end', reason: 'stop' };
       },
@@ -139,6 +144,37 @@ test('a link that an earlier call of the same answer makes is asked about', asyn
     { path: 'late.md' },
   ]);
   expect(warnings).toEqual(['', outside('~/.ssh/id')]);
+});
+
+test('calls of several extensions reach files one after the other, and only those', async () => {
+  const log: string[] = [];
+  const names = ['office__make', 'editor__change', 'web__post'];
+  source = {
+    tools: () => names.map((name) => ({ name, description: '', inputSchema: {}, readOnly: false })),
+    async call(name) {
+      log.push(`${name} begins`);
+      if (name === 'office__make') await new Promise((resolve) => setTimeout(resolve, 50));
+      log.push(`${name} ends`);
+      return success();
+    },
+    close: async () => {},
+  };
+  const path = 'a.xlsx';
+  const text = 'Hi';
+  const calls: Call[] = [
+    ['office__make', { path }],
+    ['editor__change', { path }],
+    ['web__post', { text }],
+  ];
+  await play('auto', 'project', ...calls);
+  expect(log).toEqual([
+    'office__make begins',
+    'web__post begins',
+    'web__post ends',
+    'office__make ends',
+    'editor__change begins',
+    'editor__change ends',
+  ]);
 });
 
 test('full access that another window gives does not reach a running turn', async () => {

@@ -42,11 +42,20 @@ function notRun(text: string): ToolOutcome {
 /** Their calls start sub-agents. */
 const starters = new Set(['summon', SUB_RECIPES]);
 
-/** Calls that change something keep their order within one extension; others run side by side. */
+/** How extensions of all kinds name the arguments by which a call reaches files. */
+const FILE_ARGUMENT = /^command$|path|file|dir|folder/i;
+const reachesFiles = ({ input }: ToolCall) =>
+  Object.keys(input).some((name) => FILE_ARGUMENT.test(name));
+
+/**
+ * Calls that change something keep their order within one extension, and all that reach files do
+ * among each other: one may need what an earlier one writes. Others run side by side.
+ */
 function mustWait(call: ToolCall, earlier: ToolCall, readsOnly: (call: ToolCall) => boolean) {
   return (
-    call.extension === earlier.extension &&
+    (call.extension === earlier.extension || (reachesFiles(call) && reachesFiles(earlier))) &&
     !starters.has(call.extension) &&
+    !starters.has(earlier.extension) &&
     !(readsOnly(call) && readsOnly(earlier))
   );
 }
