@@ -14,7 +14,13 @@ import { isObject } from '../../config/records.ts';
 import type { JobContext } from '../engineProgram.ts';
 import { eventsOf } from '../eventsOf.ts';
 import { toFunctions, toHistory } from './history.ts';
-import { chooseTemplate, knowsTools, loadModel, type LoadedModel } from './loadModel.ts';
+import {
+  chooseTemplate,
+  isModelLoaded,
+  knowsTools,
+  loadModel,
+  type LoadedModel,
+} from './loadModel.ts';
 
 export interface AnswerParams {
   path: string;
@@ -25,7 +31,11 @@ export interface AnswerParams {
 /** An error loses its class on the way to the server. */
 export type AnswerOutcome =
   | { failure?: undefined }
-  | { failure: Pick<ModelError, 'message' | 'kind' | 'details'> };
+  | {
+      failure: Pick<ModelError, 'message' | 'kind' | 'details'>;
+      /** The model is in memory all the same. */
+      isLoaded: boolean;
+    };
 
 /** How many tokens a model may spend on thinking; without a wish most of its context. */
 const thinkingBudgets: Record<string, number> = {
@@ -75,7 +85,7 @@ async function answerNow(
   } catch (error) {
     if (!(error instanceof ModelError)) throw error;
     const { message, kind, details } = error;
-    return { failure: { message, kind, details } };
+    return { failure: { message, kind, details }, isLoaded: isModelLoaded() };
   }
 }
 

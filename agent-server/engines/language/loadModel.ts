@@ -33,6 +33,8 @@ export interface LoadedModel {
 
 let loaded: { key: string; model: LoadedModel } | undefined;
 
+export const isModelLoaded = (): boolean => loaded !== undefined;
+
 /** The model stays in memory for the next answer, unless settings changed that need a new start. */
 export async function loadModel(
   path: string,

@@ -133,6 +133,7 @@ test('each failure of an engine is a plain sentence, and the next question is an
 
   const broken = await fetchModel('orvane-demo/broken-chat-GGUF');
   await expect(ask(broken, [said('你好')])).rejects.toThrow(/^这个模型文件无法加载/);
+  expect([models.isLoaded(broken), models.isLoaded(id)]).toEqual([false, true]);
   writeFileSync(join(models.downloads.folderOf(broken), 'broken-chat-Q4_K_M.gguf'), 'GGUF');
   await expect(ask(broken, [said('你好')])).rejects.toThrow(/^这个模型文件无法加载/);
   await models.delete(broken);

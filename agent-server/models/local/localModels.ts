@@ -143,8 +143,12 @@ export class LocalModels {
           const process = this.#engines.get(id) ?? new EngineProcess();
           this.#engines.set(id, process);
           const params = { path, settings, request };
-          const { failure } = await process.run('answer', params, signal, emit).catch(explainCrash);
-          if (failure) throw new ModelError(failure.message, failure.kind, failure.details);
+          const outcome = await process.run('answer', params, signal, emit).catch(explainCrash);
+          if (!outcome.failure) return;
+          // What it holds is of no use, and the model would be listed as one in memory.
+          if (!outcome.isLoaded && !process.isBusy) await process.end();
+          const { message, kind, details } = outcome.failure;
+          throw new ModelError(message, kind, details);
         }),
     };
   }
