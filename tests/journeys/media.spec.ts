@@ -93,7 +93,7 @@ test('a speaking portrait is made on the GPU that the user has chosen', async ()
   await expect(gpus.getByText('暂无库存')).toBeVisible();
   await choose(gpus, 'L40S');
 
-  const consent = box('确认提交 sorvel_human_run');
+  const consent = box('确认开机并生成数字人视频（sorvel_human_run）？');
   await expect(consent).toContainText('36 Sorvel点/小时');
   await expect(consent).toContainText('已获得本次使用的人像、声音和素材授权');
   await consent.getByRole('button', { name: '确认提交' }).click();

@@ -36,7 +36,7 @@ test.afterEach(async () => {
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const card = () => page.getByRole('region', { name: 'Sorvel连接' });
-const consent = () => page.getByRole('dialog').filter({ hasText: '确认提交 sorvel_' });
+const consent = () => page.getByRole('dialog').filter({ hasText: /确认.+（sorvel_/ });
 const said = (text: string) => page.getByRole('paragraph').filter({ hasText: text, visible: true });
 const submissions = ({ double }: RunningDouble<SorvelDouble>) => double.account.submissions;
 

@@ -91,6 +91,20 @@ test('one order at a time is asked about, without what the agent has agreed to i
   expect([second, sent().length]).toEqual(['已有操作正在处理中，请勿重复提交。', 1]);
 });
 
+test('the question says in words what is ordered, with what and for which project', async () => {
+  const question = async (name: string, args: object) => {
+    consent.mockClear();
+    await ask(name, args);
+    return consent.mock.calls[0]![0];
+  };
+  const payload = { ...picture().payload, drama_id: 301, model: '免费模型', title: '别的项目' };
+  const order = await question('sorvel_generate_image', { payload });
+  expect(order.message).toBe('确认生成图片（sorvel_generate_image）？');
+  expect(order.detail).toContain('项目：夏日新品短片（编号 301）\n模型：清绘 2（编号 11）\n');
+  const unknown = await question('sorvel_execute', { payload: { tool: 'other' } });
+  expect(unknown.message).toBe('确认执行站点操作（sorvel_execute）？');
+});
+
 test('a canvas changes only as previewed, and only own locks are let go', async () => {
   const place = { project_id: 5, session_id: 's' };
   const operations = [{ add: 'node' }];

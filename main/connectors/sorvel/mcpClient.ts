@@ -13,7 +13,9 @@ import { planDigitalHumanJob } from './digitalHuman.ts';
 import { sorvelDigest } from './digest.ts';
 import { hideKey, requireRecord, SorvelRpc } from './jsonRpc.ts';
 import { OrderBook } from './orderBook.ts';
+import { describeSorvelProject, sorvelOrderTitle } from './orderNames.ts';
 import { sorvelPriceNotice } from './plainCost.ts';
+import { PROJECTS_PER_PAGE } from './projectEntries.ts';
 import { normalizeSorvelSite } from './sites.ts';
 import { SorvelRefusal } from './refusals.ts';
 import { planStoryRetry } from './storyRetry.ts';
@@ -236,25 +238,32 @@ export class SorvelMcpClient {
   }
 
   async #askConsent(
-    { name, description }: SorvelToolEntry,
+    tool: SorvelToolEntry,
     args: JsonRecord,
     brand: string,
     cost: string,
   ): Promise<void> {
+    const { name, description } = tool;
     const shown = hideKey(JSON.stringify(args, null, 2), this.#key);
     if (shown.length > LONGEST_SHOWN) {
       throw new SorvelError('需要审批的参数过长，请分批操作以便核对。');
     }
+    const payload = isRecord(args['payload']) ? args['payload'] : {};
+    const project = await describeSorvelProject({ ...args, ...payload }, (page) =>
+      this.query('sorvel_projects', { params: { page, page_size: PROJECTS_PER_PAGE } }),
+    );
     const detail = [
       `${this.site} · ${brand}`,
       description,
+      ...(project ? [project] : []),
       cost,
       ...(consentTools.has(name) ? ['确认即表示已获得本次使用的人像、声音和素材授权。'] : []),
       shown,
     ].join('\n');
+    const question = `确认${sorvelOrderTitle(tool)}（${name}）？`;
     this.#assertLive();
     const askedAt = Date.now();
-    if (!(await this.#hooks.approve(`确认提交 ${name}？`, detail))) {
+    if (!(await this.#hooks.approve(question, detail))) {
       throw new SorvelError('已取消，未提交。');
     }
     this.#assertLive();

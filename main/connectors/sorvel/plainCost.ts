@@ -1,6 +1,7 @@
 import { isRecord, type JsonRecord } from '../../lib/checks.ts';
 import { SorvelError, type SorvelQuery } from './contracts.ts';
 import { costOfModel, pickBilling } from './prices.ts';
+import { cleanSorvelText } from './texts.ts';
 
 const imageTools = ['relight', 'outpaint', 'upscale', 'inpaint', 'camera'].map(
   (name) => `sorvel_image_${name}`,
@@ -44,9 +45,12 @@ export async function sorvelPriceNotice(
   if (service_type === 'audio' && typeof text === 'string')
     billing['char_count'] = Array.from(text).length;
   const params = { ...billing, service_type, config_id, billing_params: JSON.stringify(billing) };
-  const cost = costOfModel(await query('sorvel_prices', { params }), config_id);
+  const quote = await query('sorvel_prices', { params });
+  const cost = costOfModel(quote, config_id);
   if (cost === undefined) {
     throw new SorvelError('没有完整的Sorvel模型报价，未提交。请补齐规格后重试。');
   }
-  return `模型报价 ${cost} Sorvel点，按实际用量结算。`;
+  const model = isRecord(quote) ? cleanSorvelText(quote['model']) : '';
+  const named = model && `模型：${model}（编号 ${String(config_id)}）\n`;
+  return `${named}模型报价 ${cost} Sorvel点，按实际用量结算。`;
 }

@@ -10,6 +10,7 @@ import {
 } from './contracts.ts';
 import { hideKey } from './jsonRpc.ts';
 import { OrderBook } from './orderBook.ts';
+import { describeSorvelProject } from './orderNames.ts';
 import { completeCost, isPlain } from './prices.ts';
 import { PROJECTS_PER_PAGE, readProjectEntries } from './projectEntries.ts';
 import { SorvelRefusal } from './refusals.ts';
@@ -154,14 +155,22 @@ class RestTools {
         return { ...order, body, describe: () => this.#describeImage(spec, body) };
       }
       const plan = await this.#planVideo(body);
-      const { drama_id, prompt } = body;
-      const detail = `${plan.detail}\n项目编号 ${String(drama_id)}\n提示词 ${String(prompt)}`;
-      const describe = async () => ({ message: '确认提交Sorvel视频？', detail });
+      const describe = async () => {
+        const project = await this.#describeProject(body);
+        const detail = `${plan.detail}\n${project}\n提示词 ${String(body['prompt'])}`;
+        return { message: '确认提交Sorvel视频？', detail };
+      };
       return { ...order, body: plan.body, describe, verify: plan.verify };
     });
   }
 
-  async #describeImage(spec: SorvelGenerationSpec, { drama_id, prompt }: JsonRecord) {
+  #describeProject(body: JsonRecord): Promise<string> {
+    return describeSorvelProject(body, (page) =>
+      this.#request(`/projects?${queryOf({ page, page_size: PROJECTS_PER_PAGE })}`),
+    );
+  }
+
+  async #describeImage(spec: SorvelGenerationSpec, body: JsonRecord) {
     const quote = await this.#fetchQuote(spec);
     const cost = completeCost(quote);
     if (cost === undefined) {
@@ -170,9 +179,9 @@ class RestTools {
     const { model = '' } = pickFields(quote, ['model']);
     const detail = [
       `预计扣除 ${cost} Sorvel点，按Sorvel实际结算。`,
-      `项目编号：${String(drama_id)} · 模型：${String(model)} (#${spec.config_id})`,
+      `${await this.#describeProject(body)} · 模型：${String(model)} (#${spec.config_id})`,
       `规格：${JSON.stringify(spec.options)}`,
-      `提示词：${String(prompt)}`,
+      `提示词：${String(body['prompt'])}`,
     ];
     return { message: '提交一项Sorvel图片生成任务？', detail: detail.join('\n') };
   }
