@@ -218,9 +218,10 @@ test('the agent works with an account that was authorised by scan', async () => 
   expect(await read('mass_status', { msg_id: sent.msg_id }, account)).toMatchObject({
     msg_status: 'SEND_SUCCESS',
   });
+  const name = `公众号“示例科技服务号”（${String(account['account'])}）`;
   expect(box.asked.map(({ detail }) => detail.split('\n').slice(0, 2))).toEqual([
-    [`公众号 ${String(account['account'])}`, '{'],
-    [`公众号 ${String(account['account'])}`, '群发人数 2'],
+    [name, '{'],
+    [name, '群发人数 2'],
   ]);
   await expect(read('draft_count', {}, { ...account, account: appId })).rejects.toThrow(
     '公众号扫码账号已变化，请重新选择。',
@@ -265,6 +266,7 @@ test('each kind of operation reaches WeChat in its own form, a long id with all 
   };
   const sent = await write('mass_by_tag', group);
   expect(sent.msg_id).toMatch(/^900719925474\d{4}$/);
+  expect(box.asked.at(-1)!.detail).toContain('标签“老客户”，45 位粉丝');
   const seen = weChat.requests
     .filter((request) => request.path !== '/cgi-bin/stable_token')
     .map(({ method, path: asked, query }) => {
@@ -276,6 +278,7 @@ test('each kind of operation reaches WeChat in its own form, a long id with all 
     'POST /cgi-bin/menu/trymatch?',
     'GET /customservice/kfaccount/del?kf_account=a%40b',
     'POST /customservice/kfaccount/uploadheadimg?kf_account=a%40b',
+    'GET /cgi-bin/tags/get?',
     'POST /cgi-bin/message/mass/sendall?',
   ]);
 });

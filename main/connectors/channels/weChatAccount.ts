@@ -110,8 +110,10 @@ async function openScannedAccount({
   if (typeof account !== 'string' || !isRecord(status) || status['account'] !== account) {
     throw new Error('公众号扫码账号已变化，请重新选择。');
   }
+  const { name } = status;
   return {
     appId: account,
+    ...(typeof name === 'string' && name.trim() && { name: name.trim() }),
     async call(endpoint, payload, leaves) {
       assertActive();
       leaves?.();

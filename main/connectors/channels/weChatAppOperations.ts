@@ -14,6 +14,8 @@ import {
   readLocalFile,
 } from '../localFiles.ts';
 import type { ChannelCall, ChannelWork } from './channelCall.ts';
+import type { WeChatAccount } from './publishing/publishingOperations.ts';
+import { accountText, nameWeChatIds } from './weChatNames.ts';
 import { isCalendarDate, LARGEST_IMAGE } from './weChatTexts.ts';
 
 const LONGEST_PARAMETERS = 58_000;
@@ -165,10 +167,15 @@ async function readPicture(path: string, name: string): Promise<string> {
 }
 
 /** What the user decides about: the account, how many people it reaches, and all that is sent. */
-function describeWrite(appId: string, name: string, parameters: JsonRecord): string {
+async function describeWrite(
+  account: WeChatAccount,
+  name: string,
+  parameters: JsonRecord,
+): Promise<string> {
   const people = parameters['touser'];
   return [
-    `公众号 ${appId}`,
+    `${accountText(account)}`,
+    ...(await nameWeChatIds(account, name, parameters)),
     ...(name === 'mass_by_users' && Array.isArray(people) ? [`群发人数 ${people.length}`] : []),
     JSON.stringify(parameters, null, 2),
   ].join('\n');
@@ -199,7 +206,7 @@ async function write({ data, assertActive, openAccount, gaveUp }: ChannelCall) {
     type: 'warning',
     title: 'Orvane · 微信公众号',
     message: description,
-    detail: describeWrite(account.appId, name, parameters),
+    detail: await describeWrite(account, name, parameters),
     agree: '确认执行',
   } as const;
   if (!(await confirmWithin(consent, gaveUp))) throw new Error('操作已取消或确认已过期。');

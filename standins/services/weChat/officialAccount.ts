@@ -211,6 +211,7 @@ const replyRules = Array.from({ length: 60 }, (_, index) => ({
 }));
 
 const answers: Record<string, (call: Call) => Fields> = {
+  '/cgi-bin/tags/get': () => ({ tags: [{ id: 2, name: '老客户', count: 45 }] }),
   '/cgi-bin/draft/count': ({ account }) => ({ total_count: account.drafts.length }),
   '/cgi-bin/draft/add': ({ account, given, now }) => {
     const articles = records(given['articles']).map((article) => checkArticle(account, article));

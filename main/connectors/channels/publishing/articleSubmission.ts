@@ -5,6 +5,7 @@ import { readSecureStore, writeSecureStore } from '../../../cloud/secureStore.ts
 import { isRecord, type JsonRecord } from '../../../lib/checks.ts';
 import { confirmWithin } from '../../confirmWithin.ts';
 import { WeChatApiError } from '../weChatApi.ts';
+import { accountText } from '../weChatNames.ts';
 import { articleAddress, checkMediaId, checkWeChatTaskId } from '../weChatTexts.ts';
 import { articleHtml, checkTitle, draftPayload } from './articleText.ts';
 import { submissionsPath } from './publicationRecords.ts';
@@ -56,12 +57,12 @@ function readArticle({ mode, title, body, thumbId }: JsonRecord) {
   return { ...article, key: hash('sha256', identity) };
 }
 
-async function confirmMassSend({ appId }: WeChatAccount, { data, gaveUp }: PublishingCall) {
+async function confirmMassSend(account: WeChatAccount, { data, gaveUp }: PublishingCall) {
   const consent = {
     type: 'warning' as const,
     title: 'Orvane · 微信公众号',
     message: '确认向全部关注者群发这篇图文？',
-    detail: [appId, data['title'], data['body']].join('\n'),
+    detail: [`${accountText(account)}`, data['title'], data['body']].join('\n'),
     agree: '确认群发',
   };
   if (!(await confirmWithin(consent, gaveUp))) throw new Error('已取消群发。');

@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord } from '../../../lib/checks.ts';
 import { confirmWithin } from '../../confirmWithin.ts';
+import { accountText, readDraftTitles } from '../weChatNames.ts';
 import { checkCoverImage, checkMediaId, checkWeChatTaskId, trimmedText } from '../weChatTexts.ts';
 import { articleHtml, checkTitle, draftPayload } from './articleText.ts';
 import type { PublishingCall, WeChatAccount } from './publishingOperations.ts';
@@ -14,7 +15,7 @@ export async function sendDraft(call: PublishingCall): Promise<unknown> {
   const cover = trimmedText(data['thumbId'], 256, '请填写该公众号的永久封面素材 ID。');
   const consent = {
     title: '确认发送到公众号草稿箱',
-    message: `将《${title}》发送到公众号 ${account.appId} 的草稿箱？`,
+    message: `将《${title}》发送到${accountText(account)}的草稿箱？`,
     detail: '将发送标题、正文及公众号封面素材 ID。请在公众号后台检查并手工发布。',
     agree: '发送草稿',
   };
@@ -57,13 +58,13 @@ const sameText = (a: JsonRecord, b: JsonRecord) =>
   ['title', 'content', 'thumb_media_id'].every((field) => a[field] === b[field]);
 
 async function confirmUpdate(
-  { appId }: WeChatAccount,
+  account: WeChatAccount,
   name: unknown,
   gaveUp: AbortSignal | undefined,
 ): Promise<boolean> {
   const consent = {
     title: '更新公众号草稿',
-    message: `更新公众号 ${appId} 的《${String(name)}》？`,
+    message: `更新${accountText(account)}的《${String(name)}》？`,
     detail: '工作台将用当前标题和纯文本排版后的正文替换该篇草稿。请确认原有配图和排版已核对。',
     agree: '更新草稿',
   };
@@ -130,10 +131,11 @@ export async function previewDraft(call: PublishingCall): Promise<unknown> {
   const invalid = '草稿编号或预览微信号格式无效。';
   checkMediaId(mediaId, invalid);
   if (!/^[a-z][\w-]{5,19}$/i.test(to)) throw new Error(invalid);
+  const titles = await readDraftTitles(account, mediaId);
   const consent = {
     title: '发送公众号预览',
-    message: `通过公众号 ${account.appId} 向微信号 ${to} 发送此草稿的手机预览？`,
-    detail: '',
+    message: `通过${accountText(account)}向微信号 ${to} 发送${titles}的手机预览？`,
+    detail: `草稿编号：${mediaId}`,
     agree: '发送预览',
   };
   if (!(await confirmWithin(consent, gaveUp))) return { cancelled: true };

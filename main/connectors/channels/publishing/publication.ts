@@ -1,6 +1,7 @@
 /** Drafts that the page publishes or sends to all followers, each at most once. */
 import { readSecureStore, writeSecureStore } from '../../../cloud/secureStore.ts';
 import { confirmWithin } from '../../confirmWithin.ts';
+import { accountText, readDraftTitles } from '../weChatNames.ts';
 import { checkMediaId, checkWeChatTaskId, trimmedText } from '../weChatTexts.ts';
 import { publicationStatus, readMassStatus } from './articleSubmission.ts';
 import { receiptsPath } from './publicationRecords.ts';
@@ -71,14 +72,13 @@ function existingRelease(mode: ReleaseMode, receipt: string): unknown {
 const questions = {
   publish: {
     title: '确认发表公众号文章',
-    message: (appId: string, draft: string) => `通过公众号 ${appId} 发表草稿 ${draft}？`,
+    message: (account: string, titles: string) => `通过${account}发表${titles}？`,
     detail: '文章将提交微信审核。本次发表不会向关注者群发通知。',
     agree: '确认发表',
   },
   mass: {
     title: '确认群发给全部关注者',
-    message: (appId: string, draft: string) =>
-      `通过公众号 ${appId} 向全部关注者群发草稿 ${draft}？`,
+    message: (account: string, titles: string) => `通过${account}向全部关注者群发${titles}？`,
     detail: '群发将使用该公众号的群发额度。发送后关注者可能立即收到通知。',
     agree: '确认群发',
   },
@@ -94,8 +94,9 @@ async function releaseOnce(call: PublishingCall, mode: ReleaseMode): Promise<unk
   const receipt = receipts[key];
   if (receipt !== undefined) return existingRelease(mode, receipt);
   const question = questions[mode];
-  const message = question.message(account.appId, mediaId);
-  if (!(await confirmWithin({ ...question, message }, gaveUp))) return { cancelled: true };
+  const message = question.message(accountText(account), await readDraftTitles(account, mediaId));
+  const detail = `${question.detail}\n草稿编号：${mediaId}`;
+  if (!(await confirmWithin({ ...question, message, detail }, gaveUp))) return { cancelled: true };
   assertActive();
   const save = (value: string) =>
     writeSecureStore(receiptsPath(owner), { ...receipts, [key]: value });

@@ -3,11 +3,12 @@ import { writeFileSync } from 'node:fs';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import { originMapOf, startDouble } from '../../../../standins/services/services.ts';
 import { createWeChat } from '../../../../standins/services/weChat.ts';
+import type { Consent } from '../../confirmWithin.ts';
 
 const weChat = await startDouble(createWeChat());
 afterAll(() => weChat.stop());
 vi.stubEnv('ORVANE_ORIGIN_MAP', originMapOf([weChat]));
-const confirm = vi.fn<() => Promise<boolean>>();
+const confirm = vi.fn<(consent: Consent) => Promise<boolean>>();
 vi.doMock('../../confirmWithin.ts', () => ({ confirmWithin: confirm }));
 await import('../../../bridge/testing/coreWithCloud.ts');
 const { secureStorePath, writeSecureStore } = await import('../../../cloud/secureStore.ts');
@@ -102,7 +103,14 @@ test('a mass send asks each time until it is sent, and keeps all digits of its i
 test('a draft is published or sent to all, never both', async () => {
   const [published, sent] = [{ mediaId: 'demo-draft-3' }, { mediaId: 'demo-draft-4' }];
   confirm.mockResolvedValueOnce(false);
-  expect(await run('publishWeChat', published)).toEqual({ cancelled: true });
+  const { title } = account.drafts.find(({ media_id: id }) => id === 'demo-draft-3')!.articles[0]!;
+  expect(await run('publishWeChat', { ...published, title: '别的文章' })).toEqual({
+    cancelled: true,
+  });
+  expect(confirm.mock.lastCall![0]).toMatchObject({
+    message: `通过公众号（${appId}）发表《${title}》？`,
+    detail: expect.stringContaining('草稿编号：demo-draft-3'),
+  });
   const { publishId } = (await run('publishWeChat', published)) as { publishId: string };
   const { msgId } = (await run('wechatMassSend', sent)) as { msgId: string };
   await expect(run('wechatMassSend', published)).rejects.toThrow('此草稿已提交发表');

@@ -22,6 +22,8 @@ import {
 /** A connected official account: every call of its interface goes through this. */
 export interface WeChatAccount {
   appId: string;
+  /** Known of an account that was authorised by scan. */
+  name?: string;
   /**
    * Calls `leaves` right before the request itself goes out, when token and account are checked: a
    * failure before that has changed nothing, one after it may have.
