@@ -5,7 +5,7 @@ import {
   type ModelEngine,
   type ProviderDirectory,
 } from '../contracts.ts';
-import { endpointOf, engineOf, requireKey } from './endpoints.ts';
+import { apiUrl, endpointOf, engineOf, requireKey } from './endpoints.ts';
 import { fetchModels, Inventories } from './inventory.ts';
 import { cannotSee } from './leaveOut.ts';
 import { loadLessons } from './lessons.ts';
@@ -155,8 +155,8 @@ async function askOllama(
 ): Promise<Partial<ModelFacts>> {
   const signal = AbortSignal.timeout(SHOW_LIMIT_MS);
   try {
-    const { url, key, headers } = endpointOf(await settings.withSecrets(provider, signal));
-    const response = await fetch(`${url}/api/show`, {
+    const { key, headers } = endpointOf(await settings.withSecrets(provider, signal));
+    const response = await fetch(apiUrl(provider, 'show'), {
       method: 'POST',
       headers: { ...headers, ...(key && { Authorization: `Bearer ${key}` }) },
       body: JSON.stringify({ model }),

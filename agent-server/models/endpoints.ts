@@ -42,7 +42,7 @@ function plainEngine(provider: Provider, contextLimit: number, lessons: Lessons)
     case 'anthropic':
       return anthropicEngine({ ...endpoint, messagesUrl: apiUrl(provider, 'messages') });
     case 'ollama':
-      return ollamaEngine({ ...endpoint, contextLimit });
+      return ollamaEngine({ ...endpoint, chatUrl: apiUrl(provider, 'chat'), contextLimit });
     default:
       return openAiEngine({
         ...endpoint,
@@ -89,11 +89,33 @@ export function signInHeaders(provider: Provider): Record<string, string> {
 export function apiUrl(provider: Provider, operation: string): string {
   const url = new URL(addressOf(provider));
   const path = provider.custom?.base_path ?? provider.values['OPENAI_BASE_PATH'] ?? '';
-  const whole = `${url.pathname}/${path}`.replace(/\/+/g, '/').replace(/\/$/, '');
+  const whole = joinPaths(url.pathname, path);
+  if (provider.kind === 'ollama') {
+    url.pathname = `${whole.replace(ollamaOperation, '')}/api/${operation}`;
+    return url.href;
+  }
   const base = whole.replace(/\/(chat\/completions|messages|models)$/, '');
-  const versioned = path !== '' || base !== whole || /\/v\d[^/]*(\/|$)/.test(base);
-  url.pathname = `${base}${versioned ? '' : '/v1'}/${operation}`;
+  const isWhole =
+    path !== '' || base !== whole || versionIn.test(base) || base.endsWith('/inference');
+  url.pathname = `${base}${isWhole ? '' : '/v1'}/${operation}`;
   return url.href;
+}
+
+const versionIn = /\/v\d[^/]*(?=\/|$)/;
+const ollamaOperation = /\/(api|v1)(\/(chat(\/completions)?|generate|tags))?$/;
+
+/** Many write the version at the end of the address and again in the path. */
+function joinPaths(address: string, path: string): string {
+  const first = address.split('/').filter(Boolean);
+  const second = path.split('/').filter(Boolean);
+  const isRepeated = (start: number) =>
+    first.slice(start).every((name, index) => name === second[index]);
+  const kept = first.findIndex((_, start) => isRepeated(start));
+  const start = `/${first.slice(0, kept < 0 ? undefined : kept).join('/')}`;
+  const end = `/${second.join('/')}`;
+  const isVersionedTwice = versionIn.test(end) && /\/v\d[^/]*$/.test(start);
+  const joined = `${isVersionedTwice ? start.replace(/\/[^/]*$/, '') : start}${end}`;
+  return joined.replace(/\/+/g, '/').replace(/\/$/, '');
 }
 
 function addressOf(provider: Provider): string {

@@ -70,7 +70,7 @@ afterEach(() => void vi.useRealTimers());
 const engines: Record<string, () => ModelEngine> = {
   openai: () => openAiEngine({ ...endpoint(), chatUrl: `${url}/chat`, preservesThinking: true }),
   anthropic: () => anthropicEngine({ ...endpoint(), messagesUrl: `${url}/messages` }),
-  ollama: () => ollamaEngine({ ...endpoint(), contextLimit: 8_000 }),
+  ollama: () => ollamaEngine({ ...endpoint(), chatUrl: `${url}/api/chat`, contextLimit: 8_000 }),
 };
 
 function endpoint() {

@@ -94,7 +94,7 @@ function parseInventory(text: string | undefined): Inventory {
 export async function fetchModels(provider: Provider): Promise<ListedModel[]> {
   const endpoint = endpointOf(provider);
   const ollama = provider.kind === 'ollama';
-  const url = new URL(ollama ? `${endpoint.url}/api/tags` : apiUrl(provider, 'models'));
+  const url = new URL(apiUrl(provider, ollama ? 'tags' : 'models'));
   if (provider.kind === 'anthropic') url.searchParams.set('limit', '1000');
   const signal = AbortSignal.timeout(REQUEST_LIMIT_MS);
   const headers = signInHeaders(provider);

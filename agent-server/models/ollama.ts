@@ -16,6 +16,7 @@ import { describeFailure, toModelError } from './refusals.ts';
 import { toolParameters } from './toolNames.ts';
 
 export interface OllamaEndpoint extends ModelEndpoint {
+  chatUrl: string;
   /** Without it the server cuts a conversation after a few thousand tokens, unseen. */
   contextLimit: number;
 }
@@ -35,7 +36,7 @@ export function ollamaEngine(endpoint: OllamaEndpoint): ModelEngine {
       if (endpoint.key) headers['Authorization'] = `Bearer ${endpoint.key}`;
       const write = (habits: OllamaHabits) => requestBody(request, endpoint, habits);
       const body = new AdaptingRequest(write, rules, endpoint.lessons, {});
-      const call = { url: `${endpoint.url}/api/chat`, headers, body };
+      const call = { url: endpoint.chatUrl, headers, body };
       const reply = await callModel(call, endpoint, signal);
       let introduced = false;
       let called = false;
