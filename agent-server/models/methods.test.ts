@@ -115,6 +115,28 @@ test('signing in again keeps the key and what the desktop program wrote about mo
   expect(secrets.map(({ name }) => name)).toEqual(['CUSTOM_ORVANE_CLOUD_1_API_KEY']);
 });
 
+test('what nobody sees in a copied key goes; what no request can carry is refused', async () => {
+  const { client, providers } = open();
+  const copied = { apiKey: '\u200Bcloud-key\uFEFF ', headers: { 'X-Team': 'red\u200B' } };
+  const { providerId } = await client.providersCustomCreate_unstable({ ...cloud, ...copied });
+  const provider = (await providers.settings.find(providerId))!;
+  expect((await providers.settings.withSecrets(provider)).values).toEqual({
+    CUSTOM_ORVANE_CLOUD_API_KEY: 'cloud-key',
+  });
+  expect(provider.custom?.headers).toEqual({ 'X-Team': 'red' });
+  for (const [wrong, named] of [
+    [{ apiKey: '密钥：cloud-key' }, 'API 密钥'],
+    [{ headers: { 'X-Team': '红队' } }, 'X-Team'],
+    [{ headers: { 团队: 'red' } }, '团队'],
+  ] as const) {
+    const saving = client.providersCustomUpdate_unstable({ ...cloud, ...wrong, providerId });
+    await expect(saving).rejects.toThrow(named);
+  }
+  const fields = [{ key: 'OPENAI_API_KEY', value: 'ｋｅｙ' }];
+  const saving = client.providersConfigSave_unstable({ providerId: 'openai', fields });
+  await expect(saving).rejects.toThrow('API 密钥');
+});
+
 test('models that think are marked, but not the cloud’s, which keeps an effort for each', async () => {
   const { client } = open();
   const models = ['anthropic/claude-opus-5', 'qwen3:8b', 'plain-1'];
@@ -259,15 +281,11 @@ test('a new session gets the stored default, else the environment’s, else the 
     await providers.defaultModel(),
   ];
   const demo = { provider: 'demo', model: 'orvane-demo' };
-  expect(await defaults()).toEqual([{ providerId: 'demo', modelId: 'orvane-demo' }, demo]);
+  const none = { providerId: null, modelId: null };
+  expect(await defaults()).toEqual([none, demo]);
 
   vi.stubEnv('OPENAI_API_KEY', 'costs money');
   expect((await defaults())[1]).toEqual(demo);
-
-  // The window writes these as the default, but only when it hears of no other.
-  vi.stubEnv('NIMBREL_DEFAULT_PROVIDER', 'openai');
-  vi.stubEnv('NIMBREL_DEFAULT_MODEL', 'gpt-9');
-  expect(await defaults()).toEqual([{ providerId: null, modelId: null }, demo]);
 
   vi.stubEnv('NIMBREL_PROVIDER', 'ollama');
   vi.stubEnv('NIMBREL_MODEL', 'llama');

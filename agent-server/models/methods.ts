@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { z } from 'zod';
 import { SECRET_MASK } from '../config/records.ts';
 import { messageOf, type JsonObject, type MethodTable } from '../contracts.ts';
+import { withoutHiddenInText } from '../../shared/hiddenCharacters.ts';
 import type { CustomProvider } from './customProviders.ts';
 import { DEMO_MODEL, type ModelChoice, type Providers } from './directory.ts';
 import { fetchModels, type Inventory, isStale, type ListedModel } from './inventory.ts';
@@ -28,17 +29,28 @@ const HUB_ACCESS = 'provider_cache:huggingface';
 const one = z.object({ providerId: z.string() });
 const many = z.object({ providerIds: z.array(z.string()).default([]) });
 
+/** What is copied from a web page often brings a character that nobody sees. */
+const typed = z.string().transform((text) => withoutHiddenInText(text).trim());
+
+/** A request's header carries neither Chinese nor line breaks. */
+const unsendable = /[^\x20-\x7E\xA1-\xFF]/;
+const checkHeader = (name: string, text: string): void => {
+  if (unsendable.test(text)) {
+    throw new Error(`${name} 含有不能发送的字符，例如中文或全角符号，请重新复制或输入。`);
+  }
+};
+
 const customFields = z.object({
   engine: z.string(),
-  displayName: z.string().trim().min(1),
-  apiUrl: z.string().trim(),
-  apiKey: z.string().nullish(),
-  models: z.array(z.string()).default([]),
+  displayName: typed.pipe(z.string().min(1)),
+  apiUrl: typed,
+  apiKey: typed.nullish(),
+  models: z.array(typed).default([]),
   supportsStreaming: z.boolean().nullish(),
-  headers: z.record(z.string(), z.string()).default({}),
+  headers: z.record(typed, typed).default({}),
   requiresAuth: z.boolean(),
   catalogProviderId: z.string().nullish(),
-  basePath: z.string().nullish(),
+  basePath: typed.nullish(),
   preservesThinking: z.boolean().nullish(),
   toolshim: z.boolean(),
 });
@@ -151,19 +163,15 @@ export function providerMethods(providers: Providers): MethodTable {
     ];
   }
 
+  /** Without a choice the window takes the one it was given, or asks its user to set one up. */
   async function defaults() {
-    const chosen = await providers.chosenDefault();
-    if (chosen) return answerChoice(chosen);
-    // The window then writes the ones it was given.
-    const { NIMBREL_DEFAULT_PROVIDER, NIMBREL_DEFAULT_MODEL } = process.env;
-    if (NIMBREL_DEFAULT_PROVIDER && NIMBREL_DEFAULT_MODEL) return answerChoice();
-    return answerChoice(await providers.defaultModel());
+    return answerChoice(await providers.chosenDefault());
   }
 
   async function saveKey(id: string, fields: z.infer<typeof customFields>): Promise<void> {
     const name = customKeyName(id);
-    const key = fields.apiKey?.trim();
-    if (fields.requiresAuth && key) await config.changeSecrets({ [name]: key });
+    const { apiKey } = fields;
+    if (fields.requiresAuth && apiKey) await config.changeSecrets({ [name]: apiKey });
     if (!fields.requiresAuth && (await config.storedSecrets()).includes(name)) {
       await config.changeSecrets({ [name]: undefined });
     }
@@ -254,10 +262,12 @@ export function providerMethods(providers: Providers): MethodTable {
       return { fields };
     },
     async 'providers/config/save'(params) {
-      const fields = z.array(z.object({ key: z.string(), value: z.string() }));
-      const given = fields.parse(params['fields']).filter(({ value }) => value.trim() !== '');
+      const fields = z.array(z.object({ key: z.string(), value: typed }));
+      const given = fields.parse(params['fields']).filter(({ value }) => value !== '');
       const before = await find(one.parse(params).providerId);
-      const values = given.map(({ key, value }) => [key, value.trim()]);
+      const secrets = new Set(before.settings.flatMap(({ name, secret }) => (secret ? name : [])));
+      for (const { key, value } of given) if (secrets.has(key)) checkHeader('API 密钥', value);
+      const values = given.map(({ key, value }) => [key, value]);
       await settings.save(before, { ...missingDefaults(before), ...Object.fromEntries(values) });
       if (given.some(({ key }) => key === HUB_TOKEN)) await forgetTokenEnd(config);
       const provider = await find(before.id);
@@ -380,12 +390,17 @@ function toFile(fields: z.infer<typeof customFields>): Omit<CustomProvider, 'nam
   }
   // The address is shown and stored in the clear.
   if (address.username || address.password) throw new Error('API 地址不能包含用户名或密码。');
-  const names = new Set(fields.models.map((name) => name.trim()).filter(Boolean));
+  checkHeader('API 密钥', fields.apiKey ?? '');
+  for (const [name, value] of Object.entries(fields.headers)) {
+    if (!/^[!#$%&'*+.^_`|~\w-]+$/.test(name)) throw new Error(`“${name}”不能作为请求头的名称。`);
+    checkHeader(`请求头 ${name} 的值`, value);
+  }
+  const names = new Set(fields.models.filter(Boolean));
   return {
     display_name: fields.displayName,
     engine: engineOf(fields.engine),
     base_url: fields.apiUrl,
-    base_path: fields.basePath?.trim() || undefined,
+    base_path: fields.basePath || undefined,
     models: [...names].map((name) => ({ name })),
     headers: fields.headers,
     requires_auth: fields.requiresAuth,

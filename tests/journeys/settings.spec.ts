@@ -90,9 +90,11 @@ test('the editor changes the default model, and refuses a word where a number be
   await expect(page.getByRole('heading', { name: 'another-model' })).toBeVisible();
 
   await Promise.all([page.waitForEvent('load'), button(page, '重置服务商和模型').click()]);
-  await expect(tab(page, '模型')).toBeFocused();
+  // Nothing answers new chats until its user has set a model up again.
+  await expect(page.getByRole('heading', { name: '登录 Orvane' })).toBeVisible();
   expect(readFileSync(configFile, 'utf8')).not.toContain('another-model');
-  await page.keyboard.press('Escape');
+  await signIn(application, page);
+  await expect(page.getByRole('textbox', { name: '消息' })).toBeVisible();
   await send(page, '12 * 12');
   await expect(page.getByRole('paragraph').filter({ hasText: '144' })).toBeVisible();
 });
@@ -206,6 +208,7 @@ test('a new window talks to the agent server whose address was entered', async (
       HOME: outside,
       NIMBREL_PATH_ROOT: join(outside, 'agent'),
       NIMBREL_SERVER__SECRET_KEY: secret,
+      NIMBREL_PROVIDER: 'demo',
     },
   });
   try {

@@ -44,11 +44,14 @@ test('what is missing from a new provider is named', () => {
 test('names are trimmed; a header that was typed and not added is sent when it is valid', () => {
   const fields = {
     ...toFields(stored),
-    models: ' one ,, two,',
+    models: ' one ,, two，three、four,',
     newHeader: { key: 'X-New', value: ' 1 ' },
   };
   const { models, headers } = toRequest(fields, stored);
-  expect([models, headers]).toEqual([['one', 'two'], { 'X-Team': 'red', 'X-New': '1' }]);
+  expect([models, headers]).toEqual([
+    ['one', 'two', 'three', 'four'],
+    { 'X-Team': 'red', 'X-New': '1' },
+  ]);
   const repeated = { ...fields, newHeader: { key: 'x-team', value: 'blue' } };
   expect(toRequest(repeated, stored).headers).toEqual({ 'X-Team': 'red' });
 });

@@ -228,6 +228,19 @@ export function ModelsFields({ fields, faults, change }: InputsProps) {
           value={fields.models}
           placeholder={formatMessage(messages.modelsPlaceholder)}
           onChange={(event) => change({ models: event.target.value })}
+          onPaste={(event) => {
+            const names = event.clipboardData
+              .getData('text/plain')
+              .trim()
+              .split(/\s*[\r\n]+\s*/);
+            if (names.length < 2) return;
+            event.preventDefault();
+            // The field has one line, in which the names would run together.
+            const field = event.currentTarget;
+            const { selectionStart, selectionEnd } = field;
+            field.setRangeText(names.join(', '), selectionStart ?? 0, selectionEnd ?? 0, 'end');
+            change({ models: field.value });
+          }}
         />
       </Field>
       <div className="grid gap-2">

@@ -51,7 +51,7 @@ export function toFields(stored: CustomProviderRequest | undefined): CustomProvi
 
 const listModels = (text: string): string[] =>
   text
-    .split(',')
+    .split(/[,，、]/)
     .map((name) => name.trim())
     .filter(Boolean);
 
