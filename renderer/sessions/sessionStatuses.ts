@@ -48,15 +48,42 @@ export function followScheduledRuns(): () => void {
   return scheduledRuns.subscribe(follow);
 }
 
-/** Chats whose turn has not been seen to end: it may do so while a broken connection is renewed. */
+const WORKING_KEY = 'orvane-working-chats';
+
+/**
+ * Chats whose turn has not been seen to end: it may do so while a broken connection is renewed, or
+ * while the page is loaded anew.
+ */
 const working = new Set<string>();
+
+/** Tells whether this is news. */
+function noteWork(sessionId: string, isWorking: boolean): boolean {
+  if (working.has(sessionId) === isWorking) return false;
+  if (isWorking) working.add(sessionId);
+  else working.delete(sessionId);
+  sessionStorage.setItem(WORKING_KEY, [...working].join(' '));
+  return true;
+}
+
+/** The agent has gone on without this page; only a loaded chat tells what it does or asks. */
+function resumeWork(): void {
+  const ids = sessionStorage.getItem(WORKING_KEY)?.split(' ').filter(Boolean) ?? [];
+  for (const sessionId of ids) {
+    working.add(sessionId);
+    sendAppEvent(appEvents.ADD_ACTIVE_SESSION, { sessionId });
+  }
+}
 
 /** Returns the function that ends the following. */
 export function followSessionStatuses(): () => void {
-  return listenAppEvent(appEvents.SESSION_STATUS_UPDATE, ({ sessionId, streamState }) => {
+  resumeWork();
+  const stopDeleted = listenAppEvent(appEvents.SESSION_DELETED, ({ sessionId }) => {
+    noteWork(sessionId, false);
+  });
+  const stop = listenAppEvent(appEvents.SESSION_STATUS_UPDATE, ({ sessionId, streamState }) => {
     const known = sessionStatuses.get().get(sessionId);
-    if (streamState === 'streaming') working.add(sessionId);
-    const hasEnded = streamState === 'idle' && working.delete(sessionId);
+    if (streamState === 'streaming') noteWork(sessionId, true);
+    const hasEnded = streamState === 'idle' && noteWork(sessionId, false);
     const hasUnreadActivity =
       sessionId !== shownId && (hasEnded || (known?.hasUnreadActivity ?? false));
     if (known?.streamState === streamState) return;
@@ -67,4 +94,8 @@ export function followSessionStatuses(): () => void {
       sendAppEvent(appEvents.SESSIONS_CHANGED, 'latest');
     }
   });
+  return () => {
+    stopDeleted();
+    stop();
+  };
 }

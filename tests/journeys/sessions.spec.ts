@@ -97,6 +97,9 @@ test('the sidebar tells which chat waits for its user, until it has the answer',
   await expect(asking.getByTitle('等待你确认')).toBeVisible();
   await expect(sessions(page).getByTitle('等待你确认')).toHaveCount(1);
 
+  // The question is still there for a page that is loaded anew.
+  await page.reload();
+  await expect(asking.getByTitle('等待你确认')).toBeVisible();
   await asking.getByRole('button').first().click();
   await expect(asking.getByTitle('等待你确认')).toBeVisible();
   await approval.getByRole('button', { name: '允许执行' }).click();
