@@ -2,6 +2,7 @@ import { accountState, currentUser } from '../account/panel/accountState.ts';
 import { isAcpReconnecting } from '../agent/connection/acpConnection.ts';
 import { getErrorMessage } from '../agent/connection/agentErrors.ts';
 import { appEvents, sendAppEvent } from '../agent/appEvents.ts';
+import { followAgentRuns } from '../agent/conversation/agentRuns.ts';
 import {
   acpChatController,
   sendSteer,
@@ -58,7 +59,9 @@ const outcomeListeners = new Map<string, OutcomeListener>();
 /** Hears how each answer of a session ended. Returns the function that ends that. */
 export function followOutcomes(sessionId: string, listener: OutcomeListener): () => void {
   outcomeListeners.set(sessionId, listener);
+  const stop = followAgentRuns(sessionId, listener);
   return () => {
+    stop();
     if (outcomeListeners.get(sessionId) === listener) outcomeListeners.delete(sessionId);
   };
 }

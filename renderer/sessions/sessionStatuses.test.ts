@@ -1,7 +1,9 @@
 import '../../tests/window.ts';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { appEvents, sendAppEvent } from '../agent/appEvents.ts';
 import { followSessionStatuses, sessionStatuses } from './sessionStatuses.ts';
+
+vi.stubGlobal('sessionStorage', localStorage);
 
 test('only the end of a turn is news: neither a loaded chat nor a question is', () => {
   const stop = followSessionStatuses();

@@ -51,13 +51,20 @@ test('a call: sound both ways, mute, a task with its approval, and the words sta
   provider.tell({ type: 'session.output_transcript.delta', delta: '好的，我看一下。' });
   await expect(said('列出这里的文件')).toBeVisible();
   chat.write('账目.txt', '1');
+  const thinking = Promise.withResolvers<void>();
   chat.model.replies.push(
     { call: { name: 'developer__tree', input: { path: '.' } } },
-    { text: '这里有一个文件，叫账目。' },
+    { text: '这里有一个文件，叫账目。', endsWith: thinking.promise },
   );
   provider.tell({ type: 'session.delegation.created', delegation: { id: 'task_1' } });
   const approval = page.getByRole('region', { name: '访问审核' });
   await approval.getByRole('button', { name: '允许执行' }).click();
+  // Nobody has typed a message, yet the agent is at work.
+  const row = page.getByRole('region', { name: '会话', exact: true }).getByRole('listitem');
+  await expect(row.filter({ hasText: '通话' }).getByTitle('正在生成')).toBeVisible();
+  await expect(button('正在处理，查看任务步骤')).toBeVisible();
+  thinking.resolve();
+  await expect(button('已完成，查看任务步骤')).toBeVisible();
   const results = () => provider.calls[0]!.said.filter(({ delegation_id: id }) => id === 'task_1');
   await expect
     .poll(results)

@@ -105,14 +105,15 @@ test('a cancellation that could not be sent brings the turn back as it was', () 
   expect(now().chatState).toBe('streaming');
 });
 
-test('a resumed turn is followed to its end, an own one ends with its request only', () => {
+test('a turn of the agent is followed to its end, one of this window ends with its request only', () => {
   const { actions, now } = openChat();
   const follow = (runId: string | null) => {
     actions.applyAcpSessionNotification(runs(runId));
     const { chatState, activePromptAttemptId, activeRunId } = now();
     return [chatState, activePromptAttemptId, activeRunId];
   };
-  expect(follow('r1')).toEqual(['idle', null, 'r1']);
+  expect(follow('r1')).toEqual(['streaming', 'restored:agent:r1', 'r1']);
+  expect(follow(null)).toEqual(['idle', null, null]);
   expect(follow('resume_r1')).toEqual(['streaming', 'restored:resume_r1', 'resume_r1']);
   expect(follow(null)).toEqual(['idle', null, null]);
   actions.startPromptAttempt('s', 'attempt');

@@ -7,10 +7,16 @@ import { SharedList } from './sharedList.ts';
 
 /** Marks an attempt that no request of this window waits for: its turn ends when the agent says so. */
 const RESTORED_PREFIX = 'restored:';
+/** The agent began the turn by itself, as for a task that was spoken in a call. */
+const AGENT_RUN_PREFIX = `${RESTORED_PREFIX}agent:`;
 const RESUMED_RUN_PREFIX = 'resume_';
 
 function isRestored(attemptId: string | null): boolean {
   return attemptId?.startsWith(RESTORED_PREFIX) ?? false;
+}
+
+export function isAgentRun(attemptId: string | null): boolean {
+  return attemptId?.startsWith(AGENT_RUN_PREFIX) ?? false;
 }
 
 export function startAttempt(state: ChatSessionState, attemptId: string): void {
@@ -82,8 +88,9 @@ export function applyActiveRun(state: ChatSessionState, runId: string | null): v
   }
   if (state.pendingCancelPromptAttemptId !== null) return;
   state.activeRunId = runId;
-  if (state.activePromptAttemptId !== null || !runId.startsWith(RESUMED_RUN_PREFIX)) return;
-  state.activePromptAttemptId = RESTORED_PREFIX + runId;
+  if (state.activePromptAttemptId !== null) return;
+  const isResumed = runId.startsWith(RESUMED_RUN_PREFIX);
+  state.activePromptAttemptId = (isResumed ? RESTORED_PREFIX : AGENT_RUN_PREFIX) + runId;
   state.lastRunActivityAt = Date.now();
   if (state.chatState === 'idle') state.chatState = 'streaming';
 }
