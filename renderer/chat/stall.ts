@@ -6,7 +6,7 @@ export type StallKind = 'tool' | 'afterTool' | 'model';
 export function classifyStall(messages: readonly Message[]): StallKind {
   const answered = new Set<string>();
   for (const message of messages.toReversed()) {
-    if (startsTurn(message)) break;
+    if (startsTurn(message) && !message.metadata.steer) break;
     for (const part of message.content) if (part.type === 'toolResponse') answered.add(part.id);
     if (getToolRequests(message).some(({ id }) => !answered.has(id))) return 'tool';
   }

@@ -180,6 +180,16 @@ test.each<[string, Step[], string[]]>([
     ['user u: faster please', 'assistant m: Yes'],
   ],
   [
+    'a steered text stands where the agent took it: behind the results of the tools before it',
+    [
+      called('m', 't'),
+      steered('u', 'faster'),
+      returned('t'),
+      chunk('user', 'u', 'faster', { steer: true }),
+    ],
+    ['assistant m: call t', 'user -: result t: a.txt', 'user u: faster'],
+  ],
+  [
     'a steered message that arrived before it was shown is not shown twice',
     [chunk('user', 'u', 'faster', { steer: true }), steered('u', 'faster')],
     ['user u: faster'],

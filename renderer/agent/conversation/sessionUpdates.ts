@@ -267,6 +267,17 @@ export class MessageAdapter {
     return this.#changed();
   }
 
+  /**
+   * The agent takes a message into its turn only behind the results of the tools that ran meanwhile,
+   * which belong to what stands above it.
+   */
+  #moveToEnd(position: number): void {
+    const message = this.#messages.at(position);
+    if (!message || position === this.#messages.length - 1) return;
+    this.#messages = SharedList.of([...this.#messages.toArray().toSpliced(position, 1), message]);
+    this.#index();
+  }
+
   /** The first message of an id, by one of the two roles if given; -1 when there is none. */
   #find(id: string | null | undefined, role?: Message['role']): number {
     if (!id) return -1;
@@ -294,6 +305,8 @@ export class MessageAdapter {
     if (!part) return [];
     const meta = readChunkMeta(chunk);
     const id = chunk.messageId || meta.messageId || undefined;
+    const isTaken = meta.steer && role === 'user' && id && !this.#steerTexts.has(id);
+    if (isTaken) this.#moveToEnd(this.#find(id, role));
     const position = this.#findContinued(role, id, meta.created);
     const message = this.#messages.at(position);
     if (!message) return this.#startMessage(role, id, part, meta);

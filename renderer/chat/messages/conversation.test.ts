@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
-import { assistant, call, step, user, withMetadata } from '../../../tests/messages.ts';
+import { assistant, call, result, step, user, withMetadata } from '../../../tests/messages.ts';
 import type { Message } from '../../agent/message.ts';
 import type { ModelChange } from '../../agent/conversation/promptAttempts.ts';
+import { classifyStall } from '../stall.ts';
 import { buildConversation } from './conversation.ts';
 import { buildMessageRowContexts } from './messageRows.ts';
 import {
@@ -43,6 +44,16 @@ test('a turn that the fold cuts is summed up at its end, which stays the same wh
   expect(turnsOf(messages, true).map(({ isComplete }) => isComplete)).toEqual([false, true]);
   const lastKey = (shown: Message[]) => piecesOf(shown, true).at(-1)?.key;
   expect(lastKey([...messages, ...step('shell')])).toBe(lastKey(messages));
+});
+
+test('a turn works on above a message that was sent into it, until the agent goes on below', () => {
+  const sent = withMetadata(user('Faster'), { steer: true });
+  const working = [user('Go'), assistant(call('a', 'shell')), sent];
+  const words = (messages: Message[]) =>
+    turnsOf(messages, true).map((turn) => summarizeTurn(turn).statusWord);
+  expect(words(working)).toEqual(['正在处理']);
+  expect(words([...working, user(result('a')), assistant('Yes')])).toEqual(['已完成', '正在处理']);
+  expect(classifyStall(working)).toBe('tool');
 });
 
 const by = (requestedModel: string, resolvedModel?: string, provider = 'other') =>

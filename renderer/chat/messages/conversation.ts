@@ -86,14 +86,15 @@ export function buildConversation({
   const pieces: ConversationPiece[] = [];
   const visible = [...messages.entries()].filter(([, message]) => isVisible(message, notices));
   const hiddenCount = isRevealed ? 0 : countHidden(messages, notices);
-  const lastPrompt = messages.findLastIndex(isPrompt);
+  // The turn into which a message was sent works on above it, until something follows below.
+  const lastPrompt = messages.findLastIndex(
+    (message) => isPrompt(message) && !message.metadata.steer,
+  );
   const starts = turnStarts(messages);
   const changesAfter = Map.groupBy(modelChanges, (change) => change.after);
-  const lastAnswers = new Map(
-    visible
-      .filter(([, message]) => message.role !== 'user' && !isNotice(message))
-      .map(([index]) => [starts[index], index]),
-  );
+  const answers = visible.filter(([, message]) => message.role !== 'user' && !isNotice(message));
+  const lastAnswers = new Map(answers.map(([index]) => [starts[index], index]));
+  const lastAnswer = answers.at(-1)?.[0];
 
   let open: ConversationRow[] = [];
   let switchedTo: string | undefined;
@@ -103,10 +104,11 @@ export function buildConversation({
     const last = open.at(-1);
     if (!first || !last) return;
     const start = starts[first.index] ?? 0;
-    let end = last.index + 1;
-    while (end < messages.length && !isPrompt(messages[end]!)) end += 1;
     const isComplete = lastAnswers.get(start) === last.index;
-    const isLatest = isComplete && end === messages.length && first.index > lastPrompt;
+    const isLatest = last.index === lastAnswer && first.index > lastPrompt;
+    const isRunning = isBusy && isLatest;
+    let end = last.index + 1;
+    while (end < messages.length && (isRunning || !isPrompt(messages[end]!))) end += 1;
     // The fold moves on with each message; a turn that it cuts stays the same, open or closed.
     const isCut = pieces.at(-1)?.kind === 'fold' && first.index > start;
     pieces.push({
@@ -117,7 +119,7 @@ export function buildConversation({
         messages: messages.slice(start, end),
         expert: expertOf(messages[start - 1]),
         isLatest,
-        isRunning: isBusy && isLatest,
+        isRunning,
         isComplete,
       },
     });
