@@ -11,7 +11,14 @@ const phrases = interruptionKeywords.flatMap(([priority, variations]) =>
   variations.map((phrase) => ({ phrase, priority })),
 );
 
+/** The same in Chinese. A blank behind it means nothing: "取消 Tom 的会议" is a task. */
+const CHINESE =
+  /^(?:先?停(?:下来|一下|下|止)?|先?等(?:一下|等|下)|暂停|取消|算了|别做了)(?=[,，。!！~～…]|$)/;
+
 const SHORT_TEXT = 20;
+
+/** Whoever writes "add a cancel button" or "don't stop" does not want to halt anything. */
+const MEANS_SOMETHING_ELSE = /^(?:an?|the|not|never|don['’]?t)$/;
 
 /** The phrase by which a message means "halt", if it does. */
 export function matchInterruption(message: string): string | undefined {
@@ -19,10 +26,19 @@ export function matchInterruption(message: string): string | undefined {
   const whole = phrases.find(({ phrase }) => text === phrase);
   if (whole) return whole.phrase;
   const opening = phrases.find(
-    ({ phrase }) => /^[ ,]/.test(text.slice(phrase.length)) && text.startsWith(phrase),
+    ({ phrase }) => /^[ ,，!！]/.test(text.slice(phrase.length)) && text.startsWith(phrase),
   );
   if (opening) return opening.phrase;
-  if (text.length > SHORT_TEXT) return undefined;
-  const inside = phrases.find(({ phrase }) => text.includes(phrase));
-  return inside?.priority === 'high' ? inside.phrase : undefined;
+  const chinese = CHINESE.exec(text);
+  if (chinese) return chinese[0];
+  // An English word in a Chinese sentence is the name of something: "加一个 cancel 按钮".
+  if (text.length > SHORT_TEXT || /\p{Script=Han}/u.test(text)) return undefined;
+  const words = text.split(/[\s,，!！?？;]+|[.。…~]+(?:\s|$)/);
+  return phrases.find(
+    ({ phrase, priority }) =>
+      priority === 'high' &&
+      words.some(
+        (word, place) => word === phrase && !MEANS_SOMETHING_ELSE.test(words[place - 1] ?? ''),
+      ),
+  )?.phrase;
 }
