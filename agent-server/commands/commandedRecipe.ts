@@ -22,7 +22,7 @@ export async function startCommandedRecipe(
   prompt: Message,
 ): Promise<Recipe | undefined> {
   const { typed } = readUserText(textOf(prompt));
-  const found = typed.startsWith('/') && (await recipeCommands?.find(typed));
+  const found = await recipeCommands?.find(typed);
   if (!found || !(await hasCommands(config))) return undefined;
   const { recipe: saved, more } = found;
   const recipe = withoutHiddenCharacters(saved.recipe);

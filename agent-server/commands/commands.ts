@@ -1,3 +1,4 @@
+import { splitCommand } from '../../shared/slashCommand.ts';
 import type { ConfigStore, JsonObject, MethodTable } from '../contracts.ts';
 import type { RecipeCommands } from '../recipes/recipeCommands.ts';
 import type { SessionStore } from '../sessions/sessionStore.ts';
@@ -35,12 +36,6 @@ export interface GivenCommand {
   name: CommandName;
   /** What follows it. */
   more: string;
-}
-
-/** The word after "/" at the start of a message, and what follows. */
-export function splitCommand(text: string): { word: string; more: string } | undefined {
-  const [, word, more = ''] = /^\s*\/(\S+)([^]*)$/.exec(text) ?? [];
-  return word === undefined ? undefined : { word, more: more.trim() };
 }
 
 export async function hasCommands(config: ConfigStore): Promise<boolean> {

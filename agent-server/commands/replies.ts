@@ -1,3 +1,4 @@
+import { splitCommand } from '../../shared/slashCommand.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { type Message, type MessagePart, textOf } from '../sessions/messages.ts';
 import { mustGet } from '../sessions/sessionStore.ts';
@@ -38,7 +39,7 @@ async function replyWithSkill(
 ): Promise<CommandReply | undefined> {
   const whole = textOf(prompt);
   const { typed } = readUserText(whole);
-  if (!typed.startsWith('/') || !(await hasCommands(config))) return undefined;
+  if (!splitCommand(typed) || !(await hasCommands(config))) return undefined;
   const found = await findSkillCommand(mustGet(store, session.id).workingDir, typed);
   if (!found) return undefined;
   const task = whole.replace(typed, () => found.more).trim();

@@ -1,5 +1,6 @@
+import { splitCommand } from '../../shared/slashCommand.ts';
+import { reservedCommands } from '../commands/commands.ts';
 import { type Database, textIn } from '../sessions/database.ts';
-import { reservedCommands, splitCommand } from '../commands/commands.ts';
 import type { RecipeLibrary, SavedRecipe } from './recipeLibrary.ts';
 
 /** A recipe that a prompt of `/name` starts. */
@@ -38,11 +39,11 @@ export class RecipeCommands {
   /** The recipe whose command begins `text`, with what follows the command. */
   async find(text: string): Promise<{ recipe: SavedRecipe; more: string } | undefined> {
     const given = splitCommand(text);
-    const command = given?.word.toLowerCase();
+    if (!given) return undefined;
+    const command = given.word.toLowerCase();
     const id = [...this.byRecipe()].find(([, taken]) => taken === command)?.[0];
-    return given && id !== undefined
-      ? { recipe: await this.#library.get(id), more: given.more }
-      : undefined;
+    if (id === undefined) return undefined;
+    return { recipe: await this.#library.get(id), more: given.more };
   }
 
   /** Null takes the command away. */

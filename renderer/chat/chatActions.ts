@@ -1,3 +1,4 @@
+import { splitCommand } from '../../shared/slashCommand.ts';
 import { accountState, currentUser } from '../account/panel/accountState.ts';
 import { isAcpReconnecting } from '../agent/connection/acpConnection.ts';
 import { getErrorMessage } from '../agent/connection/agentErrors.ts';
@@ -137,7 +138,8 @@ export function submitToSession(sessionId: string, submission: Submission): bool
   if (hasContent && !last) sendAppEvent(appEvents.SESSION_CREATED);
 
   const message = hasContent || !last ? messageOf(submission) : last;
-  const isClear = splitChoices(submission.msg).body.trim() === '/clear';
+  const { word, more } = splitCommand(splitChoices(submission.msg).body) ?? {};
+  const isClear = word === 'clear' && !more;
   if (hasContent) {
     acpChatSessionActions.setMessages(sessionId, isClear ? [] : [...messages, message]);
   }
@@ -165,7 +167,7 @@ export function submitToSession(sessionId: string, submission: Submission): bool
 
 /** Puts a message into the running turn; false when it has to wait for the next one. */
 export async function steerSession(sessionId: string, submission: Submission): Promise<boolean> {
-  if (!hasText(submission) || submission.msg.trim().startsWith('/')) return false;
+  if (!hasText(submission) || splitCommand(submission.msg)) return false;
   const runId = acpChatSessionStore.getSnapshot(sessionId)?.activeRunId;
   if (!runId) return false;
   const message = createUserMessage(submission.msg, submission.images);

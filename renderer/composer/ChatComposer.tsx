@@ -250,6 +250,8 @@ export function ChatComposer({
     send,
   });
 
+  const sendByKey = () => !obstacle && send();
+
   usePreset(draft, initialValue, browsing.reset);
   useQuote(draft, appendQuote, () => {
     browsing.noteTyping();
@@ -377,7 +379,7 @@ export function ChatComposer({
               }}
               onEdited={() => mentions.current?.follow()}
               onFiles={(pasted) => void addDroppedFiles(pasted)}
-              onEnter={() => !obstacle && send()}
+              onEnter={sendByKey}
               answerKey={(event) => mentions.current?.answerKey(event) || browsing.answerKey(event)}
             />
             <DictationBadge dictation={dictation} />
@@ -387,6 +389,7 @@ export function ChatComposer({
               ref={mentions}
               field={input}
               onSelectSkill={choice.add}
+              onEnter={sendByKey}
               inlineSkills={access.policy.ask}
               workingDir={directory || getDefaultWorkingDir()}
               sessionId={sessionId}

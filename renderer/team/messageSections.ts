@@ -9,6 +9,7 @@ import {
   listSkills,
   splitSkills,
 } from '../../shared/skillSections.ts';
+import { splitCommand } from '../../shared/slashCommand.ts';
 import {
   buildExpertSelection,
   expertTeams,
@@ -198,7 +199,7 @@ export function splitChoices(text: string): MessageChoices {
 
 /** No section for an empty context, nor behind a slash command. */
 export function appendContextSection(text: string, context: string): string {
-  if (!context || /^\/\S/.test(text)) return text;
+  if (!context || splitCommand(text)) return text;
   return `${text}${CONTEXT_OPEN}${context}${CONTEXT_CLOSE}`;
 }
 

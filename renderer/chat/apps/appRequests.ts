@@ -1,4 +1,5 @@
 import type { AppBridge } from '@modelcontextprotocol/ext-apps/app-bridge';
+import { splitCommand } from '../../../shared/slashCommand.ts';
 import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
@@ -23,7 +24,7 @@ export type AppToolResult = Parameters<AppBridge['sendToolResult']>[0];
 
 /** `/clear` would empty the conversation, and a section for the agent would not be shown. */
 const isForAgent = (text: string) =>
-  /^\s*\/[\w-]+(?:\s|$)/.test(text) ||
+  splitCommand(text) !== undefined ||
   visibleMessageText(text).trim() !== text.trim() ||
   splitContextSection(text).context !== '';
 

@@ -2,6 +2,7 @@ import {
   type CSSProperties,
   type Ref,
   useEffect,
+  useEffectEvent,
   useImperativeHandle,
   useMemo,
   useRef,
@@ -39,6 +40,8 @@ const mentionPopoverMessages = defineMessages({
 export interface MentionPopoverHandle {
   /** The list as it is shown. */
   getDisplayFiles: () => readonly MentionItem[];
+  /** The list is still empty, but more may come. */
+  isWaiting: () => boolean;
   selectFile: (index: number) => void;
 }
 
@@ -56,6 +59,8 @@ interface MentionPopoverProps {
   onSelect: (text: string) => void;
   onSelectSkill: (skill: ComposerSelection) => void;
   onClose: () => void;
+  /** What the list has to offer is known now. */
+  onLoaded: () => void;
   /** The agent has no tools, so the texts of skills go into the message. */
   inlineSkills: boolean;
   workingDir: string;
@@ -90,6 +95,7 @@ export function MentionPopover({
   onSelect,
   onSelectSkill,
   onClose,
+  onLoaded,
   inlineSkills,
   workingDir,
   sessionId,
@@ -124,13 +130,21 @@ export function MentionPopover({
     onClose();
   }
 
+  const isLoading = (!loaded && !hasFailed) || (isSlashCommand && sources.pending);
+  const isWaiting = isLoading && items.length === 0;
   useImperativeHandle(ref, () => ({
     getDisplayFiles: () => items,
+    isWaiting: () => isWaiting,
     selectFile: (index) => {
       const item = items[index];
       if (item) void select(item);
     },
   }));
+
+  const tellLoaded = useEffectEvent(onLoaded);
+  useEffect(() => {
+    if (!isWaiting) tellLoaded();
+  }, [isWaiting]);
 
   useEffect(() => {
     const closeFromOutside = ({ target }: PointerEvent) => {
@@ -140,13 +154,11 @@ export function MentionPopover({
     return () => document.removeEventListener('pointerdown', closeFromOutside, { capture: true });
   }, [onClose]);
 
-  const isLoading = (!loaded && !hasFailed) || (isSlashCommand && sources.pending);
   const trouble = hasFailed
     ? isSlashCommand
       ? '指令未加载，请检查连接。'
       : '无法读取工作目录。'
     : isSlashCommand && (sources.error || sources.local.error);
-  const isWaiting = isLoading && items.length === 0;
 
   function summarize(): string {
     const { scanningFiles, loadingCommands, itemsFound, noItemsFound, noCommandsFound } =

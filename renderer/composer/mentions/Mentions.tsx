@@ -26,19 +26,26 @@ interface MentionsProps {
   ref: Ref<MentionsHandle>;
   field: RefObject<HTMLTextAreaElement | null>;
   onSelectSkill: (skill: ComposerSelection) => void;
+  /** Enter was pressed, and it was not for the list. */
+  onEnter: () => void;
   inlineSkills: boolean;
   workingDir: string;
   sessionId: string | null;
 }
 
 /** Watches what is typed in a text box for "@" and "/", and offers what can stand there. */
-export function Mentions({ ref, field, onSelectSkill, ...rest }: MentionsProps) {
+export function Mentions({ ref, field, onSelectSkill, onEnter, ...rest }: MentionsProps) {
   const [triggers] = useState(() => createStore<MentionTrigger | undefined>(undefined));
   const trigger = useStore(triggers);
   const [selectedIndex, setSelectedIndex] = useState(0);
   const popover = useRef<MentionPopoverHandle>(null);
   const id = useId();
-  const close = useCallback(() => triggers.set(undefined), [triggers]);
+  /** Enter was pressed before it was known whether there is anything to choose. */
+  const isEnterDue = useRef(false);
+  const close = useCallback(() => {
+    isEnterDue.current = false;
+    triggers.set(undefined);
+  }, [triggers]);
 
   /** In place of the typed mention. It may have changed while a skill was fetched. */
   function replace(text: string): boolean {
@@ -56,23 +63,48 @@ export function Mentions({ ref, field, onSelectSkill, ...rest }: MentionsProps) 
     const count = popover.current?.getDisplayFiles().length ?? 0;
     setSelectedIndex(Math.max(0, Math.min(selectedIndex + step, count - 1)));
   };
-  const keys: Readonly<Record<string, () => void>> = {
-    ArrowDown: () => move(1),
-    ArrowUp: () => move(-1),
-    Enter: () => popover.current?.selectFile(selectedIndex),
-    Escape: close,
-  };
+  /** What the keys do now; all others go on to the text box. */
+  function keyActions(): Readonly<Record<string, () => void>> {
+    const list = popover.current;
+    if (!trigger || !list) return {};
+    if (list.getDisplayFiles().length === 0) {
+      return {
+        Escape: close,
+        ...(list.isWaiting() && { Enter: () => (isEnterDue.current = true) }),
+      };
+    }
+    return {
+      ArrowDown: () => move(1),
+      ArrowUp: () => move(-1),
+      Enter: () => list.selectFile(selectedIndex),
+      Escape: close,
+    };
+  }
+
+  /** The list is there: an Enter that waited for it chooses, or sends when nothing is on offer. */
+  function answerDueEnter(): void {
+    if (!isEnterDue.current) return;
+    isEnterDue.current = false;
+    if (popover.current?.getDisplayFiles().length) return popover.current.selectFile(selectedIndex);
+    close();
+    onEnter();
+  }
 
   useImperativeHandle(ref, () => ({
     follow: () => {
       const { value = '', selectionStart = 0 } = field.current ?? {};
+      isEnterDue.current = false;
       triggers.set(findTrigger(value, selectionStart));
       setSelectedIndex(0);
     },
     answerKey: (event) => {
-      const act = trigger && popover.current && keys[event.key];
       // With these, Enter breaks the line and the arrows select text.
-      if (!act || event.shiftKey || event.altKey) return false;
+      if (event.shiftKey || event.altKey) return false;
+      const act = keyActions()[event.key];
+      if (!act) {
+        if (event.key === 'Enter') close();
+        return false;
+      }
       event.preventDefault();
       event.stopPropagation();
       act();
@@ -115,6 +147,7 @@ export function Mentions({ ref, field, onSelectSkill, ...rest }: MentionsProps) 
           if (replace('')) onSelectSkill(skill);
         }}
         onClose={close}
+        onLoaded={answerDueEnter}
         {...rest}
       />
     )

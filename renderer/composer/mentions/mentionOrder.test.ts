@@ -46,12 +46,20 @@ test.each([
   ['mail @rep|ort', { isSlashCommand: false, mentionStart: 5, query: 'rep' }],
   ['请看@报告|', { isSlashCommand: false, mentionStart: 2, query: '报告' }],
   ['a@b @|', { isSlashCommand: false, mentionStart: 4, query: '' }],
+  ['总结＠报告|', { isSlashCommand: false, mentionStart: 2, query: '报告' }],
+  ['看@logo@2x|', { isSlashCommand: false, mentionStart: 1, query: 'logo@2x' }],
+  ['发到anna.b@example.com|', undefined],
+  ['https://example.com/@anna|', undefined],
   ['@rep |', undefined],
   ['@rep\n|', undefined],
   ['|@rep', undefined],
   ['/comp|', { isSlashCommand: true, mentionStart: 0, query: 'comp' }],
   ['/compact @a|', undefined],
   ['|/', undefined],
+  ['／comp|', { isSlashCommand: true, mentionStart: 0, query: 'comp' }],
+  ['/Users/li/报告.md总结一下|', undefined],
+  ['/Users/li/报告.md和@周报|', { isSlashCommand: false, mentionStart: 16, query: '周报' }],
+  ['//|', undefined],
 ])('in "%s" the caret stands in a mention or not', (text, trigger) => {
   const caret = text.indexOf('|');
   expect(findTrigger(text.replace('|', ''), caret)).toEqual(trigger);
