@@ -45,6 +45,18 @@ test('a pasted page keeps its links, goes in at once however long, and can be un
   expect(draft.get()).toBe('前后');
 });
 
+test('pasted rows keep their columns, and a text its underscores', async () => {
+  const draft = await open('table', '');
+  const row = '<tr><td>报表_4月</td><td><a href="https://example.com/a_b">明细</a></td></tr>';
+  const rows = `<table><tbody>${row}${row}</tbody></table>`;
+  // The browser then pastes the plain text, which has the tabs.
+  expect(paste(`<style>td {}</style>${rows}`)).toBe(false);
+  expect(paste(`<p>见 <a href="https://example.com">order_id</a>：</p>${rows}`)).toBe(true);
+  expect(draft.get()).toBe(
+    '见 [order_id](https://example.com)：\n\n报表_4月\t明细\n报表_4月\t明细',
+  );
+});
+
 test('Enter sends; with Shift it breaks the line, with Alt at the end of the text', async () => {
   const draft = await open('keys', 'ab');
   field().focus();

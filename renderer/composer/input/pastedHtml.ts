@@ -15,11 +15,35 @@ function createConverter(): TurndownService {
       return address === null ? text : `[${text}](${address})`;
     },
   });
+  converter.addRule('table-by-tabs', {
+    filter: (node) => node instanceof HTMLTableElement && isDataTable(node),
+    replacement: (_content, node) => `\n\n${node instanceof HTMLTableElement && textOf(node)}\n\n`,
+  });
+  // The text is read as it stands, by the user and by the model.
+  converter.escape = (text) => text;
   return converter;
 }
 
-/** Pasted HTML as Markdown; empty for one without links, which its plain text says as well. */
+/** Pages and mails that are laid out by tables have them inside each other. */
+const isDataTable = (table: Element): boolean => !table.querySelector('table');
+
+const textOf = ({ rows }: HTMLTableElement): string =>
+  Array.from(rows, ({ cells }) =>
+    Array.from(cells, ({ textContent }) => textContent.trim().replaceAll(/\s+/g, ' ')).join('\t'),
+  ).join('\n');
+
+/** Cells of a spreadsheet; their plain text keeps rows and columns. */
+function isOnlyTable(body: HTMLElement): boolean {
+  const tables = [...body.querySelectorAll('table')];
+  if (tables.length === 0 || !tables.every(isDataTable)) return false;
+  const rest = body.cloneNode(true) as HTMLElement;
+  for (const element of rest.querySelectorAll('table, style')) element.remove();
+  return rest.textContent.trim() === '';
+}
+
+/** Pasted HTML as Markdown; empty where its plain text says as much or more. */
 export function markdownOfLinks(html: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html');
-  return body.querySelector('a[href]') ? createConverter().turndown(body).trim() : '';
+  if (!body.querySelector('a[href]') || isOnlyTable(body)) return '';
+  return createConverter().turndown(body).trim();
 }
