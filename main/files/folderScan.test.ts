@@ -73,6 +73,15 @@ test('a folder of thousands hides nothing above it', async () => {
   expect([found.length, found[1]]).toEqual([500, 'zebra.md']);
 });
 
+test('every file of an ordinary folder is found, however much lies beside it', async () => {
+  const reports = Array.from({ length: 71 }, (_, index) => `报告${index}.docx`);
+  fill([...reports, ...Array.from({ length: 600 }, (_, index) => `素材/图${index}.png`)]);
+  fill(['总结/四月.md']);
+  const found = await scan();
+  expect(found).toEqual(expect.arrayContaining([...reports, '总结/四月.md']));
+  expect(found).toHaveLength(500);
+});
+
 test('a folder that cannot be read is a failure, not an empty one', async () => {
   await expect(scanFolder(join(folder, 'gone'))).rejects.toThrow('ENOENT');
 });

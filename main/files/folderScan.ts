@@ -8,8 +8,6 @@ import type { FolderScan } from '../../shared/files.ts';
 const MOST_LISTINGS = 100;
 const MOST_ENTRIES = 500;
 const DEEPEST_FOLDER = 5;
-/** How many names of a folder are looked at, by its depth; the last number holds for deeper ones. */
-const NAMES_BY_DEPTH = [50, 40, 30];
 
 const words = (list: string): ReadonlySet<string> => new Set(list.split(/\s+/));
 
@@ -57,8 +55,13 @@ function firstOf(children: readonly Dirent[], count: number): Dirent[] {
   for (const child of children) {
     const last = first[count - 1];
     if (last && !comesBefore(child, last)) continue;
-    const place = first.findIndex((other) => comesBefore(child, other));
-    first.splice(place < 0 ? first.length : place, 0, child);
+    let [start, end] = [0, first.length];
+    while (start < end) {
+      const middle = (start + end) >> 1;
+      if (comesBefore(child, first[middle]!)) end = middle;
+      else start = middle + 1;
+    }
+    first.splice(start, 0, child);
     if (first.length > count) first.pop();
   }
   return first;
@@ -70,40 +73,61 @@ async function isFolder(child: Dirent): Promise<boolean> {
   return target?.isDirectory() ?? false;
 }
 
+/** Names of a folder that nobody has looked at yet. */
+interface Names {
+  /** The folder, with a slash at its end; empty for the one that is looked through. */
+  above: string;
+  depth: number;
+  children: Dirent[];
+}
+
 /** Without a folder it looks through those of all users. Fails only when the folder itself does. */
 export async function scanFolder(folder: unknown): Promise<FolderScan> {
   const root = typeof folder === 'string' && folder.trim() ? folder : homesFolder();
   const entries: FolderScan['entries'] = [];
+  const left: Names[] = [];
   let listings = 0;
 
-  /** A folder's own entries come before those of its folders, so that a large one hides no others. */
-  async function look(above: string, depth: number): Promise<void> {
+  async function list(above: string, depth: number): Promise<void> {
     if (depth > DEEPEST_FOLDER || listings === MOST_LISTINGS || entries.length === MOST_ENTRIES) {
       return;
     }
     listings += 1;
     const place = join(root, above);
-    const children = await readdir(place, { withFileTypes: true }).catch((error: unknown) => {
+    const all = await readdir(place, { withFileTypes: true }).catch((error: unknown) => {
       console.error(`Error scanning directory ${place}:`, error);
       if (!above) throw error;
       return [];
     });
+    const named = all.filter(
+      (child) => !isSkipped(child.name, depth) && (!child.isFile() || isKnownFile(child.name)),
+    );
+    const children = firstOf(named, MOST_ENTRIES);
+    // With half of what is left, a large folder hides no others.
+    const share = Math.ceil((MOST_ENTRIES - entries.length) / 2);
+    if (children.length > share) left.push({ above, depth, children: children.splice(share) });
+    await take({ above, depth, children });
+  }
+
+  /** A folder's own entries come before those of its folders. */
+  async function take({ above, depth, children }: Names): Promise<void> {
     const folders: string[] = [];
-    for (const child of firstOf(children, NAMES_BY_DEPTH[depth] ?? NAMES_BY_DEPTH.at(-1)!)) {
+    for (const child of children) {
+      if (entries.length === MOST_ENTRIES) return;
       const { name } = child;
-      if (isSkipped(name, depth)) continue;
       const isDirectory = await isFolder(child);
       if (!isDirectory && !isKnownFile(name)) continue;
       const path = above + name;
       entries.push({ path, isDirectory });
-      if (entries.length === MOST_ENTRIES) return;
       if (isDirectory && (depth < DEEPEST_FOLDER - 1 || firstNames.has(name))) {
         folders.push(`${path}/`);
       }
     }
-    for (const path of folders) await look(path, depth + 1);
+    for (const path of folders) await list(path, depth + 1);
   }
 
-  await look('', 0);
+  await list('', 0);
+  left.sort((first, second) => first.depth - second.depth);
+  for (const names of left) await take(names);
   return { root, entries };
 }
