@@ -1,6 +1,7 @@
 import { app, BrowserWindow, Menu, MenuItem, type MenuItemConstructorOptions } from 'electron';
 import type { KeyboardShortcuts } from '../../shared/settings.ts';
 import { sendEvent } from '../bridge/events.ts';
+import { workingDirectories } from '../files/workingDirectories.ts';
 import { readSettings } from '../settings/settings.ts';
 import { isChatWindow } from './chatWindowRegistry.ts';
 import { openChatWindow, openFirstWindow } from './chatWindows.ts';
@@ -81,6 +82,12 @@ function findItems(
   };
 }
 
+/** In the folder of the chat that the user looks at. */
+function openWindowBeside(): void {
+  const window = findTarget();
+  void openFirstWindow(window && workingDirectories.pathOfWindow(window.id));
+}
+
 function fileItems(
   { newChat, newChatWindow, openDirectory }: KeyboardShortcuts,
   recent: readonly string[],
@@ -88,7 +95,7 @@ function fileItems(
   const submenu = recent.map((dir) => ({ label: dir, click: () => void openChatWindow({ dir }) }));
   return [
     ...withKey('New Chat', newChat, () => tellChat('new-chat', [], openFirstWindow)),
-    ...withKey('New Chat Window', newChatWindow, () => void openFirstWindow()),
+    ...withKey('New Chat Window', newChatWindow, openWindowBeside),
     ...withKey('Open Directory...', openDirectory, () => void chooseDirectoryAndOpen()),
     ...(submenu.length > 0 ? [{ label: 'Recent Directories', submenu }] : []),
     separator,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { page } from 'vitest/browser';
 import { assistant, step, user } from '../../../tests/messages.ts';
-import { renderScreen } from '../../../tests/screen.tsx';
+import { notify, renderScreen } from '../../../tests/screen.tsx';
 import type { Message } from '../../agent/message.ts';
 import { SearchView } from '../../shell/find/SearchView.tsx';
 import { ConversationScrollArea } from '../ConversationScrollArea.tsx';
@@ -49,7 +49,7 @@ test('the middle of a long conversation opens where it was folded, without movin
 
 test('looking for a text finds it in the folded middle too', async () => {
   await showMessages(Array.from({ length: 300 }, (_, index) => messageAt(index)));
-  await userEvent.keyboard('{Control>}f{/Control}');
+  notify('find-command');
   await page.getByPlaceholder('Search conversation').fill('Message 55.');
   await expect.element(page.getByText('1/1', { exact: true })).toBeVisible();
   await expect.element(page.getByText('Message 55.')).toBeInViewport();

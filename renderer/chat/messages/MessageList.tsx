@@ -55,20 +55,9 @@ function useRevealOnFind(
 ): void {
   useEffect(() => {
     if (!isFolded) return;
-    const isMac = desktopBridge.platform === 'darwin';
-    const onFind = () => {
+    return desktopBridge.on('find-command', () => {
       if (end.current?.checkVisibility()) reveal();
-    };
-    const onKeyDown = (event: KeyboardEvent) => {
-      const command = isMac ? event.metaKey : event.ctrlKey;
-      if (command && !event.shiftKey && event.key.toLowerCase() === 'f') onFind();
-    };
-    window.addEventListener('keydown', onKeyDown);
-    const stop = desktopBridge.on('find-command', onFind);
-    return () => {
-      window.removeEventListener('keydown', onKeyDown);
-      stop();
-    };
+    });
   }, [isFolded, end, reveal]);
 }
 

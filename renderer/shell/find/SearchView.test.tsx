@@ -29,7 +29,7 @@ function Conversation() {
 }
 
 async function find(text: string) {
-  await userEvent.keyboard('{Control>}f{/Control}');
+  notify('find-command');
   await userEvent.fill(field, text);
 }
 
@@ -84,6 +84,12 @@ test('a match at the end of a long line of code comes into sight', async () => {
   );
   await find('end');
   await expect.poll(() => document.querySelector('pre')?.scrollLeft).toBeGreaterThan(1_000);
+});
+
+test('the keys are the menu’s, where another action may have them', async () => {
+  await renderScreen(<Conversation />);
+  await userEvent.keyboard('{Control>}f{/Control}');
+  expect(field.elements()).toEqual([]);
 });
 
 test('only the view on screen answers the commands of the menu', async () => {

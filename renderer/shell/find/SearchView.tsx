@@ -1,7 +1,6 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { classes } from '../classes.ts';
-import { isComposing } from '../ui/keys.ts';
 import { isDialogOpen } from '../ui/openDialogs.ts';
 import { type FindResults, SearchBar, type SearchBarProps } from './SearchBar.tsx';
 import { isStillGrowing, SearchHighlighter } from './searchHighlighter.ts';
@@ -121,31 +120,14 @@ export function SearchView({
   const run = useEffectEvent((command: keyof typeof commands) => {
     if (isInReach()) commands[command]();
   });
-  const handleKey = useEffectEvent((event: KeyboardEvent) => {
-    const isMac = desktopBridge.platform === 'darwin';
-    if (!(isMac ? event.metaKey : event.ctrlKey) || event.altKey || isComposing(event)) return;
-    if (!isInReach()) return;
-    const key = event.key.toLowerCase();
-    let command: keyof typeof commands | undefined;
-    if (key === 'f' && !event.shiftKey) command = 'find';
-    if (isMac && key === 'e' && !event.shiftKey && event.target !== input.current) {
-      command = 'selection';
-    }
-    if (isMac && key === 'g' && isOpen) command = event.shiftKey ? 'previous' : 'next';
-    if (!command) return;
-    event.preventDefault();
-    commands[command]();
-  });
 
   useEffect(() => {
-    const receive = (event: KeyboardEvent) => handleKey(event);
-    window.addEventListener('keydown', receive);
+    // Their keys belong to the menu, where the user may have given them to something else.
     const removers = [
       desktopBridge.on('find-command', () => run('find')),
       desktopBridge.on('find-next', () => run('next')),
       desktopBridge.on('find-previous', () => run('previous')),
       desktopBridge.on('use-selection-find', () => run('selection')),
-      () => window.removeEventListener('keydown', receive),
     ];
     return () => removers.forEach((remove) => remove());
   }, []);

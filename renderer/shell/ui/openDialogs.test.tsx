@@ -1,7 +1,7 @@
 import { useRef } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { renderScreen } from '../../../tests/screen.tsx';
+import { notify, renderScreen } from '../../../tests/screen.tsx';
 import { SearchView } from '../find/SearchView.tsx';
 import { BackButton } from './BackButton.tsx';
 import { Dialog, DialogContent, DialogTitle } from './Dialog.tsx';
@@ -22,13 +22,13 @@ test('keys and the mouse leave the screen behind a dialog as it is', async () =>
   const pressSideButton = () => document.dispatchEvent(new MouseEvent('mouseup', { button: 3 }));
   const field = page.getByRole('textbox');
   await expect.element(page.getByRole('dialog')).toBeVisible();
-  await userEvent.keyboard('{Control>}f{/Control}');
+  notify('find-command');
   pressSideButton();
   expect([field.elements(), goBack.mock.calls]).toEqual([[], []]);
 
   await userEvent.keyboard('{Escape}');
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
-  await userEvent.keyboard('{Control>}f{/Control}');
+  notify('find-command');
   await expect.element(field).toBeVisible();
   await expect.poll(() => (pressSideButton(), goBack.mock.calls.length)).toBe(1);
 });
