@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, globSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
+import { AgentWindow } from '../agentWindow.ts';
 import { type Application, send, signIn, startApplication } from './application.ts';
 
 let application: Application;
@@ -99,4 +100,26 @@ test('full access is asked for once, and stays off when that cannot be saved', a
   await run('touch asked.txt');
   await expect(page.getByRole('button', { name: '允许执行' })).toBeVisible();
   expect(existsSync(join(project, 'asked.txt'))).toBe(false);
+});
+
+test('where a tool must be asked about, chats begin in review in spite of their default', async () => {
+  const agent = await AgentWindow.openBeside(page);
+  await agent.nimbrel.toolsPermissionsSet_unstable({
+    toolPermissions: [{ toolName: 'developer__shell', permission: 'ask_before' }],
+  });
+  agent.close();
+  for (const folder of ['', project]) {
+    if (folder) {
+      await button('新对话').click();
+      await typeFolder(folder);
+      await page.keyboard.press('Escape');
+    }
+    await toggleAccess('访问审核', '允许完全访问');
+    await button('允许完全访问').click();
+    await expect(button('允许完全访问')).toBeEnabled();
+    await run(`touch ${folder ? 'project' : 'alone'}.txt`);
+    await expect(page.getByText('未启用完全访问').first()).toBeVisible();
+    await expect(page.getByRole('button', { name: '允许执行' })).toBeVisible();
+    await expect(page.getByText('未能应用项目权限')).toHaveCount(0);
+  }
 });

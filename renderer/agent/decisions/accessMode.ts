@@ -209,9 +209,12 @@ async function verifyNoExtensions(sessionId: string): Promise<void> {
   }
 }
 
+/** A tool has a rule of its own, which full access would pass over. */
+export class FullAccessRefusedError extends Error {}
+
 async function assertFullAccessAllowed(sessionId: string): Promise<void> {
   const tools = await listTools(sessionId);
   if (tools.some(({ permission }) => permission && permission !== 'always_allow')) {
-    throw new Error('当前扩展含必须审核或已禁用的工具，无法启用完全访问。');
+    throw new FullAccessRefusedError('当前扩展含必须审核或已禁用的工具，无法启用完全访问。');
   }
 }

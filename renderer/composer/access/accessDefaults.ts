@@ -37,6 +37,9 @@ export function projectAccessKey(
   return JSON.stringify(isMoved ? ['moved', group, path] : ['folder', path]);
 }
 
+/** New chats whose tools do not allow the full access that is the default. */
+export const startedInReview = new Set<string>();
+
 const ANSWER_LIMIT_MS = 2_000;
 
 /** Told of each default that this window saves: the core tells only the other ones. */

@@ -14,6 +14,7 @@ import {
   type AccessDefault,
   projectAccessKey,
   saveAccessDefault,
+  startedInReview,
   useAccessDefault,
 } from './accessDefaults.ts';
 import { AccessModeMenu } from './AccessModeMenu.tsx';
@@ -101,6 +102,7 @@ function useProjectDefault(
     !policy.ask &&
     isFree &&
     session.id !== chosenFor &&
+    !(stored.approval === 'auto' && startedInReview.has(session.id)) &&
     failed !== combination();
 
   const apply = useEffectEvent(async () => {
@@ -132,6 +134,7 @@ function useProjectDefault(
     follow: () => {
       setFailed('');
       setChosenFor('');
+      if (session) startedInReview.delete(session.id);
     },
     keepChoice: () => setChosenFor(session?.id ?? ''),
     ignore: ({ approval }: AccessDefault) => setFailed(combination(approval)),

@@ -1,13 +1,16 @@
 import {
   applyComposerAccess,
   type ComposerAccessPolicy,
+  FullAccessRefusedError,
 } from '../../agent/decisions/accessMode.ts';
 import { appConfig, desktopBridge } from '../../agent/bridge.ts';
-import type { ConfiguredExtension } from '../../agent/extensions/extensions.ts';
+import type { ConfiguredExtension, ExtensionConfig } from '../../agent/extensions/extensions.ts';
 import { createSession } from '../../agent/session/sessionCreation.ts';
 import { acpDeleteSession, type Session } from '../../agent/session/sessions.ts';
 import { createStore } from '../../lib/store.ts';
 import { resolveWorkingDir } from '../../shell/config/workingDir.ts';
+import { showErrorToast } from '../../shell/toasts/toasts.ts';
+import { startedInReview } from '../access/accessDefaults.ts';
 import type { AppEntry } from '../skills/appInstructions.ts';
 import { applyExtensionDraft, type ExtensionDraft } from '../tools/extensionDraft.ts';
 
@@ -38,6 +41,25 @@ export interface NewTask {
   readonly message: string;
 }
 
+/** Where a tool has to be asked about, the chat begins in review instead of with full access. */
+async function giveAccess(
+  session: Session,
+  policy: ComposerAccessPolicy,
+  enabled: readonly ExtensionConfig[],
+): Promise<Session> {
+  try {
+    return await applyComposerAccess(session, policy, enabled);
+  } catch (error) {
+    if (!(error instanceof FullAccessRefusedError)) throw error;
+    startedInReview.add(session.id);
+    showErrorToast({
+      title: '未启用完全访问',
+      msg: '有工具设为执行前询问或已禁用，当前会话仍需审核。',
+    });
+    return { ...session, nimbrel_mode: 'approve' };
+  }
+}
+
 /** Makes the session of a new task, with its access set before anything is said in it. */
 export async function createTask(task: NewTask): Promise<Session> {
   const { folder, policy, extensions, extensionDraft, app, message } = task;
@@ -54,7 +76,7 @@ export async function createTask(task: NewTask): Promise<Session> {
     isOwnRecipe: true,
   });
   try {
-    const ready = policy ? await applyComposerAccess(session, policy, enabled) : session;
+    const ready = policy ? await giveAccess(session, policy, enabled) : session;
     unusedWorkspace = undefined;
     return ready;
   } catch (error) {
