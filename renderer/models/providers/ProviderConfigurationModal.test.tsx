@@ -105,13 +105,15 @@ test('the code for the provider’s page appears while the sign-in still waits',
   await expect.poll(() => onClose).toHaveBeenCalledOnce();
 });
 
-test('a missing adapter shows its steps; once it is there, the user goes on', async () => {
+test('a missing adapter shows its steps; once it is there and signed in, the user goes on', async () => {
   const details = provider({ config_keys: [], setup_steps: ['See https://p.example/setup'] });
   const ready = { ...details, is_available: true };
   const missing = { provider: details, connectionChecked: false, readinessError: null };
+  const found = { provider: ready, connectionChecked: true, readinessError: null };
   vi.mocked(agent.acpRefreshProviderDetails)
     .mockResolvedValueOnce(missing)
-    .mockResolvedValueOnce({ provider: ready, connectionChecked: true, readinessError: null });
+    .mockResolvedValueOnce({ ...found, readinessError: 'No account' })
+    .mockResolvedValueOnce(found);
   vi.mocked(agent.acpEnableProvider).mockResolvedValue(ready);
   const onConfigured = vi.fn<(configured: agent.ProviderDetails) => void>();
   const screen = await renderScreen(
@@ -123,6 +125,10 @@ test('a missing adapter shows its steps; once it is there, the user goes on', as
   );
   await expect.element(screen.getByText('ACP adapter not found')).toBeVisible();
   await expect.element(screen.getByRole('link')).toHaveTextContent('https://p.example/setup');
+  await screen.getByRole('button', { name: 'Check again' }).click();
+  await expect.element(screen.getByText('No account')).toBeVisible();
+  await expect.element(screen.getByRole('listitem')).toBeVisible();
+  await expect.element(screen.getByText('Choose model')).not.toBeInTheDocument();
   await screen.getByRole('button', { name: 'Check again' }).click();
   await screen.getByRole('button', { name: 'Choose model' }).click();
   await expect.poll(() => onConfigured).toHaveBeenCalledWith(ready);
