@@ -2,7 +2,7 @@ import { isObject } from '../config/records.ts';
 import type { JsonObject, ModelMessage, ModelPart, ModelRequest, Thinking } from '../contracts.ts';
 import type { RefusalRule } from './adaptingRequest.ts';
 import { temperatureOf } from './openAiRequest.ts';
-import { providerToolName, toolParameters } from './toolNames.ts';
+import { providerTool, providerToolName } from './toolNames.ts';
 
 /** This provider insists on a limit. Models with a lower one name it in their refusal. */
 const MAX_TOKENS = 32_000;
@@ -89,10 +89,9 @@ export function anthropicBody(
     messages,
     ...(request.system && { system: [{ type: 'text', text: request.system, ...remembered }] }),
     ...(request.tools.length > 0 && {
-      tools: request.tools.map((tool) => ({
-        name: providerToolName(tool.name),
-        description: tool.description,
-        input_schema: toolParameters(tool),
+      tools: request.tools.map(providerTool).map(({ parameters, ...tool }) => ({
+        ...tool,
+        input_schema: parameters,
       })),
     }),
     ...thinking,

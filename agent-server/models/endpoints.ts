@@ -1,5 +1,6 @@
 import { ModelError, type ModelEngine } from '../contracts.ts';
 import { anthropicEngine, ANTHROPIC_VERSION } from './anthropic.ts';
+import { withFittingTools } from './fittingTools.ts';
 import { withoutRefused } from './leaveOut.ts';
 import type { Lessons } from './lessons.ts';
 import type { Endpoint } from './modelCall.ts';
@@ -16,7 +17,7 @@ export function engineOf(
   lessons: Lessons,
 ): ModelEngine {
   const plain = plainEngine(provider, contextLimit, lessons);
-  const engine = withThinkTags(learningItsLimit(plain, lessons));
+  const engine = withFittingTools(withThinkTags(learningItsLimit(plain, lessons)), lessons);
   const knows = knowsTools && !provider.custom?.toolshim;
   return withoutRefused(knows ? engine : withToolsAsText(engine), lessons);
 }

@@ -90,7 +90,7 @@ const lookTool = {
   inputSchema: { type: 'object', properties: { path: { type: 'string' } } },
   readOnly: true,
 };
-const wireName = '___look_up_5e642dcb';
+const wireName = 'look_up_5e642dcb';
 
 const question: ModelRequest = {
   model: 'm1',

@@ -7,7 +7,7 @@ import type {
   ModelToolCall,
 } from '../contracts.ts';
 import type { RefusalRule } from './adaptingRequest.ts';
-import { callNamer, providerCallId, providerToolName, toolParameters } from './toolNames.ts';
+import { callNamer, providerCallId, providerTool, providerToolName } from './toolNames.ts';
 
 /** Where a provider departs from the usual form. */
 export interface OpenAiHabits {
@@ -108,14 +108,7 @@ export function openAiBody(
       ...(habits.answersEachResult ? withAnsweredResults(messages, habits) : messages),
     ],
     ...(request.tools.length > 0 && {
-      tools: request.tools.map((tool) => ({
-        type: 'function',
-        function: {
-          name: providerToolName(tool.name),
-          description: tool.description,
-          parameters: toolParameters(tool),
-        },
-      })),
+      tools: request.tools.map((tool) => ({ type: 'function', function: providerTool(tool) })),
     }),
     ...(effort && { reasoning_effort: effort }),
     ...(!habits.withoutTemperature && temperatureOf(request)),

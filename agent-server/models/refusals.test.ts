@@ -53,6 +53,7 @@ interface Row {
   engine?: 'anthropic' | 'ollama';
   says?: string;
   pictures?: ReturnType<typeof picture>[];
+  otherTools?: string[];
   /** What the tool answers. */
   read?: string | Error;
   /** The first message itself is what is refused. */
@@ -121,6 +122,26 @@ test.for<Row>([
     told: /改用文字调用工具/,
   },
   {
+    refusal: 'what one tool says of itself',
+    reply: refuseIf('odd__look', "Invalid schema for function 'odd__look': 'x' is not valid."),
+    otherTools: ['odd__look', 'odd__see'],
+    says: 'Read it',
+    told: /少了 1 个，来自扩展 odd/,
+  },
+  {
+    refusal: 'more than 128 tools, of which our own and the latest stay',
+    reply: (body) =>
+      body['tools'].length > 128 || !holds(body, 'developer__shell')
+        ? refuse("Invalid 'tools': array too long. Expected an array with maximum length 128.")
+        : usual(body),
+    otherTools: [
+      ...Array.from({ length: 250 }, (_, at) => `old${at % 5}__t${at}`),
+      'developer__shell',
+    ],
+    says: 'Read it',
+    told: /少了 124 个，来自扩展 old0、old1、old2/,
+  },
+  {
     refusal: 'a JPEG that is called a PNG, and a failure without a word',
     reply: strict,
     engine: 'anthropic',
@@ -140,6 +161,7 @@ test.for<Row>([
   const { reply, engine, says = 'Look', pictures = [], refusals = 1 } = row;
   const played = await playProvider(reply);
   const agent = testAgent(opened, () => row.read ?? 'Text');
+  agent.otherTools = row.otherTools ?? [];
   const id = agent.newSession(await agent.addProvider(played.url, engine));
   const begun = agent.say(id, says, ...pictures);
   if (row.fails) await expect(begun).rejects.toThrow(row.fails);

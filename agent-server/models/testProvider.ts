@@ -68,7 +68,10 @@ export function testAgent(
   const root = mkdtempSync(join(opened.root, 'agent-'));
   const inputSchema = { $schema: 'http://json-schema.org/draft-07/schema#', type: 'object' };
   const files: ToolSource = {
-    tools: () => [{ name: 'files__read', description: 'Reads', inputSchema, readOnly: true }],
+    tools: () => [
+      ...agent.otherTools.map((name) => ({ name, description: '', inputSchema, readOnly: true })),
+      { name: 'files__read', description: 'Reads', inputSchema, readOnly: true },
+    ],
     call: async (_name, { path }) => {
       const answer = read(path);
       const failed = answer instanceof Error;
@@ -89,6 +92,8 @@ export function testAgent(
     ...start(),
     /** What the extension adds to the system text. */
     instructions: '',
+    /** Names of tools that nobody calls. */
+    otherTools: [] as string[],
     /** Keeps only what is stored. */
     restart: (): void => void Object.assign(agent, start()),
     addProvider: (base_url: string, engine: CustomProvider['engine'] = 'openai') =>

@@ -1,11 +1,21 @@
 import { createHash } from 'node:crypto';
 import type { ModelMessage, ToolDefinition } from '../contracts.ts';
 
-/** Providers refuse tool names with other characters or more of them; extensions may have any. */
+/** Every provider takes such a name for a tool; extensions may have any. */
+const COMMON_NAME = /^[a-z][\w-]{2,62}$/i;
+
 export function providerToolName(name: string): string {
-  if (/^[\w-]{1,64}$/.test(name)) return name;
+  if (COMMON_NAME.test(name)) return name;
   const mark = createHash('sha256').update(name).digest('hex').slice(0, 8);
-  return `${name.replace(/[^\w-]+/g, '_').slice(0, 55)}_${mark}`;
+  const readable = name.replace(/[^\w-]+/g, '_').replace(/^[^a-z]+/i, '');
+  return `${readable.slice(0, 50) || 'tool'}_${mark}`;
+}
+
+/** A tool that goes by another name still tells its own. */
+export function providerTool(tool: ToolDefinition) {
+  const name = providerToolName(tool.name);
+  const description = name === tool.name ? tool.description : `${tool.name}: ${tool.description}`;
+  return { name, description, parameters: toolParameters(tool) };
 }
 
 /** Nine letters or digits: all that some providers take, and none refuses it. */

@@ -1,6 +1,7 @@
 import type { Tool } from '@modelcontextprotocol/client';
 import { isObject } from '../../config/records.ts';
 import type { ToolDefinition } from '../../contracts.ts';
+import { plainSchema } from '../plainSchema.ts';
 
 export function toDefinition(extension: string, tool: Tool): ToolDefinition {
   const { ui, 'ui/resourceUri': olderForm } = tool._meta ?? {};
@@ -8,7 +9,7 @@ export function toDefinition(extension: string, tool: Tool): ToolDefinition {
   return {
     name: `${extension}__${tool.name}`,
     description: tool.description ?? '',
-    inputSchema: tool.inputSchema,
+    inputSchema: plainSchema(tool.inputSchema),
     readOnly: false,
     ...(tool.annotations?.readOnlyHint === true && { saysReadOnly: true }),
     ...(typeof appResource === 'string' && { appResource }),
