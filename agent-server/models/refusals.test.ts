@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { textOf, type Notice } from '../sessions/messages.ts';
 import { openTestStore } from '../sessions/testSessions.ts';
+import { describeFailure, toModelError } from './refusals.ts';
 import {
   deltas,
   refuse,
@@ -32,6 +33,11 @@ const picture = (data = 'iVBORw0KGgo=', mimeType = 'image/png') =>
 const PNG = Buffer.from('89504e470d0a1a0a', 'hex');
 const largePicture = (mark: string) =>
   picture(Buffer.concat([PNG, Buffer.alloc(3_000_000, mark)]).toString('base64'));
+
+/** Refuses once with each of these, then answers. */
+function atFirst(...refusals: Reply[]) {
+  return (body: Body) => refusals.shift() ?? usual(body);
+}
 
 /** Its tools must not fail without a word, and it looks into each picture. */
 function strict(body: Body): Reply {
@@ -142,6 +148,14 @@ test.for<Row>([
     told: /少了 124 个，来自扩展 old0、old1、old2/,
   },
   {
+    refusal: 'everything for a moment',
+    reply: atFirst(
+      { status: 503, body: { error: { message: 'Loading model', type: 'unavailable_error' } } },
+      { status: 429, body: { error: { message: 'Slow' } }, headers: { 'retry-after-ms': '2100' } },
+    ),
+    refusals: 2,
+  },
+  {
     refusal: 'a JPEG that is called a PNG, and a failure without a word',
     reply: strict,
     engine: 'anthropic',
@@ -184,4 +198,39 @@ test.for<Row>([
     .flatMap(({ parts }) => parts.filter((part): part is Notice => part.type === 'notice'));
   const told = notices.map(({ text }) => text).filter((text) => row.told?.test(text));
   expect(told).toHaveLength(row.told ? 1 : 0);
+});
+
+const NOW = Date.parse('2026-01-02T03:00:00Z');
+
+test.for<[headers: Record<string, string>, error: object, seconds: number | undefined]>([
+  [{ 'retry-after': '17' }, {}, 17],
+  [{ 'retry-after': 'Fri, 02 Jan 2026 03:30:00 GMT' }, {}, 1_800],
+  [{ 'x-ratelimit-remaining-tokens': '0', 'x-ratelimit-reset-tokens': '6m0s' }, {}, 360],
+  [{ 'x-ratelimit-remaining-tokens': '9', 'x-ratelimit-reset-tokens': '6m0s' }, {}, undefined],
+  [{}, { message: 'Rate limit reached for m. Please try again in 1m47.5s.' }, 107.5],
+  [{}, { message: 'Rate limited, please try again after 30 seconds' }, 30],
+  [{}, { details: [{ '@type': 'QuotaFailure' }, { retryDelay: '47s' }] }, 47],
+  [{}, { metadata: { headers: { 'X-RateLimit-Reset': String(NOW + 1_800_000) } } }, 1_800],
+])('a limit with %j and %j is over after %d seconds', ([headers, error, seconds]) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: NOW });
+  onTestFinished(() => void vi.useRealTimers());
+  const endpoint = { url: 'https://a.example', headers: {} };
+  const failure = describeFailure({ error }, 429, endpoint, new Headers(headers));
+  const refusal = toModelError(failure);
+  expect(refusal).toMatchObject({ kind: 'temporary', details: { isBusy: true } });
+  expect(refusal.details.waitMs).toBe(seconds && seconds * 1_000);
+});
+
+test.for<[status: number, error: object, kind: string]>([
+  [429, { code: 'insufficient_quota', message: 'You exceeded your current quota' }, 'credits'],
+  [429, { code: 'insufficient_quota', message: 'Allocated quota exceeded' }, 'temporary'],
+  [429, { code: '1113', message: 'Recharge' }, 'credits'],
+  [429, { message: 'Please retry in 47s. Limit: GenerateRequestsPerDayPerProject' }, 'other'],
+  [429, { message: 'Request too large for m on TPM: Limit 30000, Requested 342389' }, 'context'],
+  [413, { message: 'Request Entity Too Large' }, 'context'],
+  [400, { code: 'tool_use_failed', message: 'Failed to call a function.' }, 'temporary'],
+  [200, { code: 1002, message: 'Slower' }, 'temporary'],
+])('%d %j is %s', ([status, error, kind]) => {
+  const failure = describeFailure({ error }, status, { url: 'https://a.example', headers: {} });
+  expect(toModelError(failure).kind).toBe(kind);
 });

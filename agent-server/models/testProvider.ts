@@ -15,7 +15,10 @@ import { openProviders } from './directory.ts';
 export type Body = Record<string, any> & { messages: Record<string, any>[] };
 
 /** Events to stream, a whole answer, or a refusal. */
-export type Reply = object[] | { whole: object } | { status: number; body: object };
+export type Reply =
+  | object[]
+  | { whole: object }
+  | { status: number; body: object; headers?: Record<string, string> };
 
 export const refuse = (message: string): Reply => ({ status: 400, body: { error: { message } } });
 
@@ -46,7 +49,8 @@ export async function playProvider(reply: (body: Body) => Reply) {
         return response.end(answer.map((event) => `data: ${JSON.stringify(event)}\n\n`).join(''));
       }
       const status = 'status' in answer ? answer.status : 200;
-      response.writeHead(status, { 'content-type': 'application/json' });
+      const headers = 'headers' in answer ? answer.headers : {};
+      response.writeHead(status, { 'content-type': 'application/json', ...headers });
       return response.end(JSON.stringify('whole' in answer ? answer.whole : answer.body));
     });
   });

@@ -32,6 +32,10 @@ import { toolStep } from './toolStep.ts';
 
 /** The pauses before a request is repeated. */
 const RETRY_PAUSES_MS = [1_000, 3_000, 9_000];
+/** How long a provider may keep a request waiting that it wants to get later. */
+const PATIENCE_MS = 300_000;
+const LONGEST_GUESS_MS = 30_000;
+const COUNT_DOWN_MS = 5_000;
 /** A crash loses no more of a streaming answer than this. */
 const SAVE_EVERY_MS = 1_000;
 const EMPTY_ANSWER = '模型达到了输出上限，没有给出回答。';
@@ -216,6 +220,7 @@ export async function requestAnswer(
   output: Output,
   signal: AbortSignal,
 ): Promise<Answer> {
+  let waitedMs = 0;
   for (let attempt = 0; ; attempt++) {
     const writer = new AnswerWriter(model, request.tools, output);
     output.writing(() => writer.save());
@@ -232,12 +237,41 @@ export async function requestAnswer(
       if (writer.started && error instanceof ModelError && error.kind === 'context') {
         throw new ModelError(error.message, 'other');
       }
-      const pause = RETRY_PAUSES_MS[attempt];
       const temporary = error instanceof ModelError && error.kind === 'temporary';
-      if (signal.aborted || writer.started || !temporary || pause === undefined) throw error;
+      if (signal.aborted || writer.started || !temporary) throw error;
+      if (error.details.isBusy) {
+        const pause = pauseForBusy(error, attempt);
+        waitedMs += pause;
+        if (waitedMs > PATIENCE_MS) throw withWait(error);
+        await countDown(pause, output, signal);
+        continue;
+      }
+      const pause = RETRY_PAUSES_MS[attempt];
+      if (pause === undefined) throw error;
       const count = `${attempt + 1}/${RETRY_PAUSES_MS.length}`;
       output.send(statusMessage('progress', `模型服务暂时没有响应，正在重试（${count}）…`));
       await sleep(pause, undefined, { signal });
     }
+  }
+}
+
+/** At least as long as the provider asks, and longer each time. */
+function pauseForBusy({ details }: ModelError, attempt: number): number {
+  return Math.max(details.waitMs ?? 0, Math.min(1_000 * 2 ** attempt, LONGEST_GUESS_MS));
+}
+
+function withWait(error: ModelError): ModelError {
+  const minutes = Math.ceil((error.details.waitMs ?? 0) / 60_000);
+  if (minutes < 2) return error;
+  const wait = minutes < 120 ? `${minutes} 分钟` : `${Math.round(minutes / 60)} 小时`;
+  return new ModelError(`${error.message} 约 ${wait}后可以再试。`, 'other');
+}
+
+async function countDown(pauseMs: number, output: Output, signal: AbortSignal): Promise<void> {
+  for (let left = pauseMs; left > 0; left -= COUNT_DOWN_MS) {
+    const seconds = Math.ceil(left / 1_000);
+    const text = `模型服务要求稍后再问，${seconds} 秒后自动继续。不想等可以停止。`;
+    output.send(statusMessage('progress', text));
+    await sleep(Math.min(left, COUNT_DOWN_MS), undefined, { signal });
   }
 }
