@@ -1,6 +1,7 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
+import { modelWaitText } from '../../shared/modelWait.ts';
 import { costOf } from '../models/prices.ts';
 import {
   type ChosenModel,
@@ -269,9 +270,7 @@ function withWait(error: ModelError): ModelError {
 
 async function countDown(pauseMs: number, output: Output, signal: AbortSignal): Promise<void> {
   for (let left = pauseMs; left > 0; left -= COUNT_DOWN_MS) {
-    const seconds = Math.ceil(left / 1_000);
-    const text = `模型服务要求稍后再问，${seconds} 秒后自动继续。不想等可以停止。`;
-    output.send(statusMessage('progress', text));
+    output.send(statusMessage('progress', modelWaitText(Math.ceil(left / 1_000))));
     await sleep(Math.min(left, COUNT_DOWN_MS), undefined, { signal });
   }
 }

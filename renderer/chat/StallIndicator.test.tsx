@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { assistant, call, step, user } from '../../tests/messages.ts';
+import { modelWaitText } from '../../shared/modelWait.ts';
 import { renderScreen } from '../../tests/screen.tsx';
 import type { ChatState } from '../agent/conversation/snapshot.ts';
 import { classifyStall } from './stall.ts';
@@ -35,6 +36,24 @@ test('half a minute without a sign of life is told, until the next sign', async 
   expect(await after(29)).toBe('Orvane is working on it…');
   await rerender(line('waitingForUserInput'));
   expect(await after(300)).toBe('Orvane is waiting…');
+});
+
+test('a wait that the provider asked for can be ended at once', async () => {
+  const onStop = vi.fn();
+  const since = Date.now();
+  const line = (message: string) => (
+    <StallIndicator
+      {...{ message, onStop }}
+      chatState="thinking"
+      messages={[]}
+      lastActivityAt={since}
+    />
+  );
+  const { rerender } = await renderScreen(line(modelWaitText(40)));
+  await page.getByRole('button', { name: '停止本轮' }).click();
+  expect(onStop).toHaveBeenCalledOnce();
+  await rerender(line('Reading'));
+  await expect.element(page.getByRole('button', { name: '停止本轮' })).not.toBeInTheDocument();
 });
 
 test('a stall is laid to what the present turn waits for', () => {

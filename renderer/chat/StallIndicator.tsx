@@ -1,5 +1,6 @@
 import { Hourglass } from 'lucide-react';
 import { use, useEffect, useState } from 'react';
+import { isModelWait } from '../../shared/modelWait.ts';
 import type { ChatState } from '../agent/conversation/snapshot.ts';
 import type { Message } from '../agent/message.ts';
 import { Button } from '../shell/ui/Button.tsx';
@@ -54,8 +55,21 @@ export function StallIndicator({
 }: StallIndicatorProps) {
   const isWorking = chatState === 'thinking' || chatState === 'streaming';
   const seconds = useIdleSeconds(isWorking ? lastActivityAt : undefined);
-  if (seconds * 1000 < STALL_MS)
-    return <LoadingIndicator chatState={chatState} message={message} />;
+  const stopButton = (
+    <Button size="xs" variant="outline" onClick={onStop}>
+      停止本轮
+    </Button>
+  );
+  if (seconds * 1000 < STALL_MS) {
+    const indicator = <LoadingIndicator chatState={chatState} message={message} />;
+    if (!isWorking || !isModelWait(message)) return indicator;
+    return (
+      <div className="flex items-center gap-3">
+        {indicator}
+        {stopButton}
+      </div>
+    );
+  }
 
   const hasSubagents = [...use(DelegationContext).latest.values()].some(
     ({ state }) => state === '工作中',
@@ -70,9 +84,7 @@ export function StallIndicator({
           已 {formatIdleTime(seconds)} 无新进展
         </span>
       </span>
-      <Button size="xs" variant="outline" onClick={onStop}>
-        停止本轮
-      </Button>
+      {stopButton}
       <p className="col-span-2 col-start-2 text-xs text-pretty text-text-tertiary">
         {kind === 'model' ? WITHOUT_TOOLS : WITH_TOOLS}
         {COSTS}
