@@ -140,6 +140,11 @@ export function NewScheduledTaskDialog({
             onValueChange={(chosen) => change({ extensionsAllowed: chosen === 'auto' })}
           />
         </div>
+        {!extensionsAllowed && !lacksExtensions && (
+          <p className="text-text-secondary">
+            不使用扩展时，任务只能根据提示词写出文字，不能读取资料、上网或保存文件。
+          </p>
+        )}
         {lacksExtensions && (
           <Warning>引用的是本机路径。访问文件需允许自动执行扩展，或移除引用。</Warning>
         )}
