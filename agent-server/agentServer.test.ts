@@ -413,8 +413,10 @@ test('what the server answers fits the records of the window', async () => {
   const permission = 'always_allow' as const;
   await nimbrel.toolsPermissionsSet_unstable({ toolPermissions: [{ toolName, permission }] });
   const { tools } = await nimbrel.toolsList_unstable({ sessionId });
-  const levels = tools?.filter((tool) => 'permission' in tool);
-  expect(levels).toEqual([expect.objectContaining({ name: toolName, permission })]);
+  const levels = new Map(tools?.map((tool) => [tool.name, tool.permission]));
+  expect(
+    [toolName, 'todo__update_list', 'developer__shell'].map((name) => levels.get(name)),
+  ).toEqual([permission, permission, undefined]);
   const call = { sessionId, extensionName: 'developer', name: toolName, arguments: { path: '.' } };
   expect(await nimbrel.toolsCall_unstable(call)).toMatchObject({ isError: false });
 

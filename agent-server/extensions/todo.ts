@@ -20,6 +20,7 @@ export function openTodo(): ToolSource {
       ),
     }),
     readOnly: true,
+    onlySpeaks: true,
     run({ items }) {
       const lines = items.map((item) => `${marks[item.status]} ${item.text}`);
       return Promise.resolve(success(text(lines.join('\n') || 'The list is empty.')));

@@ -169,9 +169,9 @@ export function sessionMethods(sessions: Sessions, store: SessionStore): ClientM
         return !extensionName || name.startsWith(`${extensionName}__`);
       });
       return {
-        // A tool without a stored level has no `permission`: full access depends on it.
-        tools: tools.map(({ name, description, inputSchema }) => {
-          const permission = levels.get(name);
+        // Without a level of its own a tool has no `permission`: full access depends on it.
+        tools: tools.map(({ name, description, inputSchema, onlySpeaks }) => {
+          const permission = levels.get(name) ?? (onlySpeaks && 'always_allow');
           return { name, description, inputSchema, ...(permission && { permission }) };
         }),
       };
