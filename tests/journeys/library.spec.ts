@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
+import { AgentWindow } from '../agentWindow.ts';
 import {
   type Application,
   chooseInAccountMenu,
@@ -125,6 +126,32 @@ test('new Office files hold the text that was typed', async () => {
     for (const part of parts) await expect(page.getByRole('dialog', { name })).toContainText(part);
     await page.keyboard.press('Escape');
   }
+});
+
+test('a document that begins with an idea gets a folder of its own, and one chat for each idea', async () => {
+  const begin = async () => {
+    await button('资料库').click();
+    await page.getByRole('main').getByRole('button', { name: '新建', exact: true }).click();
+    await page.getByRole('menuitem', { name: '通过灵感创建' }).click();
+    await expect(page).toHaveURL(/resumeSessionId/);
+  };
+  const text = page
+    .locator('[data-session-id]:not([hidden])')
+    .getByRole('textbox', { name: '消息' });
+  await begin();
+  await expect(text).toHaveValue(/我的想法是：$/);
+  const first = page.url();
+  await text.press('ControlOrMeta+End');
+  await page.keyboard.type('一份菜单');
+  await begin();
+  expect(page.url()).toBe(first);
+  await expect(text).toHaveValue(/我的想法是：一份菜单$/);
+
+  const agent = await AgentWindow.openBeside(page);
+  const sessionId = new URLSearchParams(first.split('?')[1]).get('resumeSessionId')!;
+  const { session } = await agent.nimbrel.sessionInfo_unstable({ sessionId });
+  expect(session.cwd).toContain(join(application.folder, 'Documents'));
+  agent.close();
 });
 
 test('what an agent wrote and what a folder holds is found, starred and opened after a restart', async () => {

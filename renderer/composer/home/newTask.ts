@@ -28,6 +28,16 @@ async function chooseFolder(folder: string): Promise<string> {
   return (unusedWorkspace ??= await desktopBridge.createTaskWorkspace());
 }
 
+/** Has `make` begin a chat in this project, or in a folder of its own when there is none. */
+export async function inTaskFolder(
+  folder: string,
+  make: (workingDir: string) => Promise<Session>,
+): Promise<Session> {
+  const session = await make(await chooseFolder(folder));
+  unusedWorkspace = undefined;
+  return session;
+}
+
 export interface NewTask {
   /** Empty for a task without a project. */
   readonly folder: string;
@@ -69,18 +79,18 @@ export async function createTask(task: NewTask): Promise<Session> {
   const recipeDeeplink = app
     ? await (await import('./appRecipe.ts')).encodeAppRecipe(app, message, names)
     : undefined;
-  const session = await createSession(await chooseFolder(folder), {
-    extensionConfigs: policy?.ask ? [] : chosen,
-    allExtensions: extensions,
-    recipeDeeplink,
-    isOwnRecipe: true,
+  return inTaskFolder(folder, async (workingDir) => {
+    const session = await createSession(workingDir, {
+      extensionConfigs: policy?.ask ? [] : chosen,
+      allExtensions: extensions,
+      recipeDeeplink,
+      isOwnRecipe: true,
+    });
+    try {
+      return policy ? await giveAccess(session, policy, enabled) : session;
+    } catch (error) {
+      await acpDeleteSession(session.id).catch(() => undefined);
+      throw error;
+    }
   });
-  try {
-    const ready = policy ? await giveAccess(session, policy, enabled) : session;
-    unusedWorkspace = undefined;
-    return ready;
-  } catch (error) {
-    await acpDeleteSession(session.id).catch(() => undefined);
-    throw error;
-  }
 }

@@ -27,7 +27,6 @@ import { hasUnsavedEdits, useHasUnsavedEdits } from '../navigation/unsavedEdits.
 import { ThemeProvider } from '../theme/ThemeProvider.tsx';
 import { ToastContainer } from '../toasts/ToastContainer.tsx';
 import { showErrorToast, showExtensionLoadResults, toast, toastService } from '../toasts/toasts.ts';
-import { resolveWorkingDir } from '../config/workingDir.ts';
 import { useSetView } from '../navigation/useSetView.ts';
 import { AppLayoutContent } from './AppLayout.tsx';
 import { followCore, sendReady, type WindowActions } from './coreNotifications.ts';
@@ -43,6 +42,7 @@ import {
   useLiveVoiceOnlyInChats,
 } from './routes.tsx';
 import { screens } from './screens.tsx';
+import { inTaskFolder } from '../../composer/home/newTask.ts';
 import { hasUnsentLists } from '../../composer/lastingLists.ts';
 import { answerVideoReads } from '../../composer/video/videoAttachments.ts';
 import { useLiveVoice } from '../../composer/liveVoice/useLiveVoice.ts';
@@ -85,7 +85,7 @@ async function askAgent(hint: string, setView: SetView): Promise<void> {
   if (isAsking) return;
   isAsking = true;
   try {
-    await startNewSession(hint, setView, await resolveWorkingDir());
+    await inTaskFolder('', (folder) => startNewSession(hint, setView, folder));
   } catch (error) {
     toastService.error({ title: "Couldn't start chat", msg: getErrorMessage(error) });
   } finally {

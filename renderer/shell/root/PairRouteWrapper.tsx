@@ -7,8 +7,11 @@ import {
   isRecipeParamsCancelledError,
 } from '../../agent/connection/agentErrors.ts';
 import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
+import { acpChatSessionStore } from '../../agent/conversation/chatSessionStore.ts';
 import { createSession } from '../../agent/session/sessionCreation.ts';
 import { pairSessionPath } from '../../agent/views.ts';
+import { inTaskFolder } from '../../composer/home/newTask.ts';
+import { keptDraft } from '../../composer/input/drafts.ts';
 import { activeSessions, resolveSessionInitialMessage } from '../navigation/activeSessions.ts';
 import { useConfig } from '../config/ConfigContext.tsx';
 import { useStore } from '../../lib/store.ts';
@@ -21,6 +24,19 @@ import { finishWindowRecipe, takeWindowRecipe } from './windowRecipe.ts';
 
 /** Messages that a creation was tried for; each is tried once. */
 const tried = new WeakSet<object>();
+
+/** A chat that already offers this text, which the user has not sent. */
+function findOffered(text: string): string | undefined {
+  return activeSessions
+    .get()
+    .find(
+      ({ sessionId, initialMessage, noAutoSubmit }) =>
+        noAutoSubmit &&
+        initialMessage?.msg === text &&
+        acpChatSessionStore.getSnapshot(sessionId)?.messages.length === 0 &&
+        keptDraft(sessionId).get().startsWith(text),
+    )?.sessionId;
+}
 
 function reportFailure(error: unknown): void {
   if (isRecipeDeclinedError(error) || isRecipeParamsCancelledError(error)) return;
@@ -52,11 +68,20 @@ export function PairRouteWrapper() {
     const recipe = takeWindowRecipe();
     if (!initialMessage && !recipe) return;
     if (initialMessage) tried.add(initialMessage);
+    const isOffered = noAutoSubmit === true && !recipe;
     try {
-      const session = await createSession(await resolveWorkingDir(), {
-        ...recipe,
-        allExtensions: await getExtensions(true),
-      });
+      const offered = isOffered && findOffered(initialMessage?.msg ?? '');
+      if (offered) {
+        await navigate(pairSessionPath(offered), { replace: true });
+        if (draftId) window.desktopBridge.orvaneDraftReceipt(draftId, true);
+        return;
+      }
+      const allExtensions = await getExtensions(true);
+      const start = (workingDir: string) => createSession(workingDir, { ...recipe, allExtensions });
+      // What another screen offers begins like a task of the home, without a project.
+      const session = isOffered
+        ? await inTaskFolder('', start)
+        : await start(await resolveWorkingDir());
       sendAppEvent(appEvents.ADD_ACTIVE_SESSION, {
         sessionId: session.id,
         initialMessage: resolveSessionInitialMessage(session, initialMessage),
