@@ -99,7 +99,8 @@ export function fillCommand(
 ): string {
   const shell = platform === 'win32' ? powerShell : bash;
   const variables = new Map<string, string>();
-  const filled = command.replace(/\{\{\s*([^{}\s]+)\s*\}\}/g, (mark, key: string, at: number) => {
+  const filled = command.replace(/\{\{\s*([^{}\s]+)\s*\}\}/g, (mark, name: string, at: number) => {
+    const key = name.normalize();
     const value = Object.hasOwn(values, key) ? values[key] : undefined;
     if (value === undefined) return mark;
     // Where bash calculates, it runs the commands in the brackets of a text, however it is quoted.
@@ -111,14 +112,14 @@ export function fillCommand(
     if (place === 'comment') return mark;
     const text = `'${shell.inside["'"](value)}'`;
     if (shell.unclear.test(command)) {
-      const name = variables.get(key) ?? `recipe_value_${variables.size + 1}`;
-      if (!variables.has(key)) variables.set(key, name);
-      return variableIn(place, name);
+      const variable = variables.get(key) ?? `recipe_value_${variables.size + 1}`;
+      variables.set(key, variable);
+      return variableIn(place, variable);
     }
     return place === "'" || place === '"' ? shell.inside[place](value) : text;
   });
-  const assignments = [...variables].map(([key, name]) =>
-    shell.assign(name, `'${shell.inside["'"](values[key] ?? '')}'`),
+  const assignments = [...variables].map(([key, variable]) =>
+    shell.assign(variable, `'${shell.inside["'"](values[key] ?? '')}'`),
   );
   return assignments.join('') + filled;
 }

@@ -13,8 +13,11 @@ const plainValue = z.union([
   z.boolean().transform(String),
 ]);
 
+/** One name may be typed in two forms that look the same. */
+const parameterName = z.string().normalize();
+
 const recipeParameter = z.looseObject({
-  key: z.string(),
+  key: parameterName,
   input_type: z.enum(['string', 'number', 'boolean', 'date', 'file', 'select']),
   requirement: z.enum(['required', 'optional', 'user_prompt']),
   description: z.string(),
@@ -34,7 +37,7 @@ const subRecipe = z.looseObject({
   name: z.string(),
   path: z.string(),
   description: optionalText,
-  values: z.record(z.string(), plainValue).nullish(),
+  values: z.record(parameterName, plainValue).nullish(),
   sequential_when_repeated: z.boolean().optional(),
 });
 export type SubRecipe = z.infer<typeof subRecipe>;
@@ -145,9 +148,10 @@ function fillRetry(retry: RecipeRetry, values: RecipeValues): RecipeRetry {
 export function fillRecipe(recipe: Recipe, values: RecipeValues, folder?: string): Recipe {
   const places = folder === undefined ? values : { ...values, recipe_dir: folder };
   const fill = (text: string) =>
-    text.replace(/\{\{\s*([^{}\s]+)\s*\}\}/g, (mark, key: string) =>
-      Object.hasOwn(places, key) ? (places[key] ?? mark) : mark,
-    );
+    text.replace(/\{\{\s*([^{}\s]+)\s*\}\}/g, (mark, name: string) => {
+      const key = name.normalize();
+      return Object.hasOwn(places, key) ? (places[key] ?? mark) : mark;
+    });
   const { title, description, instructions, prompt, activities } = recipe;
   const { sub_recipes: parts, retry } = recipe;
   return {

@@ -2,7 +2,7 @@ import { mkdir, readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { rm } from '../config/busyFiles.ts';
 import { isMissing, lock, replaceFile } from '../config/changeFile.ts';
-import { fileNameOf } from '../config/fileNames.ts';
+import { fileNameOf } from '../../shared/fileNames.ts';
 import { messageOf } from '../contracts.ts';
 import { type Recipe, recipeRecord } from './recipe.ts';
 import { changeRecipe } from './recipeChanges.ts';

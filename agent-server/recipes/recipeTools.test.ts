@@ -109,6 +109,27 @@ test('a sub-recipe is a tool that works with its own instructions, tools and mod
   expect(child?.tools.map(({ name }) => name)).toEqual(['files__read', 'recipe__final_output']);
 });
 
+test('parameters of a sub-recipe have names in any script, and fields that each provider takes', async () => {
+  const parameter = { input_type: 'string', requirement: 'required', description: 'Where' };
+  const recipe = {
+    title: 'Sales',
+    description: '',
+    prompt: 'Sum up {{区域}} in {{ cafe\u0301 }}',
+    parameters: [{ ...parameter, key: '区域' }],
+  };
+  writeFileSync(join(folder, 'sales.yaml'), JSON.stringify(recipe));
+  const part = { name: 'sales', path: './sales.yaml', values: { café: 'May' } };
+  const { requests } = await runRecipe({ ...parent, sub_recipes: [part] }, ({ messages }) =>
+    messages.length > 1 || JSON.stringify(messages).includes('Sum up')
+      ? [{ type: 'text', text: 'ok' }]
+      : [use('subrecipe__sales', { parameter_1: '华东' })],
+  );
+  expect(requests[0]?.tools.at(-1)?.inputSchema).toMatchObject({
+    properties: { parameter_1: { description: '区域: Where' } },
+  });
+  expect(JSON.stringify(requests[1]?.messages)).toContain('Sum up 华东 in May');
+});
+
 test('calls of a sub-recipe run side by side, or one after another when it says so', async () => {
   const runs = async (isSequential: boolean) => {
     const part = { name: 'count', path: './count.yaml', sequential_when_repeated: isSequential };

@@ -16,23 +16,41 @@ function inputOf({ input_type: type, options, description, requirement }: Recipe
   return requirement === 'optional' ? value.optional() : value;
 }
 
+/** Some providers refuse a tool whose fields have other names. */
+const FIELD_NAME = /^[\w.-]{1,64}$/;
+
+/** The parameters by the name of their field. */
+function fieldsOf(parameters: readonly RecipeParameter[]): Map<string, RecipeParameter> {
+  const fields = parameters.map((parameter, index) => {
+    const { key, description } = parameter;
+    if (FIELD_NAME.test(key)) return [key, parameter] as const;
+    return [
+      `parameter_${index + 1}`,
+      { ...parameter, description: `${key}: ${description}` },
+    ] as const;
+  });
+  return new Map(fields);
+}
+
 /** A call starts a sub-agent with the recipe's instructions, model and choice of extensions. */
 function subRecipeTool(part: LoadedSubRecipe): OwnTool {
   const { name, recipe, values: fixed, sequential_when_repeated: isSequential } = part;
   const parameters = recipe.parameters ?? [];
-  const open = parameters.filter(({ key }) => !Object.hasOwn(fixed ?? {}, key));
+  const open = fieldsOf(parameters.filter(({ key }) => !Object.hasOwn(fixed ?? {}, key)));
   let earlier: Promise<unknown> = Promise.resolve();
   return ownTool({
     name,
     description: part.description || recipe.description || recipe.title,
     input: z.object(
-      Object.fromEntries(open.map((parameter) => [parameter.key, inputOf(parameter)])),
+      Object.fromEntries([...open].map(([field, parameter]) => [field, inputOf(parameter)])),
     ),
     readOnly: false,
     async run(input, { turn }) {
       if (!turn) throw new Error('只有智能体可以运行子工作流。');
       const given = Object.entries(input).filter(([, value]) => value !== undefined);
-      const texts = Object.fromEntries(given.map(([key, value]) => [key, String(value)]));
+      const texts = Object.fromEntries(
+        given.map(([field, value]) => [open.get(field)?.key ?? field, String(value)]),
+      );
       // A fixed value may also stand for a placeholder that the sub-recipe lists as no parameter.
       const values = { ...fixed, ...parameterValues(parameters, { ...texts, ...fixed }) };
       const filled = fillSubRecipe(part, values);

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { fileNameOf } from '../config/fileNames.ts';
+import { fileNameOf } from '../../shared/fileNames.ts';
 import { type ExtensionRecord, messageOf } from '../contracts.ts';
 import {
   promptOf,

@@ -1,7 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
-import { isDeviceName } from '../config/fileNames.ts';
+import { isDeviceName } from '../../shared/fileNames.ts';
 import { SKILL_FILE } from './skillFolders.ts';
 
 const MOST_FILES = 500;

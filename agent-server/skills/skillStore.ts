@@ -3,7 +3,7 @@ import { mkdir, readdir, realpath, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, sep } from 'node:path';
 import { rename, rm } from '../config/busyFiles.ts';
 import { replaceFile } from '../config/changeFile.ts';
-import { fileNameOf } from '../config/fileNames.ts';
+import { fileNameOf } from '../../shared/fileNames.ts';
 import { isInside, realPath } from '../extensions/developer/places.ts';
 import { packSkill, readSkillFiles, type SkillFile, unpackSkill } from './skillArchive.ts';
 import { type NewSkillText, readSkillText, writeSkillText } from './skillFile.ts';

@@ -21,9 +21,9 @@ test.each([
   ['orvane://recipe?config=%ZZ+', { kind: 'recipe' }],
   ['orvane://recipe?name=x', { kind: 'recipe' }],
   [
-    'orvane://recipe?config=abc&topic=one%20two+three%E2%80%8B&flag&scheduledJob=job-1',
+    'orvane://recipe?config=abc&topic=one%20two+three%E2%80%8B&flag&scheduledJob=job-1&区域=华东',
     recipe('abc', {
-      recipeParameters: { topic: 'one two+three‹U+200B›' },
+      recipeParameters: { topic: 'one two+three‹U+200B›', 区域: '华东' },
       scheduledJobId: 'job-1',
     }),
   ],

@@ -89,7 +89,10 @@ function readParameters(query: string): Record<string, string> {
     .split('&')
     .map((pair) => /^([^=]+)=(.*)$/s.exec(pair))
     .filter((pair) => pair !== null)
-    .map(([, name = '', value = '']) => [name, showHiddenInText(decode(value) ?? value)] as const)
+    .map(([, name = '', value = '']) => {
+      const key = (decode(name) ?? name).normalize();
+      return [key, showHiddenInText(decode(value) ?? value)] as const;
+    })
     .filter(([name]) => name !== 'config' && name !== 'scheduledJob');
   return Object.fromEntries(pairs);
 }

@@ -73,7 +73,7 @@ test('a search looks into title, description and command', () => {
 test.each([
   ['Weekly Report: Q3!', 'weekly-report-q3.yaml'],
   ['', 'recipe.yaml'],
-  ['周报与下周计划', '.yaml'],
+  ['周报与下周计划', '周报与下周计划.yaml'],
 ])('the file of %j', (title, name) => {
   expect(recipeFileName(title)).toBe(name);
 });

@@ -1,3 +1,4 @@
+import { fileNameOf } from '../../shared/fileNames.ts';
 import { getErrorMessage } from '../agent/connection/agentErrors.ts';
 import { readRecipeFiles, type SavedRecipe } from '../agent/recipes/savedRecipes.ts';
 import { latestOnly } from '../lib/latestOnly.ts';
@@ -88,7 +89,4 @@ export function describeRecipeSchedule(cron: string): string {
   }
 }
 
-export function recipeFileName(title: string): string {
-  const name = (title || 'recipe').toLowerCase().replaceAll(/[^a-z0-9]+/g, '-');
-  return `${name.replaceAll(/^-|-$/g, '')}.yaml`;
-}
+export const recipeFileName = (title: string): string => `${fileNameOf(title, 'recipe')}.yaml`;

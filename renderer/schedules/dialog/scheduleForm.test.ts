@@ -41,7 +41,7 @@ test('a link fills the form, and a run without extensions stays one', async () =
   await expect.poll(() => form.state.get().recipe).toBeDefined();
   expect(form.submit(CRON)).toEqual({
     sourceType: 'deeplink',
-    id: 'daily-report-cn-',
+    id: 'daily-report-cn',
     recipe: { ...recipe, extensions: [] },
     cron: CRON,
   });

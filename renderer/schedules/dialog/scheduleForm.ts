@@ -1,3 +1,4 @@
+import { fileNameOf } from '../../../shared/fileNames.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { acpDecodeRecipe, parseDeeplink, parseRecipeFromFile } from '../../agent/recipes/recipe.ts';
@@ -52,13 +53,6 @@ const nothingChosen = {
   problem: undefined,
 };
 
-function nameFromTitle(title: string): string {
-  return title
-    .toLowerCase()
-    .replace(/[^a-z0-9-]/g, '-')
-    .replace(/-+/g, '-');
-}
-
 /** Finds the recipe of a new schedule: in a file, in a link or among the saved ones. */
 export class ScheduleForm {
   readonly state = createStore<ScheduleFormState>({
@@ -80,7 +74,7 @@ export class ScheduleForm {
   }
 
   #takeRecipe(recipe: Recipe): void {
-    this.#change({ recipe, ...(recipe.title && { name: nameFromTitle(recipe.title) }) });
+    this.#change({ recipe, ...(recipe.title && { name: fileNameOf(recipe.title, 'recipe') }) });
   }
 
   setName(name: string): void {

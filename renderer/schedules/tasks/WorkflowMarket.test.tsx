@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { renderScreen } from '../../../tests/screen.tsx';
+import { bridge, renderScreen } from '../../../tests/screen.tsx';
 import * as library from '../../agent/recipes/savedRecipes.ts';
 import { recipe } from '../../agent/records/recipes.ts';
 import { ToastContainer } from '../../shell/toasts/ToastContainer.tsx';
@@ -16,6 +16,8 @@ let kept: library.SavedRecipe[] = [];
 beforeEach(() => {
   kept = [];
   start.mockReset();
+  vi.mocked(library.listSavedRecipes).mockImplementation(async () => kept);
+  bridge.recordRecipeHash = async () => true;
   saveRecipe.mockReset().mockImplementation(async (draft) => {
     kept = [...kept, { id: '1', recipe: recipe.parse(draft), file_path: '', last_modified: '' }];
     return { id: '1', fileName: '', filePath: '' };

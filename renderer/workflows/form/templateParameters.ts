@@ -3,20 +3,20 @@ import type { RecipeParameter } from '../../agent/records/recipes.ts';
 
 /** A placeholder stands in one line. */
 const PLACEHOLDER = /\{\{(.*?)\}\}/g;
-const NAME = /^[a-z_]\w*$/i;
+const NAME = /^[\p{L}_][\p{L}\p{M}\p{N}_]*$/u;
 /** The agent fills it in itself: the folder of the recipe's file. */
 const RESERVED = 'recipe_dir';
 
-/** The names written as `{{ name }}`, in the order in which they first appear. */
+/** The names written as `{{ name }}`, in any script, in the order in which they first appear. */
 export function extractTemplateParameters(text: string): string[] {
-  const names = [...text.matchAll(PLACEHOLDER)].map(([, name = '']) => name.trim());
+  const names = [...text.matchAll(PLACEHOLDER)].map(([, name = '']) => name.trim().normalize());
   return [...new Set(names)].filter((name) => NAME.test(name) && name !== RESERVED);
 }
 
 export function isParameterUsed(key: string, texts: readonly string[]): boolean {
-  const literal = key.replace(/[$()*+.?[\\\]^{|}]/g, String.raw`\$&`);
+  const literal = key.normalize().replace(/[$()*+.?[\\\]^{|}]/g, String.raw`\$&`);
   const placeholder = new RegExp(String.raw`\{\{\s*${literal}\s*\}\}`);
-  return texts.some((text) => placeholder.test(text));
+  return texts.some((text) => placeholder.test(text.normalize()));
 }
 
 const sortedKeys = (parameters: readonly RecipeParameter[]) =>
