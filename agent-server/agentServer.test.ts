@@ -385,6 +385,8 @@ test('a chat loads an installed skill, whose files the model may read', async ()
   const chat = await window.newSession(work);
   await window.prompt(chat, '请先使用 load_skill 加载技能 "greeting"，按其流程处理本次任务。');
   expect(textOf(window.messages.at(-1))).toContain('已读取技能「greeting」');
+  await window.prompt(chat, '请先使用 load_skill 加载技能 "文件与命令"，按其流程处理本次任务。');
+  expect(JSON.stringify(window.messages)).toContain('use its tools developer__');
   await window.prompt(chat, `读取 ${join(skill, 'words.txt')}`);
   expect(textOf(window.messages.at(-1))).toContain('Good day');
   expect(window.asked).toEqual([]);

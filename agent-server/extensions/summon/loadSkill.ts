@@ -1,8 +1,16 @@
 import { z } from 'zod';
-import type { ToolOutcome } from '../../contracts.ts';
+import { extensionDisplayNames, skillDisplayNames } from '../../../shared/extensionTitles.ts';
+import type { ToolDefinition, ToolOutcome } from '../../contracts.ts';
+import { splitToolName } from '../../sessions/sessionExtensions.ts';
 import { describeSkill, listForModel } from '../../skills/forModel.ts';
 import { availableSkills } from '../../skills/skills.ts';
 import { ownTool, success, text } from '../ownTools.ts';
+
+/** People call the application's tools skills too, by the titles that its screens show. */
+function groupTools(tools: readonly ToolDefinition[]): [extension: string, names: string[]][] {
+  const groups = Map.groupBy(tools, ({ name }) => splitToolName(name).extension);
+  return Array.from(groups, ([extension, own]) => [extension, own.map(({ name }) => name)]);
+}
 
 export const loadSkillTool = ownTool({
   name: 'load_skill',
@@ -11,15 +19,28 @@ export const loadSkillTool = ownTool({
   input: z.object({ name: z.string().trim().min(1).describe('As it is listed') }),
   readOnly: true,
   onlySpeaks: true,
-  async run({ name }, { workingDir }): Promise<ToolOutcome> {
+  async run({ name }, { workingDir, turn }): Promise<ToolOutcome> {
     const { skills } = await availableSkills(workingDir);
     const wanted = name.toLowerCase();
-    const skill = skills.find((candidate) => candidate.name.toLowerCase() === wanted);
-    if (!skill) {
-      const names = skills.map((known) => known.name).join(', ');
-      throw new Error(`There is no skill ${JSON.stringify(name)}. There are: ${names}`);
-    }
-    return success(text(await describeSkill(skill)));
+    const skill =
+      skills.find((candidate) => candidate.name.toLowerCase() === wanted) ??
+      skills.find((candidate) => skillDisplayNames[candidate.name.toLowerCase()]?.title === name);
+    if (skill) return success(text(await describeSkill(skill)));
+    const extensions = groupTools(turn?.session.extensions.tools() ?? []);
+    // An app names them by titles of its own.
+    const ofApp = turn?.store.get(turn.session.id)?.recipe?.instructions ?? '';
+    const meant = extensions.find(
+      ([extension]) =>
+        wanted === extension ||
+        extensionDisplayNames[extension]?.title === name ||
+        ofApp.includes(`「${name}」(${extension})`),
+    );
+    if (meant) return success(text(`It needs no loading: use its tools ${meant[1].join(', ')}.`));
+    const names = skills.map((known) => known.name).join(', ');
+    const ready = extensions.map(([extension]) => extension).join(', ');
+    throw new Error(
+      `There is no skill ${JSON.stringify(name)}. There are: ${names}. The tools of these need no loading: ${ready}`,
+    );
   },
 });
 
