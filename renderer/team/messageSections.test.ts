@@ -97,5 +97,6 @@ test('the lead of the team in the context answers, also when an expert was picke
   const stored = appendContextSection(appendExpertSection('你好', wechat, instruction), prompt);
   expect(detectLeadExpert(stored)).toBe(lead);
   expect(detectLeadExpert(appendContextSection('/help me', prompt))).toBeUndefined();
+  expect(detectLeadExpert(appendContextSection('/Users/li/报告.md总结一下', prompt))).toBe(lead);
   expect(detectLeadExpert(appendExpertSection('你好', wechat, instruction))).toBe(wechat);
 });

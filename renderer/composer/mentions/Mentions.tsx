@@ -120,8 +120,12 @@ export function Mentions({ ref, field, onSelectSkill, onEnter, ...rest }: Mentio
     box.setAttribute('aria-controls', id);
     // Its keys would not be heard any more. A window in the background keeps its focus.
     const closeWhenLeft = () => document.activeElement !== box && close();
+    // Nothing may be put into the text while an input method is at work on it.
+    const forgetEnter = () => (isEnterDue.current = false);
     box.addEventListener('blur', closeWhenLeft);
+    box.addEventListener('compositionstart', forgetEnter);
     return () => {
+      box.removeEventListener('compositionstart', forgetEnter);
       box.removeEventListener('blur', closeWhenLeft);
       box.style.removeProperty('anchor-name');
       box.removeAttribute('aria-controls');
