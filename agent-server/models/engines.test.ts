@@ -444,6 +444,16 @@ test.for<[string | object, number | undefined]>([
   ],
   ["This model's maximum prompt length is 131072 but the request contains 140000 tokens.", 131_072],
   [{ message: 'the request exceeds the available context size', n_ctx: 4_096 }, 4_096],
+  ['Input tokens exceed the configured limit of 272000 tokens.', 272_000],
+  ['length of prompt_tokens (40000) must be less than max_seq_len (32768).', 32_768],
+  ['Total tokens of image and text exceed max message tokens', undefined],
+  ['Request body too large for gpt-4o model. Max size: 8000 tokens.', 8_000],
+  ['Request too large for m on tokens per min (TPM): Limit 30000, Requested 342389.', 30_000],
+  ['Please reduce the length of the messages or completion.', undefined],
+  ['max_tokens must be at least 1, got -186.', undefined],
+  ['However, the model is loaded with context length of only 4096 tokens', 4_096],
+  ['The number of tokens to keep (n_keep: 9000) is not less than n_ctx: 4096', undefined],
+  [{ code: '1261', message: 'Prompt 超长' }, undefined],
   [{ message: 'Provider returned error', metadata: { raw: 'prompt is too long' } }, undefined],
 ])('%j means too long', ([error, contextLimit]) => {
   const failure = describeFailure({ error }, 400, endpoint());

@@ -10,11 +10,14 @@ import {
   type Refused,
 } from '../contracts.ts';
 import { withoutOldPictures } from '../pictures/fitPictures.ts';
+import { isSummary } from '../turn/summaryMark.ts';
 import type { Lessons } from './lessons.ts';
 import { withToolsAsText } from './toolsAsText.ts';
 
 /** Older ones have long been summed up. */
 const MOST_REMEMBERED = 200;
+
+const LONG_RESULT = 20_000;
 
 const UNSEEN = '[这里有一张图片，当前模型不支持图片，未发送。]';
 const PICTURE = '[A picture, left out: the provider of the model refused it.]';
@@ -99,13 +102,15 @@ function findSuspects(refused: Refused, messages: readonly ModelMessage[]): Mode
   // What was said before got no answer.
   const unanswered = last.parts
     .slice(0, Math.max(newestText(last), 0))
-    .filter(({ type }) => type === 'text' || type === 'image');
+    .filter((part) => (part.type === 'text' && !isSummary(part)) || part.type === 'image');
   const results = last.parts.filter(({ type }) => type === 'tool_result');
+  const isLong = JSON.stringify(results).length > LONG_RESULT;
   const groups = {
     size: [pictures.slice(0, -1), pictures],
     pictures: [latest, pictures],
     content: [unanswered, results, pictures],
-    form: [unanswered, latest, pictures, results],
+    // What is too long is better shortened.
+    form: [unanswered, latest, pictures, isLong ? [] : results],
     tools: [],
   };
   return groups[refused].filter((group) => group.length > 0);

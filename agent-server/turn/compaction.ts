@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import type { ModelMessage, ModelPart, ModelRequest } from '../contracts.ts';
+import type { ModelMessage, ModelRequest } from '../contracts.ts';
 import { summaryTask } from '../prompts/templates.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { type Message, nowInSeconds, textOf } from '../sessions/messages.ts';
-import { mustGet } from '../sessions/sessionStore.ts';
+import { type SessionStore, mustGet } from '../sessions/sessionStore.ts';
 import { sessionUsage } from '../sessions/updates.ts';
 import { type Answer, requestAnswer } from './answer.ts';
 import { askWithinContext, chooseModel } from './contextLimit.ts';
@@ -13,6 +13,7 @@ import { type NextRequest, buildNextRequest, readInstructions } from './nextRequ
 import type { Run } from './run.ts';
 import type { SignOfLife } from './signOfLife.ts';
 import type { TurnServices } from './services.ts';
+import { SUMMARY_START, isSummary } from './summaryMark.ts';
 import { writeTranscript } from './transcript.ts';
 import { countUsage } from './usage.ts';
 
@@ -22,11 +23,6 @@ const DEFAULT_TOKEN_LIMIT = 225_000;
 const TRANSCRIPT_SHARE = 0.7;
 /** A conversation that was cut to its room is a little longer by the marks of the cuts. */
 const OVERFULL = 1.05;
-
-const SUMMARY_START = 'Summary of the conversation up to here:\n\n';
-
-export const isSummary = (part: ModelPart): boolean =>
-  part.type === 'text' && part.text.startsWith(SUMMARY_START);
 
 /** The number of tokens beyond which the conversation is summarised. */
 async function readCompactionLimit(
@@ -102,6 +98,16 @@ function toSummarise(messages: readonly Message[], end: Message): ModelMessage[]
   const earlier = messages.filter((message, index) => index < at || message === summary);
   const known = toModelMessages(earlier, false);
   return known.some(({ role }) => role === 'assistant') ? known : [];
+}
+
+export const findSummary = (store: SessionStore, sessionId: string): Message | undefined =>
+  store.messages(sessionId).findLast(({ metadata }) => metadata.summaryUpTo);
+
+/** The model reads again what the summary stood for. */
+export function forgetSummary(store: SessionStore, sessionId: string, summary: Message): void {
+  const { usage } = summary.metadata;
+  const metadata = { userVisible: false, agentVisible: false, ...(usage && { usage }) };
+  store.saveMessage(sessionId, { ...summary, metadata });
 }
 
 /** Asks for the summary beside the conversation: no window shows the answer. */

@@ -1,15 +1,20 @@
 import { type ChosenModel, ModelError, type ModelRequest } from '../contracts.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { mustGet } from '../sessions/sessionStore.ts';
-import { requestTokens } from './modelMessages.ts';
+import { conversationTokens, requestTokens } from './modelMessages.ts';
 import type { TurnServices } from './services.ts';
 
 /** What a model is believed to take of a request that it found too long without saying more. */
 const SHARE_OF_REFUSED = 0.75;
 
+/** In tokens. Shorter ones are refused for another reason. */
+const LONG = 6_000;
+
 export interface PreparedRequest {
   model: ChosenModel;
   request: ModelRequest;
+  /** Undoes what was stored to make it shorter. */
+  takeBack?: () => void;
 }
 
 /** The session's model, with the smaller context that it has shown to have. */
@@ -25,30 +30,47 @@ export async function chooseModel(
   return { ...chosen, contextLimit };
 }
 
+/** Some providers refuse a long conversation without a word about its length. */
+function isMaybeTooLong({ kind, details }: ModelError, { messages }: ModelRequest): boolean {
+  return kind === 'other' && details.refused === 'form' && conversationTokens(messages) > LONG;
+}
+
 /**
  * Sends what `prepare` gives. Limits are often assumed and lengths only estimated, so a model that
- * finds it too long gets one prepared for a smaller limit, which the session keeps.
+ * finds it too long gets one prepared for a smaller limit, which the session keeps. A refusal that
+ * does not name the length is tried once as one that does, and leaves nothing behind if it is none.
  */
 export async function askWithinContext<Prepared extends PreparedRequest, Result>(
   session: LiveSession,
-  prepare: () => Promise<Prepared>,
+  prepare: (isTrial: boolean) => Promise<Prepared>,
   ask: (prepared: Prepared) => Promise<Result>,
 ): Promise<Result> {
   const limitBefore = session.foundLimit;
-  for (let prepared = await prepare(); ;) {
+  let unexplained: ModelError | undefined;
+  for (let prepared = await prepare(false); ;) {
     try {
       return await ask(prepared);
     } catch (error) {
-      if (!(error instanceof ModelError) || error.kind !== 'context') throw error;
+      const isTooLong = error instanceof ModelError && error.kind === 'context';
+      const isMaybe =
+        !unexplained && error instanceof ModelError && isMaybeTooLong(error, prepared.request);
+      if (!isTooLong && !isMaybe) {
+        if (!unexplained) throw error;
+        session.foundLimit = limitBefore;
+        prepared.takeBack?.();
+        throw error instanceof ModelError && error.details.refused ? unexplained : error;
+      }
+      if (isMaybe) unexplained = error;
       const refused = requestTokens(prepared.request);
       const named = error.details.contextLimit ?? Infinity;
       const contextLimit = named < refused ? named : Math.ceil(refused * SHARE_OF_REFUSED);
       const { provider, model } = prepared.model;
       session.foundLimit = { provider, model, contextLimit };
-      prepared = await prepare();
+      prepared = await prepare(isMaybe);
       if (requestTokens(prepared.request) < refused) continue;
       // What cannot be made shorter is what the user has just said; it tells nothing of the limit.
       session.foundLimit = limitBefore;
+      prepared.takeBack?.();
       throw error;
     }
   }

@@ -2,8 +2,9 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { JsonObject, ModelMessage, ModelPart, ToolDefinition } from '../contracts.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { splitToolName } from '../sessions/sessionExtensions.ts';
-import { isSummary, isPastCompactionLimit } from './compaction.ts';
+import { isPastCompactionLimit } from './compaction.ts';
 import { IMAGE_TOKENS } from './modelMessages.ts';
+import { isSummary } from './summaryMark.ts';
 import { buildNextRequest, readInstructions } from './nextRequest.ts';
 import type { TurnServices } from './services.ts';
 

@@ -60,6 +60,7 @@ test.for([
   { limit: 30_720, refusal: 'Range of input length should be [1, 30720]', later: 0 },
   { limit: 65_536, refusal: 'the request exceeds the available context size', later: 1 },
   { limit: 8_192, refusal: 'Prompt exceeds max length', later: 1 },
+  { limit: 50_000, refusal: 'Bad request', later: 1 },
 ])(
   '60 messages keep the task with a model that says "$refusal"',
   async ({ limit, refusal, later }) => {
@@ -94,4 +95,21 @@ test('a long conversation is summarised for a much smaller model, and a paste to
   await expect(agent.say(id, 'paste '.repeat(50_000))).rejects.toThrow('对话太长');
   expect(await agent.say(id, 'go on')).toBe('end_turn');
   expect(small.accepted.map(knowsTask)).not.toContain(false);
+});
+
+test('a refusal without a reason is taken for one of the length once, and leaves no summary if it is none', async () => {
+  let isOdd = false;
+  const played = await playProvider((body): Reply => {
+    if (isOdd && !isSummaryRequest(body)) return refuse('Odd');
+    return deltas({ content: isSummaryRequest(body) ? 'In short' : 'word '.repeat(2_000) });
+  });
+  const agent = testAgent(opened);
+  const id = agent.newSession(await agent.addProvider(played.url));
+  for (const text of [TASK, ...Array.from({ length: 9 }, () => 'More')]) await agent.say(id, text);
+  isOdd = true;
+  await expect(agent.say(id, 'Now')).rejects.toThrow('Odd');
+  isOdd = false;
+  await agent.say(id, 'And now');
+  expect(JSON.stringify(played.accepted.at(-1))).toContain(`${TASK}`);
+  expect(JSON.stringify(played.accepted.at(-1))).not.toContain('In short');
 });

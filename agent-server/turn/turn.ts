@@ -29,7 +29,13 @@ import {
 } from '../sessions/updates.ts';
 import { titleFrom, withoutChoices } from '../sessions/visibleText.ts';
 import { type Answer, requestAnswer } from './answer.ts';
-import { compact, findCompactionEnd, isPastCompactionLimit } from './compaction.ts';
+import {
+  compact,
+  findCompactionEnd,
+  findSummary,
+  forgetSummary,
+  isPastCompactionLimit,
+} from './compaction.ts';
 import { askWithinContext } from './contextLimit.ts';
 import { findFinalOutput } from './finalOutput.ts';
 import { logRequest } from './modelLog.ts';
@@ -203,9 +209,10 @@ async function tryCompaction(
   run: Run,
   life: SignOfLife,
   end: Message,
+  isTrial: boolean,
 ): Promise<boolean> {
   try {
-    if (await compact(services, session, run, life, end)) {
+    if ((await compact(services, session, run, life, end)) && !isTrial) {
       showNotice(services.store, session, COMPACTED);
     }
     return true;
@@ -224,20 +231,26 @@ async function requestMaker(
   run: Run,
   life: SignOfLife,
   prompt: Message,
-): Promise<() => Promise<NextRequest>> {
-  const compactBefore = (end: Message) => tryCompaction(services, session, run, life, end);
+): Promise<(isTrial: boolean) => Promise<NextRequest>> {
+  const compactBefore = (end: Message, isTrial = false) =>
+    tryCompaction(services, session, run, life, end, isTrial);
   const isLong = await isPastCompactionLimit(services, session.id);
   let mayCompact = !isLong || (await compactBefore(prompt));
   const instructions = await run.unlessStopped(readInstructions(services, session));
   const build = () => run.unlessStopped(buildNextRequest(services, session, instructions));
   let maySummarise = true;
-  return async () => {
+  return async (isTrial) => {
     maySummarise &&= await summariseOldToolPairs(services, session, run, life);
     const next = await build();
     const end = mayCompact && (await findCompactionEnd(services, session.id, next, prompt));
     if (!end) return next;
-    mayCompact = await compactBefore(end);
-    return build();
+    const before = findSummary(services.store, session.id);
+    mayCompact = await compactBefore(end, isTrial);
+    const made = findSummary(services.store, session.id);
+    const takeBack = () => {
+      if (made && made.id !== before?.id) forgetSummary(services.store, session.id, made);
+    };
+    return { ...(await build()), ...(isTrial && { takeBack }) };
   };
 }
 
