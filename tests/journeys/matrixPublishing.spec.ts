@@ -66,6 +66,7 @@ test('a request for two accounts is filed once though its answer is lost, approv
   await expect(request).toHaveCount(1);
 
   await request.getByRole('button', { name: /^查看内容/ }).click();
+  await expect(request.getByText('流量账号 @demo.clips.one（720001）')).toBeVisible();
   await request.getByRole('button', { name: '批准并交付渠道' }).click();
   await confirm('批准并交付');
   await expect(request.getByText('已交付渠道')).toBeVisible();

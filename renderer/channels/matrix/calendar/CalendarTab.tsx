@@ -132,7 +132,7 @@ function TaskRow({ task, time, kind, onStopped }: TaskRowProps) {
   async function stop(): Promise<void> {
     const isConfirmed = await showConfirmDialog({
       title: '终止任务？',
-      message: `任务 #${taskId}`,
+      message: title ? `${title}（任务 #${taskId}）` : `任务 #${taskId}`,
       confirmLabel: '终止任务',
       tone: 'warning',
     });

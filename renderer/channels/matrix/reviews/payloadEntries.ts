@@ -6,11 +6,14 @@ export interface PayloadEntry {
   readonly title: string;
   readonly isTraffic: boolean;
   readonly account: string;
-  /** "3 张图片" or the video. */
-  readonly material: string;
+  readonly pictureCount: number;
+  /** Empty for pictures. */
+  readonly videoId: string;
   /** UTC text; empty for as soon as possible. */
   readonly schedule: string;
-  readonly product: string;
+  readonly productIds: readonly string[];
+  /** What the post itself calls its product. */
+  readonly productTitle: string;
   /** Who will see it; empty for creators. */
   readonly audience: string;
 }
@@ -35,16 +38,17 @@ function audienceOf({ postType, privacyLevel }: Fields): string {
 function readEntry(fields: Fields): PayloadEntry {
   const { images, authType } = fields;
   const isTraffic = authType === 2;
-  const productTitle = textOf(fields['productTitle']);
+  const pictures = Array.isArray(images) ? images.filter(isFields) : [];
+  const products = [fields, ...pictures].map(({ productId }) => textOf(productId));
   return {
     title: textOf(fields['videoTitle']) || textOf(fields['postTitle']),
     isTraffic,
     account: textOf(fields['authId']),
-    material: Array.isArray(images)
-      ? `${images.length} 张图片`
-      : `视频 ${textOf(fields['fileId']) || textOf(fields['videoId'])}`,
+    pictureCount: Array.isArray(images) ? images.length : 0,
+    videoId: Array.isArray(images) ? '' : textOf(fields['fileId']) || textOf(fields['videoId']),
     schedule: textOf(fields['scheduledReleaseTime']),
-    product: productTitle && `${productTitle} · ${textOf(fields['productId'])}`,
+    productIds: [...new Set(products.filter(Boolean))],
+    productTitle: textOf(fields['productTitle']),
     audience: isTraffic ? audienceOf(fields) : '',
   };
 }
