@@ -64,12 +64,10 @@ export const CLOUD_PROVIDER_NAME = 'Orvane Cloud';
 /** The agent's setting that names the account whose key it holds. */
 export const CLOUD_KEY_OWNER = 'ORVANE_KEY_OWNER';
 
-/** The provider of a signed-in account, or a numbered copy: the cloud's settings apply to these. */
+/**
+ * The provider of a signed-in account, or a numbered copy: priced in credits, with settings that the
+ * cloud itself applies. Users may give their own providers any name.
+ */
 export function isCloudProvider(id: string): boolean {
   return /^custom_orvane_cloud(?:_\d+)?$/.test(id);
-}
-
-/** Any provider of this maker: priced in credits, with efforts that the cloud itself applies. */
-export function belongsToCloud(id: string): boolean {
-  return id.startsWith('custom_orvane_');
 }

@@ -1,5 +1,6 @@
 import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { CLOUD_PROVIDER_NAME, isCloudProvider } from '../../shared/cloudModels.ts';
 import { rm } from '../config/busyFiles.ts';
 import { changeFile, createFile, isMissing, readTextFile } from '../config/changeFile.ts';
 import { isObject } from '../config/records.ts';
@@ -53,7 +54,11 @@ export class CustomProviders {
   /** Answers the new provider's id. */
   async create(fields: Omit<CustomProvider, 'name'>): Promise<string> {
     await mkdir(this.#folder, { recursive: true, mode: 0o700 });
-    const base = `custom_${snakeCase(fields.display_name) || 'provider'}`;
+    const words = snakeCase(fields.display_name) || 'provider';
+    // The account's provider is known by its id alone.
+    const isImpostor =
+      isCloudProvider(`custom_${words}`) && fields.display_name !== CLOUD_PROVIDER_NAME;
+    const base = isImpostor ? `custom_own_${words}` : `custom_${words}`;
     for (let count = 0; ; count += 1) {
       const name = count === 0 ? base : `${base}_${count}`;
       try {

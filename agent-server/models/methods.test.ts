@@ -113,6 +113,11 @@ test('signing in again keeps the key and what the desktop program wrote about mo
   await client.providersCustomDelete_unstable({ providerId });
   const { secrets } = await client.providersSecretsList_unstable({});
   expect(secrets.map(({ name }) => name)).toEqual(['CUSTOM_ORVANE_CLOUD_1_API_KEY']);
+
+  const alike = { ...cloud, displayName: 'Orvane Cloud 2' };
+  expect(await client.providersCustomCreate_unstable(alike)).toMatchObject({
+    providerId: 'custom_own_orvane_cloud_2',
+  });
 });
 
 test('what nobody sees in a copied key goes; what no request can carry is refused', async () => {

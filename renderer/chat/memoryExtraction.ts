@@ -1,4 +1,4 @@
-import { belongsToCloud } from '../../shared/cloudModels.ts';
+import { isCloudProvider } from '../../shared/cloudModels.ts';
 import { getErrorMessage } from '../agent/connection/agentErrors.ts';
 import { desktopBridge } from '../agent/bridge.ts';
 import { acpChatSessionStore } from '../agent/conversation/chatSessionStore.ts';
@@ -39,7 +39,7 @@ export async function extractMemories(sessionId: string): Promise<void> {
   const session = snapshot?.session;
   const model = session?.model_config?.model_name ?? '';
   if (!SUITABLE_MODEL.test(model) || /image/i.test(model)) return;
-  if (!session || !belongsToCloud(session.provider_name ?? '')) return;
+  if (!session || !isCloudProvider(session.provider_name ?? '')) return;
 
   const entries = talkOf(snapshot.messages);
   const questions = entries.filter(({ role }) => role === 'user');

@@ -8,7 +8,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { belongsToCloud, isCloudProvider } from '../../shared/cloudModels.ts';
+import { isCloudProvider } from '../../shared/cloudModels.ts';
 import type { ChatState } from '../agent/conversation/snapshot.ts';
 import { useModelSwitchState } from '../agent/conversation/promptAttempts.ts';
 import { useSettledSession } from '../agent/conversation/liveSession.ts';
@@ -420,7 +420,7 @@ export function ChatComposer({
             {knowledge.dialog}
             {team && <TeamChip team={team} remove={removing(choice.dropTeam)} />}
             <span className="min-w-0 flex-1" />
-            {model.provider && model.model && !belongsToCloud(model.provider) && (
+            {model.provider && model.model && !isCloudProvider(model.provider) && (
               <span className="hidden shrink-0 @[504px]:block">
                 <CostTracker
                   inputTokens={snapshot?.tokenState.accumulatedInputTokens}

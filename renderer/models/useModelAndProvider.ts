@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
 import { getErrorMessage } from '../agent/connection/agentErrors.ts';
+import { providerName } from '../agent/providers/providerNames.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { useStore } from '../lib/store.ts';
 import { showErrorToast } from '../shell/toasts/toasts.ts';
@@ -19,7 +20,10 @@ export function useModelAndProvider() {
   return useMemo(() => {
     const showFailure = ({ name, provider: providerId }: ModelChoice, error: unknown) => {
       showErrorToast({
-        title: formatMessage(messages.modelChangeFailed, { provider: providerId, model: name }),
+        title: formatMessage(messages.modelChangeFailed, {
+          provider: providerName(providerId),
+          model: name,
+        }),
         msg: getErrorMessage(error),
         traceback: String(error),
       });

@@ -63,7 +63,7 @@ test('a chat changes its own model only, and the one before is at hand after a r
   await page.getByRole('combobox', { name: '服务商' }).click();
   await page.getByRole('option', { name: 'Other', exact: true }).click();
   await page.getByRole('button', { name: '使用此模型' }).click();
-  await expect(page.getByRole('button', { name: 'custom_other/first-model' })).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Other/first-model' })).toBeVisible();
   for (const name of ['甲', '新对话']) {
     await openChat(name);
     await expect(picker(page)).toHaveText('nemotron-demo');
@@ -72,7 +72,7 @@ test('a chat changes its own model only, and the one before is at hand after a r
   await application.restart();
   ({ page } = application);
   await openChat('乙');
-  await page.getByRole('button', { name: 'custom_other/first-model' }).click();
+  await page.getByRole('button', { name: 'Other/first-model' }).click();
   await page.getByRole('menuitem', { name: 'nemotron-demo' }).click();
   await expect(picker(page)).toHaveText('nemotron-demo');
 
@@ -85,7 +85,7 @@ test('a chat changes its own model only, and the one before is at hand after a r
   const other = await AgentWindow.openBeside(page);
   await other.nimbrel.providersCustomDelete_unstable({ providerId: 'custom_other' });
   other.close();
-  const demo = page.getByRole('button', { name: 'demo/orvane-demo' });
+  const demo = page.getByRole('button', { name: '内置演示模型/orvane-demo' });
   await demo.click();
   await page.getByRole('menuitem', { name: 'first-model' }).click();
   await expect(page.getByText('模型服务“custom_other”已不存在。').first()).toBeVisible();

@@ -10,6 +10,7 @@ import type {
   ProviderSecretEntry,
 } from '../records/providers.ts';
 import { z } from '../records/zod.ts';
+import { noteProviderName } from './providerNames.ts';
 
 const POLL_STEP_MS = 100;
 const POLL_CHECKS = 300;
@@ -360,6 +361,7 @@ function pause(ms: number, signal: AbortSignal | undefined): Promise<void> {
 }
 
 function toProviderDetails(entry: ProviderEntry): ProviderDetails {
+  noteProviderName(entry.providerId, entry.providerName);
   return {
     name: entry.providerId,
     is_configured: entry.configured,

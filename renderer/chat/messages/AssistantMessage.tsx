@@ -1,6 +1,6 @@
 import { TriangleAlert } from 'lucide-react';
 import { memo, type RefObject, useMemo, useRef } from 'react';
-import { belongsToCloud } from '../../../shared/cloudModels.ts';
+import { isCloudProvider } from '../../../shared/cloudModels.ts';
 import type { ToolNotification } from '../../agent/conversation/snapshot.ts';
 import {
   getElicitationPart,
@@ -153,7 +153,7 @@ export const AssistantMessage = memo(function AssistantMessage({
   });
 
   const provider = inference?.provider;
-  const isCloud = belongsToCloud(provider ?? '');
+  const isCloud = isCloudProvider(provider ?? '');
   const hasFooter = showOrvaneFooter || !isCloud;
   const usageFooter = !isStreaming && hasFooter && (
     <UsageFooter usage={usage} operationLogs={operationLogs} provider={provider} />

@@ -12,7 +12,7 @@ import {
   formatUsd,
   tokensPerSecond,
 } from '../../shell/texts/usageFormats.ts';
-import { belongsToCloud } from '../../../shared/cloudModels.ts';
+import { isCloudProvider } from '../../../shared/cloudModels.ts';
 
 const messageUsageStatsMessages = defineMessages({
   tokensPerSecondUnit: { id: 'messageUsageStats.tokensPerSecondUnit', defaultMessage: 'tok/s' },
@@ -81,7 +81,7 @@ export function UsageFooter({ usage, operationLogs = [], provider }: UsageFooter
   const { formatMessage } = useIntl();
   const figures = readUsage(usage);
   const { input, output, total, cacheRead, cacheWrite, cost, elapsed, firstToken, speed } = figures;
-  const isCloud = belongsToCloud(provider ?? '');
+  const isCloud = isCloudProvider(provider ?? '');
   const speedText =
     speed !== null && `${formatRate(speed)} ${formatMessage(texts.tokensPerSecondUnit)}`;
 

@@ -1,4 +1,4 @@
-import { belongsToCloud } from '../../../shared/cloudModels.ts';
+import { isCloudProvider } from '../../../shared/cloudModels.ts';
 import { calledTool, type JsonObject, type Message } from '../../agent/message.ts';
 import {
   getElicitationPart,
@@ -175,7 +175,7 @@ export function turnCost(turn: Turn, hasImages: boolean): TurnCost | undefined {
   const { rows, messages, isComplete } = turn;
   const answers = rows.map(({ message }) => message).filter(({ role }) => role === 'assistant');
   const inferences = answers.flatMap(({ metadata }) => metadata.inference ?? []);
-  if (!inferences.some(({ provider }) => belongsToCloud(provider))) return undefined;
+  if (!inferences.some(({ provider }) => isCloudProvider(provider))) return undefined;
   const receipts = collectUsageReceipts(messages);
   const hasCost = answers.some(({ metadata }) => Number.isFinite(metadata.usage?.cost));
   if (!hasCost && !hasImages && receipts.ids.length === 0) return undefined;

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { belongsToCloud } from '../../../shared/cloudModels.ts';
+import { isCloudProvider } from '../../../shared/cloudModels.ts';
 import type { AcpChatSessionSnapshot } from '../../agent/conversation/snapshot.ts';
 import type { Message } from '../../agent/message.ts';
 import { acpGetProviderDetails } from '../../agent/providers/providers.ts';
@@ -101,7 +101,7 @@ export function ContextMeter(props: ContextMeterProps) {
   const total = snapshot?.tokenState.totalTokens ?? 0;
   const estimate = useTokenEstimate(snapshot?.messages, draft, total === 0);
   const looked = useContextLimit(provider, model, sessionId === null);
-  const isCloud = provider !== null && belongsToCloud(provider);
+  const isCloud = provider !== null && isCloudProvider(provider);
   return (
     <>
       <ContextUsageRing

@@ -1,5 +1,6 @@
 import { ChevronRight } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { providerName } from '../../agent/providers/providerNames.ts';
 import type { ContextReport, ContextSegment } from '../../agent/records/sessions.ts';
 import { classes } from '../../shell/classes.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
@@ -87,7 +88,7 @@ export function ContextReportBody({ report }: { report: ContextReport }) {
   const { formatMessage } = useIntl();
   const { model, totalTokens, segments, providerManagesContext, autoCompactionPending } = report;
   if (providerManagesContext) {
-    const provider = model.provider ?? model.modelName;
+    const provider = model.provider ? providerName(model.provider) : model.modelName;
     return (
       <p className="text-sm">
         {formatMessage(contextXrayMessages.providerManagesContext, { provider })}

@@ -1,3 +1,4 @@
+import { providerName } from '../../agent/providers/providerNames.ts';
 import { showPricing } from '../../shell/config/displaySettings.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { useStore } from '../../lib/store.ts';
@@ -67,10 +68,11 @@ export function CostTracker({
     );
   }
 
+  const name = providerName(provider);
   function describe(): string {
     if (!info) {
-      const name = hasCost ? `${provider}/${model}` : model;
-      return formatMessage(costTrackerMessages.pricingUnavailable, { model: name });
+      const shown = hasCost ? `${name}/${model}` : model;
+      return formatMessage(costTrackerMessages.pricingUnavailable, { model: shown });
     }
     if (!hasCost && !hasPrice) {
       return formatMessage(costTrackerMessages.costUnavailable, { model, ...tokens });

@@ -2,6 +2,7 @@ import type { ComponentProps } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { RecentModel } from '../../../shared/settings.ts';
 import { bridge, renderScreen } from '../../../tests/screen.tsx';
+import { noteProviderName } from '../../agent/providers/providerNames.ts';
 import * as agent from '../../agent/providers/providers.ts';
 import * as models from '../modelAndProvider.ts';
 import { ModelsBottomBar } from './ModelsBottomBar.tsx';
@@ -102,4 +103,17 @@ test('a replacement that the agent refuses is not tried over and over', async ()
   await screen.rerender(bar({ ...cloud, disabled: true }));
   await screen.rerender(bar(cloud));
   expect(listModels).toHaveBeenCalledOnce();
+});
+
+test('the user’s providers go by their names, and one named like the cloud keeps its own menu', async () => {
+  const names = { custom_provider: '公司模型网关', custom_orvane_lab: 'Orvane Lab' };
+  const [id, own] = Object.keys(names) as [string, string];
+  for (const [provider, name] of Object.entries(names)) noteProviderName(provider, name);
+  vi.mocked(agent.acpGetProviderDetails).mockResolvedValue({
+    metadata: { display_name: names.custom_orvane_lab, default_model: '', known_models: [] },
+  } as never);
+  recentModels = [{ provider: id, model: 'm2' }];
+  const screen = await renderScreen(bar({ sessionProvider: own }));
+  await screen.getByRole('button', { name: 'Orvane Lab/m1' }).click();
+  await expect.element(screen.getByRole('menuitem', { name: 'm2 — 公司模型网关' })).toBeVisible();
 });

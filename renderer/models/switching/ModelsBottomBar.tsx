@@ -1,7 +1,6 @@
 import { ChevronDown } from 'lucide-react';
 import { lazy, type Ref, Suspense, useEffect, useEffectEvent, useRef, useState } from 'react';
 import {
-  belongsToCloud,
   chooseDefaultCloudModel,
   CLOUD_PROVIDER_NAME,
   isCloudProvider,
@@ -10,8 +9,10 @@ import {
 import type { RecentModel } from '../../../shared/settings.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import type { MessageInference } from '../../agent/message.ts';
-import { acpReadThinkingEffort } from '../../agent/providers/providers.ts';
+import { providerNames } from '../../agent/providers/providerNames.ts';
+import { acpListProviderDetails, acpReadThinkingEffort } from '../../agent/providers/providers.ts';
 import type { SetView } from '../../agent/views.ts';
+import { useStore } from '../../lib/store.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import {
   DropdownMenu,
@@ -124,7 +125,7 @@ function useFetchedModels(provider: string | null) {
 
 /** The effort goes with the model only where the agent itself applies it. */
 async function toModelChoice(provider: string, name: string): Promise<ModelChoice> {
-  if (belongsToCloud(provider)) return { name, provider };
+  if (isCloudProvider(provider)) return { name, provider };
   const [reasoning, effort] = await Promise.all([
     lookupModelReasoning(provider, name),
     acpReadThinkingEffort().catch(() => null),
@@ -153,6 +154,7 @@ export function ModelsBottomBar({
   const loading = sessionId !== null && !sessionLoaded;
 
   const known = useProvider(provider);
+  const names = useStore(providerNames);
   const { fetchedModels, fetchModels } = useFetchedModels(provider);
   const cloudModels = fetchedModels ?? known?.cloudModels ?? [];
   const [recentModels, setRecentModels] = useState<readonly RecentModel[]>([]);
@@ -210,7 +212,7 @@ export function ModelsBottomBar({
     </Suspense>
   );
 
-  if (provider && belongsToCloud(provider) && !loading) {
+  if (provider && isCloudProvider(provider) && !loading) {
     return (
       <div ref={dropdownRef} className="flex min-w-0">
         <CloudModelPicker
@@ -231,7 +233,7 @@ export function ModelsBottomBar({
 
   const displayName = model ? modelDisplayName(model) : formatMessage(messages.selectModel);
   const modelId = model || known?.defaultModel;
-  const label = modelId && provider ? `${provider}/${modelId}` : modelId || displayName;
+  const label = modelId && known ? `${known.displayName}/${modelId}` : modelId || displayName;
   const resolvedModel =
     latestInference?.provider === provider && latestInference?.requestedModel === model
       ? latestInference?.resolvedModel
@@ -239,11 +241,19 @@ export function ModelsBottomBar({
   const others = recentModels.filter(
     (entry) => entry.model !== model || entry.provider !== provider,
   );
+  const nameOf = (entry: RecentModel) =>
+    `${modelDisplayName(entry.model)} — ${names[entry.provider] ?? entry.provider}`;
   return (
     <div ref={dropdownRef} className="flex min-w-0">
       <DropdownMenu
         open={menuOpen}
-        onOpenChange={setMenuOpen}
+        onOpenChange={(open) => {
+          setMenuOpen(open);
+          // With them come the names of the others' providers.
+          if (open && others.some((entry) => !names[entry.provider])) {
+            acpListProviderDetails().catch(() => undefined);
+          }
+        }}
         onOpenChangeComplete={(open) => {
           if (open || !dialogWanted.current) return;
           dialogWanted.current(true);
@@ -291,12 +301,10 @@ export function ModelsBottomBar({
                 {others.map((entry) => (
                   <DropdownMenuItem
                     key={`${entry.provider}/${entry.model}`}
-                    title={`${modelDisplayName(entry.model)} — ${entry.provider}`}
+                    title={nameOf(entry)}
                     onClick={() => void switchToModel(entry)}
                   >
-                    <span className="truncate">
-                      {modelDisplayName(entry.model)} — {entry.provider}
-                    </span>
+                    <span className="truncate">{nameOf(entry)}</span>
                   </DropdownMenuItem>
                 ))}
               </DropdownMenuGroup>
