@@ -1,3 +1,4 @@
+import { createIntl } from 'react-intl';
 import { supportedLanguages } from '../../shared/settings.ts';
 
 export { useIntl } from 'react-intl';
@@ -94,12 +95,26 @@ export const { locale, messageLocale } = detectLocale(
   page?.navigator.languages ?? [],
 );
 
+const createTexts = (messages: MessageCatalog) =>
+  createIntl({ locale, defaultLocale: 'en', messages, onError: () => undefined });
+let texts: ReturnType<typeof createTexts> | undefined;
+
+/** For what is told by code that draws nothing; views have `useIntl`. */
+export const formatText = (
+  message: MessageDescriptor,
+  values?: Record<string, string | number>,
+): string => (texts ??= createTexts({})).formatMessage(message, values);
+
 /** Fetches one language's texts. Without them every text is English; this never fails. */
 export async function loadMessages(language: string): Promise<MessageCatalog> {
   if (language === 'en') return {};
   try {
     const load = catalogues[`./compiled/${language}.json`];
-    if (load) return (await load()).default;
+    if (load) {
+      const messages = (await load()).default;
+      if (language === messageLocale) texts = createTexts(messages);
+      return messages;
+    }
   } catch {
     // A piece that cannot be fetched counts as a missing one.
   }

@@ -108,7 +108,7 @@ test('nothing is lost with a failure, an agent that dies or a window that is loa
   await attach(page, '甲.txt', '一');
   await write(page, '别丢了我');
   await page.keyboard.press('Enter');
-  await expect(page.getByText("Couldn't start chat").first()).toBeVisible();
+  await expect(page.getByText('无法开始对话').first()).toBeVisible();
   await page.reload();
   await expect(textBox(page)).toHaveValue('别丢了我');
   await expect(file('甲.txt')).toBeVisible();

@@ -11,6 +11,7 @@ import { markSorvelSession } from '../../channels/sorvel/sorvelSessions.ts';
 import { useStore } from '../../lib/store.ts';
 import { LoadingIndicator } from '../../shell/LoadingIndicator.tsx';
 import { useConfig } from '../../shell/config/ConfigContext.tsx';
+import { startFailureTitle } from '../../shell/failures/startFailure.ts';
 import { showErrorToast, toast } from '../../shell/toasts/toasts.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { recordUsageEvent } from '../../shell/usageEvents.ts';
@@ -284,7 +285,7 @@ function tellFailure(error: unknown): void {
   if (isRecipeDeclinedError(error)) return;
   console.error('Failed to create session:', error);
   recordUsageEvent('error');
-  showErrorToast({ title: "Couldn't start chat", msg: getErrorMessage(error) });
+  showErrorToast({ title: startFailureTitle(), msg: getErrorMessage(error) });
 }
 
 /** Holds the visit to the screen that goes on; nothing once the screen has gone. */

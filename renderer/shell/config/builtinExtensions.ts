@@ -14,6 +14,7 @@ import {
   getExtensionDisplayName,
   normalizeExtensionKey,
 } from './extensionNames.ts';
+import { defineMessages, formatText } from '../i18n.ts';
 import { toastService } from '../toasts/toasts.ts';
 
 interface BuiltinExtensionBase {
@@ -326,6 +327,17 @@ export async function loadExtensionsAtStart(
   return { extensions: (await getConfiguredExtensions()).extensions, warnings };
 }
 
+const messages = defineMessages({
+  added: { id: 'extensionChanges.added', defaultMessage: 'Extension added as default' },
+  enabled: { id: 'extensionChanges.enabled', defaultMessage: 'Extension enabled in defaults' },
+  removed: { id: 'extensionChanges.removed', defaultMessage: 'Extension removed from defaults' },
+  addFailed: { id: 'extensionChanges.addFailed', defaultMessage: 'Failed to add extension' },
+  updateFailed: {
+    id: 'extensionChanges.updateFailed',
+    defaultMessage: 'Failed to update extension default',
+  },
+});
+
 interface ToggleDefault {
   toggle: 'toggleOn' | 'toggleOff';
   extensionConfig: ExtensionConfig;
@@ -340,11 +352,10 @@ export async function toggleExtensionDefault(options: ToggleDefault): Promise<vo
     await setEnabled(on);
   } catch (error) {
     console.error('Failed to update extension default in config:', error);
-    toastService.error({ title, msg: 'Failed to update extension default' });
+    toastService.error({ title, msg: formatText(messages.updateFailed) });
     throw error;
   }
-  const msg = on ? 'Extension enabled in defaults' : 'Extension removed from defaults';
-  toastService.success({ title, msg });
+  toastService.success({ title, msg: formatText(on ? messages.enabled : messages.removed) });
 }
 
 export async function addExtensionAsDefault(options: {
@@ -357,10 +368,10 @@ export async function addExtensionAsDefault(options: {
     await addToConfig(extensionConfig.name, extensionConfig, true);
   } catch (error) {
     console.error('Failed to add extension to config:', error);
-    toastService.error({ title, msg: 'Failed to add extension' });
+    toastService.error({ title, msg: formatText(messages.addFailed) });
     throw error;
   }
-  toastService.success({ title, msg: 'Extension added as default' });
+  toastService.success({ title, msg: formatText(messages.added) });
 }
 
 export async function removeExtensionFromConfig(options: {

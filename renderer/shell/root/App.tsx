@@ -26,6 +26,7 @@ import { NavigationProvider } from '../navigation/NavigationContext.tsx';
 import { hasUnsavedEdits, useHasUnsavedEdits } from '../navigation/unsavedEdits.ts';
 import { ThemeProvider } from '../theme/ThemeProvider.tsx';
 import { ToastContainer } from '../toasts/ToastContainer.tsx';
+import { startFailureTitle } from '../failures/startFailure.ts';
 import { showErrorToast, showExtensionLoadResults, toast, toastService } from '../toasts/toasts.ts';
 import { useSetView } from '../navigation/useSetView.ts';
 import { AppLayoutContent } from './AppLayout.tsx';
@@ -87,7 +88,7 @@ async function askAgent(hint: string, setView: SetView): Promise<void> {
   try {
     await inTaskFolder('', (folder) => startNewSession(hint, setView, folder));
   } catch (error) {
-    toastService.error({ title: "Couldn't start chat", msg: getErrorMessage(error) });
+    toastService.error({ title: startFailureTitle(), msg: getErrorMessage(error) });
   } finally {
     isAsking = false;
   }

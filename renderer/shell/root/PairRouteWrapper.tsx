@@ -15,6 +15,7 @@ import { keptDraft } from '../../composer/input/drafts.ts';
 import { activeSessions, resolveSessionInitialMessage } from '../navigation/activeSessions.ts';
 import { useConfig } from '../config/ConfigContext.tsx';
 import { useStore } from '../../lib/store.ts';
+import { startFailureTitle } from '../failures/startFailure.ts';
 import { toastService } from '../toasts/toasts.ts';
 import { recordUsageEvent } from '../usageEvents.ts';
 import { resolveWorkingDir } from '../config/workingDir.ts';
@@ -46,7 +47,7 @@ function reportFailure(error: unknown): void {
   }
   console.error('Failed to create session:', error);
   recordUsageEvent('error');
-  toastService.error({ title: "Couldn't start chat", msg: getErrorMessage(error) });
+  toastService.error({ title: startFailureTitle(), msg: getErrorMessage(error) });
 }
 
 /**

@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react';
 import { classes } from '../classes.ts';
 import { shortErrorText } from '../../agent/extensions/extensionErrorTexts.ts';
 import { formatExtensionName } from '../config/extensionNames.ts';
+import { explainSystemErrors } from '../failures/systemErrors.ts';
 import { defineMessages, useIntl } from '../i18n.ts';
 import {
   type ErrorToast,
@@ -120,7 +121,7 @@ function ErrorToastBody({
   const canAsk = Boolean(recoverHints && ask);
   return (
     <>
-      <TextBody title={title} msg={msg} />
+      <TextBody title={title} msg={msg && explainSystemErrors(msg)} />
       {(canAsk || traceback) && (
         <div className="mt-1.5 flex items-center gap-2">
           {recoverHints && ask && (

@@ -1,4 +1,5 @@
 import { CircleAlert } from 'lucide-react';
+import { explainSystemErrors } from '../failures/systemErrors.ts';
 
 /** What went wrong; nothing for an empty text. */
 export function ErrorLine({ text }: { text: string }) {
@@ -6,7 +7,7 @@ export function ErrorLine({ text }: { text: string }) {
   return (
     <p role="alert" className="flex items-start gap-1.5 text-text-danger">
       <CircleAlert className="mt-[3px] size-3.5 shrink-0" aria-hidden />
-      <span className="min-w-0 text-pretty wrap-anywhere">{text}</span>
+      <span className="min-w-0 text-pretty wrap-anywhere">{explainSystemErrors(text)}</span>
     </p>
   );
 }

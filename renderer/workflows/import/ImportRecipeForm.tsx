@@ -49,7 +49,7 @@ export function ImportRecipeForm({ onClose, onSuccess }: ImportRecipeFormProps) 
       await parseRecipeFromFile(await file.text());
     } catch (error) {
       showErrorToast({
-        title: 'Invalid Recipe File',
+        title: formatMessage(texts.invalidFile),
         msg: getErrorMessage(error, 'Unknown error'),
       });
     }
@@ -68,8 +68,8 @@ export function ImportRecipeForm({ onClose, onSuccess }: ImportRecipeFormProps) 
       console.error('Failed to import recipe:', error);
       const reason = getErrorMessage(error, 'Unknown error');
       showErrorToast({
-        title: 'Import Failed',
-        msg: `Failed to import recipe: ${reason}`,
+        title: formatMessage(texts.failed),
+        msg: formatMessage(texts.failedReason, { reason }),
         traceback: reason,
       });
       setImporting(false);

@@ -1,6 +1,12 @@
 import { defineMessages } from '../../shell/i18n.ts';
 
 export const importMessages = defineMessages({
+  failed: { id: 'recipeImport.failed', defaultMessage: 'Import Failed' },
+  failedReason: {
+    id: 'recipeImport.failedReason',
+    defaultMessage: 'Failed to import recipe: {reason}',
+  },
+  invalidFile: { id: 'recipeImport.invalidFile', defaultMessage: 'Invalid Recipe File' },
   importRecipeTitle: { id: 'importRecipeForm.importRecipeTitle', defaultMessage: 'Import Recipe' },
   recipeDeeplinkLabel: {
     id: 'importRecipeForm.recipeDeeplinkLabel',

@@ -1,11 +1,27 @@
 import { parseDeeplink, parseRecipeFromFile } from '../../agent/recipes/recipe.ts';
 import { saveRecipe } from '../../agent/recipes/savedRecipes.ts';
 import type { Recipe } from '../../agent/records/recipes.ts';
+import { defineMessages, formatText } from '../../shell/i18n.ts';
 
 export const maxRecipeImportBytes = 1_048_576;
 
 const LINK = /^(?:orvane|nimbrel):\/\/recipe\?config=/;
-const TOO_LARGE = 'File is too large, max size is 1MB';
+
+const messages = defineMessages({
+  tooLarge: { id: 'recipeImport.tooLarge', defaultMessage: 'File is too large, max size is 1MB' },
+  linkFormat: {
+    id: 'recipeImport.linkFormat',
+    defaultMessage: 'Invalid deeplink format. Expected: orvane://recipe?config=...',
+  },
+  nothingGiven: {
+    id: 'recipeImport.nothingGiven',
+    defaultMessage: 'Either of deeplink or recipe file are required',
+  },
+  invalidSource: {
+    id: 'recipeImport.invalidSource',
+    defaultMessage: 'Invalid deeplink or recipe format',
+  },
+});
 
 /** A recipe comes from a link or from a file. */
 export interface RecipeSource {
@@ -24,10 +40,10 @@ export function findSourceFaults({ deeplink, file }: RecipeSource): RecipeSource
   const faults = {
     ...(link
       ? !LINK.test(link) && {
-          deeplink: 'Invalid deeplink format. Expected: orvane://recipe?config=...',
+          deeplink: formatText(messages.linkFormat),
         }
-      : !file && { deeplink: 'Either of deeplink or recipe file are required' }),
-    ...(file && file.size > maxRecipeImportBytes && { file: TOO_LARGE }),
+      : !file && { deeplink: formatText(messages.nothingGiven) }),
+    ...(file && file.size > maxRecipeImportBytes && { file: formatText(messages.tooLarge) }),
   };
   return Object.keys(faults).length > 0 ? faults : undefined;
 }
@@ -35,7 +51,7 @@ export function findSourceFaults({ deeplink, file }: RecipeSource): RecipeSource
 async function readSource({ deeplink, file }: RecipeSource): Promise<Recipe> {
   if (!deeplink.trim() && file) return parseRecipeFromFile(await file.text());
   const recipe = await parseDeeplink(deeplink);
-  if (!recipe) throw new Error('Invalid deeplink or recipe format');
+  if (!recipe) throw new Error(formatText(messages.invalidSource));
   return recipe;
 }
 

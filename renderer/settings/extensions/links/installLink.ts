@@ -1,5 +1,6 @@
 import { desktopBridge } from '../../../agent/bridge.ts';
 import type { SetView } from '../../../agent/views.ts';
+import { defineMessages, formatText } from '../../../shell/i18n.ts';
 import { toastService } from '../../../shell/toasts/toasts.ts';
 import type { ExtensionStore } from '../extensionChanges.ts';
 import { DEFAULT_TIMEOUT_SECONDS, type EditableExtension } from '../form/extensionForm.ts';
@@ -123,6 +124,15 @@ function needsValues(config: EditableExtension): boolean {
   return Object.keys(values).length > 0;
 }
 
+const messages = defineMessages({
+  installed: { id: 'extensionChanges.installed', defaultMessage: 'Extension Installed' },
+  installedHint: {
+    id: 'extensionChanges.installedHint',
+    defaultMessage:
+      '{name} extension has been installed successfully. Start a new chat session to use it.',
+  },
+});
+
 /** Adds the extension, or leads to the form when it needs values. Fails when the link is refused. */
 export async function installExtensionFromDeepLink(
   link: InstallLink,
@@ -141,8 +151,8 @@ export async function installExtensionFromDeepLink(
   if (!showEnvVars) {
     await addExtension(config.name, config, true);
     toastService.success({
-      title: 'Extension Installed',
-      msg: `${config.name} extension has been installed successfully. Start a new chat session to use it.`,
+      title: formatText(messages.installed),
+      msg: formatText(messages.installedHint, { name: config.name }),
     });
   }
   setView('extensions', { deepLinkConfig: config, showEnvVars });
