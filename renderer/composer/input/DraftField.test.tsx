@@ -45,6 +45,13 @@ test('a pasted page keeps its links, goes in at once however long, and can be un
   expect(draft.get()).toBe('前后');
 });
 
+test('a pasted address is itself', async () => {
+  const draft = await open('address', '');
+  const address = '<a href="mailto:li_na@example.com">li_na@example.com</a>';
+  expect(paste(`${address} <a href="https://example.com/">https://example.com</a>`)).toBe(true);
+  expect(draft.get()).toBe('li_na@example.com https://example.com');
+});
+
 test('pasted rows keep their columns, and a text its underscores', async () => {
   const draft = await open('table', '');
   const row = '<tr><td>报表_4月</td><td><a href="https://example.com/a_b">明细</a></td></tr>';

@@ -15,6 +15,10 @@ function createConverter(): TurndownService {
       return address === null ? text : `[${text}](${address})`;
     },
   });
+  converter.addRule('address-as-text', {
+    filter: (node) => node instanceof HTMLAnchorElement && saysItsAddress(node),
+    replacement: (content) => content,
+  });
   converter.addRule('table-by-tabs', {
     filter: (node) => node instanceof HTMLTableElement && isDataTable(node),
     replacement: (_content, node) => `\n\n${node instanceof HTMLTableElement && textOf(node)}\n\n`,
@@ -23,6 +27,9 @@ function createConverter(): TurndownService {
   converter.escape = (text) => text;
   return converter;
 }
+
+const saysItsAddress = ({ textContent, href }: HTMLAnchorElement): boolean =>
+  [href, href.replace(/\/$/, ''), href.replace(/^mailto:/, '')].includes(textContent.trim());
 
 /** Pages and mails that are laid out by tables have them inside each other. */
 const isDataTable = (table: Element): boolean => !table.querySelector('table');

@@ -11,9 +11,9 @@ const phrases = interruptionKeywords.flatMap(([priority, variations]) =>
   variations.map((phrase) => ({ phrase, priority })),
 );
 
-/** The same in Chinese. A blank behind it means nothing: "取消 Tom 的会议" is a task. */
+/** The same in Chinese. A blank behind it ends nothing: "取消 Tom 的会议" is a task. */
 const CHINESE =
-  /^(?:先?停(?:下来|一下|下|止)?|先?等(?:一下|等|下)|暂停|取消|算了|别做了)(?=[,，。!！~～…]|$)/;
+  /^(?:请|快|先)?(停+|停下来?|停止|暂停|等等|等一?下|取消|算了|不用了|别[做写改弄]了)(?:一下|吧)*(?=[,!.。~]|$)/;
 
 const SHORT_TEXT = 20;
 
@@ -22,18 +22,18 @@ const MEANS_SOMETHING_ELSE = /^(?:an?|the|not|never|don['’]?t)$/;
 
 /** The phrase by which a message means "halt", if it does. */
 export function matchInterruption(message: string): string | undefined {
-  const text = message.trim().toLowerCase();
+  const text = message.normalize('NFKC').trim().toLowerCase();
   const whole = phrases.find(({ phrase }) => text === phrase);
   if (whole) return whole.phrase;
   const opening = phrases.find(
-    ({ phrase }) => /^[ ,，!！]/.test(text.slice(phrase.length)) && text.startsWith(phrase),
+    ({ phrase }) => /^[ ,!]/.test(text.slice(phrase.length)) && text.startsWith(phrase),
   );
   if (opening) return opening.phrase;
   const chinese = CHINESE.exec(text);
-  if (chinese) return chinese[0];
+  if (chinese) return chinese[1];
   // An English word in a Chinese sentence is the name of something: "加一个 cancel 按钮".
   if (text.length > SHORT_TEXT || /\p{Script=Han}/u.test(text)) return undefined;
-  const words = text.split(/[\s,，!！?？;]+|[.。…~]+(?:\s|$)/);
+  const words = text.split(/[\s,!?;]+|[.~]+(?:\s|$)/);
   return phrases.find(
     ({ phrase, priority }) =>
       priority === 'high' &&

@@ -161,6 +161,8 @@ test.each([
   ['stop，先别改', 'stop'],
   ['Stop！别改了', 'stop'],
   ['停', '停'],
+  ['先暂停一下吧……', '暂停'],
+  ['别忘了，还要加表头', undefined],
   ['等一下，先别发', '等一下'],
   ['frontend 也改一下', undefined],
   ['then send it', undefined],
