@@ -51,7 +51,7 @@ const openers = new Map<string, Opener>([
   ['autovisualiser', sharedOpener(openAutovisualiser)],
   ['computercontroller', sharedOpener(openOfficeEditor)],
   ['developer', ({ record }) => openDeveloper(extensionTimeout(record))],
-  ['memory', sharedOpener(openMemory)],
+  ['memory', ({ config }) => openMemory(config)],
   ['orvane-channels', ({ record }) => openChannels(record)],
   ['orvane-desktop', ({ record }) => openDesktop(record)],
   ['orvane-image', ({ record, config }) => openImage(record, config)],

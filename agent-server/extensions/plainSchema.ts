@@ -15,11 +15,12 @@ interface Reading {
 }
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-/** Some read numbers into 32 bits. */
-const isUsual = (value: unknown) =>
-  value !== undefined &&
-  value !== null &&
-  !(typeof value === 'number' && Math.abs(value) > 2 ** 31);
+/** What every sensible value meets is left out; and some providers read numbers into 32 bits. */
+function isTelling(word: string, value: unknown): boolean {
+  if (word === 'default') return Boolean(value) && JSON.stringify(value) !== '{}';
+  if (word === 'minLength' || word === 'minItems') return Number(value) > 1;
+  return typeof value === 'number' && Math.abs(value) < (word === 'maxLength' ? 200 : 2 ** 31);
+}
 
 /** The schema of a tool's arguments, in words that every provider takes. */
 export function plainSchema(schema: unknown): JsonObject {
@@ -105,7 +106,7 @@ function choose(whole: JsonObject, choices: readonly unknown[], reading: Reading
   return {
     ...only,
     ...(typeof description === 'string' && { description }),
-    ...(usual !== undefined && usual !== null && { default: usual }),
+    ...(isTelling('default', usual) && { default: usual }),
   };
 }
 
@@ -122,7 +123,7 @@ function describe(whole: JsonObject, reading: Reading): JsonObject {
     values.length > 0 && !isOfTexts && `One of ${JSON.stringify(values)}.`,
     typeof format === 'string' && `Format: ${format}.`,
   ].filter((text) => typeof text === 'string' && text !== '');
-  const words = WORDS.filter((word) => isUsual(whole[word]));
+  const words = WORDS.filter((word) => isTelling(word, whole[word]));
   return {
     ...(type === undefined ? ANYTHING : { type }),
     ...(description.length > 0 && { description: description.join(' ') }),

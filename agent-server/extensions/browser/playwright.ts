@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Tool } from '@modelcontextprotocol/client';
 import { toolsLayout } from '../../../shared/toolsFolder.ts';
-import { plainSchema } from '../plainSchema.ts';
+import { shortTool } from './shortTools.ts';
 
 /** It would run a model's code with all the rights of the user, outside the browser. */
 const LEFT_OUT = 'browser_run_code_unsafe';
@@ -25,12 +25,7 @@ export function findPlaywright(): Playwright | undefined {
   const list = join(folder, layout.browserTools);
   if (![runtime, script, list].every((path) => existsSync(path))) return undefined;
   const listed = JSON.parse(readFileSync(list, 'utf8')) as Tool[];
-  const tools = listed
-    .filter(({ name }) => name !== LEFT_OUT)
-    .map((tool) => ({
-      ...tool,
-      inputSchema: { ...plainSchema(tool.inputSchema), type: 'object' as const },
-    }));
+  const tools = listed.filter(({ name }) => name !== LEFT_OUT).map(shortTool);
   known.set(folder, { runtime, script, tools });
   return known.get(folder);
 }

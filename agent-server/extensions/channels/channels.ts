@@ -25,11 +25,9 @@ const PAGE_SIZE = 20;
 /** What was opened last in Tencent Docs; the core finds the service's own tool for it. */
 const RECENT = 'recent_documents';
 
-const app = z
-  .enum(apps)
-  .describe(
-    'wechat: official accounts (公众号). wecom: WeCom documents (企业微信). matrix: TikTok matrix. The others: online documents.',
-  );
+const app = z.enum(apps);
+const APPS =
+  'wechat: official accounts (公众号). wecom: WeCom documents (企业微信). matrix: TikTok matrix. The others: online documents.';
 
 const callInput = z.object({
   app,
@@ -109,7 +107,7 @@ const accountsInput = z.object({
   app: app.optional().describe('Only the accounts of this application'),
 });
 const operationsInput = z.object({
-  app,
+  app: app.describe(APPS),
   query: z.string().max(100).default('').describe('A word or two; empty lists all'),
   offset: z.int().min(0).default(0).describe('nextOffset of the page before'),
 });

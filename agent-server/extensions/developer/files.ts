@@ -24,7 +24,7 @@ const DIFF_LIMIT_CHARACTERS = 1_000_000;
 const SAMPLE_BYTES = 1_000_000;
 const IMAGE_LIMIT_BYTES = 5_000_000;
 
-const path = z.string().min(1).describe('Absolute, or relative to the working folder');
+const path = z.string().min(1);
 
 const inspect = (input: { path: string }, workingDir: string) =>
   inspectPath(input.path, workingDir);

@@ -7,9 +7,16 @@ import { openMemory } from './memory.ts';
 import { personalMemoryFolder } from './memoryFiles.ts';
 
 let folder: string;
+let settings: { owner: string; isOn: boolean };
+const config = {
+  read: async () => settings.owner,
+  enabledExtensions: async () =>
+    settings.isOn ? [{ key: 'memory', record: { type: 'builtin', name: 'memory' } }] : [],
+};
 let project: string;
 
 beforeEach(async () => {
+  settings = { owner: 'one', isOn: true };
   folder = await mkdtemp(join(tmpdir(), 'memory-'));
   project = join(folder, 'project');
   await mkdir(project);
@@ -29,7 +36,7 @@ async function call(tool: string, input: JsonObject, workingDir = project): Prom
     signal: new AbortController().signal,
     notify: () => undefined,
   };
-  const outcome = await openMemory().call(`memory__${tool}`, input, context);
+  const outcome = await openMemory(config).call(`memory__${tool}`, input, context);
   return JSON.stringify(outcome.content);
 }
 
@@ -43,11 +50,31 @@ test('memories go into the files that the user can edit, and into every conversa
   expect(await readFile(path, 'utf8')).toBe('以后用中文 回答。\n喜欢表格\n');
   await call('remember', { category: 'build', content: 'Use make', scope: 'project' });
   expect(await readFile(join(project, '.nimbrel/memory/build.txt'), 'utf8')).toBe('Use make\n');
-  expect(await openMemory().instructions?.(project)).toContain(
+  expect(await openMemory(config).instructions?.(project)).toContain(
     '[偏好]\n以后用中文 回答。\n喜欢表格\n\n[build]\nUse make',
   );
   await call('forget', { category: '偏好', content: '喜欢表格。' });
   expect(await readFile(path, 'utf8')).toBe('以后用中文 回答。\n');
+});
+
+test('what a chat is told stays the same until the account changes or memory is switched off', async () => {
+  const chat = openMemory(config);
+  const told = async () =>
+    /Remembered so far[^]*/.exec((await chat.instructions?.(project)) ?? '')?.[0];
+  await call('remember', { category: 'a', content: 'tea' });
+  expect(await told()).toMatch(/tea$/);
+  await call('remember', { category: 'a', content: 'milk' });
+  expect(await told()).toMatch(/tea$/);
+  settings.owner = 'two';
+  expect(await told()).toMatch(/tea\nmilk$/);
+  settings.isOn = false;
+  expect([await chat.instructions?.(project), chat.tools()]).toEqual(['', []]);
+  // Only for this chat.
+  const other = openMemory(config);
+  expect(await other.instructions?.(project)).toContain('milk');
+  settings.isOn = true;
+  expect(await told()).toMatch(/milk$/);
+  expect(chat.tools()).toHaveLength(3);
 });
 
 test('what several sessions remember at once all stays', async () => {
@@ -62,7 +89,7 @@ test('a category of Chinese text is full before it would vanish from the list', 
   const more = await call('remember', { category: '笔记', content: '乙'.repeat(20_000) });
   expect(more).toContain('这个分类已写满');
   expect(await call('recall', {})).toContain('甲甲');
-  expect(await openMemory().instructions?.(project)).toMatch(/There is more: .*recall/);
+  expect(await openMemory(config).instructions?.(project)).toMatch(/There is more: .*recall/);
 });
 
 test('a write never leaves the memory folders', async () => {

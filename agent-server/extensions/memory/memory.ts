@@ -1,5 +1,7 @@
 import { z } from 'zod';
-import type { ToolSource } from '../../contracts.ts';
+import { CLOUD_KEY_OWNER } from '../../../shared/cloudModels.ts';
+import { extensionName } from '../../config/records.ts';
+import type { ConfigStore, ToolSource } from '../../contracts.ts';
 import { ownTool, ownToolSource, success, text } from '../ownTools.ts';
 import {
   addMemory,
@@ -20,58 +22,82 @@ const scope = z
   .default('personal')
   .describe('"personal" holds everywhere, "project" only in the working folder');
 
-/** Lasting facts and preferences, kept as plain text files that the user can edit. */
-export function openMemory(): ToolSource {
-  const tools = [
-    ownTool({
-      name: 'remember',
-      description: 'Remember one fact or preference for later conversations, in one sentence.',
-      input: z.object({ category, content: z.string().min(1), scope }),
-      readOnly: false,
-      async run({ category, content, scope }, context) {
-        const folder = await folderOf(scope, context.workingDir);
-        const added = await changeMemories(() => addMemory(folder, { category, content }));
-        return success(text(added ? 'Remembered.' : 'This is already remembered.'));
-      },
-    }),
-    ownTool({
-      name: 'recall',
-      description: 'Read what is remembered, all of it or one category.',
-      input: z.object({ category: category.optional() }),
-      readOnly: true,
-      async run({ category }, context) {
-        const memories = await allMemories(context.workingDir);
-        const wanted = memories.filter((memory) => !category || memory.category === category);
-        return success(text(describe(wanted) || 'Nothing is remembered.'));
-      },
-    }),
-    ownTool({
-      name: 'forget',
-      description: 'Forget one remembered sentence, or a whole category.',
-      input: z.object({
-        category,
-        content: z.string().min(1).optional().describe('The sentence; all when left out'),
-        scope,
-      }),
-      readOnly: false,
-      async run({ category, content, scope }, context) {
-        const folder = await folderOf(scope, context.workingDir);
-        const removed = await changeMemories(() => removeMemory(folder, category, content));
-        return success(text(removed ? 'Forgotten.' : 'Nothing like this is remembered.'));
-      },
-    }),
-  ];
-  return ownToolSource('memory', tools, {
-    async instructions(workingDir) {
-      const known = describe(await allMemories(workingDir));
-      const rule =
-        'When the user tells a lasting preference or fact about themselves or this project, ' +
-        'remember it with `memory__remember`. Never store passwords or keys.';
-      if (!known) return rule;
-      const more = known.length > PROMPT_LIMIT ? '…\nThere is more: see `memory__recall`.' : '';
-      return `${rule}\n\nRemembered so far:\n${known.slice(0, PROMPT_LIMIT)}${more}`;
+const tools = [
+  ownTool({
+    name: 'remember',
+    description: 'Remember one fact or preference for later conversations, in one sentence.',
+    input: z.object({ category, content: z.string().min(1), scope }),
+    readOnly: false,
+    async run({ category, content, scope }, context) {
+      const folder = await folderOf(scope, context.workingDir);
+      const added = await changeMemories(() => addMemory(folder, { category, content }));
+      return success(text(added ? 'Remembered.' : 'This is already remembered.'));
     },
-  });
+  }),
+  ownTool({
+    name: 'recall',
+    description: 'Read what is remembered, all of it or one category.',
+    input: z.object({ category: category.optional() }),
+    readOnly: true,
+    async run({ category }, context) {
+      const memories = await allMemories(context.workingDir);
+      const wanted = memories.filter((memory) => !category || memory.category === category);
+      return success(text(describe(wanted) || 'Nothing is remembered.'));
+    },
+  }),
+  ownTool({
+    name: 'forget',
+    description: 'Forget one remembered sentence, or a whole category.',
+    input: z.object({
+      category,
+      content: z.string().min(1).optional().describe('The sentence; all when left out'),
+      scope,
+    }),
+    readOnly: false,
+    async run({ category, content, scope }, context) {
+      const folder = await folderOf(scope, context.workingDir);
+      const removed = await changeMemories(() => removeMemory(folder, category, content));
+      return success(text(removed ? 'Forgotten.' : 'Nothing like this is remembered.'));
+    },
+  }),
+];
+
+async function describeKnown(workingDir: string): Promise<string> {
+  const known = describe(await allMemories(workingDir));
+  const rule =
+    'When the user tells a lasting preference or fact about themselves or this project, ' +
+    'remember it with `memory__remember`. Never store passwords or keys.';
+  if (!known) return rule;
+  const more = known.length > PROMPT_LIMIT ? '…\nThere is more: see `memory__recall`.' : '';
+  return `${rule}\n\nRemembered so far:\n${known.slice(0, PROMPT_LIMIT)}${more}`;
+}
+
+/**
+ * Lasting facts and preferences, kept as plain text files that the user can edit. What a chat is
+ * told of them stays as it was at its start: with another text before it, the provider would read
+ * the whole conversation anew. Another account or folder has its own, and whoever switches the
+ * memory off is no longer remembered from the next message on.
+ */
+export function openMemory(config: Pick<ConfigStore, 'read' | 'enabledExtensions'>): ToolSource {
+  let told: { wasOn: boolean; owner: unknown; workingDir: string; text: string } | undefined;
+  let isOff = false;
+  const source = ownToolSource('memory', tools);
+  return {
+    ...source,
+    tools: () => (isOff ? [] : source.tools()),
+    async instructions(workingDir) {
+      const enabled = await config.enabledExtensions();
+      const isOn = enabled.some(({ record }) => extensionName(record) === 'memory');
+      const owner = await config.read(CLOUD_KEY_OWNER);
+      // A chat may have it although new ones do not.
+      isOff = told?.wasOn === true && !isOn;
+      if (isOff) return '';
+      if (told?.owner !== owner || told?.workingDir !== workingDir) {
+        told = { wasOn: isOn, owner, workingDir, text: await describeKnown(workingDir) };
+      }
+      return told.text;
+    },
+  };
 }
 
 function folderOf(scope: 'personal' | 'project', workingDir: string): Promise<string> {

@@ -8,5 +8,5 @@ export function pathOf(...kinds: string[]) {
   return z
     .string()
     .refine((path) => kinds.includes(kindOf(path)), `The name must end in ${endings}`)
-    .describe(`Absolute, or relative to the working folder; ends in ${endings}`);
+    .describe(`Ends in ${endings}`);
 }
