@@ -31,6 +31,9 @@ import {
 } from './ConversationScrollArea.tsx';
 import { ElicitationRequestCard } from './decisions/ElicitationRequestCard.tsx';
 import { delegationViews } from './delegation/delegationViews.tsx';
+import { EmployeeStrip } from './employee/EmployeeStrip.tsx';
+import { useSpeaker } from './employee/useSpeaker.ts';
+import { employeeOfSession } from '../team/employeeSessions.ts';
 import { useLastActivity } from '../agent/conversation/liveSession.ts';
 import { MarkdownContent } from './markdown/MarkdownContent.tsx';
 import { atFirstUse } from '../lib/atFirstUse.tsx';
@@ -128,6 +131,7 @@ function Conversation({
   const { session, messages, chatState } = stream;
   const column = useRef<HTMLDivElement>(null);
   const recipe = session?.recipe;
+  const employee = employeeOfSession(sessionId);
   const isSubagent = session?.session_type === 'sub_agent';
   const isBusy = isWorking(chatState);
   return (
@@ -137,7 +141,7 @@ function Conversation({
       onScrolledChange={onScrolledChange}
     >
       <div className="relative mx-auto w-full max-w-[808px] px-6 pt-2 pb-3">
-        {recipe?.title && (
+        {recipe?.title && !employee && (
           <div className="sticky top-0 z-10">
             <RecipeHeader title={recipe.title} />
           </div>
@@ -152,7 +156,7 @@ function Conversation({
         )}
         {(messages.length > 0 || recipe) && (
           // The bar for finding stays below the recipe's name.
-          <SearchView className={recipe?.title ? '[&>search]:top-9' : ''}>
+          <SearchView className={recipe?.title && !employee ? '[&>search]:top-9' : ''}>
             <div ref={column}>
               <MessageList
                 sessionId={sessionId}
@@ -162,6 +166,7 @@ function Conversation({
                 onMessageUpdate={isSubagent ? undefined : stream.onMessageUpdate}
                 submitElicitationResponse={stream.submitElicitationResponse}
                 hidePendingElicitation
+                employee={employee}
               />
             </div>
           </SearchView>
@@ -319,6 +324,17 @@ export const ChatSessionView = memo(function ChatSessionView({
   }, [isActiveSession]);
 
   const offered = (noAutoSubmit && initialMessage?.msg) || session?.recipe?.prompt || '';
+  const speaker = useSpeaker(sessionId, session?.recipe?.title);
+  const employeeStrip = speaker && (
+    <EmployeeStrip
+      speaker={speaker}
+      hasFailed={Boolean(sessionLoadError)}
+      isAsking={findOpenQuestion(messages) !== undefined}
+      hasRun={Boolean(stream.activeRunId)}
+      chatState={chatState}
+      last={messages.at(-1)}
+    />
+  );
   const hasComposer = session?.session_type !== 'sub_agent';
   return (
     <WorkspacePanel
@@ -343,7 +359,10 @@ export const ChatSessionView = memo(function ChatSessionView({
         handleSubmit={stream.handleSubmit}
       />
       {sessionLoadError ? (
-        <LoadError error={sessionLoadError} retry={stream.retrySessionLoad} />
+        <div className="flex h-full flex-col">
+          {employeeStrip && <div className="pt-12">{employeeStrip}</div>}
+          <LoadError error={sessionLoadError} retry={stream.retrySessionLoad} />
+        </div>
       ) : (
         <div className="relative flex h-full min-h-0 flex-col">
           {isActiveSession && hasComposer && (
@@ -354,6 +373,7 @@ export const ChatSessionView = memo(function ChatSessionView({
             onSessionChange={stream.updateSession}
             className={classes('border-b', !isScrolled && 'border-transparent')}
           />
+          {employeeStrip}
           <Conversation
             sessionId={sessionId}
             stream={stream}

@@ -4,6 +4,7 @@ import { classes } from '../shell/classes.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../shell/ui/Popover.tsx';
 import { addMenuCloseContext } from './addMenuClose.ts';
 import { AddMenuEntries, type MenuContent } from './AddMenuEntries.tsx';
+import { employeeOfSession } from '../team/employeeSessions.ts';
 import { PickDivider, PickItem } from './PickList.tsx';
 import { ExpertPicker } from './pickers/ExpertPicker.tsx';
 import { TeamPicker } from './pickers/TeamPicker.tsx';
@@ -72,6 +73,7 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
   };
   const references = {
     workingDir,
+    employee: Boolean(sessionId && employeeOfSession(sessionId)),
     onClose: () => {
       close();
       setPicker(undefined);

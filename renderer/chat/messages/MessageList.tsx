@@ -123,6 +123,7 @@ export const MessageList = memo(function MessageList({
   onMessageUpdate,
   submitElicitationResponse,
   hidePendingElicitation,
+  employee,
 }: MessageListProps) {
   /** How many pieces stood behind the fold when the middle was asked for. */
   const [behindFold, setBehindFold] = useState<number>();
@@ -157,8 +158,14 @@ export const MessageList = memo(function MessageList({
   // A conversation is drawn from its end, but its middle goes on from where the reader asked for it.
   const drawnEnd = isRevealed ? Math.max(left, pieces.length - behindFold) : left;
   const scope = useMemo(
-    () => ({ sessionId, onMessageUpdate, submitElicitationResponse, hidePendingElicitation }),
-    [sessionId, onMessageUpdate, submitElicitationResponse, hidePendingElicitation],
+    () => ({
+      sessionId,
+      onMessageUpdate,
+      submitElicitationResponse,
+      hidePendingElicitation,
+      employee,
+    }),
+    [sessionId, onMessageUpdate, submitElicitationResponse, hidePendingElicitation, employee],
   );
   return (
     <ConversationScopeContext value={scope}>

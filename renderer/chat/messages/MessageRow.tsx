@@ -11,6 +11,7 @@ import {
 } from '../../agent/message.ts';
 import { modelDisplayName } from '../../models/predefinedModels.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
+import type { TeamMember } from '../../team/expertTeams.ts';
 import { AssistantMessage } from './AssistantMessage.tsx';
 import type { ElicitationAnswer } from '../chatActions.ts';
 import type { ConversationRow } from './conversation.ts';
@@ -37,6 +38,8 @@ export interface ConversationScope {
     | undefined;
   /** Open questions are shown elsewhere. */
   readonly hidePendingElicitation: boolean;
+  /** The digital employee whose session it is. */
+  readonly employee?: TeamMember | undefined;
 }
 
 export const ConversationScopeContext = createContext<ConversationScope>({
@@ -107,6 +110,7 @@ export const MessageRow = memo(function MessageRow({
           <UserMessage
             message={message}
             sessionId={scope.sessionId}
+            employee={scope.employee && scope.sessionId}
             onMessageUpdate={scope.onMessageUpdate}
           />
         ) : (

@@ -69,7 +69,7 @@ interface TaskTurnProps {
 /** Everything the agent did in answer to one message: the steps folded away, the answer below. */
 export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurnProps) {
   const { rows, messages, isRunning, isLatest, isComplete, expert } = turn;
-  const { sessionId } = use(ConversationScopeContext);
+  const { sessionId, employee } = use(ConversationScopeContext);
   // One tool names a file from the folder on, another by its whole path.
   const folder = acpChatSessionStore.getSnapshot(sessionId)?.session?.working_dir;
   const root = useChatFiles()?.root ?? folder ?? '';
@@ -100,8 +100,9 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
     message.content.some(({ type }) => type === 'text' || type === 'image'),
   );
   const answerText = answer[0] ? getTextAndImages(answer[0].message).textContent : '';
+  const member = expert ?? employee;
   // Below the name; a face is wider than our sign.
-  const indent = expert ? 'pl-8' : 'pl-7';
+  const indent = member ? 'pl-8' : 'pl-7';
   const jobs = rows.flatMap(({ context }) => context.toolStates.flatMap(({ job }) => job ?? []));
   // A notice or the fold may cut a turn: each image stands in the piece that made it.
   const ownCalls = new Set(
@@ -121,13 +122,13 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
   return (
     <article className="min-w-0">
       <header className="flex min-h-7 items-center gap-2 text-sm text-text-secondary">
-        {expert ? (
-          <EmployeePortrait role={expert.role} employeeId={expert.id} size={24} />
+        {member ? (
+          <EmployeePortrait role={member.role} employeeId={member.id} size={24} />
         ) : (
           <img src={appIconUrl} alt="" className="size-5 shrink-0" />
         )}
         <b className="shrink-0 text-text-primary">
-          {expert ? expertDisplayName(expert) : 'Orvane'}
+          {expert ? expertDisplayName(expert) : (employee?.name ?? 'Orvane')}
         </b>
         {hasSteps ? (
           <button

@@ -1,7 +1,8 @@
 import { Pencil, Sparkles } from 'lucide-react';
-import { memo, useMemo, useRef, useState } from 'react';
+import { memo, type ReactNode, useMemo, useRef, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { getMessageImages, type Message, type MessageImage } from '../../agent/message.ts';
+import { AttachmentShelf } from '../../composer/attachments/AttachmentShelf.tsx';
 import { SentFileChips } from '../../composer/attachments/SentFileChips.tsx';
 import { useIntl } from '../../shell/i18n.ts';
 import { formatTimestamp } from '../../shell/texts/formats.ts';
@@ -9,6 +10,8 @@ import { EmployeePortrait } from '../../team/EmployeePortrait.tsx';
 import { expertDisplayName } from '../../team/expertTeams.ts';
 import { restoreHiddenSections } from '../../team/messageSections.ts';
 import { CopyMessageButton } from './CopyMessageButton.tsx';
+import { Disclosure } from '../Disclosure.tsx';
+import { useSentFiles } from '../employee/useSentFiles.ts';
 import { ImagePreview } from './ImagePreview.tsx';
 import { KnowledgeLookup } from './KnowledgeLookup.tsx';
 import { MarkdownContent } from '../markdown/MarkdownContent.tsx';
@@ -30,6 +33,10 @@ interface UserMessageProps {
   message: Message;
   /** The session whose state says whether the message can be edited now. */
   sessionId?: string | undefined;
+  /** Shown above the text. */
+  attachments?: ReactNode;
+  /** The session, when it belongs to a digital employee. */
+  employee?: string | undefined;
   /** Without it the message cannot be edited. */
   onMessageUpdate?: UpdateMessage | undefined;
 }
@@ -38,14 +45,18 @@ interface UserMessageProps {
 export const UserMessage = memo(function UserMessage({
   message,
   sessionId = '',
+  attachments,
+  employee,
   onMessageUpdate,
 }: UserMessageProps) {
   /** Unset until the editor was open. */
   const [isEditing, setIsEditing] = useState<boolean>();
   const content = useRef<HTMLDivElement>(null);
-  const text = useMemo(() => readUserMessage(message), [message]);
+  const isForEmployee = employee !== undefined;
+  const text = useMemo(() => readUserMessage(message, isForEmployee), [message, isForEmployee]);
   const images = useMemo(() => getMessageImages(message), [message]);
-  const { body, visible, files } = text;
+  const { body, visible, files, material } = text;
+  const sentFiles = useSentFiles(employee, material?.summary);
 
   const log = (event: string) => desktopBridge.logInfo(`${event} for message: ${message.id ?? ''}`);
   const save = (edited: string, mode: EditMode, kept: readonly MessageImage[]) => {
@@ -71,6 +82,17 @@ export const UserMessage = memo(function UserMessage({
   }
   return (
     <div className="group/message ml-auto grid max-w-[85%] min-w-0 justify-items-end gap-1">
+      {attachments}
+      <AttachmentShelf label="已发送的文件" items={sentFiles} />
+      {material && sentFiles.length === 0 && (
+        <div className="w-full min-w-0 rounded-lg border px-3">
+          <Disclosure summary={<span className="min-w-0 truncate">{material.summary}</span>}>
+            <pre className="max-h-60 overflow-y-auto pb-2 font-sans text-xs whitespace-pre-wrap text-text-secondary">
+              {material.text}
+            </pre>
+          </Disclosure>
+        </div>
+      )}
       {(body.trim() || files.length > 0) && (
         <div
           dir={detectTextDirection(visible)}

@@ -10,6 +10,8 @@ interface KnowledgeLibraryDialogProps {
   onInsert?: (text: string) => void;
   /** Gets files for the next message. */
   onFiles?: (files: File[]) => void;
+  /** A digital employee reads the files itself. */
+  employee?: boolean;
 }
 
 type Source = 'mine' | 'common';
@@ -19,6 +21,7 @@ export function KnowledgeLibraryDialog({
   onClose,
   onInsert,
   onFiles,
+  employee = false,
 }: KnowledgeLibraryDialogProps) {
   const [source, setSource] = useState<Source>(onFiles ? 'mine' : 'common');
   const quote = (text: string) => {
@@ -48,7 +51,9 @@ export function KnowledgeLibraryDialog({
           </TabsList>
         )}
         <TabsContent value="mine" className="flex min-h-0 flex-1 flex-col gap-3 outline-none">
-          {onFiles && onInsert && <MyCloudFilesPicker onInsert={quote} onFiles={onFiles} />}
+          {onFiles && onInsert && (
+            <MyCloudFilesPicker onInsert={quote} onFiles={onFiles} employee={employee} />
+          )}
         </TabsContent>
         <TabsContent value="common" className="flex min-h-0 flex-1 flex-col gap-3 outline-none">
           <KnowledgeSearch onQuote={onInsert && quote} />

@@ -24,6 +24,8 @@ const columns = 'grid grid-cols-[minmax(0,1fr)_72px] gap-3 px-2';
 interface MyCloudFilesPickerProps {
   onInsert: (text: string) => void;
   onFiles: (files: File[]) => void;
+  /** A digital employee reads the files itself. */
+  employee: boolean;
 }
 
 async function listOwnFiles() {
@@ -43,7 +45,7 @@ async function quoteFile(file: File): Promise<string> {
 }
 
 /** The files of the user's own cloud library. */
-export function MyCloudFilesPicker({ onInsert, onFiles }: MyCloudFilesPickerProps) {
+export function MyCloudFilesPicker({ onInsert, onFiles, employee }: MyCloudFilesPickerProps) {
   const [attempt, setAttempt] = useState(0);
   // Nothing of one account is shown to the next one.
   const user = useStore(accountState, currentUser);
@@ -63,7 +65,7 @@ export function MyCloudFilesPicker({ onInsert, onFiles }: MyCloudFilesPickerProp
       throw new Error('此格式暂不支持直接引用，请从资料库下载后添加本地文件。');
     }
     const file = await downloadLibraryFile(username, id);
-    const isFile = isImageFile(file);
+    const isFile = employee || isImageFile(file);
     const quote = isFile ? '' : await quoteFile(file);
     if (!isShown()) return;
     if (isFile) onFiles([file]);

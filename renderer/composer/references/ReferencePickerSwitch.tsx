@@ -15,6 +15,8 @@ interface ReferencePickerSwitchProps {
   onFiles: (files: File[]) => void;
   /** That of the chat. */
   workingDir: string;
+  /** A digital employee reads the files itself. */
+  employee?: boolean;
 }
 
 /** What a message can refer to besides the files that the user picks on the computer. */
