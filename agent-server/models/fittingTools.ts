@@ -24,7 +24,7 @@ type Habits = z.infer<typeof habits>;
 const extensionOf = ({ name }: ToolDefinition) => splitToolName(name).extension;
 
 /** The first of them: our own, then those of the extensions that were added to the chat last. */
-function chooseTools(tools: readonly ToolDefinition[], most: number): ToolDefinition[] {
+export function chooseTools(tools: readonly ToolDefinition[], most: number): ToolDefinition[] {
   if (tools.length <= most) return [...tools];
   const isOwn = (tool: ToolDefinition) => ownExtensionNames.has(extensionOf(tool));
   const extensions = new Set(tools.filter((tool) => !isOwn(tool)).map(extensionOf));

@@ -140,6 +140,7 @@ function findRefused(words: string, status: number): { refused?: Refused; isLast
   return [400, 413, 415, 422].includes(status) ? { refused: 'form' } : {};
 }
 
+export const TOO_LONG = '对话太长，超出了模型的上下文';
 const KEY_REFUSED = '模型服务没有接受 API Key，它可能填错了或已失效。';
 
 export function toModelError(failure: Failure): ModelError {
@@ -163,7 +164,7 @@ export function toModelError(failure: Failure): ModelError {
   if (meaning === 'context' || tooLong.some((words) => words.test(all))) {
     const named = [...tooLong.map((words) => words.exec(all)?.[1]), failure.contextSize];
     const contextLimit = named.map(Number).find((tokens) => tokens >= SMALLEST_CONTEXT);
-    return new ModelError(`对话太长，超出了模型的上下文${reason}`, 'context', { contextLimit });
+    return new ModelError(`${TOO_LONG}${reason}`, 'context', { contextLimit });
   }
   if (status >= 300 && status < 400) {
     return new ModelError('模型服务的地址会跳转到别处，请填写最终地址。', 'other');

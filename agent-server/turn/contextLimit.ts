@@ -1,4 +1,5 @@
 import { type ChosenModel, ModelError, type ModelRequest } from '../contracts.ts';
+import { TOO_LONG } from '../models/refusals.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { mustGet } from '../sessions/sessionStore.ts';
 import { conversationTokens, requestTokens } from './modelMessages.ts';
@@ -9,6 +10,8 @@ const SHARE_OF_REFUSED = 0.75;
 
 /** In tokens. Shorter ones are refused for another reason. */
 const LONG = 6_000;
+const SHORT = 500;
+const TOO_SMALL = '模型的上下文太小，放不下助手的说明和这条消息';
 
 export interface PreparedRequest {
   model: ChosenModel;
@@ -28,6 +31,11 @@ export async function chooseModel(
   if (found?.provider !== chosen.provider || found.model !== chosen.model) return chosen;
   const contextLimit = Math.min(found.contextLimit, chosen.contextLimit || Infinity);
   return { ...chosen, contextLimit };
+}
+
+/** No shorter conversation would help; the server's own words may. */
+function aboutWindow({ message, kind, details }: ModelError): ModelError {
+  return new ModelError(message.replace(TOO_LONG, TOO_SMALL), kind, details);
 }
 
 /** Some providers refuse a long conversation without a word about its length. */
@@ -71,7 +79,7 @@ export async function askWithinContext<Prepared extends PreparedRequest, Result>
       // What cannot be made shorter is what the user has just said; it tells nothing of the limit.
       session.foundLimit = limitBefore;
       prepared.takeBack?.();
-      throw error;
+      throw conversationTokens(prepared.request.messages) < SHORT ? aboutWindow(error) : error;
     }
   }
 }

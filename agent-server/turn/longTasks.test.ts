@@ -113,3 +113,21 @@ test('a refusal without a reason is taken for one of the length once, and leaves
   expect(JSON.stringify(played.accepted.at(-1))).toContain(`${TASK}`);
   expect(JSON.stringify(played.accepted.at(-1))).not.toContain('In short');
 });
+
+test('a local server with a small context gets what fits, and says what to do when nothing does', async () => {
+  const refusal = (limit: number) =>
+    `request exceeds the available context size (${limit} tokens), try increasing it`;
+  const answer = () => deltas({ content: 'Hello' });
+  const small = await modelWith(2_000, refusal(2_000), answer);
+  const agent = testAgent(opened);
+  agent.otherTools = Array.from({ length: 60 }, (_, at) => `other__tool${at}`);
+  const id = agent.newSession(await agent.addProvider(small.url));
+  for (const text of ['Hi', 'And now?']) expect(await agent.say(id, text)).toBe('end_turn');
+  expect(small.refused).toHaveLength(1);
+  expect(JSON.stringify(small.accepted[0]?.['tools'])).toContain('files__read');
+  expect(JSON.stringify(opened.store.messages(id))).toContain('个工具没有带上');
+
+  const tiny = await modelWith(10, refusal(10), answer);
+  opened.store.update(id, { provider: await agent.addProvider(tiny.url) });
+  await expect(agent.say(id, 'Hi')).rejects.toThrow(/上下文太小.*try increasing it/);
+});

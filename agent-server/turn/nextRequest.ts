@@ -3,6 +3,7 @@ import type { LiveSession } from '../sessions/liveSession.ts';
 import { mustGet } from '../sessions/sessionStore.ts';
 import { chooseModel, type PreparedRequest } from './contextLimit.ts';
 import { latestWithin, requestTokens, toModelMessages } from './modelMessages.ts';
+import { fitSystem, fitTools } from './smallContext.ts';
 import { type ExtensionInstructions, type PromptSection, systemPrompt } from './systemPrompt.ts';
 import type { TurnServices } from './services.ts';
 
@@ -17,6 +18,8 @@ export interface NextRequest extends PreparedRequest {
   room: number;
   /** What `request.system` is joined of. */
   system: readonly PromptSection[];
+  /** How many tools found no place in a small context window. */
+  missingTools: number;
   /** The oldest messages did not fit. */
   isShortened: boolean;
 }
@@ -44,8 +47,10 @@ export async function buildNextRequest(
   const { store, config } = services;
   const stored = mustGet(store, session.id);
   const model = await chooseModel(services, session);
-  const tools = session.extensions.tools().filter((tool) => isCallableBy('model', tool));
-  const system = await systemPrompt(config, stored, tools, instructions);
+  const allTools = session.extensions.tools().filter((tool) => isCallableBy('model', tool));
+  const whole = await systemPrompt(config, stored, allTools, instructions);
+  const system = fitSystem(whole, model.contextLimit);
+  const tools = [...fitTools(allTools, system, model.contextLimit)];
   const effort = stored.thinkingEffort ?? (await config.read('NIMBREL_THINKING_EFFORT'));
   const temperature = stored.recipe?.settings?.temperature;
   const request = {
@@ -64,5 +69,6 @@ export async function buildNextRequest(
   const all = toModelMessages(store.messages(session.id), model.seesImages, model.provider);
   const messages = latestWithin(all, room);
   const isShortened = messages.length < all.length;
-  return { model, system, room, isShortened, request: { ...request, messages } };
+  const missingTools = allTools.length - tools.length;
+  return { model, system, room, isShortened, missingTools, request: { ...request, messages } };
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { ModelError, messageOf } from '../contracts.ts';
+import { type ChosenModel, ModelError, messageOf } from '../contracts.ts';
 import { startCommandedRecipe } from '../commands/commandedRecipe.ts';
 import { findCommand, type GivenCommand } from '../commands/commands.ts';
 import { replaceForModel } from '../commands/replaceForModel.ts';
@@ -318,7 +318,7 @@ async function askModel(
   session: LiveSession,
   run: Run,
   life: SignOfLife,
-  { model, request, isShortened }: NextRequest,
+  { model, request, isShortened, missingTools }: NextRequest,
   answered: () => void,
 ): Promise<Answer> {
   const isFirstRequest = request.messages.at(-1)?.parts[0]?.type !== 'tool_result';
@@ -326,16 +326,18 @@ async function askModel(
     life.send(statusMessage('progress', '对话很长，最早的内容这次没有发给模型。'));
   }
   store.update(session.id, { contextLimit: model.contextLimit });
+  const tell = (text: string) => {
+    if (!run.told.has(text)) showNotice(store, session, text);
+    run.told.add(text);
+  };
+  const isFirstOfChat = request.messages.every(({ role }) => role === 'user');
   const output = {
     send: (update: Update) => {
       if (!update.own) answered();
       life.send(update);
     },
     save: (message: Message) => store.saveMessage(session.id, message),
-    tell: (text: string) => {
-      if (!run.told.has(text)) showNotice(store, session, text);
-      run.told.add(text);
-    },
+    tell,
     writing: (save: () => void) => (run.saveAnswer = save),
   };
   const logAnswer = logRequest(session.id, request);
@@ -343,12 +345,16 @@ async function askModel(
     const whole = await withOfferedVideos(request, model, run);
     const answer = await requestAnswer(model, whole, output, run.signal);
     logAnswer(answer.message);
+    if (missingTools > 0 && isFirstOfChat) tell(smallContextNotice(model, missingTools));
     return answer;
   } catch (error) {
     logAnswer({ error: String(error) });
     throw error;
   }
 }
+
+const smallContextNotice = ({ contextLimit }: ChosenModel, missingTools: number) =>
+  `模型的上下文只有 ${contextLimit} 个 token，有 ${missingTools} 个工具没有带上。在模型服务中调大上下文后即可全部使用。`;
 
 function addUsage(
   store: SessionStore,
