@@ -2,6 +2,7 @@ import {
   chmod,
   link,
   lstat,
+  mkdir,
   mkdtemp,
   open,
   readdir,
@@ -13,7 +14,7 @@ import {
   writeFile,
 } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { isRunning } from '../../../tests/isRunning.ts';
 import type { JsonObject, ToolNotification, ToolOutcome } from '../../contracts.ts';
@@ -77,6 +78,42 @@ test('files are created, edited, read, found and deleted', async () => {
   expect(textOf(await call('tree', {}))).toBe(`${folder}\n  notes/\n    plan.md`);
   await call('delete_file', { path });
   expect(textOf(await call('tree', {}))).toBe(`${folder}\n  notes/`);
+});
+
+test('a search takes patterns and single files, and leaves out what version control does', async () => {
+  const files = {
+    '.gitignore': '/dist\n*.py[co]\nlogs/**\n!logs/keep.log\n#x\n',
+    'src/a.ts': 'export function readAll(x) {}\nconst f = readAll(y);\n',
+    'src/.gitignore': 'made/\n',
+    'src/made/b.ts': 'readAll(y)',
+    'dist/a.js': 'readAll(y)',
+    'a.pyc': 'readAll(y)',
+    'logs/other.log': 'readAll(y)',
+    'logs/keep.log': 'readAll(y)',
+  };
+  for (const [path, content] of Object.entries(files)) {
+    await mkdir(dirname(join(folder, path)), { recursive: true });
+    await writeFile(join(folder, path), content);
+  }
+  await mkdir(join(folder, '.git'));
+  const search = async (pattern: string, path?: string) =>
+    textOf(await call('search_files', { pattern, ...(path && { path }) })).split('\n');
+  const line = 'src/a.ts:2: const f = readAll(y);';
+  // A text that could be an expression is first of all a text.
+  expect(await search('readAll(y)')).toEqual(['logs/keep.log:1: readAll(y)', line]);
+  expect(await search('function \\w+\\(')).toEqual(['src/a.ts:1: export function readAll(x) {}']);
+  expect(await search('const|let', 'src/a.ts')).toEqual(['a.ts:2: const f = readAll(y);']);
+  expect(await search('src/*.ts')).toEqual(['src/a.ts']);
+  expect(await search('readAll', 'dist')).toEqual(['a.js:1: readAll(y)']);
+  expect(await search('readAll', 'src')).toHaveLength(2);
+  expect(await search('*.pyc')).toEqual(['Nothing found outside of what .gitignore leaves out.']);
+  expect(textOf(await call('tree', {}))).toContain('  dist/ …\n');
+});
+
+test('an expression that would never end is given up', async () => {
+  await writeFile(join(folder, 'a.txt'), `${'a'.repeat(50)}!`);
+  const found = await call('search_files', { pattern: '(a+)+$' });
+  expect(textOf(found)).toContain('takes too long');
 });
 
 test('edits of one file that run side by side all stay', async () => {

@@ -1,0 +1,117 @@
+import { createContext, Script } from 'node:vm';
+import { matchesWildcards } from './wildcards.ts';
+
+const MATCH_LIMIT = 200;
+const LINE_LIMIT = 300;
+/** Expressions go over so much text at once, and may take so long for it. */
+const BATCH_LENGTH = 2_000_000;
+const BATCH_LIMIT_MS = 2_000;
+
+const script = new Script('work()');
+
+/** An expression may take for ever on a single line, and nobody else would be served meanwhile. */
+function withinLimit(work: () => void): void {
+  try {
+    script.runInContext(createContext({ work }), { timeout: BATCH_LIMIT_MS });
+  } catch (cause) {
+    throw new Error('This expression takes too long; search for a simpler one.', { cause });
+  }
+}
+
+/** Undefined for a plain text. */
+function readExpression(pattern: string): RegExp | undefined {
+  if (!/[\\^$.|?*+()[\]{}]/.test(pattern)) return undefined;
+  try {
+    return new RegExp(pattern.replace(/^\(\?i\)/, ''), 'i');
+  } catch {
+    return undefined;
+  }
+}
+
+const fileName = (path: string) => path.split(/[\\/]/).at(-1) ?? path;
+
+function nameTest(pattern: string): (path: string) => boolean {
+  const wanted = pattern.toLowerCase();
+  if (!/[*?]/.test(pattern)) return (path) => fileName(path).toLowerCase().includes(wanted);
+  const whole = /[\\/]/.test(pattern);
+  return (path) => matchesWildcards((whole ? path : fileName(path)).toLowerCase(), wanted);
+}
+
+/** The lines in which `find` finds a place, cut around it. */
+function linesWith(path: string, content: string, find: (line: string) => number): string[] {
+  return content.split(/\r?\n/).flatMap((line, index) => {
+    const found = find(line);
+    if (found < 0) return [];
+    const start = Math.max(0, found - LINE_LIMIT / 2);
+    const end = start + LINE_LIMIT;
+    const shown = line.slice(start, end).trim().toWellFormed();
+    return [`${path}:${index + 1}: ${start > 0 ? '…' : ''}${shown}${end < line.length ? '…' : ''}`];
+  });
+}
+
+/**
+ * Finds a pattern as it stands. Only when that is nowhere does it count as a regular expression:
+ * people search for "f(x)" more often than for "fx".
+ */
+export class TextSearch {
+  readonly #text: string;
+  readonly #expression: RegExp | undefined;
+  readonly #isNamed: (path: string) => boolean;
+  readonly #isForNames: boolean;
+  #found: string[] = [];
+  #expressed: string[] = [];
+  #waiting: { path: string; content: string }[] = [];
+  #waitingLength = 0;
+  /** False once a pattern for names has found one. */
+  wantsContent = true;
+
+  constructor(pattern: string) {
+    this.#text = pattern.toLowerCase();
+    this.#expression = readExpression(pattern);
+    this.#isNamed = nameTest(pattern);
+    this.#isForNames = /[*?]/.test(pattern);
+  }
+
+  get isFull(): boolean {
+    return this.#found.length >= MATCH_LIMIT;
+  }
+
+  addName(path: string): void {
+    if (!this.#isNamed(path)) return;
+    if (this.#isForNames && this.wantsContent) {
+      this.wantsContent = false;
+      this.#found = [];
+    }
+    this.#found.push(path);
+  }
+
+  addContent(path: string, content: string): void {
+    if (content.toLowerCase().includes(this.#text)) {
+      const find = (line: string) => line.toLowerCase().indexOf(this.#text);
+      this.#found.push(...linesWith(path, content, find));
+    }
+    if (!this.#expression || this.#found.length > 0 || this.#expressed.length >= MATCH_LIMIT)
+      return;
+    this.#waiting.push({ path, content });
+    this.#waitingLength += content.length;
+    if (this.#waitingLength > BATCH_LENGTH) this.#express(this.#expression);
+  }
+
+  #express(expression: RegExp): void {
+    const waiting = this.#waiting;
+    this.#waiting = [];
+    this.#waitingLength = 0;
+    withinLimit(() => {
+      for (const { path, content } of waiting)
+        this.#expressed.push(...linesWith(path, content, (line) => line.search(expression)));
+    });
+  }
+
+  /** `isWhole`: nothing was left unsearched. */
+  result(isWhole: boolean): string[] {
+    if (this.#expression && this.#found.length === 0) this.#express(this.#expression);
+    const matches = this.#found.length > 0 ? this.#found : this.#expressed;
+    if (isWhole && matches.length <= MATCH_LIMIT) return matches;
+    return [...matches.slice(0, MATCH_LIMIT), '[Stopped here; there may be more.]'];
+  }
+}
