@@ -6,6 +6,7 @@ import { openConfigStore } from './config/store.ts';
 import { openDictation } from './dictation/methods.ts';
 import { diagnosticsMethods } from './diagnostics/methods.ts';
 import { appMethods } from './extensions/apps/methods.ts';
+import { clearChatFolders } from './extensions/chatFolder.ts';
 import { extensionMethods } from './extensions/methods.ts';
 import { extensionOpener } from './extensions/openExtension.ts';
 import { describeOwnTools } from './extensions/ownExtensions.ts';
@@ -111,7 +112,12 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
   const followJobs = () => scheduler?.look();
   // Whatever fails here fails again in the chat, which tells of it.
   const lull = setTimeout(() => {
-    void Promise.allSettled([describeOwnTools(config), library.list(), config.takeOverSecrets()]);
+    void Promise.allSettled([
+      describeOwnTools(config),
+      library.list(),
+      config.takeOverSecrets(),
+      clearChatFolders(root, (id) => store.get(id) !== undefined),
+    ]);
   }, FIRST_LULL_MS);
   const { settings } = providers;
   const liveVoice = new LiveVoice({ sessions, store, config, settings });

@@ -180,6 +180,9 @@ export interface ToolNotification {
   params: JsonObject;
 }
 
+/** Why the signal of a turn aborts that nobody has stopped. */
+export const TURN_ENDED = new Error('The turn has ended.');
+
 export interface ToolCallContext {
   sessionId: string;
   workingDir: string;

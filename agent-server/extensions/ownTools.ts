@@ -19,22 +19,22 @@ export interface OwnTool {
   onlySpeaks?: boolean;
   /** The page that shows its results; the source's `readResource` gives it. */
   appResource?: string;
-  inspect(input: object, workingDir: string): Promise<CallInspection>;
+  inspect(input: object, workingDir: string, sessionId?: string): Promise<CallInspection>;
   run(input: unknown, context: ToolCallContext): Promise<ToolOutcome>;
 }
 
 export function ownTool<T>(
   tool: Omit<OwnTool, 'input' | 'inspect' | 'run'> & {
     input: z.ZodType<T>;
-    inspect?(input: NoInfer<T>, workingDir: string): Promise<CallInspection>;
+    inspect?(input: NoInfer<T>, workingDir: string, sessionId?: string): Promise<CallInspection>;
     run(input: T, context: ToolCallContext): Promise<ToolOutcome>;
   },
 ): OwnTool {
   return {
     ...tool,
-    async inspect(input, workingDir) {
+    async inspect(input, workingDir, sessionId) {
       const known = readInput(tool.input, input);
-      return (await tool.inspect?.(known, workingDir)) ?? {};
+      return (await tool.inspect?.(known, workingDir, sessionId)) ?? {};
     },
     run: (input, context) => tool.run(readInput(tool.input, input), context),
   };
@@ -80,8 +80,8 @@ export function ownToolSource(
   });
   return {
     tools: () => definitions,
-    inspect: async (name, input, workingDir) =>
-      (await byName.get(name)?.inspect(input, workingDir)) ?? {},
+    inspect: async (name, input, workingDir, sessionId) =>
+      (await byName.get(name)?.inspect(input, workingDir, sessionId)) ?? {},
     async call(name, input, context) {
       const tool = byName.get(name);
       if (!tool) return failure(`There is no tool ${name}.`);

@@ -1,6 +1,13 @@
 import { execFile, spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
+import { closeSync, constants, openSync } from 'node:fs';
+import { mkdtemp } from 'node:fs/promises';
+import { Socket } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Readable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { rm } from '../config/busyFiles.ts';
 import { commandEnvironment } from '../config/environment.ts';
 import { keepGroupNotesIn, type ListedProcess, noteGroup, settleGroupNotes } from './groupNotes.ts';
 
@@ -9,25 +16,69 @@ const END_STEP_MS = 20;
 
 const windows = process.platform === 'win32';
 
+interface Pipe {
+  read: number;
+  write: number;
+}
+
+const PIPES_AT_ONCE = 16;
+const sparePipes: Pipe[] = [];
+
+/**
+ * Node gives a program sockets for its output, which Linux does not open by the name `/dev/stderr`.
+ * Real pipes have to come from a program, which makes some in advance.
+ */
+async function openPipes(): Promise<void> {
+  const folder = await mkdtemp(join(tmpdir(), 'output-'));
+  const paths = Array.from({ length: PIPES_AT_ONCE }, (_, index) => join(folder, String(index)));
+  try {
+    await runSystemTool('mkfifo', ['-m', '600', ...paths]);
+    for (const path of paths) {
+      const read = openSync(path, constants.O_RDONLY | constants.O_NONBLOCK);
+      sparePipes.push({ read, write: openSync(path, 'w') });
+    }
+  } finally {
+    void rm(folder, { recursive: true, force: true });
+  }
+}
+
+/** None where sockets have to do. */
+async function takePipes(): Promise<Pipe[]> {
+  if (process.platform !== 'linux') return [];
+  if (sparePipes.length < 2) await openPipes().catch(() => undefined);
+  return sparePipes.length < 2 ? [] : sparePipes.splice(0, 2);
+}
+
 /** Starts a program whose descendants can all be ended with it. */
 export async function spawnGroup(
   program: string,
   args: readonly string[],
   cwd: string,
   env: Record<string, string | undefined>,
-) {
-  const child = spawn(program, args, {
-    cwd,
-    env,
-    // On Windows this would open a console window; there the process tree is ended by its root.
-    detached: !windows,
-    windowsHide: true,
-    stdio: ['ignore', 'pipe', 'pipe'],
-  });
-  // Until then it may lack its streams, as when too many files are open.
-  await once(child, 'spawn');
-  watchGroup(child);
-  return child;
+): Promise<{ child: ChildProcess; stdout: Readable; stderr: Readable }> {
+  const pipes = await takePipes();
+  try {
+    const child = spawn(program, args, {
+      cwd,
+      env,
+      // On Windows this would open a console window; there the process tree is ended by its root.
+      detached: !windows,
+      windowsHide: true,
+      stdio: ['ignore', pipes[0]?.write ?? 'pipe', pipes[1]?.write ?? 'pipe'],
+    });
+    // Until then it may lack its streams, as when too many files are open.
+    await once(child, 'spawn');
+    watchGroup(child);
+    const [stdout = child.stdout, stderr = child.stderr] = pipes.map(
+      ({ read }) => new Socket({ fd: read, readable: true, writable: false }),
+    );
+    return { child, stdout: stdout!, stderr: stderr! };
+  } catch (error) {
+    for (const { read } of pipes) closeSync(read);
+    throw error;
+  } finally {
+    for (const { write } of pipes) closeSync(write);
+  }
 }
 
 /** Should this server be killed, the next one ends the group of this program. */
@@ -37,7 +88,7 @@ export function watchGroup(child: ChildProcess): void {
   const started = Date.now();
   noteGroup(pid, { started, seen: started });
   child.once('exit', () =>
-    noteGroup(pid, groupLives(pid) ? { started, seen: Date.now() } : undefined),
+    noteGroup(pid, signalGroup(pid, 0) ? { started, seen: Date.now() } : undefined),
   );
 }
 
@@ -62,11 +113,11 @@ async function endGroupOf(pid: number): Promise<void> {
     await runSystemTool('taskkill', ['/pid', String(pid), '/t', '/f']);
     return;
   }
-  if (!groupLives(pid)) return;
+  if (!signalGroup(pid, 0)) return;
   const groups = await groupsBelow(pid);
   for (const group of groups) signalGroup(group, 'SIGTERM');
   for (let waited = 0; waited < END_GRACE_MS; waited += END_STEP_MS) {
-    if (!groups.some(groupLives)) return;
+    if (!groups.some((group) => signalGroup(group, 0))) return;
     await sleep(END_STEP_MS);
   }
   for (const group of groups) signalGroup(group, 'SIGKILL');
@@ -113,12 +164,14 @@ async function listProcesses(): Promise<ListedProcess[]> {
   });
 }
 
-/** Whether a started program left others running. */
-export function groupLives(pid: number): boolean {
-  return !windows && signalGroup(pid, 0);
+/** Whether the program still runs, or has left others running. */
+export function groupLives({ pid, exitCode, signalCode }: ChildProcess): boolean {
+  if (pid === undefined) return false;
+  return windows ? exitCode === null && signalCode === null : signalGroup(pid, 0);
 }
 
 function signalGroup(pid: number, signal: NodeJS.Signals | 0): boolean {
+  if (windows) return false;
   try {
     return process.kill(-pid, signal);
   } catch {

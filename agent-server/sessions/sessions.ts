@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { isInstalled } from '../config/installed.ts';
 import { extensionKey, extensionName } from '../config/records.ts';
+import { removeChatFolder } from '../extensions/chatFolder.ts';
 import { findModel } from '../models/findModel.ts';
 import type { Recipe } from '../recipes/recipe.ts';
 import { recipeExtensions } from '../recipes/recipeExtension.ts';
@@ -299,8 +300,7 @@ export class Sessions {
       return await runTurn(services, live, run, prompt);
     } finally {
       live.run = undefined;
-      // A turn that broke off may leave tools and questions behind.
-      run.stop();
+      run.leave();
       locks.release(runLock(id));
       run.end();
     }
@@ -427,6 +427,8 @@ export class Sessions {
     this.#services.store.delete(id);
     this.#services.locks.revoke(runLock(id));
     await this.close(id);
+    // What is still in use there goes at the next start.
+    await removeChatFolder(id).catch(() => undefined);
   }
 
   async closeAll(): Promise<void> {

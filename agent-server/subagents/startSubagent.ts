@@ -121,7 +121,7 @@ export async function startSubagent(
     const run = new Run(parent.run);
     if (!locks.take(runLock(id), () => run.stop())) throw new Error('这个子代理还在工作。');
     const finish = (end: SubagentEnd) => {
-      run.stop();
+      run.leave();
       locks.release(runLock(id));
       leavePlace();
       tellEnd(parent, id, end);

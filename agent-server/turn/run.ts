@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { TURN_ENDED } from '../contracts.ts';
 import type { Message } from '../sessions/messages.ts';
 import type { SessionMode } from '../sessions/sessionStore.ts';
 
@@ -28,6 +29,11 @@ export class Run {
     this.signal = parent ? AbortSignal.any([signal, parent.signal]) : signal;
     this.startMode = parent?.startMode;
     this.#parent = parent;
+  }
+
+  /** A turn that broke off may leave tools and questions behind: they stop. */
+  leave(): void {
+    this.#controller.abort(TURN_ENDED);
   }
 
   end(): void {

@@ -1,7 +1,9 @@
 import type { ToolCallContext } from '../../contracts.ts';
+import { DrawnLines } from './drawnLines.ts';
 import { OutputDecoder } from './outputDecoder.ts';
+import type { OutputFile } from './outputFile.ts';
 
-type Stream = 'stdout' | 'stderr';
+export type Stream = 'stdout' | 'stderr';
 
 /** What the model gets of a long output: its start and its end. */
 const HEAD_LIMIT = 15_000;
@@ -20,13 +22,20 @@ function latestLines(text: string): string {
   return lineEnd < 0 ? '' : `\n…\n${text.slice(lineEnd + 1)}`;
 }
 
-/** Gathers a command's output within bounds and reports it while it comes. */
+/**
+ * Gathers a command's output within bounds and reports it while it comes. What is too long to be
+ * returned, or comes later, goes into a file.
+ */
 export class CommandOutput {
   readonly #notify: ToolCallContext['notify'];
   readonly #decoders = { stdout: new OutputDecoder(), stderr: new OutputDecoder() };
+  readonly #lines = { stdout: new DrawnLines(), stderr: new DrawnLines() };
   #head = '';
   #tail = '';
   #dropped = 0;
+  readonly #createFile: () => OutputFile;
+  #file: OutputFile | undefined;
+  #isShown = true;
   #sequence = 0;
   #live: { stream: Stream; output: string }[] = [];
   #liveLength = 0;
@@ -34,27 +43,62 @@ export class CommandOutput {
   #latest = '';
   #timer: NodeJS.Timeout | undefined;
 
-  constructor(notify: ToolCallContext['notify']) {
+  constructor(notify: ToolCallContext['notify'], createFile: () => OutputFile) {
     this.#notify = notify;
+    this.#createFile = createFile;
   }
 
   add(stream: Stream, bytes: Buffer): void {
     const output = this.#decoders[stream].write(bytes);
     if (output === '') return;
-    this.#keep(output);
-    this.#show(stream, output);
+    this.#keep(this.#lines[stream].write(output));
+    if (this.#isShown) this.#show(stream, output);
   }
 
   /** Sends what is still waiting; nothing is reported afterwards. */
-  finish(): void {
-    for (const decoder of Object.values(this.#decoders)) this.#keep(decoder.end());
+  hide(): void {
     if (this.#live.length > 0) this.#send();
     clearTimeout(this.#timer);
+    this.#isShown = false;
+  }
+
+  /** Names the file that has what came so far, and takes what still comes. */
+  goOnInFile(): string {
+    this.#file ??= this.#openFile();
+    this.#file.write();
+    return this.#file.path ?? 'nowhere: no file could be created';
+  }
+
+  /** Stands on a line of its own. */
+  note(text: string): void {
+    for (const lines of Object.values(this.#lines)) if (lines.open) this.#keep(`${lines.end()}\n`);
+    this.#keep(`${text}\n`);
+  }
+
+  /** Nothing more comes. */
+  end(): void {
+    for (const stream of ['stdout', 'stderr'] as const) {
+      const lines = this.#lines[stream];
+      this.#keep(lines.write(this.#decoders[stream].end()) + lines.end());
+    }
+    this.#file?.close();
   }
 
   text(): string {
-    if (this.#dropped === 0) return this.#head + this.#tail;
-    return `${this.#head}\n[… ${this.#dropped} characters left out …]\n${this.#tail}`;
+    if (this.#dropped === 0) return this.#head + this.#tail + this.#open;
+    const place = this.#file?.path ? `; the whole output is in ${this.#file.path}` : '';
+    const notice = `[… ${this.#dropped} characters left out${place} …]`;
+    return `${this.#head}\n${notice}\n${this.#tail}${this.#open}`;
+  }
+
+  get #open(): string {
+    return this.#lines.stdout.open + this.#lines.stderr.open;
+  }
+
+  #openFile(): OutputFile {
+    const file = this.#createFile();
+    file.add(this.#head + this.#tail, this.#open);
+    return file;
   }
 
   #keep(output: string): void {
@@ -62,6 +106,8 @@ export class CommandOutput {
     if (room > 0) this.#head += output.slice(0, room);
     this.#tail += output.slice(Math.max(room, 0));
     const excess = this.#tail.length - TAIL_LIMIT;
+    if (this.#file) this.#file.add(output, this.#open);
+    else if (excess > 0) this.#file = this.#openFile();
     if (excess <= 0) return;
     this.#dropped += excess;
     this.#tail = this.#tail.slice(excess);

@@ -17,15 +17,24 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { isRunning } from '../../../tests/isRunning.ts';
-import type { JsonObject, ToolNotification, ToolOutcome } from '../../contracts.ts';
+import {
+  type JsonObject,
+  type ToolNotification,
+  type ToolOutcome,
+  TURN_ENDED,
+} from '../../contracts.ts';
 import { openDeveloper } from './developer.ts';
 
 const developer = openDeveloper(300);
 let folder: string;
+/** Where the agent server keeps its data. */
+let root: string;
 let notifications: ToolNotification[];
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'developer-'));
+  root = await mkdtemp(join(tmpdir(), 'developer-data-'));
+  vi.stubEnv('NIMBREL_PATH_ROOT', root);
   notifications = [];
 });
 
@@ -33,10 +42,16 @@ afterEach(async () => {
   vi.useRealTimers();
   await developer.close();
   await rm(folder, { recursive: true });
+  await rm(root, { recursive: true });
 });
 
-function call(tool: string, input: JsonObject, signal = new AbortController().signal) {
-  return developer.call(`developer__${tool}`, input, {
+function call(
+  tool: string,
+  input: JsonObject,
+  signal = new AbortController().signal,
+  source = developer,
+) {
+  return source.call(`developer__${tool}`, input, {
     sessionId: 's1',
     workingDir: folder,
     signal,
@@ -287,11 +302,91 @@ test('cancelling ends everything the command started, also what ignores the sign
 
 test('a program left in the background runs on until the session closes', async () => {
   const outcome = await call('shell', { command: 'sleep 60 & echo $!' });
-  const pid = Number(textOf(outcome));
+  const pid = Number.parseInt(textOf(outcome));
   expect(outcome.failed).toBe(false);
   expect(isRunning(pid)).toBe(true);
   await developer.close();
   await expect.poll(() => isRunning(pid)).toBe(false);
+});
+
+/** The file of a chat's output that a result names, as the agent reads it: without a question. */
+async function outputNamedIn(result: string): Promise<string> {
+  const path = /\/\S+\.txt/.exec(result)?.[0];
+  const input = { path };
+  expect(await developer.inspect!('developer__read_file', input, folder, 's1')).toEqual({});
+  expect(await developer.inspect!('developer__read_file', input, folder, 's2')).not.toEqual({});
+  return textOf(await call('read_file', input));
+}
+
+test('a silent command is handed back and runs on, with its output and its end in a file', async () => {
+  const impatient = openDeveloper(0.3);
+  const signal = new AbortController();
+  const run = (command: string) => call('shell', { command }, signal.signal, impatient);
+  const server = await run('echo $$; exec sleep 60');
+  const tests = await run('echo begun; until [ -e go ]; do sleep 0.05; done; echo late; exit 3');
+  const pid = Number.parseInt(textOf(server));
+  try {
+    expect([tests.failed, isRunning(pid), impatient.isBusy!()]).toEqual([false, true, true]);
+    expect(textOf(tests)).toMatch(/^begun\n\n\[Still running as process \d+/);
+    expect(await outputNamedIn(textOf(tests))).toBe('begun');
+    // The end of a turn leaves it to the next one.
+    signal.abort(TURN_ENDED);
+    await writeFile(join(folder, 'go'), '');
+    const end = () => outputNamedIn(textOf(tests));
+    await expect.poll(end).toBe('begun\nlate\n[Exit code 3.]');
+    expect(isRunning(pid)).toBe(true);
+  } finally {
+    await impatient.close();
+  }
+  await expect.poll(() => isRunning(pid)).toBe(false);
+});
+
+test('who stops the turn also stops a command that was handed back in it', async () => {
+  const stop = new AbortController();
+  const impatient = openDeveloper(0.3);
+  const command = 'echo $$; exec sleep 60';
+  const pid = Number.parseInt(textOf(await call('shell', { command }, stop.signal, impatient)));
+  expect(isRunning(pid)).toBe(true);
+  stop.abort();
+  await expect.poll(() => isRunning(pid)).toBe(false);
+});
+
+test('the one error among much output is found in its file', async () => {
+  const error = 'echo "error: disk on fire" > /dev/stderr';
+  const command = `exec 2>&1; seq 20000; ${error}; seq 20001 40000`;
+  const result = textOf(await call('shell', { command }));
+  expect(result).not.toContain('disk on fire');
+  const path = /\/\S+\.txt/.exec(result)![0];
+  const found = textOf(await call('search_files', { path, pattern: 'error|fail' }));
+  expect(found).toMatch(/^\S+\.txt:\d+: error: disk on fire$/);
+  expect(await readFile(path, 'utf8')).toHaveLength(228_894 + 20);
+  expect((await stat(path)).mode & 0o777).toBe(0o600);
+});
+
+test('of an endless output the file keeps the start and the latest, and stays readable', async () => {
+  const result = textOf(await call('shell', { command: 'seq 8000000' }));
+  const output = await readFile(/\/\S+\.txt/.exec(result)![0], 'utf8');
+  expect(output.length).toBeLessThan(20_000_000);
+  const [start = '', end = '', ...more] = output.split(/\[… \d+ bytes left out …\]\n/);
+  expect(more).toEqual([]);
+  const lines = (text: string) => text.trimEnd().split('\n').map(Number);
+  for (const part of [lines(start), lines(end)]) {
+    expect(part.length).toBe(part.at(-1)! - part[0]! + 1);
+  }
+  expect([lines(start)[0], lines(end).at(-1)]).toEqual([1, 8_000_000]);
+});
+
+test('a progress line that is drawn again and again counts once', async () => {
+  const command = String.raw`printf 'a\r\n'; for i in $(seq 3000); do printf "\r%s %%" $i; done; echo`;
+  expect(textOf(await call('shell', { command }))).toBe('a\r\n3000 %\n');
+});
+
+test('what a background program writes after the call is kept', async () => {
+  const command = '(until [ -e go ]; do sleep 0.05; done; printf late) & echo started';
+  const result = textOf(await call('shell', { command }));
+  expect(result).toMatch(/^started\n/);
+  await writeFile(join(folder, 'go'), '');
+  await expect.poll(() => outputNamedIn(result)).toBe('started\nlate');
 });
 
 test('a very long time-out does not end a command at once', async () => {

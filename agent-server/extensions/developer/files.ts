@@ -7,6 +7,7 @@ import { rm } from '../../config/busyFiles.ts';
 import { isMissing } from '../../config/changeFile.ts';
 import type { ToolContent } from '../../contracts.ts';
 import { isOfInstalledSkill } from '../../skills/skillFolders.ts';
+import { isOutputOf } from '../chatFolder.ts';
 import { ownTool, success, text, type OwnTool } from '../ownTools.ts';
 import { replaceText, usesCrLf, withCrLf } from './lineEndings.ts';
 import { oneAtATime } from './oneAtATime.ts';
@@ -39,8 +40,11 @@ export const fileTools: readonly OwnTool[] = [
       limit: z.int().min(1).optional().describe('Number of lines to read'),
     }),
     readOnly: true,
-    inspect: (input, workingDir) =>
-      inspectPath(input.path, workingDir, { isOpen: isOfInstalledSkill }),
+    inspect: ({ path }, workingDir, sessionId) =>
+      inspectPath(path, workingDir, {
+        isOpen: async (real) =>
+          (await isOutputOf(sessionId, real)) || (await isOfInstalledSkill(real)),
+      }),
     async run({ path, offset, limit }, { workingDir }) {
       const file = resolvePath(path, workingDir);
       const bytes = await readBytes(file);

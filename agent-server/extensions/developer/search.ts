@@ -2,6 +2,7 @@ import type { Dirent } from 'node:fs';
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join, relative } from 'node:path';
 import { z } from 'zod';
+import { isOutputOf } from '../chatFolder.ts';
 import { ownTool, success, text, type OwnTool } from '../ownTools.ts';
 import { IgnoreRules } from './ignoredFiles.ts';
 import { inspectPath, privatePlaces, realPath, resolvePath } from './places.ts';
@@ -42,7 +43,8 @@ export const searchTools: readonly OwnTool[] = [
         .describe('Folder or file to search; the working folder when left out'),
     }),
     readOnly: true,
-    inspect: ({ path }, workingDir) => inspectPath(path || '.', workingDir),
+    inspect: ({ path }, workingDir, sessionId) =>
+      inspectPath(path || '.', workingDir, { isOpen: (real) => isOutputOf(sessionId, real) }),
     async run({ pattern, path }, { workingDir, signal }) {
       const place = await realPath(resolvePath(path || '.', workingDir));
       const search = new TextSearch(pattern);

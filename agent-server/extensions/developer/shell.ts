@@ -1,14 +1,16 @@
 import type { ChildProcess } from 'node:child_process';
 import { existsSync, statSync } from 'node:fs';
+import type { Readable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { z } from 'zod';
 import { commandEnvironment } from '../../config/environment.ts';
 import { LONGEST_WAIT_SECONDS } from '../../config/records.ts';
-import type { ToolCallContext, ToolOutcome } from '../../contracts.ts';
+import { type ToolCallContext, type ToolOutcome, TURN_ENDED } from '../../contracts.ts';
 import { ownTool, text } from '../ownTools.ts';
-import { CommandOutput } from './commandOutput.ts';
-import { inspectPath, resolvePath } from './places.ts';
 import { endGroup, groupLives, spawnGroup } from '../processGroup.ts';
+import { CommandOutput } from './commandOutput.ts';
+import { OutputFile } from './outputFile.ts';
+import { inspectPath, resolvePath } from './places.ts';
 
 /** How long the output of an ended command is waited for; less when others hold it open. */
 const DRAIN_MS = 2_000;
@@ -26,7 +28,7 @@ const input = z.object({
 export function createShell(idleSeconds: number) {
   const left = new Set<ChildProcess>();
   const forgetEnded = () => {
-    for (const child of left) if (!groupLives(child.pid ?? 0)) left.delete(child);
+    for (const child of left) if (!groupLives(child)) left.delete(child);
   };
   return {
     isBusy(): boolean {
@@ -36,8 +38,9 @@ export function createShell(idleSeconds: number) {
     tool: ownTool({
       name: 'shell',
       description:
-        'Run a shell command and return its output. Programs started in the background keep ' +
-        'running until the session is closed.',
+        'Run a shell command and return its output; a long one goes to a file that the result ' +
+        `names. A command that is silent for ${idleSeconds} s is handed back still running. It ` +
+        'and programs started in the background run on until the session is closed.',
       input,
       readOnly: false,
       inspect: async ({ cwd }, workingDir) => (cwd ? inspectPath(cwd, workingDir) : {}),
@@ -51,7 +54,7 @@ export function createShell(idleSeconds: number) {
             ? { idle: idleSeconds }
             : { total: Math.min(timeout, LONGEST_WAIT_SECONDS) };
         const { child, outcome } = await runCommand(command, folder, limit, context);
-        if (child.pid !== undefined && groupLives(child.pid)) left.add(child);
+        if (groupLives(child)) left.add(child);
         return outcome;
       },
     }),
@@ -67,56 +70,84 @@ async function runCommand(
   limit: { idle: number } | { total: number },
   context: ToolCallContext,
 ): Promise<{ child: ChildProcess; outcome: ToolOutcome }> {
-  context.signal.throwIfAborted();
+  const { signal, sessionId } = context;
+  signal.throwIfAborted();
   const args = [...shell.args, shell.prelude + command];
-  const child = await spawnGroup(shell.program, args, folder, commandEnvironment());
-  const output = new CommandOutput((notification) => context.notify(notification));
+  const { child, stdout, stderr } = await spawnGroup(
+    shell.program,
+    args,
+    folder,
+    commandEnvironment(),
+  );
+  const pid = child.pid ?? 0;
+  const output = new CommandOutput(
+    (notification) => context.notify(notification),
+    () => new OutputFile(sessionId, pid),
+  );
   let stopped = '';
   const stop = (reason: string) => {
     if (stopped !== '') return;
     stopped = reason;
     void endGroup(child);
   };
-  const cancel = () => stop('Cancelled.');
-  context.signal.addEventListener('abort', cancel);
-  if (context.signal.aborted) cancel();
+  let isHandedBack = false;
+  const cancel = () => {
+    // At its end a turn stops only what it still waits for.
+    if (!isHandedBack || signal.reason !== TURN_ENDED) stop('Cancelled.');
+  };
+  signal.addEventListener('abort', cancel);
+  if (signal.aborted) cancel();
+  const silence = Promise.withResolvers<undefined>();
   const timer =
     'total' in limit
       ? setTimeout(() => stop(`Ended after ${limit.total} s.`), limit.total * 1000)
-      : setTimeout(() => stop(`Ended after ${limit.idle} s without output.`), limit.idle * 1000);
-  const onOutput = (stream: 'stdout' | 'stderr') => (bytes: Buffer) => {
-    if ('idle' in limit) timer.refresh();
-    output.add(stream, bytes);
+      : setTimeout(() => silence.resolve(undefined), limit.idle * 1000);
+  const gather = (name: 'stdout' | 'stderr', stream: Readable) => {
+    stream.on('error', () => undefined);
+    stream.on('data', (bytes: Buffer) => {
+      if ('idle' in limit) timer.refresh();
+      output.add(name, bytes);
+    });
+    return new Promise((resolve) => stream.once('close', resolve));
   };
-  child.stdout.on('data', onOutput('stdout'));
-  child.stderr.on('data', onOutput('stderr'));
-  try {
-    const end = await ended(child);
-    const problem = stopped || end;
-    output.finish();
-    const shown = [output.text(), problem].filter((part) => part !== '').join('\n');
-    const outcome = { content: [text(shown || 'No output.')], failed: problem !== '' };
-    return { child, outcome };
-  } finally {
-    clearTimeout(timer);
-    context.signal.removeEventListener('abort', cancel);
-    // What a background program writes from now on is read and dropped, or it would block.
-    for (const stream of [child.stdout, child.stderr]) stream.removeAllListeners('data').resume();
-  }
+  const closed = Promise.all([gather('stdout', stdout), gather('stderr', stderr)]);
+  const ended = endOf(child, closed);
+  const written = ended.then(async ({ problem }) => {
+    signal.removeEventListener('abort', cancel);
+    if (isHandedBack) output.note(`[${stopped || problem || 'Exit code 0.'}]`);
+    await closed;
+    output.end();
+  });
+  const end = await Promise.race([ended, silence.promise]);
+  clearTimeout(timer);
+  output.hide();
+  isHandedBack = end === undefined;
+  const problem = stopped || end?.problem || '';
+  const notes = [problem];
+  if (end?.isClosed) await written;
+  else if (!end) notes.push(describeRunning(pid, output.goOnInFile()));
+  else if (!stopped)
+    notes.unshift(`[Output of programs in the background: ${output.goOnInFile()}]`);
+  const shown = [output.text(), ...notes].filter((part) => part !== '').join('\n');
+  return { child, outcome: { content: [text(shown || 'No output.')], failed: problem !== '' } };
 }
 
-/** Answers what went wrong, an empty text for nothing. */
-async function ended(child: ChildProcess): Promise<string> {
-  const closed = new Promise<void>((resolve) => child.once('close', () => resolve()));
+function describeRunning(pid: number, file: string): string {
+  const how = process.platform === 'win32' ? `taskkill /t /f /pid ${pid}` : `kill -- -${pid}`;
+  return `[Still running as process ${pid}; \`${how}\` ends it. More output and the exit code: ${file}]`;
+}
+
+/** What went wrong, an empty text for nothing, and whether all output has come. */
+async function endOf(child: ChildProcess, closed: Promise<unknown>) {
   const problem = await new Promise<string>((resolve) => {
     child.once('exit', (code, signal) => {
       if (signal) resolve(`Ended by ${signal}.`);
       else resolve(code === 0 ? '' : `Exit code ${code}.`);
     });
   });
-  const shared = child.pid !== undefined && groupLives(child.pid);
-  await Promise.race([closed, sleep(shared ? SHARED_DRAIN_MS : DRAIN_MS)]);
-  return problem;
+  const patience = sleep(groupLives(child) ? SHARED_DRAIN_MS : DRAIN_MS, false);
+  const isClosed = await Promise.race([closed.then(() => true), patience]);
+  return { problem, isClosed };
 }
 
 interface Shell {

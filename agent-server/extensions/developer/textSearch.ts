@@ -5,7 +5,7 @@ const MATCH_LIMIT = 200;
 const LINE_LIMIT = 300;
 /** Expressions go over so much text at once, and may take so long for it. */
 const BATCH_LENGTH = 2_000_000;
-const BATCH_LIMIT_MS = 2_000;
+const BATCH_LIMIT_MS = 1_000;
 
 const script = new Script('work()');
 

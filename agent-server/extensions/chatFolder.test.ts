@@ -1,0 +1,27 @@
+import { mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { openTestStore, testSessions } from '../sessions/testSessions.ts';
+import { chatFolder, clearChatFolders, outputFolder } from './chatFolder.ts';
+
+const testStore = openTestStore();
+
+test('what tools keep for a chat goes with it, and old output before', async () => {
+  const { root, store } = testStore;
+  vi.stubEnv('NIMBREL_PATH_ROOT', root);
+  for (const id of ['chat', 'gone', 'deleted/..']) {
+    mkdirSync(outputFolder(id), { recursive: true });
+    for (const name of ['old', 'new']) writeFileSync(join(outputFolder(id), name), '');
+    utimesSync(join(outputFolder(id), 'old'), 0, 0);
+    writeFileSync(join(chatFolder(id), 'known-files'), '');
+  }
+  await clearChatFolders(root, (id) => id !== 'gone');
+  expect(readdirSync(join(root, 'state', 'chats'))).toEqual(['chat', 'deleted%2F..']);
+  expect(readdirSync(chatFolder('chat'))).toEqual(['known-files', 'output']);
+  expect(readdirSync(outputFolder('chat'))).toEqual(['new']);
+
+  const providers = { choose: vi.fn(), has: vi.fn(), defaultModel: vi.fn() };
+  const sessions = testSessions({ ...testStore, store }, { providers, openExtension: vi.fn() });
+  await sessions.delete('deleted/..');
+  expect(readdirSync(join(root, 'state', 'chats'))).toEqual(['chat']);
+});

@@ -1,0 +1,46 @@
+import { readdir, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { rm } from '../config/busyFiles.ts';
+import { dataRoot } from '../config/dataRoot.ts';
+import { isInside, realPath } from './developer/places.ts';
+
+/** So long the output of a command can be read after its last change. */
+const OUTPUT_LIFE_MS = 14 * 86_400_000;
+
+const foldersOf = (root: string) => join(root, 'state', 'chats');
+
+/** What tools keep beside the messages of a chat. It goes with the chat. */
+export function chatFolder(sessionId: string): string {
+  return join(foldersOf(dataRoot()), encodeURIComponent(sessionId));
+}
+
+export const outputFolder = (sessionId: string): string => join(chatFolder(sessionId), 'output');
+
+/** What its own commands have written, a chat may read unasked. */
+export async function isOutputOf(sessionId: string | undefined, real: string): Promise<boolean> {
+  return sessionId !== undefined && isInside(await realPath(outputFolder(sessionId)), real);
+}
+
+export async function removeChatFolder(sessionId: string): Promise<void> {
+  await rm(chatFolder(sessionId), { recursive: true, force: true });
+}
+
+/** Removes the folders of chats that are gone, and old output of the others. */
+export async function clearChatFolders(
+  root: string,
+  isThere: (sessionId: string) => boolean,
+): Promise<void> {
+  const place = foldersOf(root);
+  for (const name of await readdir(place).catch(() => [])) {
+    const folder = join(place, name);
+    if (!isThere(decodeURIComponent(name))) {
+      await rm(folder, { recursive: true, force: true });
+      continue;
+    }
+    for (const output of await readdir(join(folder, 'output')).catch(() => [])) {
+      const file = join(folder, 'output', output);
+      const { mtimeMs } = await stat(file);
+      if (Date.now() - mtimeMs > OUTPUT_LIFE_MS) await rm(file, { force: true });
+    }
+  }
+}

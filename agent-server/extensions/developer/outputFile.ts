@@ -1,0 +1,109 @@
+import {
+  closeSync,
+  ftruncateSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readSync,
+  statSync,
+  writeSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { rmSync } from '../../config/busyFiles.ts';
+import { outputFolder } from '../chatFolder.ts';
+import { READ_LIMIT_BYTES } from './readBytes.ts';
+
+/** Of an endless output the file keeps the start and the end, so much of each. */
+const PART_BYTES = READ_LIMIT_BYTES / 4;
+const MOST_FILES = 20;
+
+const STEP_MS = 200;
+const STEP_LENGTH = 500_000;
+
+/** Makes room for one more. */
+function removeOldest(folder: string): void {
+  const files = readdirSync(folder).map((name) => join(folder, name));
+  if (files.length < MOST_FILES) return;
+  const times = new Map(files.map((file) => [file, statSync(file).mtimeMs]));
+  const byTime = files.toSorted((one, other) => times.get(one)! - times.get(other)!);
+  for (const file of byTime.slice(0, 1 - MOST_FILES)) rmSync(file, { force: true });
+}
+
+/**
+ * Takes the whole output of a command, for the agent to read. Nothing here fails: on a full disk the
+ * command is what the user needs most.
+ */
+export class OutputFile {
+  /** None when it could not be created. */
+  readonly path: string | undefined;
+  #file: number | undefined;
+  #waiting = '';
+  /** The lines that are still being written. They stand at the end until the next step. */
+  #open = '';
+  #timer: NodeJS.Timeout | undefined;
+  /** Without the open lines. */
+  #size = 0;
+  /** Where the middle was left out. */
+  #startBytes = 0;
+  #leftOutBytes = 0;
+
+  constructor(sessionId: string, pid: number) {
+    const folder = outputFolder(sessionId);
+    const path = join(folder, `${pid}-${Date.now().toString(36)}.txt`);
+    try {
+      mkdirSync(folder, { recursive: true, mode: 0o700 });
+      removeOldest(folder);
+      this.#file = openSync(path, 'wx+', 0o600);
+      this.path = path;
+    } catch {
+      // Whoever asks for the path says so.
+    }
+  }
+
+  add(whole: string, open: string): void {
+    this.#waiting += whole;
+    this.#open = open;
+    if (this.#waiting.length > STEP_LENGTH) this.write();
+    else this.#timer ??= setTimeout(() => this.write(), STEP_MS);
+  }
+
+  close(): void {
+    this.write();
+    if (this.#file !== undefined) closeSync(this.#file);
+    this.#file = undefined;
+  }
+
+  /** What waits for the next step comes now. */
+  write(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    const whole = Buffer.from(this.#waiting);
+    this.#waiting = '';
+    if (this.#file === undefined) return;
+    try {
+      if (this.#size > READ_LIMIT_BYTES - PART_BYTES) this.#leaveOutMiddle(this.#file);
+      this.#put(this.#file, Buffer.concat([whole, Buffer.from(this.#open)]));
+      this.#size += whole.length;
+    } catch {
+      // What comes next may find room again.
+    }
+  }
+
+  #put(file: number, bytes: Buffer): void {
+    for (let done = 0; done < bytes.length;)
+      done += writeSync(file, bytes, done, bytes.length - done, this.#size + done);
+    ftruncateSync(file, this.#size + bytes.length);
+  }
+
+  #leaveOutMiddle(file: number): void {
+    const all = Buffer.alloc(this.#size);
+    readSync(file, all, 0, all.length, 0);
+    this.#startBytes ||= all.lastIndexOf('\n', PART_BYTES) + 1 || PART_BYTES;
+    const end = all.subarray(all.indexOf('\n', -PART_BYTES) + 1 || -PART_BYTES);
+    this.#leftOutBytes += all.length - this.#startBytes - end.length;
+    const note = Buffer.from(`[… ${this.#leftOutBytes} bytes left out …]\n`);
+    this.#size = this.#startBytes;
+    this.#put(file, Buffer.concat([note, end]));
+    this.#size += note.length + end.length;
+  }
+}
