@@ -159,6 +159,29 @@ test('an edit never touches what it does not fully understand', async () => {
   expect(textOf(await call('search_files', { pattern: '你好' }))).toBe('gbk.txt:1: 你好 a a');
 });
 
+test('what the user has changed since the agent saw it is never written over', async () => {
+  const path = join(folder, 'plan.md');
+  const write = async (content: string) => textOf(await call('write', { path, content }));
+  const inspect = () =>
+    developer.inspect!('developer__write', { path, content: '' }, folder, 's1').then(
+      () => 'may be asked about',
+      () => 'refused',
+    );
+  await writeFile(path, 'old');
+  expect(await write('of the agent')).toContain('Wrote');
+  expect(await write('of the agent again')).toContain('Wrote');
+
+  await writeFile(path, 'of the user');
+  expect(await inspect()).toBe('refused');
+  expect(await write('new')).toContain('changed by somebody else');
+  // An edit keeps the rest, which the agent still does not know.
+  await call('edit', { path, before: 'of', after: 'by' });
+  expect(await write('new')).toContain('changed by somebody else');
+  expect(textOf(await call('read_file', { path }))).toBe('by the user');
+  expect(await inspect()).toBe('may be asked about');
+  expect(await write('new')).toContain('Wrote');
+});
+
 const hex = (digits: string) => Buffer.from(digits.replaceAll(' ', ''), 'hex');
 
 test.each([

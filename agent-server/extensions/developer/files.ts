@@ -9,12 +9,13 @@ import type { ToolContent } from '../../contracts.ts';
 import { isOfInstalledSkill } from '../../skills/skillFolders.ts';
 import { isOutputOf } from '../chatFolder.ts';
 import { ownTool, success, text, type OwnTool } from '../ownTools.ts';
+import { isChangedByOthers, noteKnown, refuseIfChanged } from './knownFiles.ts';
 import { replaceText, usesCrLf, withCrLf } from './lineEndings.ts';
 import { oneAtATime } from './oneAtATime.ts';
 import { pictureType } from '../../pictures/pictureType.ts';
 import { inspectPath, resolvePath } from './places.ts';
 import { READ_LIMIT_BYTES, readBytes } from './readBytes.ts';
-import { replaceExisting } from './replaceExisting.ts';
+import { replaceExisting, unlessSavedMeanwhile } from './replaceExisting.ts';
 import { type DecodedText, decodeText, encodeText, UTF_8 } from './textEncoding.ts';
 
 const READ_LIMIT_LINES = 2_000;
@@ -45,9 +46,10 @@ export const fileTools: readonly OwnTool[] = [
         isOpen: async (real) =>
           (await isOutputOf(sessionId, real)) || (await isOfInstalledSkill(real)),
       }),
-    async run({ path, offset, limit }, { workingDir }) {
+    async run({ path, offset, limit }, { workingDir, sessionId }) {
       const file = resolvePath(path, workingDir);
       const bytes = await readBytes(file);
+      await noteKnown(sessionId, file, bytes);
       const mimeType = pictureType(bytes);
       if (mimeType) {
         if (bytes.length > IMAGE_LIMIT_BYTES)
@@ -69,13 +71,23 @@ export const fileTools: readonly OwnTool[] = [
       'keeps its encoding and its CRLF line endings; use the shell to convert them.',
     input: z.object({ path, content: z.string() }),
     readOnly: false,
-    inspect,
-    run: ({ path, content }, { workingDir }) =>
+    async inspect(input, workingDir, sessionId) {
+      const place = await inspect(input, workingDir);
+      const file = resolvePath(input.path, workingDir);
+      // Nobody is asked about a call that fails. Elsewhere a look needs the user's leave.
+      const old = place.isSensitive ? null : await readPrevious(file);
+      if (sessionId && old?.bytes) await refuseIfChanged(sessionId, file, old.bytes);
+      return place;
+    },
+    run: ({ path, content }, { workingDir, sessionId }) =>
       oneAtATime(resolvePath(path, workingDir), async (file) => {
         const old = await readPrevious(file);
+        if (old?.bytes) await refuseIfChanged(sessionId, file, old.bytes);
         const { written, bytes, remark } = inFormOf(old, content);
         await mkdir(dirname(file), { recursive: true });
-        await (old ? replaceExisting(file, bytes) : writeFile(file, bytes));
+        const lastCheck = old?.bytes && unlessSavedMeanwhile(file, old.bytes);
+        await (old ? replaceExisting(file, bytes, lastCheck) : writeFile(file, bytes));
+        await noteKnown(sessionId, file, bytes);
         const oldText = old ? old.bytes && old.decoded?.text : null;
         return success(
           text(`${old ? 'Wrote' : 'Created'} ${path} (${countLines(content)} lines${remark})`),
@@ -96,7 +108,7 @@ export const fileTools: readonly OwnTool[] = [
     }),
     readOnly: false,
     inspect,
-    run: ({ path, before, after, replace_all }, { workingDir }) =>
+    run: ({ path, before, after, replace_all }, { workingDir, sessionId }) =>
       oneAtATime(resolvePath(path, workingDir), async (file) => {
         const bytes = await readBytes(file);
         const decoded = decodeText(bytes);
@@ -115,7 +127,10 @@ export const fileTools: readonly OwnTool[] = [
           throw new Error(
             `${path} is in ${encoding.name}, which lacks a character of the new text.`,
           );
-        await replaceExisting(file, encoded);
+        const isKnown = !(await isChangedByOthers(sessionId, file, bytes));
+        await replaceExisting(file, encoded, unlessSavedMeanwhile(file, bytes));
+        // What others have changed elsewhere in the file is still to be read.
+        if (isKnown) await noteKnown(sessionId, file, encoded);
         return success(
           text(`Edited ${path} (${count === 1 ? '1 place' : `${count} places`})`),
           ...difference(file, content, changed),

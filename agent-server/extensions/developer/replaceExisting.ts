@@ -1,13 +1,20 @@
 import { access, chmod, chown, constants, open, readFile, stat } from 'node:fs/promises';
 import { replaceFile } from '../../config/changeFile.ts';
 import { realPath } from './places.ts';
-import { READ_LIMIT_BYTES } from './readBytes.ts';
+import { READ_LIMIT_BYTES, readBytes } from './readBytes.ts';
 
 /** The folder takes no new file or not its owner, or the file cannot leave its place. */
 const FIXED = new Set(['EACCES', 'EBUSY', 'EPERM', 'EROFS']);
 
 export const codeOf = (error: unknown): string | undefined =>
   (error as NodeJS.ErrnoException | undefined)?.code;
+
+/** To be the last check of a change that was worked out from the content `before`. */
+export const unlessSavedMeanwhile =
+  (file: string, before: Buffer, limitBytes?: number) => async (): Promise<void> => {
+    if (before.equals(await readBytes(file, limitBytes))) return;
+    throw new Error(`Another program saved ${file} meanwhile. Read it again.`);
+  };
 
 /**
  * Replaces the content of a file that keeps its rights, its owner and all links to it. At every

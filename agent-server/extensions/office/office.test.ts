@@ -40,6 +40,7 @@ beforeEach(async () => {
   outside = await realpath(await mkdtemp(join(tmpdir(), 'office-')));
   folder = join(outside, 'project');
   await mkdir(folder);
+  vi.stubEnv('NIMBREL_PATH_ROOT', join(outside, 'data'));
 });
 afterEach(() => rm(outside, { recursive: true }));
 
@@ -218,9 +219,18 @@ test('cells are set by the places that reading shows, and the totals follow', as
   );
 });
 
+test('a document that the user has changed is not made anew before it was read', async () => {
+  const input = { path: 'a.docx', markdown: 'new', overwrite: true };
+  await call('create_document', input);
+  await put('a.docx', await wordFile('<w:p><w:r><w:t>theirs</w:t></w:r></w:p>'));
+  expect(await call('create_document', input)).toContain('changed by somebody else');
+  expect(await read('a.docx')).toBe('theirs');
+  expect(await call('create_document', input)).toBe('Replaced a.docx');
+});
+
 test('what another program saves during an edit is kept', async () => {
   await put('a.pptx', await officeFile('pptx'));
-  const context = { workingDir: folder, signal: new AbortController().signal };
+  const context = { sessionId: 's1', workingDir: folder, signal: new AbortController().signal };
   const editing = changeOfficeFile('a.pptx', context, async (bytes) => {
     await put('a.pptx', 'theirs');
     return { bytes, detail: '' };

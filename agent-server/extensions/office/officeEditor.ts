@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { ToolSource } from '../../contracts.ts';
+import { noteKnown } from '../developer/knownFiles.ts';
 import { inspectPath, resolvePath } from '../developer/places.ts';
 import { readBytes } from '../developer/readBytes.ts';
 import { ownTool, ownToolSource, success, text } from '../ownTools.ts';
@@ -22,8 +23,10 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
     }),
     readOnly: true,
     inspect,
-    async run({ path, part }, { workingDir, signal }) {
-      const bytes = await readBytes(resolvePath(path, workingDir), FILE_LIMIT_BYTES);
+    async run({ path, part }, { workingDir, signal, sessionId }) {
+      const file = resolvePath(path, workingDir);
+      const bytes = await readBytes(file, FILE_LIMIT_BYTES);
+      await noteKnown(sessionId, file, bytes);
       return success(
         text(await runJob('readText', [bytes, kindOf(path), part], limitSeconds, signal)),
       );

@@ -1,15 +1,18 @@
 import { lstat, mkdir } from 'node:fs/promises';
 import { dirname, extname } from 'node:path';
 import { createFile } from '../../config/changeFile.ts';
-import type { CallInspection, ToolOutcome } from '../../contracts.ts';
+import type { CallInspection, ToolCallContext, ToolOutcome } from '../../contracts.ts';
+import { isChangedByOthers, noteKnown, refuseIfChanged } from '../developer/knownFiles.ts';
 import { oneAtATime } from '../developer/oneAtATime.ts';
 import { inspectPath, reachesKeysIn, resolvePath } from '../developer/places.ts';
 import { readBytes } from '../developer/readBytes.ts';
-import { codeOf, replaceExisting } from '../developer/replaceExisting.ts';
+import { codeOf, replaceExisting, unlessSavedMeanwhile } from '../developer/replaceExisting.ts';
 import { success, text } from '../ownTools.ts';
 
 export const FILE_LIMIT_BYTES = 100_000_000;
 const NEW_FILE_MODE = 0o666;
+
+type FileContext = Pick<ToolCallContext, 'workingDir' | 'signal' | 'sessionId'>;
 
 interface Target {
   path: string;
@@ -82,18 +85,22 @@ function written(operation: 'add' | 'modify', path: string, message: string): To
 export function saveNewFile(
   target: Target,
   { bytes, detail }: { bytes: Uint8Array; detail?: string },
-  { workingDir, signal }: { workingDir: string; signal: AbortSignal },
+  { workingDir, signal, sessionId }: FileContext,
 ): Promise<ToolOutcome> {
   return oneAtATime(resolvePath(target.path, workingDir), async () => {
     const path = await choosePath(target, workingDir);
     const file = resolvePath(path, workingDir);
     const named = detail ? `${path} (${detail})` : path;
     if (target.overwrite && (await isTaken(file))) {
+      const before = await readBytes(file, FILE_LIMIT_BYTES).catch(() => undefined);
+      if (before) await refuseIfChanged(sessionId, file, before);
       await replaceDocument(file, bytes, async () => signal.throwIfAborted());
+      await noteKnown(sessionId, file, bytes);
       return written('modify', file, `Replaced ${named}`);
     }
     await mkdir(dirname(file), { recursive: true });
     await createFile(file, NEW_FILE_MODE, bytes, () => signal.throwIfAborted());
+    await noteKnown(sessionId, file, bytes);
     const remark = path === target.path ? '' : `\n${target.path} exists and was left as it is.`;
     return written('add', file, `Created ${named}${remark}`);
   });
@@ -101,17 +108,18 @@ export function saveNewFile(
 
 export function changeOfficeFile(
   path: string,
-  { workingDir, signal }: { workingDir: string; signal: AbortSignal },
+  { workingDir, signal, sessionId }: FileContext,
   change: (bytes: Uint8Array) => Promise<{ bytes: Uint8Array; detail: string }>,
 ): Promise<ToolOutcome> {
   return oneAtATime(resolvePath(path, workingDir), async (file) => {
     const before = await readBytes(file, FILE_LIMIT_BYTES);
     const { bytes, detail } = await change(before);
+    const isKnown = !(await isChangedByOthers(sessionId, file, before));
     await replaceDocument(file, bytes, async () => {
-      const isSame = before.equals(await readBytes(file, FILE_LIMIT_BYTES));
-      if (!isSame) throw new Error(`Another program saved ${path} meanwhile. Read it again.`);
+      await unlessSavedMeanwhile(file, before, FILE_LIMIT_BYTES)();
       signal.throwIfAborted();
     });
+    if (isKnown) await noteKnown(sessionId, file, bytes);
     return written('modify', file, `Edited ${path} (${detail})`);
   });
 }

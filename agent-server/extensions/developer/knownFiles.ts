@@ -1,0 +1,47 @@
+import { hash } from 'node:crypto';
+import { appendFile, mkdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { chatFolder } from '../chatFolder.ts';
+import { realPath } from './places.ts';
+
+/**
+ * The content of files as a chat knows it, so that a change of the user is not written over. A line
+ * each, the latest last. It stays with the chat, whose next message may come after a restart.
+ */
+const listOf = (sessionId: string) => join(chatFolder(sessionId), 'known-files');
+
+const digestOf = (bytes: Uint8Array) => hash('sha256', bytes, 'base64');
+const keyOf = async (file: string) => JSON.stringify(await realPath(file));
+
+export async function noteKnown(sessionId: string, file: string, bytes: Uint8Array): Promise<void> {
+  const line = `${digestOf(bytes)} ${await keyOf(file)}\n`;
+  try {
+    await mkdir(chatFolder(sessionId), { recursive: true, mode: 0o700 });
+    await appendFile(listOf(sessionId), line, { mode: 0o600 });
+  } catch {
+    // On a full disk files can still be read.
+  }
+}
+
+/** Whether somebody else has changed the file since the chat read or wrote it. */
+export async function isChangedByOthers(
+  sessionId: string,
+  file: string,
+  bytes: Uint8Array,
+): Promise<boolean> {
+  const list = await readFile(listOf(sessionId), 'utf8').catch(() => '');
+  const ending = ` ${await keyOf(file)}`;
+  const known = list.split('\n').findLast((line) => line.endsWith(ending));
+  return known !== undefined && known !== digestOf(bytes) + ending;
+}
+
+/** Before a file is replaced as a whole. */
+export async function refuseIfChanged(
+  sessionId: string,
+  file: string,
+  bytes: Uint8Array,
+): Promise<void> {
+  if (await isChangedByOthers(sessionId, file, bytes)) {
+    throw new Error(`${file} was changed by somebody else since you read it. Read it again first.`);
+  }
+}
