@@ -3,6 +3,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
 import { rm, rmSync } from '../config/busyFiles.ts';
+import type { ListedProcess } from './systemProcesses.ts';
 
 /**
  * A server that is killed cannot end the programs it started. So it notes each process group in
@@ -18,16 +19,10 @@ const noteRecord = z.object({
   started: z.number(),
   /** The latest time at which the group is known to have been the server's. */
   seen: z.number(),
+  /** `started` is a single process's time of creation, and no other one's. */
+  isExact: z.boolean().optional(),
 });
 type GroupNote = z.infer<typeof noteRecord>;
-
-export interface ListedProcess {
-  pid: number;
-  parent: number;
-  group: number;
-  /** As `Date.now`. */
-  started: number;
-}
 
 let folder: string | undefined;
 
@@ -36,7 +31,7 @@ export function keepGroupNotesIn(root: string): void {
 }
 
 /** Without times the note is taken back. */
-export function noteGroup(group: number, times?: Pick<GroupNote, 'started' | 'seen'>): void {
+export function noteGroup(group: number, times?: Omit<GroupNote, 'server' | 'group'>): void {
   if (folder === undefined) return;
   const file = join(folder, `${process.pid}-${group}.json`);
   try {
@@ -54,7 +49,10 @@ function judge(note: GroupNote, processes: readonly ListedProcess[]): 'owned' | 
   if (processes.some(({ pid, started }) => pid === note.server && started <= latest))
     return 'owned';
   const isMember = ({ group, started }: ListedProcess) =>
-    group === note.group && started >= note.started - CLOCK_SLACK_MS && started <= latest;
+    group === note.group &&
+    (note.isExact
+      ? started === note.started
+      : started >= note.started - CLOCK_SLACK_MS && started <= latest);
   return processes.some(isMember) ? 'orphan' : 'gone';
 }
 
@@ -70,7 +68,7 @@ async function readNote(file: string): Promise<GroupNote | undefined> {
 /** Has the groups of dead servers ended, and forgets them. */
 export async function settleGroupNotes(
   listProcesses: () => Promise<ListedProcess[]>,
-  end: (group: number) => Promise<void>,
+  end: (group: number, isAlone: boolean) => Promise<void>,
 ): Promise<void> {
   const place = folder;
   const names = place === undefined ? [] : await readdir(place).catch(() => []);
@@ -81,7 +79,7 @@ export async function settleGroupNotes(
     const note = await readNote(file);
     const state = note && judge(note, processes);
     if (!note || state === 'owned') return;
-    if (state === 'orphan') await end(note.group);
+    if (state === 'orphan') await end(note.group, note.isExact === true);
     await rm(file, { force: true });
   };
   await Promise.allSettled(names.map((name) => settle(join(place, name))));

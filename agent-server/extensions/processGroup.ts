@@ -1,4 +1,4 @@
-import { execFile, spawn, type ChildProcess } from 'node:child_process';
+import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { closeSync, constants, openSync } from 'node:fs';
 import { mkdtemp } from 'node:fs/promises';
@@ -8,8 +8,9 @@ import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { rm } from '../config/busyFiles.ts';
-import { commandEnvironment } from '../config/environment.ts';
-import { keepGroupNotesIn, type ListedProcess, noteGroup, settleGroupNotes } from './groupNotes.ts';
+import { keepGroupNotesIn, noteGroup, settleGroupNotes } from './groupNotes.ts';
+import { endLeft, hasLeft, lookForLeft } from './leftPrograms.ts';
+import { listProcesses, runSystemTool } from './systemProcesses.ts';
 
 const END_GRACE_MS = 400;
 const END_STEP_MS = 20;
@@ -57,6 +58,7 @@ export async function spawnGroup(
   env: Record<string, string | undefined>,
 ): Promise<{ child: ChildProcess; stdout: Readable; stderr: Readable }> {
   const pipes = await takePipes();
+  const started = Date.now();
   try {
     const child = spawn(program, args, {
       cwd,
@@ -68,7 +70,7 @@ export async function spawnGroup(
     });
     // Until then it may lack its streams, as when too many files are open.
     await once(child, 'spawn');
-    watchGroup(child);
+    watchGroup(child, started);
     const [stdout = child.stdout, stderr = child.stderr] = pipes.map(
       ({ read }) => new Socket({ fd: read, readable: true, writable: false }),
     );
@@ -82,14 +84,14 @@ export async function spawnGroup(
 }
 
 /** Should this server be killed, the next one ends the group of this program. */
-export function watchGroup(child: ChildProcess): void {
+export function watchGroup(child: ChildProcess, started = Date.now()): void {
   const { pid } = child;
   if (pid === undefined) return;
-  const started = Date.now();
   noteGroup(pid, { started, seen: started });
-  child.once('exit', () =>
-    noteGroup(pid, signalGroup(pid, 0) ? { started, seen: Date.now() } : undefined),
-  );
+  child.once('exit', () => {
+    noteGroup(pid, signalGroup(pid, 0) ? { started, seen: Date.now() } : undefined);
+    if (windows) lookForLeft(child, started);
+  });
 }
 
 /** Ends what killed servers of this data root left running, and notes there what this one starts. */
@@ -104,13 +106,23 @@ export function endOrphanedGroups(root: string): Promise<void> {
  */
 export async function endGroup(child: ChildProcess): Promise<void> {
   if (child.pid === undefined) return;
-  await endGroupOf(child.pid);
-  noteGroup(child.pid);
+  if (!windows) {
+    await endGroupOf(child.pid);
+    return noteGroup(child.pid);
+  }
+  // The id of an ended program may be somebody else's by now.
+  if (isRunning(child)) {
+    const ended = once(child, 'exit');
+    await endGroupOf(child.pid);
+    await Promise.race([ended, sleep(END_GRACE_MS)]);
+  }
+  await endLeft(child);
 }
 
-async function endGroupOf(pid: number): Promise<void> {
+/** `isAlone`: on Windows, without what the process has started. */
+async function endGroupOf(pid: number, isAlone = false): Promise<void> {
   if (windows) {
-    await runSystemTool('taskkill', ['/pid', String(pid), '/t', '/f']);
+    await runSystemTool('taskkill', ['/pid', String(pid), '/f', ...(isAlone ? [] : ['/t'])]);
     return;
   }
   if (!signalGroup(pid, 0)) return;
@@ -141,33 +153,13 @@ async function groupsBelow(group: number): Promise<number[]> {
   return [...groups];
 }
 
-/** Windows has no groups: there each process stands for the tree below it. */
-const WINDOWS_LIST =
-  'Get-CimInstance Win32_Process | Where-Object CreationDate | ForEach-Object { ' +
-  "($_.ProcessId, $_.ParentProcessId, $_.ProcessId, [int]((Get-Date) - $_.CreationDate).TotalSeconds, 'R') -join ' ' }";
-
-/** Those that run; an ended one that nobody has asked about yet is left out. */
-async function listProcesses(): Promise<ListedProcess[]> {
-  const list = windows
-    ? await runSystemTool('powershell.exe', ['-NoProfile', '-Command', WINDOWS_LIST])
-    : await runSystemTool('ps', ['-A', '-o', 'pid=,ppid=,pgid=,etime=,stat=']);
-  const now = Date.now();
-  return list.split('\n').flatMap((line) => {
-    const [pid, parent, group, age = '', state = 'Z'] = line.trim().split(/\s+/);
-    if (state.startsWith('Z')) return [];
-    const [seconds = 0, minutes = 0, hours = 0, days = 0] = age
-      .split(/[-:]/)
-      .map(Number)
-      .toReversed();
-    const started = now - (((days * 24 + hours) * 60 + minutes) * 60 + seconds) * 1_000;
-    return [{ pid: Number(pid), parent: Number(parent), group: Number(group), started }];
-  });
-}
+const isRunning = ({ exitCode, signalCode }: ChildProcess) =>
+  exitCode === null && signalCode === null;
 
 /** Whether the program still runs, or has left others running. */
-export function groupLives({ pid, exitCode, signalCode }: ChildProcess): boolean {
-  if (pid === undefined) return false;
-  return windows ? exitCode === null && signalCode === null : signalGroup(pid, 0);
+export function groupLives(child: ChildProcess): boolean {
+  if (child.pid === undefined) return false;
+  return windows ? isRunning(child) || hasLeft(child) : signalGroup(child.pid, 0);
 }
 
 function signalGroup(pid: number, signal: NodeJS.Signals | 0): boolean {
@@ -178,12 +170,4 @@ function signalGroup(pid: number, signal: NodeJS.Signals | 0): boolean {
     // No process of the group is left.
     return false;
   }
-}
-
-/** What it wrote, also when it failed. */
-function runSystemTool(program: string, args: readonly string[]): Promise<string> {
-  const options = { env: commandEnvironment(), windowsHide: true };
-  return new Promise((resolve) => {
-    execFile(program, args, options, (_error, output) => resolve(output));
-  });
 }

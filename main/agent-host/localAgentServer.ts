@@ -3,6 +3,7 @@ import { mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { app } from 'electron';
+import { endOrphanedGroups } from '../../agent-server/extensions/processGroup.ts';
 import { expertRoles } from '../../shared/expertRoles.ts';
 import { serviceOrigin } from '../cloud/serviceOrigin.ts';
 import { isFolder } from '../lib/fileIdentity.ts';
@@ -77,5 +78,10 @@ export async function startLocalAgentServer(workingDir: string): Promise<AgentSe
     throw new Error('Orvane 本地服务未返回证书指纹');
   }
   const pin = pinCertificate('127.0.0.1', certFingerprint);
-  return { ...handle, cleanup: () => handle.cleanup().finally(() => pin.release()) };
+  const cleanup = async () => {
+    await handle.cleanup().finally(() => pin.release());
+    // Windows ends a program without letting it end what it has started.
+    if (process.platform === 'win32') await endOrphanedGroups(agentRoot);
+  };
+  return { ...handle, cleanup };
 }

@@ -12,7 +12,7 @@ import { CommandOutput } from './commandOutput.ts';
 import { OutputFile } from './outputFile.ts';
 import { inspectPath, resolvePath } from './places.ts';
 
-/** How long the output of an ended command is waited for; less when others hold it open. */
+/** How long the output of an ended command is waited for; less when others are known to hold it. */
 const DRAIN_MS = 2_000;
 const SHARED_DRAIN_MS = 150;
 
@@ -145,7 +145,8 @@ async function endOf(child: ChildProcess, closed: Promise<unknown>) {
       else resolve(code === 0 ? '' : `Exit code ${code}.`);
     });
   });
-  const patience = sleep(groupLives(child) ? SHARED_DRAIN_MS : DRAIN_MS, false);
+  const isShared = process.platform !== 'win32' && groupLives(child);
+  const patience = sleep(isShared ? SHARED_DRAIN_MS : DRAIN_MS, false);
   const isClosed = await Promise.race([closed.then(() => true), patience]);
   return { problem, isClosed };
 }
