@@ -177,6 +177,8 @@ export const operations = {
   // Windows and application
   getIsFullScreen: ask<() => boolean>('get-is-fullscreen', 'any window'),
   isAnyWindowFocused: ask<() => boolean>('is-any-window-focused', 'any window'),
+  /** Asks the user where something is unsaved. Whoever gets true loads the page anew. */
+  mayDiscardEdits: ask<() => boolean>('may-discard-edits', 'chat window'),
   launchApp: ask<(app: LaunchAppRequest) => void>('launch-app', 'any window'),
   refreshApp: ask<(app: { name: string }) => void>('refresh-app', 'any window'),
   closeApp: ask<(name: string) => void>('close-app', 'any window'),

@@ -43,15 +43,20 @@ export async function mayDiscardEdits(
   return true;
 }
 
+/** The same for one window, whose edits are then no longer guarded. */
+export async function discardEditsOf(window: BrowserWindow): Promise<boolean> {
+  if (!(await mayDiscardEdits([window]))) return false;
+  unsaved.delete(window);
+  return true;
+}
+
 export const discardUnsavedEdits = (): void => unsaved.clear();
 
 export function guardUnsavedEdits(window: BrowserWindow): void {
   const page = window.webContents;
   const forget = () => void unsaved.delete(window);
   async function askThen(step: () => void): Promise<void> {
-    if (!(await mayDiscardEdits([window])) || window.isDestroyed()) return;
-    forget();
-    step();
+    if ((await discardEditsOf(window)) && !window.isDestroyed()) step();
   }
   window.on('close', (event) => {
     if (!unsaved.has(window)) return;

@@ -13,7 +13,7 @@ import { openExternalUrl } from '../app/linkPolicy.ts';
 import { loadRecentDirectories } from '../app/recentDirectories.ts';
 import { captureScreenRegion } from '../app/screenRegion.ts';
 import { setWindowWorking } from '../app/wakelock.ts';
-import { noteUnsavedEdits } from '../app/unsavedEdits.ts';
+import { discardEditsOf, noteUnsavedEdits } from '../app/unsavedEdits.ts';
 import { awaitsMessage, deliverInitialMessage, markWindowReady } from '../app/windowDeliveries.ts';
 import { isRecord } from '../lib/checks.ts';
 import { runProcess } from '../lib/childProcesses.ts';
@@ -119,6 +119,7 @@ export const windowHandlers = {
   composerScreenshot: ({ window }) => captureScreenRegion(window),
   getIsFullScreen: ({ window }) => window?.isFullScreen() ?? false,
   isAnyWindowFocused: () => BrowserWindow.getFocusedWindow() !== null,
+  mayDiscardEdits: ({ window }) => discardEditsOf(window),
   launchApp: ({ window }, app) => launchApp(app, window),
   refreshApp: (_caller, { name }) => refreshApp(name),
   closeApp: (_caller, name) => closeApp(name),

@@ -161,8 +161,18 @@ test('the theme reaches the other window, and a language comes back on the same 
   await button(page, '浅色').click();
   await expect(second.locator('html')).toHaveClass(/light/);
 
-  await page.getByRole('region', { name: '语言' }).getByRole('button').click();
-  await page.getByRole('menuitemradio', { name: 'English' }).click();
+  const language = page.getByRole('region', { name: '语言' }).getByRole('button');
+  const chooseEnglish = async (answer: string) => {
+    await language.click();
+    await page.getByRole('menuitemradio', { name: 'English' }).click();
+    const question = page.getByRole('dialog', { name: '放弃未保存的修改？' });
+    await question.getByRole('button', { name: answer }).click();
+  };
+  await page.evaluate(() => window.desktopBridge.reportUnsavedEdits(true));
+  const before = await language.innerText();
+  await chooseEnglish('继续编辑');
+  await expect(language).toHaveText(before);
+  await chooseEnglish('放弃修改');
   await expect(page.getByRole('heading', { name: 'App', exact: true })).toBeVisible();
   await expect(page.getByRole('switch', { name: 'Prevent Sleep' })).toBeVisible();
 });

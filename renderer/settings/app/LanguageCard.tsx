@@ -2,7 +2,13 @@ import { Check, ChevronDown } from 'lucide-react';
 import { useNavigate } from 'react-router';
 import { supportedLanguages } from '../../../shared/settings.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
-import { defineMessages, hasTexts, useIntl } from '../../shell/i18n.ts';
+import {
+  defineMessages,
+  detectLocale,
+  hasTexts,
+  messageLocale,
+  useIntl,
+} from '../../shell/i18n.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import {
   DropdownMenu,
@@ -53,7 +59,14 @@ export function LanguageCard() {
   );
 
   const choose = async (language: string) => {
-    if (language === stored || !(await save(language))) return;
+    // Another window may have chosen what this one does not show yet.
+    const isShown = detectLocale(language, navigator.languages).messageLocale === messageLocale;
+    if ((language === stored && isShown) || !(await save(language))) return;
+    if (!(await desktopBridge.mayDiscardEdits())) {
+      // The window stays as it is, and the setting says so.
+      await save(stored ?? 'system');
+      return;
+    }
     // The window comes back on this tab.
     await navigate('/settings?section=app', { replace: true });
     desktopBridge.reloadApp();
