@@ -161,7 +161,8 @@ function AppInner() {
   const setView = useSetView();
   const liveVoice = useLiveVoice();
   const [chat, setChat] = useState(emptyChat);
-  const isAppWindow = useLocation().pathname === '/standalone-app';
+  const { pathname } = useLocation();
+  const isAppWindow = pathname === '/standalone-app';
 
   // That screen takes the place of the chats, and so of their edits: those come first.
   const hasEdits = useHasUnsavedEdits();
@@ -175,7 +176,10 @@ function AppInner() {
     <>
       {!isAppWindow && <screens.UpdateReadyPrompt />}
       <screens.ConnectorDialogHost />
-      <ToastContainer onAskAgent={(hint) => void askAgent(hint, setView)} />
+      <ToastContainer
+        onAskAgent={(hint) => void askAgent(hint, setView)}
+        isBesideChat={pathname === '/' || pathname === '/pair'}
+      />
       <screens.ExtensionInstallModal />
       <screens.RecipeWarningModalHost />
       <screens.RecipeParameterModalHost />

@@ -7,6 +7,7 @@ import { formatExtensionName } from '../config/extensionNames.ts';
 import { explainSystemErrors } from '../failures/systemErrors.ts';
 import { defineMessages, useIntl } from '../i18n.ts';
 import {
+  EXTENSION_TOAST,
   type ErrorToast,
   type ExtensionLoad,
   type ExtensionLoadToast,
@@ -284,10 +285,16 @@ function closesOnClick(target: EventTarget): boolean {
   return target instanceof Element && !target.closest('button, a, input');
 }
 
-function ToastList({ ask, enter }: { ask: AskAgent; enter: string }) {
+interface ToastListProps {
+  ask: AskAgent;
+  enter: string;
+  isBesideChat: boolean;
+}
+
+function ToastList({ ask, enter, isBesideChat }: ToastListProps) {
   const { toasts, close } = Toast.useToastManager<ShownToast>();
   return toasts.map((toast) => {
-    if (!toast.data) return null;
+    if (!toast.data || (toast.id === EXTENSION_TOAST && !isBesideChat)) return null;
     const { body, closeOnClick } = toast.data;
     return (
       <Toast.Root
@@ -335,8 +342,14 @@ const places = {
   },
 } as const;
 
+interface ToastContainerProps {
+  onAskAgent?: (hint: string) => void;
+  /** A chat, or the place where one begins, is on the screen. */
+  isBesideChat?: boolean;
+}
+
 /** The window's toasts. Mounted once. */
-export function ToastContainer({ onAskAgent }: { onAskAgent?: (hint: string) => void }) {
+export function ToastContainer({ onAskAgent, isBesideChat = true }: ToastContainerProps) {
   return (['top-right', 'bottom-center'] as const).map((position) => (
     <Toast.Provider
       key={position}
@@ -352,7 +365,7 @@ export function ToastContainer({ onAskAgent }: { onAskAgent?: (hint: string) => 
             places[position].viewport,
           )}
         >
-          <ToastList ask={onAskAgent} enter={places[position].enter} />
+          <ToastList ask={onAskAgent} enter={places[position].enter} isBesideChat={isBesideChat} />
         </Toast.Viewport>
       </Toast.Portal>
     </Toast.Provider>

@@ -25,6 +25,31 @@ test('the toast of the extensions changes in place and stays while one failed', 
   await expect.poll(toasts).toEqual([]);
 });
 
+test('a failed extension is told once for each cause, and beside chats only', async () => {
+  const { rerender } = await renderScreen(<ToastContainer />);
+  const load = (error?: string) =>
+    showExtensionLoadResults([{ name: 'ledger', success: !error, error }]);
+  const close = async () => {
+    await page.getByRole('button', { name: '关闭' }).click();
+    await expect.poll(toasts).toEqual([]);
+  };
+  load('process 41 ended');
+  await expect.element(page.getByText('process 41 ended')).toBeVisible();
+  await rerender(<ToastContainer isBesideChat={false} />);
+  expect(toasts()).toEqual([]);
+  await rerender(<ToastContainer />);
+  await close();
+  load('process 42 ended');
+  expect(toasts()).toEqual([]);
+  load('no such command');
+  await expect.element(page.getByText('no such command')).toBeVisible();
+  await close();
+  load();
+  load('no such command');
+  await expect.element(page.getByText('no such command')).toBeVisible();
+  toastService.dismiss('extension-loading');
+});
+
 test('an error with details stays and offers them; help only where sessions can start', async () => {
   const asked: string[] = [];
   const screen = await renderScreen(<ToastContainer onAskAgent={(hint) => asked.push(hint)} />);

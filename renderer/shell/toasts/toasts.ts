@@ -103,7 +103,8 @@ export function showLoadingToast(input: ToastText & { toastOptions?: ToastOption
   return show({ kind: 'loading', ...text }, { autoClose: false, ...toastOptions });
 }
 
-const EXTENSION_TOAST = 'extension-loading';
+/** Tells about the extensions of a chat, and so is seen beside chats only. */
+export const EXTENSION_TOAST = 'extension-loading';
 
 interface ToastBehavior {
   /** Shows nothing. */
@@ -183,23 +184,36 @@ function toExtensionLoad({ name, success, error }: ExtensionLoadResult): Extensi
   return { name, status: 'error', error: text, recoverHints: extensionErrorRecoverHint(text) };
 }
 
-/** Tells which extensions of a loaded session failed; all is well in silence. */
+/** Why each extension failed when the user was last told. */
+const toldCauses = new Map<string, string>();
+
+/** Numbers differ from one try to the next, such as those of processes. */
+function isNews({ name, error = '' }: ExtensionLoad): boolean {
+  const cause = error.replaceAll(/\d+/g, '#');
+  const isTold = toldCauses.get(name) === cause;
+  toldCauses.set(name, cause);
+  return !isTold;
+}
+
+/** Tells which extensions of a loaded session failed, once for each cause; all is well in silence. */
 export function showExtensionLoadResults(
   results: readonly ExtensionLoadResult[] | null | undefined,
 ): void {
   if (!results?.length) return;
   const loads = results.map(toExtensionLoad);
+  const failures = loads.filter(({ status }) => status === 'error');
+  for (const { name, status } of loads) if (status === 'success') toldCauses.delete(name);
+  if (failures.length === 0) return toastService.dismiss(EXTENSION_TOAST);
+  if (toastService.silent || failures.filter(isNews).length === 0) return;
   const [first] = loads;
-  if (loads.every((load) => load.status === 'success')) {
-    toastService.dismiss(EXTENSION_TOAST);
-  } else if (loads.length === 1 && first?.error) {
-    toastService.error({
-      title: first.name,
-      msg: shortErrorText(first.error, 'Failed to load extension'),
-      traceback: first.error,
-      ...(first.recoverHints ? { recoverHints: first.recoverHints } : {}),
-    });
-  } else {
+  if (loads.length > 1 || !first?.error) {
     toastService.extensionLoading(loads, loads.length, true);
+    return;
   }
+  const { name, error, recoverHints } = first;
+  const msg = shortErrorText(error, 'Failed to load extension');
+  showErrorToast(
+    { title: name, msg, traceback: error, recoverHints },
+    { toastId: EXTENSION_TOAST },
+  );
 }
