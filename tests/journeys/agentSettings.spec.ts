@@ -124,8 +124,8 @@ test('system prompt, hints, turn limit and compaction threshold each reach the m
   await button('返回').click();
   provider.replies.push({ text: '一份摘要' });
   await chat('之后');
-  expect(lastRequest()).toMatch(/You are Orvane.*一份摘要.*之后/);
-  expect(lastRequest()).not.toMatch(/Pilot|做两步/);
+  expect(lastRequest()).toMatch(/You are Orvane.*一份摘要.*做两步.*之后/);
+  expect(lastRequest()).not.toMatch(/Pilot|回答：之前/);
 });
 
 test('steps and thinking are shown as the chat tab says, in a chat that is open', async () => {
