@@ -117,7 +117,7 @@ function Content(props: TaskTileProps) {
   const { label, next } = describeScheduleCron(job.cron, new Date(now));
   const isHeld = hasChanged && !currentlyRunning;
   const state = isHeld
-    ? '子工作流有改动，运行前需确认'
+    ? '子工作流有改动，待确认'
     : currentlyRunning
       ? '正在执行'
       : paused

@@ -210,7 +210,7 @@ test("what a pull writes into a scheduled workflow's part runs only once it was 
   part('命令二');
   await expect(agent.nimbrel.schedulesRunNow_unstable({ scheduleId })).rejects.toThrow('有改动');
   await page.getByRole('button', { name: '刷新', exact: true }).click();
-  await expect(page.getByText('子工作流有改动，运行前需确认')).toBeVisible();
+  await expect(page.getByText('子工作流有改动，待确认')).toBeVisible();
   const run = page.getByRole('button', { name: '立即运行' });
   await run.click();
   await expect(question).toContainText('命令二');
@@ -222,7 +222,7 @@ test("what a pull writes into a scheduled workflow's part runs only once it was 
   await run.click();
   await question.getByRole('button', { name: '信任并执行' }).click();
   await expect(page.getByText('执行完成，可在运行记录中查看')).toBeVisible();
-  await expect(page.getByText('子工作流有改动，运行前需确认')).toBeHidden();
+  await expect(page.getByText('子工作流有改动，待确认')).toBeHidden();
 });
 
 test("a stranger's workflow hides neither behind a command nor behind values of its link", async () => {
