@@ -4,6 +4,7 @@ import { useLocation } from 'react-router';
 import type { MemoryScope } from '../../../shared/account.ts';
 import { useSettledSession } from '../../agent/conversation/liveSession.ts';
 import { useStore } from '../../lib/store.ts';
+import { isTaskWorkspaceDir } from '../../sessions/sidebarState.ts';
 import { useConfig } from '../../shell/config/ConfigContext.tsx';
 import { Button } from '../../shell/ui/Button.tsx';
 import { SettingRow } from '../../shell/ui/SettingRow.tsx';
@@ -12,11 +13,12 @@ import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
 import { MemoryCategories } from './MemoryCategories.tsx';
 import { leaveMemory, memoryEditor, showMemories, switchMemory } from './memoryEditor.ts';
 
-/** The working folder of the chat on screen. */
+/** The project of the chat on screen. The folder of a single task is none: no other chat has it. */
 function useProjectFolder(): string | undefined {
   const { pathname, search } = useLocation();
   const sessionId = pathname === '/pair' && new URLSearchParams(search).get('resumeSessionId');
-  return useSettledSession(sessionId || '')?.session?.working_dir || undefined;
+  const folder = useSettledSession(sessionId || '')?.session?.working_dir;
+  return folder && !isTaskWorkspaceDir(folder) ? folder : undefined;
 }
 
 export function MemoryEditorDialog({ onClose }: { onClose: () => void }) {
