@@ -86,4 +86,14 @@ test('a change is reviewed, and its file checked, mended, saved and quoted', asy
       `${quoted.map((text) => `> ${text}`).join('\n')}\n\n`,
     );
   });
+
+  await test.step('the file on the disk is read again, once the edits are given up', async () => {
+    await button('重新读取').click();
+    await page.getByRole('button', { name: '放弃修改' }).click();
+    await expect(line('// theirs')).toBeVisible();
+    await expect(panel.getByText('•')).toBeHidden();
+    chat.write('src/连接.ts', '// theirs again');
+    await button('重新读取').click();
+    await expect(line('// theirs again')).toBeVisible();
+  });
 });

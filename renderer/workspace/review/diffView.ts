@@ -23,6 +23,8 @@ export function showDiff(
     readOnly: true,
     renderSideBySide: split,
     useInlineViewWhenSpaceIsLimited: false,
+    // Each side has little room beside a chat.
+    diffWordWrap: 'on',
     renderOverviewRuler: false,
     renderMarginRevertIcon: false,
     renderGutterMenu: false,

@@ -66,7 +66,7 @@ export function FileHeader({
           </span>
         </div>
         {!tab.file && (
-          <IconButton size="sm" label="重新读取" disabled={locked} onClick={reload}>
+          <IconButton size="sm" label="重新读取" onClick={reload}>
             <RefreshCw aria-hidden />
           </IconButton>
         )}

@@ -3,6 +3,7 @@ import { memo, useState } from 'react';
 import { hasCodeLanguage } from '../../../shared/codeLanguages.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { baseName, splitUnderRoot } from '../../agent/paths.ts';
+import { confirmDiscarding } from '../../shell/dialogs/messageBox.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { EmptyState } from '../../shell/ui/EmptyState.tsx';
 import { LazyCodeEditor } from '../bodies.tsx';
@@ -82,7 +83,13 @@ export const FileTab = memo(function FileTab({
   const { path, fallback } = tab;
   const { folder } = reading;
   const { file, media, error } = content;
-  const readFrom = (chosen: string) => setReading((last) => ({ ...last, folder: chosen }));
+  const readFrom = (chosen: string) => setReading({ tab, folder: chosen });
+  async function reload(): Promise<void> {
+    if (!locked) return readFrom(folder);
+    if (!(await confirmDiscarding())) return;
+    status(false, false);
+    setReading({ tab, folder, isFresh: true });
+  }
 
   function drawBody() {
     if (media || (error && fallback)) {
@@ -96,7 +103,8 @@ export const FileTab = memo(function FileTab({
     const project = place && { root: folder, parts: place.parts };
     const editor = { file, source: tab.file, project, active, status, onSaved };
     if (hasCodeLanguage(path) && (isSource || !HAS_PREVIEW.test(path))) {
-      return <LazyCodeEditor {...editor} path={tab.file?.name ?? path} quote={quote} />;
+      const name = tab.file?.name ?? path;
+      return <LazyCodeEditor key={content.version} {...editor} path={name} quote={quote} />;
     }
     return (
       <EditablePreview {...editor}>
@@ -111,7 +119,7 @@ export const FileTab = memo(function FileTab({
         reading={reading}
         content={content}
         locked={locked}
-        reload={() => readFrom(folder)}
+        reload={() => void reload()}
         source={
           file && HAS_PREVIEW.test(path)
             ? { isShown: isSource, toggle: () => setSource(!isSource) }

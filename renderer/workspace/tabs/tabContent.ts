@@ -7,6 +7,8 @@ import type { WorkspaceTab } from './workspaceTabs.ts';
 /** Empty while it loads. */
 export interface TabContent {
   readonly file?: File | undefined;
+  /** Another one for each text that came from the disk; what is saved here keeps it. */
+  readonly version?: number | undefined;
   /** Sound and video are streamed, never read as a whole. */
   readonly media?: PreviewMediaResult;
   readonly error?: string;
@@ -27,13 +29,16 @@ function describeFailure(error: unknown): TabContent {
   };
 }
 
+let versions = 0;
+
 async function loadContent(folder: string, path: string): Promise<TabContent> {
   const place = splitUnderRoot(folder, path);
   if (!place) return { error: '该文件位于当前项目外，请选择文件所在目录。' };
   if (isMediaPath(path))
     return { media: await desktopBridge.previewMedia(folder, place.parts, place.name) };
   const { bytes, name, type } = await desktopBridge.composerRead(folder, place.parts, place.name);
-  return { file: new File([bytes as Uint8Array<ArrayBuffer>], name, { type }) };
+  versions += 1;
+  return { file: new File([bytes as Uint8Array<ArrayBuffer>], name, { type }), version: versions };
 }
 
 async function release({ media }: TabContent): Promise<void> {
@@ -44,6 +49,8 @@ async function release({ media }: TabContent): Promise<void> {
 export interface Reading {
   readonly tab: WorkspaceTab;
   readonly folder: string;
+  /** The user has given up what the tab shows. */
+  readonly isFresh?: boolean;
 }
 
 async function holdsTheSame(before: File, after: File): Promise<boolean> {
@@ -63,7 +70,7 @@ export function useTabContent(
   const [last, setLast] = useState<{ reading: Reading; content: TabContent }>();
   const isSameFile =
     last?.reading.tab.path === reading.tab.path && last.reading.folder === reading.folder;
-  const shown = isSameFile && last.content.file ? last.content : undefined;
+  const shown = isSameFile && !reading.isFresh && last.content.file ? last.content : undefined;
   const update = useEffectEvent(async (content: TabContent) => {
     if (!shown?.file || !content.file) return content;
     return locked || (await holdsTheSame(shown.file, content.file)) ? shown : content;
@@ -82,5 +89,10 @@ export function useTabContent(
     };
   }, [reading]);
   const content = last?.reading === reading ? last.content : (shown ?? { file: reading.tab.file });
-  return [content, (file) => setLast({ reading, content: { file } })];
+  const keepSaved = (file: File) =>
+    setLast((now) => {
+      const isGivenUp = now?.reading.isFresh && now.reading !== reading;
+      return isGivenUp ? now : { reading, content: { file, version: now?.content.version } };
+    });
+  return [content, keepSaved];
 }
