@@ -18,8 +18,11 @@ const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []
 /** What every sensible value meets is left out; and some providers read numbers into 32 bits. */
 function isTelling(word: string, value: unknown): boolean {
   if (word === 'default') return Boolean(value) && JSON.stringify(value) !== '{}';
-  if (word === 'minLength' || word === 'minItems') return Number(value) > 1;
-  return typeof value === 'number' && Math.abs(value) < (word === 'maxLength' ? 200 : 2 ** 31);
+  if (word.startsWith('min') && Number(value) >= 0) return Number(value) > 1;
+  return (
+    typeof value === 'number' &&
+    Math.abs(value) < (word === 'maxLength' || word === 'maxItems' ? 100 : 2 ** 31)
+  );
 }
 
 /** The schema of a tool's arguments, in words that every provider takes. */

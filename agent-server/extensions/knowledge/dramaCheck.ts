@@ -7,28 +7,28 @@ const TOLERANCE = 0.1;
 
 const subtitle = z.object({
   text: z.string().trim().min(1).max(200),
-  from: z.number().min(0).describe('Seconds from the start of the shot'),
-  to: z.number().min(0).describe('Seconds from the start of the shot'),
+  from: z.number().min(0).describe('Seconds into the shot'),
+  to: z.number().min(0),
 });
 
 const shot = z.object({
-  number: z.string().trim().min(1).max(40).describe('As in the storyboard, such as 3-07'),
-  scene: z.string().trim().max(80).optional().describe('Place and time, the same text for a scene'),
+  number: z.string().trim().min(1).max(40).describe('Such as 3-07'),
+  scene: z.string().trim().max(80).optional().describe('Place and time'),
   seconds: z.number().positive().max(3_600),
   state: z
     .record(z.string(), z.string())
     .optional()
-    .describe('What must go on in the next shot, such as {"知夏的外套": "灰色，左袖湿"}'),
+    .describe('What the next shot must keep, such as {"知夏的外套": "灰色，左袖湿"}'),
   changes: z
     .array(z.string())
     .optional()
-    .describe('Names out of `state` that the story changes between the shot before and this one'),
+    .describe('Names in `state` that the story has changed before this shot'),
   subtitles: z.array(subtitle).max(50).optional(),
 });
 
 export const dramaCheckInput = z.object({
-  shots: z.array(shot).min(1).max(500).describe('In the order of the cut'),
-  planned_seconds: z.number().positive().optional().describe('The length of the whole'),
+  shots: z.array(shot).min(1).max(500),
+  planned_seconds: z.number().positive().optional(),
 });
 
 type Shot = z.infer<typeof shot>;

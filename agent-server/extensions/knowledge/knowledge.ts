@@ -13,14 +13,14 @@ export const knowledgeBridge = (): string => coreBridge('ORVANE_KNOWLEDGE_BRIDGE
 /** How long the core keeps a call open that waits for the user, or for a window that reads. */
 const LONG_WORK_SECONDS = 280;
 
-const listOffset = z.int().min(0).optional().describe('next_offset of the page before');
+const listOffset = z.int().min(0).optional().describe('From next_offset');
 const projectId = z.string().describe('From enterprise_knowledge_list');
-const documentId = z.string().describe('From enterprise_knowledge_list with its project_id');
+const documentId = z.string().describe('From the list of the project');
 
 const libraryList = {
   name: 'library_list',
   description:
-    "List the files that the user keeps in the cloud library (资料库 / 我的资料), the newest first. These are not the files of this computer's folders.",
+    "List the user's files in the cloud library (资料库 / 我的资料), the newest first. They are not on this computer.",
   input: z.object({
     query: z.string().max(240).optional().describe('Part of a file name'),
     offset: listOffset,
@@ -32,20 +32,22 @@ const libraryList = {
 const libraryRead = {
   name: 'library_read',
   description:
-    'Read a file of the cloud library: text, Word and Excel files as text in pages; presentations, zip archives and, with `reference`, Word and Excel files as a summary of structure, colours, fonts and texts. When next_offset is a number, there is more.',
+    'Read a file of the cloud library: text, Word and Excel files as text; presentations and zip archives as a summary. When next_offset is a number, there is more.',
   input: z.object({
     file_id: z.string().describe('From library_list'),
-    offset: z.int().min(0).optional().describe('next_offset of the page before'),
+    offset: listOffset,
     limit: z
       .int()
       .min(1)
       .max(16_000)
       .optional()
-      .describe('Characters of text, default 8000; of a summary slides or sheets, at most 10'),
+      .describe('Characters, default 8000; of a summary slides or sheets, at most 10'),
     reference: z
       .boolean()
       .optional()
-      .describe('Set it to take structure and style of a Word or Excel file for a new one'),
+      .describe(
+        'Summarise structure, colours and fonts of a Word or Excel file, to make one like it',
+      ),
     archive_entry: z.string().max(500).optional().describe('The file to read in a zip archive'),
   }),
   readOnly: true,
@@ -78,11 +80,7 @@ const enterpriseEdit = {
     project_id: projectId,
     document_id: documentId,
     revision: z.string().describe('As enterprise_knowledge_read gave it'),
-    old_text: z
-      .string()
-      .min(1)
-      .max(24_000)
-      .describe('Exactly as in the document, with enough around it to occur only once'),
+    old_text: z.string().min(1).max(24_000).describe('Must match exactly and occur only once'),
     new_text: z.string().max(24_000).describe('Empty to delete the passage'),
   }),
   readOnly: false,
@@ -91,15 +89,10 @@ const enterpriseEdit = {
 const dramaResearch = ownTool({
   name: 'drama_research',
   description:
-    'Search the film library (影视库): working methods, examples and checklists for making short dramas, from adaptation and script to storyboard, prompts, sound and editing. Answers up to three documents whole.',
+    'Search the film library (影视库): methods, examples and checklists for each step of making a short drama. Answers up to three documents whole.',
   input: z.object({
-    role: z.enum(filmRoles).optional().describe('The post you work in: its documents come first'),
-    query: z
-      .string()
-      .trim()
-      .min(1)
-      .max(500)
-      .describe('The question you work on, in the language of the user'),
+    role: z.enum(filmRoles).optional().describe('Its documents come first'),
+    query: z.string().trim().min(1).max(500).describe('Your question, in the language of the user'),
   }),
   readOnly: true,
   onlySpeaks: true,
@@ -112,7 +105,7 @@ const dramaResearch = ownTool({
 const dramaCheck = ownTool({
   name: 'drama_check',
   description:
-    'Check the shots of a short drama against each other: continuity within a scene (连戏), total length (时长) and whether the subtitles can be read (字幕). Give what the storyboard or the cut says; it looks at no video.',
+    'Check the storyboard or cut of a short drama for continuity (连戏), total length (时长) and readable subtitles (字幕). It looks at no video.',
   input: dramaCheckInput,
   readOnly: true,
   onlySpeaks: true,
@@ -126,18 +119,18 @@ const searchInput = z.object({
   query: z.string().trim().min(1).max(500).describe('A few keywords'),
 });
 const videoInput = z.object({
-  id: z.string().length(36).describe('Behind "video_read id=" in the message'),
+  id: z.string().length(36).describe('From the message'),
   mode: z
     .enum(['all', 'frames', 'speech', 'info'])
     .optional()
-    .describe('Default: all, frames and speech. info: only length and size'),
-  start: z.number().min(0).optional().describe('Seconds from the beginning'),
-  end: z.number().min(0).optional().describe('Seconds from the beginning'),
+    .describe('Default: all. info: only length and size'),
+  start: z.number().min(0).optional().describe('In seconds'),
+  end: z.number().min(0).optional(),
   count: z
     .int()
     .min(1)
     .optional()
-    .describe('Frames, evenly spread; without it the moments that show something new'),
+    .describe('Frames, evenly spread; else where something new is seen'),
 });
 
 function knowledgeTools(bridge: BridgeClient, limitSeconds: number) {
@@ -151,7 +144,7 @@ function knowledgeTools(bridge: BridgeClient, limitSeconds: number) {
   const search = ownTool({
     name: 'search',
     description:
-      'Search the public Orvane knowledge centre: articles about the product, marketing and daily office work. Answers up to five passages with title and source. For files of the user or an enterprise take the other tools.',
+      'Search the public Orvane knowledge centre: articles about the product, marketing and office work. Answers passages with title and source.',
     input: searchInput,
     readOnly: true,
     run: ({ query }, { signal }) =>
@@ -161,7 +154,7 @@ function knowledgeTools(bridge: BridgeClient, limitSeconds: number) {
   const videoRead = ownTool<JsonObject>({
     name: 'video_read',
     description:
-      'Look at a video that the user has attached (视频附件): its frames as one picture with their times, and what is said in it. Take the id from the message. For a long video or a closer look call it again with a time range.',
+      'Look at a video that the user has attached (视频附件): frames in one picture with their times, and what is said. For a closer look give a time range.',
     input: videoInput,
     readOnly: true,
     async run(input, { signal }) {
