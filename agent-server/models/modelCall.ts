@@ -196,8 +196,11 @@ type Arguments = Pick<ModelToolCall, 'input' | 'brokenInput' | 'cutAfter'>;
 /** What a model wrote as a tool's arguments; it may leave out the empty record. */
 export function readArguments(text: string, isCut = false): Arguments {
   if (isCut) return { input: {}, cutAfter: text.length };
+  if (/^\s*(null)?\s*$/.test(text)) return { input: {} };
   try {
-    return { input: text.trim() === '' ? {} : parseRecord(text) };
+    // Some models encode the record twice.
+    const inner: unknown = text.trimStart().startsWith('"') ? JSON.parse(text) : text;
+    return { input: parseRecord(String(inner) || '{}') };
   } catch {
     return { input: {}, brokenInput: text.slice(0, QUOTED_LENGTH) };
   }

@@ -9,7 +9,14 @@ import type {
   ModelRequest,
 } from '../contracts.ts';
 import { AdaptingRequest, type RefusalRule } from './adaptingRequest.ts';
-import { callModel, cutOff, parseRecord, readLines, type ModelEndpoint } from './modelCall.ts';
+import {
+  callModel,
+  cutOff,
+  parseRecord,
+  readArguments,
+  readLines,
+  type ModelEndpoint,
+} from './modelCall.ts';
 import { count, responseEvent } from './openai.ts';
 import { joinText, temperatureOf } from './openAiRequest.ts';
 import { describeFailure, toModelError } from './refusals.ts';
@@ -67,8 +74,10 @@ function* readMessage(message: unknown): Generator<ModelEvent> {
   for (const call of Array.isArray(calls) ? calls : []) {
     const tool: unknown = isObject(call) ? call['function'] : undefined;
     if (!isObject(tool)) continue;
-    const input = isObject(tool['arguments']) ? tool['arguments'] : {};
-    yield { type: 'tool_call', id: randomUUID(), name: String(tool['name']), input };
+    const { name, arguments: given } = tool;
+    const read = typeof given === 'string' ? readArguments(given) : { input: {} };
+    const input = isObject(given) ? { input: given } : read;
+    yield { type: 'tool_call', id: randomUUID(), name: String(name), ...input };
   }
 }
 

@@ -15,6 +15,8 @@ export interface OpenAiHabits {
   /** The only effort that it takes together with tools. */
   effortWithTools?: string;
   withoutStreamOptions?: boolean;
+  /** Answers come whole. */
+  withoutStreaming?: boolean;
   withoutTemperature?: boolean;
   limitField?: string;
   withoutReasoning?: boolean;
@@ -44,6 +46,11 @@ export const openAiRules: readonly RefusalRule<OpenAiHabits>[] = [
     }),
   },
   { refusal: /stream_options/, learn: () => ({ withoutStreamOptions: true }) },
+  {
+    refusal:
+      /verified to stream|\bstream(ing)?\b.{0,40}(not support|unsupported|not available)|(not support|unsupported).{0,40}\bstream/i,
+    learn: () => ({ withoutStreaming: true }),
+  },
   { refusal: /temperature/i, learn: () => ({ withoutTemperature: true }) },
   { refusal: /max_completion_tokens/, learn: () => ({ limitField: 'max_completion_tokens' }) },
   {
@@ -95,9 +102,10 @@ function chooseEffort({ thinkingEffort = '', tools }: ModelRequest, habits: Open
 
 export function openAiBody(
   request: ModelRequest,
-  streams: boolean,
+  mayStream: boolean,
   habits: OpenAiHabits,
 ): JsonObject {
+  const streams = mayStream && !habits.withoutStreaming;
   const effort = chooseEffort(request, habits);
   const nameCall = callNamer(request.messages);
   const messages = request.messages.flatMap((message) => toMessages(message, nameCall, habits));

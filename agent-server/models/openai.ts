@@ -81,6 +81,7 @@ class Answer {
   #extraContent: unknown;
   #reasoning: 'absent' | 'empty' | 'said' = 'absent';
   #introduced = false;
+  #hasPieces = false;
   #usage: ModelUsage | undefined;
   #reason = 'stop';
 
@@ -93,11 +94,16 @@ class Answer {
   /** Nothing of it can be missing, whatever it gives as the reason for its end. */
   *readWhole(record: JsonObject): Generator<ModelEvent> {
     yield* this.read(record);
-    this.complete ||= Array.isArray(record['choices']) && isObject(record['choices'][0]);
+    const isAnswer = Array.isArray(record['choices']) && isObject(record['choices'][0]);
+    // What is none may say why.
+    const failure = describeFailure(record, 400, this.#endpoint);
+    if (!isAnswer && failure.message) throw toModelError(failure);
+    this.complete ||= isAnswer;
   }
 
   *read(record: JsonObject): Generator<ModelEvent> {
-    if (record['error']) throw toModelError(describeFailure(record, 500, this.#endpoint));
+    const failure = findFailure(record);
+    if (failure) throw toModelError(describeFailure(failure, 500, this.#endpoint));
     if (!this.#introduced) {
       this.#introduced = true;
       yield responseEvent(this.#headers, record['model']);
@@ -105,7 +111,9 @@ class Answer {
     if (isObject(record['usage'])) this.#usage = readUsage(record['usage']);
     const choice: unknown = Array.isArray(record['choices']) ? record['choices'][0] : undefined;
     if (!isObject(choice)) return;
-    const delta = choice['delta'] ?? choice['message'];
+    // Some say the whole answer again at the end of its pieces.
+    const delta = choice['delta'] ?? (this.#hasPieces ? undefined : choice['message']);
+    this.#hasPieces ||= isObject(choice['delta']);
     if (isObject(delta)) yield* this.#readDelta(delta);
     if (typeof choice['finish_reason'] === 'string' && choice['finish_reason']) {
       this.#reason = choice['finish_reason'];
@@ -136,11 +144,11 @@ class Answer {
   }
 
   *finish(): Generator<ModelEvent> {
-    if (!this.complete) throw cutOff();
+    if (!this.complete || halfAnswers.test(this.#reason)) throw cutOff();
     yield* this.#unseen();
     const calls = this.#calls;
     // The last call of an answer that ran out of room is not whole.
-    const cut = this.#reason === 'length' ? calls.at(-1) : undefined;
+    const cut = endReason(this.#reason, false) === 'length' ? calls.at(-1) : undefined;
     if (cut?.name === '') calls.pop();
     for (const call of calls) {
       const { id, name, input, extras } = call;
@@ -156,6 +164,19 @@ class Answer {
     yield { type: 'end', reason: endReason(this.#reason, calls.length > 0) };
   }
 }
+
+/** Errors that come as an answer: beside it, within it, or as a number of the maker's own. */
+function findFailure(record: JsonObject): unknown {
+  const { error, base_resp: state, x_groq: more, choices } = record;
+  if (error) return record;
+  if (isObject(state) && state['status_code']) return state;
+  if (isObject(more) && more['error']) return more;
+  const choice: unknown = Array.isArray(choices) ? choices[0] : undefined;
+  return isObject(choice) && choice['error'] ? choice : undefined;
+}
+
+/** Reasons for an end before the end. */
+const halfAnswers = /^(insufficient_system_resource|network_error|error)$|malformed_function_call/i;
 
 const records = (list: unknown) => (Array.isArray(list) ? list.filter(isObject) : []);
 
@@ -198,8 +219,8 @@ function addDetail(details: JsonObject[], piece: JsonObject): void {
 }
 
 function endReason(reason: string, calls: boolean) {
-  if (reason === 'length') return 'length';
-  if (reason === 'content_filter') return 'refusal';
+  if (reason === 'length' || reason === 'model_length') return 'length';
+  if (reason === 'sensitive' || reason.startsWith('content_filter')) return 'refusal';
   return calls ? 'tool_calls' : 'stop';
 }
 

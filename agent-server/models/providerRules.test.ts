@@ -193,6 +193,41 @@ test.for<Rule>([
     results: [/输出上限在写了 13 个字符后截断/],
   },
   {
+    rule: 'arguments encoded twice',
+    reply: (body) => {
+      const twice = JSON.stringify(JSON.stringify({ path: 'a' }));
+      return usual(
+        body,
+        [],
+        [readCall('', { function: { name: 'files__read', arguments: twice } })],
+      );
+    },
+  },
+  {
+    rule: 'null as arguments',
+    reply: (body) =>
+      usual(body, [], [readCall('', { function: { name: 'files__read', arguments: 'null' } })]),
+    results: [/Text of undefined/],
+  },
+  {
+    rule: 'the whole answer again in the last record',
+    reply: (body) => {
+      const message = wantsCall(body) ? { tool_calls: [readCall()] } : { content: 'Done' };
+      const { index: _index, ...again } = readCall();
+      const repeated = wantsCall(body) ? { tool_calls: [again] } : message;
+      return [...deltas(message), { choices: [{ message: repeated, finish_reason: 'stop' }] }];
+    },
+  },
+  {
+    rule: 'only whole answers for who is not verified',
+    reply: (body) => {
+      if (body['stream']) return refuse('Your organization must be verified to stream this model.');
+      const message = wantsCall(body) ? { tool_calls: [readCall()] } : { content: 'Done' };
+      return { whole: { choices: [{ message, finish_reason: 'stop' }] } };
+    },
+    refusals: 1,
+  },
+  {
     rule: 'a whole answer without a reason for its end',
     reply: (body) => {
       const message = wantsCall(body) ? { tool_calls: [readCall()] } : { content: 'Done' };

@@ -156,6 +156,19 @@ test.for<Row>([
     refusals: 2,
   },
   {
+    refusal: 'the call that its model wrote',
+    reply: atFirst({
+      status: 400,
+      body: { error: { code: 'tool_use_failed', message: 'Failed to call a function.' } },
+    }),
+    says: 'Read it',
+  },
+  ...['function_call_filter: MALFORMED_FUNCTION_CALL', 'network_error'].map((finish_reason) => ({
+    refusal: `its own answer, with ${finish_reason}`,
+    reply: atFirst([{ choices: [{ index: 0, delta: {}, finish_reason }] }]),
+    refusals: 0,
+  })),
+  {
     refusal: 'a JPEG that is called a PNG, and a failure without a word',
     reply: strict,
     engine: 'anthropic',
@@ -233,4 +246,36 @@ test.for<[status: number, error: object, kind: string]>([
 ])('%d %j is %s', ([status, error, kind]) => {
   const failure = describeFailure({ error }, status, { url: 'https://a.example', headers: {} });
   expect(toModelError(failure).kind).toBe(kind);
+});
+
+test.for<[name: string, answer: Reply, fault: RegExp]>([
+  [
+    'a number of the maker',
+    {
+      whole: {
+        choices: null,
+        base_resp: { status_code: 1008, status_msg: 'insufficient balance' },
+      },
+    },
+    /insufficient balance.*充值/,
+  ],
+  ['a record without an answer', { whole: { code: 20012, message: 'No such model' } }, /No such/],
+  [
+    'an error beside half an answer',
+    [
+      { choices: [{ delta: { content: 'Half' } }] },
+      { choices: [{ error: { message: 'Upstream' } }] },
+    ],
+    /Upstream/,
+  ],
+  [
+    'half an answer for want of machines',
+    [{ choices: [{ delta: { content: 'Half' }, finish_reason: 'insufficient_system_resource' }] }],
+    /中断了/,
+  ],
+])('%s inside an answer is told as what it says', async ([, answer, fault]) => {
+  const played = await playProvider(() => answer);
+  const agent = testAgent(opened);
+  const id = agent.newSession(await agent.addProvider(played.url));
+  await expect(agent.say(id, 'Hi')).rejects.toThrow(fault);
 });

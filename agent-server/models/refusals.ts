@@ -71,8 +71,9 @@ const perMinute = /throttling|allocated quota|per ?min|\b[rt]pm\b|rate.?limit/i;
 /** Nobody waits until tomorrow. */
 const perDay = /per.?day|byday|per 86400|\b[rt]pd\b|daily|当日|今日|每日/i;
 /** Two makers have numbers of their own, at times with any status. */
-const numbers: Record<string, 'busy' | 'credits' | 'context' | 'content'> = {
+const numbers: Record<string, 'busy' | 'credits' | 'context' | 'content' | 'key'> = {
   1002: 'busy',
+  1004: 'key',
   1008: 'credits',
   1026: 'content',
   1027: 'content',
@@ -84,6 +85,7 @@ const numbers: Record<string, 'busy' | 'credits' | 'context' | 'content'> = {
   1303: 'busy',
   1305: 'busy',
   1312: 'busy',
+  2049: 'key',
   2056: 'credits',
 };
 const loading = /loading model|model is (currently )?loading/i;
@@ -157,7 +159,7 @@ export function toModelError(failure: Failure): ModelError {
     const wayOut = '充值后可以继续，也可以在“设置 → 模型”中换用其他模型服务。';
     return new ModelError(`${reason}。${wayOut}`, 'credits', { url });
   }
-  if (status === 401) {
+  if (status === 401 || meaning === 'key') {
     return new ModelError(keyRefusal, 'sign-in');
   }
   const reason = message ? `：${message}` : '。';

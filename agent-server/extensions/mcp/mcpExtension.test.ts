@@ -81,6 +81,7 @@ test.for([
     { name: 'test__work', readOnly: false },
     { name: 'test__ask', appResource: 'ui://test/page' },
     { name: 'test__die' },
+    { name: 'test__grow' },
   ]);
   expect(await source.instructions?.('')).toBe('Be kind.');
 
@@ -122,6 +123,12 @@ test.for([
   expect(await source.readResource?.('ui://test/page')).toMatchObject({
     contents: [{ text: '<p>', _meta: { ui: { csp: {} } } }],
   });
+});
+
+test('a tool that a call has added is there when the call ends', async () => {
+  const source = await startProgram();
+  await source.call('test__grow', {}, listen().context);
+  expect(source.tools().at(-1)).toMatchObject({ name: 'test__grown' });
 });
 
 test('a program gets only the secrets that its record names', async () => {

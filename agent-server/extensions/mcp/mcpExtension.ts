@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type {
   CallToolResult,
   Client,
@@ -21,6 +22,9 @@ import type { McpServer } from './connection.ts';
 import { ProgramTransport } from './programTransport.ts';
 import { SilenceLimit } from './silenceLimit.ts';
 import { toDefinition } from './toolDefinition.ts';
+
+/** How long a call waits for the tools that it has added. */
+const LIST_LIMIT_MS = 2_000;
 
 /** The library has a limit of its own; ours starts anew with each sign of life. */
 const NO_LIMIT_MS = 2 ** 31 - 1;
@@ -53,6 +57,8 @@ class McpExtension {
   readonly #calls = new Set<RunningCall>();
   readonly #requests = new Set<Promise<unknown>>();
   #tools: ToolDefinition[] = [];
+  #isListOld = false;
+  #listing: Promise<void> | undefined;
   #client: Promise<Client> | undefined;
   /** What the program wrote as errors before it ended by itself. */
   #lastWords = '';
@@ -136,7 +142,7 @@ class McpExtension {
         },
         logger: {},
         listChanged: {
-          tools: { onChanged: (_, tools) => tools && this.#setTools(tools) },
+          tools: { autoRefresh: false, debounceMs: 0, onChanged: () => this.#listAnew(client) },
         },
       },
     );
@@ -172,6 +178,20 @@ class McpExtension {
 
   #lastCall(): RunningCall | undefined {
     return [...this.#calls].at(-1);
+  }
+
+  /** Many changes at once need one list, or two. */
+  #listAnew(client: Client): void {
+    this.#isListOld = true;
+    const list = async () => {
+      while (this.#isListOld) {
+        this.#isListOld = false;
+        this.#setTools((await client.listTools()).tools);
+      }
+    };
+    this.#listing ??= list()
+      .catch(() => undefined)
+      .finally(() => (this.#listing = undefined));
   }
 
   #setTools(tools: readonly Tool[]): void {
@@ -211,6 +231,8 @@ class McpExtension {
         (client) => client.callTool(params, { signal, timeout: NO_LIMIT_MS, onprogress }),
         signal,
       );
+      // What the call has added is there for the next step.
+      if (this.#listing) await Promise.race([this.#listing, sleep(LIST_LIMIT_MS)]);
       return toOutcome(result);
     } catch (error) {
       if (silence.signal.aborted) {

@@ -54,6 +54,10 @@ function createExtension(): McpServer {
     console.error('out of ink');
     process.exit(7);
   });
+  server.registerTool('grow', { description: 'Adds a tool' }, () => {
+    server.registerTool('grown', {}, () => answer(''));
+    return answer('');
+  });
   const task = server.registerTool('task', { description: 'Only runs as a task' }, () =>
     answer(''),
   );
