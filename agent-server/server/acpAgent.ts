@@ -4,6 +4,7 @@ import { type AgentApp, RequestError, agent } from '@agentclientprotocol/sdk/uns
 import type { WebSocket } from 'ws';
 import { z } from 'zod';
 import { isExtensionRecord, isObject } from '../config/records.ts';
+import { copyKnownFiles } from '../extensions/developer/knownFiles.ts';
 import { decodeRecipe } from '../recipes/recipe.ts';
 import type { RecipeLibrary } from '../recipes/recipeLibrary.ts';
 import { startRecipe } from '../recipes/startRecipe.ts';
@@ -202,7 +203,9 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
         const original = sessions.stored(params.sessionId);
         sessions.saveAnswer(original.id);
         const before = messageId ?? conversationBefore;
-        return { sessionId: store.fork(original, { workingDir: params.cwd }, before).id };
+        const { id } = store.fork(original, { workingDir: params.cwd }, before);
+        await copyKnownFiles(original.id, id);
+        return { sessionId: id };
       }),
     )
     .onRequest(

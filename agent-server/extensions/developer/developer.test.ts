@@ -24,6 +24,7 @@ import {
   TURN_ENDED,
 } from '../../contracts.ts';
 import { openDeveloper } from './developer.ts';
+import { copyKnownFiles } from './knownFiles.ts';
 
 const developer = openDeveloper(300);
 let folder: string;
@@ -162,8 +163,8 @@ test('an edit never touches what it does not fully understand', async () => {
 test('what the user has changed since the agent saw it is never written over', async () => {
   const path = join(folder, 'plan.md');
   const write = async (content: string) => textOf(await call('write', { path, content }));
-  const inspect = () =>
-    developer.inspect!('developer__write', { path, content: '' }, folder, 's1').then(
+  const inspect = (chat = 's1') =>
+    developer.inspect!('developer__write', { path, content: '' }, folder, chat).then(
       () => 'may be asked about',
       () => 'refused',
     );
@@ -173,10 +174,13 @@ test('what the user has changed since the agent saw it is never written over', a
 
   await writeFile(path, 'of the user');
   expect(await inspect()).toBe('refused');
-  expect(await write('new')).toContain('changed by somebody else');
+  expect(await inspect('s2')).toBe('may be asked about');
+  await copyKnownFiles('s1', 's2');
+  expect(await inspect('s2')).toBe('refused');
+  expect(await write('new')).toContain('has changed since you read');
   // An edit keeps the rest, which the agent still does not know.
   await call('edit', { path, before: 'of', after: 'by' });
-  expect(await write('new')).toContain('changed by somebody else');
+  expect(await write('new')).toContain('has changed since you read');
   expect(textOf(await call('read_file', { path }))).toBe('by the user');
   expect(await inspect()).toBe('may be asked about');
   expect(await write('new')).toContain('Wrote');

@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto';
-import { appendFile, mkdir, readFile } from 'node:fs/promises';
+import { appendFile, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { chatFolder } from '../chatFolder.ts';
 import { realPath } from './places.ts';
@@ -23,6 +23,17 @@ export async function noteKnown(sessionId: string, file: string, bytes: Uint8Arr
   }
 }
 
+/** A copy of a chat says the same of the files, and so must not write over more. */
+export async function copyKnownFiles(sessionId: string, copyId: string): Promise<void> {
+  try {
+    const list = await readFile(listOf(sessionId));
+    await mkdir(chatFolder(copyId), { recursive: true, mode: 0o700 });
+    await writeFile(listOf(copyId), list, { mode: 0o600 });
+  } catch {
+    // The chat has read none.
+  }
+}
+
 /** Whether somebody else has changed the file since the chat read or wrote it. */
 export async function isChangedByOthers(
   sessionId: string,
@@ -42,6 +53,8 @@ export async function refuseIfChanged(
   bytes: Uint8Array,
 ): Promise<void> {
   if (await isChangedByOthers(sessionId, file, bytes)) {
-    throw new Error(`${file} was changed by somebody else since you read it. Read it again first.`);
+    throw new Error(
+      `${file} has changed since you read or wrote it, by the user or a command. Read it again first.`,
+    );
   }
 }

@@ -223,7 +223,7 @@ test('a document that the user has changed is not made anew before it was read',
   const input = { path: 'a.docx', markdown: 'new', overwrite: true };
   await call('create_document', input);
   await put('a.docx', await wordFile('<w:p><w:r><w:t>theirs</w:t></w:r></w:p>'));
-  expect(await call('create_document', input)).toContain('changed by somebody else');
+  expect(await call('create_document', input)).toContain('has changed since you read');
   expect(await read('a.docx')).toBe('theirs');
   expect(await call('create_document', input)).toBe('Replaced a.docx');
 });
