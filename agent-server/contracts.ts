@@ -166,6 +166,8 @@ export interface ToolOutcome {
   failed: boolean;
   /** It failed before the tool could begin: nobody allowed it, say, or there is no such tool. */
   notRun?: true;
+  /** The user did not want it: nothing went wrong. */
+  refused?: true;
   /** `_meta` of the result, passed on as `toolResultMeta`. */
   meta?: JsonObject;
   /**

@@ -21,7 +21,7 @@ export type MessagePart =
       content: ToolContent[];
       failed: boolean;
       notRun?: true;
-      /** It failed because the user stopped the turn. */
+      /** It failed only because the user refused it or stopped the turn. */
       stopped?: true;
       structured?: JsonObject;
       meta?: JsonObject;

@@ -24,6 +24,7 @@ import {
 import {
   type Update,
   messageChunk,
+  messageUsage,
   statusMessage,
   thoughtChunk,
   toolCallUpdate,
@@ -169,6 +170,25 @@ class AnswerWriter {
     if (this.started) this.#output.save(this.message);
   }
 
+  /** Stores an answer that breaks off, and how long it took; only the account knows what it cost. */
+  breakOff(): void {
+    if (!this.started) return;
+    const usage = (this.message.metadata.usage ??= this.#measured());
+    this.save();
+    this.#output.send(messageUsage(this.message.id, usage));
+  }
+
+  #measured(): MessageUsage {
+    return {
+      ...(this.requestId && /^([0-9a-f]{32}){1,2}$/.test(this.requestId)
+        ? { requestId: this.requestId }
+        : {}),
+      elapsedMs: Math.round(performance.now() - this.#started),
+      ...(this.#firstTokenMs !== undefined && { timeToFirstTokenMs: this.#firstTokenMs }),
+      isCompaction: false,
+    };
+  }
+
   /** Tells when the output limit cut the answer, and what it cut. */
   markLimit(): void {
     const { metadata, parts } = this.message;
@@ -200,13 +220,8 @@ class AnswerWriter {
     const usage = {
       ...counted,
       ...(cost !== undefined && { cost, costSource: 'estimated' as const }),
-      ...(this.requestId && /^([0-9a-f]{32}){1,2}$/.test(this.requestId)
-        ? { requestId: this.requestId }
-        : {}),
       totalTokens: counted.inputTokens + counted.outputTokens,
-      elapsedMs: Math.round(performance.now() - this.#started),
-      ...(this.#firstTokenMs !== undefined && { timeToFirstTokenMs: this.#firstTokenMs }),
-      isCompaction: false,
+      ...this.#measured(),
     };
     this.message.metadata.usage = usage;
     this.save();
@@ -233,7 +248,7 @@ export async function requestAnswer(
       signal.throwIfAborted();
       return writer.finish(request);
     } catch (error) {
-      writer.save();
+      writer.breakOff();
       // A shorter request would begin a second answer behind what was shown.
       if (writer.started && error instanceof ModelError && error.kind === 'context') {
         throw new ModelError(error.message, 'other');

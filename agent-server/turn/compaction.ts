@@ -4,7 +4,7 @@ import { summaryTask } from '../prompts/templates.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { type Message, nowInSeconds, textOf } from '../sessions/messages.ts';
 import { type SessionStore, mustGet } from '../sessions/sessionStore.ts';
-import { sessionUsage } from '../sessions/updates.ts';
+import { sessionUsage, type Update } from '../sessions/updates.ts';
 import { type Answer, requestAnswer } from './answer.ts';
 import { askWithinContext, chooseModel } from './contextLimit.ts';
 import { withRequests } from './keptRequests.ts';
@@ -130,11 +130,15 @@ function summarise(
     };
     return { model, request };
   };
+  // The rest is about a message that no window knows.
+  const tellProgress = (update: Update) => {
+    if (update.update['sessionUpdate'] === 'status_message') life.send(update);
+  };
   return askWithinContext(session, prepare, ({ model, request }) =>
     requestAnswer(
       model,
       request,
-      { send: (update) => update.own && life.send(update), save: () => {}, writing: () => {} },
+      { send: tellProgress, save: () => {}, writing: () => {} },
       run.signal,
     ),
   );

@@ -46,7 +46,10 @@ export function decide(
 /** Time for a window to send the stop that follows when it gives up all its questions. */
 const STOP_FOLLOWS_MS = 100;
 
-/** Asks the user whether `call` may run, and remembers an answer meant for always. */
+/**
+ * Asks the user whether `call` may run, and remembers an answer meant for always. Nobody may be there
+ * to answer, or the question ends with the turn.
+ */
 export async function askPermission(
   session: LiveSession,
   store: SessionStore,
@@ -54,19 +57,19 @@ export async function askPermission(
   call: object,
   { warning }: CallInspection,
   signal: AbortSignal,
-): Promise<boolean> {
+): Promise<'allowed' | 'refused' | 'unanswered'> {
   const content = warning && [{ type: 'content', content: { type: 'text', text: warning } }];
   const toolCall = { ...call, ...(content && { content }) };
   const reply = await session.ask('session/request_permission', { toolCall, options }, signal);
   const answer = answerRecord.safeParse(reply);
   if (!answer.success || answer.data.outcome.outcome === 'cancelled') {
     await new Promise((resolve) => setTimeout(resolve, signal.aborted ? 0 : STOP_FOLLOWS_MS));
-    return false;
+    return 'unanswered';
   }
   const { optionId } = answer.data.outcome;
   const level = storedLevels[optionId];
   if (level) store.setToolPermission(toolName, level);
-  return optionId.startsWith('allow_');
+  return optionId.startsWith('allow_') ? 'allowed' : 'refused';
 }
 
 const formAnswer = z.object({

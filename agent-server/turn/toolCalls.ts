@@ -105,7 +105,9 @@ export async function runToolCalls(
             content: outcome.content,
             failed: outcome.failed,
             ...(outcome.notRun && { notRun: outcome.notRun }),
-            ...(outcome.failed && turn.run.signal.aborted && { stopped: true as const }),
+            ...((outcome.refused || (outcome.failed && turn.run.signal.aborted)) && {
+              stopped: true as const,
+            }),
             ...(outcome.structured && { structured: outcome.structured }),
             ...(outcome.meta && { meta: outcome.meta }),
             ...(appResource && { appResource }),
@@ -147,11 +149,13 @@ export async function runToolCall(
       const mode = stricterMode(stored.mode, run.startMode);
       const decision = decide(tool, mode, store.toolPermissions().get(call.name), inspection);
       if (decision === 'refuse') return notRun(FORBIDDEN);
-      if (decision === 'ask') life.waitFor('');
-      const allowed =
-        decision === 'run' ||
-        (await askPermission(session, store, call.name, record, inspection, run.signal));
-      if (!allowed) return notRun(run.signal.aborted ? STOPPED : REFUSED);
+      if (decision === 'ask') {
+        life.waitFor('');
+        const { signal } = run;
+        const answer = await askPermission(session, store, call.name, record, inspection, signal);
+        if (answer === 'refused') return { ...notRun(REFUSED), refused: true };
+        if (answer === 'unanswered') return notRun(run.signal.aborted ? STOPPED : REFUSED);
+      }
       await before;
       if (run.paused) life.waitFor('任务已暂停');
       await run.untilResumed();

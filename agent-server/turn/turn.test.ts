@@ -115,7 +115,7 @@ async function play(
         return `${nameOf(update['toolCallId'], 'c')} ${meta.stopped ? 'stopped' : update['status']}${result}`;
       }
       case 'message_usage':
-        return `${nameOf(update['messageId'], 'm')} usage ${update['usage'].totalTokens}`;
+        return `${nameOf(update['messageId'], 'm')} usage ${update['usage'].totalTokens ?? 'unknown'}`;
       case 'usage_update':
         return `used ${update['used']}, ${update['accumulatedInputTokens']} in all`;
       case 'status_message':
@@ -181,7 +181,7 @@ test.each<{
       'm1 c1 change',
       ...usage('m1', 10),
       'c1 may run?',
-      'c1 failed 用户未允许这次操作。',
+      'c1 stopped 用户未允许这次操作。',
       'm2 agent: Done',
       ...usage('m2', 20),
     ],
@@ -243,13 +243,13 @@ test.each<{
   {
     name: 'a break after output is explained and not repeated',
     answers: [[say('Half'), new ModelError('The line broke.', 'temporary')], lastAnswer],
-    told: ['m1 agent: Half', 'notice The line broke.'],
+    told: ['m1 agent: Half', 'm1 usage unknown', 'notice The line broke.'],
     outcome: 'BrokenTurnError: The line broke.',
   },
   {
     name: 'a call of an answer that breaks off is not left waiting',
     answers: [[say('Half'), use('files__change'), new ModelError('The line broke.', 'temporary')]],
-    told: ['m1 agent: Half', 'notice The line broke.'],
+    told: ['m1 agent: Half', 'm1 usage unknown', 'notice The line broke.'],
     outcome: 'BrokenTurnError: The line broke.',
   },
   {
@@ -310,9 +310,11 @@ test('a message sent into a running turn goes to the model before the turn ends'
 });
 
 test('a message sent into a turn that is then stopped stays in the conversation', async () => {
-  const { lines, outcome } = await play([[say('Half'), steer, (run) => run.stop(), ...end()]]);
+  const { id, lines, outcome } = await play([[say('Half'), steer, (run) => run.stop(), ...end()]]);
   expect(lines).toContain('m2 user: And that');
   expect(outcome).toBe('cancelled');
+  // It took its time all the same.
+  expect(store.messages(id)[1]?.metadata.usage).toMatchObject({ elapsedMs: expect.any(Number) });
 });
 
 test('a paused turn waits before its next step, and a stop ends it there', async () => {

@@ -35,6 +35,8 @@ test('a tool runs only with consent, and the files it changed are told', async (
   await expect(approval()).toBeVisible();
   await page.keyboard.press('3');
   await expect(said('用户未允许这次操作')).toBeVisible();
+  const cancelled = page.getByRole('button', { name: /^有步骤已取消/ });
+  await expect(cancelled).toHaveCount(1);
 
   await callTool('developer__write', { path: 'notes.md', content: '一\n二\n三\n' });
   await approval().getByRole('button', { name: '允许编辑' }).click();
@@ -60,10 +62,9 @@ test('a tool runs only with consent, and the files it changed are told', async (
   await callTool('developer__shell', { command: 'sleep 600' });
   await approval().getByRole('button', { name: '允许执行' }).press('1');
   await page.getByRole('button', { name: '暂停任务' }).click({ modifiers: ['Shift'] });
-  const stopped = page.getByRole('button', { name: /^有步骤已取消/ });
-  await expect(stopped).toBeVisible();
+  await expect(cancelled).toHaveCount(2);
   await page.reload();
-  await expect(stopped).toBeVisible();
+  await expect(cancelled).toHaveCount(2);
 });
 
 async function tabTo(target: Locator): Promise<void> {

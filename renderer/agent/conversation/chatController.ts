@@ -296,10 +296,11 @@ function stop(sessionId: string): void {
     return;
   }
   acpChatSessionActions.startPromptCancellation(sessionId, snapshot.activePromptAttemptId);
-  cancelQuestions(sessionId);
   cancelPrompt(sessionId).catch((error: unknown) => {
     console.warn('Failed to cancel ACP prompt:', error);
   });
+  // Behind the stop, or the agent would take a question that is given up for a failed step.
+  setTimeout(() => cancelQuestions(sessionId));
 }
 
 /** A changed text that does not reach the agent goes back to the user, whatever the reason. */

@@ -34,8 +34,10 @@ const McpAppEmbed = atFirstUse(() => import('../apps/McpAppEmbed.tsx').then((m) 
 /** Older records carry times that are none. */
 const FIRST_TIME = 1_600_000_000;
 
-/** Milliseconds since the turn began, counted on while it runs. */
+/** Milliseconds from the begin of a turn that was seen at work, counted on until it ends. */
 function useRunningTime({ rows, isRunning }: Turn): number | undefined {
+  const [wasRunning, setWasRunning] = useState(isRunning);
+  if (isRunning && !wasRunning) setWasRunning(true);
   const [now, setNow] = useState(() => Date.now());
   const [start] = useState(() => {
     const created = rows[0]?.message.created ?? 0;
@@ -46,7 +48,9 @@ function useRunningTime({ rows, isRunning }: Turn): number | undefined {
     const timer = setInterval(() => setNow(Date.now()), 1_000);
     return () => clearInterval(timer);
   }, [isRunning]);
-  return isRunning ? now - start : undefined;
+  if (!wasRunning) return undefined;
+  // The begin is known in whole seconds, so this may be up to one too long.
+  return isRunning ? now - start : now - start - 1_000;
 }
 
 interface RowsProps {

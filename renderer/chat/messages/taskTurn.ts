@@ -156,10 +156,12 @@ export function elapsedSeconds(turn: Turn, runningMs: number | undefined): numbe
   const last = isComplete
     ? messages.findLast((message) => !isNotice(message))
     : rows.at(-1)?.message;
-  const passed = runningMs ?? ((last?.created ?? 0) - (rows[0]?.message.created ?? 0)) * 1_000;
+  const passed = ((last?.created ?? 0) - (rows[0]?.message.created ?? 0)) * 1_000;
   const longest = Math.max(
     worked.reduce((sum, time) => sum + time, 0),
     passed,
+    // A turn that was stopped while the model was silent has nothing to show for that time.
+    runningMs ?? 0,
   );
   return Math.floor(longest / 1_000);
 }
