@@ -184,7 +184,7 @@ test.each<[string, Message[], string, string[]]>([
     Array.from({ length: 40 }, (_, index) => `${index + 5}.md`),
   ],
 ])('%s', (_name, messages, answer, expected) => {
-  expect(detectDeliverables(messages, answer, '/w')).toEqual(expected);
+  expect(detectDeliverables(messages, answer, '/w').map(({ path }) => path)).toEqual(expected);
 });
 
 test.each([

@@ -198,6 +198,13 @@ class OutputFiles {
     this.#root = root;
   }
 
+  /** A bare name stands for the one file of that name. */
+  find(path: string): string | undefined {
+    const [known, ...others] = this.#keysByName.get(path.toLowerCase()) ?? [];
+    const isName = known !== undefined && others.length === 0;
+    return this.#paths.get(isName ? known : pathKey(this.#root, path));
+  }
+
   get entries(): [key: string, path: string][] {
     return [...this.#paths];
   }
@@ -240,6 +247,12 @@ const QUOTED = /[`“「《]([^`“”「」《》\n]+)[`”」》]/g;
 const NAMED =
   /(?:保存为|保存至|保存到|保存在|已生成|已写入|交付文件|文档路径|文件名|输出文件)[：:\s*]*([^，。；\n`*]{1,255}?\.[a-z0-9]{2,8})(?=$|[。*，；\s])/gi;
 
+export interface Deliverable {
+  readonly path: string;
+  /** The answer only names it: it need not be a product, nor a file at all. */
+  readonly isOnlyNamed: boolean;
+}
+
 /**
  * The files an answer delivers: first those it links to, then the ones its tools wrote and those it
  * names otherwise.
@@ -249,8 +262,9 @@ export function detectDeliverables(
   answer: string,
   root: string,
   excluded: ReadonlySet<string> = new Set(),
-): string[] {
+): Deliverable[] {
   const files = collectWrittenFiles(messages, root);
+  const written = new Set(files.entries.map(([key]) => key));
   const linked = new Set<string>();
   const text = answer.replace(LINK, (_link, bracketed?: string, plain?: string) => {
     const key = files.mention(bracketed ?? plain ?? '');
@@ -260,11 +274,30 @@ export function detectDeliverables(
   for (const pattern of [QUOTED, NAMED]) {
     for (const [, name = ''] of text.matchAll(pattern)) files.mention(name);
   }
-  const offered = new Map(files.entries.filter(([key]) => !excluded.has(key)));
+  const offered = new Map(
+    files.entries
+      .filter(([key]) => !excluded.has(key))
+      .map(([key, path]) => {
+        return [key, { path, isOnlyNamed: !written.has(key) && !linked.has(key) }] as const;
+      }),
+  );
   const first = [...linked].flatMap((key) => offered.get(key) ?? []).slice(0, OUTPUT_FILE_LIMIT);
-  const others = [...offered].filter(([key]) => !linked.has(key)).map(([, path]) => path);
+  const others = [...offered].filter(([key]) => !linked.has(key)).map(([, file]) => file);
   const free = OUTPUT_FILE_LIMIT - first.length;
   return free > 0 ? [...first, ...others.slice(-free)] : first;
+}
+
+const knownFiles = new WeakMap<readonly Message[], OutputFiles>();
+
+/** The file that some of the messages wrote under this path, or under this name alone. */
+export function findWrittenFile(
+  messages: readonly Message[],
+  root: string,
+  path: string,
+): string | undefined {
+  let files = knownFiles.get(messages);
+  if (!files) knownFiles.set(messages, (files = collectWrittenFiles(messages, root)));
+  return files.find(path);
 }
 
 function collectWrittenFiles(messages: readonly Message[], root: string): OutputFiles {

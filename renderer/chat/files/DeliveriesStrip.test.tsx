@@ -4,7 +4,7 @@ import { bridge, renderScreen } from '../../../tests/screen.tsx';
 import { ChatFileContext } from '../../shell/files/chatFiles.ts';
 import type { GeneratedImage } from '../messages/generatedImages.ts';
 import { DeliveriesStrip } from './DeliveriesStrip.tsx';
-import { ImageFallbackScope } from './ImageFallbackScope.tsx';
+import { TurnFilesScope } from './TurnFilesScope.tsx';
 
 /** A turn that links to each file of `sizes`; one without a size is gone. */
 function turnWith(sizes: Record<string, number | undefined>, images: GeneratedImage[] = []) {
@@ -16,9 +16,9 @@ function turnWith(sizes: Record<string, number | undefined>, images: GeneratedIm
     .join(' ');
   const view = (running: boolean, latest = true) => (
     <ChatFileContext value={files}>
-      <ImageFallbackScope images={images}>
+      <TurnFilesScope messages={[]} images={images}>
         <DeliveriesStrip messages={[]} {...{ text, running, latest, images }} />
-      </ImageFallbackScope>
+      </TurnFilesScope>
     </ChatFileContext>
   );
   return { files, view };
@@ -87,4 +87,22 @@ test('a picture that the chat holds is not repeated, and opens even when its fil
   await page.getByRole('button', { name: '打开 a.png（图片）' }).click();
   expect(files.open.mock.calls).toEqual([['a.png', 'data:image/png;base64,AA==']]);
   expect(document.querySelectorAll('[data-chat-file="a.png"]')).toHaveLength(1);
+});
+
+test('what an answer only names is a product when it can be measured, what it links to always is', async () => {
+  const text =
+    '用 `Node.js` 运行 `python app.py`，见 `package.json`、`/etc/说明.md` 和[报告](报告.docx)。';
+  const strip = (root: string) => (
+    <ChatFileContext value={{ root, open: () => {}, browse: () => {} }}>
+      <DeliveriesStrip messages={[]} text={text} running={false} latest images={[]} />
+    </ChatFileContext>
+  );
+  bridge.previewSize = async (root, _parts, name) => {
+    if (root === '/closed') throw new Error('The folder is not open.');
+    return name === 'package.json' ? 2_048 : Promise.reject(new Error('ENOENT'));
+  };
+  const { rerender } = await renderScreen(strip('/closed'));
+  await expect.poll(cards).toEqual(['报告.docxWord打开']);
+  await rerender(strip('/project'));
+  await expect.poll(cards).toEqual(['package.json代码与配置 · 本地 · 2.0 KB打开']);
 });

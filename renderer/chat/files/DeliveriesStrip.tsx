@@ -26,6 +26,7 @@ import { DeliveryCard, DeliveryCards } from './DeliveryCard.tsx';
 import { InlineResultImage } from './InlineResultImage.tsx';
 
 const NO_PATHS: ProjectPaths = { root: '', paths: [] };
+const NOTHING = { candidates: NO_PATHS, named: new Set<string>() };
 
 /** Only a run whose end is seen here opens anything; a chat that is shown again does not. */
 function useOpeningAtEnd(candidates: ProjectPaths, running: boolean, latest: boolean): void {
@@ -106,10 +107,15 @@ export function DeliveriesStrip({
 }: DeliveriesStripProps) {
   const files = useChatFiles();
   const root = files?.root;
-  const candidates = useMemo(() => {
-    if (running || root === undefined) return NO_PATHS;
-    const paths = detectDeliverables(messages, text, root, summarizedPaths);
-    return { root, paths: paths.filter((path) => redactSecrets(path) === path) };
+  const { candidates, named } = useMemo(() => {
+    if (running || root === undefined) return NOTHING;
+    const found = detectDeliverables(messages, text, root, summarizedPaths).filter(
+      ({ path }) => redactSecrets(path) === path,
+    );
+    return {
+      candidates: { root, paths: found.map(({ path }) => path) },
+      named: new Set(found.filter(({ isOnlyNamed }) => isOnlyNamed).map(({ path }) => path)),
+    };
   }, [messages, text, root, running, summarizedPaths]);
   const docs = useMemo(
     () => (running ? [] : collectCloudDocLinks(messages, text)),
@@ -121,8 +127,14 @@ export function DeliveriesStrip({
   useOpeningAtEnd(candidates, running, latest);
 
   const isHeld = (path: string) => findHeldImage(images, candidates.root, path) !== undefined;
-  const shown = candidates.paths.filter((path) => sizes?.get(path) !== null || isHeld(path));
-  if (!files || shown.length + docs.length === 0) return null;
+  const shown = candidates.paths.filter((path) => {
+    const size = sizes?.get(path);
+    // Without its size, a name may be that of a command, or a file that was there before.
+    return (size !== null && (size !== undefined || !named.has(path))) || isHeld(path);
+  });
+  if (!files) return null;
+  // What is only named counts once it is measured, and that waits until the reader comes near.
+  if (shown.length + docs.length === 0) return named.size > 0 && <span ref={watch} />;
   const collapsed = collapseFiles(shown);
   const pictures = shown.filter((path) => mediaTypeOf(path) === 'image' && !isHeld(path));
   return (

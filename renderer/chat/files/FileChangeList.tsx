@@ -7,6 +7,7 @@ import { useChatFiles } from '../../shell/files/chatFiles.ts';
 import { Disclosure, disclosureLine } from '../Disclosure.tsx';
 import { fileChangeKinds } from '../../shell/files/fileChangeKinds.ts';
 import { FilePath } from '../../shell/files/FilePath.tsx';
+import { changeAction } from './changeAction.ts';
 import { splitDiffRuns } from '../steps/textBlocks.ts';
 
 const lineColours: Readonly<Record<string, string>> = {
@@ -45,24 +46,26 @@ interface FileChangeListProps {
 
 /** The files that one tool call created, changed or deleted. */
 export function FileChangeList({ changes, request }: FileChangeListProps) {
-  const review = useChatFiles()?.review;
+  const files = useChatFiles();
   return (
     <ul>
-      {changes.map((change, index) => (
-        <li key={`${change.path}:${index}`}>
-          <FileChangeRow
-            change={change}
-            action={
-              review &&
-              request !== undefined && (
-                <Button size="xs" variant="outline" onClick={() => review(request, change.path)}>
-                  查看变更
-                </Button>
-              )
-            }
-          />
-        </li>
-      ))}
+      {changes.map((change, index) => {
+        const action = changeAction(files, change.path, [change], request);
+        return (
+          <li key={`${change.path}:${index}`}>
+            <FileChangeRow
+              change={change}
+              action={
+                action && (
+                  <Button size="xs" variant="outline" onClick={action.run}>
+                    {action.label}
+                  </Button>
+                )
+              }
+            />
+          </li>
+        );
+      })}
     </ul>
   );
 }

@@ -2,9 +2,11 @@ import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { step, user } from '../../../tests/messages.ts';
 import { renderScreen } from '../../../tests/screen.tsx';
+import { ChatFileContext } from '../../shell/files/chatFiles.ts';
 import { TurnFileChanges } from './TurnFileChanges.tsx';
 import { collectTurnFileChanges, splitUnifiedDiff } from '../../agent/activity/turnFileChanges.ts';
 
+const write = (path: string) => step('write', { path });
 const edit = (path: string) => step('edit', { path, before: 'a', after: 'b\nc' });
 
 test('a file counts once in its turn, however it is named', () => {
@@ -38,6 +40,26 @@ test('three files are shown, kind by kind, and the others when asked for', async
   expect(rows()).toEqual(['a.md', 'c.md', 'b.xlsx']);
   await page.getByRole('button', { name: '再显示 2 个文件' }).click();
   await expect.poll(rows).toHaveLength(5);
+});
+
+test('a document without lines to compare is opened, code is compared', async () => {
+  const done: string[] = [];
+  const files = {
+    open: (path: string) => void done.push(`open ${path}`),
+    browse: () => {},
+    review: (_request: string, path = '') => void done.push(`review ${path}`),
+  };
+  const show = (...names: string[]) => (
+    <ChatFileContext value={files}>
+      <TurnFileChanges files={collectTurnFileChanges(names.flatMap(write), '/project')[0]!.files} />
+    </ChatFileContext>
+  );
+  const { rerender } = await renderScreen(show('通知.docx'));
+  await page.getByRole('button', { name: '打开文件' }).click();
+  await rerender(show('通知.docx', 'a.py'));
+  await page.getByRole('button', { name: '查看变更' }).click();
+  await page.getByRole('button', { name: '通知.docx' }).click();
+  expect(done).toEqual(['open 通知.docx', 'review a.py', 'open 通知.docx']);
 });
 
 test('a recorded change is split into the old and the new text, without secrets', () => {

@@ -7,6 +7,7 @@ import { fileChangeKinds } from '../../shell/files/fileChangeKinds.ts';
 import { fileKindLabel } from '../../shell/files/fileKinds.ts';
 import { FilePath } from '../../shell/files/FilePath.tsx';
 import { LineCountBadge } from '../../shell/files/LineCountBadge.tsx';
+import { changeAction } from './changeAction.ts';
 import type { ChangedFileEntry } from '../../agent/activity/turnFileChanges.ts';
 
 const SHOWN_FILES = 3;
@@ -17,15 +18,17 @@ export const TurnFileChanges = memo(function TurnFileChanges({
 }: {
   files: readonly ChangedFileEntry[];
 }) {
-  const review = useChatFiles()?.review;
+  const chatFiles = useChatFiles();
   const [isExpanded, setIsExpanded] = useState(false);
   const groups = useMemo(() => [...Map.groupBy(files, ({ path }) => fileKindLabel(path))], [files]);
-  const [first] = files;
-  if (!first) return null;
+  if (files.length === 0) return null;
 
   const ordered = groups.flatMap(([, members]) => members);
   const hiddenCount = files.length - SHOWN_FILES;
-  const firstRequest = first.requests[0];
+  const actions = ordered.flatMap(
+    ({ path, changes, requests }) => changeAction(chatFiles, path, changes, requests[0]) ?? [],
+  );
+  const action = actions.find(({ label }) => label === '查看变更') ?? actions[0];
   return (
     <section
       aria-label="本轮文件变更"
@@ -42,9 +45,9 @@ export const TurnFileChanges = memo(function TurnFileChanges({
         <span className="contents @max-xs:hidden">
           <LineCountBadge files={files} />
         </span>
-        {review && firstRequest !== undefined && (
-          <Button size="xs" variant="outline" onClick={() => review(firstRequest)}>
-            查看变更
+        {action && (
+          <Button size="xs" variant="outline" onClick={action.run}>
+            {action.label}
           </Button>
         )}
       </header>
@@ -69,26 +72,26 @@ export const TurnFileChanges = memo(function TurnFileChanges({
 });
 
 function FileRow({ file }: { file: ChangedFileEntry }) {
-  const review = useChatFiles()?.review;
-  const kind = file.changes.at(-1)?.kind ?? 'edit';
-  const request = file.requests.at(-1);
+  const { path, changes, requests } = file;
+  const kind = changes.at(-1)?.kind ?? 'edit';
+  const action = changeAction(useChatFiles(), path, changes, requests.at(-1));
   return (
     <li className="flex h-8 min-w-0 items-center gap-2.5 border-t px-3">
       <span className="shrink-0 text-text-secondary">{fileChangeKinds[kind].label}</span>
       <span className="flex min-w-0 flex-1">
-        {review && request !== undefined ? (
+        {action ? (
           <button
             type="button"
             className="min-w-0 underline-offset-3 hover:underline"
-            onClick={() => review(request, file.path)}
+            onClick={action.run}
           >
-            <FilePath path={file.path} />
+            <FilePath path={path} />
           </button>
         ) : (
-          <FilePath path={file.path} />
+          <FilePath path={path} />
         )}
       </span>
-      <span className="shrink-0 text-xs text-text-tertiary">{fileKindLabel(file.path)}</span>
+      <span className="shrink-0 text-xs text-text-tertiary">{fileKindLabel(path)}</span>
       <LineCountBadge files={[file]} />
     </li>
   );

@@ -19,7 +19,7 @@ export interface ProjectPaths {
 }
 
 /** Null for a file that is gone; nothing for one that the window cannot ask about. */
-async function measureFile(root: string, path: string): Promise<number | null | undefined> {
+export async function measureFile(root: string, path: string): Promise<number | null | undefined> {
   const place = splitUnderRoot(root, path);
   try {
     return place && (await desktopBridge.previewSize(root, place.parts, place.name));

@@ -1,8 +1,9 @@
 import { bridge, renderScreen } from '../../../tests/screen.tsx';
 import type { ReactNode } from 'react';
 import { IntlProvider } from 'react-intl';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { ChatFileContext } from '../../shell/files/chatFiles.ts';
+import { markupToCopy } from '../messages/copyMarkup.ts';
 import { MarkdownContent } from './MarkdownContent.tsx';
 import { PlainOnFailure } from './PlainOnFailure.tsx';
 
@@ -212,8 +213,36 @@ test('a text that fails to be drawn is shown as it is written', async () => {
   expect(container.textContent).toBe('**still here**');
 });
 
+test('code stands there word for word, and opens a file only when all of it names one', async () => {
+  const there = new Set(['old.txt', '季度 报告.xlsx']);
+  bridge.previewSize = async (_root, _folders, name) =>
+    there.has(name) ? 1 : Promise.reject(new Error('ENOENT'));
+  const open = vi.fn();
+  const findWritten = (path: string) => (path === '通知.docx' ? '/out/通知.docx' : undefined);
+  const files = { root: '/project', open, findWritten, browse: () => {} };
+  const content =
+    '先 `git checkout -- src/App.tsx`，`Node.js` 再 `python old.py`：`季度 报告.xlsx`、`通知.docx`。';
+  const { container } = await renderScreen(
+    <ChatFileContext value={files}>
+      <MarkdownContent content={content} />
+    </ChatFileContext>,
+  );
+  const buttons = () => [...container.querySelectorAll('button')];
+  await expect.poll(() => buttons().map(({ textContent }) => textContent)).toHaveLength(2);
+  buttons().forEach((button) => button.click());
+  expect(open.mock.calls.flat()).toEqual(['季度 报告.xlsx', '/out/通知.docx']);
+
+  const text = content.replaceAll('`', '');
+  getSelection()?.selectAllChildren(container);
+  expect(getSelection()?.toString().trim()).toBe(text);
+  const copied = document.createElement('div');
+  copied.innerHTML = markupToCopy(container);
+  expect([copied.textContent, copied.querySelectorAll('code').length]).toEqual([text, 5]);
+});
+
 test('links and files open in the workspace when there is one, else outside', async () => {
   const opened: string[] = [];
+  bridge.previewSize = async () => 1;
   bridge.openExternal = async (url) => {
     opened.push(`outside ${url}`);
     return 'opened';
@@ -238,6 +267,7 @@ test('links and files open in the workspace when there is one, else outside', as
       </ChatFileContext>,
     ),
   );
+  await expect.poll(() => container.querySelectorAll('button').length).toBe(2);
   clickAll();
   expect(opened).toEqual([
     'outside https://a.example/',

@@ -7,14 +7,18 @@ import {
   type MouseEvent,
   type ReactNode,
   useContext,
+  useEffect,
+  useState,
 } from 'react';
 import type { Token } from 'marked';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { baseName, safeHttpUrl, sanitizeOutputPath } from '../../agent/paths.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
+import { useIsNear } from '../../lib/useIsNear.ts';
 import { showMainMessageBox } from '../../shell/dialogs/messageBox.ts';
-import { ChatFileContext, useChatFiles } from '../../shell/files/chatFiles.ts';
+import { ChatFileContext, type ChatFiles, useChatFiles } from '../../shell/files/chatFiles.ts';
 import { decodeEntities } from './entities.ts';
+import { measureFile } from '../files/deliveries.ts';
 import { FileTypeIcon } from '../../shell/files/FileTypeIcon.tsx';
 import { Formula } from './Formula.tsx';
 import { isAbsoluteUrl, refuseUnsafeUrl } from './links.ts';
@@ -36,7 +40,13 @@ const markdownContentMessages = defineMessages({
 /** True inside a document of the workspace: it loads no images and opens nothing outside. */
 export const LocalDocument = createContext(false);
 
-function InlineFileButton({ path, children }: { path: string; children: ReactNode }) {
+interface InlineFileButtonProps {
+  path: string;
+  hasIcon?: boolean;
+  children: ReactNode;
+}
+
+function InlineFileButton({ path, hasIcon = true, children }: InlineFileButtonProps) {
   const files = useChatFiles();
   return (
     <button
@@ -49,7 +59,7 @@ function InlineFileButton({ path, children }: { path: string; children: ReactNod
         files?.open(path);
       }}
     >
-      <FileTypeIcon name={path} className="size-4" />
+      {hasIcon && <FileTypeIcon name={path} className="size-4" />}
       <span>{children}</span>
     </button>
   );
@@ -125,11 +135,47 @@ function MarkdownImage({ source, text }: { source: string; text: string }) {
 
 const LONGEST_PATH = 1_024;
 
-/** Code within a line. The name of a file that the agent wrote opens the file. */
+interface PossibleFileProps {
+  code: string;
+  path: string;
+  files: ChatFiles;
+}
+
+/** Most code that looks like a path is a command or the name of a program. */
+function PossibleFile({ code, path, files }: PossibleFileProps) {
+  const { root = '', findWritten } = files;
+  const [watch, isNear] = useIsNear();
+  const written = findWritten?.(path);
+  const [isThere, setThere] = useState(false);
+  useEffect(() => {
+    if (!isNear || written !== undefined) return;
+    let isWanted = true;
+    void measureFile(root, path).then((size) => {
+      if (isWanted && typeof size === 'number') setThere(true);
+    });
+    return () => {
+      isWanted = false;
+    };
+  }, [isNear, written, root, path]);
+  const file = written ?? (isThere ? path : undefined);
+  return (
+    <code ref={watch} className="ov-inline-code" dir="ltr">
+      {file === undefined ? (
+        code
+      ) : (
+        <InlineFileButton path={file} hasIcon={false}>
+          {code}
+        </InlineFileButton>
+      )}
+    </code>
+  );
+}
+
+/** Code within a line stands there word for word. The whole name of a file opens the file. */
 function CodeSpan({ children: code }: { children: string }) {
   const files = useChatFiles();
   const path = files && code.length < LONGEST_PATH && sanitizeOutputPath(code);
-  if (path) return <InlineFileButton path={path}>{baseName(path)}</InlineFileButton>;
+  if (path) return <PossibleFile key={path} code={code} path={path} files={files} />;
   return (
     <code className="ov-inline-code" dir="ltr">
       {code}

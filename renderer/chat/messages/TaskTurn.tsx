@@ -23,7 +23,7 @@ import { GroupedToolSteps } from '../steps/GroupedToolSteps.tsx';
 import { ConversationScopeContext, MessageRow } from './MessageRow.tsx';
 import { elapsedSeconds, formatElapsed, summarizeTurn, turnCost } from './taskTurn.ts';
 import { DeliveriesStrip } from '../files/DeliveriesStrip.tsx';
-import { ImageFallbackScope } from '../files/ImageFallbackScope.tsx';
+import { TurnFilesScope } from '../files/TurnFilesScope.tsx';
 import { TurnFileChanges } from '../files/TurnFileChanges.tsx';
 import { collectTurnFileChanges } from '../../agent/activity/turnFileChanges.ts';
 
@@ -188,7 +188,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
       {apps.map((app) => (
         <McpAppEmbed key={app.id} {...app} sessionId={sessionId} />
       ))}
-      <ImageFallbackScope images={images}>
+      <TurnFilesScope messages={messages} images={images}>
         <div ref={answerBox} className="mt-1 grid min-w-0 grid-cols-1 gap-3">
           <Rows rows={hasSteps ? answer : rows} notifications={notifications} />
         </div>
@@ -203,7 +203,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
             summarizedPaths={summarizedPaths}
           />
         )}
-      </ImageFallbackScope>
+      </TurnFilesScope>
       {ownImages.map(({ data, mimeType, filePath, screenshot }, index) => (
         <GeneratedImageCard
           key={index}

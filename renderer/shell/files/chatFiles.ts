@@ -6,6 +6,8 @@ export interface ChatFiles {
   readonly root?: string | undefined;
   /** Shows a file in a tab; `fallback` is the copy of an image that the chat holds, a data URL. */
   readonly open: (path: string, fallback?: string) => void;
+  /** The file that the turn around has written, also when only its name is given. */
+  readonly findWritten?: ((path: string) => string | undefined) | undefined;
   /** For a document that nobody has asked for: it leaves alone what the user does beside the chat. */
   readonly openDocument?: ((path: string) => void) | undefined;
   readonly browse: (url: string) => void;

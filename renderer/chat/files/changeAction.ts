@@ -1,0 +1,23 @@
+import type { FileChange } from '../../agent/activity/lineDiff.ts';
+import type { ChatFiles } from '../../shell/files/chatFiles.ts';
+import { fileKindLabel } from '../../shell/files/fileKinds.ts';
+
+interface ChangeAction {
+  readonly label: string;
+  readonly run: () => void;
+}
+
+/** Shows what tool calls did to a file: its changed lines, or the file itself when it has none. */
+export function changeAction(
+  files: ChatFiles | undefined,
+  path: string,
+  changes: readonly FileChange[],
+  request: string | undefined,
+): ChangeAction | undefined {
+  const isGone = changes.at(-1)?.kind === 'delete';
+  const hasLines = changes.some(({ diff }) => diff) || fileKindLabel(path) === '代码与配置';
+  if (files && !hasLines && !isGone) return { label: '打开文件', run: () => files.open(path) };
+  const review = files?.review;
+  if (!review || request === undefined) return undefined;
+  return { label: '查看变更', run: () => review(request, path) };
+}
