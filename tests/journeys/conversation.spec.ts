@@ -118,7 +118,7 @@ test('a turn is watched, decided on and read; then it is edited, forked, searche
     expect(await edgeOf('.ov-code')).toBe(await edgeOf('.user-message-bubble'));
 
     const steps = chat().getByRole('button', { name: '查看任务步骤' });
-    await expect(steps).toContainText('3 个步骤 · 有步骤失败');
+    await expect(steps).toContainText('3 个步骤 · 有步骤已取消');
     await expect(said('再查一处。')).toBeHidden();
     await steps.press('Enter');
     await expect(said('再查一处。')).toBeVisible();
