@@ -170,13 +170,14 @@ export async function compact(
   const { message, usage } = await summarise(services, session, messages, run, life, wish);
   const summary = textOf(message).trim();
   const { contextLimit } = await chooseModel(services, session);
+  const limit = await readCompactionLimit(services, session.id);
   if (!summary) throw new Error('没有得到摘要，对话保持原样。');
 
   store.saveMessage(session.id, {
     id: `msg_${randomUUID()}`,
     role: 'user',
     created: nowInSeconds(),
-    parts: withRequests(SUMMARY_START + summary, known, contextLimit),
+    parts: withRequests(SUMMARY_START + summary, known, Math.min(limit, contextLimit || Infinity)),
     metadata: {
       userVisible: false,
       agentVisible: true,

@@ -3,7 +3,7 @@ import { readChoices, withShortFiles } from '../sessions/visibleText.ts';
 import { cutMiddle, IMAGE_TOKENS } from './modelMessages.ts';
 import { fitTexts } from './transcript.ts';
 
-/** The part of the context window for what the user wrote, and as much for what was chosen. */
+/** The part of the room for a conversation that the user's words may take, and as much their choices. */
 const KEPT_SHARE = 0.1;
 const MOST_TOKENS = 16_000;
 /** Less of a message says nothing any more. */
@@ -48,9 +48,9 @@ function writeChoices(texts: readonly string[], tokens: number): string {
 export function withRequests(
   summary: string,
   messages: readonly Message[],
-  contextLimit: number,
+  room: number,
 ): MessagePart[] {
-  const tokens = Math.min(MOST_TOKENS, (contextLimit || Infinity) * KEPT_SHARE);
+  const tokens = Math.min(MOST_TOKENS, room * KEPT_SHARE);
   const requests = messages.filter(
     ({ role, parts, metadata }) =>
       role === 'user' &&

@@ -136,11 +136,19 @@ async function generate(
     const seconds = Math.round((performance.now() - started) / 1_000);
     emit({ type: 'progress', text: `模型仍在工作（已 ${seconds} 秒）…` });
   }, SIGN_OF_LIFE_MS);
+  let latest: { callIndex: number; functionName: string; written: number } | undefined;
   try {
     const { functionCalls, metadata } = await chat.generateResponse(chatHistory, {
       signal,
       maxTokens: Math.min(...(limits as number[])),
-      ...(functions && { functions, documentFunctionParams: false }),
+      ...(functions && {
+        functions,
+        documentFunctionParams: false,
+        onFunctionCallParamsChunk({ callIndex, functionName, paramsChunk }) {
+          const before = latest?.callIndex === callIndex ? latest.written : 0;
+          latest = { callIndex, functionName, written: before + paramsChunk.length };
+        },
+      }),
       ...samplingOf(settings, request.temperature),
       ...(thoughtTokens !== undefined && { budgets: { thoughtTokens } }),
       onResponseChunk: ({ text, segmentType }) => {
@@ -154,9 +162,14 @@ async function generate(
       const input = isObject(params) ? params : {};
       emit({ type: 'tool_call', id: randomUUID(), name: nameOf(functionName), input });
     }
+    const isCut = metadata.stopReason === 'maxTokens';
+    if (isCut && latest && calls.length === 0) {
+      const { functionName, written: cutAfter } = latest;
+      const name = nameOf(functionName);
+      emit({ type: 'tool_call', id: randomUUID(), name, input: {}, cutAfter });
+    }
     const { usedOutputTokens } = sequence.tokenMeter.diff(before);
     emit({ type: 'usage', usage: { inputTokens, outputTokens: usedOutputTokens } });
-    const isCut = metadata.stopReason === 'maxTokens';
     const stopped = calls.length > 0 ? 'tool_calls' : 'stop';
     emit({ type: 'end', reason: isCut ? 'length' : stopped });
   } finally {

@@ -54,11 +54,19 @@ async function ask(
     signal = new AbortController().signal,
     onEvent = (_event: ModelEvent) => {},
     thinkingEffort = 'high',
+    maxTokens = 1_000,
   } = {},
 ): Promise<ModelEvent[]> {
   const { engine } = await models.choose(model);
   const events: ModelEvent[] = [];
-  const request = { model, system: 'You help.', messages, tools: [tree], thinkingEffort };
+  const request = {
+    model,
+    system: 'You help.',
+    messages,
+    tools: [tree],
+    thinkingEffort,
+    maxTokens,
+  };
   for await (const event of engine.stream(request, signal)) {
     events.push(event);
     onEvent(event);
@@ -83,6 +91,12 @@ test('a downloaded model streams text, thinks, calls a tool and reads its result
   const call = events.find((event) => event.type === 'tool_call');
   expect(call).toMatchObject({ name: 'developer__tree', input: { path: '.' } });
   expect(events.at(-1)).toEqual({ type: 'end', reason: 'tool_calls' });
+  const cut = await ask(id, [said('看看文件夹')], { maxTokens: 4 });
+  expect(cut.slice(-3)).toMatchObject([
+    { type: 'tool_call', name: 'developer__tree', cutAfter: expect.any(Number) as number },
+    { type: 'usage' },
+    { type: 'end', reason: 'length' },
+  ]);
   const result = { type: 'text' as const, text: 'diary.txt' };
   const answer = await ask(id, [
     said('看看文件夹'),
