@@ -243,7 +243,10 @@ export const operations = {
   checkForOllama: ask<() => boolean>('check-ollama', 'any window'),
 
   // Files, folders and dialogs; root, parts and name address a file in a folder of the window
-  directoryChooser: ask<() => FolderDialogResult>('directory-chooser', 'chat window'),
+  directoryChooser: ask<(startPath?: string) => FolderDialogResult>(
+    'directory-chooser',
+    'chat window',
+  ),
   selectFileOrDirectory: ask<(startPath?: string) => string | null>(
     'select-file-or-directory',
     'any window',

@@ -2,6 +2,7 @@ import { lstat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname } from 'node:path';
 import { BrowserWindow, dialog } from 'electron';
+import { rememberChosenFolder } from '../files/project/chosenFolders.ts';
 import { workingDirectories } from '../files/workingDirectories.ts';
 import { isFolder } from '../lib/fileIdentity.ts';
 import { mainLog } from '../lib/log.ts';
@@ -26,6 +27,7 @@ export async function chooseDirectoryAndOpen(): Promise<void> {
   if (canceled || !chosen) return;
   const dir = await folderOf(chosen);
   if (dir !== chosen) mainLog.info('Not a plain folder was chosen; its parent is opened instead.');
+  void rememberChosenFolder(dir);
   await addRecentDirectory(dir);
   await openChatWindow({ dir });
 }

@@ -36,7 +36,7 @@ async function openDirectoryInExplorer(path: string): Promise<boolean> {
 }
 
 export const fileHandlers = {
-  directoryChooser: ({ window }) => chooseDirectory(window),
+  directoryChooser: ({ window }, startPath) => chooseDirectory(window, startPath),
   selectFileOrDirectory: (_caller, startPath) => selectFileOrDirectory(startPath),
   selectRecipeFile: ({ window }) => selectRecipeFile(window),
   selectImportSessionFile,

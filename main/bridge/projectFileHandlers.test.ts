@@ -17,6 +17,7 @@ import type { ChatCaller } from './serve.ts';
 const outside = vi.hoisted(() => ({
   home: '',
   chosenPath: '',
+  owner: '',
   canEncrypt: true,
   /** Runs when a new file has been opened for writing. */
   whileWriting: (_file: fs.promises.FileHandle): unknown => undefined,
@@ -35,7 +36,10 @@ vi.mock('electron', () => ({
     decryptString: String,
   },
 }));
-vi.mock('../cloud/owner.ts', () => ({ ownerContext: (_: number, owner: string) => ({ owner }) }));
+vi.mock('../cloud/owner.ts', () => ({
+  ownerContext: (_: number, owner: string) => ({ owner }),
+  localOwnerId: async () => outside.owner,
+}));
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof fs.promises>();
   const open: typeof real.open = async (path, flags, mode) => {
@@ -141,7 +145,8 @@ describe('reading', () => {
     expect(await list(['z'])).toMatchObject({ more: true, entries: { length: 100 } });
   });
 
-  test('every folder chosen in a window stays its own until it closes', async () => {
+  test('without secure storage a chosen folder belongs to its window until it closes', async () => {
+    outside.canEncrypt = false;
     const folders = ['first', 'second', 'linked'].map((name) => join(outside.home, name));
     for (const name of ['first', 'second', 'real']) write(`../${name}/a.md`);
     fs.symlinkSync(join(outside.home, 'real'), folders[2]!);
@@ -151,6 +156,30 @@ describe('reading', () => {
     expect(await rights(newWindow())).toEqual([false, false, false]);
     caller.window.emit('closed');
     expect(await rights(caller)).toEqual([false, false, false]);
+  });
+
+  test('a chosen folder stays chosen for its account, and for that very folder', async () => {
+    /** As after a start: what is known of an account is read anew. */
+    const signIn = (owner: string) => switchAccount((outside.owner = owner));
+    const [chosen, other] = ['first', 'second'].map((name) => dirname(write(`../${name}/a.md`)));
+    const link = (outside.chosenPath = join(outside.home, 'link'));
+    fs.symlinkSync(chosen!, link);
+    signIn('lin');
+    await chooseDirectory(caller.window);
+    const rights = (who = newWindow()) =>
+      Promise.all([chosen!, link, other!].map((folder) => mayRead(who, folder)));
+    await expect.poll(() => rights()).toEqual([true, true, false]);
+    const stored = () => fs.globSync(join(outside.home, 'chosen-folders/*.enc')).length;
+    await expect.poll(stored).toBe(1);
+    signIn('wang');
+    expect(await rights()).toEqual([false, false, false]);
+    signIn('lin');
+    expect(await rights()).toEqual([true, true, false]);
+    fs.renameSync(chosen!, `${chosen}-old`);
+    fs.mkdirSync(chosen!);
+    expect(await rights()).toEqual([false, false, false]);
+    await chooseDirectory(caller.window);
+    await expect.poll(() => rights()).toEqual([true, true, false]);
   });
 
   test('the folder of a task is open to every window, but not a link in its place', async () => {

@@ -32,6 +32,10 @@ export async function currentOwnerId(): Promise<string | undefined> {
   return profile ? ownerIdOf(profile) : undefined;
 }
 
+/** Whose records of this computer are in use; empty when nobody is signed in. */
+export const localOwnerId = async (): Promise<string> =>
+  lastRead?.id ?? (await currentOwnerId()) ?? '';
+
 export interface OwnerContext {
   owner: string;
   /** Throws once another account has signed in: needed after every wait. */

@@ -16,11 +16,14 @@ import { grantChosenFolder } from './project/chosenFolders.ts';
 import { expandHome } from './textFiles.ts';
 import { readRecipeFile } from './workingDirectories.ts';
 
-/** Lets the user pick a folder, which the window may use from then on. */
-export async function chooseDirectory(window: BrowserWindow): Promise<FolderDialogResult> {
+/** Lets the user pick a folder, which the window may use from then on; it begins at `startPath`. */
+export async function chooseDirectory(
+  window: BrowserWindow,
+  startPath?: string,
+): Promise<FolderDialogResult> {
   const { canceled, filePaths } = await dialog.showOpenDialog(window, {
     properties: ['openDirectory', 'createDirectory'],
-    defaultPath: homedir(),
+    defaultPath: await startFolder(startPath),
   });
   const [path] = filePaths;
   if (!canceled && path && !window.isDestroyed()) await grantChosenFolder(window, path);

@@ -1,8 +1,9 @@
 import { realpath } from 'node:fs';
 import { lstat, stat } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { isAbsolute, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { type FileIdentity, isSameFile } from '../../agent-server/config/plainFile.ts';
+import { isRecord, type JsonRecord } from './checks.ts';
 
 /**
  * The path with its links followed. `realpath` of `fs/promises` would also put a server's name in
@@ -41,4 +42,21 @@ export async function isSameDirectory(directory: DirectoryIdentity): Promise<boo
   } catch {
     return false;
   }
+}
+
+/** As it is kept on the disk; JSON has no number that holds every inode. */
+export const storedIdentity = ({ path, dev, ino }: DirectoryIdentity): JsonRecord => ({
+  root: path,
+  dev: String(dev),
+  ino: String(ino),
+});
+
+const isDigits = (value: unknown): value is string =>
+  typeof value === 'string' && /^\d+$/.test(value);
+
+export function parseIdentity(record: unknown): DirectoryIdentity | undefined {
+  const { root, dev, ino } = isRecord(record) ? record : {};
+  if (typeof root !== 'string' || !isAbsolute(root) || !isDigits(dev) || !isDigits(ino))
+    return undefined;
+  return { path: root, dev: BigInt(dev), ino: BigInt(ino) };
 }

@@ -192,7 +192,7 @@ const tryReading = (page: Page, root: string, parts: string[], name: string) =>
     { root, parts, name },
   );
 
-test('a folder is read only by the window that chose it, and never left by a link', async () => {
+test('a folder is read once the user has chosen it, and never left by a link', async () => {
   const { application, project } = chat;
   const other = join(application.folder, 'other');
   mkdirSync(other);
@@ -213,6 +213,7 @@ test('a folder is read only by the window that chose it, and never left by a lin
     await tryReading(page, project, [], 'link.md'),
     await tryReading(page, project, [], 'hard.md'),
     await tryReading(page, project, ['..'], 'a.md'),
+    await tryReading(page, application.folder, ['other'], 'a.md'),
     await tryReading(second, other, [], 'a.md'),
-  ]).toEqual(['无法引用此文件', '无法引用此文件', '无效目录', '目录未授权']);
+  ]).toEqual(['无法引用此文件', '无法引用此文件', '无效目录', '目录未授权', 'read']);
 });

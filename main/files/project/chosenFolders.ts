@@ -1,23 +1,103 @@
-/** The folders that the user picked in a window. Each stays usable until the window closes. */
-import { resolve } from 'node:path';
-import type { BrowserWindow } from 'electron';
+/**
+ * The folders that the user picked in the application's own dialogs. A window may use what was
+ * picked in it until it closes; the account that picked it may use it in every window from then on.
+ */
+import { hash } from 'node:crypto';
+import { join, resolve } from 'node:path';
+import { app, type BrowserWindow } from 'electron';
+import { accountRevision } from '../../cloud/accountSwitch.ts';
+import { localOwnerId } from '../../cloud/owner.ts';
+import { canEncrypt } from '../../cloud/secureStorage.ts';
+import { readSecureStore, writeSecureStore } from '../../cloud/secureStore.ts';
+import { isRecord } from '../../lib/checks.ts';
+import { errorMessage } from '../../lib/errorTexts.ts';
 import {
   findDirectoryIdentity,
   isSameDirectory,
+  parseIdentity,
+  storedIdentity,
   type DirectoryIdentity,
 } from '../../lib/fileIdentity.ts';
+import { mainLog } from '../../lib/log.ts';
+import { SerialQueue } from '../../lib/serialQueue.ts';
 import { releaseWithWindow } from '../../lib/windowResources.ts';
 
-/** By window, then by path: the real one, and the one through links under which it was picked. */
-const chosen = new Map<number, Map<string, DirectoryIdentity>>();
+/** By path: the real one, and the one through links under which the folder was picked. */
+type Folders = Map<string, DirectoryIdentity>;
+
+interface AccountFolders {
+  readonly file: string;
+  readonly folders: Folders;
+}
+
+const chosenInWindows = new Map<number, Folders>();
+
+let known: { revision: number; account: Promise<AccountFolders> } | undefined;
+const writes = new SerialQueue();
+
+async function readAccountFolders(): Promise<AccountFolders> {
+  const name = `${hash('sha256', await localOwnerId())}.enc`;
+  const file = join(app.getPath('userData'), 'chosen-folders', name);
+  const stored = await readSecureStore(file).catch((error: unknown) => {
+    mainLog.warn(`The chosen folders are asked for anew: ${errorMessage(error)}`);
+  });
+  const folders: Folders = new Map();
+  for (const [path, record] of Object.entries(isRecord(stored) ? stored : {})) {
+    const folder = parseIdentity(record);
+    if (folder) folders.set(path, folder);
+  }
+  return { file, folders };
+}
+
+/** Fails when the service does not tell who is signed in; the next caller asks again. */
+function accountFolders(): Promise<AccountFolders> {
+  const revision = accountRevision();
+  if (known?.revision !== revision) {
+    const reading = { revision, account: readAccountFolders() };
+    known = reading;
+    reading.account.catch(() => {
+      if (known === reading) known = undefined;
+    });
+  }
+  return known.account;
+}
+
+function add(folders: Folders, picked: string, folder: DirectoryIdentity): void {
+  folders.set(resolve(picked), folder).set(folder.path, folder);
+}
+
+/** Only for what the user has picked in a dialog of the application, never for what a page names. */
+export async function rememberChosenFolder(path: string): Promise<void> {
+  try {
+    const folder = await findDirectoryIdentity(path);
+    if (!folder || !canEncrypt()) return;
+    const { file, folders } = await accountFolders();
+    add(folders, path, folder);
+    await writes.add(() => {
+      const records = Array.from(folders, ([key, value]) => [key, storedIdentity(value)]);
+      return writeSecureStore(file, Object.fromEntries(records));
+    });
+  } catch (error) {
+    mainLog.warn(`A chosen folder is not remembered: ${errorMessage(error)}`);
+  }
+}
 
 export async function grantChosenFolder(window: BrowserWindow, path: string): Promise<void> {
   const { id } = window;
   const folder = await findDirectoryIdentity(path).catch(() => undefined);
   if (!folder) return;
-  const folders = chosen.get(id) ?? new Map<string, DirectoryIdentity>();
-  chosen.set(id, folders.set(resolve(path), folder).set(folder.path, folder));
-  releaseWithWindow(window, () => chosen.delete(id));
+  const folders: Folders = chosenInWindows.get(id) ?? new Map();
+  add(folders, path, folder);
+  chosenInWindows.set(id, folders);
+  releaseWithWindow(window, () => chosenInWindows.delete(id));
+  // The service may take its time to tell who is signed in.
+  void rememberChosenFolder(path);
+}
+
+async function findRemembered(path: string): Promise<DirectoryIdentity | undefined> {
+  const revision = accountRevision();
+  const account = await accountFolders().catch(() => undefined);
+  return revision === accountRevision() ? account?.folders.get(path) : undefined;
 }
 
 /** The real path of `root`, while it is the very folder that was picked. */
@@ -25,6 +105,9 @@ export async function authorizedChosenFolder(
   windowId: number,
   root: string,
 ): Promise<string | null> {
-  const folder = chosen.get(windowId)?.get(resolve(root));
+  const path = resolve(root);
+  const here = chosenInWindows.get(windowId)?.get(path);
+  if (here && (await isSameDirectory(here))) return here.path;
+  const folder = await findRemembered(path);
   return folder && (await isSameDirectory(folder)) ? folder.path : null;
 }

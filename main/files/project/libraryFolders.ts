@@ -1,13 +1,14 @@
 /** The folder for what the cloud library makes: chosen once per account, granted per window. */
 import { hash } from 'node:crypto';
-import { isAbsolute, join, resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { app } from 'electron';
 import { canEncrypt } from '../../cloud/secureStorage.ts';
 import { readSecureStore, writeSecureStore } from '../../cloud/secureStore.ts';
-import { isRecord } from '../../lib/checks.ts';
 import {
   findDirectoryIdentity,
   isSameDirectory,
+  parseIdentity,
+  storedIdentity,
   type DirectoryIdentity,
 } from '../../lib/fileIdentity.ts';
 
@@ -39,25 +40,14 @@ export async function rememberLibraryFolder(
   const folder = await findDirectoryIdentity(path).catch(() => undefined);
   if (!folder) throw new Error('请选择可访问的文件夹。');
   if (claim.isActive() && canEncrypt()) {
-    const record = { root: folder.path, dev: String(folder.dev), ino: String(folder.ino) };
-    await writeSecureStore(storedChoice(claim.owner), record);
+    await writeSecureStore(storedChoice(claim.owner), storedIdentity(folder));
   }
   return grant(claim, folder);
 }
 
-const isDigits = (value: unknown): value is string =>
-  typeof value === 'string' && /^\d+$/.test(value);
-
-function parseChoice(record: unknown): DirectoryIdentity | undefined {
-  const { root, dev, ino } = isRecord(record) ? record : {};
-  if (typeof root !== 'string' || !isAbsolute(root) || !isDigits(dev) || !isDigits(ino))
-    return undefined;
-  return { path: root, dev: BigInt(dev), ino: BigInt(ino) };
-}
-
 export async function restoreLibraryFolder(claim: LibraryClaim): Promise<string | null> {
   const before = grants.get(claim.windowId);
-  const folder = parseChoice(await readSecureStore(storedChoice(claim.owner)));
+  const folder = parseIdentity(await readSecureStore(storedChoice(claim.owner)));
   if (!folder || !(await isSameDirectory(folder))) return null;
   // A choice that was made meanwhile is the newer one.
   return grants.get(claim.windowId) === before ? grant(claim, folder) : null;

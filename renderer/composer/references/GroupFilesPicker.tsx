@@ -77,7 +77,7 @@ function FolderEntries({ workingDir, onClose, onFiles }: GroupFilesPickerProps) 
 
   const chooseFolder = () =>
     act(async () => {
-      const { canceled } = await desktopBridge.directoryChooser();
+      const { canceled } = await desktopBridge.directoryChooser(workingDir);
       if (!canceled) setAttempt((count) => count + 1);
     }, '目录授权失败。');
 

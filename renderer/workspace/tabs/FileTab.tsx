@@ -22,14 +22,16 @@ const HAS_PREVIEW = /\.(?:html|json)$/i;
 
 interface UnreadableProps {
   path: string;
+  folder: string;
   content: TabContent;
   pick: () => void;
   readFrom: (folder: string) => void;
 }
 
-function Unreadable({ path, content, pick, readFrom }: UnreadableProps) {
+function Unreadable({ path, folder, content, pick, readFrom }: UnreadableProps) {
   async function chooseFolder() {
-    const { canceled, filePaths } = await desktopBridge.directoryChooser();
+    const start = splitUnderRoot(folder, path) ? folder : path;
+    const { canceled, filePaths } = await desktopBridge.directoryChooser(start);
     if (!canceled && filePaths[0]) readFrom(filePaths[0]);
   }
   return (
@@ -97,7 +99,7 @@ export const FileTab = memo(function FileTab({
         <MediaPreview name={baseName(path)} active={active} url={media?.url} fallback={fallback} />
       );
     }
-    if (error) return <Unreadable path={path} content={content} pick={pick} readFrom={readFrom} />;
+    if (error) return <Unreadable {...{ path, folder, content, pick, readFrom }} />;
     if (!file) return <TabNote>正在加载…</TabNote>;
     const place = tab.file ? undefined : splitUnderRoot(folder, path);
     const project = place && { root: folder, parts: place.parts };
