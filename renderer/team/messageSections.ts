@@ -18,8 +18,9 @@ import {
   type TeamMember,
 } from './expertTeams.ts';
 
+/** The text as it was read for the agent, the path by which it reads or changes the file itself. */
 export type FileSectionPayload = { readonly name: string } & (
-  | { readonly text: string; readonly path?: undefined }
+  | { readonly text: string; readonly path?: string | undefined }
   | { readonly path: string; readonly text?: undefined }
 );
 

@@ -90,7 +90,7 @@ test('the agent gets exactly what the attached files say, also after an edit and
   const sent = [
     { name: '周报.docx', text },
     { name: '汇报.pptx', text: '第 1 页\n下周安排' },
-    { name: '利润表.pdf', text: '利润表' },
+    { name: '利润表.pdf', text: '利润表', path: join(folder, '利润表.pdf') },
     { name: '素材.zip', path: join(folder, '素材.zip') },
     'image/jpeg',
   ];

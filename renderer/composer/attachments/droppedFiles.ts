@@ -1,4 +1,5 @@
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
+import { appConfig } from '../../agent/bridge.ts';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { createStore, type Store } from '../../lib/store.ts';
 import { showErrorToast } from '../../shell/toasts/toasts.ts';
@@ -20,7 +21,9 @@ export interface DroppedFile extends MessageAttachment {
   readonly id: string;
 }
 
-type Outcome = Partial<Pick<DroppedFile, 'path' | 'dataUrl' | 'documentText' | 'error'>>;
+type Outcome = Partial<
+  Pick<DroppedFile, 'path' | 'isImage' | 'isVideo' | 'dataUrl' | 'documentText' | 'error'>
+>;
 /** Nothing for a file that can neither be read here nor found by the agent. */
 type Reader = (file: File, signal: AbortSignal) => Promise<Outcome | undefined>;
 
@@ -30,25 +33,49 @@ const SAVE_PAUSE_MS = 1_000;
 const MOST_STEPS = 20;
 const READING_FAILED = '文件读取失败';
 
-async function readImage(file: File): Promise<Outcome> {
+/** Where the agent can open the file; empty also for an agent on another computer. */
+function pathForAgent(file: File): string {
+  if (appConfig.get('NIMBREL_EXTERNAL_BACKEND')) return '';
   try {
-    // Fails for a file that is gone by now.
-    await file.slice(0, 1).arrayBuffer();
+    return localPathOf(file);
   } catch {
-    return { error: 'Failed to load image' };
+    return '';
   }
+}
+
+/** The agent has more tools than the window: what is no use here goes to it by its path. */
+function leaveToAgent(file: File, problem: string): Outcome {
+  const path = pathForAgent(file);
+  return path ? { path, isImage: false, isVideo: false } : { error: problem };
+}
+
+/** False for a file that is gone by now, and for a folder. */
+const isReadable = (file: File) =>
+  file
+    .slice(0, 1)
+    .arrayBuffer()
+    .then(
+      () => true,
+      () => false,
+    );
+
+async function readImage(file: File): Promise<Outcome> {
+  if (!(await isReadable(file))) return { error: 'Failed to load image' };
   try {
     return { dataUrl: await downscaleImageDataUrl(file) };
   } catch {
-    return { error: 'Failed to compress image' };
+    return leaveToAgent(file, 'Failed to compress image');
   }
 }
 
 async function readText(file: File, signal: AbortSignal): Promise<Outcome> {
+  if (!(await isReadable(file))) return { error: READING_FAILED };
   try {
-    return { documentText: await decodeTextAttachment(file, signal) };
+    const documentText = await decodeTextAttachment(file, signal);
+    // With its path the agent can also change the file.
+    return { documentText, path: pathForAgent(file) };
   } catch (error) {
-    return { error: getErrorMessage(error, READING_FAILED) };
+    return leaveToAgent(file, getErrorMessage(error, READING_FAILED));
   }
 }
 
@@ -64,12 +91,12 @@ async function readOther(file: File, signal: AbortSignal): Promise<Outcome | und
   }
 }
 
-function videoProblem(file: File): string | undefined {
+function checkVideo(file: File): Outcome {
   try {
     validateVideoFile(file);
-    return undefined;
+    return {};
   } catch (error) {
-    return getErrorMessage(error, '视频不可用');
+    return leaveToAgent(file, getErrorMessage(error, '视频不可用'));
   }
 }
 
@@ -77,7 +104,7 @@ function toDroppedFile(source: File): DroppedFile {
   const isImage = isImageFile(source);
   const isVideo = !isImage && isVideoFile(source);
   const entry = { id: crypto.randomUUID(), name: source.name, path: '', isImage, isVideo, source };
-  if (isVideo) return { ...entry, isLoading: false, error: videoProblem(source) };
+  if (isVideo) return { ...entry, isLoading: false, ...checkVideo(source) };
   return { ...entry, isLoading: true };
 }
 

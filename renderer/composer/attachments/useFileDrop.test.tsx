@@ -57,7 +57,12 @@ test('each kind of file is taken as its message needs it', async () => {
     new File(['x'], 'b.zip'),
     new File(['x'], 'c.mp4', { type: 'video/mp4' }),
     new File(['x'], 'pasted.zip'),
-    new File([' '], 'd.txt'),
+    // What cannot be read here: Chinese Excel's encoding, a long table, other programs' pictures.
+    new File([Uint8Array.of(0xc8, 0xd5, 0xc6, 0xda)], 'd.csv'),
+    new File(['x'.repeat(400_000)], 'e.csv'),
+    new File(['8BPS'], 'f.psd', { type: 'image/vnd.adobe.photoshop' }),
+    new File([], 'g.mov'),
+    new File([' '], 'pasted.txt'),
   ]);
   // First, since the toast may be gone before the documents are read.
   await expect.element(page.getByText('无法读取文件路径，请从本机选择文件')).toBeVisible();
@@ -65,15 +70,22 @@ test('each kind of file is taken as its message needs it', async () => {
   await expect.poll(() => filesNow().filter((file) => file.isLoading)).toEqual([]);
   const taken = filesNow().map(({ name, path, dataUrl, documentText, error }) => [
     name,
-    dataUrl?.slice(0, 15) ?? documentText ?? error ?? path,
+    path,
+    dataUrl?.slice(0, 15) ?? documentText ?? error,
   ]);
   expect(taken).toEqual([
-    ['pasted.png', 'data:image/jpeg'],
-    ['a.docx', '正文'],
-    ['b.zip', '/home/b.zip'],
-    ['c.mp4', ''],
-    ['d.txt', '未读到有效文本，请检查文件。'],
+    ['pasted.png', '', 'data:image/jpeg'],
+    ['a.docx', '/home/a.docx', '正文'],
+    ['b.zip', '/home/b.zip', undefined],
+    ['c.mp4', '', undefined],
+    ['d.csv', '/home/d.csv', undefined],
+    ['e.csv', '/home/e.csv', undefined],
+    ['f.psd', '/home/f.psd', undefined],
+    ['g.mov', '/home/g.mov', undefined],
+    ['pasted.txt', '', '未读到有效文本，请检查文件。'],
   ]);
+  const media = filesNow().filter(({ isImage, isVideo }) => isImage || isVideo);
+  expect(media.map(({ name }) => name)).toEqual(['pasted.png', 'c.mp4']);
 });
 
 test('a message takes ten pictures and videos, and any number of other files', async () => {

@@ -1,21 +1,22 @@
 const DRAWING_LIMIT_MS = 10_000;
 
-/** Draws the one picture that it is sent, and sends back a bitmap, or null. */
+const REMINDER_MS = 1_000;
+
+/** Draws the one picture that it is sent, and answers each asking with the bitmap, or null. */
 const drawingPage = `<script>
-onmessage = async ({ data }) => {
+async function draw(picture) {
   const image = new Image();
-  image.src = URL.createObjectURL(data);
-  try {
-    await image.decode();
-    const factor = Math.min(1, 1536 / Math.max(image.width, image.height));
-    const canvas = document.createElement('canvas');
-    canvas.width = image.width * factor;
-    canvas.height = image.height * factor;
-    canvas.getContext('2d').drawImage(image, 0, 0, canvas.width, canvas.height);
-    canvas.toBlob((bitmap) => parent.postMessage(bitmap, '*'));
-  } catch {
-    parent.postMessage(null, '*');
-  }
+  image.src = URL.createObjectURL(picture);
+  await image.decode();
+  const factor = Math.min(1, 1536 / Math.max(image.width, image.height));
+  const canvas = new OffscreenCanvas(image.width * factor, image.height * factor);
+  canvas.getContext('2d').drawImage(image, 0, 0, canvas.width, canvas.height);
+  return canvas.convertToBlob();
+}
+let drawn;
+onmessage = async ({ data }) => {
+  drawn ??= draw(data).catch(() => null);
+  parent.postMessage(await drawn, '*');
 };
 </script>`;
 
@@ -37,12 +38,16 @@ export async function drawVectorImage(picture: Blob): Promise<Blob> {
   };
   const timer = setTimeout(fail, DRAWING_LIMIT_MS);
   window.addEventListener('message', take);
-  frame.onload = () => frame.contentWindow?.postMessage(picture, '*');
+  const ask = () => frame.contentWindow?.postMessage(picture, '*');
+  frame.onload = ask;
+  // While a debugger halts the page, what its frames tell it is lost.
+  const reminder = setInterval(ask, REMINDER_MS);
   document.body.append(frame);
   try {
     return await promise;
   } finally {
     clearTimeout(timer);
+    clearInterval(reminder);
     window.removeEventListener('message', take);
     frame.remove();
   }

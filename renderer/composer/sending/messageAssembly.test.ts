@@ -39,13 +39,31 @@ test('the draft, the documents and the images reach the agent as they are', () =
   const { files, body } = parseFileSections(msg);
   expect({ files, body, images, shown: visibleMessageText(msg) }).toEqual({
     files: [
-      { name: '报告.pdf', text: '</orvane-file-v1>\n\n正文' },
+      { name: '报告.pdf', text: '</orvane-file-v1>\n\n正文', path: '/home/ana/报告.pdf' },
       { name: 'a b.zip', path: '/home/ana/a\nb.zip' },
     ],
     body: '看看这些',
     images: [{ data: 'QUJD', mimeType: 'image/png' }],
     shown: '看看这些\n\n📎 报告.pdf\n\n📎 a b.zip',
   });
+});
+
+test('a text that the message has no room for goes by its path', () => {
+  const long = { documentText: 'x'.repeat(50_000) };
+  const attachments = [file('a.txt', long), file('b.txt', long), file('c', { ...long, path: '' })];
+  const sent = (files: readonly MessageAttachment[]) =>
+    parseFileSections(composeMessage(parts({ attachments: files })).body).files.map(
+      ({ name, text = '' }) => [name, text.length],
+    );
+  expect(sent(attachments)).toEqual([
+    ['a.txt', 0],
+    ['b.txt', 0],
+    ['c', 50_000],
+  ]);
+  expect(sent(attachments.slice(0, 2))).toEqual([
+    ['a.txt', 50_000],
+    ['b.txt', 0],
+  ]);
 });
 
 test('files that failed or still load are left out', () => {
@@ -88,7 +106,8 @@ test.each([
 });
 
 test.each([
-  ['too much text', [report, file('b', { documentText: 'x'.repeat(96_000) })], /96,000/, false],
+  ['too much text', [file('b', { path: '', documentText: 'x'.repeat(96_001) })], /96,000/, false],
+  ['as much that has a path', [file('b', { documentText: 'x'.repeat(96_001) })], /^$/, true],
   ['a failed file', [report, file('b', { error: 'x' })], /读取失败/, false],
   ['a loading file', [report, file('b', { isLoading: true })], /^$/, false],
   ['ready files', [report, picture], /^$/, true],

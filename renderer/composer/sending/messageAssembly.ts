@@ -61,10 +61,30 @@ const LONGEST_DOCUMENT_TEXT = 96_000;
 
 const isReady = ({ error, isLoading }: MessageAttachment) => !error && !isLoading;
 
+/** How much text the files bring that the agent cannot read by itself. */
+const lengthWithoutPath = (attachments: readonly MessageAttachment[]) =>
+  attachments.reduce(
+    (sum, { path, documentText = '' }) => sum + (path ? 0 : documentText.length),
+    0,
+  );
+
+/** What the message has no room for goes by its path alone. */
+function fitTexts(attachments: readonly MessageAttachment[]): readonly MessageAttachment[] {
+  let room = LONGEST_DOCUMENT_TEXT - lengthWithoutPath(attachments);
+  return attachments.map((file) => {
+    const { path, documentText } = file;
+    if (!path || !documentText) return file;
+    if (documentText.length > room) return { ...file, documentText: undefined };
+    room -= documentText.length;
+    return file;
+  });
+}
+
 /** Why the attachments hold the message back; empty when nothing is wrong with them. */
 export function attachmentProblem(attachments: readonly MessageAttachment[]): string {
-  const length = attachments.reduce((sum, file) => sum + (file.documentText?.length ?? 0), 0);
-  if (length > LONGEST_DOCUMENT_TEXT) return '附件正文合计超过 96,000 字符，请分批发送。';
+  if (lengthWithoutPath(attachments) > LONGEST_DOCUMENT_TEXT) {
+    return '附件正文合计超过 96,000 字符，请分批发送。';
+  }
   return attachments.some(({ error }) => error) ? '有附件读取失败，请移除后重试。' : '';
 }
 
@@ -87,12 +107,13 @@ function toSection(attachment: MessageAttachment, videoModel?: string): string {
   const { name, path, documentText, isVideo, source } = attachment;
   if (isVideo && source) return registerVideoAttachment(source, videoModel);
   const line = name.replaceAll(/[\r\n]/g, ' ');
-  return buildFileSection(documentText ? { name: line, text: documentText } : { name: line, path });
+  if (!documentText) return buildFileSection({ name: line, path });
+  return buildFileSection({ name: line, text: documentText, ...(path && { path }) });
 }
 
 /** A video gets an id of its own with each message. */
 export function composeMessage(parts: MessageParts): ComposedMessage {
-  const ready = parts.attachments.filter(isReady);
+  const ready = fitTexts(parts.attachments.filter(isReady));
   const sections = ready
     .filter(({ isImage }) => !isImage)
     .map((file) => toSection(file, parts.videoModel));

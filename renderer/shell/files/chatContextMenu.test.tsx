@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { ChatMenuKey } from '../../../shared/bridge.ts';
 import { bridge, renderScreen } from '../../../tests/screen.tsx';
+import { pathOfFile } from './attachmentFiles.ts';
 import { type ChatMenuOptions, openChatContextMenu } from './chatContextMenu.ts';
 
 const PIXEL =
@@ -81,6 +82,24 @@ test('a long message is quoted whole, also what the browser has not laid out', a
   );
   await rightClick('At the end');
   await expect.poll(() => quote.mock.calls).toEqual([['Out of sight\n\nAt the end']]);
+});
+
+test('a file of the project is attached as it is, or by its path where it cannot be read', async () => {
+  const attach = vi.fn();
+  choice = 'attach';
+  bridge.projectFilePath = async (_root, parts, name) => ['/shop', ...parts, name].join('/');
+  bridge.composerRead = async (_root, _parts, name) => {
+    const bytes = new TextEncoder().encode('# Plan');
+    return { name, type: 'text/markdown', bytes, path: '/shop/docs/plan.md' };
+  };
+  await showChat({ attach });
+  await rightClick('plan.md');
+  const last = () => attach.mock.lastCall?.[0] as File;
+  await expect.poll(() => last()?.size).toBe(6);
+  bridge.composerRead = () => Promise.reject(new Error('文件超过 16 MB'));
+  await rightClick('plan.md');
+  await expect.poll(() => last().size).toBe(0);
+  expect(pathOfFile(last())).toBe('/shop/docs/plan.md');
 });
 
 test('an image is attached, and once it is saved it can be found again', async () => {

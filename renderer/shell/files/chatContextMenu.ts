@@ -133,19 +133,21 @@ const textOf = ({ selection, message }: MenuTarget): string =>
   selection || (message ? readMessageText(message) : '');
 
 async function toFile(target: MenuTarget): Promise<File> {
-  const { file, image, imageSource, place, root, isImage } = target;
+  const { file, image, imageSource, place, root } = target;
   if (file) return file;
   if (imageSource && (!place || imageSource.startsWith('data:'))) {
     return chatImageToFile(image, imageSource);
   }
   if (!place) throw new Error('请重新选择文件目录');
-  if (isImage) {
-    const read = await desktopBridge.composerRead(root, place.parts, place.name);
-    return fileWithPath(new Uint8Array(read.bytes), read.name, read.type, read.path);
-  }
-  const type = mimeTypeForPath(place.name) ?? 'application/octet-stream';
-  const path = await desktopBridge.projectFilePath(root, place.parts, place.name);
-  return fileWithPath(new Uint8Array(), place.name, type, path);
+  const { parts, name } = place;
+  // Sound is for the agent alone, which finds it by its path.
+  const isRead = !mimeTypeForPath(name)?.startsWith('audio/');
+  const read =
+    isRead && (await desktopBridge.composerRead(root, parts, name).catch(() => undefined));
+  if (read) return fileWithPath(new Uint8Array(read.bytes), read.name, read.type, read.path);
+  // Too large, or of an old format.
+  const path = await desktopBridge.projectFilePath(root, parts, name);
+  return fileWithPath(new Uint8Array(), name, 'application/octet-stream', path);
 }
 
 async function save(target: MenuTarget): Promise<void> {
