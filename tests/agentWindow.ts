@@ -57,6 +57,7 @@ export class AgentWindow {
       },
       createElicitation: async () => ({ action: 'cancel' }),
       unstable_sessionRecipeRequestParams: async () => ({ action: 'cancel' }),
+      unstable_sessionHandOver: async () => ({ context: '' }),
       sessionUpdate: (params) => this.#take(this.#adapter.apply(params)),
       unstable_sessionUpdate: (params) => this.#take(this.#adapter.applyNimbrel(params)),
       unstable_providerDeviceCode: () => {},

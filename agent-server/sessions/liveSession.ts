@@ -39,6 +39,11 @@ export class LiveSession {
     return !this.run && this.pageRuns.size === 0;
   }
 
+  /** A window shows it, and can answer. */
+  get isWatched(): boolean {
+    return this.#clients.size > 0;
+  }
+
   /** Ends the turn and the calls of pages. */
   stop(): void {
     this.run?.stop();

@@ -3,7 +3,7 @@ import { messageOf } from '../contracts.ts';
 import { findModel } from '../models/findModel.ts';
 import type { Recipe } from '../recipes/recipe.ts';
 import { runLock } from '../sessions/locks.ts';
-import { textOf } from '../sessions/messages.ts';
+import { type MessagePart, textOf } from '../sessions/messages.ts';
 import { mustGet, type Session } from '../sessions/sessionStore.ts';
 import { sessionUsage } from '../sessions/updates.ts';
 import { Run } from '../turn/run.ts';
@@ -15,6 +15,8 @@ import { SubagentSession } from './subagentSession.ts';
 export interface SubagentTask {
   name: string;
   instructions: string;
+  /** They come with the instructions. */
+  pictures?: readonly Extract<MessagePart, { type: 'image' }>[];
   /** An earlier sub-agent of the same session, which goes on with all that it knows. */
   sessionId?: string | undefined;
   /** With its values filled in. It may choose a model, and among the parent's extensions. */
@@ -73,10 +75,11 @@ async function work(
   parent: ToolTurn,
   child: Session,
   run: Run,
-  task: string,
+  { instructions, pictures = [] }: SubagentTask,
 ): Promise<SubagentEnd> {
   // The first line also keeps a task from being taken for a command.
-  const prompt = userMessage([{ type: 'text', text: `Subagent ID: ${child.id}\n\n${task}` }]);
+  const task = `Subagent ID: ${child.id}\n\n${instructions}`;
+  const prompt = userMessage([{ type: 'text', text: task }, ...pictures]);
   const reason = await runTurn(
     parent,
     new SubagentSession(child, parent),
@@ -130,7 +133,7 @@ export async function startSubagent(
     const failure = (error: unknown) => ({ failed: true, text: messageOf(error) });
     // Windows must learn of the sub-agent before they hear of its end.
     const ended = nextRound()
-      .then(() => work(parent, child, run, task.instructions))
+      .then(() => work(parent, child, run, task))
       .catch(failure)
       .then(finish)
       .catch(failure);

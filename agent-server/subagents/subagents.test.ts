@@ -27,7 +27,13 @@ const never: Answer = (signal) => new Promise((_, fail) => signal.addEventListen
 
 /** Each agent gives the answers listed under the last word of its task, one after another. */
 async function openChat(answers: Record<string, Answer[]>, mode: SessionMode, settings = {}) {
-  const seen = { changes: 0, questions: [] as string[], told: [] as string[], runId: '' };
+  const seen = {
+    changes: 0,
+    questions: [] as string[],
+    told: [] as string[],
+    runId: '',
+    context: '',
+  };
   const requests: Record<string, ModelRequest> = {};
   const files = ownToolSource('files', [
     ownTool({
@@ -66,7 +72,8 @@ async function openChat(answers: Record<string, Answer[]>, mode: SessionMode, se
       if (_meta?.nimbrel?.subagentSessionId) seen.told.push('started');
       if (status?.type === 'notice') seen.told.push(status.message.replace(/^Subagent \S+ /, ''));
     },
-    async request(_method, params) {
+    async request(method, params) {
+      if (method.endsWith('/hand-over')) return { context: seen.context };
       const { sessionId, toolCall, _meta } = JSON.parse(JSON.stringify(params));
       const who = _meta?.nimbrel.subagentName;
       if (!who) return { outcome: { outcome: 'selected', optionId: 'allow_once' } };
@@ -193,6 +200,28 @@ test.each<[string, SessionMode, (chat: Chat) => unknown]>([
   const chat: Chat = await openChat({ parent: [[delegate('a')]], a: [late] }, mode);
   await chat.prompt();
   expect(chat.seen).toMatchObject({ changes: 0, told: ['started', 'completed done'] });
+});
+
+test('a new sub-agent gets what the window knows for it, and the pictures the user sent last', async () => {
+  const answers: Record<string, Answer[]> = { parent: [[delegate('a')]], a: [[handIn('1')]] };
+  const chat = await openChat(answers, 'auto');
+  chat.seen.context = ' 资料 a';
+  const picture = { type: 'image' as const, data: 'UE5H', mimeType: 'image/png' };
+  await chat.sessions.prompt(chat.client, chat.id, [{ type: 'text', text: 'parent' }, picture]);
+  const id = chat.children()[0]?.id ?? '';
+  const written = () =>
+    store
+      .messages(id)
+      .filter(({ role, parts }) => role === 'user' && parts[0]?.type === 'text')
+      .map(({ parts }) => parts);
+  const first = [{ type: 'text', text: `Subagent ID: ${id}\n\na 资料 a` }, picture];
+  expect(written()).toEqual([first]);
+
+  answers['parent'] = [[delegate('again', { session_id: id }), delegate('b', { pictures: false })]];
+  await chat.prompt();
+  expect(written()[1]).toEqual([{ type: 'text', text: `Subagent ID: ${id}\n\nagain` }]);
+  const other = chat.children().find((child) => child.id !== id);
+  expect(store.messages(other?.id ?? '')[0]?.parts).toHaveLength(1);
 });
 
 test('a sub-agent starts none, and a result beside a failed step is not taken', async () => {

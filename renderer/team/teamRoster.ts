@@ -47,6 +47,14 @@ export function readTeamDirectory(scope: TeamScope): EmployeeDirectory {
   return { ...directory, hired, projects };
 }
 
+/** The enterprise project that the role draws its knowledge from; empty without one. */
+export function roleEnterpriseProject(scope: TeamScope, role: TeamMember | undefined): string {
+  if (!role) return '';
+  const { hired, projects } = readTeamDirectory(scope);
+  const project: unknown = hired.includes(role.id) && projects[role.id];
+  return typeof project === 'string' ? project : '';
+}
+
 function parseDirectory(stored: string): Partial<EmployeeDirectory> | null {
   try {
     return JSON.parse(stored);

@@ -107,12 +107,21 @@ test('a member knows its project, whose documents are quoted; each space has its
   await button('管理团队').click();
   await page.getByRole('combobox', { name: '创意总监的企业项目' }).click();
   await page.getByRole('option', { name: '示例科技 / 产品资料' }).click();
+  await page.getByRole('combobox', { name: '小红书运营的企业项目' }).click();
+  await page.getByRole('option', { name: '示例科技 / 产品资料' }).click();
   await button('解聘视频编导').click();
   await button('与创意总监开始对话').click();
+  const instructions = '【小红书运营】写清产品保修。';
+  model.replies.push({ call: { name: 'summon__delegate', input: { instructions } } });
   await ask('你好');
+  await answer('允许执行');
+  await expect(page.getByRole('region', { name: '访问审核' })).toContainText('/ 产品资料');
+  await answer('允许执行');
   await expect(shownChat(page).getByText('这里是 first-model。')).toBeVisible();
+  const task = model.questions.find(({ body }) => body.includes('Subagent ID'))?.body;
+  expect(task).toContain('企业项目是“示例科技 / 产品资料”');
+  expect(task).toContain('保修与维修政策');
 
-  await button('文件与浏览器').click();
   await button('企业资料').click();
   await page.getByRole('textbox', { name: '检索企业项目' }).fill('保修');
   await page.keyboard.press('Enter');

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { ToolSource } from '../../contracts.ts';
 import { titleFrom } from '../../sessions/visibleText.ts';
 import { delegate } from '../../subagents/delegate.ts';
+import { lastPictures, withContext } from '../../subagents/handOver.ts';
 import { ownTool, ownToolSource } from '../ownTools.ts';
 import { loadSkillTool, skillInstructions } from './loadSkill.ts';
 
@@ -14,7 +15,15 @@ const delegateTool = ownTool({
       .string()
       .trim()
       .min(1)
-      .describe('A short name in 【】, then the task with all facts it needs and what to deliver'),
+      .describe(
+        'A short name in 【】, then the task with all facts it needs, the whole paths of its files and what to deliver',
+      ),
+    pictures: z
+      .boolean()
+      .nullish()
+      .describe(
+        'A new sub-agent also gets the pictures that the user sent last: false when the task is not about them',
+      ),
     name: z.string().nullish().describe('A short name, when the instructions begin with none'),
     session_id: z
       .string()
@@ -22,12 +31,14 @@ const delegateTool = ownTool({
       .describe('Only to let an earlier sub-agent go on: the id from its result'),
   }),
   readOnly: false,
-  async run({ instructions, name, session_id: sessionId }, { turn }) {
+  async run({ instructions, pictures, name, session_id: sessionId }, { turn }) {
     if (!turn) throw new Error('只有智能体可以分配子代理。');
     const given = /^【([^】\n]{1,40})】/.exec(instructions)?.[1] ?? name;
+    const isNew = !sessionId;
     const task = {
       name: titleFrom(given || instructions),
-      instructions,
+      instructions: isNew ? await withContext(turn, instructions) : instructions,
+      pictures: (pictures ?? isNew) ? lastPictures(turn.store.messages(turn.session.id)) : [],
       sessionId: sessionId ?? undefined,
     };
     return delegate(turn, task);

@@ -14,6 +14,8 @@ import { client } from '@agentclientprotocol/sdk';
 import type { NimbrelAcpClient } from './agentMethods.ts';
 import { createNimbrelClient } from './agentMethods.ts';
 import type {
+  HandOverRequest,
+  HandOverResponse,
   NimbrelSessionNotification,
   ProviderDeviceCodeNotification,
   RecipeParamsResponse,
@@ -21,6 +23,7 @@ import type {
   ScheduledRunsNotification,
 } from '../records/notifications.ts';
 import {
+  handOverRequest,
   nimbrelSessionNotification,
   providerDeviceCodeNotification,
   requestRecipeParams,
@@ -45,6 +48,7 @@ export interface AcpClientHandlers {
     params: RequestRecipeParams,
     signal: AbortSignal,
   ): Promise<RecipeParamsResponse>;
+  unstable_sessionHandOver(params: HandOverRequest, signal: AbortSignal): Promise<HandOverResponse>;
   sessionUpdate(params: SessionNotification): void;
   unstable_sessionUpdate(params: NimbrelSessionNotification): void;
   unstable_providerDeviceCode(params: ProviderDeviceCodeNotification): void;
@@ -70,6 +74,9 @@ export function buildAcpConnection(stream: Stream, handlers: AcpClientHandlers):
       '_nimbrel/unstable/session/recipe/request-params',
       requestRecipeParams,
       ({ params, signal }) => handlers.unstable_sessionRecipeRequestParams(params, signal),
+    )
+    .onRequest('_nimbrel/unstable/session/hand-over', handOverRequest, ({ params, signal }) =>
+      handlers.unstable_sessionHandOver(params, signal),
     )
     .onNotification('session/update', ({ params }) => handlers.sessionUpdate(params))
     .onNotification('_nimbrel/unstable/session/update', nimbrelSessionNotification, ({ params }) =>

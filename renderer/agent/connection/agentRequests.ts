@@ -25,12 +25,24 @@ export function subscribeLiveVoiceEnded(listener: (ended: LiveVoiceEnded) => voi
   return () => liveVoiceListeners.delete(listener);
 }
 
+type DescribeForMember = (sessionId: string, task: string, signal: AbortSignal) => Promise<string>;
+
+let describeForMember: DescribeForMember = async () => '';
+
+/** Says who knows what a member of a chat's team needs beside its task. */
+export function serveHandOvers(describe: DescribeForMember): void {
+  describeForMember = describe;
+}
+
 export function createAcpClientHandlers(isManagedBackend: boolean): AcpClientHandlers {
   return {
     requestPermission: handlePermissionRequest,
     createElicitation: (params, signal) =>
       handleElicitationRequest(params, isManagedBackend, signal),
     unstable_sessionRecipeRequestParams: handleRecipeParamsRequest,
+    unstable_sessionHandOver: async ({ sessionId, task }, signal) => ({
+      context: await describeForMember(sessionId, task, signal),
+    }),
     sessionUpdate: handleSessionUpdate,
     unstable_sessionUpdate: handleNimbrelSessionUpdate,
     unstable_providerDeviceCode: (params) => sendAppEvent(appEvents.DEVICE_CODE, params),

@@ -86,3 +86,12 @@ const recipeParamsResponse = z.object({
   values: textMap.default({}),
 });
 export type RecipeParamsResponse = z.input<typeof recipeParamsResponse>;
+
+/** Params of `_nimbrel/unstable/session/hand-over`: the task that a new sub-agent is about to get. */
+export const handOverRequest = z.object({ sessionId: z.string(), task: z.string() });
+export type HandOverRequest = z.infer<typeof handOverRequest>;
+
+/** What stands behind the task for whoever gets it; empty when there is nothing to add. */
+export interface HandOverResponse {
+  readonly context: string;
+}

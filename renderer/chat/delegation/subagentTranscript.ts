@@ -12,6 +12,8 @@ import {
   type ToolRequestPart,
   type ToolResponsePart,
 } from '../../agent/message.ts';
+import { parseKnowledgeLookupRecord } from '../../team/knowledge/knowledgeRequests.ts';
+import { splitContextSection } from '../../team/messageSections.ts';
 import { collectUsageReceipts, type UsageReceipts } from '../points/usageReceipts.ts';
 import { toolResultContents } from '../steps/toolCallDetails.ts';
 import { isFinalOutputTool } from '../steps/toolStepGroups.ts';
@@ -93,6 +95,14 @@ function operationRow(
   return [{ kind: '操作', text, failed, ...(shown && { detail: shown }) }];
 }
 
+/** What was looked up for the task before it was handed over. */
+function knowledgeRow(task: string): TranscriptRow[] {
+  const record = parseKnowledgeLookupRecord(task);
+  if (!record) return [];
+  const detail = record.refs.map(({ title, source }) => `${title} · ${source}`).join('\n');
+  return [{ kind: '操作', text: `知识库 · ${record.status}`, ...(detail && { detail }) }];
+}
+
 function forUser(part: MessageContent): MessageContent {
   if (part.type !== 'toolResponse' || part.toolResult.status !== 'success') return part;
   const { value } = part.toolResult;
@@ -115,13 +125,16 @@ export function parseSubagentTranscript(
   for (const [position, { role, content }] of visible.entries()) {
     for (const part of content) {
       if (part.type === 'text' && part.text.trim() && isUserAudience(part)) {
-        const text = part.text.replace(/^Subagent ID: \S+\s*/, '');
+        const { content: text } = splitContextSection(
+          part.text.replace(/^Subagent ID: \S+\s*/, ''),
+        );
         if (role === 'user') {
           taskPositions.add(position);
           complete = false;
         }
         const kind = role === 'user' ? '任务' : complete ? '结果' : '回复';
         rows.push({ kind, text: redactSecrets(complete ? unwrapSummary(text) : text) });
+        if (role === 'user') rows.push(...knowledgeRow(part.text));
       } else if (part.type === 'toolRequest') {
         const response = responses.get(part.id);
         if (isFinalOutputTool(part) && getToolCallStatus(response, false) === 'success')

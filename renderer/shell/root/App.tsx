@@ -1,7 +1,7 @@
 import { Suspense, useEffect, useEffectEvent, useState } from 'react';
 import { HashRouter, Navigate, Route, Routes, useLocation, useNavigate } from 'react-router';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
-import { listenPlatformEvents } from '../../agent/connection/agentRequests.ts';
+import { listenPlatformEvents, serveHandOvers } from '../../agent/connection/agentRequests.ts';
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { serveKnowledgeRequests } from '../../agent/conversation/chatController.ts';
 import { acpDeleteSession, acpListSessions } from '../../agent/session/sessions.ts';
@@ -11,7 +11,10 @@ import { refusedTexts } from '../../lib/localTexts.ts';
 import { followBillingChanges } from '../../account/billingChanges.ts';
 import { askAheadForAccount } from '../../account/sign-in/onboarding.ts';
 import { followSessions } from '../../sessions/followSessions.ts';
-import { matchKnowledgeRequest } from '../../team/knowledge/knowledgeRequests.ts';
+import {
+  describeForMember,
+  matchKnowledgeRequest,
+} from '../../team/knowledge/knowledgeRequests.ts';
 import {
   activeSessions,
   askToDropDeletedChat,
@@ -49,6 +52,7 @@ import { answerVideoReads } from '../../composer/video/videoAttachments.ts';
 import { useLiveVoice } from '../../composer/liveVoice/useLiveVoice.ts';
 
 serveKnowledgeRequests(matchKnowledgeRequest);
+serveHandOvers(describeForMember);
 
 const messages = defineMessages({
   notSaved: { id: 'storage.notSaved', defaultMessage: 'This change was not saved' },

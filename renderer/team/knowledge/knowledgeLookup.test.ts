@@ -2,6 +2,7 @@ import { bridge } from '../../../tests/window.ts';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { startScriptedAgent } from '../../../tests/scriptedAgent.ts';
 import type { AccountProfile } from '../../../shared/account.ts';
+import { refreshAccount } from '../../account/panel/accountState.ts';
 import {
   acpChatSessionActions,
   acpChatSessionStore,
@@ -12,8 +13,10 @@ import { getToolConfirmation } from '../../agent/message.ts';
 import type { Session } from '../../agent/session/sessions.ts';
 import { buildExpertSelection, expertTeams } from '../expertTeams.ts';
 import { appendContextSection, appendExpertSection } from '../messageSections.ts';
+import { setSessionTeam } from '../sessionTeam.ts';
 import { setKnowledgeBindings } from './knowledgeBindings.ts';
 import {
+  describeForMember,
   type KnowledgeRequest,
   matchKnowledgeRequest,
   parseKnowledgeLookupRecord,
@@ -184,6 +187,36 @@ test('a message for an expert is searched for by its subjects alone', async () =
     query: `销售 ${role.name}`,
     refs: [{ title: '话术', source: '企业项目 · 手册 · 片段 1' }],
   });
+});
+
+test('a member gets with its task what the project it is bound to holds; its lead knows that', async () => {
+  const team = expertTeams.find(({ id }) => id === 'marketing')!;
+  const [lead, writer, editor] = team.members;
+  localStorage.setItem(
+    'orvane:employee-workbench:v1:lin.directory',
+    JSON.stringify({ hired: [lead.id, writer!.id], projects: { [writer!.id]: 'p1' } }),
+  );
+  found = { public: [], p1: [hit('卖点')] };
+  await refreshAccount();
+  setSessionTeam(scope, sessionId, team.id);
+  const describe = (name = '') =>
+    describeForMember(sessionId, `【${name}】为台灯写一个标题`, new AbortController().signal);
+  expect(await describe(editor?.name)).toBe('');
+  const described = describe(writer?.name);
+  expect(await decide('allow_once')).toMatch(/^检索企业知识库 · 示例科技 \/ 产品，/);
+  const context = await described;
+  expect(context).toMatch(/企业项目是“示例科技 \/ 产品”.*project_id 为 p1/);
+  expect(parseKnowledgeLookupRecord(context)).toMatchObject({
+    status: '示例科技 / 产品 1 条',
+    query: '为台灯写一个标题',
+    refs: [{ title: '卖点' }],
+  });
+
+  const sent = send('推广台灯', { role: lead });
+  await decide('allow_once');
+  expect(parseKnowledgeLookupRecord(await sent)?.status).toBe(
+    '公共库未命中 · 小红书运营的企业项目在分派任务时检索',
+  );
 });
 
 test('with full access nobody is asked; what the user takes back meanwhile is not sent', async () => {

@@ -10,9 +10,9 @@ import { verifyComposerAccess } from '../../agent/decisions/accessMode.ts';
 import { isAsk } from '../../agent/decisions/askOnly.ts';
 import { handlePermissionRequest } from '../../agent/decisions/permissions.ts';
 import { listTools } from '../../agent/extensions/tools.ts';
-import type { TeamMember } from '../expertTeams.ts';
+import { expertTeams, type TeamMember } from '../expertTeams.ts';
 import { parseFileSections, splitChoices } from '../messageSections.ts';
-import { readTeamDirectory } from '../teamRoster.ts';
+import { hiredTeamMembers, roleEnterpriseProject } from '../teamRoster.ts';
 import { assertTeamScope, scopedWorkbenchRequest, type TeamScope } from '../teamScope.ts';
 import { listKnowledgeBases } from './knowledgeBases.ts';
 import { type KnowledgeBaseRef, knowledgeBindingsEqual } from './knowledgeBindings.ts';
@@ -53,14 +53,6 @@ function extractKnowledgeKeywords(text: string, role: TeamMember | undefined): s
   if (!role) return '';
   const found = keywords.filter((word) => text.includes(word)).slice(0, MOST_KEYWORDS);
   return found.join(' ') || `${role.department.replace(/团队$/, '')} ${role.name}`;
-}
-
-/** The enterprise project that the role draws its knowledge from; empty without one. */
-function roleEnterpriseProject(scope: TeamScope, role: TeamMember | undefined): string {
-  if (!role) return '';
-  const { hired, projects } = readTeamDirectory(scope);
-  const project: unknown = hired.includes(role.id) && projects[role.id];
-  return typeof project === 'string' ? project : '';
 }
 
 async function knowledgeToolAccess(sessionId: string): Promise<KnowledgeToolAccess> {
@@ -178,6 +170,16 @@ function describeOutcome(
   return outcome.value.length > 0 ? `${name} ${outcome.value.length} 条` : `${name}未命中`;
 }
 
+/** The lead of a team hands its members their tasks, and what their projects hold with them. */
+function describeUnbound(scope: TeamScope, role: TeamMember | undefined): string {
+  const team = expertTeams.find(({ members: [lead] }) => lead.id === role?.id);
+  const bound = team
+    ? hiredTeamMembers(scope, team.id).filter((member) => roleEnterpriseProject(scope, member))
+    : [];
+  if (bound.length === 0) return '未绑定企业项目';
+  return `${bound.map(({ name }) => name).join('、')}的企业项目在分派任务时检索`;
+}
+
 const endedWith = (status: string): KnowledgeLookupRecord => ({ status, refs: [] });
 
 /**
@@ -189,6 +191,7 @@ export async function lookupRole(
   text: string,
   request: KnowledgeRequest,
   isCurrent: () => boolean,
+  isStillConnected = () => knowledgeBindingsEqual(request, request.connected ?? []),
 ): Promise<KnowledgeLookupRecord> {
   const { scope, role, connected: bases = [] } = request;
   const isConnected = bases.length > 0;
@@ -204,9 +207,7 @@ export async function lookupRole(
   await assertScope();
   const project = isConnected ? '' : roleEnterpriseProject(scope, role);
   const isBound = () =>
-    isConnected
-      ? knowledgeBindingsEqual(request, bases)
-      : roleEnterpriseProject(scope, role) === project;
+    isConnected ? isStillConnected() : roleEnterpriseProject(scope, role) === project;
   if (!isBound()) return endedWith('项目绑定已变更');
 
   const access = await knowledgeToolAccess(sessionId);
@@ -234,7 +235,30 @@ export async function lookupRole(
   if (!isCurrent() || !isBound() || isRevoked) return endedWith('检索已取消');
 
   const parts = sources.map((source, index) => describeOutcome(source, outcomes[index]!));
-  if (!isConnected && !project) parts.push('未绑定企业项目');
+  if (!isConnected && !project) parts.push(describeUnbound(scope, role));
   const refs = outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' ? outcome.value : []));
   return { status: parts.join(' · '), query, refs };
+}
+
+/**
+ * Searches the enterprise project of a team's member for its task. Nothing for a member without one;
+ * the task goes its way in any case.
+ */
+export async function lookupMember(
+  sessionId: string,
+  task: string,
+  scope: TeamScope,
+  role: TeamMember,
+  isCurrent: () => boolean,
+): Promise<{ project: KnowledgeBaseRef; record: KnowledgeLookupRecord } | undefined> {
+  const id = roleEnterpriseProject(scope, role);
+  if (!id) return undefined;
+  const known = await listKnowledgeBases(scope).catch(() => []);
+  const project = known.find((base) => base.id === id) ?? { id, name: '企业项目' };
+  const isBound = () => roleEnterpriseProject(scope, role) === id;
+  const request = { scope, connected: [project] };
+  const record = await lookupRole(sessionId, task, request, isCurrent, isBound).catch(() =>
+    endedWith(`${project.name}检索失败`),
+  );
+  return { project, record };
 }

@@ -7,6 +7,7 @@ import type { KnowledgeMatch } from '../../agent/conversation/chatController.ts'
 import { z } from '../../agent/records/zod.ts';
 import type { TeamMember } from '../expertTeams.ts';
 import { appendContextSection, splitContextSection } from '../messageSections.ts';
+import { readSessionTeam } from '../sessionTeam.ts';
 import type { KnowledgeBaseRef, KnowledgeBindingTarget } from './knowledgeBindings.ts';
 
 export interface KnowledgeRequest extends KnowledgeBindingTarget {
@@ -79,6 +80,28 @@ export function matchKnowledgeRequest(text: string, sessionId: string): Knowledg
       return appendContextSection(content, [rest, describe(record)].filter(Boolean).join('\n'));
     },
   };
+}
+
+/**
+ * What a member of the chat's team gets behind its task: the enterprise project that it is bound to,
+ * and what was found there. Empty for any other task.
+ */
+export async function describeForMember(
+  sessionId: string,
+  task: string,
+  signal: AbortSignal,
+): Promise<string> {
+  const team = readSessionTeam(sessionId);
+  const role = team?.members.find(({ name }) => task.startsWith(`【${name}`));
+  if (!team || !role) return '';
+  const { lookupMember } = await import('./knowledgeLookup.ts');
+  const question = task.replace(/^【[^】]*】/, '');
+  const found = await lookupMember(sessionId, question, team, role, () => !signal.aborted);
+  if (!found) return '';
+  const { name, id } = found.project;
+  const more = '需要更多资料时，用 enterprise_knowledge_list 和 enterprise_knowledge_read 查阅';
+  const project = `本岗位绑定的企业项目是“${name}”。${more}，project_id 为 ${id}。`;
+  return appendContextSection('', `${project}\n${describe(found.record)}`);
 }
 
 /** Adds to the context of a message, in which the request or what was found stays last. */
