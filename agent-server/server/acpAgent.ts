@@ -16,6 +16,7 @@ import { toSessionInfo } from '../sessions/sessionInfo.ts';
 import type { SessionMode, SessionStore } from '../sessions/sessionStore.ts';
 import { type Opened, type Sessions, isSessionMode } from '../sessions/sessions.ts';
 import { openClientSocket } from './clientSocket.ts';
+import { speakLanguage, translateAll } from '../texts/translate.ts';
 import { toRequestError } from './errors.ts';
 
 const OWN_METHODS = '_nimbrel/unstable/';
@@ -55,6 +56,10 @@ function openedReply({ session, extensionResults }: Opened) {
   };
 }
 
+/** These methods answer descriptions and reasons of this program's own. */
+const TOLD_IN_ANSWERS = /^(?:providers|local-inference|dictation|session\/live-voice)\//;
+
+const initializeMeta = z.object({ nimbrel: z.object({ language: z.string() }) });
 const newSessionMeta = z.object({
   client: z.string().optional(),
   enabledExtensions: z.array(z.custom<ExtensionRecord>(isExtensionRecord)).optional(),
@@ -133,7 +138,10 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
   }
 
   return agent({ name: 'nimbrel' })
-    .onRequest('initialize', () => {
+    .onRequest('initialize', ({ params }) => {
+      speakLanguage(
+        initializeMeta.safeParse(params.clientCapabilities?._meta).data?.nimbrel.language,
+      );
       runner.watch(client);
       return {
         protocolVersion: 1,
@@ -253,7 +261,8 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
         const name = method.startsWith(OWN_METHODS) ? method.slice(OWN_METHODS.length) : '';
         const answer = Object.hasOwn(methods, name) ? methods[name] : undefined;
         if (!answer) throw RequestError.methodNotFound(method);
-        return (await answer(isObject(params) ? params : {}, client, signal)) ?? {};
+        const result = (await answer(isObject(params) ? params : {}, client, signal)) ?? {};
+        return TOLD_IN_ANSWERS.test(name) ? translateAll(result) : result;
       }),
     );
 }

@@ -3,6 +3,7 @@ import { ZodError, prettifyError } from 'zod';
 import { ModelError, messageOf } from '../contracts.ts';
 import { RecipeCancelledError } from '../recipes/startRecipe.ts';
 import { BrokenTurnError } from '../turn/turn.ts';
+import { translate } from '../texts/translate.ts';
 
 const INTERNAL_ERROR = -32603;
 const INVALID_PARAMS = -32602;
@@ -13,7 +14,7 @@ const SIGN_IN_NEEDED = -32000;
 export function toRequestError(error: unknown): RequestError {
   if (error instanceof RequestError) return error;
   if (error instanceof ZodError) return new RequestError(INVALID_PARAMS, prettifyError(error));
-  const message = messageOf(error);
+  const message = translate(messageOf(error));
   if (error instanceof BrokenTurnError) {
     return new RequestError(INTERNAL_ERROR, message, { reason: 'turn_failed' });
   }

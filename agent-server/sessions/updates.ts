@@ -8,6 +8,7 @@ import {
   type Notice,
 } from './messages.ts';
 import type { Session } from './sessionStore.ts';
+import { translate } from '../texts/translate.ts';
 
 /** What a window is told about a session: an update of the protocol, or one of the agent's own. */
 export interface Update {
@@ -121,12 +122,17 @@ export function toolEnd(message: MessageHead, result: ToolResultPart): Update {
   };
 }
 
-export function statusMessage(type: 'notice' | 'progress', message: string): Update {
-  return { own: true, update: { sessionUpdate: 'status_message', status: { type, message } } };
+export function statusMessage(type: 'notice' | 'progress', text: string): Update {
+  const status = { type, message: translate(text) };
+  return { own: true, update: { sessionUpdate: 'status_message', status } };
 }
 
-export function noticeUpdate({ type, text: message, creditsExhausted }: Notice): Update {
-  const status = { type, message, ...(creditsExhausted && { creditsExhausted }) };
+export function noticeUpdate({ type, text, creditsExhausted }: Notice): Update {
+  const status = {
+    type,
+    message: translate(text),
+    ...(creditsExhausted && { creditsExhausted }),
+  };
   return { own: true, update: { sessionUpdate: 'status_message', status } };
 }
 

@@ -175,6 +175,8 @@ test('the theme reaches the other window, and a language comes back on the same 
   await chooseEnglish('放弃修改');
   await expect(page.getByRole('heading', { name: 'App', exact: true })).toBeVisible();
   await expect(page.getByRole('switch', { name: 'Prevent Sleep' })).toBeVisible();
+  await page.evaluate(() => (location.hash = '#/configure-providers'));
+  await expect(page.getByText('GPT models through the OpenAI API.')).toBeVisible();
 });
 
 test('a window that is open already follows what is chosen in another', async () => {

@@ -150,6 +150,8 @@ async function initialize({ connection }: AcpClient): Promise<InitializeResponse
             mcpHostCapabilities,
             customNotifications: true,
             recipeParameterRequests: true,
+            // In which it answers what the screens show as it stands.
+            language: globalThis.document?.documentElement.lang,
           },
         },
       },
