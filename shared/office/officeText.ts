@@ -1,8 +1,12 @@
-import type { Element } from '@xmldom/xmldom';
+import type { Document, Element } from '@xmldom/xmldom';
 import type JSZip from 'jszip';
 import { countsFrom1904, findDateStyles, showDate } from './cellDates.ts';
 import { findCellPlace } from './cellRefs.ts';
+import { Calculation } from './formulas/calculation.ts';
+import { CellError, toText } from './formulas/formulaValues.ts';
+import { readDefinedNames, readStoredSheet } from './formulas/storedSheet.ts';
 import {
+  childElements,
   officeTextBudget,
   openOfficeFile,
   readZipXmlPart,
@@ -13,6 +17,8 @@ import {
 } from './xmlParts.ts';
 
 const MOST_SHEETS = 30;
+/** Stands where a formula has no result and none can be found. */
+const NOT_CALCULATED = '未计算';
 const TOO_LONG = '提取文本过长，请拆分后再导入。';
 
 export interface SheetReading {
@@ -66,22 +72,37 @@ export async function extractSheetRows(
   if (sheets.length > MOST_SHEETS) throw new Error('工作表数量超过 30 张，请拆分后再导入。');
 
   const targets = relationshipTargets(relationships);
+  const strings = stringTable ? xmlElements(stringTable, 'si').map(xmlText) : [];
   const cells = new CellReader(
-    stringTable ? xmlElements(stringTable, 'si').map(xmlText) : [],
+    strings,
     await readDateStyles(zip),
     countsFrom1904(workbook),
     reading,
   );
   const found: SheetRows[] = [];
+  const contents = new Map<Element, Document>();
   for (const sheet of sheets) {
-    const path = visibleSheetPath(sheet, targets);
+    const path = isVisible(sheet) && sheetPath(sheet, targets);
     const content = path && (await readZipXmlPart(zip.file(`xl/${path}`), budget));
-    if (!content) continue;
+    if (content) contents.set(sheet, content);
+  }
+  if (Array.from(contents.values()).some(lacksResults)) {
+    for (const sheet of sheets) {
+      const path = !isVisible(sheet) && sheetPath(sheet, targets);
+      const hidden =
+        path && (await readZipXmlPart(zip.file(`xl/${path}`), budget).catch(() => null));
+      if (hidden) contents.set(sheet, hidden);
+    }
+    cells.calculation = calculationOf(workbook, contents, strings);
+  }
+  for (const [sheet, content] of contents) {
+    if (!isVisible(sheet)) continue;
+    const name = sheet.getAttribute('name') ?? '';
     const stored = xmlElements(content, 'row');
-    const rows = stored.map((row) => cells.readRow(row));
+    const rows = stored.map((row) => cells.readRow(row, name));
     const rowNumbers = stored.map((row, index) => Number(row.getAttribute('r')) || index + 1);
     const hasText = rows.some((row) => row.some((cell) => cell.trim()));
-    if (hasText) found.push({ name: sheet.getAttribute('name') ?? '', rows, rowNumbers });
+    if (hasText) found.push({ name, rows, rowNumbers });
   }
   return found;
 }
@@ -93,12 +114,32 @@ async function readDateStyles(zip: JSZip): Promise<ReadonlySet<string>> {
   return styles ? findDateStyles(styles) : new Set();
 }
 
-/** Nothing for a hidden sheet, and for what is no table of cells, such as a sheet of charts. */
-function visibleSheetPath(sheet: Element, targets: Map<string, string>): string | undefined {
-  if ((sheet.getAttribute('state') || 'visible') !== 'visible') return undefined;
+const isVisible = (sheet: Element) => (sheet.getAttribute('state') || 'visible') === 'visible';
+
+/** Nothing for what is no table of cells, such as a sheet of charts. */
+function sheetPath(sheet: Element, targets: Map<string, string>): string | undefined {
   const id = Array.from(sheet.attributes).find(({ localName }) => localName === 'id')?.value;
   const path = targets.get(id ?? '')?.replace(/^\/?xl\//, '');
   return path && /^worksheets\/[\w.-]+\.xml$/.test(path) ? path : undefined;
+}
+
+/** An edit here takes away the results that it has changed, and some programs store none. */
+const lacksResults = (content: Document) =>
+  xmlElements(content, 'f').some(({ parentNode }) => childElements(parentNode!, 'v').length === 0);
+
+function calculationOf(
+  workbook: Document,
+  contents: ReadonlyMap<Element, Document>,
+  strings: readonly string[],
+): Calculation | undefined {
+  // Such a workbook counts its days from another one.
+  if (countsFrom1904(workbook)) return undefined;
+  const sheets = Array.from(
+    contents,
+    ([sheet, content]) =>
+      [sheet.getAttribute('name') ?? '', readStoredSheet(content, strings).cells] as const,
+  );
+  return new Calculation(new Map(sheets), readDefinedNames(workbook));
 }
 
 /** A sum such as 0.1 + 0.2 is stored with all its digits; spreadsheets show the first fifteen. */
@@ -114,6 +155,8 @@ class CellReader {
   readonly #startsIn1904: boolean;
   readonly #reading: SheetReading;
   #length = 0;
+  /** For formulas without a stored result. */
+  calculation: Calculation | undefined;
 
   constructor(
     strings: readonly string[],
@@ -127,11 +170,11 @@ class CellReader {
     this.#startsIn1904 = startsIn1904;
   }
 
-  readRow(row: Element): string[] {
+  readRow(row: Element, sheet: string): string[] {
     const values: string[] = [];
     for (const cell of xmlElements(row, 'c')) {
       const column = findCellPlace(cell.getAttribute('r') ?? '')?.[1] ?? values.length + 1;
-      const value = this.#readValue(cell) + this.#readFormula(cell);
+      const value = this.#readValue(cell, sheet) + this.#readFormula(cell);
       this.#length += Math.max(0, column - Math.max(1, values.length)) + value.length + 1;
       if (this.#length > this.#reading.characters) throw new Error(TOO_LONG);
       while (values.length < column) values.push('');
@@ -146,13 +189,23 @@ class CellReader {
     return formula ? ` [=${formula.textContent || '…'}]` : '';
   }
 
-  #readValue(cell: Element): string {
+  #readValue(cell: Element, sheet: string): string {
     const type = cell.getAttribute('t');
     if (type === 'inlineStr') return xmlText(cell);
-    const value = xmlElements(cell, 'v')[0]?.textContent ?? '';
+    const [stored] = childElements(cell, 'v');
+    const hasResult = stored || childElements(cell, 'f').length === 0;
+    const value = hasResult ? (stored?.textContent ?? '') : this.#workOut(cell, sheet);
     if (type === 's') return (value && this.#strings[Number(value)]) ?? '';
     const isDate = (!type || type === 'n') && this.#dateStyles.has(cell.getAttribute('s') ?? '');
     if (isDate) return showDate(value, this.#startsIn1904);
+    if (type === 'b') return value === '1' ? 'TRUE' : 'FALSE';
     return !type || type === 'n' ? withoutNoise(value) : value;
+  }
+
+  #workOut(cell: Element, sheet: string): string {
+    const [row, column] = findCellPlace(cell.getAttribute('r') ?? '') ?? [];
+    const result = row && column && this.calculation?.resultAt({ sheet, row, column });
+    if (result === undefined || result === 0) return result === 0 ? '0' : NOT_CALCULATED;
+    return result instanceof CellError ? result.code : toText(result);
   }
 }

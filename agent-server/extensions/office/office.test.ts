@@ -212,7 +212,7 @@ test('cells are set by the places that reading shows, and the totals follow', as
     '| row | A | B | C | D |',
     '| 3 |  | 10 | 100 [=B3*$B$3] |',
     '| 4 |  | 2 | 20 [=…] |',
-    '| 6 | 合计 |  | 120 [=SUM(C3:C4)] | [=_xlfn.IFS(C6>1,"高")] |',
+    '| 6 | 合计 |  | 120 [=SUM(C3:C4)] | 高 [=_xlfn.IFS(C6>1,"高")] |',
   ]);
   expect(await partText(await bytesOf('a.xlsx'), 'xl/workbook.xml')).toContain(
     'fullCalcOnLoad="1"',

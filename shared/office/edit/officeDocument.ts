@@ -14,6 +14,7 @@ import { NOTHING_TO_EDIT, openEditablePackage, readRequiredPart } from './editab
 import type { EditPage, Edits, OfficeKind } from './editPage.ts';
 import { readParagraphs } from './paragraphs.ts';
 import { buildSheetModel, type WorkbookTables } from './sheetModel.ts';
+import { askForCalculation, dropStaleResults } from './staleResults.ts';
 import { writeXmlPart } from './xmlWriting.ts';
 
 const WORD_BODY = 'word/document.xml';
@@ -95,24 +96,39 @@ async function readTables(file: OfficePackage, path: string, sheet: Document): P
 async function loadSheets(file: OfficePackage, edits: Edits): Promise<EditPage[]> {
   const book = await readRequiredPart(file, WORKBOOK);
   const shared = await readWorkbookTables(file, book);
-  const visible = xmlElements(book, 'sheet').filter(
-    (entry) => (entry.getAttribute('state') || 'visible') === 'visible',
-  );
+  const entries = xmlElements(book, 'sheet');
+  const parts = await findListedParts(file, WORKBOOK, entries, SHEET_PATH);
+  const sheets = new Map<string, Document>();
   const pages: EditPage[] = [];
-  for (const [path, entry] of await findListedParts(file, WORKBOOK, visible, SHEET_PATH)) {
+  for (const [path, entry] of parts) {
+    if ((entry.getAttribute('state') || 'visible') !== 'visible') continue;
     const document = await readRequiredPart(file, path);
+    sheets.set(path, document);
     if (xmlElements(document, 'sheetProtection').length > 0) continue;
     const name = entry.getAttribute('name') ?? '';
     const tables = await readTables(file, path, document);
     pages.push(buildSheetModel({ document, path, name, tables }, shared, edits));
-    writeIfEdited(file, path, document, edits);
   }
-  // The stored results of formulas stay, for readers that cannot work them out.
-  const [calculation] = xmlElements(book, 'calcPr');
-  if (calculation && edits.size > 0) {
-    calculation.setAttribute('fullCalcOnLoad', '1');
-    writeXmlPart(file.zip, WORKBOOK, book);
+  if (edits.size === 0) return pages;
+
+  const hidden = { ...file, xml: { bytes: XML_BUDGET_BYTES } };
+  for (const path of parts.keys()) {
+    if (!sheets.has(path)) sheets.set(path, await readRequiredPart(hidden, path));
   }
+  const changed = dropStaleResults(
+    book,
+    new Map(
+      Array.from(sheets, ([path, document]) => {
+        const name = parts.get(path)?.getAttribute('name') ?? '';
+        return [path, { document, name }];
+      }),
+    ),
+    shared.strings,
+    edits,
+  );
+  for (const path of changed) writeXmlPart(file.zip, path, sheets.get(path)!);
+  askForCalculation(book);
+  writeXmlPart(file.zip, WORKBOOK, book);
   return pages;
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { findChangedParts, officeFile, partText, sheetFile } from '../../../tests/officeFiles.ts';
+import { extractSheetRows } from '../officeText.ts';
 import { encodeOfficeDocument, loadOfficeDocument } from './officeDocument.ts';
 
 const SHEET = 'xl/worksheets/sheet1.xml';
@@ -57,7 +58,30 @@ test('only the sheet changes, and the workbook asks for its formulas to be worke
   const after = await type(`${SHEET}#D2`, '50', before);
   expect(await findChangedParts(before, after)).toEqual(['xl/workbook.xml', SHEET]);
   expect(await partText(after, 'xl/workbook.xml')).toMatch(/<calcPr [^>]*fullCalcOnLoad="1"/);
-  expect(await partText(after, SHEET)).toContain('SUM(D2:D3)</f><v>100.9</v>');
+  expect(await partText(after, SHEET)).toContain('SUM(D2:D3)</f></c>');
+});
+
+test('no reader meets a total from before an edit; results that it does not touch stay', async () => {
+  const sheet = (cells: string) => (text: string) =>
+    text.replace(/(?<=<sheetData>).*<\/sheetData>/s, () => `${cells}</sheetData>`);
+  const before = await officeFile('xlsx', {
+    [SHEET]: (text) =>
+      sheet(
+        '<row r="1"><c r="A1"><v>320</v></c><c r="B1"><v>1</v></c></row>' +
+          '<row r="2"><c r="A2"><v>280</v></c><c r="B2"><f>B1+1</f><v>2</v></c></row>' +
+          '<row r="3"><c r="A3"><f>SUM(A1:A2)</f><v>600</v></c></row>',
+      )(text).replace(/<mergeCells.*<\/mergeCells>/s, ''),
+    [LIST]: sheet(
+      '<row r="1"><c r="A1" t="str"><f>IF(门店!A3&gt;650,"高","低")</f><v>低</v></c>' +
+        '<c r="B1"><f>ZZZ(门店!A1)</f><v>7</v></c></row>',
+    ),
+    'xl/workbook.xml': (text) => text.replace(/<calcPr[^>]*>/, ''),
+  });
+  const after = await type(`${SHEET}#A1`, '420', before);
+  expect(await partText(after, SHEET)).toContain('<f>B1+1</f><v>2</v>');
+  expect(await partText(after, 'xl/workbook.xml')).toMatch(/<calcPr [^>]*fullCalcOnLoad="1"/);
+  const rows = (await extractSheetRows(after)).map((read) => read.rows);
+  expect(rows.slice(0, 2)).toEqual([[['420', '1'], ['280', '2'], ['700']], [['高', '未计算']]]);
 });
 
 test.each([

@@ -2,7 +2,7 @@ import { findCellPlace } from '../../../../shared/office/cellRefs.ts';
 import type { EditPage } from '../../../../shared/office/edit/editPage.ts';
 import { loadOfficeDocument } from '../../../../shared/office/edit/officeDocument.ts';
 import { storedFormula } from '../../../../shared/office/make/sheets/formulaText.ts';
-import { updateFormulas } from './updateFormulas.ts';
+import { insertFormulas } from './insertFormulas.ts';
 import { writable } from './writable.ts';
 
 interface CellChange {
@@ -56,7 +56,7 @@ export async function setCells(
   const hasFormulas =
     formulas.size > 0 ||
     pages.some(({ fields }) => fields.some(({ value }) => value.startsWith('=')));
-  const unknown = hasFormulas ? await updateFormulas(zip, pages, { sheet, formulas }) : 0;
+  const unknown = hasFormulas ? await insertFormulas(zip, pages, { sheet, formulas }) : 0;
   const remark = unknown > 0 ? `; formulas not recalculated until Excel opens it: ${unknown}` : '';
   return {
     bytes: await zip.generateAsync({ type: 'uint8array', compression: 'DEFLATE' }),

@@ -44,13 +44,12 @@ test.each([
   ["=AVERAGE('明细'!A2:A5)", '2.75'],
   ['=ROUND(1.005,2)+ROUND(-2.5,0)', '-1.99'],
   ['=0.1+0.2', '0.3'],
-  ['=明细!A4+1', ''],
-  ['=B2/0', ''],
-  ['=A2+1', ''],
-  ['=B2&"元"', ''],
-  ['=B2>1', ''],
-  ['=SUM(B:B)', ''],
-  ['=LOG10(B2)', ''],
+  ['=明细!A4+1', '#VALUE!'],
+  ['=B2/0', '#DIV/0!'],
+  ['=A2+1', '未计算'],
+  ['=B2&"元 <&"', '3元 <&'],
+  ['=B2>1', 'TRUE'],
+  ['=OFFSET(B2,0,0)', '未计算'],
 ])('the stored result of %s is %j', async (formula, result) => {
   const [sheet] = await extractSheetRows(await workbookWith(formula));
   expect(sheet!.rows[1]![0]).toBe(result);

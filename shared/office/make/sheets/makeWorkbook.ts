@@ -1,12 +1,13 @@
 import writeExcelFile, { type CellObject } from 'write-excel-file/universal';
 import { columnLetters } from '../../cellRefs.ts';
+import { CellError, type Value } from '../../formulas/formulaValues.ts';
 import { colours, FONT } from '../design.ts';
 import { countLines, sum, textWidth } from '../measure.ts';
 import { workOutFormulas } from './formulaResults.ts';
 import { type Cell, sheetCells, type SheetColumn, type SheetContent } from './sheetCells.ts';
-import { finishWorkbook, workbookRevisions } from './workbookParts.ts';
+import { finishWorkbook, type SheetFacts, workbookRevisions } from './workbookParts.ts';
 
-type Results = ReadonlyMap<Cell, number>;
+type Results = ReadonlyMap<Cell, NonNullable<Value>>;
 
 const FONT_POINTS = 10;
 /** Widths of columns count digits. */
@@ -49,7 +50,8 @@ function formatOf(cell: Cell, { format }: SheetColumn, results: Results): string
 /** A number in too narrow a column shows as ###. */
 function neededWidth(cell: Cell, format: string | undefined, results: Results): number {
   const value = cell.kind === 'formula' ? results.get(cell) : cell.value;
-  if (value === undefined) return Math.max(WIDTH.unknownResult, format?.length ?? 0);
+  if (value === undefined || value instanceof CellError)
+    return Math.max(WIDTH.unknownResult, format?.length ?? 0);
   if (typeof value !== 'number' || !format) return textWidth(String(value ?? '')) * DIGITS_PER_EM;
   const marks = textWidth(format.split(';')[0]!.replace(/\[[^\]]*]|["#,\\]/g, '')) * DIGITS_PER_EM;
   return dateFormats[cell.kind] ? marks : marks + Math.trunc(value).toLocaleString('en').length;
@@ -123,7 +125,7 @@ function checkNames(sheets: readonly SheetContent[]): void {
   }
 }
 
-function resultsByReference(grid: readonly Cell[][], results: Results): Map<string, number> {
+function resultsByReference(grid: readonly Cell[][], results: Results): SheetFacts['results'] {
   return new Map(
     grid.flatMap((row, index) =>
       row.flatMap((cell, at) => {

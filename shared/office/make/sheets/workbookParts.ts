@@ -1,3 +1,4 @@
+import { CellError, type Value } from '../../formulas/formulaValues.ts';
 import { AUTHOR } from '../design.ts';
 import { reviseParts, type Revision } from '../reviseParts.ts';
 
@@ -5,7 +6,7 @@ export interface SheetFacts {
   readonly name: string;
   readonly isWide: boolean;
   /** Of formulas, by the reference of their cell. */
-  readonly results: ReadonlyMap<string, number>;
+  readonly results: ReadonlyMap<string, NonNullable<Value>>;
 }
 
 const PROPERTIES = 'docProps/core.xml';
@@ -18,6 +19,7 @@ const propertiesPart = {
     `xmlns:dc="http://purl.org/dc/elements/1.1/"><dc:creator>${AUTHOR}</dc:creator></cp:coreProperties>`,
 };
 
+const escapeXml = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
 const before = (end: string, added: string) => (xml: string) => xml.replace(end, () => added + end);
 
 /** On paper a sheet is one page wide. */
@@ -29,15 +31,23 @@ function reviseSheet(xml: string, { isWide, results }: SheetFacts): string {
   )(xml)
     .replace('activePane="bottomRight"', 'activePane="bottomLeft"')
     .replace(/<worksheet[^>]*>/, '$&<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>')
-    .replace(/<c r="(\w+)"[^>]*><f>[^<]*<\/f>/g, (cell, reference: string) =>
-      results.has(reference) ? `${cell}<v>${results.get(reference)}</v>` : cell,
-    );
+    .replace(/(<c r="(\w+)"[^>]*)(><f>[^<]*<\/f>)/g, (cell, start, reference: string, formula) => {
+      const result = results.get(reference);
+      return result === undefined ? cell : start + storedResult(result, formula);
+    });
+}
+
+function storedResult(result: NonNullable<Value>, formula: string): string {
+  const store = (type: string, value: string) => `${type}${formula}<v>${escapeXml(value)}</v>`;
+  if (result instanceof CellError) return store(' t="e"', result.code);
+  if (typeof result === 'boolean') return store(' t="b"', result ? '1' : '0');
+  return store(typeof result === 'string' ? ' t="str"' : '', String(result));
 }
 
 /** Each printed page repeats the headings, and whoever can work out formulas does so anew. */
 function reviseWorkbook(xml: string, sheets: readonly SheetFacts[]): string {
   const titles = sheets.map(({ name }, index) => {
-    const quoted = name.replaceAll("'", "''").replaceAll('&', '&amp;').replaceAll('<', '&lt;');
+    const quoted = escapeXml(name.replaceAll("'", "''"));
     return `<definedName name="_xlnm.Print_Titles" localSheetId="${index}">'${quoted}'!$1:$1</definedName>`;
   });
   const added = `<definedNames>${titles.join('')}</definedNames><calcPr fullCalcOnLoad="1"/>`;

@@ -1,0 +1,74 @@
+import type { Document } from '@xmldom/xmldom';
+import { findCellPlace } from '../cellRefs.ts';
+import type { CellPosition } from '../formulas/calculation.ts';
+import { findDependents } from '../formulas/dependents.ts';
+import { readDefinedNames, readStoredSheet } from '../formulas/storedSheet.ts';
+import { childElements, xmlElements } from '../xmlParts.ts';
+import type { Edits } from './editPage.ts';
+import { createLike } from './xmlWriting.ts';
+
+interface NamedSheet {
+  readonly name: string;
+  readonly document: Document;
+}
+
+/** What stands behind the settings for calculations in a workbook. */
+const LATER_PARTS = new Set([
+  'oleSize',
+  'customWorkbookViews',
+  'pivotCaches',
+  'smartTagPr',
+  'smartTagTypes',
+  'webPublishing',
+  'fileRecoveryPr',
+  'webPublishObjects',
+  'extLst',
+]);
+
+/**
+ * Takes away the results that the edits have made wrong: whoever opens the workbook works them out
+ * anew. Answers the paths of all sheets that have changed.
+ */
+export function dropStaleResults(
+  book: Document,
+  sheets: ReadonlyMap<string, NamedSheet>,
+  strings: readonly string[],
+  edits: Edits,
+): ReadonlySet<string> {
+  const changed = new Set<string>();
+  const edited: CellPosition[] = [];
+  for (const id of edits.keys()) {
+    const [path = '', reference = ''] = id.split('#');
+    const place = findCellPlace(reference);
+    const sheet = sheets.get(path)?.name;
+    if (!place || sheet === undefined) continue;
+    changed.add(path);
+    edited.push({ sheet, row: place[0], column: place[1] });
+  }
+  const stored = Array.from(
+    sheets.values(),
+    ({ name, document }) => [name, readStoredSheet(document, strings)] as const,
+  );
+  const paths = new Map(Array.from(sheets, ([path, { document }]) => [document, path]));
+  for (const { elements } of findDependents(new Map(stored), readDefinedNames(book), edited)) {
+    for (const element of elements) {
+      const [result] = childElements(element, 'v');
+      if (!result) continue;
+      element.removeChild(result);
+      element.removeAttribute('t');
+      changed.add(paths.get(element.ownerDocument!) ?? '');
+    }
+  }
+  return changed;
+}
+
+/** Otherwise a program may show formulas as they were stored, or not at all. */
+export function askForCalculation(book: Document): void {
+  const root = book.documentElement!;
+  const [known] = xmlElements(book, 'calcPr');
+  const settings = known ?? createLike(root, 'calcPr');
+  settings.setAttribute('fullCalcOnLoad', '1');
+  if (known) return;
+  const next = childElements(root).find(({ localName }) => LATER_PARTS.has(localName ?? ''));
+  root.insertBefore(settings, next ?? null);
+}

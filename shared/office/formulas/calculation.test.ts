@@ -1,0 +1,100 @@
+import { expect, test } from 'vitest';
+import { Calculation, type SheetCells } from './calculation.ts';
+import { CellError, type Value } from './formulaValues.ts';
+
+/** A text that begins with "=" is a formula. */
+function sheetOf(rows: readonly (readonly Value[])[]): SheetCells {
+  return [
+    [],
+    ...rows.map((row) => [
+      undefined,
+      ...row.map((value) =>
+        typeof value === 'string' && value.startsWith('=')
+          ? { formula: { text: value.slice(1), down: 0, right: 0 } }
+          : { value },
+      ),
+    ]),
+  ];
+}
+
+const sales = sheetOf([
+  ['区域', '产品', '金额', '数量', '日期'],
+  ['华东', '苹果', 1280, 3, 46_027],
+  ['华北', '梨', 420.5, 5, 46_063],
+  ['华东-上海', '苹果', 99, 1, 46_081],
+  ['华南', '香蕉', -30, 0, 46_112],
+  ['华东', '梨', '1,280', 2, 46_113],
+  [null, null, null, null, null],
+  ['华北', '苹果', 7.25, 9, 46_387],
+]);
+
+function resultOf(formula: string, names: [string, string][] = []): Value | undefined {
+  const sheets = new Map([
+    ['式', sheetOf([[`=${formula}`]])],
+    ['数据', sales],
+  ]);
+  const result = new Calculation(sheets, new Map(names)).resultAt({
+    sheet: '式',
+    row: 1,
+    column: 1,
+  });
+  return result instanceof CellError ? result.code : result;
+}
+
+/** As Excel and LibreOffice answer. */
+test.each<[string, Value | undefined]>([
+  ['SUM(数据!C2:C8)', 1776.75],
+  ['SUM(数据!C:C)', 1776.75],
+  ['COUNTBLANK(数据!A2:A9)', 2],
+  ['SUMIF(数据!A:A,"华东*",数据!C:C)', 1379],
+  ['SUMIF(数据!A2:A9,"<>华东",数据!C2:C9)', 496.75],
+  ['SUMIFS(数据!C2:C9,数据!A2:A9,"华东",数据!B2:B9,"苹果")', 1280],
+  ['SUMIFS(数据!C:C,数据!E:E,">="&DATE(2026,2,1),数据!E:E,"<="&DATE(2026,3,31))', 489.5],
+  ['COUNTIF(数据!A2:A9,"")', 2],
+  ['COUNTIF(数据!C2:C9,1280)', 2],
+  ['COUNTIFS(数据!A2:A9,"华*",数据!D2:D9,">1")', 4],
+  ['VLOOKUP("梨",数据!B2:D8,3,0)', 5],
+  ['IFERROR(VLOOKUP("无",数据!B2:D8,2,FALSE),"没有")', '没有'],
+  ['INDEX(数据!A2:A8,MATCH(99,数据!C2:C8,0))', '华东-上海'],
+  ['VLOOKUP(3,数据!D2:E4,1,TRUE)', 3],
+  ['RANK(99,数据!C2:C8)', 3],
+  ['SUMPRODUCT((数据!A2:A8="华东")*(数据!B2:B8="苹果")*数据!D2:D8)', 3],
+  ['IF(数据!C2>1000,"高",IF(数据!C2>100,"中","低"))', '高'],
+  ['ROUND(1.005,2)', 1.01],
+  ['ROUND(-2.5,0)', -3],
+  ['-2^2', 4],
+  ['1-0.9-0.1', 0],
+  ['"12"+1', 13],
+  ['"a"+1', '#VALUE!'],
+  ['1/0', '#DIV/0!'],
+  ['TEXT(0.256,"0.0%")&TEXT(DATE(2026,3,5),"yyyy年m月d日")', '25.6%2026年3月5日'],
+  ['EDATE(DATE(2026,1,31),1)-DATE(2026,2,28)', 0],
+  ['DATEDIF(DATE(2025,1,31),DATE(2026,3,1),"M")', 13],
+  ['NETWORKDAYS(DATE(2026,1,1),DATE(2026,1,31))', 22],
+  ['SUM(营业额)*税率', 106.605],
+  ['SUM(营业额', undefined],
+  ['OFFSET(数据!A1,1,2)', undefined],
+  ['IFERROR(WEBSERVICE("x"),0)', undefined],
+  ['SUM(别处!A1)', undefined],
+])('%s gives %j', (formula, result) => {
+  const names: [string, string][] = [
+    ['营业额', '数据!$C$2:$C$8'],
+    ['税率', '6%'],
+  ];
+  expect(resultOf(formula, names)).toBe(result);
+});
+
+test('long chains are followed from either end, and a circle has no result', () => {
+  const rows = 5_000;
+  const totals = Array.from({ length: rows }, (_, index): Value[] => [
+    index === 0 ? 1 : `=A${index}+1`,
+    index === rows - 1 ? 1 : `=B${index + 2}+1`,
+  ]);
+  const sheet = sheetOf([...totals, ['=A5002', '=A5001']]);
+  const calculation = new Calculation(new Map([['a', sheet]]), new Map());
+  const at = (row: number, column: number) => calculation.resultAt({ sheet: 'a', row, column });
+  expect([at(rows, 1), at(1, 2)]).toEqual([rows, rows]);
+  const circle = sheetOf([['=B1', '=A1+1']]);
+  const turning = new Calculation(new Map([['a', circle]]), new Map());
+  expect(turning.resultAt({ sheet: 'a', row: 1, column: 1 })).toBeUndefined();
+});

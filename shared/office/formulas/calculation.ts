@@ -1,0 +1,308 @@
+/**
+ * Works out the formulas of a workbook where no result is stored. What is not certain stays
+ * unknown: a wrong number is worse than none.
+ */
+import { formulaFunctions } from './formulaFunctions.ts';
+import { type Corner, type Expression, parseFormula, type Reference } from './formulaSyntax.ts';
+import {
+  type Area,
+  areaOf,
+  CellError,
+  compare,
+  isArea,
+  type Operand,
+  toNumber,
+  toText,
+  UnknownResult,
+  type Value,
+  withoutNoise,
+} from './formulaValues.ts';
+
+export interface StoredFormula {
+  readonly text: string;
+  /** How far it lies from the cell for which the text was written. */
+  readonly down: number;
+  readonly right: number;
+}
+
+/** A cell holds a value, or a formula whose result is to be found. */
+export type StoredCell = { readonly value: Value } | { readonly formula: StoredFormula };
+
+/** Row by row; both count from 1, and gaps are no cells. */
+export type SheetCells = readonly (readonly (StoredCell | undefined)[] | undefined)[];
+
+export interface CellPosition {
+  readonly sheet: string;
+  readonly row: number;
+  readonly column: number;
+}
+
+/** Deeper chains of formulas that wait for each other are taken up from their end. */
+const DEEPEST_CHAIN = 100;
+/** Read in ranges, together: some seconds. */
+const MOST_READINGS = 30_000_000;
+
+class TooDeep extends Error {
+  readonly position: CellPosition;
+
+  constructor(position: CellPosition) {
+    super();
+    this.position = position;
+  }
+}
+
+/** Whoever holds a range where one value is wanted means the one beside the formula. */
+function besideFormula(area: Area, operand: Reference | undefined, at: CellPosition): Value {
+  if (area.height === 1 && area.width === 1) return area.at(0, 0);
+  const first = operand?.first;
+  if (!first) throw new UnknownResult();
+  const [row, column] = [at.row - first.row, at.column - first.column];
+  if (area.width === 1 && row >= 0 && row < area.height) return area.at(row, 0);
+  if (area.height === 1 && column >= 0 && column < area.width) return area.at(0, column);
+  throw new CellError('#VALUE!');
+}
+
+function operate(operator: string, left: Value, right: Value): Value {
+  if (operator === '&') return toText(left) + toText(right);
+  if (/[<>=]/.test(operator)) {
+    const order = compare(left, right);
+    if (order === 0) return operator !== '<' && operator !== '>' && operator !== '<>';
+    return operator === '<>' || operator.startsWith(order < 0 ? '<' : '>');
+  }
+  const [a, b] = [toNumber(left), toNumber(right)];
+  if (operator === '/' && b === 0) throw new CellError('#DIV/0!');
+  const result = { '+': a + b, '-': a - b, '*': a * b, '/': a / b, '^': a ** b }[operator]!;
+  if (!Number.isFinite(result)) throw new CellError('#NUM!');
+  // What is left of two equal sums is no difference.
+  const isNoise = /[+-]/.test(operator) && Math.abs(result) < Math.abs(a) * 1e-15;
+  return isNoise ? 0 : result;
+}
+
+export class Calculation {
+  readonly #sheets: ReadonlyMap<string, SheetCells>;
+  readonly #widths = new Map<SheetCells, number>();
+  readonly #names: ReadonlyMap<string, string>;
+  readonly #expressions = new Map<string, Expression | UnknownResult>();
+  /** Undefined for what cannot be known; a formula that waits for itself is such a case. */
+  readonly #results = new Map<StoredCell, Value | undefined>();
+  #depth = 0;
+  #readings = 0;
+
+  /** `names` stand for the formulas that the workbook gives them. */
+  constructor(sheets: ReadonlyMap<string, SheetCells>, names: ReadonlyMap<string, string>) {
+    this.#sheets = new Map(Array.from(sheets, ([name, cells]) => [name.toLowerCase(), cells]));
+    this.#names = new Map(Array.from(names, ([name, text]) => [name.toLowerCase(), text]));
+  }
+
+  /** Nothing where it would be a guess. */
+  resultAt(position: CellPosition): Value | undefined {
+    const waiting = [position];
+    while (waiting.length > 0) {
+      const current = waiting.at(-1)!;
+      this.#depth = 0;
+      try {
+        this.#read(current);
+        waiting.pop();
+      } catch (error) {
+        if (error instanceof UnknownResult) waiting.pop();
+        else if (!(error instanceof TooDeep)) throw error;
+        else if (waiting.length > LONGEST_WAIT) return undefined;
+        else waiting.push(error.position);
+      }
+    }
+    const cell = this.#cellAt(position);
+    if (!cell) return null;
+    return 'value' in cell ? cell.value : this.#results.get(cell);
+  }
+
+  #sheet(name: string): SheetCells {
+    const sheet = this.#sheets.get(name.toLowerCase());
+    if (!sheet) throw new UnknownResult();
+    return sheet;
+  }
+
+  #cellAt({ sheet, row, column }: CellPosition): StoredCell | undefined {
+    return this.#sheet(sheet)[row]?.[column];
+  }
+
+  #read(position: CellPosition): Value {
+    const cell = this.#cellAt(position);
+    if (!cell) return null;
+    if ('value' in cell) return cell.value;
+    if (!this.#results.has(cell)) this.#workOut(cell, cell.formula, position);
+    const result = this.#results.get(cell);
+    if (result === undefined) throw new UnknownResult();
+    return result;
+  }
+
+  #workOut(cell: StoredCell, formula: StoredFormula, position: CellPosition): void {
+    if (this.#depth >= DEEPEST_CHAIN) throw new TooDeep(position);
+    this.#depth += 1;
+    this.#results.set(cell, undefined);
+    try {
+      const value = this.#single(this.#parse(formula.text), { ...position, formula });
+      this.#results.set(cell, typeof value === 'number' ? withoutNoise(value) : (value ?? 0));
+    } catch (error) {
+      if (error instanceof CellError) this.#results.set(cell, error);
+      if (error instanceof TooDeep) this.#results.delete(cell);
+      if (!(error instanceof CellError || error instanceof UnknownResult)) throw error;
+    } finally {
+      this.#depth -= 1;
+    }
+  }
+
+  #parse(text: string): Expression {
+    let parsed = this.#expressions.get(text);
+    if (!parsed) {
+      try {
+        parsed = parseFormula(text);
+      } catch (error) {
+        if (!(error instanceof UnknownResult)) throw error;
+        parsed = error;
+      }
+      this.#expressions.set(text, parsed);
+    }
+    if (parsed instanceof UnknownResult) throw parsed;
+    return parsed;
+  }
+
+  #single(expression: Expression, at: FormulaPlace): Value {
+    const operand = this.#evaluate(expression, at, false);
+    if (!isArea(operand)) return operand;
+    const reference = expression.kind === 'reference' ? moved(expression, at.formula) : undefined;
+    return besideFormula(operand, reference, at);
+  }
+
+  #evaluate(expression: Expression, at: FormulaPlace, takesRanges: boolean): Operand {
+    switch (expression.kind) {
+      case 'value':
+        if (expression.value instanceof CellError) throw expression.value;
+        return expression.value;
+      case 'reference':
+        return this.#areaOf(moved(expression, at.formula), at.sheet);
+      case 'name':
+        return this.#named(expression.name, at, takesRanges);
+      case 'call':
+        return this.#call(expression.name, expression.args, at);
+      default: {
+        const { operator } = expression;
+        const sides = [expression.left, expression.right].map((side) =>
+          takesRanges ? this.#evaluate(side, at, true) : this.#single(side, at),
+        );
+        return operateOnAll(operator, sides[0]!, sides[1]!);
+      }
+    }
+  }
+
+  #named(name: string, at: FormulaPlace, takesRanges: boolean): Operand {
+    if (/^(?:true|false)$/i.test(name)) return name.toLowerCase() === 'true';
+    const text = this.#names.get(name.toLowerCase());
+    if (text === undefined || this.#depth >= DEEPEST_CHAIN) throw new UnknownResult();
+    this.#depth += 1;
+    try {
+      return this.#evaluate(this.#parse(text), { ...at, formula: UNMOVED }, takesRanges);
+    } finally {
+      this.#depth -= 1;
+    }
+  }
+
+  #areaOf({ sheet = '', first, last }: Reference, own: string): Area {
+    const name = sheet || own;
+    const cells = this.#sheet(name);
+    const [top, bottom] = [Math.min(first.row, last.row), Math.max(first.row, last.row)];
+    const left = Math.min(first.column, last.column);
+    const right = Math.max(first.column, last.column);
+    if (top < 1 || left < 1) throw new CellError('#REF!');
+    const [height, width] = [bottom - top + 1, right - left + 1];
+    return {
+      height,
+      width,
+      usedHeight: Math.max(0, Math.min(height, cells.length - top)),
+      usedWidth: Math.max(0, Math.min(width, this.#widthOf(cells) - left)),
+      at: (row, column) => {
+        this.#readings += 1;
+        if (this.#readings > MOST_READINGS) throw new UnknownResult();
+        return this.#read({ sheet: name, row: top + row, column: left + column });
+      },
+    };
+  }
+
+  #widthOf(cells: SheetCells): number {
+    let width = this.#widths.get(cells);
+    if (width === undefined) {
+      width = cells.reduce((most, row) => Math.max(most, row?.length ?? 0), 0);
+      this.#widths.set(cells, width);
+    }
+    return width;
+  }
+
+  #call(name: string, args: readonly (Expression | undefined)[], at: FormulaPlace): Operand {
+    const work = formulaFunctions.get(name);
+    if (!work) throw new UnknownResult();
+    return work({
+      count: args.length,
+      at,
+      isGiven: (index) => args[index] !== undefined,
+      value: (index) => {
+        const argument = args[index];
+        return argument ? this.#single(argument, at) : null;
+      },
+      operand: (index) => {
+        const argument = args[index];
+        return argument ? this.#evaluate(argument, at, false) : null;
+      },
+      area: (index) => {
+        const argument = args[index];
+        const operand = argument ? this.#evaluate(argument, at, true) : null;
+        return isArea(operand) ? operand : areaOf([[operand]]);
+      },
+      reference: (index) => {
+        const argument = args[index];
+        return argument?.kind === 'reference' ? moved(argument, at.formula) : undefined;
+      },
+    });
+  }
+}
+
+const LONGEST_WAIT = 20_000;
+const UNMOVED = { down: 0, right: 0 };
+
+interface FormulaPlace extends CellPosition {
+  readonly formula: Pick<StoredFormula, 'down' | 'right'>;
+}
+
+export function moved(
+  reference: Reference,
+  { down, right }: Pick<StoredFormula, 'down' | 'right'>,
+): Reference {
+  if (down === 0 && right === 0) return reference;
+  const move = (corner: Corner): Corner => ({
+    ...corner,
+    row: corner.row + (corner.isRowFixed ? 0 : down),
+    column: corner.column + (corner.isColumnFixed ? 0 : right),
+  });
+  return { ...reference, first: move(reference.first), last: move(reference.last) };
+}
+
+/** With ranges on one or both sides, pair by pair. */
+function operateOnAll(operator: string, left: Operand, right: Operand): Operand {
+  if (!isArea(left) && !isArea(right)) return operate(operator, left, right);
+  const sides = [left, right].map((side) => (isArea(side) ? side : areaOf([[side]])));
+  const most = (size: (area: Area) => number) => Math.max(...sides.map(size));
+  const pick = (side: Area, row: number, column: number) =>
+    side.at(side.height === 1 ? 0 : row, side.width === 1 ? 0 : column);
+  return {
+    height: most(({ height }) => height),
+    width: most(({ width }) => width),
+    usedHeight: most(({ usedHeight }) => usedHeight),
+    usedWidth: most(({ usedWidth }) => usedWidth),
+    at: (row, column) => {
+      try {
+        return operate(operator, pick(sides[0]!, row, column), pick(sides[1]!, row, column));
+      } catch (error) {
+        if (error instanceof CellError) return error;
+        throw error;
+      }
+    },
+  };
+}

@@ -1,0 +1,137 @@
+import { LAST_COLUMN } from '../cellRefs.ts';
+import { type CellPosition, moved } from './calculation.ts';
+import { type Expression, parseFormula, type Reference } from './formulaSyntax.ts';
+import { UnknownResult } from './formulaValues.ts';
+import type { FormulaCell, StoredSheet } from './storedSheet.ts';
+
+/** Their result hangs on the time, on chance or on cells that stand in a text. */
+const UNSTEADY = /^(?:CELL|INDIRECT|INFO|NOW|OFFSET|RAND|RANDBETWEEN|TODAY)$/;
+const WIDEST_LISTED = 64;
+/** Comparisons, together: about a second. */
+const MOST_COMPARISONS = 30_000_000;
+
+interface Reader {
+  readonly cell: FormulaCell;
+  readonly sheet: string;
+  isFound: boolean;
+}
+
+interface Range {
+  readonly top: number;
+  readonly bottom: number;
+  readonly left: number;
+  readonly right: number;
+  readonly reader: Reader;
+}
+
+/** Undefined when it cannot be told what a formula reads. */
+function referencesIn(
+  expression: Expression | undefined,
+  names: ReadonlyMap<string, string>,
+  depth = 0,
+): Reference[] | undefined {
+  const all = (parts: readonly (Expression | undefined)[]) => {
+    const found = parts.map((part) => referencesIn(part, names, depth));
+    return found.some((part) => !part) ? undefined : found.flatMap((part) => part ?? []);
+  };
+  if (!expression) return [];
+  switch (expression.kind) {
+    case 'value':
+      return [];
+    case 'reference':
+      return [expression];
+    case 'operation':
+      return all([expression.left, expression.right]);
+    case 'call':
+      return UNSTEADY.test(expression.name) ? undefined : all(expression.args);
+    default: {
+      if (/^(?:true|false)$/i.test(expression.name)) return [];
+      const text = names.get(expression.name);
+      if (text === undefined || depth > 10) return undefined;
+      return referencesIn(parseFormula(text), names, depth + 1);
+    }
+  }
+}
+
+function readReferences(
+  { formula }: FormulaCell,
+  names: ReadonlyMap<string, string>,
+): Reference[] | undefined {
+  try {
+    return referencesIn(parseFormula(formula.text), names)?.map((one) => moved(one, formula));
+  } catch (error) {
+    if (error instanceof UnknownResult) return undefined;
+    throw error;
+  }
+}
+
+/** The ranges that formulas read, so that those of one cell are found quickly. */
+class RangeIndex {
+  readonly #columns = new Map<string, Range[]>();
+  #comparisons = 0;
+
+  add(sheet: string, range: Range): void {
+    const isWide = range.right - range.left >= WIDEST_LISTED;
+    const [first, last] = isWide ? [0, 0] : [range.left, range.right];
+    for (let column = first; column <= last; column++) {
+      const key = `${sheet.toLowerCase()}!${column}`;
+      const ranges = this.#columns.get(key);
+      if (ranges) ranges.push(range);
+      else this.#columns.set(key, [range]);
+    }
+  }
+
+  /** Undefined when it takes too long. */
+  readersOf({ sheet, row, column }: CellPosition): Reader[] | undefined {
+    const near = [column, 0].flatMap(
+      (listed) => this.#columns.get(`${sheet.toLowerCase()}!${listed}`) ?? [],
+    );
+    this.#comparisons += near.length;
+    if (this.#comparisons > MOST_COMPARISONS) return undefined;
+    return near
+      .filter(
+        ({ top, bottom, left, right }) =>
+          top <= row && row <= bottom && left <= column && column <= right,
+      )
+      .map(({ reader }) => reader);
+  }
+}
+
+/** The formulas whose result may change with one of the `edited` cells, in all sheets. */
+export function findDependents(
+  sheets: ReadonlyMap<string, StoredSheet>,
+  names: ReadonlyMap<string, string>,
+  edited: readonly CellPosition[],
+): FormulaCell[] {
+  const index = new RangeIndex();
+  const readers: Reader[] = [];
+  const waiting = [...edited];
+  const find = (reader: Reader) => {
+    if (reader.isFound) return;
+    reader.isFound = true;
+    waiting.push({ sheet: reader.sheet, row: reader.cell.row, column: reader.cell.column });
+  };
+  for (const [sheet, { formulas }] of sheets) {
+    for (const cell of formulas) {
+      const reader = { cell, sheet, isFound: false };
+      readers.push(reader);
+      const references = readReferences(cell, names);
+      if (!references) find(reader);
+      for (const { sheet: named, first, last } of references ?? []) {
+        index.add(named ?? sheet, {
+          top: Math.min(first.row, last.row),
+          bottom: Math.max(first.row, last.row),
+          left: Math.min(first.column, last.column),
+          right: Math.min(LAST_COLUMN, Math.max(first.column, last.column)),
+          reader,
+        });
+      }
+    }
+  }
+  for (let at = 0; at < waiting.length; at++) {
+    const found = index.readersOf(waiting[at]!);
+    if (!found) return readers.map(({ cell }) => cell);
+    for (const reader of found) find(reader);
+  }
+  return readers.flatMap(({ cell, isFound }) => (isFound ? cell : []));
+}

@@ -1,0 +1,159 @@
+/** What a spreadsheet shows instead of a result, such as #N/A. */
+export class CellError extends Error {
+  readonly code: string;
+
+  constructor(code: string) {
+    super(code);
+    this.code = code;
+  }
+}
+
+/** Thrown where a result would be a guess. */
+export class UnknownResult extends Error {}
+
+/** Null stands for an empty cell. */
+export type Value = string | number | boolean | null | CellError;
+
+/** The values of a range. Beyond what is used there is nothing. */
+export interface Area {
+  readonly height: number;
+  readonly width: number;
+  readonly usedHeight: number;
+  readonly usedWidth: number;
+  /** Both count from 0. */
+  readonly at: (row: number, column: number) => Value;
+}
+
+export type Operand = Value | Area;
+
+export const isArea = (operand: Operand): operand is Area =>
+  typeof operand === 'object' && operand !== null && 'at' in operand;
+
+export function areaOf(rows: readonly (readonly Value[])[]): Area {
+  const width = rows[0]?.length ?? 0;
+  return {
+    height: rows.length,
+    width,
+    usedHeight: rows.length,
+    usedWidth: width,
+    at: (row, column) => rows[row]?.[column] ?? null,
+  };
+}
+
+export function* valuesIn(area: Area): Generator<Value> {
+  for (let row = 0; row < area.usedHeight; row++) {
+    for (let column = 0; column < area.usedWidth; column++) yield area.at(row, column);
+  }
+}
+
+const DAY_MS = 86_400_000;
+const FIRST_DAY_MS = Date.UTC(1899, 11, 30);
+
+export const toSerial = (date: Date): number => (date.getTime() - FIRST_DAY_MS) / DAY_MS;
+export const toDate = (serial: number): Date =>
+  new Date(Math.round(serial * DAY_MS) + FIRST_DAY_MS);
+
+const NUMBER = /^[-+]?(?:\d{1,3}(?:,\d{3})+|\d+)?(?:\.\d*)?(?:e[-+]?\d+)?(%?)$/i;
+const DATE = /^(\d{4})[-/年](\d{1,2})[-/月](\d{1,2})日?$/;
+
+/** Nothing where the text is no number, amount or date. */
+export function numberIn(text: string): number | undefined {
+  const trimmed = text.trim();
+  const [, year, month, day] = DATE.exec(trimmed) ?? [];
+  if (year) return toSerial(new Date(Date.UTC(Number(year), Number(month) - 1, Number(day))));
+  const found = /\d/.test(trimmed) && NUMBER.exec(trimmed);
+  if (!found) return undefined;
+  const number = Number(trimmed.replace(/[,%]/g, ''));
+  return found[1] ? number / 100 : number;
+}
+
+export function toNumber(value: Value): number {
+  if (value instanceof CellError) throw value;
+  if (typeof value !== 'string') return Number(value);
+  const number = numberIn(value);
+  if (number === undefined) throw new CellError('#VALUE!');
+  return number;
+}
+
+/** A sum such as 0.1 + 0.2 has more digits than a spreadsheet counts. */
+export const withoutNoise = (number: number): number => Number(number.toPrecision(15));
+
+export function toText(value: Value): string {
+  if (value instanceof CellError) throw value;
+  if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE';
+  return typeof value === 'number' ? String(withoutNoise(value)) : (value ?? '');
+}
+
+export function toTruth(value: Value): boolean {
+  if (typeof value !== 'string') return toNumber(value) !== 0;
+  if (/^(?:true|false)$/i.test(value)) return value.toLowerCase() === 'true';
+  throw new CellError('#VALUE!');
+}
+
+const ranks = { number: 0, string: 1, boolean: 2 };
+type Filled = number | string | boolean;
+
+/** Below zero when `left` comes first: numbers, then texts, then truths. */
+export function compare(left: Value, right: Value): number {
+  if (left instanceof CellError) throw left;
+  if (right instanceof CellError) throw right;
+  const empty = (other: Value): Filled =>
+    typeof other === 'string' ? '' : typeof other === 'boolean' ? false : 0;
+  const [a, b]: [Filled, Filled] = [left ?? empty(right), right ?? empty(left)];
+  if (typeof a === 'string' && typeof b === 'string') {
+    const [one, other] = [a.toLowerCase(), b.toLowerCase()];
+    return one === other ? 0 : one.localeCompare(other, 'zh-CN') || (one < other ? -1 : 1);
+  }
+  if (typeof a !== typeof b) {
+    return ranks[typeof a as keyof typeof ranks] - ranks[typeof b as keyof typeof ranks];
+  }
+  return withoutNoise(Number(a)) - withoutNoise(Number(b));
+}
+
+/** Texts with `*` and `?` as in a search; `~` takes their meaning away. */
+export function wildcardPattern(text: string): RegExp {
+  const source = text.replace(/~([*?~])|([*?])|[\\^$.|+()[\]{}]/g, (all, literal, wild) => {
+    if (wild) return wild === '*' ? '.*' : '.';
+    return `\\${literal ?? all}`;
+  });
+  return new RegExp(`^${source}$`, 'isu');
+}
+
+/** Whether a value meets a condition such as `>=60`, `华东*` or 5. */
+export function condition(criterion: Value): (value: Value) => boolean {
+  if (criterion === null) return condition(0);
+  const text = criterion instanceof CellError ? criterion.code : toText(criterion);
+  const [, sign = '', wanted = ''] = /^(<=|>=|<>|<|>|=)?(.*)$/s.exec(text) ?? [];
+  const number = typeof criterion === 'number' ? criterion : numberIn(wanted);
+  if (sign === '' || sign === '=' || sign === '<>') {
+    const isWanted = equals(wanted, number, sign === '');
+    return sign === '<>' ? (value) => !isWanted(value) : isWanted;
+  }
+  const holds = {
+    '<': (order: number) => order < 0,
+    '>': (order: number) => order > 0,
+    '<=': (order: number) => order <= 0,
+    '>=': (order: number) => order >= 0,
+  }[sign as '<' | '>' | '<=' | '>='];
+  const limit = number ?? wanted;
+  return (value) => value !== null && typeof value === typeof limit && holds(compare(value, limit));
+}
+
+function equals(wanted: string, number: number | undefined, takesEmptyText: boolean) {
+  if (wanted === '') {
+    return (value: Value) => value === null || (takesEmptyText && value === '');
+  }
+  if (number !== undefined) {
+    return (value: Value) =>
+      (typeof value === 'number' || typeof value === 'string') &&
+      compare(typeof value === 'string' ? (numberIn(value) ?? value) : value, number) === 0;
+  }
+  if (/^(?:true|false)$/i.test(wanted)) {
+    return (value: Value) => value === (wanted.toLowerCase() === 'true');
+  }
+  const pattern = wildcardPattern(wanted);
+  return (value: Value) =>
+    value instanceof CellError
+      ? value.code === wanted
+      : typeof value === 'string' && pattern.test(value);
+}

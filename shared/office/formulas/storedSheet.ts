@@ -1,0 +1,97 @@
+import type { Document, Element } from '@xmldom/xmldom';
+import { type CellPlace, findCellPlace } from '../cellRefs.ts';
+import { childElements, xmlElements, xmlText } from '../xmlParts.ts';
+import type { SheetCells, StoredCell, StoredFormula } from './calculation.ts';
+import { CellError, type Value } from './formulaValues.ts';
+
+/** Nobody can work this out. */
+const UNREADABLE: StoredFormula = { text: '', down: 0, right: 0 };
+/** Its results fill a range, though only its first cell holds it. */
+const RANGE_FORMULA = /^(?:array|dataTable)$/;
+
+export interface FormulaCell {
+  readonly row: number;
+  readonly column: number;
+  readonly formula: StoredFormula;
+  /** Those that hold its results; one formula can fill a range. */
+  readonly elements: readonly Element[];
+}
+
+export interface StoredSheet {
+  readonly cells: SheetCells;
+  readonly formulas: readonly FormulaCell[];
+}
+
+function readValue(cell: Element, stored: string, strings: readonly string[]): Value {
+  switch (cell.getAttribute('t')) {
+    case 'inlineStr':
+      return xmlText(cell);
+    case 's':
+      return strings[Number(stored)] ?? '';
+    case 'b':
+      return stored === '1';
+    case 'e':
+      return new CellError(stored);
+    case 'str':
+    case 'd':
+      return stored;
+    default:
+      return stored === '' ? null : Number(stored);
+  }
+}
+
+/** A sheet as its part holds it. Stored results of formulas count as values. */
+export function readStoredSheet(sheet: Document, strings: readonly string[]): StoredSheet {
+  const cells: (StoredCell | undefined)[][] = [];
+  const formulas: FormulaCell[] = [];
+  /** A formula that was filled down or across is spelled out only in its first cell. */
+  const firsts = new Map<string | null, { text: string; place: CellPlace }>();
+
+  const readFormula = (element: Element, place: CellPlace): StoredFormula => {
+    const text = element.textContent ?? '';
+    if (element.getAttribute('t') !== 'shared') return { text, down: 0, right: 0 };
+    const id = element.getAttribute('si');
+    if (text) firsts.set(id, { text, place });
+    const first = firsts.get(id);
+    if (!first) return UNREADABLE;
+    return { text: first.text, down: place[0] - first.place[0], right: place[1] - first.place[1] };
+  };
+
+  const elements = xmlElements(sheet, 'c');
+  for (const element of elements) {
+    const place = findCellPlace(element.getAttribute('r') ?? '');
+    if (!place) continue;
+    const [row, column] = place;
+    const [written] = childElements(element, 'f');
+    const [stored] = childElements(element, 'v');
+    const formula = written && readFormula(written, place);
+    const range = written && RANGE_FORMULA.test(written.getAttribute('t') ?? '');
+    if (formula) {
+      const filled = range ? cellsWithin(written.getAttribute('ref') ?? '', elements) : [element];
+      formulas.push({ row, column, formula, elements: filled });
+    }
+    (cells[row] ??= [])[column] =
+      formula && !stored
+        ? { formula: range ? UNREADABLE : formula }
+        : { value: readValue(element, stored?.textContent ?? '', strings) };
+  }
+  return { cells, formulas };
+}
+
+function cellsWithin(range: string, elements: readonly Element[]): Element[] {
+  const [first, last = first] = range.split(':').map(findCellPlace);
+  if (!first || !last) return [];
+  return elements.filter((element) => {
+    const [row = 0, column = 0] = findCellPlace(element.getAttribute('r') ?? '') ?? [];
+    return first[0] <= row && row <= last[0] && first[1] <= column && column <= last[1];
+  });
+}
+
+/** The formulas that a workbook has given a name. */
+export function readDefinedNames(workbook: Document): ReadonlyMap<string, string> {
+  return new Map(
+    xmlElements(workbook, 'definedName')
+      .filter((name) => !name.getAttribute('localSheetId'))
+      .map((name) => [name.getAttribute('name') ?? '', name.textContent ?? '']),
+  );
+}
