@@ -68,6 +68,8 @@ test.each([
   ['bold that ends in Chinese punctuation', '**注意：**这是**重点**', 'strong', '注意：'],
   ['bold that begins with it', '叫作**“毛利”**的数', 'strong', '“毛利”'],
   ['an address ends there', '见 https://a.example/x，再看', 'a[href="https://a.example/x"]', 'x'],
+  ['a product is no emphasis', '3*4*5 = 60，*即* 2**3**1', 'p:has(em)', '3*4*5 = 60，即 2**3**1'],
+  ['nor is a name of Python', '改 __init__.py 和 __main__', 'p', '改 __init__.py 和 __main__'],
   ['one tilde is a range', '3~5 天，7~9 天，~~无~~', 'p:has(del)', '3~5 天，7~9 天，无'],
   ['a footnote stays readable', '毛利[^1]\n\n[^1]: 不含税', 'p + p', '不含税'],
 ])('%s', async (_name, content, selector, text) => {

@@ -56,6 +56,9 @@ const WITHOUT_BLANKS = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}]/
 /** Without the slash: two stars beside one belong to a pattern of file names. */
 const MARK = /(?![/\\])[\p{P}\p{S}]/u;
 
+/** In a product of numbers, or a name of Python as in `__init__.py`, the marks are no marks. */
+const PLAIN_MARKS = /\d\*+(?=\d)|__[a-z]+__/g;
+
 /** Bold that the usual rule misses for want of a blank between its punctuation and the word beside. */
 function isBoldWithoutBlanks(text: string, before: string, after: string): boolean {
   const letters = Array.from(text);
@@ -66,6 +69,9 @@ function isBoldWithoutBlanks(text: string, before: string, after: string): boole
 function createMarked(): Marked {
   return new Marked({
     gfm: true,
+    hooks: {
+      emStrongMask: (text) => text.replace(PLAIN_MARKS, (marks) => 'a'.repeat(marks.length)),
+    },
     // Answering false leaves the text to the usual rule.
     tokenizer: {
       url(rest) {

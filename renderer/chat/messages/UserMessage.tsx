@@ -104,7 +104,7 @@ export const UserMessage = memo(function UserMessage({
             </div>
           )}
           <div ref={content}>
-            <MarkdownContent content={body} className="leading-6" />
+            <MarkdownContent content={body} className="leading-6 whitespace-pre-wrap" />
           </div>
         </div>
       )}
