@@ -26,6 +26,8 @@ afterEach(() => void vi.useRealTimers());
 
 test.each([
   [[billed(first), billed(first), ...image({ isError: true })], [first], false],
+  [[billed(first), ...step('orvane-sorvel__sorvel_generate_image')], [first], false],
+  [[billed(first), ...step('paint__generate_image')], [first], false],
   [
     [billed(first), ...image({ structuredContent: { orvane_request_id: second } })],
     [first, second],

@@ -1,5 +1,6 @@
 import { isRequestId, QUOTA_PER_POINT, type UsageLogEntry } from '../../../shared/account.ts';
 import { isSubRecipeTool } from '../../agent/activity/delegations.ts';
+import { ownToolName } from '../../agent/activity/toolActivity.ts';
 import {
   calledTool,
   getToolRequests,
@@ -33,7 +34,8 @@ export function collectUsageReceipts(messages: readonly Message[]): UsageReceipt
     if (message.role === 'assistant' && usage) billed.push(usage.requestId);
     for (const request of getToolRequests(message)) {
       const name = calledTool(request)?.name ?? '';
-      if (name.endsWith('generate_image')) imageCalls.add(request.id);
+      // Any other service sends its bill to the user's account there.
+      if (ownToolName(name) === 'generate_image') imageCalls.add(request.id);
       delegated ||= name === 'delegate' || name.endsWith('__delegate') || isSubRecipeTool(name);
     }
     const images = getToolResponses(message).filter(({ id }) => imageCalls.has(id));
