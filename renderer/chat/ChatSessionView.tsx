@@ -174,7 +174,9 @@ function Conversation({
         {chatState !== 'idle' && (
           <ActivityLine sessionId={sessionId} stream={stream} onStopped={focusInput} />
         )}
-        {!isSubagent && <PhoneSyncedMessages sessionId={sessionId} quote={quote} />}
+        {!isSubagent && (
+          <PhoneSyncedMessages sessionId={sessionId} messages={messages} quote={quote} />
+        )}
         {!isSubagent && <QuoteButton column={column} quote={quote} />}
       </div>
     </ConversationScrollArea>

@@ -192,4 +192,12 @@ test('a shared chat follows the phone, and its project takes approved reports', 
   expect(readFileSync(join(project, '周报.md'), 'utf8')).toBe('# 周报\n');
   expect((await contents()).slice(0, 2)).toEqual(['新消息', '回答：新消息']);
   expect(await contents()).toHaveLength(4);
+
+  // A newer answer is not hidden above them.
+  await textBox.filter({ visible: true }).fill('');
+  await say('再来一次');
+  await expect(fromPhone.getByText('加上八月的数字')).toBeHidden();
+  await expect(shownChat(page).getByText('回答：再来一次')).toBeInViewport();
+  await fromPhone.getByRole('button', { name: /^手机消息/ }).click();
+  await expect(fromPhone.getByText('加上八月的数字')).toBeVisible();
 });

@@ -1,4 +1,6 @@
 import { Smartphone, TextQuote } from 'lucide-react';
+import { type Message, startsTurn } from '../../agent/message.ts';
+import { Disclosure } from '../../chat/Disclosure.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
 import { Button } from '../../shell/ui/Button.tsx';
 import { classes } from '../../shell/classes.ts';
@@ -8,51 +10,66 @@ const SHOWN_ROWS = 12;
 
 interface PhoneSyncedMessagesProps {
   sessionId: string;
+  messages: readonly Message[];
   quote: (text: string) => void;
 }
 
-/** What was written on the phone, under the chat that it belongs to. */
-export function PhoneSyncedMessages({ sessionId, quote }: PhoneSyncedMessagesProps) {
-  const rows = usePhoneSyncedRows(sessionId);
+/** What was written on the phone, under the chat that it belongs to; one line once that goes on. */
+export function PhoneSyncedMessages({ sessionId, messages, quote }: PhoneSyncedMessagesProps) {
+  const { rows, since } = usePhoneSyncedRows(sessionId);
   if (rows.length === 0) return null;
+  const shown = rows.slice(-SHOWN_ROWS);
+  const turn = messages.findLast(startsTurn);
   return (
-    <section aria-label="手机同步消息" className="mt-7 grid gap-3 border-t pt-3">
-      <Button
-        size="xs"
-        variant="ghost"
-        className="justify-self-start"
-        onClick={() => openPhoneSharePanel(sessionId)}
-      >
-        <Smartphone aria-hidden />
-        手机同步 · 管理授权
-      </Button>
-      {rows.slice(-SHOWN_ROWS).map(({ id, role, content }) => {
-        const isUser = role === 'user';
-        return (
-          <div
-            key={id}
-            className={classes(
-              'grid max-w-[85%] gap-0.5',
-              isUser && 'justify-items-end justify-self-end',
-            )}
+    <section aria-label="手机同步消息" className="mt-4 border-t pt-2">
+      <Disclosure
+        // With each turn, and with each news from the phone, the newer ones are in view again.
+        key={`${turn?.id} ${since} ${rows.length}`}
+        defaultOpen={!turn || turn.created <= since}
+        summary={`手机消息 ${shown.length} 条`}
+        chevron="start"
+        actions={
+          <Button
+            size="xs"
+            variant="ghost"
+            className="shrink-0"
+            onClick={() => openPhoneSharePanel(sessionId)}
           >
-            <span className="text-xs text-text-tertiary">手机 · {isUser ? '我' : '助理'}</span>
-            <div className="flex items-start gap-1">
-              <p
+            <Smartphone aria-hidden />
+            手机同步 · 管理授权
+          </Button>
+        }
+      >
+        <div className="grid gap-3 pt-1">
+          {shown.map(({ id, role, content }) => {
+            const isUser = role === 'user';
+            return (
+              <div
+                key={id}
                 className={classes(
-                  'min-w-0 leading-6 whitespace-pre-wrap wrap-anywhere',
-                  isUser && 'order-1 rounded-xl bg-background-tertiary px-3.5 py-2',
+                  'grid max-w-[85%] gap-0.5',
+                  isUser && 'justify-items-end justify-self-end',
                 )}
               >
-                {content}
-              </p>
-              <IconButton size="sm" label="引用" onClick={() => quote(content)}>
-                <TextQuote aria-hidden />
-              </IconButton>
-            </div>
-          </div>
-        );
-      })}
+                <span className="text-xs text-text-tertiary">手机 · {isUser ? '我' : '助理'}</span>
+                <div className="flex items-start gap-1">
+                  <p
+                    className={classes(
+                      'min-w-0 leading-6 whitespace-pre-wrap wrap-anywhere',
+                      isUser && 'order-1 rounded-xl bg-background-tertiary px-3.5 py-2',
+                    )}
+                  >
+                    {content}
+                  </p>
+                  <IconButton size="sm" label="引用" onClick={() => quote(content)}>
+                    <TextQuote aria-hidden />
+                  </IconButton>
+                </div>
+              </div>
+            );
+          })}
+        </div>
+      </Disclosure>
     </section>
   );
 }

@@ -163,9 +163,11 @@ export function runPhoneAutoSync(): () => void {
         if (batch.length > 0) await exchange(batch, version);
       }
       if (!isValid()) return;
+      const now = findSession(grant);
       publishPhoneRows(
         sessionId,
         cursor.rows.filter(({ origin }) => origin === 'cloud'),
+        cursor.rows.at(-1)?.origin === 'desktop' || (now !== undefined && !isIdle(now)),
       );
     } catch {
       if (isValid()) publishPhoneRows(sessionId, []);

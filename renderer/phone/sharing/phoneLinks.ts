@@ -1,5 +1,6 @@
 import type { ShareRow } from '../../../shared/phoneSharing.ts';
 import { appEvents, listenAppEvent, sendAppEvent } from '../../agent/appEvents.ts';
+import { nowInSeconds } from '../../agent/message.ts';
 import { createStore, useStore } from '../../lib/store.ts';
 import { isTaskWorkspaceDir, noProjectGroupId } from '../../sessions/sidebarState.ts';
 import { createWorkbenchRequester } from '../../shell/workbenchRequest.ts';
@@ -42,19 +43,32 @@ if (typeof window !== 'undefined') {
 export const usePhoneSharePanelOpen = (sessionId: string): boolean =>
   useStore(openPanel, (open) => open === sessionId);
 
-const noRows: readonly ShareRow[] = [];
-type RowsBySession = ReadonlyMap<string, readonly ShareRow[]>;
-const phoneMessagesBySession = createStore<RowsBySession>(new Map());
+/** What was written on the phone in one chat. */
+interface PhoneRows {
+  readonly rows: readonly ShareRow[];
+  /** In seconds since 1970: a turn that begins later is newer than all of them. */
+  readonly since: number;
+}
 
-export const usePhoneSyncedRows = (sessionId: string): readonly ShareRow[] =>
-  useStore(phoneMessagesBySession, (rows) => rows.get(sessionId) ?? noRows);
+const noRows: PhoneRows = { rows: [], since: 0 };
+const phoneMessagesBySession = createStore<ReadonlyMap<string, PhoneRows>>(new Map());
 
-/** What was written on the phone only grows, so their number tells whether there is something new. */
-export function publishPhoneRows(sessionId: string, rows: readonly ShareRow[]): void {
+export const usePhoneSyncedRows = (sessionId: string): PhoneRows =>
+  useStore(phoneMessagesBySession, (known) => known.get(sessionId) ?? noRows);
+
+/**
+ * What was written on the phone only grows, so their number tells whether there is something new.
+ * `isPassed`: the chat has gone on here since, or goes on right now.
+ */
+export function publishPhoneRows(
+  sessionId: string,
+  rows: readonly ShareRow[],
+  isPassed = false,
+): void {
   const known = phoneMessagesBySession.get();
-  if ((known.get(sessionId)?.length ?? 0) === rows.length) return;
+  if ((known.get(sessionId)?.rows.length ?? 0) === rows.length) return;
   const next = new Map(known);
-  if (rows.length > 0) next.set(sessionId, rows);
+  if (rows.length > 0) next.set(sessionId, { rows, since: isPassed ? 0 : nowInSeconds() });
   else next.delete(sessionId);
   phoneMessagesBySession.set(next);
 }
