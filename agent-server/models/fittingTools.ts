@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { extensionDisplayNames } from '../../shared/extensionTitles.ts';
 import { ownExtensionNames } from '../../shared/ownExtensions.ts';
 import {
   ModelError,
@@ -74,12 +75,18 @@ function learn(
 }
 
 /** Nothing when only a tool that was listed twice is missing. */
-function explain(all: readonly ToolDefinition[], sent: readonly ToolDefinition[]) {
+function explain(
+  all: readonly ToolDefinition[],
+  sent: readonly ToolDefinition[],
+  { refusedTools }: Habits,
+): string | undefined {
   const names = new Set(sent.map(({ name }) => name));
   const missing = all.filter(({ name }) => !names.has(name));
   if (missing.length === 0) return undefined;
-  const extensions = [...new Set(missing.map(extensionOf))].join('、');
-  return `当前模型服务没有接受全部工具，这次少了 ${missing.length} 个，来自扩展 ${extensions}。需要它们时，可以关闭暂时不用的扩展。`;
+  const titles = missing.map(extensionOf).map((name) => extensionDisplayNames[name]?.title ?? name);
+  const start = `当前模型服务没有接受全部工具，少了 ${missing.length} 个，来自扩展 ${[...new Set(titles)].join('、')}。`;
+  const isSurplus = missing.some(({ name }) => !refusedTools.includes(name));
+  return isSurplus ? `${start}需要它们时，可以关闭暂时不用的扩展。` : start;
 }
 
 /**
@@ -100,7 +107,7 @@ export function withFittingTools(engine: ModelEngine, lessons: Lessons): ModelEn
             if (!begun && event.type !== 'response' && event.type !== 'progress') {
               begun = true;
               if (isNew) await lessons.keep(next);
-              const missing = (isNew || isFirst(request)) && explain(request.tools, tools);
+              const missing = (isNew || isFirst(request)) && explain(request.tools, tools, next);
               if (missing) yield { type: 'left_out', text: missing };
             }
             yield event;
