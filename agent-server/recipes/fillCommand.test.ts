@@ -37,6 +37,9 @@ test.each([
   ['printf %s "`printf %s \\`printf %s {{ text }}\\``"', "`echo ran >&2`'; echo ran >&2"],
   ['printf %s "$(case a in a) printf %s {{ text }};; esac)"', "'; echo ran >&2; #"],
   ['[ 1 = 1 ] # {{ text }}', 'a\necho ran >&2'],
+  [String.raw`printf %s a\{{ text }}`, ' ; echo ran >&2; '],
+  [String.raw`printf %s "a\{{ text }}"`, '"; echo ran >&2; "'],
+  ['printf %s ${{ text }}', "\\'; echo ran >&2; #"],
 ])('%s runs nothing of a value', (command, text) => {
   const filled = fillCommand(command, { text }, 'linux');
   const run = () => execFileSync('/bin/bash', ['-c', `exec 2>&1; ${filled}`], { encoding: 'utf8' });

@@ -82,6 +82,13 @@ function placeIn(before: string, { escape }: Shell): Place {
   return document ? 'document' : placeBehind(outside, escape);
 }
 
+/** Whether the first sign behind `command` would lose its meaning. */
+function endsInEscape(command: string, escape: string): boolean {
+  let count = 0;
+  while (command.at(-1 - count) === escape) count++;
+  return count % 2 === 1;
+}
+
 /** The variable's value in that place. It is never read as a command, wherever its name stands. */
 function variableIn(place: Place, name: string): string {
   if (place === '"' || place === 'document') return `\${${name}}`;
@@ -104,19 +111,26 @@ export function fillCommand(
     const value = Object.hasOwn(values, key) ? values[key] : undefined;
     if (value === undefined) return mark;
     // Where bash calculates, it runs the commands in the brackets of a text, however it is quoted.
-    if (shell === bash && /\(\(|\[\[|\blet\b/.test(command) && /\[[^]*(?:\$[({]|`)/.test(value)) {
+    if (
+      shell === bash &&
+      /\(\(|\[\[|\$\[|\w\[|\blet\b/.test(command) &&
+      /\[[^]*(?:\$[({]|`)/.test(value)
+    ) {
       throw new Error(`参数“${key}”的值里有 [ 和一条命令，工作流的检查命令不能用它计算。`);
     }
-    const place = placeIn(command.slice(0, at), shell);
+    const before = command.slice(0, at);
+    const place = placeIn(before, shell);
     // Another line of the value would be a command.
     if (place === 'comment') return mark;
+    // Two of them are one that stands for itself.
+    const start = place !== "'" && endsInEscape(before, shell.escape) ? shell.escape : '';
     const text = `'${shell.inside["'"](value)}'`;
     if (shell.unclear.test(command)) {
       const variable = variables.get(key) ?? `recipe_value_${variables.size + 1}`;
       variables.set(key, variable);
-      return variableIn(place, variable);
+      return start + variableIn(place, variable);
     }
-    return place === "'" || place === '"' ? shell.inside[place](value) : text;
+    return start + (place === "'" || place === '"' ? shell.inside[place](value) : text);
   });
   const assignments = [...variables].map(([key, variable]) =>
     shell.assign(variable, `'${shell.inside["'"](values[key] ?? '')}'`),
