@@ -196,6 +196,6 @@ test('a recipe of another author keeps all but what is changed, and is shared wi
   await openImport();
   await chooseFile(broken);
   await confirmImport();
-  await expect(page.getByText('Failed to import recipe: 第 3 行有误').first()).toBeVisible();
+  await expect(page.getByText('工作流未能导入：第 3 行有误').first()).toBeVisible();
   await expect(dialog('导入工作流').getByText('broken.yaml')).toBeVisible();
 });
