@@ -66,7 +66,7 @@ async function commitAccountSession(
     signal?.throwIfAborted();
     await dropForeignSorvelBinding(storageId);
     signal?.throwIfAborted();
-    await saveSession(session);
+    await saveSession({ ...session, owner: storageId });
     weChatLogins.cancelAll();
     switchAccount(storageId);
   });

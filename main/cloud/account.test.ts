@@ -118,6 +118,17 @@ test('ten requests that meet an expired token share one renewal', async () => {
 const signedInName = async () =>
   (await account.withAccountSession(account.fetchAccountProfile))?.username;
 
+test('without the service it is still known whose session is stored, also after a renewal', async () => {
+  const { session, storageId } = await passwordSignIn('orvane-demo');
+  await account.saveSession({ ...session, owner: storageId });
+  now += 2 * 3_600_000;
+  expect(await signedInName()).toBe('demo');
+  const { localOwnerId } = await import('./owner.ts');
+  const ask = vi.spyOn(globalThis, 'fetch');
+  expect([await localOwnerId(), ask.mock.calls]).toEqual([storageId, []]);
+  ask.mockRestore();
+});
+
 test('a request that is refused after the renewal goes on with the new token', async () => {
   await store(await passwordSignIn('orvane-demo'));
   now += 2 * 3_600_000;

@@ -21,6 +21,8 @@ export interface AccountSession {
   accessToken: string;
   /** `new_api_refresh=<value>`; a session without it cannot be renewed. */
   refreshCookie?: string;
+  /** The storage id of the account, for what lies on this computer while the service is away. */
+  owner?: string;
 }
 
 const sessionFile = () => join(app.getPath('userData'), 'orvane-session.bin');
@@ -85,9 +87,20 @@ function parseSession(text: string): AccountSession {
   if (!isRecord(session) || typeof session['accessToken'] !== 'string') {
     throw new Error('The stored account session is damaged.');
   }
-  const cookie = session['refreshCookie'];
-  const accessToken = session['accessToken'];
-  return typeof cookie === 'string' ? { accessToken, refreshCookie: cookie } : { accessToken };
+  const { accessToken, refreshCookie, owner } = session;
+  return {
+    accessToken,
+    ...(typeof refreshCookie === 'string' && { refreshCookie }),
+    ...(typeof owner === 'string' && { owner }),
+  };
+}
+
+/** Nothing when nobody is signed in, or since a time when sessions did not name their account. */
+export async function storedOwnerId(): Promise<string | undefined> {
+  if (!canEncrypt()) return undefined;
+  await sessionWrites.idle();
+  const bytes = await readSessionBytes();
+  return bytes ? openSession(bytes).owner : undefined;
 }
 
 /** Call it inside `enqueueSessionWrite`. */
@@ -137,7 +150,9 @@ function renewOnce(
       if (stored && begunWith.revision === accountRevision()) return openSession(stored);
       throw refusal;
     }
-    const session = await refreshAccountSession(cookie, await readDeviceId());
+    const { owner } = openSession(stored);
+    const renewed = await refreshAccountSession(cookie, await readDeviceId());
+    const session = { ...renewed, ...(owner !== undefined && { owner }) };
     await saveSession(session);
     return session;
   };

@@ -1,6 +1,6 @@
 /** Whose records a request may touch. */
 import { type AccountProfile, ownerIdOf } from '../../shared/account.ts';
-import { fetchAccountProfile, withAccountSession } from './accountSession.ts';
+import { fetchAccountProfile, storedOwnerId, withAccountSession } from './accountSession.ts';
 import {
   AccountChangedError,
   accountRevision,
@@ -32,9 +32,12 @@ export async function currentOwnerId(): Promise<string | undefined> {
   return profile ? ownerIdOf(profile) : undefined;
 }
 
-/** Whose records of this computer are in use; empty when nobody is signed in. */
+/**
+ * Whose records of this computer are in use; empty when nobody is signed in. Only a session of an
+ * earlier version has to be looked up at the service.
+ */
 export const localOwnerId = async (): Promise<string> =>
-  lastRead?.id ?? (await currentOwnerId()) ?? '';
+  lastRead?.id ?? (await storedOwnerId()) ?? (await currentOwnerId()) ?? '';
 
 export interface OwnerContext {
   owner: string;
