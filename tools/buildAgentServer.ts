@@ -73,6 +73,7 @@ export async function buildAgentServer(
           nimbrel: 'agent-server/start.ts',
           officeWorker: 'agent-server/extensions/office/officeWorker.ts',
           repairWorker: 'agent-server/sessions/repairWorker.ts',
+          scalingWorker: 'agent-server/pictures/scalingWorker.ts',
         },
         output: {
           format: 'es',

@@ -19,7 +19,12 @@ import { copyPackages } from './copyPackages.ts';
 const root = join(import.meta.dirname, '..');
 
 /** What the agent loads besides its own bundle. */
-export const nativePackages = ['node-llama-cpp', 'sherpa-onnx-node', '@napi-rs/keyring'];
+export const nativePackages = [
+  'node-llama-cpp',
+  'sherpa-onnx-node',
+  '@napi-rs/keyring',
+  '@silvia-odwyer/photon-node',
+];
 
 async function listTools(command: string, script: string): Promise<unknown> {
   const client = new Client({ name: 'build', version: '1.0.0' });

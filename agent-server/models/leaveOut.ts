@@ -9,7 +9,7 @@ import {
   type ModelRequest,
   type Refused,
 } from '../contracts.ts';
-import { withoutOldPictures } from '../pictures/fitPictures.ts';
+import { fitPictures } from '../pictures/fitPictures.ts';
 import { isSummary } from '../turn/summaryMark.ts';
 import type { Lessons } from './lessons.ts';
 import { withToolsAsText } from './toolsAsText.ts';
@@ -136,7 +136,7 @@ export function withoutRefused(engine: ModelEngine, lessons: Lessons): ModelEngi
   const asText = withToolsAsText(engine);
   return {
     async *stream(given, signal) {
-      const request = withoutOldPictures(given);
+      const request = await fitPictures(given, signal);
       const known = habits.parse(lessons.known);
       let able = known;
       let next = known;

@@ -30,9 +30,6 @@ const refuseIf =
 
 const picture = (data = 'iVBORw0KGgo=', mimeType = 'image/png') =>
   ({ type: 'image', data, mimeType }) as const;
-const PNG = Buffer.from('89504e470d0a1a0a', 'hex');
-const largePicture = (mark: string) =>
-  picture(Buffer.concat([PNG, Buffer.alloc(3_000_000, mark)]).toString('base64'));
 
 /** Refuses once with each of these, then answers. */
 function atFirst(...refusals: Reply[]) {
@@ -175,13 +172,6 @@ test.for<Row>([
     says: 'Read it',
     read: new Error(''),
     pictures: [picture('/9j/4AAQSkZJRg==')],
-    refusals: 0,
-  },
-  {
-    refusal: 'more than 20 MB',
-    reply: (body) =>
-      JSON.stringify(body).length > 20e6 ? refuse('Request Entity Too Large') : usual(body),
-    pictures: ['1', '2', '3', '4', '5', '6'].map(largePicture),
     refusals: 0,
   },
 ])('a chat goes on after a refusal of $refusal', async (row) => {

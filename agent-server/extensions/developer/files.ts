@@ -13,6 +13,7 @@ import { isChangedByOthers, noteKnown, refuseIfChanged } from './knownFiles.ts';
 import { replaceText, usesCrLf, withCrLf } from './lineEndings.ts';
 import { oneAtATime } from './oneAtATime.ts';
 import { pictureType } from '../../pictures/pictureType.ts';
+import { smallPicture } from '../../pictures/smallPicture.ts';
 import { inspectPath, resolvePath } from './places.ts';
 import { READ_LIMIT_BYTES, readBytes } from './readBytes.ts';
 import { replaceExisting, unlessSavedMeanwhile } from './replaceExisting.ts';
@@ -24,7 +25,8 @@ const READ_LIMIT_CHARACTERS = 60_000;
 const DIFF_LIMIT_CHARACTERS = 1_000_000;
 /** So much of a file tells its encoding. */
 const SAMPLE_BYTES = 1_000_000;
-const IMAGE_LIMIT_BYTES = 5_000_000;
+/** Of its encoded text. */
+const IMAGE_LIMIT = 6_700_000;
 
 const path = z.string().min(1);
 
@@ -46,16 +48,17 @@ export const fileTools: readonly OwnTool[] = [
         isOpen: async (real) =>
           (await isOutputOf(sessionId, real)) || (await isOfInstalledSkill(real)),
       }),
-    async run({ path, offset, limit }, { workingDir, sessionId }) {
+    async run({ path, offset, limit }, { workingDir, sessionId, signal }) {
       const file = resolvePath(path, workingDir);
       const bytes = await readBytes(file);
       await noteKnown(sessionId, file, bytes);
       const mimeType = pictureType(bytes);
       if (mimeType) {
-        if (bytes.length > IMAGE_LIMIT_BYTES)
+        const whole = { data: bytes.toString('base64'), mimeType };
+        const picture = await smallPicture(whole, signal);
+        if (picture.data.length > IMAGE_LIMIT)
           throw new Error(`${path} is too large an image (${bytes.length} bytes).`);
-        const image = { type: 'image', data: bytes.toString('base64'), mimeType };
-        return success({ type: 'content', content: image });
+        return success({ type: 'content', content: { type: 'image', ...picture } });
       }
       const content = decodeText(bytes);
       if (content === null)

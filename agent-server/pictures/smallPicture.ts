@@ -1,0 +1,60 @@
+import { createHash } from 'node:crypto';
+import { extname } from 'node:path';
+import { findImageSize } from '../../shared/office/preview/imageHeaders.ts';
+import { runInThread } from '../threads/jobThread.ts';
+import { encodedPictureType } from './pictureType.ts';
+import type { ScalingJobs } from './scalingWorker.ts';
+
+/** Encoded, as in a request. */
+export interface Picture {
+  data: string;
+  mimeType: string;
+}
+
+/** As encoded text. Providers take a little more, but each request sends all of it again. */
+const LARGE = 2_000_000;
+const LONGEST_SIDE = 2_000;
+/** Enough to find the size behind what a camera writes about itself. */
+const HEAD = 200_000;
+const LIMIT_MS = 20_000;
+const MOST_KEPT = 40;
+
+/** It lies beside this file among the sources, and beside every piece of the bundle. */
+const program = new URL(`scalingWorker${extname(import.meta.url)}`, import.meta.url);
+
+/** Conversations send the same pictures again with each request. */
+const kept = new Map<string, Promise<Picture | undefined>>();
+
+export function isLarge({ data }: Picture): boolean {
+  const type = encodedPictureType(data);
+  if (type !== 'image/png' && type !== 'image/jpeg') return false;
+  if (data.length > LARGE) return true;
+  const head = Buffer.from(data.slice(0, HEAD), 'base64');
+  const size = findImageSize(head, type === 'image/png' ? 'png' : 'jpeg');
+  return size !== undefined && Math.max(...size) > LONGEST_SIDE;
+}
+
+async function scale({ data }: Picture, signal: AbortSignal): Promise<Picture | undefined> {
+  const limit = AbortSignal.any([signal, AbortSignal.timeout(LIMIT_MS)]);
+  const bytes = new Uint8Array(Buffer.from(data, 'base64'));
+  const jpeg = await runInThread<ScalingJobs, 'scale'>(program, 'scale', [bytes], limit);
+  if (!jpeg) return undefined;
+  const small = Buffer.from(jpeg).toString('base64');
+  return small.length < data.length ? { data: small, mimeType: 'image/jpeg' } : undefined;
+}
+
+/** A picture as providers take it; one that cannot be made smaller stays as it is. */
+export async function smallPicture(picture: Picture, signal: AbortSignal): Promise<Picture> {
+  if (!isLarge(picture)) return picture;
+  const key = createHash('sha256').update(picture.data).digest('base64');
+  const known = kept.get(key);
+  const scaling = known ?? scale(picture, signal).catch(() => undefined);
+  kept.delete(key);
+  kept.set(key, scaling);
+  const [oldest] = kept.keys();
+  if (kept.size > MOST_KEPT && oldest) kept.delete(oldest);
+  const small = await scaling;
+  // The next request may try again what was stopped.
+  if (signal.aborted) kept.delete(key);
+  return small ?? picture;
+}
