@@ -17,6 +17,7 @@ import { getElicitationPart, type Message } from '../agent/message.ts';
 import { ChatCard } from '../composer/ChatCard.tsx';
 import { ChatComposer } from '../composer/ChatComposer.tsx';
 import { useDropReceiver } from '../composer/attachments/dropSurface.ts';
+import { explainSystemErrors } from '../shell/failures/systemErrors.ts';
 import type { ChatRecord } from '../shell/navigation/ChatContext.tsx';
 import { classes } from '../shell/classes.ts';
 import { SearchView } from '../shell/find/SearchView.tsx';
@@ -264,7 +265,7 @@ function LoadError({ error, retry }: LoadErrorProps) {
         </>
       }
     >
-      {error}
+      {explainSystemErrors(error)}
     </EmptyState>
   );
 }

@@ -1,6 +1,7 @@
 import { CircleAlert, Search, Workflow } from 'lucide-react';
 import { useEffect, useMemo, useRef } from 'react';
 import { useStore } from '../lib/store.ts';
+import { explainSystemErrors } from '../shell/failures/systemErrors.ts';
 import { keepFocusInRows } from '../shell/ui/keepFocusInRows.ts';
 import { useIntl } from '../shell/i18n.ts';
 import { Button } from '../shell/ui/Button.tsx';
@@ -55,7 +56,7 @@ function RecipeList({ library, search, actions, isBusy }: SavedRecipesProps) {
         }
       >
         <span role="alert" className="wrap-anywhere">
-          {error}
+          {explainSystemErrors(error)}
         </span>
       </EmptyState>
     );

@@ -1,3 +1,4 @@
+import { explainSystemErrors } from '../../shell/failures/systemErrors.ts';
 import type { Message } from '../../agent/message.ts';
 import { DeliveriesStrip } from '../files/DeliveriesStrip.tsx';
 
@@ -26,7 +27,7 @@ export function JobError({ error }: { error: string | undefined }) {
   return (
     error && (
       <p role="alert" className="wrap-anywhere whitespace-pre-wrap text-text-danger">
-        {error}
+        {explainSystemErrors(error)}
       </p>
     )
   );

@@ -2,6 +2,7 @@ import { Check } from 'lucide-react';
 import { type FormEvent, useEffect, useId, useState } from 'react';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { refreshCurrentModelAndProvider } from '../../models/modelAndProvider.ts';
+import { explainSystemErrors } from '../../shell/failures/systemErrors.ts';
 import { classes } from '../../shell/classes.ts';
 import { useConfig } from '../../shell/config/ConfigContext.tsx';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
@@ -126,7 +127,7 @@ function ConfigRow({ configKey, stored, draft, onEdit }: ConfigRowProps) {
       </Button>
       {reason && (
         <p role="alert" className="col-start-2 text-xs wrap-anywhere text-text-danger">
-          {reason}
+          {explainSystemErrors(reason)}
         </p>
       )}
     </form>

@@ -4,6 +4,7 @@ import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import type { SourceRecord } from '../../agent/records/sources.ts';
 import { listSkillSources } from '../../composer/skills/skillSources.ts';
 import { createListHook } from '../../lib/createListHook.ts';
+import { explainSystemErrors } from '../../shell/failures/systemErrors.ts';
 import { getDefaultWorkingDir } from '../../shell/config/workingDir.ts';
 import { SearchView } from '../../shell/find/SearchView.tsx';
 import { useIntl } from '../../shell/i18n.ts';
@@ -74,7 +75,7 @@ function SkillDocumentList({ skills, error, search, retry }: SkillDocumentListPr
         }
       >
         <span role="alert" className="wrap-anywhere">
-          {error}
+          {explainSystemErrors(error)}
         </span>
       </EmptyState>
     );

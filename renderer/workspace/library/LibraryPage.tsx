@@ -3,6 +3,7 @@ import { useDeferredValue, useEffect, useLayoutEffect, useMemo, useRef, useState
 import { desktopBridge } from '../../agent/bridge.ts';
 import { atFirstUse } from '../../lib/atFirstUse.tsx';
 import { useStore } from '../../lib/store.ts';
+import { explainSystemErrors } from '../../shell/failures/systemErrors.ts';
 import { classes } from '../../shell/classes.ts';
 import { formatBytes } from '../../shell/texts/formats.ts';
 import { Button } from '../../shell/ui/Button.tsx';
@@ -162,7 +163,7 @@ function Problem({ library }: PartProps) {
     <div className="flex shrink-0 items-start gap-2 rounded-md border border-border-danger/40 px-3 py-1.5 text-sm text-text-danger">
       <CircleAlert aria-hidden className="mt-0.5 size-4 shrink-0" />
       <p role="alert" className="min-w-0 flex-1 text-pretty wrap-anywhere">
-        {texts.join(' ')}
+        {explainSystemErrors(texts.join(' '))}
       </p>
       <Button size="xs" variant="outline" disabled={isBusy(state)} onClick={library.reload}>
         刷新

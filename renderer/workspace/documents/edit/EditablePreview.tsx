@@ -2,6 +2,7 @@ import { Pencil } from 'lucide-react';
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { atFirstUse } from '../../../lib/atFirstUse.tsx';
 import { useStore } from '../../../lib/store.ts';
+import { explainSystemErrors } from '../../../shell/failures/systemErrors.ts';
 import { Button } from '../../../shell/ui/Button.tsx';
 import type { EditorProps } from '../../tabs/editorProps.ts';
 import { FileActions } from '../../tabs/FileActions.tsx';
@@ -101,7 +102,7 @@ function Editable({ children, ...tab }: EditablePreviewProps) {
       )}
       {error && (
         <p role="alert" className="shrink-0 px-3.5 pb-2 text-xs text-text-danger">
-          {error}
+          {explainSystemErrors(error)}
         </p>
       )}
       {model ? <EditPages model={model} edits={session.edits} update={session.update} /> : children}
