@@ -14,11 +14,11 @@ const FIRST_DAY = 25_569;
 const LATER_FIRST_DAY = 24_107;
 const LAST_DAY = 2_958_465;
 
-/** The numbers of the cell styles whose format fits; a built-in format has no code. */
-export function findCellStyles(
+/** What `read` makes of the number format of each cell style; a built-in format has no code. */
+export function readCellFormats<T>(
   styles: Document,
-  fits: (formatId: string, code: string | undefined) => boolean,
-): ReadonlySet<string> {
+  read: (formatId: string, code: string | undefined) => T,
+): ReadonlyMap<string, T> {
   const codes = new Map(
     xmlElements(styles, 'numFmt').map((format) => [
       format.getAttribute('numFmtId'),
@@ -26,22 +26,22 @@ export function findCellStyles(
     ]),
   );
   const [cellFormats] = xmlElements(styles, 'cellXfs');
-  if (!cellFormats) return new Set();
-  return new Set(
-    xmlElements(cellFormats, 'xf').flatMap((format, index) => {
+  return new Map(
+    (cellFormats ? xmlElements(cellFormats, 'xf') : []).map((format, index) => {
       const id = format.getAttribute('numFmtId') ?? '';
-      return fits(id, codes.get(id)) ? [String(index)] : [];
+      return [String(index), read(id, codes.get(id))];
     }),
   );
 }
 
 /** The numbers of the cell styles that show a number as a date or a time. */
 export function findDateStyles(styles: Document): ReadonlySet<string> {
-  return findCellStyles(styles, (id, code) =>
+  const showDates = readCellFormats(styles, (id, code) =>
     code === undefined
       ? BUILT_IN_DATE.test(id)
       : !DURATION.test(code) && /[ymdhs]/i.test(code.replace(NO_PLACES, '')),
   );
+  return new Set(Array.from(showDates).flatMap(([style, isDate]) => (isDate ? style : [])));
 }
 
 export function countsFrom1904(workbook: Document): boolean {

@@ -1,6 +1,7 @@
 import type { Document, Element } from '@xmldom/xmldom';
 import type JSZip from 'jszip';
-import { countsFrom1904, findDateStyles, showDate } from './cellDates.ts';
+import { format, getFormatFromId } from 'numfmt';
+import { countsFrom1904, findDateStyles, readCellFormats, showDate } from './cellDates.ts';
 import { findCellPlace } from './cellRefs.ts';
 import { Calculation } from './formulas/calculation.ts';
 import { CellError, toText } from './formulas/formulaValues.ts';
@@ -17,6 +18,7 @@ import {
 } from './xmlParts.ts';
 
 const MOST_SHEETS = 30;
+const GENERAL = 'General';
 /** Stands where a formula has no result and none can be found. */
 const NOT_CALCULATED = '未计算';
 const TOO_LONG = '提取文本过长，请拆分后再导入。';
@@ -26,9 +28,16 @@ export interface SheetReading {
   readonly characters: number;
   /** A formula then stands in brackets behind its result. */
   readonly withFormulas: boolean;
+  /** Numbers as people see them, such as 6.4 %; otherwise with all their digits. */
+  readonly asShown: boolean;
 }
 
-const usualReading = { xmlBytes: officeTextBudget, characters: 96_000, withFormulas: false };
+const usualReading: SheetReading = {
+  xmlBytes: officeTextBudget,
+  characters: 96_000,
+  withFormulas: false,
+  asShown: false,
+};
 
 export interface SheetRows {
   readonly name: string;
@@ -60,8 +69,9 @@ export async function extractWordText(
 /** The visible sheets of an XLSX file that hold anything. */
 export async function extractSheetRows(
   bytes: Uint8Array,
-  reading: SheetReading = usualReading,
+  changes: Partial<SheetReading> = {},
 ): Promise<SheetRows[]> {
+  const reading = { ...usualReading, ...changes };
   const zip = await openOfficeFile(bytes);
   const budget = { bytes: reading.xmlBytes };
   const stringTable = await readZipXmlPart(zip.file('xl/sharedStrings.xml'), budget);
@@ -73,12 +83,7 @@ export async function extractSheetRows(
 
   const targets = relationshipTargets(relationships);
   const strings = stringTable ? xmlElements(stringTable, 'si').map(xmlText) : [];
-  const cells = new CellReader(
-    strings,
-    await readDateStyles(zip),
-    countsFrom1904(workbook),
-    reading,
-  );
+  const cells = new CellReader(strings, await readStyles(zip), countsFrom1904(workbook), reading);
   const found: SheetRows[] = [];
   const contents = new Map<Element, Document>();
   for (const sheet of sheets) {
@@ -107,11 +112,22 @@ export async function extractSheetRows(
   return found;
 }
 
+interface CellStyles {
+  readonly dates: ReadonlySet<string>;
+  /** The number format of each style. */
+  readonly formats: ReadonlyMap<string, string>;
+}
+
 /** Old workbooks hold more styles than text: they have a budget of their own and are not needed. */
-async function readDateStyles(zip: JSZip): Promise<ReadonlySet<string>> {
+async function readStyles(zip: JSZip): Promise<CellStyles> {
   const budget = { bytes: officeTextBudget };
   const styles = await readZipXmlPart(zip.file('xl/styles.xml'), budget).catch(() => null);
-  return styles ? findDateStyles(styles) : new Set();
+  if (!styles) return { dates: new Set(), formats: new Map() };
+  const formats = readCellFormats(
+    styles,
+    (id, code) => code ?? getFormatFromId(Number(id)) ?? GENERAL,
+  );
+  return { dates: findDateStyles(styles), formats };
 }
 
 const isVisible = (sheet: Element) => (sheet.getAttribute('state') || 'visible') === 'visible';
@@ -148,10 +164,22 @@ function withoutNoise(value: string): string {
   return isLong ? String(Number(Number(value).toPrecision(15))) : value;
 }
 
+/** Nothing without a format that says more than the number itself. */
+function showNumber(value: string, pattern = GENERAL): string | undefined {
+  if (value === '' || !Number.isFinite(Number(value)) || /^(?:general|@)$/i.test(pattern)) {
+    return undefined;
+  }
+  try {
+    return format(pattern, Number(value)).trim();
+  } catch {
+    return undefined;
+  }
+}
+
 /** Reads cells until they are too long together. */
 class CellReader {
   readonly #strings: readonly string[];
-  readonly #dateStyles: ReadonlySet<string>;
+  readonly #styles: CellStyles;
   readonly #startsIn1904: boolean;
   readonly #reading: SheetReading;
   #length = 0;
@@ -160,13 +188,13 @@ class CellReader {
 
   constructor(
     strings: readonly string[],
-    dateStyles: ReadonlySet<string>,
+    styles: CellStyles,
     startsIn1904: boolean,
     reading: SheetReading,
   ) {
     this.#reading = reading;
     this.#strings = strings;
-    this.#dateStyles = dateStyles;
+    this.#styles = styles;
     this.#startsIn1904 = startsIn1904;
   }
 
@@ -196,10 +224,12 @@ class CellReader {
     const hasResult = stored || childElements(cell, 'f').length === 0;
     const value = hasResult ? (stored?.textContent ?? '') : this.#workOut(cell, sheet);
     if (type === 's') return (value && this.#strings[Number(value)]) ?? '';
-    const isDate = (!type || type === 'n') && this.#dateStyles.has(cell.getAttribute('s') ?? '');
-    if (isDate) return showDate(value, this.#startsIn1904);
     if (type === 'b') return value === '1' ? 'TRUE' : 'FALSE';
-    return !type || type === 'n' ? withoutNoise(value) : value;
+    if (type && type !== 'n') return value;
+    const style = cell.getAttribute('s') ?? '0';
+    if (this.#styles.dates.has(style)) return showDate(value, this.#startsIn1904);
+    const pattern = this.#reading.asShown ? this.#styles.formats.get(style) : undefined;
+    return showNumber(value, pattern) ?? withoutNoise(value);
   }
 
   #workOut(cell: Element, sheet: string): string {

@@ -1,11 +1,8 @@
 import type { Element } from '@xmldom/xmldom';
 import { parseCellRef } from '../cellRefs.ts';
 import { childElements } from '../xmlParts.ts';
+import { numberTyped } from './amounts.ts';
 import { createLike, preserveSpace } from './xmlWriting.ts';
-
-const PLAIN_DECIMAL = /^-?(?:0|[1-9]\d*)(?:\.\d+)?$/;
-/** A spreadsheet would round a longer number, such as that of an identity card. */
-const MOST_DIGITS = 15;
 
 /** The child numbered `number`; a missing one is made in its place among the others. */
 function findOrInsert(
@@ -51,25 +48,21 @@ export function findOrCreateCell(sheetData: Element, reference: string): [Elemen
   return [cell, isNew];
 }
 
-function isNumber(text: string): boolean {
-  return PLAIN_DECIMAL.test(text) && text.replace(/\D/g, '').length <= MOST_DIGITS;
-}
-
-/** The cell keeps its style. In one of `textStyles`, digits stay a text. */
-export function writeCell(cell: Element, text: string, textStyles: ReadonlySet<string>): void {
+/** The cell keeps its style, whose format has these `marks`. */
+export function writeCell(cell: Element, text: string, marks: string): void {
   for (const old of [...childElements(cell, 'v'), ...childElements(cell, 'is')]) {
     cell.removeChild(old);
   }
   cell.removeAttribute('t');
   if (!text) return;
-  const isString = !isNumber(text) || textStyles.has(cell.getAttribute('s') ?? '0');
-  const value = createLike(cell, isString ? 'is' : 'v');
-  if (isString) {
+  const number = numberTyped(text, marks);
+  const value = createLike(cell, number === undefined ? 'is' : 'v');
+  if (number === undefined) {
     const inner = createLike(cell, 't');
     preserveSpace(inner);
     inner.textContent = text;
     value.appendChild(inner);
     cell.setAttribute('t', 'inlineStr');
-  } else value.textContent = text;
+  } else value.textContent = number;
   cell.insertBefore(value, cell.firstChild);
 }

@@ -4,6 +4,10 @@ export interface EditField {
   readonly value: string;
   /** A cell that is shown but cannot be changed. */
   readonly locked?: boolean;
+  /** A cell that holds no number, whatever it looks like. */
+  readonly isText?: boolean;
+  /** What a number in this cell may be typed with, such as `%`; "@" for a cell of texts. */
+  readonly marks?: string;
 }
 
 export interface EditPage {

@@ -1,7 +1,7 @@
 /** Changes texts and cells inside an Office file. No document is ever built anew. */
 import type { Document, Element } from '@xmldom/xmldom';
 import type JSZip from 'jszip';
-import { countsFrom1904, findCellStyles, findDateStyles } from '../cellDates.ts';
+import { countsFrom1904, findDateStyles, readCellFormats } from '../cellDates.ts';
 import {
   type OfficePackage,
   readPartRelationships,
@@ -10,6 +10,7 @@ import {
   XML_BUDGET_BYTES,
 } from '../officePackage.ts';
 import { relationshipId, xmlAttributeByLocalName, xmlElements, xmlText } from '../xmlParts.ts';
+import { typedMarks } from './amounts.ts';
 import { NOTHING_TO_EDIT, openEditablePackage, readRequiredPart } from './editablePackage.ts';
 import type { EditPage, Edits, OfficeKind } from './editPage.ts';
 import { readParagraphs } from './paragraphs.ts';
@@ -72,8 +73,6 @@ async function loadSlides(file: OfficePackage, edits: Edits): Promise<EditPage[]
   return pages;
 }
 
-const isTextFormat = (id: string, code: string | undefined) => (code ? code === '@' : id === '49');
-
 async function readWorkbookTables(file: OfficePackage, book: Document): Promise<WorkbookTables> {
   const strings = await readXmlPart(file, 'xl/sharedStrings.xml');
   // Old workbooks hold more styles than cells, so these have a budget of their own.
@@ -81,7 +80,7 @@ async function readWorkbookTables(file: OfficePackage, book: Document): Promise<
   return {
     strings: strings ? xmlElements(strings, 'si').map(xmlText) : [],
     dateStyles: styles ? findDateStyles(styles) : new Set(),
-    textStyles: styles ? findCellStyles(styles, isTextFormat) : new Set(),
+    typedMarks: styles ? readCellFormats(styles, typedMarks) : new Map(),
     startsIn1904: countsFrom1904(book),
   };
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { findChangedParts, officeFile, partText, sheetFile } from '../../../tests/officeFiles.ts';
 import { extractSheetRows } from '../officeText.ts';
+import { numberTyped } from './amounts.ts';
 import { encodeOfficeDocument, loadOfficeDocument } from './officeDocument.ts';
 
 const SHEET = 'xl/worksheets/sheet1.xml';
@@ -39,6 +40,21 @@ test.each([
   ['G9', '1', '<dimension ref="A1:G9"/>'],
 ])('%s typed as %j is stored rightly', async (reference, text, expected) => {
   expect(await partText(await type(`${SHEET}#${reference}`, text), SHEET)).toContain(expected);
+});
+
+test.each([
+  ['1,280', '', '1280'],
+  ['-1,234,567.5', '', '-1234567.5'],
+  ['12,80', '', undefined],
+  ['6.4%', '%', '0.064'],
+  ['6.4%', '', undefined],
+  ['¥1,280', '¥￥', '1280'],
+  ['¥5', '', undefined],
+  ['001', '', undefined],
+  ['2026-01-05', '', undefined],
+  ['5', '@', undefined],
+])('%s typed into a cell whose format shows %j means %s', (text, marks, number) => {
+  expect(numberTyped(text, marks)).toBe(number);
 });
 
 test("new cells and rows go between the others, and a row's style goes before the column's", async () => {

@@ -13,7 +13,8 @@ const EDITABLE_TYPES = new Set(['s', 'inlineStr', 'n', 'str']);
 export interface WorkbookTables {
   readonly strings: readonly string[];
   readonly dateStyles: ReadonlySet<string>;
-  readonly textStyles: ReadonlySet<string>;
+  /** By cell style: what `numberTyped` accepts besides digits. */
+  readonly typedMarks: ReadonlyMap<string, string>;
   readonly startsIn1904: boolean;
 }
 
@@ -25,14 +26,21 @@ export interface Sheet {
   readonly tables: readonly Document[];
 }
 
-function readCell(cell: Element, workbook: WorkbookTables): { value: string; locked: boolean } {
+type ReadCell = Pick<EditField, 'value' | 'isText'> & { locked: boolean };
+
+const marksOf = (cell: Element, { typedMarks }: WorkbookTables) =>
+  typedMarks.get(cell.getAttribute('s') ?? '0') ?? '';
+
+function readCell(cell: Element, workbook: WorkbookTables): ReadCell {
   const type = cell.getAttribute('t') || 'n';
   const stored = childElements(cell, 'v')[0]?.textContent ?? '';
   const [formula] = childElements(cell, 'f');
   if (formula) return { value: `=${formula.textContent || stored}`, locked: true };
-  if (type === 'inlineStr') return { value: xmlText(cell), locked: false };
-  if (type === 's')
-    return { value: (stored && workbook.strings[Number(stored)]) ?? '', locked: false };
+  if (type === 'inlineStr') return { value: xmlText(cell), locked: false, isText: true };
+  if (type === 's') {
+    const value = (stored && workbook.strings[Number(stored)]) ?? '';
+    return { value, locked: false, isText: true };
+  }
   if (type === 'n' && stored && workbook.dateStyles.has(cell.getAttribute('s') ?? '0')) {
     return { value: showDate(stored, workbook.startsIn1904), locked: true };
   }
@@ -67,9 +75,15 @@ export function buildSheetModel(sheet: Sheet, workbook: WorkbookTables, edits: E
   const fields = listCells(sheetData).map((cell): EditField => {
     const reference = cell.getAttribute('r') ?? '';
     reach(reference);
-    const { value, locked } = readCell(cell, workbook);
+    const { locked, ...content } = readCell(cell, workbook);
     notStored.delete(reference);
-    return { id: prefix + reference, value, locked: locked || lockedCells.has(reference) };
+    const marks = marksOf(cell, workbook);
+    return {
+      id: prefix + reference,
+      ...content,
+      locked: locked || lockedCells.has(reference),
+      ...(marks && { marks }),
+    };
   });
   for (const reference of notStored)
     fields.push({ id: prefix + reference, value: '', locked: true });
@@ -82,7 +96,7 @@ export function buildSheetModel(sheet: Sheet, workbook: WorkbookTables, edits: E
     const [cell, isNew] = findOrCreateCell(sheetData, reference);
     if (childElements(cell, 'f').length > 0) throw new Error('公式单元格只读。');
     if (readCell(cell, workbook).locked) throw refusal;
-    writeCell(cell, text, workbook.textStyles);
+    writeCell(cell, text, marksOf(cell, workbook));
     reach(reference);
     if (isNew) dimension?.setAttribute('ref', `A1:${columnLetters(lastColumn)}${lastRow}`);
   }

@@ -49,7 +49,7 @@ test('slides', async () => {
 
 test('the figures after a cell of two lines stay under their headings', async () => {
   const [first, ...others] = await preview(officeFile('xlsx'), 'xlsx');
-  expect(first![1]).toContain('毛利率;徐汇店\n二楼|1001|2025-09-15|42.6|0.31;静安店');
+  expect(first![1]).toContain('毛利率;徐汇店\n二楼|1001|2025-09-15|42.6|31%;静安店');
   expect(others.map(([name]) => name)).toEqual(['清单', '保护']);
 });
 

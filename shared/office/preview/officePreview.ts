@@ -11,7 +11,8 @@ const MOST_CELLS = 20_000;
 
 async function parseXlsxPreview(bytes: Uint8Array): Promise<DocumentPreviewModel> {
   if (bytes.length > LARGEST_WORKBOOK_BYTES) throw new Error('文件超过 8 MB，请拆分后再导入。');
-  const pages = (await extractSheetRows(bytes)).map(({ name, rows }): PreviewPage => {
+  const sheets = await extractSheetRows(bytes, { asShown: true });
+  const pages = sheets.map(({ name, rows }): PreviewPage => {
     const cells = rows.reduce((sum, row) => sum + Math.max(1, row.length), 0);
     if (cells > MOST_CELLS || rows.some((row) => row.length > MOST_COLUMNS)) {
       throw new Error('表格过大，请在 Excel 中打开。');

@@ -2,6 +2,7 @@ import { useMemo, useState } from 'react';
 import { columnLetters } from '../../../../shared/office/cellRefs.ts';
 import type { EditField, EditPage } from '../../../../shared/office/edit/editPage.ts';
 import { Pager } from '../Pager.tsx';
+import { findNumberColumns, isLeftOutOfSums } from './leftOutOfSums.ts';
 import { type Editing, useFieldText } from './pageEditing.ts';
 
 const ROWS_SHOWN = 40;
@@ -14,17 +15,51 @@ const cellStyle =
 const headingStyle =
   'sticky border-r border-b bg-background-secondary text-xs font-normal text-text-secondary';
 
-function Cell({ field, reference, ...editing }: Editing & { field: EditField; reference: string }) {
+const KEPT_AS_TEXT = '按文本保存，不参与计算';
+
+interface CellProps extends Editing {
+  field: EditField;
+  reference: string;
+  isAmongNumbers: boolean;
+}
+
+function Cell({ field, reference, isAmongNumbers, ...editing }: CellProps) {
   const text = useFieldText(field, editing);
-  const shared = { ...text, 'aria-label': reference, title: text.value };
+  const isLeftOut = isLeftOutOfSums(field, text.value, isAmongNumbers);
+  const shared = {
+    ...text,
+    'aria-label': reference,
+    'aria-description': isLeftOut ? KEPT_AS_TEXT : undefined,
+    title: isLeftOut ? undefined : text.value,
+  };
   // An input would join the lines at the first key.
-  return /[\r\n]/.test(field.value) ? (
+  const input = /[\r\n]/.test(field.value) ? (
     <textarea
       {...shared}
       className={`${cellStyle} field-sizing-content h-auto max-h-32 min-h-full`}
     />
   ) : (
     <input {...shared} className={cellStyle} />
+  );
+  // The same elements with and without the sign, or the cell would lose the focus.
+  return (
+    <div className="group relative size-full">
+      {input}
+      {isLeftOut && (
+        <>
+          <span
+            aria-hidden
+            className="pointer-events-none absolute top-0 left-0 size-1.5 bg-background-warning [clip-path:polygon(0_0,100%_0,0_100%)]"
+          />
+          <span
+            aria-hidden
+            className="pointer-events-none absolute top-full left-0 z-3 hidden w-full rounded-sm bg-background-inverse px-2 py-1 text-xs text-text-inverse group-focus-within:block group-hover:block"
+          >
+            {KEPT_AS_TEXT}
+          </span>
+        </>
+      )}
+    </div>
   );
 }
 
@@ -48,6 +83,7 @@ interface SheetGridProps extends Editing {
 }
 
 export function SheetGrid({ page, grid, ...editing }: SheetGridProps) {
+  const numberColumns = useMemo(() => findNumberColumns(page), [page]);
   const [rowGroup, setRowGroup] = useState(0);
   const [columnGroup, setColumnGroup] = useState(0);
   const { rows, columns, fieldAt } = useMemo(() => {
@@ -98,7 +134,12 @@ export function SheetGrid({ page, grid, ...editing }: SheetGridProps) {
                 </th>
                 {columns.map((column) => (
                   <td key={column} className="h-px border-r border-b p-0">
-                    <Cell field={fieldAt(column + row)} reference={column + row} {...editing} />
+                    <Cell
+                      field={fieldAt(column + row)}
+                      reference={column + row}
+                      isAmongNumbers={numberColumns.has(column)}
+                      {...editing}
+                    />
                   </td>
                 ))}
               </tr>
