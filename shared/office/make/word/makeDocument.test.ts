@@ -36,17 +36,24 @@ test.each([
   ['a<br>b\nc', 'a\nb\nc'],
   ['- [x] a', '☑ a'],
   ['CURRENT', 'CURRENT'],
+  ['工期 3~5 天，保修 7~9 个月', '工期 3~5 天，保修 7~9 个月'],
+  ['3*4*5 = 60，改 __init__.py', '3*4*5 = 60，改 __init__.py'],
+  ['[^1]: 不含税', '[^1]: 不含税'],
+  ['2 &times; 3 &#8212; &copy;', '2 × 3 — ©'],
 ])('%j reads %j', async (markdown, text) => {
   expect(await paragraphsOf(markdown)).toEqual([[text]]);
 });
 
 test('only links to the web can be pressed', async () => {
   const links = await partOf(
-    '[a](https://example.org/?a&b) [b](file://host/a.exe)',
+    '[a](https://example.org/?a&b) [b](file://host/a.exe) 见 https://example.org/x，再看',
     'word/_rels/document.xml.rels',
   );
   const outer = xmlElements(links, 'Relationship').filter((link) =>
     link.getAttribute('TargetMode'),
   );
-  expect(outer.map((link) => link.getAttribute('Target'))).toEqual(['https://example.org/?a&b']);
+  expect(outer.map((link) => link.getAttribute('Target'))).toEqual([
+    'https://example.org/?a&b',
+    'https://example.org/x',
+  ]);
 });

@@ -1,17 +1,9 @@
-import { Marked, type MarkedToken, type Token, type TokenizerExtension } from 'marked';
+import { DOMParser } from '@xmldom/xmldom';
+import type { MarkedToken, Token } from 'marked';
+import { createMarked } from '../../../markdownRules.ts';
+import { withoutForbiddenXmlCharacters } from '../../xmlCharacters.ts';
 
-/** By the standard, `**注意：**正文` is not bold, since no blank follows; its writer means it to be. */
-const boldBeforeText: TokenizerExtension = {
-  name: 'strong',
-  level: 'inline',
-  tokenizer(source) {
-    const [raw, text] = /^\*\*(?=\S)([^*`\n]*[^*`\s\\])\*\*(?!\*)/.exec(source) ?? [];
-    if (!raw || !text) return undefined;
-    return { type: 'strong', raw, text, tokens: this.lexer.inlineTokens(text) };
-  },
-};
-
-const markdown = new Marked({ gfm: true, breaks: true, extensions: [boldBeforeText] });
+const markdown = createMarked().setOptions({ breaks: true });
 
 /** No extension here adds a kind of its own. */
 export function known(tokens: readonly Token[] = []): readonly MarkedToken[] {
@@ -30,18 +22,17 @@ export function listPictures(text: string): string[] {
   return [...addresses];
 }
 
-const entities: Readonly<Record<string, string>> = {
-  amp: '&',
-  lt: '<',
-  gt: '>',
-  quot: '"',
-  '#39': "'",
-  nbsp: '\u00A0',
-  emsp: '\u2003',
-};
+const ENTITY = /&(?:#\d{1,7}|#x[\da-f]{1,6}|[a-z][a-z\d]{1,31});/gi;
 
+/** Markdown lets a text name characters as HTML does: `&amp;`, `&copy;`, `&#8212;`. */
 export function decodeEntities(text: string): string {
-  return text.replace(/&(amp|lt|gt|quot|#39|nbsp|emsp);/g, (_, name: string) => entities[name]!);
+  return text.replace(ENTITY, (entity) => {
+    const page = new DOMParser({ onError: () => undefined }).parseFromString(
+      `<p>${entity}</p>`,
+      'text/html',
+    );
+    return withoutForbiddenXmlCharacters(page.documentElement?.textContent ?? entity);
+  });
 }
 
 export const LINE_BREAK = /^<br\s*\/?>$/i;

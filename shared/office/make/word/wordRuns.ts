@@ -60,9 +60,10 @@ export function wordRuns(
       case 'codespan':
         return textRuns(token.text, { ...look, style: 'InlineCode' });
       case 'link': {
-        if (!WEB_ADDRESS.test(token.href)) return wordRuns(token.tokens, room, look);
+        const link = token.autolink ? token.href : decodeEntities(token.href);
+        if (!WEB_ADDRESS.test(link)) return wordRuns(token.tokens, room, look);
         const children = wordRuns(token.tokens, room, { ...look, style: 'Hyperlink' });
-        return [new ExternalHyperlink({ link: token.href, children })];
+        return [new ExternalHyperlink({ link, children })];
       }
       case 'image':
         return [pictureRun(token, room)];

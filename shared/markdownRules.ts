@@ -1,0 +1,48 @@
+/** How Markdown is read wherever it is shown: people and models write it without the blanks it expects. */
+import { Marked, Tokenizer } from 'marked';
+
+/** Chinese is written without blanks, on which Markdown relies to tell where a mark ends. */
+const CHINESE_PUNCTUATION = '，。、；：！？（）「」『』【】《》“”‘’';
+const BARE_ADDRESS = new RegExp(`^(?:https?://|www\\.)[^\\s${CHINESE_PUNCTUATION}]*`, 'i');
+const PUNCTUATED = new RegExp(`^[${CHINESE_PUNCTUATION}]|[${CHINESE_PUNCTUATION}]$`);
+/** Bold on one line with nothing in it but text and code. */
+const PLAIN_STRONG = /^\*\*(?!\s)((?:[^*`\n]|`[^`\n]+`)+)(?<!\s)\*\*(?!\*)/;
+const WITHOUT_BLANKS = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}]/u;
+/** Without the slash: two stars beside one belong to a pattern of file names. */
+const MARK = /(?![/\\])[\p{P}\p{S}]/u;
+
+/** In a product of numbers, or a name of Python as in `__init__.py`, the marks are no marks. */
+const PLAIN_MARKS = /\d\*+(?=\d)|__[a-z]+__/g;
+
+/** Bold that the usual rule misses for want of a blank between its punctuation and the word beside. */
+function isBoldWithoutBlanks(text: string, before: string, after: string): boolean {
+  const letters = Array.from(text);
+  const meets = (edge = '', beside: string) => MARK.test(edge) && WITHOUT_BLANKS.test(beside);
+  return PUNCTUATED.test(text) || meets(letters[0], before) || meets(letters.at(-1), after);
+}
+
+export function createMarked(): Marked {
+  return new Marked({
+    gfm: true,
+    hooks: {
+      emStrongMask: (text) => text.replace(PLAIN_MARKS, (marks) => 'a'.repeat(marks.length)),
+    },
+    // Answering false leaves the text to the usual rule.
+    tokenizer: {
+      url(rest) {
+        const address = BARE_ADDRESS.exec(rest)?.[0];
+        return address ? Tokenizer.prototype.url.call(this, address) : false;
+      },
+      emStrong(rest, _masked, before = '') {
+        const [raw, text] = PLAIN_STRONG.exec(rest) ?? [];
+        if (!raw || !text || !isBoldWithoutBlanks(text, before, rest.charAt(raw.length)))
+          return false;
+        return { type: 'strong', raw, text, tokens: this.lexer.inlineTokens(text) };
+      },
+      // Single tildes stand in ranges: 3~5 or 7~9.
+      del: (rest) => (rest.startsWith('~~') ? false : undefined),
+      // A footnote would vanish as the definition of a link.
+      def: (rest) => (/^ {0,3}\[\^/.test(rest) ? undefined : false),
+    },
+  });
+}
