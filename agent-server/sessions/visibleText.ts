@@ -30,8 +30,12 @@ function parseFile(paragraph: string): AttachedFile | undefined {
   try {
     const { name, text, path } = JSON.parse(json);
     if (typeof name !== 'string' || !name || /[\r\n]/.test(name)) return;
-    if (typeof text === 'string') return { name, text };
-    if (typeof path === 'string') return { name, path };
+    const file = {
+      name,
+      ...(typeof text === 'string' && { text }),
+      ...(typeof path === 'string' && { path }),
+    };
+    if ('text' in file || 'path' in file) return file;
   } catch {
     // Not a section but text that looks like one: it stays visible.
   }

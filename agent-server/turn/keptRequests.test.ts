@@ -12,7 +12,7 @@ const said = (text: string, ...more: MessagePart[]): Message => ({
   metadata: VISIBLE,
 });
 const file = (text: string) =>
-  `<orvane-file-v1>\nRead it.\n${JSON.stringify({ name: 'a.txt', text })}</orvane-file-v1>`;
+  `<orvane-file-v1>\nRead it.\n${JSON.stringify({ name: 'a.txt', text, path: '/w/a.txt' })}</orvane-file-v1>`;
 const expert = (name: string) =>
   `<orvane-expert-v1 id="${name}">\nYou are ${name}\n</orvane-expert-v1>`;
 const skill = (title: string) => `【技能 · ${title}】\nSteps of ${title}\n`;
@@ -31,7 +31,7 @@ test('a summary has the words, the choices and the last pictures of the user bes
   expect(pictures).toEqual([picture]);
   const written = text?.type === 'text' ? text.text : '';
   const parts = ['In short', 'tables】', 'You are Bob', 'Never change sales.csv', 'Read this'];
-  const places = [...parts, '📎 a.txt\nStart', 'end\n</user', 'Go on', 'Found: 7'].map((part) =>
+  const places = [...parts, '📎 /w/a.txt\nStart', 'end\n</user', 'Go on', 'Found: 7'].map((part) =>
     written.indexOf(part),
   );
   expect(places).toEqual(places.toSorted((a, b) => a - b));
