@@ -38,6 +38,14 @@ const LOOKUP_UNWANTED =
 /** `review`: the user is asked first. */
 type KnowledgeToolAccess = 'disabled' | 'review' | 'full';
 
+/** A lookup for the task of a team's member. */
+interface HandOver {
+  /** The member still draws on the project. */
+  readonly isBound: () => boolean;
+  /** Aborts when another window has answered, or the turn was stopped. */
+  readonly signal: AbortSignal;
+}
+
 /** One place to search. */
 interface KnowledgeSource {
   readonly name: string;
@@ -68,6 +76,7 @@ async function askKnowledgePermission(
   sessionId: string,
   query: string,
   title: string,
+  unwanted?: AbortSignal,
 ): Promise<boolean> {
   const toolCallId = `role-knowledge-${crypto.randomUUID()}`;
   const text = `${title}，将相关片段提供给本轮模型。检索词为“${query}”。`;
@@ -87,7 +96,8 @@ async function askKnowledgePermission(
   };
   // The conversation is loaded again over a new connection, without the question.
   const { connection } = await getAcpClient();
-  const { outcome } = await handlePermissionRequest(request, connection.signal);
+  const signals = [connection.signal, ...(unwanted ? [unwanted] : [])];
+  const { outcome } = await handlePermissionRequest(request, AbortSignal.any(signals));
   acpChatSessionActions.cancelPermissionRequest(sessionId, toolCallId);
   return outcome.outcome === 'selected' && outcome.optionId === 'allow';
 }
@@ -191,7 +201,7 @@ export async function lookupRole(
   text: string,
   request: KnowledgeRequest,
   isCurrent: () => boolean,
-  isStillConnected = () => knowledgeBindingsEqual(request, request.connected ?? []),
+  handOver?: HandOver,
 ): Promise<KnowledgeLookupRecord> {
   const { scope, role, connected: bases = [] } = request;
   const isConnected = bases.length > 0;
@@ -206,8 +216,12 @@ export async function lookupRole(
   await verifyComposerAccess(sessionId);
   await assertScope();
   const project = isConnected ? '' : roleEnterpriseProject(scope, role);
-  const isBound = () =>
-    isConnected ? isStillConnected() : roleEnterpriseProject(scope, role) === project;
+  const isBound = () => {
+    if (handOver) return handOver.isBound();
+    return isConnected
+      ? knowledgeBindingsEqual(request, bases)
+      : roleEnterpriseProject(scope, role) === project;
+  };
   if (!isBound()) return endedWith('项目绑定已变更');
 
   const access = await knowledgeToolAccess(sessionId);
@@ -216,7 +230,8 @@ export async function lookupRole(
     const title = isConnected
       ? `检索企业知识库 · ${bases.map(({ name }) => name).join('、')}`
       : `检索岗位公共知识库${project && '和已绑定的企业项目'}`;
-    if (!(await askKnowledgePermission(sessionId, query, title))) return endedWith('本次未授权');
+    const isAllowed = await askKnowledgePermission(sessionId, query, title, handOver?.signal);
+    if (!isAllowed) return endedWith('本次未授权');
     await assertScope();
     if (!isCurrent() || (await knowledgeToolAccess(sessionId)) === 'disabled') {
       return endedWith('检索已取消');
@@ -249,15 +264,17 @@ export async function lookupMember(
   task: string,
   scope: TeamScope,
   role: TeamMember,
-  isCurrent: () => boolean,
+  signal: AbortSignal,
 ): Promise<{ project: KnowledgeBaseRef; record: KnowledgeLookupRecord } | undefined> {
   const id = roleEnterpriseProject(scope, role);
   if (!id) return undefined;
   const known = await listKnowledgeBases(scope).catch(() => []);
   const project = known.find((base) => base.id === id) ?? { id, name: '企业项目' };
-  const isBound = () => roleEnterpriseProject(scope, role) === id;
   const request = { scope, connected: [project] };
-  const record = await lookupRole(sessionId, task, request, isCurrent, isBound).catch(() =>
+  const isCurrent = () => !signal.aborted;
+  const isBound = () => roleEnterpriseProject(scope, role) === id;
+  const handOver = { isBound, signal };
+  const record = await lookupRole(sessionId, task, request, isCurrent, handOver).catch(() =>
     endedWith(`${project.name}检索失败`),
   );
   return { project, record };

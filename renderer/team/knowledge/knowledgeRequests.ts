@@ -96,7 +96,7 @@ export async function describeForMember(
   if (!team || !role) return '';
   const { lookupMember } = await import('./knowledgeLookup.ts');
   const question = task.replace(/^【[^】]*】/, '');
-  const found = await lookupMember(sessionId, question, team, role, () => !signal.aborted);
+  const found = await lookupMember(sessionId, question, team, role, signal);
   if (!found) return '';
   const { name, id } = found.project;
   const more = '需要更多资料时，用 enterprise_knowledge_list 和 enterprise_knowledge_read 查阅';
