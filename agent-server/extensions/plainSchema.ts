@@ -15,14 +15,12 @@ interface Reading {
 }
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-/** What every sensible value meets is left out; and some providers read numbers into 32 bits. */
+
+/** Bounds that hardly a value breaks only cost room, and the call is checked in any case. */
 function isTelling(word: string, value: unknown): boolean {
   if (word === 'default') return Boolean(value) && JSON.stringify(value) !== '{}';
   if (word.startsWith('min') && Number(value) >= 0) return Number(value) > 1;
-  return (
-    typeof value === 'number' &&
-    Math.abs(value) < (word === 'maxLength' || word === 'maxItems' ? 100 : 2 ** 31)
-  );
+  return typeof value === 'number' && Math.abs(value) <= 100;
 }
 
 /** The schema of a tool's arguments, in words that every provider takes. */

@@ -16,7 +16,7 @@ import {
 /** What of the memories goes into every conversation; the rest is there to be recalled. */
 const PROMPT_LIMIT = 8_000;
 
-const category = z.string().min(1).describe('A short name, such as "preferences"');
+const category = z.string().min(1);
 const scope = z
   .enum(['personal', 'project'])
   .default('personal')
@@ -26,7 +26,11 @@ const tools = [
   ownTool({
     name: 'remember',
     description: 'Remember one fact or preference for later conversations, in one sentence.',
-    input: z.object({ category, content: z.string().min(1), scope }),
+    input: z.object({
+      category: category.describe('A short name, such as "preferences"'),
+      content: z.string().min(1),
+      scope,
+    }),
     readOnly: false,
     async run({ category, content, scope }, context) {
       const folder = await folderOf(scope, context.workingDir);

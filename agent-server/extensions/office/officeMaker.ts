@@ -9,7 +9,7 @@ import { pathOf } from './toolInputs.ts';
 const overwrite = z
   .boolean()
   .optional()
-  .describe('Replace a file of that name. Otherwise it is kept and the new name gets a number');
+  .describe('Replace a file of that name; else the new one gets a number');
 const someText = z.string().trim().min(1);
 
 const sheet = z.strictObject({
@@ -113,10 +113,9 @@ export function openOfficeMaker(limitSeconds: number): ToolSource {
   const createPresentation = ownTool({
     name: 'create_presentation',
     description:
-      'Create an editable 16:9 PowerPoint presentation. `title` and `subtitle` make the cover. ' +
-      'Each further slide has a title, and bullets, or one of table, chart and picture, or both ' +
-      'side by side. A slide with only a title opens a section. Design and layout are automatic; ' +
-      'what does not fit continues on a further slide.',
+      'Create an editable PowerPoint presentation. `title` and `subtitle` make the cover. Each ' +
+      'slide has a title, and bullets, one of table, chart and picture, or both side by side; ' +
+      'with only a title it opens a section. Layout is automatic.',
     input: z.object({
       path: pathOf('pptx'),
       title: someText,

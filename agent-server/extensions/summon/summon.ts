@@ -9,7 +9,7 @@ import { loadSkillTool, skillInstructions } from './loadSkill.ts';
 const delegateTool = ownTool({
   name: 'delegate',
   description:
-    'Hand one task to a sub-agent and get its result. It has your tools and your folder, but sees nothing of this conversation. Several calls in one answer work side by side; do not let two change the same file. Each costs as much as doing the task yourself, so use it for larger independent tasks or when the user asks for it.',
+    'Hand one task to a sub-agent and get its result. It has your tools and folder, but sees nothing of this conversation. Several calls in one answer work side by side; no two may change the same file. Each costs as much as doing the task yourself: use it for large independent tasks, or when the user asks.',
   input: z.object({
     instructions: z
       .string()
