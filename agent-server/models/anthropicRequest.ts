@@ -7,6 +7,9 @@ import { providerTool, providerToolName } from './toolNames.ts';
 /** This provider insists on a limit. Models with a lower one name it in their refusal. */
 const MAX_TOKENS = 32_000;
 
+/** With less room for an answer the conversation has to be shortened. */
+const LEAST_ANSWER = 4_000;
+
 /** How much of the limit the model may spend on thinking. */
 const budgets: Record<string, number> = { low: 4_000, medium: 10_000, high: 20_000, max: 28_000 };
 
@@ -22,6 +25,15 @@ export interface AnthropicHabits {
 
 export const anthropicRules: readonly RefusalRule<AnthropicHabits>[] = [
   { refusal: /^(?!messages\.).*temperature/is, learn: () => ({ withoutTemperature: true }) },
+  {
+    // The room for the answer is counted in.
+    refusal: /max_tokens\W+exceed context limit: (\d+) \+ \d+ > (\d+)/,
+    learn: ({ words, habits }) => {
+      const maxTokens = Number(words[2]) - Number(words[1]);
+      return maxTokens >= LEAST_ANSWER ? { ...habits, maxTokens } : habits;
+    },
+    once: true,
+  },
   {
     refusal: /max_tokens(?:: \d+ > |\D*\[1, ?)(\d+)/,
     learn: ({ words }) => ({ maxTokens: Number(words[1]) }),

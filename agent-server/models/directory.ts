@@ -7,8 +7,8 @@ import {
 } from '../contracts.ts';
 import { apiUrl, endpointOf, engineOf, requireKey } from './endpoints.ts';
 import { fetchModels, Inventories } from './inventory.ts';
-import { cannotSee } from './leaveOut.ts';
-import { loadLessons } from './lessons.ts';
+import { cannotSee, withoutRefused } from './leaveOut.ts';
+import { loadLessons, NO_LESSONS } from './lessons.ts';
 import { isCloud, isRemote, ProviderSettings, type Provider } from './providers.ts';
 import { isObject } from '../config/records.ts';
 import { LocalModels } from './local/localModels.ts';
@@ -87,7 +87,9 @@ export function openProviders(root: string, config: WritableConfigStore): Provid
       }
       if (!name) throw new ModelError(`请先为 ${provider.name} 选择一个模型。`, 'other');
       if (provider.kind === 'local') {
-        return { ...(await local.choose(name)), provider: id, model: name, seesImages: false };
+        const chosen = await local.choose(name);
+        const engine = withoutRefused(chosen.engine, NO_LESSONS);
+        return { ...chosen, engine, provider: id, model: name, seesImages: false };
       }
       requireKey(provider);
       const facts = await factsOf(provider, name, inventories, settings);

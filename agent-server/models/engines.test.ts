@@ -518,6 +518,12 @@ test('what a model does not know is left out of a second request', async () => {
     [8_192, { type: 'enabled', budget_tokens: 4_000 }],
     [8_192, { type: 'adaptive' }],
   ]);
+
+  requests = [];
+  const counted = 'input length and `max_tokens` exceed context limit: 190000 + 32000 > 200000';
+  replies = [refusal(counted), { steps: sse(...messageEnd('end_turn')) }];
+  await collect('anthropic');
+  expect(requests.map(({ body }) => body['max_tokens'])).toEqual([32_000, 10_000]);
 });
 
 test('a conversation with tools, images and thinking takes each provider’s form', async () => {

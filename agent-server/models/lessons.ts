@@ -15,6 +15,9 @@ export interface Lessons {
   keep(learnt: object): Promise<void>;
 }
 
+/** For models that run here and say beforehand what they take. */
+export const NO_LESSONS: Lessons = { known: {}, keep: async () => {} };
+
 /** Shared by all agent servers. They hold while the provider's settings stay as they are. */
 export async function loadLessons(
   root: string,

@@ -85,7 +85,8 @@ async function send(call: ModelCall, endpoint: Endpoint, signal: AbortSignal): P
     }
     const failure = await readFailure(response, endpoint);
     const error = toModelError(failure);
-    const isAboutForm = failure.status < 500 && failure.status !== 429 && error.kind !== 'context';
+    const isTooLong = error.kind === 'context' && !failure.message.includes('max_tokens');
+    const isAboutForm = failure.status < 500 && failure.status !== 429 && !isTooLong;
     if (!isAboutForm || !call.body.adapt(failure.message)) throw error;
   }
 }

@@ -62,6 +62,8 @@ export const english: Readonly<Record<string, string>> = {
     '{0}. Top up to go on, or choose another provider in Settings → Models.',
   模型服务的额度已用完: 'The credits of the provider are used up',
   '对话太长，超出了模型的上下文：{0}': 'The chat is too long for the model: {0}',
+  '模型的上下文太小，放不下助手的说明和这条消息：{0}':
+    'The model’s context has no room for the assistant’s instructions and this message: {0}',
   '对话太长，超出了模型的上下文。': 'The chat is too long for the model.',
   '模型服务的地址会跳转到别处，请填写最终地址。':
     'The address of the provider leads elsewhere. Enter the final address.',
@@ -74,6 +76,7 @@ export const english: Readonly<Record<string, string>> = {
   '{0} 约 {1}后可以再试。': '{0} Try again in about {1}.',
   '{0} 分钟': '{0} minutes',
   '{0} 小时': '{0} hours',
+  '模型服务要求稍后再问，{0} 秒后自动继续…': 'The provider asks to wait; going on in {0} s…',
   '模型服务暂时没有响应，正在重试（{0}）…': 'The provider does not answer, trying again ({0})…',
 
   // Notices in a chat
@@ -110,7 +113,9 @@ export const english: Readonly<Record<string, string>> = {
     'The provider did not accept what a tool returned; the question went out without it.',
   '当前模型服务不接受工具调用，已改用文字调用工具，效果可能差一些。':
     'This provider takes no tool calls, so tools are called in text, which may work less well.',
-  '当前模型服务没有接受全部工具，这次少了 {0} 个，来自扩展 {1}。需要它们时，可以关闭暂时不用的扩展。':
+  '当前模型服务没有接受全部工具，少了 {0} 个，来自扩展 {1}。':
+    'The provider did not accept all tools: {0} of {1} were left out.',
+  '当前模型服务没有接受全部工具，少了 {0} 个，来自扩展 {1}。需要它们时，可以关闭暂时不用的扩展。':
     'The provider did not accept all tools: {0} of {1} were left out. Switch off extensions that you do not need now.',
 
   // Models on this computer

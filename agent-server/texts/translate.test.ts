@@ -16,6 +16,7 @@ test.each([
     '模型服务返回错误（429）：slow\ndown 约 3 分钟后可以再试。',
     'The provider returned an error (429): slow\ndown Try again in about 3 minutes.',
   ],
+  ['模型服务要求稍后再问，12 秒后自动继续…', 'The provider asks to wait; going on in 12 s…'],
   ['用户写的：模型没有给出回答。', '用户写的：模型没有给出回答。'],
 ])('%s', (text, words) => {
   expect(translate(text)).toBe(text);

@@ -1,7 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
-import { modelWaitText } from '../../shared/modelWait.ts';
 import { costOf } from '../models/prices.ts';
 import {
   type ChosenModel,
@@ -285,7 +284,9 @@ function withWait(error: ModelError): ModelError {
 
 async function countDown(pauseMs: number, output: Output, signal: AbortSignal): Promise<void> {
   for (let left = pauseMs; left > 0; left -= COUNT_DOWN_MS) {
-    output.send(statusMessage('progress', modelWaitText(Math.ceil(left / 1_000))));
+    const seconds = Math.ceil(left / 1_000);
+    const text = `模型服务要求稍后再问，${seconds} 秒后自动继续…`;
+    output.send(statusMessage('progress', text));
     await sleep(Math.min(left, COUNT_DOWN_MS), undefined, { signal });
   }
 }

@@ -1,7 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { assistant, call, step, user } from '../../tests/messages.ts';
-import { modelWaitText } from '../../shared/modelWait.ts';
 import { renderScreen } from '../../tests/screen.tsx';
 import type { ChatState } from '../agent/conversation/snapshot.ts';
 import { classifyStall } from './stall.ts';
@@ -49,9 +48,11 @@ test('a wait that the provider asked for can be ended at once', async () => {
       lastActivityAt={since}
     />
   );
-  const { rerender } = await renderScreen(line(modelWaitText(40)));
+  const { rerender } = await renderScreen(line('模型服务要求稍后再问，40 秒后自动继续…'));
   await page.getByRole('button', { name: '停止本轮' }).click();
-  expect(onStop).toHaveBeenCalledOnce();
+  await rerender(line('The provider asks to wait; going on in 35 s…'));
+  await page.getByRole('button', { name: '停止本轮' }).click();
+  expect(onStop).toHaveBeenCalledTimes(2);
   await rerender(line('Reading'));
   await expect.element(page.getByRole('button', { name: '停止本轮' })).not.toBeInTheDocument();
 });
