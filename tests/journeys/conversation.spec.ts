@@ -124,7 +124,8 @@ test('a turn is watched, decided on and read; then it is edited, forked, searche
     await expect(said('再查一处。')).toBeVisible();
     await chat().getByRole('button', { name: '深度思考' }).press('Enter');
     await expect(said('先看看文件夹里有什么。')).toBeVisible();
-    await chat().getByRole('button', { name: '运行命令和代码 2 项 1 项失败' }).press('Enter');
+    const commands = chat().getByRole('button', { name: '运行命令和代码 2 项', exact: true });
+    await commands.press('Enter');
     await chat().getByRole('button', { name: '已运行 echo one' }).press('Enter');
     await expect(chat().getByText('one', { exact: true })).toBeVisible();
   });
