@@ -104,7 +104,7 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
     openExtension,
     recipeCommands,
   });
-  const runner = new JobRunner(root, { jobs, library, sessions, store });
+  const runner = new JobRunner(root, { jobs, library, recipeCommands, sessions, store });
   const scheduler = maySchedule
     ? // What went wrong stands in the session of the run.
       startScheduler(jobs, ({ id }) => void runner.run(id).catch(() => {}))

@@ -10,6 +10,7 @@ import {
   withoutHiddenCharacters,
 } from '../recipes/recipe.ts';
 import { ChangedSubRecipeError, prepareRecipe } from '../recipes/prepareRecipe.ts';
+import type { RecipeCommands } from '../recipes/recipeCommands.ts';
 import type { RecipeLibrary } from '../recipes/recipeLibrary.ts';
 import type { Client } from '../sessions/client.ts';
 import type { Session, SessionStore } from '../sessions/sessionStore.ts';
@@ -43,6 +44,7 @@ export class JobRunner {
   readonly #root: string;
   readonly #jobs: JobStore;
   readonly #library: RecipeLibrary;
+  readonly #commands: RecipeCommands;
   readonly #sessions: Sessions;
   readonly #store: SessionStore;
   readonly #running = new Set<Promise<unknown>>();
@@ -52,11 +54,18 @@ export class JobRunner {
 
   constructor(
     root: string,
-    services: { jobs: JobStore; library: RecipeLibrary; sessions: Sessions; store: SessionStore },
+    services: {
+      jobs: JobStore;
+      library: RecipeLibrary;
+      recipeCommands: RecipeCommands;
+      sessions: Sessions;
+      store: SessionStore;
+    },
   ) {
     this.#root = root;
     this.#jobs = services.jobs;
     this.#library = services.library;
+    this.#commands = services.recipeCommands;
     this.#sessions = services.sessions;
     this.#store = services.store;
   }
@@ -166,13 +175,26 @@ export class JobRunner {
     const folder = path && dirname(path);
     let hasChanged = false;
     try {
-      return await prepareRecipe(recipe, unattendedValues(recipe), folder, job.allowedTexts);
+      const values = unattendedValues(recipe);
+      const prepared = await prepareRecipe(recipe, values, folder, job.allowedTexts);
+      if (job.allowedTexts) await this.refuseHiddenParts(prepared);
+      return prepared;
     } catch (error) {
       hasChanged = error instanceof ChangedSubRecipeError;
       throw error;
     } finally {
       if (hasChanged !== job.hasChanged) this.#jobs.noteChanged(job.id, hasChanged);
     }
+  }
+
+  /** A command would bring sub-recipes that no question before the schedule has shown. */
+  async refuseHiddenParts(recipe: Recipe): Promise<void> {
+    const started = await this.#commands.find(promptOf(recipe));
+    if (!started?.recipe.recipe.sub_recipes?.length) return;
+    const { title } = started.recipe.recipe;
+    throw new Error(
+      `工作流“${title}”含有子工作流，定时任务不能用命令启动它。请在“我的工作流”里直接为它添加定时。`,
+    );
   }
 
   /** The recipe of a job that would be refused, since the user has not allowed what it says now. */

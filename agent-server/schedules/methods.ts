@@ -57,6 +57,7 @@ export function scheduleMethods(
       });
       const { id, recipe, cron, allowedTexts } = record.parse(params);
       unattendedValues(recipe);
+      if (allowedTexts) await runner.refuseHiddenParts(recipe);
       const job = jobs.create(id, cron, recipe, allowedTexts);
       changed();
       return { job: toRecord(jobs, job) };

@@ -109,6 +109,14 @@ test('a sub-recipe runs by itself only as the user has read it', async () => {
   expect(await hasChanged()).toBe(false);
   await run();
 
+  // Nor does a command bring what nobody has read.
+  const { id } = await nimbrel.recipesSave_unstable({ recipe: withPart });
+  await nimbrel.recipesSlashCommand_unstable({ id, slash_command: 'sums' });
+  const byCommand = { ...job, id: 'other', recipe: { ...recipe, prompt: '/sums' } };
+  await expect(
+    nimbrel.schedulesCreate_unstable({ ...byCommand, allowedTexts: {} }),
+  ).rejects.toThrow('定时任务不能用命令启动它');
+
   // One from before this question goes on as it is.
   await nimbrel.schedulesDelete_unstable({ scheduleId });
   await nimbrel.schedulesCreate_unstable(job);

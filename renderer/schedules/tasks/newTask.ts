@@ -77,7 +77,7 @@ export async function createScheduledTask(
     ...(!extensionsAllowed && { extensions: [] }),
   };
   try {
-    await createSchedule({ id, recipe, cron });
+    await createSchedule({ id, recipe, cron, allowedTexts: {} });
   } catch (error) {
     // The agent may have taken the task, and only its answer was lost.
     const jobs = await listSchedules().catch(() => []);
