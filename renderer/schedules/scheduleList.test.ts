@@ -17,7 +17,7 @@ beforeEach(async () => {
     'schedules/sessions/list': (call) => listSessions(call),
   });
   bridge.getAcpConnectionInfo = async () => agent.connectionInfo;
-  vi.stubGlobal('document', { hidden: false });
+  vi.stubGlobal('document', { hidden: false, documentElement: {} });
   reconnectAcp();
 });
 afterEach(() => {
