@@ -62,7 +62,7 @@ test('a recipe is written, run, exported and deleted, and comes back by file and
   await test.step('a click that begins in the large editor keeps its text', async () => {
     await editor.getByRole('button', { name: '打开编辑器' }).first().click();
     const text = dialog('指令编辑器').getByRole('textbox');
-    await text.fill('查出 {{ city }} 的天气。');
+    await text.fill('查出 {{ 城市 }} 的天气。');
     const area = (await text.boundingBox())!;
     await page.mouse.move(area.x + 200, area.y + 20);
     await page.mouse.down();
@@ -77,7 +77,7 @@ test('a recipe is written, run, exported and deleted, and comes back by file and
     const prompt = '演示指令：工具 subrecipe__umbrella {}';
     await editor.getByLabel('初始提示词').fill(prompt);
     await editor.getByRole('button', { name: /^高级选项/ }).click();
-    await editor.getByRole('button', { name: 'city', exact: true }).click();
+    await editor.getByRole('button', { name: '城市', exact: true }).click();
     await editor.getByLabel('描述').last().fill('哪个城市');
     await editor.getByRole('button', { name: '新建子工作流' }).click();
     const part = dialog('新建子工作流');
