@@ -200,4 +200,8 @@ test('a shared chat follows the phone, and its project takes approved reports', 
   await expect(shownChat(page).getByText('回答：再来一次')).toBeInViewport();
   await fromPhone.getByRole('button', { name: /^手机消息/ }).click();
   await expect(fromPhone.getByText('加上八月的数字')).toBeVisible();
+  await expect.poll(async () => (await contents()).length, { timeout: 30_000 }).toBe(6);
+  await page.reload();
+  await expect(fromPhone).toBeVisible({ timeout: 30_000 });
+  await expect(fromPhone.getByText('加上八月的数字')).toBeHidden();
 });

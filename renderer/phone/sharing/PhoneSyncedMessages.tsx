@@ -16,16 +16,16 @@ interface PhoneSyncedMessagesProps {
 
 /** What was written on the phone, under the chat that it belongs to; one line once that goes on. */
 export function PhoneSyncedMessages({ sessionId, messages, quote }: PhoneSyncedMessagesProps) {
-  const { rows, since } = usePhoneSyncedRows(sessionId);
+  const { rows, after } = usePhoneSyncedRows(sessionId);
   if (rows.length === 0) return null;
   const shown = rows.slice(-SHOWN_ROWS);
-  const turn = messages.findLast(startsTurn);
+  const turn = messages.findLast(startsTurn)?.id;
   return (
     <section aria-label="手机同步消息" className="mt-4 border-t pt-2">
       <Disclosure
         // With each turn, and with each news from the phone, the newer ones are in view again.
-        key={`${turn?.id} ${since} ${rows.length}`}
-        defaultOpen={!turn || turn.created <= since}
+        key={`${turn} ${rows.length}`}
+        defaultOpen={turn === after}
         summary={`手机消息 ${shown.length} 条`}
         chevron="start"
         actions={

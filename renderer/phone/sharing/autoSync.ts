@@ -10,7 +10,7 @@ import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { acpChatSessionStore } from '../../agent/conversation/chatSessionStore.ts';
 import type { AcpChatSessionSnapshot } from '../../agent/conversation/snapshot.ts';
-import type { Message } from '../../agent/message.ts';
+import { type Message, startsTurn } from '../../agent/message.ts';
 import { mobileLinkRequest, publishPhoneRows, sessionProjectScope } from './phoneLinks.ts';
 import { buildTranscriptRows, type CandidateRow, checkPage, mergeShareRows } from './shareRows.ts';
 
@@ -163,11 +163,12 @@ export function runPhoneAutoSync(): () => void {
         if (batch.length > 0) await exchange(batch, version);
       }
       if (!isValid()) return;
-      const now = findSession(grant);
+      const now = findSession(grant) ?? snapshot;
+      const hasGoneOn = cursor.rows.at(-1)?.origin === 'desktop' || !isIdle(now);
       publishPhoneRows(
         sessionId,
         cursor.rows.filter(({ origin }) => origin === 'cloud'),
-        cursor.rows.at(-1)?.origin === 'desktop' || (now !== undefined && !isIdle(now)),
+        hasGoneOn ? '' : now.messages.findLast(startsTurn)?.id,
       );
     } catch {
       if (isValid()) publishPhoneRows(sessionId, []);

@@ -1,6 +1,5 @@
 import type { ShareRow } from '../../../shared/phoneSharing.ts';
 import { appEvents, listenAppEvent, sendAppEvent } from '../../agent/appEvents.ts';
-import { nowInSeconds } from '../../agent/message.ts';
 import { createStore, useStore } from '../../lib/store.ts';
 import { isTaskWorkspaceDir, noProjectGroupId } from '../../sessions/sidebarState.ts';
 import { createWorkbenchRequester } from '../../shell/workbenchRequest.ts';
@@ -46,30 +45,34 @@ export const usePhoneSharePanelOpen = (sessionId: string): boolean =>
 /** What was written on the phone in one chat. */
 interface PhoneRows {
   readonly rows: readonly ShareRow[];
-  /** In seconds since 1970: a turn that begins later is newer than all of them. */
-  readonly since: number;
+  /** The message whose turn was the last one here when they came; "" if the chat had gone on. */
+  readonly after: string | undefined;
 }
 
-const noRows: PhoneRows = { rows: [], since: 0 };
+const noRows: PhoneRows = { rows: [], after: undefined };
 const phoneMessagesBySession = createStore<ReadonlyMap<string, PhoneRows>>(new Map());
 
 export const usePhoneSyncedRows = (sessionId: string): PhoneRows =>
   useStore(phoneMessagesBySession, (known) => known.get(sessionId) ?? noRows);
 
-/**
- * What was written on the phone only grows, so their number tells whether there is something new.
- * `isPassed`: the chat has gone on here since, or goes on right now.
- */
+/** By session: the rows go and come again with a lost connection. */
+const lastSeen = new Map<string, { row: string; after: string | undefined }>();
+
+/** What was written on the phone only grows, so their number tells whether there is something new. */
 export function publishPhoneRows(
   sessionId: string,
   rows: readonly ShareRow[],
-  isPassed = false,
+  after?: string,
 ): void {
   const known = phoneMessagesBySession.get();
   if ((known.get(sessionId)?.rows.length ?? 0) === rows.length) return;
   const next = new Map(known);
-  if (rows.length > 0) next.set(sessionId, { rows, since: isPassed ? 0 : nowInSeconds() });
-  else next.delete(sessionId);
+  const row = rows.at(-1)?.id;
+  if (row === undefined) next.delete(sessionId);
+  else {
+    if (lastSeen.get(sessionId)?.row !== row) lastSeen.set(sessionId, { row, after });
+    next.set(sessionId, { rows, after: lastSeen.get(sessionId)?.after });
+  }
   phoneMessagesBySession.set(next);
 }
 
