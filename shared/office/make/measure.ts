@@ -36,22 +36,58 @@ export function countLines(text: string, lineWidth: number): number {
   return lines;
 }
 
-/** Shares `total` among the columns: short texts keep their line, long ones wrap. */
+/** In em. Not even a page has room for an address that is longer. */
+const LONGEST_WORD = 14;
+const SHORT_TEXT = 4;
+
+/** How narrow a column may get: words and figures stay whole, and no text stands taller than wide. */
+function leastWidth(cells: readonly string[]): number {
+  return cells.reduce((least, cell) => {
+    const width = textWidth(cell);
+    if (FIGURE.test(cell.trim())) return Math.max(least, width);
+    const words = cell.match(UNBROKEN) ?? [];
+    const longest = words.reduce((most, word) => Math.max(most, textWidth(word)), 0);
+    const block = Math.max(Math.min(width, SHORT_TEXT), Math.sqrt(width));
+    return Math.max(least, block, Math.min(longest, LONGEST_WORD));
+  }, 0);
+}
+
+/** In em. */
+interface ColumnNeeds {
+  /** In which every text keeps its line. */
+  readonly wanted: number;
+  readonly least: number;
+}
+
+/** Short texts keep their line, long ones wrap, and no column gets less than its least. */
+function shareAmong(columns: readonly ColumnNeeds[], total: number): number[] {
+  const all = sum(columns.map(({ wanted }) => wanted));
+  if (all <= total) return columns.map(({ wanted }) => (wanted * total) / all);
+  const even = total / columns.length;
+  const kept = columns.map(({ wanted }) => Math.min(wanted, even));
+  const lacks = columns.map(({ wanted }) => Math.sqrt(Math.max(0, wanted - even)));
+  const share = (total - sum(kept)) / sum(lacks);
+  const widths = kept.map((width, index) => width + share * lacks[index]!);
+  const tight = columns.filter(({ least }, index) => widths[index]! < least);
+  if (tight.length === 0) return widths;
+  const others = columns.filter((column) => !tight.includes(column));
+  const shares = shareAmong(others, total - sum(tight.map(({ least }) => least)));
+  return columns.map((column) => (tight.includes(column) ? column.least : shares.shift()!));
+}
+
+/** Shares `total` among the columns. Where they are `cramped`, words and figures break. */
 export function shareWidth(
   columns: readonly (readonly string[])[],
   total: number,
   padding: number,
-) {
-  const wanted = columns.map(
-    (cells) => padding + cells.reduce((most, cell) => Math.max(most, textWidth(cell)), 2),
-  );
-  const all = sum(wanted);
-  if (all <= total) return wanted.map((width) => (width * total) / all);
-  const even = total / wanted.length;
-  const kept = wanted.map((width) => Math.min(width, even));
-  const lacks = wanted.map((width) => Math.sqrt(Math.max(0, width - even)));
-  const share = (total - sum(kept)) / sum(lacks);
-  return kept.map((width, index) => width + share * lacks[index]!);
+): { widths: number[]; isCramped: boolean } {
+  const needs = columns.map((cells) => ({
+    wanted: padding + cells.reduce((most, cell) => Math.max(most, textWidth(cell)), 2),
+    least: padding + leastWidth(cells),
+  }));
+  const leastOfAll = sum(needs.map(({ least }) => least));
+  if (leastOfAll <= total) return { widths: shareAmong(needs, total), isCramped: false };
+  return { widths: needs.map(({ least }) => (least * total) / leastOfAll), isCramped: true };
 }
 
 export function sum(numbers: readonly number[]): number {

@@ -5,7 +5,9 @@ import { type Box, BULLET_INDENT_POINTS, LINE_SPACING, type TextBox } from './sl
 
 export const POINTS_PER_INCH = 72;
 const LINE_EM = 1.25;
-const TABLE_SIZES = [18, 16, 14, 13, 12];
+const TABLE_SIZES = [18, 16, 14, 13, 12, 11, 10, 9];
+/** Below this only a table with many columns gets. */
+const SMALL_TABLE_SIZE = 12;
 /** A table that needs several slides anyway is not made smaller than this for it. */
 const LONG_TABLE_SIZE = 14;
 export const CELL_PADDING_EM = { x: 0.6, y: 0.35 };
@@ -92,28 +94,34 @@ export interface TableRow {
 function measureTable(table: readonly (readonly string[])[], box: Box, size: number) {
   const columns = table[0]!.map((_, at) => table.map((row) => withoutMarks(row[at]!)));
   const padding = CELL_PADDING_EM.x * 2;
-  const widths = shareWidth(columns, (box.w * POINTS_PER_INCH) / size, padding + 0.5);
+  const room = (box.w * POINTS_PER_INCH) / size;
+  const { widths, isCramped } = shareWidth(columns, room, padding + 0.5);
   const rows = table.map((cells): TableRow => {
     const heights = cells.map((cell, at) => textHeight(cell, size, (widths[at]! - padding) * size));
     return { cells, height: Math.max(...heights) + (CELL_PADDING_EM.y * 2 + 0.25) * size };
   });
-  return { size, rows, widths: widths.map((width) => (width * size) / POINTS_PER_INCH) };
+  const inches = widths.map((width) => (width * size) / POINTS_PER_INCH);
+  return { size, rows, widths: inches, isCramped };
 }
 
 /** Every page begins with the row of headings. */
 export function fitTable(table: readonly (readonly string[])[], box: Box) {
   const room = box.h * POINTS_PER_INCH;
-  const choices = TABLE_SIZES.map((size) => measureTable(table, box, size));
-  const { rows, ...look } =
-    choices.find(({ rows }) => sum(rows.map(({ height }) => height)) <= room) ??
-    choices.find(({ size }) => size === LONG_TABLE_SIZE)!;
+  const all = TABLE_SIZES.map((size) => measureTable(table, box, size));
+  const legible = all.filter(({ isCramped }) => !isCramped);
+  const choices = legible.length > 0 ? legible : all.slice(-1);
+  const fitsAlone = ({ rows, size }: (typeof all)[number]) =>
+    size >= SMALL_TABLE_SIZE && sum(rows.map(({ height }) => height)) <= room;
+  const { rows, size, widths } =
+    choices.find(fitsAlone) ?? choices.find(({ size }) => size <= LONG_TABLE_SIZE)!;
   const [header, ...body] = rows as [TableRow, ...TableRow[]];
   const left = room - header.height;
   if (left < 0 || body.some(({ height }) => height > left)) {
     throw new Error('A row of the table is taller than a slide; shorten its cells.');
   }
   return {
-    ...look,
+    size,
+    widths,
     pages: paginate(body, ({ height }) => height, left).map((page) => [header, ...page]),
   };
 }

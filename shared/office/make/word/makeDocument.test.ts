@@ -44,6 +44,23 @@ test.each([
   expect(await paragraphsOf(markdown)).toEqual([[text]]);
 });
 
+test('a wide table takes its heading to a page on its side, and no figure breaks', async () => {
+  const table = ['金额 |', '--- |', '9,836,400.5 |'].map((cell) => `| ${cell.repeat(12)}`);
+  const markdown = ['正文', '## 明细', '如下：', table.join('\n'), '结尾'].join('\n\n');
+  const xml = await partText(await makeDocument(markdown, new Map()), 'word/document.xml');
+  const pages = xml.split('</w:sectPr>').slice(0, -1);
+  expect(pages.map((page) => [/orient="(\w+)"/.exec(page)![1], page.includes('明细')])).toEqual([
+    ['portrait', false],
+    ['landscape', true],
+    ['portrait', false],
+  ]);
+  const lengthOf = (pattern: RegExp) => Number(pattern.exec(xml)![1]);
+  const room =
+    lengthOf(/<w:gridCol w:w="(\d+)"/) - 2 * lengthOf(/<w:left w:type="dxa" w:w="(\d+)"/);
+  const digit = lengthOf(/<w:sz w:val="(\d+)"/) * 10 * 0.55;
+  expect(room).toBeGreaterThan('9836400.5'.length * digit);
+});
+
 test('only links to the web can be pressed', async () => {
   const links = await partOf(
     '[a](https://example.org/?a&b) [b](file://host/a.exe) 见 https://example.org/x，再看',

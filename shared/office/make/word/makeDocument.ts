@@ -23,7 +23,7 @@ import {
   thinLine,
   wordStyles,
 } from './wordStyles.ts';
-import { wordTable } from './wordTable.ts';
+import { needsLandscape, wordTable } from './wordTable.ts';
 
 type Block = Paragraph | Table;
 
@@ -35,15 +35,19 @@ interface Place {
   readonly title: MarkedToken | undefined;
   /** In how many lists it lies. */
   readonly depth: number;
+  /** Of the lines of a page. */
+  readonly width: number;
   readonly style?: string;
 }
 
 const BULLETS = 'bullets';
+/** It moves to the next page as a whole. */
+const SHORT_CODE_LINES = 20;
 
 const indentOf = ({ depth }: Place) => Math.min(depth, DEEPEST_LIST + 1) * LIST_INDENT;
 
 function roomOf(place: Place): Room {
-  return { pictures: place.pictures, width: TEXT_WIDTH - indentOf(place) };
+  return { pictures: place.pictures, width: place.width - indentOf(place) };
 }
 
 function paragraph(place: Place, options: IParagraphOptions): Paragraph {
@@ -75,7 +79,12 @@ function listBlocks({ ordered, start, items }: Tokens.List, place: Place): Block
     const text = first?.type === 'text' || first?.type === 'paragraph' ? first.tokens : undefined;
     const box = task ? textRuns(checked ? '☑ ' : '☐ ') : [];
     const children = [...box, ...wordRuns(text ?? [], roomOf(inner))];
-    return [new Paragraph({ numbering, children }), ...blocks(content.slice(text ? 1 : 0), inner)];
+    // The box stands in the place of the bullet.
+    const mark =
+      task && !ordered
+        ? { style: 'ListParagraph', indent: { left: indentOf(inner), hanging: LIST_INDENT } }
+        : { numbering };
+    return [new Paragraph({ ...mark, children }), ...blocks(content.slice(text ? 1 : 0), inner)];
   });
 }
 
@@ -103,7 +112,13 @@ function blocks(tokens: readonly Token[], place: Place): Block[] {
       case 'blockquote':
         return blocks(token.tokens, { ...place, style: 'Quote' });
       case 'code':
-        return [paragraph(place, { style: 'Code', children: textRuns(token.text) })];
+        return [
+          paragraph(place, {
+            style: 'Code',
+            keepLines: token.text.split('\n').length <= SHORT_CODE_LINES,
+            children: textRuns(token.text),
+          }),
+        ];
       case 'hr':
         return [paragraph(place, { border: { bottom: thinLine } })];
       case 'html': {
@@ -124,30 +139,62 @@ function findTitle(tokens: readonly MarkedToken[]): Tokens.Heading | undefined {
   return first === tokens[0] && !second ? first : undefined;
 }
 
+type Orientation = keyof typeof TEXT_WIDTH;
+
+/** A wide table takes its heading and the sentence above it along to a page on its side. */
+function findOrientations(tokens: readonly MarkedToken[]): Orientation[] {
+  const found = tokens.map((): Orientation => 'portrait');
+  for (const [index, token] of tokens.entries()) {
+    if (token.type !== 'table' || !needsLandscape(token)) continue;
+    found[index] = 'landscape';
+    let at = index - 1;
+    if (tokens[at]?.type === 'paragraph' && tokens[at - 1]?.type === 'heading') at -= 1;
+    while (tokens[at]?.type === 'heading') at -= 1;
+    found.fill('landscape', at + 1, index);
+  }
+  return found;
+}
+
+/** Neighbours that stand on pages of the same orientation. */
+function splitByPages(tokens: readonly MarkedToken[]) {
+  const orientations = findOrientations(tokens);
+  const parts: { orientation: Orientation; tokens: MarkedToken[] }[] = [];
+  for (const [index, token] of tokens.entries()) {
+    const orientation = orientations[index]!;
+    if (parts.at(-1)?.orientation !== orientation) parts.push({ orientation, tokens: [] });
+    parts.at(-1)!.tokens.push(token);
+  }
+  return parts;
+}
+
 export async function makeDocument(markdown: string, pictures: Pictures): Promise<Uint8Array> {
   const tokens = readMarkdown(markdown);
   const title = findTitle(tokens);
   const lists = [{ reference: BULLETS, levels: listLevels() }];
-  const children = blocks(tokens, { pictures, lists, title, depth: 0 });
   const pageNumber = new TextRun({ children: [PageNumber.CURRENT] });
+  const footer = new Footer({
+    children: [new Paragraph({ style: 'Footer', children: [pageNumber] })],
+  });
   const margin = { top: MARGIN, bottom: MARGIN, left: MARGIN, right: MARGIN };
+  const sections = splitByPages(tokens).map(({ orientation, tokens }, index) => ({
+    properties: { page: { size: { ...PAGE, orientation }, margin } },
+    // The other sections take that of the first.
+    ...(index === 0 && { footers: { default: footer } }),
+    children: blocks(tokens, {
+      pictures,
+      lists,
+      title,
+      depth: 0,
+      width: TEXT_WIDTH[orientation],
+    }),
+  }));
   const document = new Document({
     creator: AUTHOR,
     lastModifiedBy: AUTHOR,
     title: title ? plainText(title.tokens) : '',
     styles: wordStyles(languageOf(markdown)),
     numbering: { config: lists },
-    sections: [
-      {
-        properties: { page: { size: PAGE, margin } },
-        footers: {
-          default: new Footer({
-            children: [new Paragraph({ style: 'Footer', children: [pageNumber] })],
-          }),
-        },
-        children,
-      },
-    ],
+    sections,
   });
   return new Uint8Array(await Packer.toArrayBuffer(document));
 }

@@ -4,7 +4,10 @@ import { colours, FONT } from '../design.ts';
 /** A4, in twentieths of a point like every length in a document. */
 export const PAGE = { width: 11_906, height: 16_838 };
 export const MARGIN = 1_361;
-export const TEXT_WIDTH = PAGE.width - 2 * MARGIN;
+export const TEXT_WIDTH = {
+  portrait: PAGE.width - 2 * MARGIN,
+  landscape: PAGE.height - 2 * MARGIN,
+};
 export const LIST_INDENT = 420;
 export const DEEPEST_LIST = 8;
 export const TABLE_POINTS = 10;

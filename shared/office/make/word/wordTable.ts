@@ -3,28 +3,41 @@ import type { Tokens } from 'marked';
 import { holdsFigures, shareWidth } from '../measure.ts';
 import { plainText } from './markdownTokens.ts';
 import { type Room, wordRuns } from './wordRuns.ts';
-import { TABLE_POINTS, thinLine, tinted } from './wordStyles.ts';
+import { TABLE_POINTS, TEXT_WIDTH, thinLine, tinted } from './wordStyles.ts';
 
-const EM = TABLE_POINTS * 20;
-const PADDING = { top: 60, bottom: 60, left: 110, right: 110 };
+/** In points. A table with many columns gets smaller before its words and figures break. */
+const USUAL_SIZES = [TABLE_POINTS, 9];
+const SIZES = [...USUAL_SIZES, 8, 7];
 const MOST_COLUMNS = 20;
 const SIDES = ['top', 'bottom', 'left', 'right', 'insideHorizontal', 'insideVertical'];
 
-export function wordTable(
-  { header, rows, align }: Tokens.Table,
-  room: Room,
-  indent: number,
-): Table {
+const columnsOf = ({ header, rows }: Tokens.Table) =>
+  header.map((_, at) => [header, ...rows].map((row) => plainText(row[at]!.tokens)));
+
+function fitColumns(columns: readonly string[][], width: number, points: number) {
+  const em = points * 20;
+  const padding = points * 11;
+  const { widths, isCramped } = shareWidth(columns, width / em, (2 * padding) / em + 0.3);
+  return { points, padding, isCramped, widths: widths.map((width) => Math.floor(width * em)) };
+}
+
+/** Whether it is to stand on a page that lies on its side. */
+export function needsLandscape(table: Tokens.Table): boolean {
+  const columns = columnsOf(table);
+  return USUAL_SIZES.every((points) => fitColumns(columns, TEXT_WIDTH.portrait, points).isCramped);
+}
+
+export function wordTable(table: Tokens.Table, room: Room, indent: number): Table {
+  const { header, rows, align } = table;
   if (header.length > MOST_COLUMNS) {
     throw new Error(
       `A table has ${header.length} columns; a page holds ${MOST_COLUMNS}. Split it.`,
     );
   }
-  const columns = header.map((_, at) => [header, ...rows].map((row) => plainText(row[at]!.tokens)));
-  const padding = PADDING.left + PADDING.right;
-  const widths = shareWidth(columns, room.width / EM, padding / EM + 0.3).map((width) =>
-    Math.floor(width * EM),
-  );
+  const columns = columnsOf(table);
+  const fits = SIZES.map((points) => fitColumns(columns, room.width, points));
+  const { points, padding, widths } = fits.find(({ isCramped }) => !isCramped) ?? fits.at(-1)!;
+  const look = points === TABLE_POINTS ? {} : { size: points * 2 };
   const alignments = columns.map(
     (cells, at) => align[at] ?? (holdsFigures(cells.slice(1)) ? 'right' : 'left'),
   );
@@ -37,7 +50,8 @@ export function wordTable(
         new Paragraph({
           style: isHeading ? 'TableHeading' : 'TableText',
           alignment: alignments[at]!,
-          children: wordRuns(tokens, { ...room, width: widths[at]! - padding }),
+          run: look,
+          children: wordRuns(tokens, { ...room, width: widths[at]! - 2 * padding }, look),
         }),
       ],
     });
@@ -46,7 +60,7 @@ export function wordTable(
     indent: { size: indent, type: 'dxa' },
     columnWidths: widths,
     layout: 'fixed',
-    margins: PADDING,
+    margins: { top: 60, bottom: 60, left: padding, right: padding },
     borders: Object.fromEntries(SIDES.map((side) => [side, thinLine])),
     rows: [header, ...rows].map(
       (cells) =>
