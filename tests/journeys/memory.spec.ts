@@ -64,9 +64,8 @@ test('what is to be remembered is known in the next chat, and can be changed and
   await button(page, '继续编辑').click();
   await button(page, '保存记忆').click();
   await expect(page.getByText('记忆已保存，新会话会读取更新后的内容')).toBeVisible();
-  await page.getByRole('tab', { name: '当前项目记忆' }).click();
-  await expect(page.getByText('还没有记忆')).toBeVisible();
-  await expect(content).toHaveValue('');
+  // A single task has no project.
+  await expect(page.getByRole('tab', { name: '当前项目记忆' })).toBeDisabled();
   await page.keyboard.press('Escape');
   await chatAnew(page, '演示指令：提示词');
   await expect(shownTurn(page)).toContainText('回答尽量简短');

@@ -66,5 +66,10 @@ test('a search names its sources; a picture is shown and charged once, also afte
   const { state } = application.cloud;
   const charged = state.usageOf(state.findAccount('demo')!).map(({ model_name }) => model_name);
   expect(charged.filter((model) => model === 'demo-image')).toHaveLength(1);
-  await expect(page.getByText(/2\.\d+ 积分/)).toBeVisible();
+  // Each turn costs much the same, and the picture 2 points more.
+  await expect(async () => {
+    const told = await page.getByText(/^已消耗 [\d.]+ 积分/).allInnerTexts();
+    const [search = 0, picture = 0] = told.map((text) => Number(/[\d.]+/.exec(text)));
+    expect(picture - search).toBeCloseTo(2, 0);
+  }).toPass();
 });
