@@ -133,7 +133,12 @@ export async function saveOwnRecipe(
 ): Promise<Awaited<ReturnType<typeof saveRecipe>>> {
   const isTrusted = !edited || (await areTrusted([edited.recipe]));
   const saved = await saveRecipe(recipe, edited?.id);
-  const stored = isTrusted && (await listSavedRecipes()).find(({ id }) => id === saved.id);
-  if (stored) await desktopBridge.recordRecipeHash(stored.recipe);
+  // It is saved all the same: at worst the user is asked about it.
+  if (isTrusted) await trustSaved(saved.id).catch(console.error);
   return saved;
+}
+
+async function trustSaved(id: string): Promise<void> {
+  const stored = (await listSavedRecipes()).find((one) => one.id === id);
+  if (stored) await desktopBridge.recordRecipeHash(stored.recipe);
 }
