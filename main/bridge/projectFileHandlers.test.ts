@@ -17,6 +17,8 @@ import type { ChatCaller } from './serve.ts';
 const outside = vi.hoisted(() => ({
   home: '',
   chosenPath: '',
+  /** Where the dialog began. */
+  startPath: '',
   owner: '',
   canEncrypt: true,
   /** Runs when a new file has been opened for writing. */
@@ -26,7 +28,10 @@ const outside = vi.hoisted(() => ({
 vi.mock('electron', () => ({
   app: { isPackaged: false, getPath: () => outside.home, once: () => undefined },
   dialog: {
-    showOpenDialog: async () => ({ canceled: false, filePaths: [outside.chosenPath] }),
+    showOpenDialog: async (_window: unknown, { defaultPath }: { defaultPath?: string }) => {
+      outside.startPath = defaultPath ?? '';
+      return { canceled: false, filePaths: [outside.chosenPath] };
+    },
     showSaveDialog: async () => ({ canceled: !outside.chosenPath, filePath: outside.chosenPath }),
   },
   safeStorage: {
@@ -178,7 +183,8 @@ describe('reading', () => {
     fs.renameSync(chosen!, `${chosen}-old`);
     fs.mkdirSync(chosen!);
     expect(await rights()).toEqual([false, false, false]);
-    await chooseDirectory(caller.window);
+    await chooseDirectory(caller.window, chosen);
+    expect(outside.startPath).toBe(chosen);
     await expect.poll(() => rights()).toEqual([true, true, false]);
   });
 

@@ -44,38 +44,36 @@ function pathForAgent(file: File): string {
 }
 
 /** The agent has more tools than the window: what is no use here goes to it by its path. */
-function leaveToAgent(file: File, problem: string): Outcome {
+function sendPath(file: File, problem: string): Outcome {
   const path = pathForAgent(file);
   return path ? { path, isImage: false, isVideo: false } : { error: problem };
 }
 
-/** False for a file that is gone by now, and for a folder. */
-const isReadable = (file: File) =>
-  file
-    .slice(0, 1)
-    .arrayBuffer()
-    .then(
-      () => true,
-      () => false,
-    );
+/** The same for a file that could not be read, unless it is gone by now or a folder. */
+async function leaveToAgent(file: File, problem: string, missing: string): Promise<Outcome> {
+  try {
+    await file.slice(0, 1).arrayBuffer();
+  } catch {
+    return { error: missing };
+  }
+  return sendPath(file, problem);
+}
 
 async function readImage(file: File): Promise<Outcome> {
-  if (!(await isReadable(file))) return { error: 'Failed to load image' };
   try {
     return { dataUrl: await downscaleImageDataUrl(file) };
   } catch {
-    return leaveToAgent(file, 'Failed to compress image');
+    return leaveToAgent(file, 'Failed to compress image', 'Failed to load image');
   }
 }
 
 async function readText(file: File, signal: AbortSignal): Promise<Outcome> {
-  if (!(await isReadable(file))) return { error: READING_FAILED };
   try {
     const documentText = await decodeTextAttachment(file, signal);
     // With its path the agent can also change the file.
     return { documentText, path: pathForAgent(file) };
   } catch (error) {
-    return leaveToAgent(file, getErrorMessage(error, READING_FAILED));
+    return leaveToAgent(file, getErrorMessage(error, READING_FAILED), READING_FAILED);
   }
 }
 
@@ -96,7 +94,7 @@ function checkVideo(file: File): Outcome {
     validateVideoFile(file);
     return {};
   } catch (error) {
-    return leaveToAgent(file, getErrorMessage(error, '视频不可用'));
+    return sendPath(file, getErrorMessage(error, '视频不可用'));
   }
 }
 

@@ -36,7 +36,8 @@ export async function answerPathRequest(
       expression: '_file',
     });
     const { path } = await session.send('DOM.getFileInfo', { objectId: result.objectId ?? '' });
-    await session.send('Debugger.evaluateOnCallFrame', {
+    // Commands keep their order: the page need not stand still until this one is answered.
+    session.tell('Debugger.evaluateOnCallFrame', {
       callFrameId,
       expression: `path = ${JSON.stringify(path)}`,
     });
