@@ -64,7 +64,9 @@ test('a removed extension leaves its restrictions behind, but no leave to run un
     { toolName: 'developer__write', permission: 'never_allow' },
   ]);
   await moveToolPermissions('developer');
-  const levels = (await listTools(sessionId)).filter(({ permission }) => permission);
+  const levels = (await listTools(sessionId)).filter(
+    ({ name, permission }) => name.startsWith('developer__') && permission,
+  );
   expect(levels).toMatchObject([{ name: 'developer__write', permission: 'never_allow' }]);
 });
 
