@@ -2,10 +2,13 @@
 import type { Document } from '@xmldom/xmldom';
 import type JSZip from 'jszip';
 import {
+  importTexts,
+  officeTextBudget,
   openOfficeFile,
   readZipXmlPart,
   type RefusalTexts,
   relationshipTargets,
+  xmlElements,
 } from './xmlParts.ts';
 
 const MOST_ENTRIES = 2_500;
@@ -35,6 +38,14 @@ export async function openPackage(
   return { zip, xml: { bytes: XML_BUDGET_BYTES }, texts };
 }
 
+/** To take the text out of a file, however many parts it has. */
+export async function openTextPackage(
+  bytes: Uint8Array,
+  xmlBytes = officeTextBudget,
+): Promise<OfficePackage> {
+  return { zip: await openOfficeFile(bytes), xml: { bytes: xmlBytes }, texts: importTexts };
+}
+
 /** Null when the package has no such part. */
 export function readXmlPart(
   { zip, xml, texts }: OfficePackage,
@@ -53,6 +64,19 @@ function resolvePartTarget(partPath: string, target: string): string {
     } else if (segment && segment !== '.') segments.push(segment);
   }
   return segments.join('/');
+}
+
+/** The part from which all others are found. Some programs give it another name than the usual one. */
+export async function findMainPart(file: OfficePackage, usual: string): Promise<string> {
+  if (file.zip.file(usual)) return usual;
+  const list = await readXmlPart(file, '_rels/.rels');
+  const main = (list ? xmlElements(list, 'Relationship') : []).find((relationship) =>
+    relationship.getAttribute('Type')?.endsWith('/officeDocument'),
+  );
+  const path = resolvePartTarget('', main?.getAttribute('Target') ?? '');
+  // A document of another kind lies in another folder.
+  const folder = usual.slice(0, usual.indexOf('/') + 1);
+  return path.startsWith(folder) && path.endsWith('.xml') ? path : usual;
 }
 
 /** The path in the package to which each relationship of a part leads, by its id. */

@@ -1,5 +1,4 @@
 import type { Document, Element } from '@xmldom/xmldom';
-import type JSZip from 'jszip';
 import { format, getFormatFromId } from 'numfmt';
 import { countsFrom1904, findDateStyles, readCellFormats, showDate } from './cellDates.ts';
 import { findCellPlace } from './cellRefs.ts';
@@ -7,11 +6,16 @@ import { Calculation } from './formulas/calculation.ts';
 import { CellError, toText } from './formulas/formulaValues.ts';
 import { readDefinedNames, readStoredSheet } from './formulas/storedSheet.ts';
 import {
+  findMainPart,
+  type OfficePackage,
+  openTextPackage,
+  readPartRelationships,
+  readXmlPart,
+} from './officePackage.ts';
+import {
   childElements,
   officeTextBudget,
-  openOfficeFile,
-  readZipXmlPart,
-  relationshipTargets,
+  relationshipId,
   xmlElements,
   xmlParagraphs,
   xmlText,
@@ -60,8 +64,8 @@ export async function extractWordText(
   bytes: Uint8Array,
   xmlBytes = officeTextBudget,
 ): Promise<string> {
-  const zip = await openOfficeFile(bytes);
-  const document = await readZipXmlPart(zip.file('word/document.xml'), { bytes: xmlBytes });
+  const file = await openTextPackage(bytes, xmlBytes);
+  const document = await readXmlPart(file, await findMainPart(file, 'word/document.xml'));
   if (!document) throw new Error('无法读取 Word 正文。');
   return xmlParagraphs(document).map(xmlText).join('\n');
 }
@@ -72,30 +76,28 @@ export async function extractSheetRows(
   changes: Partial<SheetReading> = {},
 ): Promise<SheetRows[]> {
   const reading = { ...usualReading, ...changes };
-  const zip = await openOfficeFile(bytes);
-  const budget = { bytes: reading.xmlBytes };
-  const stringTable = await readZipXmlPart(zip.file('xl/sharedStrings.xml'), budget);
-  const workbook = await readZipXmlPart(zip.file('xl/workbook.xml'), budget);
-  const relationships = await readZipXmlPart(zip.file('xl/_rels/workbook.xml.rels'), budget);
-  if (!workbook || !relationships) throw new Error('无法读取 Excel 工作簿。');
+  const file = await openTextPackage(bytes, reading.xmlBytes);
+  const main = await findMainPart(file, 'xl/workbook.xml');
+  const workbook = await readXmlPart(file, main);
+  if (!workbook) throw new Error('无法读取 Excel 工作簿。');
+  const stringTable = await readXmlPart(file, 'xl/sharedStrings.xml');
   const sheets = xmlElements(workbook, 'sheet');
   if (sheets.length > MOST_SHEETS) throw new Error('工作表数量超过 30 张，请拆分后再导入。');
 
-  const targets = relationshipTargets(relationships);
+  const targets = await readPartRelationships(file, main);
   const strings = stringTable ? xmlElements(stringTable, 'si').map(xmlText) : [];
-  const cells = new CellReader(strings, await readStyles(zip), countsFrom1904(workbook), reading);
+  const cells = new CellReader(strings, await readStyles(file), countsFrom1904(workbook), reading);
   const found: SheetRows[] = [];
   const contents = new Map<Element, Document>();
   for (const sheet of sheets) {
     const path = isVisible(sheet) && sheetPath(sheet, targets);
-    const content = path && (await readZipXmlPart(zip.file(`xl/${path}`), budget));
+    const content = path && (await readXmlPart(file, path));
     if (content) contents.set(sheet, content);
   }
   if (Array.from(contents.values()).some(lacksResults)) {
     for (const sheet of sheets) {
       const path = !isVisible(sheet) && sheetPath(sheet, targets);
-      const hidden =
-        path && (await readZipXmlPart(zip.file(`xl/${path}`), budget).catch(() => null));
+      const hidden = path && (await readXmlPart(file, path).catch(() => null));
       if (hidden) contents.set(sheet, hidden);
     }
     cells.calculation = calculationOf(workbook, contents, strings);
@@ -119,9 +121,9 @@ interface CellStyles {
 }
 
 /** Old workbooks hold more styles than text: they have a budget of their own and are not needed. */
-async function readStyles(zip: JSZip): Promise<CellStyles> {
-  const budget = { bytes: officeTextBudget };
-  const styles = await readZipXmlPart(zip.file('xl/styles.xml'), budget).catch(() => null);
+async function readStyles(file: OfficePackage): Promise<CellStyles> {
+  const own = { ...file, xml: { bytes: officeTextBudget } };
+  const styles = await readXmlPart(own, 'xl/styles.xml').catch(() => null);
   if (!styles) return { dates: new Set(), formats: new Map() };
   const formats = readCellFormats(
     styles,
@@ -133,10 +135,9 @@ async function readStyles(zip: JSZip): Promise<CellStyles> {
 const isVisible = (sheet: Element) => (sheet.getAttribute('state') || 'visible') === 'visible';
 
 /** Nothing for what is no table of cells, such as a sheet of charts. */
-function sheetPath(sheet: Element, targets: Map<string, string>): string | undefined {
-  const id = Array.from(sheet.attributes).find(({ localName }) => localName === 'id')?.value;
-  const path = targets.get(id ?? '')?.replace(/^\/?xl\//, '');
-  return path && /^worksheets\/[\w.-]+\.xml$/.test(path) ? path : undefined;
+function sheetPath(sheet: Element, targets: ReadonlyMap<string, string>): string | undefined {
+  const path = targets.get(relationshipId(sheet));
+  return path && /^xl\/worksheets\/[\w.-]+\.xml$/.test(path) ? path : undefined;
 }
 
 /** An edit here takes away the results that it has changed, and some programs store none. */

@@ -19,12 +19,26 @@ export interface RefusalTexts {
 }
 
 const TOO_LARGE = '解压后的文档内容过大，请拆分后再导入。';
-const importTexts: RefusalTexts = {
+export const importTexts: RefusalTexts = {
   unreadable: '文档内容无法读取。',
   tooLarge: TOO_LARGE,
   tooManyParts: TOO_LARGE,
   declaration: '文档包含不支持的 XML 声明。',
 };
+
+/** A file that a password locks lies in the container of the old formats. */
+const OLD_CONTAINER = [0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1];
+const LOCKED = '文件有密码保护，请先在 Office 中取消密码。';
+const OLD_FORMAT = '这是旧版 Office 格式，请另存为 DOCX、XLSX 或 PPTX。';
+
+/** By the name of the stream that holds the locked content. */
+function isLocked(bytes: Uint8Array): boolean {
+  const name = Uint8Array.from('EncryptedPackage', (letter) => letter.charCodeAt(0));
+  for (let at = bytes.indexOf(name[0]!); at >= 0; at = bytes.indexOf(name[0]!, at + 1)) {
+    if (name.every((letter, index) => bytes[at + index * 2] === letter)) return true;
+  }
+  return false;
+}
 
 /** How many headers of the kind that lists a zip's parts stand in it. */
 function countParts(bytes: Uint8Array): number {
@@ -37,6 +51,9 @@ function countParts(bytes: Uint8Array): number {
 
 export async function openOfficeFile(bytes: Uint8Array, texts = importTexts): Promise<JSZip> {
   if (countParts(bytes) > MOST_PARTS) throw new Error(texts.tooManyParts);
+  if (OLD_CONTAINER.every((byte, index) => bytes[index] === byte)) {
+    throw new Error(isLocked(bytes) ? LOCKED : OLD_FORMAT);
+  }
   try {
     return await JSZip.loadAsync(bytes);
   } catch (error) {

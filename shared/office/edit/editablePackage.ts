@@ -32,6 +32,8 @@ export async function openEditablePackage(bytes: Uint8Array): Promise<OfficePack
   if (!entries.every(isPlainEntry) || hasLostEntries(bytes, entries.length)) {
     throw new Error(NOT_PLAIN);
   }
+  // Written back damaged, a file could no longer be opened anywhere.
+  await readRequiredPart(file, '[Content_Types].xml');
   return file;
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { officeFile, type PartChanges } from '../../../tests/officeFiles.ts';
+import { officeFile, type PartChanges, partText } from '../../../tests/officeFiles.ts';
+import { extractOfficeText } from '../officeText.ts';
 import type { OfficeKind } from './editPage.ts';
 import { loadOfficeDocument } from './officeDocument.ts';
 
@@ -24,6 +25,12 @@ test.each<[string, OfficeKind, PartChanges, string]>([
   ['protection', 'docx', setting('<w:documentProtection/>'), GUARDED],
   ['tracked changes', 'docx', setting('<w:trackRevisions/>'), GUARDED],
   ['no body', 'docx', { [BODY]: null }, '缺少文档内容。'],
+  [
+    'a damaged list of its parts',
+    'xlsx',
+    { '[Content_Types].xml': swap('</Types>', '') },
+    '文件结构损坏，无法预览。',
+  ],
   ['a body that breaks off', 'docx', { [BODY]: swap('</w:body>', '') }, '文件结构损坏，无法预览。'],
   [
     'a document type',
@@ -60,6 +67,31 @@ test.each<[string, OfficeKind, PartChanges, string]>([
   ['a row without its number', 'xlsx', { [SHEET]: swap('<row r="1"', '<row') }, '工作表行号缺失。'],
 ])('a file with %s is not edited', async (_, kind, changes, refusal) => {
   await expect(loadOfficeDocument(await officeFile(kind, changes), kind)).rejects.toThrow(refusal);
+});
+
+test('a file is known by the part that it names as its main one', async () => {
+  const body = await partText(await officeFile('docx'), BODY);
+  const moved = await officeFile('docx', {
+    [BODY]: null,
+    'word/document2.xml': body,
+    'word/_rels/document.xml.rels': null,
+    '_rels/.rels': swap('word/document.xml', 'word/document2.xml'),
+  });
+  const { pages } = await loadOfficeDocument(moved, 'docx');
+  expect(pages[0]!.fields.length).toBeGreaterThan(3);
+  expect(await extractOfficeText(moved, true)).toBe(
+    await extractOfficeText(await officeFile('docx'), true),
+  );
+});
+
+test.each([
+  ['EncryptedPackage', '密码保护'],
+  ['WordDocument', '旧版 Office 格式'],
+])('an old container with %s is called %s, not damaged', async (stream, reason) => {
+  const head = Buffer.from([0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1, 0, 0]);
+  const bytes = Buffer.concat([head, Buffer.from(stream, 'utf16le')]);
+  await expect(loadOfficeDocument(bytes, 'docx')).rejects.toThrow(reason);
+  await expect(extractOfficeText(bytes, true)).rejects.toThrow(reason);
 });
 
 test('nor is one with two parts of one name, of which one would be lost', async () => {

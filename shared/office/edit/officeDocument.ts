@@ -3,6 +3,7 @@ import type { Document, Element } from '@xmldom/xmldom';
 import type JSZip from 'jszip';
 import { countsFrom1904, findDateStyles, readCellFormats } from '../cellDates.ts';
 import {
+  findMainPart,
   type OfficePackage,
   readPartRelationships,
   readXmlPart,
@@ -40,9 +41,10 @@ function isGuarded(settings: Document): boolean {
 async function loadWord(file: OfficePackage, edits: Edits): Promise<EditPage[]> {
   const settings = await readXmlPart(file, 'word/settings.xml');
   if (settings && isGuarded(settings)) throw new Error('请在 Word 中编辑受保护或开启修订的文档。');
-  const body = await readRequiredPart(file, WORD_BODY);
-  const page = readParagraphs(body, WORD_BODY, 'Word 正文', false, edits);
-  writeIfEdited(file, WORD_BODY, body, edits);
+  const path = await findMainPart(file, WORD_BODY);
+  const body = await readRequiredPart(file, path);
+  const page = readParagraphs(body, path, 'Word 正文', false, edits);
+  writeIfEdited(file, path, body, edits);
   return [page];
 }
 
@@ -63,9 +65,10 @@ async function findListedParts(
 }
 
 async function loadSlides(file: OfficePackage, edits: Edits): Promise<EditPage[]> {
-  const entries = xmlElements(await readRequiredPart(file, PRESENTATION), 'sldId');
+  const main = await findMainPart(file, PRESENTATION);
+  const entries = xmlElements(await readRequiredPart(file, main), 'sldId');
   const pages: EditPage[] = [];
-  for (const [path] of await findListedParts(file, PRESENTATION, entries, SLIDE_PATH)) {
+  for (const [path] of await findListedParts(file, main, entries, SLIDE_PATH)) {
     const slide = await readRequiredPart(file, path);
     pages.push(readParagraphs(slide, path, `第 ${pages.length + 1} 页`, true, edits));
     writeIfEdited(file, path, slide, edits);
@@ -93,10 +96,11 @@ async function readTables(file: OfficePackage, path: string, sheet: Document): P
 }
 
 async function loadSheets(file: OfficePackage, edits: Edits): Promise<EditPage[]> {
-  const book = await readRequiredPart(file, WORKBOOK);
+  const main = await findMainPart(file, WORKBOOK);
+  const book = await readRequiredPart(file, main);
   const shared = await readWorkbookTables(file, book);
   const entries = xmlElements(book, 'sheet');
-  const parts = await findListedParts(file, WORKBOOK, entries, SHEET_PATH);
+  const parts = await findListedParts(file, main, entries, SHEET_PATH);
   const sheets = new Map<string, Document>();
   const pages: EditPage[] = [];
   for (const [path, entry] of parts) {
@@ -127,7 +131,7 @@ async function loadSheets(file: OfficePackage, edits: Edits): Promise<EditPage[]
   );
   for (const path of changed) writeXmlPart(file.zip, path, sheets.get(path)!);
   askForCalculation(book);
-  writeXmlPart(file.zip, WORKBOOK, book);
+  writeXmlPart(file.zip, main, book);
   return pages;
 }
 

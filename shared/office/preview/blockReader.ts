@@ -17,6 +17,16 @@ const MOST_WORD_COLUMNS = 63;
 const MOST_IMAGES = 40;
 const LARGEST_IMAGE_BYTES = 2 * 1024 * 1024;
 
+/** A form encloses a row, a cell or its content in a control that can be filled in. */
+function withinControls(parent: Element, localName: string): Element[] {
+  return childElements(parent).flatMap((child) => {
+    if (/^(?:sdt|sdtContent|customXml)$/.test(child.localName ?? '')) {
+      return withinControls(child, localName);
+    }
+    return child.localName === localName ? child : [];
+  });
+}
+
 /** Word leaves out the cells that a merged one covers; those after it must stay in their columns. */
 function coveredCells(cell: Element): string[] {
   const [span] = childElements(cell, 'tcPr').flatMap((own) => childElements(own, 'gridSpan'));
@@ -49,13 +59,13 @@ export class BlockReader {
   }
 
   readTable(table: Element): PreviewBlock {
-    const rows = childElements(table, 'tr');
+    const rows = withinControls(table, 'tr');
     if (rows.length > MOST_TABLE_ROWS) throw new Error('表格超过预览上限。');
     return { kind: 'table', rows: rows.map((row) => this.#readRow(row)) };
   }
 
   #readRow(row: Element): string[] {
-    return childElements(row, 'tc').flatMap((cell) => [
+    return withinControls(row, 'tc').flatMap((cell) => [
       this.readText(xmlParagraphs(cell)),
       ...coveredCells(cell),
     ]);

@@ -1,5 +1,10 @@
 import type { Document, Element } from '@xmldom/xmldom';
-import { type OfficePackage, readPartRelationships, readXmlPart } from '../officePackage.ts';
+import {
+  findMainPart,
+  type OfficePackage,
+  readPartRelationships,
+  readXmlPart,
+} from '../officePackage.ts';
 import { childElements, xmlAttributeByLocalName, xmlElements, xmlParagraphs } from '../xmlParts.ts';
 import { BlockReader } from './blockReader.ts';
 import {
@@ -59,11 +64,12 @@ function listContent(parent: Element): Element[] {
 }
 
 export async function parseDocxPreview(file: OfficePackage): Promise<DocumentPreviewModel> {
-  const document = await readXmlPart(file, BODY);
+  const path = await findMainPart(file, BODY);
+  const document = await readXmlPart(file, path);
   const [body] = document ? xmlElements(document, 'body') : [];
   if (!body) throw new Error('找不到 Word 正文。');
   const headingStyles = findHeadingStyles(await readXmlPart(file, 'word/styles.xml'));
-  const targets = await readPartRelationships(file, BODY);
+  const targets = await readPartRelationships(file, path);
   const reader = new BlockReader(file.zip, 'word');
 
   const sections: PreviewBlock[][] = [];

@@ -79,6 +79,16 @@ test.each([
   expect(await preview(wordFile(body))).toEqual(pages);
 });
 
+test('controls around the cells and rows of a form hide none of them', async () => {
+  const control = (content: string) =>
+    `<w:sdt><w:sdtPr/><w:sdtContent>${content}</w:sdtContent></w:sdt>`;
+  const rows =
+    `<w:tr>${cell('品名')}${control(cell('台灯'))}${cell('450')}</w:tr>` +
+    control(`<w:tr>${cell('数量')}${cell('2')}${cell('')}</w:tr>`);
+  const [page] = await preview(wordFile(`<w:tbl>${rows}</w:tbl>`));
+  expect(page).toEqual(['正文', '品名|台灯|450;数量|2|']);
+});
+
 test.each<[string, OfficeKind, () => Promise<Uint8Array>]>([
   ['文件结构损坏，无法预览。', 'docx', async () => (await officeFile('docx')).subarray(0, 4_000)],
   ['找不到 Word 正文。', 'docx', () => officeFile('pptx')],

@@ -1,5 +1,6 @@
 import type { Element } from '@xmldom/xmldom';
 import {
+  findMainPart,
   type OfficePackage,
   readPartRelationships,
   readXmlPart,
@@ -45,12 +46,13 @@ async function readShape(
 }
 
 export async function parsePptxPreview(file: OfficePackage): Promise<DocumentPreviewModel> {
-  const presentation = await readXmlPart(file, PRESENTATION);
+  const main = await findMainPart(file, PRESENTATION);
+  const presentation = await readXmlPart(file, main);
   if (!presentation) throw new Error('找不到 PowerPoint 演示文稿。');
   // The list of sections names each slide once more, without a relationship.
   const ids = xmlElements(presentation, 'sldId').map(relationshipId).filter(Boolean);
   if (ids.length > MOST_PREVIEW_PAGES) throw new Error('幻灯片超过 120 张，请拆分后再预览。');
-  const slidePaths = await readPartRelationships(file, PRESENTATION);
+  const slidePaths = await readPartRelationships(file, main);
   const reader = new BlockReader(file.zip, 'ppt');
   const pages: PreviewPage[] = [];
   for (const path of ids.map((id) => slidePaths.get(id) ?? '')) {
