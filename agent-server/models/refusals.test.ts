@@ -229,6 +229,14 @@ test.for<[status: number, error: object, kind: string]>([
   [429, { code: 'insufficient_quota', message: 'Allocated quota exceeded' }, 'temporary'],
   [429, { code: '1113', message: 'Recharge' }, 'credits'],
   [429, { message: 'Please retry in 47s. Limit: GenerateRequestsPerDayPerProject' }, 'other'],
+  [
+    429,
+    {
+      message: 'You exceeded your current quota. Please retry in 47s.',
+      details: [{ violations: [{ quotaId: 'GenerateRequestsPerDayPerProjectPerModel-FreeTier' }] }],
+    },
+    'other',
+  ],
   [429, { message: 'Request too large for m on TPM: Limit 30000, Requested 342389' }, 'context'],
   [413, { message: 'Request Entity Too Large' }, 'context'],
   [400, { code: 'tool_use_failed', message: 'Failed to call a function.' }, 'temporary'],

@@ -37,10 +37,18 @@ export function describeFailure(
     message,
     contextSize: details['n_ctx'],
     waitMs: findWait(headers, details, message),
-    code: `${text(code)} ${text(details['type'])} ${text(details['status'])}`,
+    code: [code, details['type'], details['status'], ...quotasIn(details)].map(text).join(' '),
     url: text(details['url']).startsWith('https://') ? text(details['url']) : undefined,
     keyRefusal: endpoint.keyRefusal,
   };
+}
+
+/** The name of a quota says whether a minute or the day is used up, whatever wait is named. */
+function quotasIn({ details }: JsonObject): unknown[] {
+  const infos = Array.isArray(details) ? details.filter(isObject) : [];
+  return infos.flatMap(({ violations }) =>
+    Array.isArray(violations) ? violations.filter(isObject).map(({ quotaId }) => quotaId) : [],
+  );
 }
 
 /** The reason may be a text, a record, a list of refused fields, or that of the provider behind. */
