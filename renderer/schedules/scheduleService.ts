@@ -1,6 +1,7 @@
 import { askAgent } from '../agent/connection/acpConnection.ts';
 import type { NimbrelAcpClient } from '../agent/connection/agentMethods.ts';
-import { allowChangedSchedule } from '../agent/recipes/recipeConsent.ts';
+import { isRecipeDeclinedError } from '../agent/connection/agentErrors.ts';
+import { askToSchedule } from '../agent/recipes/recipeConsent.ts';
 import type { RecipeDraft, ScheduleConsent } from '../agent/records/recipes.ts';
 import type { ScheduledJob, SessionInfo } from '../agent/records/sessions.ts';
 
@@ -69,6 +70,29 @@ export function deleteSchedule(scheduleId: string): Promise<void> {
   return change('Failed to delete schedule', (nimbrel) =>
     nimbrel.schedulesDelete_unstable({ scheduleId }),
   );
+}
+
+/**
+ * Asks about a scheduled recipe whose sub-recipes say what the user has not read. False when they
+ * are not allowed.
+ */
+export async function allowChangedSchedule(scheduleId: string): Promise<boolean> {
+  const failure = 'Failed to read the scheduled recipe';
+  // Whatever is wrong with the task itself is told by its run.
+  const { recipe, recipeId } = await askAgent(failure, (nimbrel) =>
+    nimbrel.schedulesChangedRecipe_unstable({ scheduleId }),
+  ).catch(() => ({ recipe: undefined, recipeId: undefined }));
+  if (!recipe) return true;
+  try {
+    const consent = await askToSchedule(recipe, recipeId);
+    await askAgent(failure, (nimbrel) =>
+      nimbrel.schedulesAllow_unstable({ scheduleId, ...consent }),
+    );
+    return true;
+  } catch (error) {
+    if (isRecipeDeclinedError(error)) return false;
+    throw error;
+  }
 }
 
 /** Answers when the run is over. What has changed since the user allowed the task is asked first. */

@@ -1,17 +1,13 @@
 import { createStore } from '../../lib/store.ts';
 import { desktopBridge } from '../bridge.ts';
-import { askAgent } from '../connection/acpConnection.ts';
 import { RecipeDeclinedError } from '../connection/agentErrors.ts';
 import type {
   Recipe,
-  RecipeDraft,
   RecipeExtension,
-  SavedRecipe,
   ScheduleConsent,
   SubRecipeFile,
 } from '../records/recipes.ts';
 import { scanRecipe } from './recipe.ts';
-import { listSavedRecipes, saveRecipe } from './savedRecipes.ts';
 
 interface RecipeConsentRequest {
   readonly id: string;
@@ -58,7 +54,8 @@ const textsOf = (recipe: Recipe, subRecipes: readonly SubRecipeFile[]): object[]
   ...subRecipes.map((part) => part.recipe ?? part),
 ];
 
-async function areTrusted(texts: readonly object[]): Promise<boolean> {
+/** Whether the user has read or written each of these texts before. */
+export async function areTrusted(texts: readonly object[]): Promise<boolean> {
   const answers = await Promise.all(
     texts.map((text) => desktopBridge.hasAcceptedRecipeBefore(text)),
   );
@@ -99,46 +96,3 @@ export async function ensureRecipeConsent(recipe: Recipe, id?: string): Promise<
  */
 export const askToSchedule = (recipe: Recipe, id?: string): Promise<ScheduleConsent> =>
   ask(recipe, id, true);
-
-/**
- * Asks about a scheduled recipe whose sub-recipes say what the user has not read. False when they
- * are not allowed.
- */
-export async function allowChangedSchedule(scheduleId: string): Promise<boolean> {
-  const failure = 'Failed to read the scheduled recipe';
-  // Whatever is wrong with the task itself is told by its run.
-  const { recipe, recipeId } = await askAgent(failure, (nimbrel) =>
-    nimbrel.schedulesChangedRecipe_unstable({ scheduleId }),
-  ).catch(() => ({ recipe: undefined, recipeId: undefined }));
-  if (!recipe) return true;
-  try {
-    const consent = await askToSchedule(recipe, recipeId);
-    await askAgent(failure, (nimbrel) =>
-      nimbrel.schedulesAllow_unstable({ scheduleId, ...consent }),
-    );
-    return true;
-  } catch (error) {
-    if (error instanceof RecipeDeclinedError) return false;
-    throw error;
-  }
-}
-
-/**
- * Saves what the user has written here, or what the application brings along: neither is asked about
- * later. A change keeps the trust that the `edited` recipe had, so that an imported one gains none.
- */
-export async function saveOwnRecipe(
-  recipe: RecipeDraft,
-  edited?: Pick<SavedRecipe, 'id' | 'recipe'>,
-): Promise<Awaited<ReturnType<typeof saveRecipe>>> {
-  const isTrusted = !edited || (await areTrusted([edited.recipe]));
-  const saved = await saveRecipe(recipe, edited?.id);
-  // It is saved all the same: at worst the user is asked about it.
-  if (isTrusted) await trustSaved(saved.id).catch(console.error);
-  return saved;
-}
-
-async function trustSaved(id: string): Promise<void> {
-  const stored = (await listSavedRecipes()).find((one) => one.id === id);
-  if (stored) await desktopBridge.recordRecipeHash(stored.recipe);
-}

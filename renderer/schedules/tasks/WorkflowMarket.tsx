@@ -1,7 +1,7 @@
 import { ArrowRight, Check, ChevronRight, Plus, SearchX } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
-import { saveOwnRecipe } from '../../agent/recipes/recipeConsent.ts';
+import { saveOwnRecipe } from '../../agent/recipes/ownRecipes.ts';
 import type { SavedRecipe } from '../../agent/recipes/savedRecipes.ts';
 import { showErrorToast, showSuccessToast } from '../../shell/toasts/toasts.ts';
 import { Button } from '../../shell/ui/Button.tsx';

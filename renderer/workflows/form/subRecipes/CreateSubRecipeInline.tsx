@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { getErrorMessage } from '../../../agent/connection/agentErrors.ts';
-import { saveOwnRecipe } from '../../../agent/recipes/recipeConsent.ts';
+import { saveOwnRecipe } from '../../../agent/recipes/ownRecipes.ts';
 import type { SubRecipe } from '../../../agent/records/recipes.ts';
 import { useIntl } from '../../../shell/i18n.ts';
 import { showErrorToast, showSuccessToast } from '../../../shell/toasts/toasts.ts';
