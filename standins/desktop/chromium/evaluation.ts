@@ -36,8 +36,7 @@ export async function answerPathRequest(
       expression: '_file',
     });
     const { path } = await session.send('DOM.getFileInfo', { objectId: result.objectId ?? '' });
-    // Commands keep their order: the page need not stand still until this one is answered.
-    session.tell('Debugger.evaluateOnCallFrame', {
+    await session.send('Debugger.evaluateOnCallFrame', {
       callFrameId,
       expression: `path = ${JSON.stringify(path)}`,
     });
