@@ -1,0 +1,97 @@
+import { toDate, toSerial, UnknownResult } from '../formulaValues.ts';
+import {
+  type Arguments,
+  fail,
+  type FormulaFunction,
+  number,
+  numbersIn,
+  text,
+  whole,
+} from './arguments.ts';
+
+function day(given: Arguments, index: number): Date {
+  const serial = number(given, index);
+  // Spreadsheets count a 29 February 1900.
+  if (serial < 0) fail('#NUM!');
+  if (serial < 61) throw new UnknownResult();
+  return toDate(Math.floor(serial));
+}
+
+/** The same day some months later, or the last of a shorter month. */
+function monthsLater(date: Date, months: number, isEnd = false): number {
+  const [year, month] = [date.getUTCFullYear(), date.getUTCMonth() + months];
+  const last = new Date(Date.UTC(year, month + 1, 0));
+  if (!isEnd) last.setUTCDate(Math.min(date.getUTCDate(), last.getUTCDate()));
+  return toSerial(last);
+}
+
+function wholeMonths(from: Date, to: Date): number {
+  const months =
+    (to.getUTCFullYear() - from.getUTCFullYear()) * 12 + to.getUTCMonth() - from.getUTCMonth();
+  return to.getUTCDate() < from.getUTCDate() ? months - 1 : months;
+}
+
+function dateDifference(given: Arguments): number {
+  const [from, to] = [day(given, 0), day(given, 1)];
+  if (from > to) fail('#NUM!');
+  const unit = text(given, 2).toUpperCase();
+  if (unit === 'D') return toSerial(to) - toSerial(from);
+  if (unit === 'M') return wholeMonths(from, to);
+  if (unit === 'Y') return Math.floor(wholeMonths(from, to) / 12);
+  if (unit === 'YM') return wholeMonths(from, to) % 12;
+  throw new UnknownResult();
+}
+
+function workingDays(given: Arguments): number {
+  const [one, other] = [toSerial(day(given, 0)), toSerial(day(given, 1))];
+  const free = new Set(given.isGiven(2) ? numbersIn(given.area(2)) : []);
+  const [first, last] = [Math.min(one, other), Math.max(one, other)];
+  if (last - first > 100_000) throw new UnknownResult();
+  let days = 0;
+  for (let serial = first; serial <= last; serial++) {
+    if (toDate(serial).getUTCDay() % 6 !== 0 && !free.has(serial)) days += 1;
+  }
+  return one <= other ? days : -days;
+}
+
+function weekday(given: Arguments): number {
+  const sundayFirst = day(given, 0).getUTCDay();
+  const kind = whole(given, 1, 1);
+  if (kind === 1) return sundayFirst + 1;
+  if (kind === 2) return sundayFirst || 7;
+  if (kind === 3) return (sundayFirst + 6) % 7;
+  throw new UnknownResult();
+}
+
+/** The clock on the wall, as a spreadsheet counts. */
+function now(): number {
+  const date = new Date();
+  return toSerial(new Date(date.getTime() - date.getTimezoneOffset() * 60_000));
+}
+
+const ofDay =
+  (work: (date: Date) => number): FormulaFunction =>
+  (given) =>
+    work(day(given, 0));
+
+export const dateFunctions: Readonly<Record<string, FormulaFunction>> = {
+  TODAY: () => Math.floor(now()),
+  NOW: now,
+  DATE: (given) => {
+    const year = whole(given, 0);
+    return toSerial(
+      new Date(Date.UTC(year < 1900 ? year + 1900 : year, whole(given, 1) - 1, whole(given, 2))),
+    );
+  },
+  YEAR: ofDay((date) => date.getUTCFullYear()),
+  MONTH: ofDay((date) => date.getUTCMonth() + 1),
+  DAY: ofDay((date) => date.getUTCDate()),
+  HOUR: (given) => toDate(number(given, 0)).getUTCHours(),
+  MINUTE: (given) => toDate(number(given, 0)).getUTCMinutes(),
+  WEEKDAY: weekday,
+  EDATE: (given) => monthsLater(day(given, 0), whole(given, 1)),
+  EOMONTH: (given) => monthsLater(day(given, 0), whole(given, 1), true),
+  DAYS: (given) => toSerial(day(given, 0)) - toSerial(day(given, 1)),
+  DATEDIF: dateDifference,
+  NETWORKDAYS: workingDays,
+};

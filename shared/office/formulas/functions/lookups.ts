@@ -1,0 +1,96 @@
+import {
+  type Area,
+  CellError,
+  compare,
+  type Operand,
+  toTruth,
+  UnknownResult,
+  type Value,
+  wildcardPattern,
+} from '../formulaValues.ts';
+import { type Arguments, fail, type FormulaFunction, whole } from './arguments.ts';
+
+const column = (area: Area, at: number): Area => ({
+  ...area,
+  width: 1,
+  usedWidth: Math.min(1, Math.max(0, area.usedWidth - at)),
+  at: (row) => area.at(row, at),
+});
+
+const turned = (area: Area): Area => ({
+  height: area.width,
+  width: area.height,
+  usedHeight: area.usedWidth,
+  usedWidth: area.usedHeight,
+  at: (row, at) => area.at(at, row),
+});
+
+/** As a column, whichever way it lies. */
+const asList = (area: Area): Area => (area.width > 1 && area.height === 1 ? turned(area) : area);
+
+/** 0 looks for the same value, 1 for the last that is not larger, -1 for the last not smaller. */
+function findPlace(wanted: Value, list: Area, order: number, hasWildcards = true): number {
+  if (wanted instanceof CellError) throw wanted;
+  const pattern =
+    hasWildcards && typeof wanted === 'string' && /[*?~]/.test(wanted) && wildcardPattern(wanted);
+  let found = -1;
+  for (let row = 0; row < list.usedHeight; row++) {
+    const value = list.at(row, 0);
+    if (typeof value !== typeof (wanted ?? 0) || value instanceof CellError) continue;
+    if (order === 0) {
+      if (pattern ? pattern.test(String(value)) : compare(value, wanted) === 0) return row;
+    } else if (compare(value, wanted) * order <= 0) found = row;
+    else break;
+  }
+  return found >= 0 ? found : fail('#N/A');
+}
+
+/** Shown empty cells of a looked-up table count as 0. */
+const lookUp =
+  (turn: (area: Area) => Area): FormulaFunction =>
+  (given) => {
+    const table = turn(given.area(1));
+    const at = whole(given, 2) - 1;
+    if (at < 0) fail('#VALUE!');
+    if (at >= table.width) fail('#REF!');
+    const isClose = given.count < 4 || (given.isGiven(3) && toTruth(given.value(3)));
+    return table.at(findPlace(given.value(0), column(table, 0), isClose ? 1 : 0), at);
+  };
+
+function crossLookUp(given: Arguments): Operand {
+  const [order, search] = [whole(given, 4), whole(given, 5, 1)];
+  if (search !== 1 || ![0, 2].includes(order)) throw new UnknownResult();
+  const [keys, values] = [asList(given.area(1)), asList(given.area(2))];
+  if (values.width > 1) throw new UnknownResult();
+  try {
+    return values.at(findPlace(given.value(0), keys, 0, order === 2), 0);
+  } catch (error) {
+    if (error instanceof CellError && error.code === '#N/A' && given.isGiven(3)) {
+      return given.value(3);
+    }
+    throw error;
+  }
+}
+
+function pickFrom(given: Arguments): Operand {
+  const area = given.area(0);
+  const isRow = area.height === 1 && !given.isGiven(2);
+  const [row, at] = isRow ? [1, whole(given, 1)] : [whole(given, 1), whole(given, 2, 1)];
+  if (row < 1 || at < 1) throw new UnknownResult();
+  return row > area.height || at > area.width ? fail('#REF!') : area.at(row - 1, at - 1);
+}
+
+export const lookupFunctions: Readonly<Record<string, FormulaFunction>> = {
+  VLOOKUP: lookUp((area) => area),
+  HLOOKUP: lookUp(turned),
+  XLOOKUP: crossLookUp,
+  INDEX: pickFrom,
+  MATCH: (given) =>
+    findPlace(given.value(0), asList(given.area(1)), Math.sign(whole(given, 2, 1))) + 1,
+  ROW: (given) =>
+    given.isGiven(0) ? (given.reference(0) ?? fail('#VALUE!')).first.row : given.at.row,
+  COLUMN: (given) =>
+    given.isGiven(0) ? (given.reference(0) ?? fail('#VALUE!')).first.column : given.at.column,
+  ROWS: (given) => given.area(0).height,
+  COLUMNS: (given) => given.area(0).width,
+};
