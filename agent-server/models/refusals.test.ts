@@ -114,7 +114,10 @@ test.for<Row>([
   },
   {
     refusal: 'tools',
-    reply: refuseIf('"tools":', 'registry.ollama.ai/library/m does not support tools'),
+    reply: refuseIf(
+      '"tools":',
+      'registry.ollama.ai/library/llama3.2-vision does not support tools',
+    ),
     says: 'Read it',
     told: /改用文字调用工具/,
   },

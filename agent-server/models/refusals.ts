@@ -132,6 +132,7 @@ const onePicture =
 const tooMany = /too many|at most|maximum.{0,12}images|up to \d+ images/i;
 const tools =
   /\btools?\b|\btool[ _](use|choice|calling)|function.?call|\bfunctions\b|工具|--jinja|函数调用/i;
+const noTools = /\bsupport(ing)? (tools?|functions?)\b/i;
 /** The fault lies in what one tool says of itself. */
 const oneTool = /schema|tools?\W{0,2}\d|function_declarations|parameters|\bname\b/i;
 const inspected =
@@ -139,6 +140,8 @@ const inspected =
 
 /** What another request could leave out. */
 function findRefused(words: string, status: number): { refused?: Refused; isLasting?: boolean } {
+  // The name of the model may speak of vision.
+  if (noTools.test(words)) return { refused: 'tools', isLasting: true };
   const isUnable = unable.test(words);
   if (pictures.test(words) && tooMany.test(words)) return { refused: 'size' };
   if (pictures.test(words)) {
