@@ -33,7 +33,7 @@ const messages = defineMessages({
   selected: { id: 'scheduleModal.selected', defaultMessage: 'Selected: {path}' },
   deepLinkPlaceholder: {
     id: 'scheduleModal.deepLinkPlaceholder',
-    defaultMessage: 'Paste nimbrel://recipe link here...',
+    defaultMessage: 'Paste orvane://recipe link here...',
   },
   selectRecipePlaceholder: {
     id: 'scheduleModal.selectRecipePlaceholder',
@@ -72,7 +72,7 @@ const sources = defineMessages<RecipeSource>({
 const problems = defineMessages({
   invalidDeepLink: {
     id: 'scheduleModal.invalidDeepLink',
-    defaultMessage: 'Invalid deep link. Please use a nimbrel://recipe link.',
+    defaultMessage: 'Invalid deep link. Please use an orvane://recipe link.',
   },
   failedReadFile: {
     id: 'scheduleModal.failedReadFile',

@@ -14,11 +14,11 @@ export const importMessages = defineMessages({
   },
   deeplinkPlaceholder: {
     id: 'importRecipeForm.deeplinkPlaceholder',
-    defaultMessage: 'Paste your nimbrel://recipe?config=... deeplink here',
+    defaultMessage: 'Paste your orvane://recipe?config=... deeplink here',
   },
   deeplinkHint: {
     id: 'importRecipeForm.deeplinkHint',
-    defaultMessage: 'Paste a recipe deeplink starting with "nimbrel://recipe?config="',
+    defaultMessage: 'Paste a recipe deeplink starting with "orvane://recipe?config="',
   },
   or: { id: 'importRecipeForm.or', defaultMessage: 'OR' },
   recipeFileLabel: { id: 'importRecipeForm.recipeFileLabel', defaultMessage: 'Recipe File' },
