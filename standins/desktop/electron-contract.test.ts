@@ -240,7 +240,7 @@ describe('a window', () => {
     expect(shown).toEqual([7, 'ov-media://preview/picture', 'ov-media://preview/picture']);
   });
 
-  test('tells the path of a picked file', async () => {
+  test('tells the path of a picked file, however often it is asked', async () => {
     const protocol = await page.context().newCDPSession(page);
     const { root } = await protocol.send('DOM.getDocument');
     const { nodeId } = await protocol.send('DOM.querySelector', {
@@ -248,11 +248,11 @@ describe('a window', () => {
       selector: 'input',
     });
     await protocol.send('DOM.setFileInputFiles', { nodeId, files: [preload] });
-    const path = page.evaluate(() => {
-      const input = document.querySelector('input');
-      return bridge['getPathForFile'](input?.files?.[0]);
+    const paths = page.evaluate(() => {
+      const file = document.querySelector('input')?.files?.[0];
+      return Array.from({ length: 20 }, () => bridge['getPathForFile'](file));
     });
-    expect(await path).toBe(preload);
+    expect(new Set(await paths)).toEqual(new Set([preload]));
   });
 
   test('loses no event that arrives while it asks for a path', async () => {

@@ -36,6 +36,7 @@ export async function answerPathRequest(
       expression: '_file',
     });
     const { path } = await session.send('DOM.getFileInfo', { objectId: result.objectId ?? '' });
+    // Chromium takes this one in by another way than `resume`, which could overtake it.
     await session.send('Debugger.evaluateOnCallFrame', {
       callFrameId,
       expression: `path = ${JSON.stringify(path)}`,
