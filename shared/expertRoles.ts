@@ -1,4 +1,4 @@
-import type { FilmRole } from './filmLibrary.ts';
+import type { FilmRole } from './filmRoles.ts';
 
 /** One role of the film team: what it is called, what it does, and how the agent works in it. */
 export interface FilmCrewRole {

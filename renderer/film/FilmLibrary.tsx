@@ -9,7 +9,7 @@ import { filmCrewRoles } from '../../shared/expertRoles.ts';
 import { type FilmLibraryDocument, filmLibraryDocuments } from './documents.ts';
 import './film.css';
 import { findDocuments } from './librarySearch.ts';
-import type { FilmRole } from '../../shared/filmLibrary.ts';
+import type { FilmRole } from '../../shared/filmRoles.ts';
 
 const ANY_ROLE = 'any';
 

@@ -1,5 +1,5 @@
 import { type ExpertRoleKey, expertRoles, filmCrewRoles } from '../../shared/expertRoles.ts';
-import { filmRoles } from '../../shared/filmLibrary.ts';
+import { filmRoles } from '../../shared/filmRoles.ts';
 
 export interface TeamMember {
   /** The team's id, a hyphen and the role. */

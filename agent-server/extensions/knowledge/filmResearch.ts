@@ -1,4 +1,4 @@
-import type { FilmRole } from '../../../shared/filmLibrary.ts';
+import type { FilmRole } from '../../../shared/filmRoles.ts';
 import { searchTerms } from '../../../shared/searchTerms.ts';
 
 interface FilmDocument {

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { filmRoles } from '../../../shared/filmLibrary.ts';
+import { filmRoles } from '../../../shared/filmRoles.ts';
 import { coreBridge } from '../../config/coreBridges.ts';
 import { extensionName, extensionTimeout } from '../../config/records.ts';
 import type { ExtensionRecord, JsonObject, ToolOutcome, ToolSource } from '../../contracts.ts';

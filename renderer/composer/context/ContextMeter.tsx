@@ -1,14 +1,17 @@
-import { useEffect, useState } from 'react';
+import { lazy, Suspense, useEffect, useState } from 'react';
 import { isCloudProvider } from '../../../shared/cloudModels.ts';
 import type { AcpChatSessionSnapshot } from '../../agent/conversation/snapshot.ts';
 import type { Message } from '../../agent/message.ts';
 import { acpGetProviderDetails } from '../../agent/providers/providers.ts';
 import { readPredefinedModels } from '../../models/predefinedModels.ts';
 import { estimateTokens } from '../../shell/texts/usageFormats.ts';
-import { ContextReportDialog } from './ContextReportDialog.tsx';
 import { ContextUsageRing } from './ContextUsageRing.tsx';
 import type { Draft } from '../input/drafts.ts';
 import { getCanonicalModelInfoOrNull } from './modelInfo.ts';
+
+const ContextReportDialog = lazy(async () => ({
+  default: (await import('./ContextReportDialog.tsx')).ContextReportDialog,
+}));
 
 const COUNTING_PAUSE_MS = 300;
 
@@ -97,7 +100,8 @@ interface ContextMeterProps {
 /** How full the model's context is; in a session it opens to what fills it. */
 export function ContextMeter(props: ContextMeterProps) {
   const { sessionId, snapshot, provider, model, draft, isIdle, compact } = props;
-  const [isOpen, setOpen] = useState(false);
+  /** Undefined until it is opened for the first time. */
+  const [isOpen, setOpen] = useState<boolean>();
   const total = snapshot?.tokenState.totalTokens ?? 0;
   const estimate = useTokenEstimate(snapshot?.messages, draft, total === 0);
   const looked = useContextLimit(provider, model, sessionId === null);
@@ -111,15 +115,17 @@ export function ContextMeter(props: ContextMeterProps) {
         source={total === 0 && estimate > 0 ? 'estimate' : 'session'}
         onOpen={sessionId === null ? undefined : () => setOpen(true)}
       />
-      {sessionId !== null && (
-        <ContextReportDialog
-          open={isOpen}
-          onOpenChange={setOpen}
-          sessionId={sessionId}
-          totalTokens={total}
-          onCompact={compact}
-          compactDisabled={total === 0 || !isIdle}
-        />
+      {sessionId !== null && isOpen !== undefined && (
+        <Suspense>
+          <ContextReportDialog
+            open={isOpen}
+            onOpenChange={setOpen}
+            sessionId={sessionId}
+            totalTokens={total}
+            onCompact={compact}
+            compactDisabled={total === 0 || !isIdle}
+          />
+        </Suspense>
       )}
     </>
   );
