@@ -72,21 +72,20 @@ async function hasOutgrownLimit(
 export async function findCompactionEnd(
   services: TurnServices,
   sessionId: string,
-  { request, room, isShortened }: NextRequest,
+  { model, request, room, isForgetful }: NextRequest,
   prompt: Message,
 ): Promise<Message | undefined> {
   const isOverfull = conversationTokens(request.messages) > room * OVERFULL;
-  const isDue = isShortened || isOverfull || (await hasOutgrownLimit(services, sessionId, request));
+  const isDue = isForgetful || isOverfull || (await hasOutgrownLimit(services, sessionId, request));
   if (!isDue) return undefined;
   if (conversationTokens(toModelMessages([prompt], false)) > room) return undefined;
   const messages = services.store.messages(sessionId);
   const start = messages.findIndex(({ id }) => id === prompt.id);
+  const turn = messages.slice(start);
+  const isTurnLong = conversationTokens(toModelMessages(turn, model.seesImages)) > room;
   const isSummedUp = toSummarise(messages, prompt).length === 0;
-  if (!isOverfull && !isSummedUp) return prompt;
-  // The running turn is too long by itself, even without its old results.
-  return messages
-    .slice(start)
-    .findLast(({ role, metadata }) => role === 'assistant' && metadata.agentVisible);
+  if (!isTurnLong && !isSummedUp) return prompt;
+  return turn.findLast(({ role, metadata }) => role === 'assistant' && metadata.agentVisible);
 }
 
 /** What the model knows of the conversation before `end`; nothing when it has no answer. */

@@ -18,12 +18,16 @@ const isSummaryRequest = ({ messages }: Body) => messages[0]?.['content'].endsWi
 const knowsTask = (body: Body) => JSON.stringify(body).includes(TASK);
 
 /** Counts more tokens than the agent estimates. Its summary names the task only if it saw it. */
-function modelWith(limit: number, refusal: string, answer: (body: Body) => object[]) {
+function modelWith(
+  limit: number,
+  refusal: string,
+  answer: (body: Body) => object[],
+  summarise = (body: Body) => (knowsTask(body) ? `Wanted: ${TASK}` : 'Nothing'),
+) {
   return playProvider((body): Reply => {
     const tokens = Math.ceil(JSON.stringify(body).length / 3.6);
     if (tokens > limit) return refuse(refusal);
-    const summary = knowsTask(body) ? `Wanted: ${TASK}` : 'Nothing';
-    const events = isSummaryRequest(body) ? deltas({ content: summary }) : answer(body);
+    const events = isSummaryRequest(body) ? deltas({ content: summarise(body) }) : answer(body);
     return [...events, { usage: { prompt_tokens: tokens, completion_tokens: 10 } }];
   });
 }
@@ -53,6 +57,22 @@ test.for([
   expect(played.accepted.filter((body) => !knowsTask(body)).length).toBe(0);
   expect(played.accepted.filter(isSummaryRequest).length).toBeLessThanOrEqual(2);
   expect(played.refused.length).toBe(0);
+});
+
+test.for([
+  { window: 'a named one', refusal: "This model's maximum context length is 32000 tokens." },
+  { window: 'an unnamed one', refusal: 'Prompt exceeds max length' },
+])('what a turn has read outlives $window that holds half of it', async ({ refusal }) => {
+  const factsIn = (body: Body) => [
+    ...new Set(JSON.stringify(body.messages).match(/Fact \d/g) ?? []),
+  ];
+  let step = 0;
+  const read = () =>
+    deltas(step < 8 ? { tool_calls: [readCall(`${step++}`)] } : { content: 'Done' });
+  const played = await modelWith(32_000, refusal, read, (body) => factsIn(body).join(', '));
+  const agent = testAgent(opened, (path) => `Fact ${String(path)}. ${'word '.repeat(5_600)}`);
+  await agent.say(agent.newSession(await agent.addProvider(played.url)), TASK);
+  expect(factsIn(played.accepted.at(-1)!)).toHaveLength(8);
 });
 
 test.for([

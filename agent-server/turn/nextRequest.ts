@@ -1,8 +1,14 @@
+import type { ModelMessage } from '../contracts.ts';
 import { isCallableBy } from '../extensions/appPage.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { mustGet } from '../sessions/sessionStore.ts';
 import { chooseModel, type PreparedRequest } from './contextLimit.ts';
-import { latestWithin, requestTokens, toModelMessages } from './modelMessages.ts';
+import {
+  conversationTokens,
+  latestWithin,
+  requestTokens,
+  toModelMessages,
+} from './modelMessages.ts';
 import { fitSystem, fitTools } from './smallContext.ts';
 import { type ExtensionInstructions, type PromptSection, systemPrompt } from './systemPrompt.ts';
 import type { TurnServices } from './services.ts';
@@ -22,6 +28,8 @@ export interface NextRequest extends PreparedRequest {
   missingTools: number;
   /** The oldest messages did not fit. */
   isShortened: boolean;
+  /** Earlier messages, or results of earlier steps, did not fit. */
+  isForgetful: boolean;
 }
 
 function conversationRoom(contextLimit: number, otherTokens: number): number {
@@ -29,6 +37,9 @@ function conversationRoom(contextLimit: number, otherTokens: number): number {
   const left = 1 - ANSWER_SHARE - otherTokens / contextLimit;
   return contextLimit * Math.max(LEAST_SHARE, Math.min(CONVERSATION_SHARE, left));
 }
+
+const earlierTokens = (messages: readonly ModelMessage[]) =>
+  conversationTokens(messages.slice(0, -1));
 
 /** What the extensions tell the model, for all requests of one turn. */
 export function readInstructions(
@@ -69,6 +80,8 @@ export async function buildNextRequest(
   const all = toModelMessages(store.messages(session.id), model.seesImages, model.provider);
   const messages = latestWithin(all, room);
   const isShortened = messages.length < all.length;
+  const isForgetful = earlierTokens(messages) < earlierTokens(all);
   const missingTools = allTools.length - tools.length;
-  return { model, system, room, isShortened, missingTools, request: { ...request, messages } };
+  const next = { model, system, room, isShortened, isForgetful, missingTools };
+  return { ...next, request: { ...request, messages } };
 }
