@@ -153,7 +153,7 @@ function toMessages(
     ...results.map((result) => ({
       role: 'tool',
       tool_call_id: providerCallId(result.callId),
-      content: joinText(result.parts, 'text') || '(no text)',
+      content: joinText(result.parts, 'text') || '(The picture follows.)',
     })),
     ...(said.length > 0 ? [{ role, content: plainWhenText(said) }] : []),
   ];

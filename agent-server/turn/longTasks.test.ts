@@ -22,7 +22,7 @@ function modelWith(
   limit: number,
   refusal: string,
   answer: (body: Body) => object[],
-  summarise = (body: Body) => (knowsTask(body) ? `Wanted: ${TASK}` : 'Nothing'),
+  summarise = (body: Body): string => (knowsTask(body) ? `Wanted: ${TASK}` : 'Nothing'),
 ) {
   return playProvider((body): Reply => {
     const tokens = Math.ceil(JSON.stringify(body).length / 3.6);

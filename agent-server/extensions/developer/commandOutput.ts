@@ -5,9 +5,12 @@ import type { OutputFile } from './outputFile.ts';
 
 export type Stream = 'stdout' | 'stderr';
 
-/** What the model gets of a long output: its start and its end. */
+/** An output up to this length is returned whole. */
 const HEAD_LIMIT = 15_000;
 const TAIL_LIMIT = 25_000;
+/** So much of a longer one stands beside the file that has all of it: each later request pays for it. */
+const START_LIMIT = 4_000;
+const END_LIMIT = 12_000;
 
 /** What the user sees while the command runs: so much at once, then its latest lines at times. */
 const LIVE_LIMIT = 200_000;
@@ -86,9 +89,13 @@ export class CommandOutput {
 
   text(): string {
     if (this.#dropped === 0) return this.#head + this.#tail + this.#open;
-    const place = this.#file?.path ? `; the whole output is in ${this.#file.path}` : '';
-    const notice = `[… ${this.#dropped} characters left out${place} …]`;
-    return `${this.#head}\n${notice}\n${this.#tail}${this.#open}`;
+    const path = this.#file?.path;
+    const start = path ? this.#head.slice(0, START_LIMIT) : this.#head;
+    const end = path ? this.#tail.slice(-END_LIMIT) : this.#tail;
+    const kept = this.#head.length + this.#tail.length;
+    const leftOut = this.#dropped + kept - start.length - end.length;
+    const place = path ? `; the whole output is in ${path}` : '';
+    return `${start}\n[… ${leftOut} characters left out${place} …]\n${end}${this.#open}`;
   }
 
   get #open(): string {

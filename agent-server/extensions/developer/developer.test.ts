@@ -383,6 +383,9 @@ test('the one error among much output is found in its file', async () => {
   const command = `exec 2>&1; seq 20000; ${error}; seq 20001 40000`;
   const result = textOf(await call('shell', { command }));
   expect(result).not.toContain('disk on fire');
+  // Every later request holds it again.
+  expect(result.length).toBeLessThan(17_000);
+  expect(result).toMatch(/^1\n2\n[^]*\n\[… \d+ characters left out[^]*\n39999\n40000\n$/);
   const path = /\/\S+\.txt/.exec(result)![0];
   const found = textOf(await call('search_files', { path, pattern: 'error|fail' }));
   expect(found).toMatch(/^\S+\.txt:\d+: error: disk on fire$/);

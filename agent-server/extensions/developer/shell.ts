@@ -19,7 +19,7 @@ const SHARED_DRAIN_MS = 150;
 const shell = findShell();
 
 const input = z.object({
-  command: z.string().min(1).describe(`Runs in ${shell.name}, without a terminal`),
+  command: z.string().min(1).describe(`Runs in ${shell.name}, without a terminal or any input`),
   cwd: z.string().optional().describe('Folder to run in; the working folder when left out'),
   timeout: z.number().positive().optional().describe('Ends the command after this many seconds'),
 });
