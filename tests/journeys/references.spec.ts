@@ -97,10 +97,10 @@ test('a cloud file, a project file, a part of the screen and another chat reach 
   await textBox.press('Enter');
   await expect(composer.getByText('这里是 vision-model。')).toBeVisible();
   const { text, pictures } = heardByModel();
-  expect([text.includes('利润表'), text.includes('{"name":"六月.csv","text":"甲,乙"}')]).toEqual([
-    true,
-    true,
-  ]);
+  expect([
+    text.includes('利润表'),
+    text.includes('{"name":"六月.csv","text":"甲,乙","path":'),
+  ]).toEqual([true, true]);
   expect(pictures).toBe(1);
 
   await chat.openChat('另一个');
