@@ -21,6 +21,7 @@ import { IconButton } from '../shell/ui/IconButton.tsx';
 import { pinGroup, removeGroup } from './arrangement.ts';
 import { MenuButton } from './MenuButton.tsx';
 import { archiveSessions, openFolder } from './sessionActions.ts';
+import { UnseenSessions } from './UnseenSessions.tsx';
 import {
   buildSidebarGroups,
   isFolderGroup,
@@ -136,6 +137,7 @@ function GroupHeader({ isOpen, ...actions }: GroupActions & { isOpen: boolean })
             <Pin className="size-3" strokeWidth={2} aria-label="已置顶" />
           </span>
         )}
+        {!isOpen && <UnseenSessions sessions={sessions} />}
       </button>
       <span className="absolute right-2 flex rounded-sm bg-background-tertiary opacity-0 group-hover/head:opacity-100 has-focus-visible:opacity-100 has-aria-expanded:opacity-100">
         <IconButton size="sm" label={`在 ${label} 中新建会话`} onClick={() => onNewSession(group)}>
@@ -172,12 +174,13 @@ export function GroupSection({ row, ref, ...actions }: GroupSectionProps) {
         <button
           type="button"
           className={classes(
-            'mt-0.5 h-6 rounded-sm text-xs text-text-secondary hover:text-text-primary',
+            'mt-0.5 flex h-6 items-center gap-1 rounded-sm text-xs text-text-secondary hover:text-text-primary',
             hasHeader ? 'ml-9' : 'ml-3',
           )}
           onClick={() => rowLimits.set(new Map(rowLimits.get()).set(id, limit + MORE_ROWS))}
         >
           查看更多 ({hidden})
+          <UnseenSessions sessions={sessions.slice(limit)} />
         </button>
       )}
     </section>

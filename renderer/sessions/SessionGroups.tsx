@@ -25,6 +25,7 @@ import {
   startingFolder,
 } from './sidebarGroups.ts';
 import { TaskRow } from './TaskRow.tsx';
+import { UnseenSessions } from './UnseenSessions.tsx';
 
 const messages = defineMessages({
   loading: { id: 'navigationPanel.loadingChats', defaultMessage: 'Loading chats…' },
@@ -191,6 +192,7 @@ export function SessionGroups({
           >
             <Chevron className="size-3" aria-hidden />
             {filter === 'all' ? '分组' : sessionFilterLabels[filter]}
+            {!isOpen && <UnseenSessions sessions={sessions} />}
           </button>
           <IconButton size="sm" label="新建分组" onClick={() => setEdited({ id: '', name: '' })}>
             <Plus aria-hidden />

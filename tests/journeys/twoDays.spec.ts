@@ -74,6 +74,10 @@ test('on the second day both projects open their documents, and the sidebar alon
   await expect(sidebar(page).getByTitle('正在生成')).toHaveCount(3);
   await expect(sidebar(page).getByTitle('等待你确认')).toHaveCount(1);
   await expect(row(page, '总部周报').getByTitle('等待你确认')).toBeVisible();
+  const group = sidebar(page).getByRole('region', { name: '总部' }).getByRole('button').first();
+  await group.click();
+  await expect(group.getByTitle('等待你确认')).toBeVisible();
+  await group.click();
   await open('总部周报');
   await approval(page).getByRole('button', { name: '允许执行' }).click();
   await expect(sidebar(page).getByTitle('等待你确认')).toHaveCount(0);
