@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import JSZip from 'jszip';
 import type { OfficeKind } from '../shared/office/edit/editPage.ts';
+import { childElements, parseXml, xmlElements } from '../shared/office/xmlParts.ts';
 
 const names = { docx: 'letter.docx', xlsx: 'margins.xlsx', pptx: 'review.pptx' };
 
@@ -37,6 +38,29 @@ export function sheetFile(rows: string): Promise<Uint8Array> {
 export async function partText(bytes: Uint8Array, path: string): Promise<string> {
   const part = (await JSZip.loadAsync(bytes)).file(path);
   return (await part!.async('nodebuffer')).toString();
+}
+
+/** By the name of an element: some of its children, in the order that the format prescribes. */
+export type ChildOrder = Readonly<Record<string, readonly string[]>>;
+
+/** The elements whose children stand in another order, with the children as they are. */
+export async function findMisplaced(bytes: Uint8Array, order: ChildOrder): Promise<string[]> {
+  const parts = (await JSZip.loadAsync(bytes)).file(/\.xml$/);
+  const found = new Set<string>();
+  for (const part of parts) {
+    const xml = parseXml(await part.async('string'), `${part.name} is not XML`);
+    for (const [name, children] of Object.entries(order)) {
+      for (const element of xmlElements(xml, name)) {
+        const places = childElements(element)
+          .map(({ localName }) => children.indexOf(localName!))
+          .filter((place) => place >= 0);
+        if (places.some((place, index) => place < (places[index - 1] ?? 0))) {
+          found.add(`${name}: ${places.map((place) => children[place]).join(' ')}`);
+        }
+      }
+    }
+  }
+  return [...found];
 }
 
 /** The entries that only one of the files has, or that unpack to different bytes. */

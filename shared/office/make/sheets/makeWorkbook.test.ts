@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { partText } from '../../../../tests/officeFiles.ts';
+import { findMisplaced, partText } from '../../../../tests/officeFiles.ts';
 import { extractSheetRows } from '../../officeText.ts';
 import { makeWorkbook } from './makeWorkbook.ts';
 import type { CellValue } from './sheetCells.ts';
@@ -66,6 +66,16 @@ test.each([
   await expect(workbookWith(formula)).rejects.toThrow(
     new RegExp(`a!A2.*${reason.replace('|', '\\|')}`),
   );
+});
+
+test('what the format orders stands in that order', async () => {
+  const misplaced = await findMisplaced(await workbookWith('=1/3'), {
+    font: ['b', 'sz', 'color', 'name', 'family'],
+    styleSheet: ['numFmts', 'fonts', 'fills', 'borders', 'cellXfs'],
+    workbook: ['workbookPr', 'bookViews', 'sheets', 'definedNames', 'calcPr'],
+    worksheet: ['sheetPr', 'sheetViews', 'cols', 'sheetData', 'pageSetup'],
+  });
+  expect(misplaced).toEqual([]);
 });
 
 test('sheets that cannot be stored are refused', async () => {

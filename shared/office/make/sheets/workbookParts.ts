@@ -72,12 +72,26 @@ const propertiesRevisions: readonly Revision[] = [
   ],
 ];
 
+const FONT_PARTS = ['b', 'i', 'strike', 'u', 'sz', 'color', 'name', 'family', 'scheme'];
+
+/** The generator puts the parts of a font in another order than the standard does. */
+function reviseFont(font: string): string {
+  const parts = font.match(/<\w+[^>]*\/>/g) ?? [];
+  const placeOf = (part: string) => FONT_PARTS.indexOf(/\w+/.exec(part)![0]);
+  return `<font>${parts.sort((one, other) => placeOf(one) - placeOf(other)).join('')}</font>`;
+}
+
+const stylesRevision: Revision = [
+  /^xl\/styles\.xml$/,
+  (xml) => xml.replace(/<font>.*?<\/font>/gs, reviseFont),
+];
+
 /** The finished workbook, which names its author. */
 export function finishWorkbook(
   file: ArrayBuffer,
   revisions: readonly Revision[] = [],
 ): Promise<Uint8Array> {
-  return reviseParts(file, [...revisions, ...propertiesRevisions], propertiesPart);
+  return reviseParts(file, [...revisions, stylesRevision, ...propertiesRevisions], propertiesPart);
 }
 
 export function workbookRevisions(sheets: readonly SheetFacts[]): Revision[] {

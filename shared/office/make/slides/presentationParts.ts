@@ -42,10 +42,34 @@ function reviseLayout(xml: string): string {
   );
 }
 
+/** The generator writes a line like a bar, and a third axis that flat charts do not have. */
+function reviseChart(xml: string): string {
+  return xml
+    .replace(/((?:<c:axId [^>]*>\s*){2})<c:axId [^>]*>/g, '$1')
+    .replace(/<c:lineChart>.*<\/c:lineChart>/s, (lines) =>
+      lines
+        .replace('<c:lineChart>', '$&<c:grouping val="standard"/>')
+        .replace(/<c:invertIfNegative [^>]*>/g, '')
+        .replace(
+          /(<c:dLbls>(?:(?!<c:dLbls>).)*<\/c:dLbls>)\s*(<c:marker>.*?<\/c:marker>)/gs,
+          '$2$1',
+        ),
+    );
+}
+
+/** The standard names the master of the notes before the slides. */
+const revisePresentation = (xml: string): string =>
+  xml.replace(
+    /(<p:sldIdLst>.*<\/p:sldIdLst>)(<p:notesMasterIdLst>.*<\/p:notesMasterIdLst>)/s,
+    '$2$1',
+  );
+
 export const presentationRevisions: readonly Revision[] = [
   [/^ppt\/theme\/theme1\.xml$/, reviseTheme],
   [/^ppt\/(?:slides|slideLayouts)\/\w+\.xml$/, reviseShapes],
   [/^ppt\/slideLayouts\/\w+\.xml$/, reviseLayout],
+  [/^ppt\/charts\/chart\d+\.xml$/, reviseChart],
+  [/^ppt\/presentation\.xml$/, revisePresentation],
   // The generator lists a master for each slide, though there is only one.
   [
     /^\[Content_Types]\.xml$/,
