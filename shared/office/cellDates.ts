@@ -34,12 +34,14 @@ export function readCellFormats<T>(
   );
 }
 
+/** Whether a number format shows a date or a time. */
+export const showsDate = (code: string): boolean =>
+  !DURATION.test(code) && /[ymdhs]/i.test(code.replace(NO_PLACES, ''));
+
 /** The numbers of the cell styles that show a number as a date or a time. */
 export function findDateStyles(styles: Document): ReadonlySet<string> {
   const showDates = readCellFormats(styles, (id, code) =>
-    code === undefined
-      ? BUILT_IN_DATE.test(id)
-      : !DURATION.test(code) && /[ymdhs]/i.test(code.replace(NO_PLACES, '')),
+    code === undefined ? BUILT_IN_DATE.test(id) : showsDate(code),
   );
   return new Set(Array.from(showDates).flatMap(([style, isDate]) => (isDate ? style : [])));
 }

@@ -43,6 +43,19 @@ test('a presentation goes on with a new slide after a line of three hyphens', as
   expect(await partText(bytes, 'docProps/core.xml')).toContain('<dc:title>R&amp;D</dc:title>');
 });
 
+test('long texts are seen whole, before anybody edits them', async () => {
+  const slides = await make('a.pptx', `标题\n${lines(40, '要点')}\n---\n标题\n要点`);
+  const scaleOf = async (slide: number) =>
+    Number(/fontScale="(\d+)"/.exec(await partText(slides, `ppt/slides/slide${slide}.xml`))?.[1]);
+  expect([await scaleOf(1), await scaleOf(2)]).toEqual([30_000, NaN]);
+
+  const sheet = await make('a.xlsx', `序号\t${'说明'.repeat(10)}\t${'备注'.repeat(50)}`);
+  const xml = await partText(sheet, 'xl/worksheets/sheet1.xml');
+  const widths = Array.from(xml.matchAll(/<col [^>]*width="(\d+)"/g), ([, width]) => Number(width));
+  expect(widths).toEqual([9, 41, 50]);
+  expect(Number(/ht="(\d+)"/.exec(xml)![1])).toBeGreaterThan(4 * 15);
+});
+
 test.each([
   ['a.docx', 'a'.repeat(32_001), '初始内容过长或含有无效字符。'],
   ['a.docx', lines(1_001), '初始内容过长或含有无效字符。'],

@@ -1,19 +1,18 @@
 import writeExcelFile, { type CellObject } from 'write-excel-file/universal';
 import { columnLetters } from '../../cellRefs.ts';
+import { showsDate } from '../../cellDates.ts';
 import { CellError, type Value } from '../../formulas/formulaValues.ts';
 import { colours, FONT } from '../design.ts';
-import { countLines, sum, textWidth } from '../measure.ts';
+import { sum, textWidth } from '../measure.ts';
 import { workOutFormulas } from './formulaResults.ts';
+import { DIGITS_PER_EM, heightFor, linesIn, widthFor } from './cellSizes.ts';
 import { type Cell, sheetCells, type SheetColumn, type SheetContent } from './sheetCells.ts';
 import { finishWorkbook, type SheetFacts, workbookRevisions } from './workbookParts.ts';
 
 type Results = ReadonlyMap<Cell, NonNullable<Value>>;
 
 const FONT_POINTS = 10;
-/** Widths of columns count digits. */
-const DIGITS_PER_EM = 1.85;
-const WIDTH = { least: 9, most: 50, padding: 4, unknownResult: 14, ofPortraitPage: 90 };
-const HEIGHT = { line: 15, padding: 6, most: 409 };
+const WIDTH = { unknownResult: 14, ofPortraitPage: 90 };
 const TOTAL = /^(?:[合总小共]\s*计|(?:grand |sub)?total)\s*[:：]?$/i;
 const BAD_NAME = /[\\/?*[\]:]|^'|'$|^history$/i;
 
@@ -31,20 +30,18 @@ const dateFormats: Partial<Record<Cell['kind'], string>> = {
   moment: 'yyyy-mm-dd hh:mm',
 };
 
-const isFigure = ({ kind }: Cell) => kind === 'number' || kind === 'formula';
-
 function formatOf(cell: Cell, { format }: SheetColumn, results: Results): string | undefined {
   if (cell.kind === 'text' || cell.kind === 'empty') return format === '@' ? format : undefined;
   if (cell.kind === 'truth') return undefined;
-  if (dateFormats[cell.kind])
-    return format && /[yd]/i.test(format) ? format : dateFormats[cell.kind];
+  if (dateFormats[cell.kind]) return format && showsDate(format) ? format : dateFormats[cell.kind];
   const number = results.get(cell) ?? cell.value;
   if (format || typeof number !== 'number') return format;
   // Left to itself, a long number turns into 1.2E+11 and a third fills its column with digits.
   if (Number.isInteger(number)) return Math.abs(number) >= 1e11 ? '0' : undefined;
-  return cell.kind === 'formula' && /\.\d{5}/.test(String(number)) && Math.abs(number) > 0.01
-    ? '0.00'
-    : undefined;
+  if (cell.kind !== 'formula' || !/\.\d{5}|e-/.test(String(number))) return undefined;
+  const size = Math.abs(number);
+  if (size > 0.01) return '0.00';
+  return size < 1e-8 ? '0.00E+00' : `0.${'0'.repeat(2 - Math.floor(Math.log10(size)))}`;
 }
 
 /** A number in too narrow a column shows as ###. */
@@ -54,7 +51,7 @@ function neededWidth(cell: Cell, format: string | undefined, results: Results): 
     return Math.max(WIDTH.unknownResult, format?.length ?? 0);
   if (typeof value !== 'number' || !format) return textWidth(String(value ?? '')) * DIGITS_PER_EM;
   const marks = textWidth(format.split(';')[0]!.replace(/\[[^\]]*]|["#,\\]/g, '')) * DIGITS_PER_EM;
-  return dateFormats[cell.kind] ? marks : marks + Math.trunc(value).toLocaleString('en').length;
+  return showsDate(format) ? marks : marks + Math.trunc(value).toLocaleString('en').length;
 }
 
 function columnWidth(column: SheetColumn, cells: readonly Cell[], results: Results): number {
@@ -64,8 +61,14 @@ function columnWidth(column: SheetColumn, cells: readonly Cell[], results: Resul
       0,
     );
   const numbers = widest(cells.filter(({ kind }) => kind !== 'text'));
-  const fitting = Math.min(WIDTH.most, Math.max(WIDTH.least, widest(cells) + WIDTH.padding));
-  return Math.ceil(Math.max(column.width ?? fitting, numbers + 2));
+  return Math.ceil(Math.max(column.width ?? widthFor(widest(cells)), numbers + 2));
+}
+
+/** Dates stand like texts, whether they are given or worked out. */
+function isFigure(cell: Cell, column: SheetColumn, results: Results): boolean {
+  if (cell.kind !== 'number' && cell.kind !== 'formula') return false;
+  const isNumber = typeof (results.get(cell) ?? 0) === 'number';
+  return isNumber && !showsDate(formatOf(cell, column, results) ?? '');
 }
 
 function rowLook(row: readonly Cell[], index: number): CellObject {
@@ -83,15 +86,16 @@ function rowLook(row: readonly Cell[], index: number): CellObject {
 function layOutSheet({ name, columns }: SheetContent, grid: readonly Cell[][], results: Results) {
   const byColumn = columns.map((_, at) => grid.map((row) => row[at]!));
   const widths = columns.map((column, at) => columnWidth(column, byColumn[at]!, results));
-  const alignments = byColumn.map((cells) => {
+  const alignments = byColumn.map((cells, at) => {
     const filled = cells.slice(1).filter(({ kind }) => kind !== 'empty');
-    return filled.filter(isFigure).length > filled.length / 2 ? 'right' : 'left';
+    const figures = filled.filter((cell) => isFigure(cell, columns[at]!, results));
+    return figures.length > filled.length / 2 ? 'right' : 'left';
   });
   const data = grid.map((row, index) => {
     const lines = row.map(({ kind, value }, at) =>
-      kind === 'text' ? countLines(value, Math.max(1, widths[at]! - 3) / DIGITS_PER_EM) : 1,
+      kind === 'text' ? linesIn(value, widths[at]!) : 1,
     );
-    const height = Math.min(HEIGHT.most, Math.max(...lines) * HEIGHT.line + HEIGHT.padding);
+    const height = heightFor(lines);
     const look = rowLook(row, index);
     return row.map((cell, at): CellObject => {
       const format = formatOf(cell, columns[at]!, results);

@@ -1,5 +1,6 @@
 import JSZip from 'jszip';
 import { expect, test } from 'vitest';
+import { findMisplaced } from '../../../../tests/officeFiles.ts';
 import { openOfficePackage } from '../../preview/officePreview.ts';
 import { childElements, parseXml, xmlElements } from '../../xmlParts.ts';
 import { makePresentation } from './makePresentation.ts';
@@ -9,6 +10,11 @@ const make = async (...slides: SlideContent[]) =>
   (await makePresentation({ title: 'R&D <回顾>', slides }, new Map())).bytes;
 const pagesOf = async (slide: SlideContent) =>
   (await openOfficePackage(await make(slide), 'pptx')).pages.slice(1);
+/** The generator goes on counting the charts of earlier presentations. */
+async function firstChartOf(bytes: Uint8Array): Promise<string> {
+  const [part] = (await JSZip.loadAsync(bytes)).file(/^ppt\/charts\/chart\d+\.xml$/);
+  return part!.async('string');
+}
 const chart: ChartContent = {
   type: 'bar',
   categories: ['a & b', 'c'],
@@ -59,6 +65,32 @@ test('the package has none of the flaws for which PowerPoint offers a repair', a
     flaws.push(...listed.filter((path) => !zip.file(path.slice(1))));
   }
   expect(flaws).toEqual([]);
+});
+
+test('what the format orders stands in that order', async () => {
+  const lines = { ...chart, type: 'line' } as const;
+  const bytes = await make({ title: 'a', chart: lines, notes: 'b' }, { title: 'c', chart });
+  const misplaced = await findMisplaced(bytes, {
+    presentation: ['sldMasterIdLst', 'notesMasterIdLst', 'sldIdLst', 'sldSz'],
+    lineChart: ['grouping', 'varyColors', 'ser', 'dLbls', 'marker', 'axId'],
+    ser: ['tx', 'spPr', 'marker', 'dLbls', 'cat', 'val', 'smooth'],
+  });
+  expect(misplaced).toEqual([]);
+  const xml = await firstChartOf(bytes);
+  expect(xml).toContain('<c:grouping');
+  expect(xml).not.toContain('invertIfNegative');
+});
+
+test.each([
+  [[0.0007, 0.00065], '#,##0.00000'],
+  [[1e-7, 1], '#,##0.0000000'],
+  [[12.5, 100 / 3], '#,##0.000'],
+  [[1_200, 0], '#,##0'],
+])('the labels of %j keep their digits', async (values, format) => {
+  const bytes = await make({ title: 'a', chart: { ...chart, series: [{ name: 'b', values }] } });
+  const xml = parseXml(await firstChartOf(bytes), 'not XML');
+  const [labels] = xmlElements(xml, 'dLbls');
+  expect(xmlElements(labels!, 'numFmt')[0]!.getAttribute('formatCode')).toBe(format);
 });
 
 test.each<[Partial<SlideContent>, string]>([

@@ -10,8 +10,13 @@ import { paragraphRuns } from './slideRuns.ts';
 /** Draws a table, a chart or a picture, or as much of it as one slide holds. */
 type Drawing = (slide: PptxGenJS.Slide) => void;
 
-/** With more values than this, their labels would run into each other. */
+/** With more values than this, a chart is read by its axis. */
 const MOST_LABELS = 16;
+const CHART_POINTS = 13;
+/** How much of its box a chart leaves for the bars, beside its axes and its legend. */
+const PLOT_SHARE = 0.85;
+/** As many bars wide is the gap between two groups. */
+const BAR_GAP = 0.7;
 const SLICE_COLOURS = [...colours.accents, ...colours.lightAccents];
 
 function tableDrawings(given: NonNullable<SlideContent['table']>, box: Box): Drawing[] {
@@ -67,29 +72,57 @@ function checkChart({ type, categories, series }: ChartContent): void {
   }
 }
 
+/** Of a number as it is written; 1e-7 has seven. */
+function countDecimals(value: number): number {
+  const [digits, exponent = 0] = String(value).split('e');
+  return Math.max(0, (digits!.split('.')[1]?.length ?? 0) - Number(exponent));
+}
+
+/** As many as the values have, three at most unless the smallest of them is smaller still. */
+function shownDecimals(values: readonly number[]): number {
+  const sizes = values.filter((value) => value !== 0).map(Math.abs);
+  const enough = Math.max(3, 2 - Math.floor(Math.log10(Math.min(1, ...sizes))));
+  return Math.min(enough, Math.max(...values.map(countDecimals)));
+}
+
+/** Whether the labels of neighbouring values keep apart. */
+function labelsFit({ type, categories, series }: ChartContent, box: Box, isSideways: boolean) {
+  const isGrouped = type === 'bar' && series.length > 1;
+  const places = categories.length * (isGrouped ? series.length + BAR_GAP : 1);
+  const room = ((isSideways ? box.h : box.w) * PLOT_SHARE * POINTS_PER_INCH) / places;
+  const values = series.flatMap((one) => one.values);
+  const digits = shownDecimals(values);
+  const needed = values.map((value) =>
+    isSideways ? 1 : textWidth(`${Math.trunc(value).toLocaleString('en')}${'0'.repeat(digits)}`),
+  );
+  return values.length <= MOST_LABELS && Math.max(...needed) * CHART_POINTS <= room;
+}
+
 function chartLook({ type, categories, series }: ChartContent, box: Box): PptxGenJS.IChartOpts {
   const values = series.flatMap((one) => one.values);
-  const decimals = Math.max(...values.map((value) => String(value).split('.')[1]?.length ?? 0));
-  const format = decimals === 0 ? '#,##0' : `#,##0.${'0'.repeat(Math.min(decimals, 3))}`;
-  const labelsWidth = Math.max(...categories.map(textWidth)) * categories.length * 13;
-  const isCrowded = labelsWidth > box.w * POINTS_PER_INCH * 1.4 && categories.length <= 15;
+  const decimals = shownDecimals(values);
+  const format = decimals === 0 ? '#,##0' : `#,##0.${'0'.repeat(decimals)}`;
+  const namesWidth = Math.max(...categories.map(textWidth)) * categories.length * CHART_POINTS;
+  const isSideways =
+    type === 'bar' && namesWidth > box.w * POINTS_PER_INCH && categories.length <= 15;
+  const showValue = labelsFit({ type, categories, series }, box, isSideways);
   const looks: Record<ChartContent['type'], PptxGenJS.IChartOpts> = {
     bar: {
-      barGapWidthPct: 70,
+      barGapWidthPct: BAR_GAP * 100,
       dataLabelPosition: 'outEnd',
       // Bars that do not start at nought would overstate their differences.
       ...(values.every((value) => value >= 0) && { valAxisMinVal: 0 }),
-      ...(isCrowded && {
+      ...(isSideways && {
         barDir: 'bar',
         catAxisOrientation: 'maxMin' as 'minMax',
-        valAxisHidden: true,
+        valAxisHidden: showValue,
       }),
     },
     line: {
       lineSize: 2.5,
       lineDataSymbolSize: 7,
       dataLabelPosition: 't',
-      showValue: series.length === 1 && values.length <= MOST_LABELS,
+      showValue: showValue && series.length === 1,
     },
     pie: {
       showValue: false,
@@ -107,7 +140,7 @@ function chartLook({ type, categories, series }: ChartContent, box: Box): PptxGe
     legendPos: 'b',
     showTitle: series.length === 1,
     title: series[0]!.name,
-    showValue: values.length <= MOST_LABELS,
+    showValue,
     dataLabelFormatCode: format,
     valAxisLabelFormatCode:
       decimals === 0 && values.some((value) => Math.abs(value) >= 1_000) ? format : 'General',
@@ -118,7 +151,7 @@ function chartLook({ type, categories, series }: ChartContent, box: Box): PptxGe
     ...Object.fromEntries(
       ['title', 'legend', 'dataLabel', 'catAxisLabel', 'valAxisLabel'].flatMap((part) => [
         [`${part}FontFace`, FONT],
-        [`${part}FontSize`, part === 'title' ? 16 : 13],
+        [`${part}FontSize`, part === 'title' ? 16 : CHART_POINTS],
         [`${part}Color`, colours.text],
       ]),
     ),
