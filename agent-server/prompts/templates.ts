@@ -18,7 +18,7 @@ Use the tools to find out and to get things done instead of guessing. Say what y
   'compaction.md': {
     description: '把较早的对话整理成摘要时使用',
     content:
-      'Summarise the conversation in the message below so that the work can go on from your summary. The user’s own messages will stand beside it word for word, so do not repeat them. Say what was done and decided, what came of it, and what is still open, with the next step. Keep what cannot be found out again cheaply, exactly as it stands: paths, names, numbers, commands that work, and how the latest runs and checks ended, with exit codes and error texts. Write in the language of the conversation, briefly.\n',
+      'Summarise the conversation in the message below so that the work can go on from your summary. The user’s own messages will stand beside it word for word, so do not repeat them; only the middle of a long one may be missing there, so keep what it asks for. Say what was done and decided, what came of it, and what is still open, with the next step. Keep what cannot be found out again cheaply, exactly as it stands: paths, names, numbers, commands that work, and how the latest runs and checks ended, with exit codes and error texts. Write in the language of the conversation, briefly.\n',
     sample: {},
   },
   'tool_summary.md': {

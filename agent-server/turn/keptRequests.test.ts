@@ -40,10 +40,14 @@ test('a summary has the words, the choices and the last pictures of the user bes
   expect(written.length).toBeLessThan(3_000);
 });
 
-test('in a small window the first and the latest words of a long chat are kept', () => {
-  const messages = ['The task', ...Array<string>(200).fill('more '.repeat(300)), 'The end'].map(
-    (text) => said(text),
-  );
+test.for([
+  {
+    chat: 'a long chat',
+    texts: ['The task', ...Array<string>(200).fill('more '.repeat(300)), 'The end'],
+  },
+  { chat: 'one long message', texts: [`The task ${'more '.repeat(20_000)} The end`] },
+])('in a small window the first and the latest words of $chat are kept', ({ texts }) => {
+  const messages = texts.map((text) => said(text));
   const [text] = withRequests('In short', messages, 8_000);
   const written = textOf({ ...messages[0]!, parts: text ? [text] : [] });
   expect(written).toMatch(/The task[^]*The end/);

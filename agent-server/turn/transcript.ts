@@ -26,11 +26,10 @@ function fairLength(lengths: readonly number[], tokens: number): number {
 export function fitTexts(texts: readonly string[], tokens: number, favourite: number): string[] {
   const lengths = texts.map(estimateTokens);
   if (sum(lengths) <= tokens) return [...texts];
-  const kept = Math.min(lengths[favourite] ?? 0, tokens * FAVOURITE_SHARE);
+  const share = Math.max(tokens * FAVOURITE_SHARE, fairLength(lengths, tokens));
+  const kept = Math.min(lengths[favourite] ?? 0, share);
   const each = fairLength(lengths.toSpliced(favourite, 1), tokens - kept);
-  return texts.map((text, index) =>
-    cutMiddle(text, index === favourite ? Math.max(kept, each) : each),
-  );
+  return texts.map((text, index) => cutMiddle(text, index === favourite ? kept : each));
 }
 
 function writePart(part: ModelPart, nameCall: (callId: string) => string): string {
