@@ -22,11 +22,11 @@ function exportedPart(part: MessagePart): JsonObject {
       return { type: 'thinking', thinking, signature, extras };
     }
     case 'notice': {
-      const { text: msg, creditsExhausted } = part;
+      const { text: msg, creditsExhausted, failure } = part;
       const kind = creditsExhausted ? 'creditsExhausted' : 'inlineMessage';
       const url = creditsExhausted?.url;
       const data = url !== undefined && { data: { top_up_url: url } };
-      return { type: 'systemNotification', notificationType: kind, msg, ...data };
+      return { type: 'systemNotification', notificationType: kind, msg, failure, ...data };
     }
     case 'tool_call':
       return {
@@ -140,6 +140,7 @@ const partRecord = z.discriminatedUnion('type', [
     type: z.literal('systemNotification'),
     msg: z.string(),
     notificationType: z.string().optional(),
+    failure: z.enum(['model', 'other']).optional().catch(undefined),
     data: z.object({ top_up_url: z.string() }).optional().catch(undefined),
   }),
   z.object({
@@ -221,11 +222,10 @@ function importedPart(value: unknown): MessagePart[] {
       ];
     }
     case 'systemNotification': {
-      const { msg: text, notificationType, data } = part;
-      if (notificationType !== 'creditsExhausted') return [{ type: 'notice', text }];
-      return [
-        { type: 'notice', text, creditsExhausted: { ...(data && { url: data.top_up_url }) } },
-      ];
+      const { msg: text, notificationType, data, failure } = part;
+      const notice = { type: 'notice' as const, text, ...(failure && { failure }) };
+      if (notificationType !== 'creditsExhausted') return [notice];
+      return [{ ...notice, creditsExhausted: { ...(data && { url: data.top_up_url }) } }];
     }
     case 'toolRequest': {
       const { name, arguments: input } = part.toolCall.value;

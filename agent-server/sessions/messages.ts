@@ -40,6 +40,8 @@ export interface Notice {
   text: string;
   /** The provider's credits are used up; `url` is where more can be bought. */
   creditsExhausted?: { url?: string };
+  /** The turn ended without its answer; `model`: through the model or its provider. */
+  failure?: 'model' | 'other';
 }
 
 export interface MessageUsage extends Partial<ModelUsage> {

@@ -127,11 +127,12 @@ export function statusMessage(type: 'notice' | 'progress', text: string): Update
   return { own: true, update: { sessionUpdate: 'status_message', status } };
 }
 
-export function noticeUpdate({ type, text, creditsExhausted }: Notice): Update {
+export function noticeUpdate({ type, text, creditsExhausted, failure }: Notice): Update {
   const status = {
     type,
     message: translate(text),
     ...(creditsExhausted && { creditsExhausted }),
+    ...(failure && { failure }),
   };
   return { own: true, update: { sessionUpdate: 'status_message', status } };
 }

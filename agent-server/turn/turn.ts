@@ -124,7 +124,9 @@ export async function runTurn(
       let answered = false;
       const reason = await runRequests(turn, prompt, () => (answered = true));
       const refused = reason === 'refusal';
-      if (!answered) showNotice(store, session, refused ? REFUSED : NO_ANSWER);
+      if (!answered) {
+        showNotice(store, session, refused ? REFUSED : NO_ANSWER, { failure: 'model' });
+      }
       return reason;
     };
     const retry = started ? started.retry : recipe?.retry;
@@ -141,7 +143,10 @@ export async function runTurn(
     const reason = messageOf(error);
     const isCredits = error instanceof ModelError && error.kind === 'credits';
     const url = isCredits && error.details.url !== undefined && { url: error.details.url };
-    showNotice(store, session, reason, isCredits && { creditsExhausted: { ...url } });
+    showNotice(store, session, reason, {
+      failure: error instanceof ModelError ? 'model' : 'other',
+      ...(isCredits && { creditsExhausted: { ...url } }),
+    });
     throw new BrokenTurnError(reason, { cause: error });
   } finally {
     life.end();
@@ -372,7 +377,7 @@ export function showNotice(
   store: SessionStore,
   session: LiveSession,
   text: string,
-  more?: Pick<Notice, 'creditsExhausted'> | false,
+  more?: Pick<Notice, 'creditsExhausted' | 'failure'>,
 ): void {
   const notice: Notice = { type: 'notice', text, ...more };
   session.send(noticeUpdate(notice));

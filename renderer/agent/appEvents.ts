@@ -75,6 +75,8 @@ export interface AppEventDetails {
     /** `waiting`: nothing goes on before the user has answered. */
     streamState: 'idle' | 'loading' | 'streaming' | 'waiting' | 'error';
     messageCount: number;
+    /** The latest turn has ended without its answer. */
+    hasFailed?: boolean;
   };
   'session-continued': { sessionId: string };
   /**

@@ -162,6 +162,8 @@ export interface SystemNotificationPart {
   readonly msg: string;
   /** Where credits can be bought; for `creditsExhausted` only. */
   readonly data?: { readonly top_up_url: string } | undefined;
+  /** The turn ended without its answer; `model`: through the model or its provider. */
+  readonly failure?: 'model' | 'other' | undefined;
 }
 
 /** An older form of a tool confirmation. It is read, never written. */
@@ -261,6 +263,7 @@ export function createNotice(
   id: string,
   msg: string,
   credits?: { readonly url?: string | null | undefined },
+  failure?: SystemNotificationPart['failure'],
 ): Message {
   const url = credits?.url;
   return {
@@ -273,11 +276,20 @@ export function createNotice(
         notificationType: credits ? 'creditsExhausted' : 'inlineMessage',
         msg,
         ...(typeof url === 'string' && { data: { top_up_url: url } }),
+        ...(failure && { failure }),
       },
     ],
     metadata: { userVisible: true, agentVisible: false },
   };
 }
+
+/** Tells why a turn has no answer. */
+export const isFailure = ({ content }: Message): boolean =>
+  content.some(
+    (part) =>
+      part.type === 'systemNotification' &&
+      (part.failure !== undefined || part.notificationType === 'creditsExhausted'),
+  );
 
 export function getMessageImages(message: Message): MessageImage[] {
   return message.content.filter((part) => part.type === 'image').map(copyImage);

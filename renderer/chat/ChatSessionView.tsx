@@ -297,7 +297,7 @@ export const ChatSessionView = memo(function ChatSessionView({
 }: ChatSessionViewProps) {
   const stream = useChatStream(sessionId);
   const { session, messages, chatState, sessionLoadError } = stream;
-  useSessionSignals({ sessionId, messageCount: messages.length, chatState, sessionLoadError });
+  useSessionSignals({ sessionId, messages, chatState, sessionLoadError });
   const isReconnecting = useSyncExternalStore(subscribeAcpReconnecting, isAcpReconnecting);
   const scroll = useRef<ConversationScrollHandle>(null);
   const input = useRef<HTMLTextAreaElement>(null);

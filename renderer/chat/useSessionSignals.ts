@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { appEvents, sendAppEvent } from '../agent/appEvents.ts';
 import type { ChatState } from '../agent/conversation/snapshot.ts';
+import { isFailure, type Message } from '../agent/message.ts';
 
 const streamStates: Partial<Record<ChatState, 'loading' | 'streaming' | 'waiting'>> = {
   loadingConversation: 'loading',
@@ -12,7 +13,7 @@ const streamStates: Partial<Record<ChatState, 'loading' | 'streaming' | 'waiting
 
 interface SessionSignals {
   sessionId: string;
-  messageCount: number;
+  messages: readonly Message[];
   chatState: ChatState;
   sessionLoadError: string | undefined;
 }
@@ -20,12 +21,20 @@ interface SessionSignals {
 /** Tells the rest of the window what a session does. */
 export function useSessionSignals({
   sessionId,
-  messageCount,
+  messages,
   chatState,
   sessionLoadError,
 }: SessionSignals): void {
   const streamState = streamStates[chatState] ?? (sessionLoadError ? 'error' : 'idle');
+  const messageCount = messages.length;
+  const last = messages.at(-1);
+  const hasFailed = last !== undefined && isFailure(last);
   useEffect(() => {
-    sendAppEvent(appEvents.SESSION_STATUS_UPDATE, { sessionId, streamState, messageCount });
-  }, [sessionId, streamState, messageCount]);
+    sendAppEvent(appEvents.SESSION_STATUS_UPDATE, {
+      sessionId,
+      streamState,
+      messageCount,
+      hasFailed,
+    });
+  }, [sessionId, streamState, messageCount, hasFailed]);
 }

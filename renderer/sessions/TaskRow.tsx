@@ -203,7 +203,7 @@ export const TaskRow = memo(function TaskRow({
         isWaiting={status?.streamState === 'waiting'}
         isStreaming={isStreaming}
         hasUnread={status?.hasUnreadActivity ?? false}
-        hasError={status?.streamState === 'error'}
+        hasError={status?.streamState === 'error' || (status?.hasUnreadFailure ?? false)}
       />
     </>
   );

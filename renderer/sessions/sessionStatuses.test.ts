@@ -17,5 +17,8 @@ test('only the end of a turn is news: neither a loaded chat nor a question is', 
   expect(pass('interrupted', 'streaming', 'loading', 'idle')).toBe(true);
   expect(pass('asking', 'streaming', 'waiting')).toBe(false);
   expect(pass('asking', 'streaming', 'idle')).toBe(true);
+  const end = { sessionId: 'asking', streamState: 'idle', messageCount: 2 } as const;
+  sendAppEvent(appEvents.SESSION_STATUS_UPDATE, { ...end, hasFailed: true });
+  expect(sessionStatuses.get().get('asking')?.hasUnreadFailure).toBe(true);
   stop();
 });

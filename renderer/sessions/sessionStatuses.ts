@@ -11,6 +11,8 @@ export interface SessionStatus {
   readonly streamState: AppEventDetails['session-status-update']['streamState'];
   /** The agent has finished since the session was last on the screen. */
   readonly hasUnreadActivity: boolean;
+  /** What nobody has read yet is a failure. */
+  readonly hasUnreadFailure: boolean;
 }
 
 /** What the chats of this window do, by session. */
@@ -27,7 +29,7 @@ export function showSessionStatus(sessionId: string | null): void {
   shownId = sessionId;
   const status = sessionId === null ? undefined : sessionStatuses.get().get(sessionId);
   if (sessionId && status?.hasUnreadActivity) {
-    setStatus(sessionId, { ...status, hasUnreadActivity: false });
+    setStatus(sessionId, { ...status, hasUnreadActivity: false, hasUnreadFailure: false });
   }
 }
 
@@ -80,14 +82,18 @@ export function followSessionStatuses(): () => void {
   const stopDeleted = listenAppEvent(appEvents.SESSION_DELETED, ({ sessionId }) => {
     noteWork(sessionId, false);
   });
-  const stop = listenAppEvent(appEvents.SESSION_STATUS_UPDATE, ({ sessionId, streamState }) => {
+  const stop = listenAppEvent(appEvents.SESSION_STATUS_UPDATE, (update) => {
+    const { sessionId, streamState, hasFailed = false } = update;
     const known = sessionStatuses.get().get(sessionId);
     if (streamState === 'streaming') noteWork(sessionId, true);
     const hasEnded = streamState === 'idle' && noteWork(sessionId, false);
     const hasUnreadActivity =
       sessionId !== shownId && (hasEnded || (known?.hasUnreadActivity ?? false));
-    if (known?.streamState === streamState) return;
-    setStatus(sessionId, { streamState, hasUnreadActivity });
+    const hasUnreadFailure = hasUnreadActivity && hasFailed;
+    const isKnown =
+      known?.streamState === streamState && known.hasUnreadFailure === hasUnreadFailure;
+    if (isKnown) return;
+    setStatus(sessionId, { streamState, hasUnreadActivity, hasUnreadFailure });
     if (hasEnded) sendAppEvent(appEvents.SESSION_CONTINUED, { sessionId });
     // The session has a later time now, and perhaps a name.
     if (hasEnded || (known?.streamState === 'loading' && streamState === 'idle')) {

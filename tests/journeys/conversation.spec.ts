@@ -258,3 +258,28 @@ test('the title renames a session, shows what is kept of it and copies it', asyn
   await expect(page).not.toHaveURL(address);
   await expect(said('这里是 first-model。')).toBeVisible();
 });
+
+test('a chat that failed out of sight is marked, and its message can be tried again', async () => {
+  const { page, cloud } = application;
+  const refusal = { status: 400, text: JSON.stringify({ error: { message: '暂不受理' } }) };
+  const left = Promise.withResolvers<void>();
+  cloud.disturbNext('/v1/chat/completions', { answer: refusal, meanwhile: () => left.promise });
+  await send(page, '你好');
+  await expect(chat().getByText('你好')).toBeVisible();
+  await page.getByRole('button', { name: '新对话' }).first().click();
+  left.resolve();
+  const row = page.getByRole('listitem').filter({ hasText: '你好' });
+  await expect(row).toContainText('会话出错');
+  await row.getByRole('button', { name: '你好', exact: true }).click();
+  await expect(row).not.toContainText('会话出错');
+
+  const choose = (name: string) => chat().getByRole('button', { name, exact: true }).click();
+  await expect(chat().getByText(/暂不受理/)).toBeVisible();
+  await choose('切换模型');
+  await expect(page.getByRole('dialog', { name: '选择模型' })).toBeVisible();
+  await page.keyboard.press('Escape');
+  await choose('编辑');
+  await choose('原地编辑消息');
+  await expect(chat().getByRole('article')).toBeVisible();
+  await expect(chat().getByText(/暂不受理/)).toBeHidden();
+});

@@ -431,9 +431,10 @@ export class MessageAdapter {
     return this.#append(createMessage('user', messageId, { created }, [part], VISIBLE));
   }
 
-  #addNotice(sessionId: string, { message, creditsExhausted }: StatusRecord): AdapterResult[] {
+  #addNotice(sessionId: string, status: StatusRecord): AdapterResult[] {
+    const { message, creditsExhausted, failure } = status;
     const id = `acp_status_${sessionId}_${Date.now()}_${createLocalId()}`;
-    return this.#append(createNotice(id, message, creditsExhausted));
+    return this.#append(createNotice(id, message, creditsExhausted, failure));
   }
 
   #findUsageTarget(id: string | null | undefined): number {

@@ -27,6 +27,8 @@ const statusRecord = z.object({
   message: z.string(),
   /** The notice is about spent credits; `url` is where more can be bought. */
   creditsExhausted: z.object({ url: optionalText }).optional().catch(undefined),
+  /** The turn ended without its answer; `model`: through the model or its provider. */
+  failure: z.enum(['model', 'other']).optional().catch(undefined),
 });
 export type StatusRecord = z.infer<typeof statusRecord>;
 

@@ -7,15 +7,16 @@ import {
   getThinkingText,
   getToolConfirmationPart,
   getToolRequests,
+  isFailure,
   type SystemNotificationPart,
 } from '../../agent/message.ts';
+import { atFirstUse } from '../../lib/atFirstUse.tsx';
 import { modelDisplayName } from '../../models/predefinedModels.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import type { TeamMember } from '../../team/expertTeams.ts';
 import { AssistantMessage } from './AssistantMessage.tsx';
 import type { ElicitationAnswer } from '../chatActions.ts';
 import type { ConversationRow } from './conversation.ts';
-import { CreditsNotice } from './CreditsNotice.tsx';
 import { InlineNotice } from './InlineNotice.tsx';
 import type { RowModelInfo } from './messageRows.ts';
 import { isGroupableToolStep } from '../steps/toolStepGroups.ts';
@@ -28,6 +29,10 @@ const messageListMessages = defineMessages({
   },
   requestedModel: { id: 'messageList.requestedModel', defaultMessage: '{model} (requested)' },
 });
+
+const FailureNotice = atFirstUse(() =>
+  import('./FailureNotice.tsx').then((module) => module.FailureNotice),
+);
 
 /** What all rows of a conversation share. It stays the same object as long as the session. */
 export interface ConversationScope {
@@ -95,13 +100,14 @@ export const MessageRow = memo(function MessageRow({
   notifications,
 }: MessageRowProps): ReactNode {
   const scope = use(ConversationScopeContext);
+  const { message, context, changedModels } = row;
   const notice = findNotice(row);
-  if (notice?.notificationType === 'creditsExhausted')
-    return <CreditsNotice notification={notice} />;
+  const ownSessionId = scope.onMessageUpdate && scope.sessionId;
+  if (notice && isFailure(message))
+    return <FailureNotice notification={notice} sessionId={ownSessionId} />;
   if (notice) return <InlineNotice>{notice.msg}</InlineNotice>;
   if (isOnlySteps(row)) return null;
 
-  const { message, context, changedModels } = row;
   return (
     <>
       {changedModels && <ModelChange {...changedModels} />}

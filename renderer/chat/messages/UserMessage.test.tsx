@@ -3,6 +3,7 @@ import { page } from 'vitest/browser';
 import { user } from '../../../tests/messages.ts';
 import { bridge, renderScreen } from '../../../tests/screen.tsx';
 import { acpChatSessionActions } from '../../agent/conversation/chatSessionStore.ts';
+import { createNotice } from '../../agent/message.ts';
 import { buildExpertSelection, expertTeams } from '../../team/expertTeams.ts';
 import { appendExpertSection, buildFileSection } from '../../team/messageSections.ts';
 import { UserMessage } from './UserMessage.tsx';
@@ -47,6 +48,14 @@ test('an empty or unchanged message is not sent again', async () => {
   await button('Edit message in place').click();
   await expect.element(field).not.toBeInTheDocument();
   expect(update).not.toHaveBeenCalled();
+});
+
+test('an unchanged message whose answer failed is sent again', async () => {
+  const { id, update } = await openEditor('Sum up', 'failed');
+  const failure = createNotice('notice', 'Refused', undefined, 'model');
+  acpChatSessionActions.setMessages('failed', [{ ...user('Sum up'), id }, failure]);
+  await button('Edit message in place').click();
+  expect(update.mock.calls).toEqual([[id, 'Sum up', 'edit', []]]);
 });
 
 test('while the agent works a message can only be forked', async () => {

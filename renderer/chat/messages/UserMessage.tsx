@@ -1,6 +1,7 @@
 import { Pencil, Sparkles } from 'lucide-react';
 import { memo, type ReactNode, useMemo, useRef, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
+import { acpChatSessionStore } from '../../agent/conversation/chatSessionStore.ts';
 import { getMessageImages, type Message, type MessageImage } from '../../agent/message.ts';
 import { AttachmentShelf } from '../../composer/attachments/AttachmentShelf.tsx';
 import { SentFileChips } from '../../composer/attachments/SentFileChips.tsx';
@@ -9,6 +10,7 @@ import { formatTimestamp } from '../../shell/texts/formats.ts';
 import { EmployeePortrait } from '../../team/EmployeePortrait.tsx';
 import { expertDisplayName } from '../../team/expertTeams.ts';
 import { restoreHiddenSections } from '../../team/messageSections.ts';
+import { isUnanswered } from './conversation.ts';
 import { CopyMessageButton } from './CopyMessageButton.tsx';
 import { Disclosure } from '../Disclosure.tsx';
 import { useSentFiles } from '../employee/useSentFiles.ts';
@@ -61,8 +63,11 @@ export const UserMessage = memo(function UserMessage({
   const log = (event: string) => desktopBridge.logInfo(`${event} for message: ${message.id ?? ''}`);
   const save = (edited: string, mode: EditMode, kept: readonly MessageImage[]) => {
     setIsEditing(false);
+    if (!onMessageUpdate || !message.id) return;
     const isChanged = edited.trim() !== visible.trim() || kept.length < images.length;
-    if (!onMessageUpdate || !message.id || !(mode === 'fork' || isChanged)) return;
+    const { messages = [] } = acpChatSessionStore.getSnapshot(sessionId) ?? {};
+    // The same words may be answered at the next try.
+    if (mode === 'edit' && !isChanged && !isUnanswered(messages, message.id)) return;
     onMessageUpdate(message.id, restoreHiddenSections(text.stored, edited), mode, kept);
   };
 
@@ -172,6 +177,7 @@ function EditButton({ text, takesFocus, onClick }: EditButtonProps) {
     <button
       ref={takesFocus ? takeFocus : null}
       type="button"
+      data-edits-message
       aria-label={formatMessage(texts.editMessageAriaLabel, { preview })}
       title={formatMessage(texts.editMessageTitle)}
       className="inline-flex min-h-6 items-center gap-1 rounded-sm hover:text-text-primary"

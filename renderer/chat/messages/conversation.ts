@@ -1,5 +1,5 @@
 import type { ModelChange } from '../../agent/conversation/promptAttempts.ts';
-import { type Message, messageKey } from '../../agent/message.ts';
+import { isFailure, type Message, messageKey } from '../../agent/message.ts';
 import type { TeamMember } from '../../team/expertTeams.ts';
 import { detectLeadExpert } from '../../team/messageSections.ts';
 import {
@@ -48,6 +48,12 @@ const SHOWN_AT_END = 200;
 /** A message that the user wrote; tool results travel as the user's messages, too. */
 const isPrompt = ({ role, content }: Message): boolean =>
   role === 'user' && content.some(({ type }) => type !== 'toolResponse');
+
+/** The latest turn has failed, and this message was its question. */
+export function isUnanswered(messages: readonly Message[], messageId: string): boolean {
+  const last = messages.at(-1);
+  return last !== undefined && isFailure(last) && messages.findLast(isPrompt)?.id === messageId;
+}
 
 export const isNotice = ({ content }: Message): boolean =>
   content.some(({ type }) => type === 'systemNotification');

@@ -214,7 +214,7 @@ export function ModelsBottomBar({
 
   if (provider && isCloudProvider(provider) && !loading) {
     return (
-      <div ref={dropdownRef} className="flex min-w-0">
+      <div ref={dropdownRef} data-model-menu={sessionId} className="flex min-w-0">
         <CloudModelPicker
           key={sessionId ?? 'new-chat'}
           sessionId={sessionId}
@@ -244,7 +244,7 @@ export function ModelsBottomBar({
   const nameOf = (entry: RecentModel) =>
     `${modelDisplayName(entry.model)} — ${names[entry.provider] ?? entry.provider}`;
   return (
-    <div ref={dropdownRef} className="flex min-w-0">
+    <div ref={dropdownRef} data-model-menu={sessionId} className="flex min-w-0">
       <DropdownMenu
         open={menuOpen}
         onOpenChange={(open) => {

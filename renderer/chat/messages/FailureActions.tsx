@@ -1,0 +1,45 @@
+import type { MouseEvent, ReactNode } from 'react';
+import { findModelMenu } from '../../models/switching/modelTrigger.ts';
+import { defineMessages, useIntl } from '../../shell/i18n.ts';
+import { Button } from '../../shell/ui/Button.tsx';
+import { userMessageMessages } from './userMessageMessages.ts';
+
+const failureActionMessages = defineMessages({
+  switchModels: { id: 'modelSettingsButtons.switchModels', defaultMessage: 'Switch models' },
+});
+
+/** Opens the editor of the message that was not answered. */
+function editUnanswered({ currentTarget }: MouseEvent): void {
+  let piece = currentTarget.closest('.ov-piece')?.previousElementSibling;
+  while (piece && !piece.querySelector('[data-edits-message]')) {
+    piece = piece.previousElementSibling;
+  }
+  piece?.querySelector<HTMLButtonElement>('[data-edits-message]')?.click();
+}
+
+interface FailureActionsProps {
+  /** Undefined for a chat that can only be looked at. */
+  sessionId: string | undefined;
+  /** Another model may answer. */
+  isOfModel: boolean;
+  children?: ReactNode;
+}
+
+/** What can be done about a failed answer, until the conversation goes on. */
+export function FailureActions({ sessionId, isOfModel, children }: FailureActionsProps) {
+  const { formatMessage } = useIntl();
+  if (sessionId === undefined) return children;
+  return (
+    <div className="flex gap-2 in-[.ov-piece:not(:last-child)]:hidden">
+      {children}
+      {isOfModel && (
+        <Button size="xs" variant="outline" onClick={() => findModelMenu(sessionId)?.click()}>
+          {formatMessage(failureActionMessages.switchModels)}
+        </Button>
+      )}
+      <Button size="xs" variant="outline" onClick={editUnanswered}>
+        {formatMessage(userMessageMessages.editButton)}
+      </Button>
+    </div>
+  );
+}
