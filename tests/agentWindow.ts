@@ -43,6 +43,8 @@ export class AgentWindow {
   beforeAnswer: () => void = () => {};
   runId: string | null = null;
   scheduledRuns: readonly string[] = [];
+  /** Those that have run since the window is open. */
+  readonly knownRuns = new Set<string>();
   title = '';
 
   constructor(url: string) {
@@ -61,7 +63,10 @@ export class AgentWindow {
       sessionUpdate: (params) => this.#take(this.#adapter.apply(params)),
       unstable_sessionUpdate: (params) => this.#take(this.#adapter.applyNimbrel(params)),
       unstable_providerDeviceCode: () => {},
-      unstable_scheduledRuns: ({ sessionIds }) => (this.scheduledRuns = sessionIds),
+      unstable_scheduledRuns: ({ sessionIds }) => {
+        this.scheduledRuns = sessionIds;
+        for (const id of sessionIds) this.knownRuns.add(id);
+      },
     });
   }
 

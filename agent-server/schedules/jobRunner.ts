@@ -77,6 +77,17 @@ export class JobRunner {
     this.#tellRuns([window]);
   }
 
+  /** Windows mark its session as one that works. */
+  #beginRun(sessionId: string): void {
+    this.#sessionIds.add(sessionId);
+    this.#tellRuns();
+  }
+
+  #endRun(sessionId: string): void {
+    this.#sessionIds.delete(sessionId);
+    this.#tellRuns();
+  }
+
   #tellRuns(windows: Iterable<Client> = this.#windows): void {
     const sessionIds = [...this.#sessionIds];
     for (const window of windows) window.notify(SCHEDULED_RUNS, { sessionIds });
@@ -105,8 +116,7 @@ export class JobRunner {
   async #work(job: Job, record: JobRunRecord): Promise<JobEnd> {
     const { id, recipe } = await this.#openSession(job);
     record.setSession(id);
-    this.#sessionIds.add(id);
-    this.#tellRuns();
+    this.#beginRun(id);
     const watch = setInterval(() => {
       if (this.#isClosed || !record.isWanted()) this.#sessions.cancel(id);
     }, WATCH_STEP_MS);
@@ -126,8 +136,7 @@ export class JobRunner {
       // Whoever goes on by hand is asked as in any other chat.
       this.#store.update(id, { mode: await this.#sessions.startingMode() });
       await this.#sessions.close(id);
-      this.#sessionIds.delete(id);
-      this.#tellRuns();
+      this.#endRun(id);
     }
   }
 
@@ -144,6 +153,9 @@ export class JobRunner {
       // The list of runs is where the user looks for what went wrong.
       const { session } = await create([], {});
       this.#sessions.tell(session.id, messageOf(error));
+      // The sidebar shows it as one that has just ended.
+      this.#beginRun(session.id);
+      this.#endRun(session.id);
       throw error;
     }
     const records = await this.#sessions.enabledExtensions();

@@ -79,7 +79,7 @@ test('a run is stopped from another server, and one whose server dies is over', 
 });
 
 test('a sub-recipe runs by itself only as the user has read it', async () => {
-  const { server, nimbrel } = await openWindow();
+  const { server, nimbrel, window } = await openWindow();
   const path = join(server.root, 'part.yaml');
   const write = (prompt: string) =>
     writeFileSync(path, `title: Part\ndescription: ''\nprompt: ${prompt}\n`);
@@ -102,6 +102,8 @@ test('a sub-recipe runs by itself only as the user has read it', async () => {
   write('two');
   await expect(run()).rejects.toThrow('“part”的内容在你允许定时运行之后有改动');
   expect(await hasChanged()).toBe(true);
+  // The refused run is marked in the sidebar like any other.
+  expect([...window.knownRuns]).toHaveLength(2);
   const changed = await nimbrel.schedulesChangedRecipe_unstable({ scheduleId });
   expect(changed.recipe?.title).toBe('Sums');
   const allowedTexts = await read();
