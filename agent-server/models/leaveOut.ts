@@ -9,6 +9,7 @@ import {
   type ModelRequest,
   type Refused,
 } from '../contracts.ts';
+import { oncePerObject } from '../oncePerObject.ts';
 import { fitPictures } from '../pictures/fitPictures.ts';
 import { isSummary } from '../turn/summaryMark.ts';
 import type { Lessons } from './lessons.ts';
@@ -47,11 +48,11 @@ export const cannotSee = ({ known }: Lessons): boolean => habits.parse(known).ca
 const hash = (text: string) => createHash('sha256').update(text).digest('base64').slice(0, 12);
 
 /** Nothing for a part that is never left out by itself. */
-function markOf(part: ModelPart): string | undefined {
+const markOf = oncePerObject((part: ModelPart): string | undefined => {
   if (part.type === 'tool_result') return hash(part.callId);
   if (part.type === 'text') return hash(part.text);
   return part.type === 'image' ? hash(part.data) : undefined;
-}
+});
 
 const picturesIn = (parts: readonly ModelPart[]): ModelPart[] =>
   parts.flatMap((part) => {

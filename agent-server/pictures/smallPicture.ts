@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { extname } from 'node:path';
 import { findImageSize } from '../../shared/office/preview/imageHeaders.ts';
+import { oncePerObject } from '../oncePerObject.ts';
 import { runInThread } from '../threads/jobThread.ts';
 import { encodedPictureType } from './pictureType.ts';
 import type { ScalingJobs } from './scalingWorker.ts';
@@ -25,14 +26,18 @@ const program = new URL(`scalingWorker${extname(import.meta.url)}`, import.meta.
 /** Conversations send the same pictures again with each request. */
 const kept = new Map<string, Promise<Picture | undefined>>();
 
-export function isLarge({ data }: Picture): boolean {
+export const isLarge = oncePerObject(({ data }: Picture): boolean => {
   const type = encodedPictureType(data);
   if (type !== 'image/png' && type !== 'image/jpeg') return false;
   if (data.length > LARGE) return true;
   const head = Buffer.from(data.slice(0, HEAD), 'base64');
   const size = findImageSize(head, type === 'image/png' ? 'png' : 'jpeg');
   return size !== undefined && Math.max(...size) > LONGEST_SIDE;
-}
+});
+
+const keyOf = oncePerObject(({ data }: Picture) =>
+  createHash('sha256').update(data).digest('base64'),
+);
 
 async function scale({ data }: Picture, signal: AbortSignal): Promise<Picture | undefined> {
   const limit = AbortSignal.any([signal, AbortSignal.timeout(LIMIT_MS)]);
@@ -46,7 +51,7 @@ async function scale({ data }: Picture, signal: AbortSignal): Promise<Picture | 
 /** A picture as providers take it; one that cannot be made smaller stays as it is. */
 export async function smallPicture(picture: Picture, signal: AbortSignal): Promise<Picture> {
   if (!isLarge(picture)) return picture;
-  const key = createHash('sha256').update(picture.data).digest('base64');
+  const key = keyOf(picture);
   const known = kept.get(key);
   const scaling = known ?? scale(picture, signal).catch(() => undefined);
   kept.delete(key);

@@ -108,6 +108,8 @@ const schemaSteps = [
   ALTER TABLE jobs ADD COLUMN allowed_texts TEXT;
   ALTER TABLE jobs ADD COLUMN has_changed INTEGER NOT NULL DEFAULT 0;
   `,
+  // Counts the changes of the session's messages.
+  'ALTER TABLE sessions ADD COLUMN revision INTEGER NOT NULL DEFAULT 0',
 ];
 
 export const BUSY_LIMIT_MS = 5_000;
@@ -130,7 +132,10 @@ export function codeOf(error: unknown): number {
   return error instanceof Error && 'errcode' in error ? Number(error.errcode) & 0xff : 0;
 }
 
-/** The agent's database. Several processes work on it at once, so nothing read here is kept. */
+/**
+ * The agent's database. Several processes work on it at once, so nothing read here is kept but the
+ * messages, whose changes are counted (`conversationReader.ts`).
+ */
 export class Database {
   readonly #database: DatabaseSync;
   readonly #statements = new Map<string, StatementSync>();
@@ -214,7 +219,9 @@ export class Database {
     return this.#explained(() => Number(this.#prepare(sql).run(...values).changes));
   }
 
+  /** Within another one it is a part of that. */
   transaction<T>(work: () => T): T {
+    if (this.#database.isTransaction) return work();
     this.#explained(() => this.#database.exec('BEGIN IMMEDIATE'));
     try {
       const result = work();

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
-import { Database } from './database.ts';
+import { expect, test, vi } from 'vitest';
+import { Database, databasePath } from './database.ts';
 import { exportJson, exportMarkdown, readImport } from './exchange.ts';
 import { type Message, type MessagePart, VISIBLE } from './messages.ts';
 import { type Session, SessionStore } from './sessionStore.ts';
@@ -231,4 +231,44 @@ test('a disk that gets full during an import is told as such, and nothing stays 
   expect(() => sessions.import(settings, [long])).toThrow('磁盘空间不足');
   expect(sessions.list({ types: ['user'], limit: 1 }).sessions).toEqual([]);
   small.close();
+});
+
+test('a turn reads again only what has changed, by whichever process', () => {
+  const session = store.create(settings);
+  const said = message('user', 1, 'one');
+  store.saveMessage(session.id, said);
+  const beside = new Database(databasePath(root));
+  const other = new SessionStore(beside);
+  const all = vi.spyOn(database, 'all');
+  const rowsRead = () => {
+    const rows = all.mock.results.flatMap(({ value }) => value as unknown[]).length;
+    all.mockClear();
+    return rows;
+  };
+  const seen = (change: () => void) => {
+    change();
+    return [textsOf(session).join(), rowsRead()];
+  };
+  const endTurn = store.keepMessages(session.id);
+  const answer = message('assistant', 2, 'two');
+  expect(seen(() => {})).toEqual(['one', 1]);
+  expect(seen(() => store.saveMessage(session.id, answer))).toEqual(['one,two', 1]);
+  expect(seen(() => {})).toEqual(['one,two', 0]);
+  answer.parts = [{ type: 'text', text: 'TWO' }];
+  expect(seen(() => {})).toEqual(['one,two', 0]);
+  expect(seen(() => store.saveMessage(session.id, answer))).toEqual(['one,TWO', 1]);
+  expect(seen(() => other.saveMessage(session.id, message('user', 3, 'three')))).toEqual([
+    'one,TWO,three',
+    3,
+  ]);
+  const both = () => {
+    other.saveMessage(session.id, { ...said, parts: [{ type: 'text', text: 'ONE' }] });
+    store.saveMessage(session.id, message('user', 4, 'four'));
+  };
+  expect(seen(both)).toEqual(['ONE,TWO,three,four', 4]);
+  expect(seen(() => other.truncate(session.id, answer.id))).toEqual(['ONE', 1]);
+  endTurn();
+  expect(seen(() => store.truncate(session.id, 0))).toEqual(['', 0]);
+  all.mockRestore();
+  beside.close();
 });

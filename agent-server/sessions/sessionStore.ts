@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Recipe, RecipeValues } from '../recipes/recipe.ts';
 import type { ExtensionRecord, JsonObject } from '../contracts.ts';
+import { ConversationReader, toMessage } from './conversationReader.ts';
 import { type Database, type Row, textIn } from './database.ts';
 import type { Message } from './messages.ts';
 import { keysToFind } from './searchKeys.ts';
@@ -121,16 +122,6 @@ function toSession(row: Row): Session {
   return { ...Object.fromEntries(values), userSetName: row['user_set_name'] === 1 };
 }
 
-function toMessage(row: Row): Message {
-  return {
-    id: textIn(row, 'id'),
-    role: row['role'] === 'user' ? 'user' : 'assistant',
-    created: Number(row['created']),
-    parts: JSON.parse(textIn(row, 'parts')),
-    metadata: JSON.parse(textIn(row, 'metadata')),
-  };
-}
-
 function searchableText({ role, parts, metadata }: Message): string {
   if (!metadata.userVisible) return '';
   const text = parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n');
@@ -159,9 +150,11 @@ const MANY_MESSAGES = 1_000;
 
 export class SessionStore {
   readonly #database: Database;
+  readonly #conversations: ConversationReader;
 
   constructor(database: Database) {
     this.#database = database;
+    this.#conversations = new ConversationReader(database);
   }
 
   create(values: NewSession): Session {
@@ -279,33 +272,44 @@ export class SessionStore {
 
   /** Adds the message, or replaces the one of the same id where it stands. */
   saveMessage(sessionId: string, message: Message): void {
-    const found = this.#database.run(
-      'UPDATE sessions SET updated_at = MAX(updated_at, ?) WHERE id = ?',
-      Math.max(Date.now(), message.created * 1000),
-      sessionId,
-    );
-    if (found === 0) throw new SessionGoneError();
-    this.#database.run(
-      `INSERT INTO messages (session_id, id, role, created, visible_text, metadata, parts)
-      VALUES (?, ?, ?, ?, ?, ?, ?)
-      ON CONFLICT (session_id, id) DO UPDATE SET
-        visible_text = excluded.visible_text, metadata = excluded.metadata, parts = excluded.parts`,
-      sessionId,
-      message.id,
-      message.role,
-      message.created,
-      searchableText(message),
-      JSON.stringify(message.metadata),
-      JSON.stringify(message.parts),
-    );
+    const revision = this.#database.transaction(() => {
+      const session = this.#database.get(
+        `UPDATE sessions SET updated_at = MAX(updated_at, ?), revision = revision + 1 WHERE id = ?
+        RETURNING revision`,
+        Math.max(Date.now(), message.created * 1000),
+        sessionId,
+      );
+      if (!session) throw new SessionGoneError();
+      this.#database.run(
+        `INSERT INTO messages (session_id, id, role, created, visible_text, metadata, parts)
+        VALUES (?, ?, ?, ?, ?, ?, ?)
+        ON CONFLICT (session_id, id) DO UPDATE SET
+          visible_text = excluded.visible_text, metadata = excluded.metadata, parts = excluded.parts`,
+        sessionId,
+        message.id,
+        message.role,
+        message.created,
+        searchableText(message),
+        JSON.stringify(message.metadata),
+        JSON.stringify(message.parts),
+      );
+      return Number(session['revision']);
+    });
+    this.#conversations.noteSaved(sessionId, message.id, revision);
   }
 
-  messages(sessionId: string): Message[] {
-    const rows = this.#database.all(
-      'SELECT * FROM messages WHERE session_id = ? ORDER BY seq',
-      sessionId,
-    );
-    return this.#database.decode(() => rows.map(toMessage));
+  messages(sessionId: string): readonly Message[] {
+    return this.#conversations.read(sessionId);
+  }
+
+  /** For a turn that begins, which needs its messages again and again; it calls the answer at its end. */
+  keepMessages(sessionId: string): () => void {
+    return this.#conversations.keep(sessionId);
+  }
+
+  /** The chat is closed: its messages leave the memory. */
+  dropMessages(sessionId: string): void {
+    this.#conversations.drop(sessionId);
   }
 
   /** Some messages behind the place `after`, for readers that must not stop the whole program. */
@@ -361,12 +365,17 @@ export class SessionStore {
    * follows; the next answer counts the rest.
    */
   truncate(sessionId: string, from: string | number): void {
-    this.#database.run(
-      'DELETE FROM messages WHERE session_id = ? AND seq >= ?',
-      sessionId,
-      this.#placeOf(sessionId, from),
-    );
-    this.update(sessionId, { usedTokens: 0 });
+    this.#database.transaction(() => {
+      this.#database.run(
+        'DELETE FROM messages WHERE session_id = ? AND seq >= ?',
+        sessionId,
+        this.#placeOf(sessionId, from),
+      );
+      this.#database.run(
+        'UPDATE sessions SET used_tokens = 0, revision = revision + 1 WHERE id = ?',
+        sessionId,
+      );
+    });
   }
 
   /** A new session with what was said before the message or second `before`, or with all. */

@@ -419,6 +419,7 @@ export class Sessions {
     const live = this.#live.get(id);
     this.#live.delete(id);
     live?.stop();
+    this.#services.store.dropMessages(id);
     if (!this.#services.store.hasMessages(id)) this.#services.store.delete(id);
     await live?.extensions.close();
   }

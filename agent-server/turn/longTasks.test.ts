@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import {
   deltas,
   playProvider,
@@ -150,4 +150,23 @@ test('a local server with a small context gets what fits, and says what to do wh
   const tiny = await modelWith(10, refusal(10), answer);
   opened.store.update(id, { provider: await agent.addProvider(tiny.url) });
   await expect(agent.say(id, 'Hi')).rejects.toThrow(/上下文太小.*try increasing it/);
+});
+
+test('the steps of a turn read no earlier message again', async () => {
+  let callsLeft = 5;
+  const played = await playProvider(() =>
+    deltas(callsLeft-- > 0 ? { tool_calls: [readCall()] } : { content: 'Done' }),
+  );
+  const agent = testAgent(opened);
+  const id = agent.newSession(await agent.addProvider(played.url));
+  await agent.say(id, TASK);
+  const earlier = opened.store.messagesAfter(id, 0, 100).map(({ seq }) => seq);
+  callsLeft = 5;
+  const all = vi.spyOn(opened.database, 'all');
+  await agent.say(id, 'Go on');
+  const rows = all.mock.results.flatMap(({ value }) => value as { seq?: number }[]);
+  all.mockRestore();
+  // Nothing has asked for the end of the first answer yet.
+  const [last] = earlier.slice(11);
+  expect(rows.flatMap(({ seq }) => (seq && earlier.includes(seq) ? seq : []))).toEqual([last]);
 });

@@ -1,5 +1,6 @@
 import type { JsonObject, ModelMessage, ModelPart, ModelRequest } from '../contracts.ts';
 import { withoutPictures } from '../models/leaveOut.ts';
+import { oncePerObject } from '../oncePerObject.ts';
 import { contentsOf, isMeantFor, type Message, type MessagePart } from '../sessions/messages.ts';
 import { contentPart, picturePart, structuredPart, textPart } from './toolContent.ts';
 
@@ -35,6 +36,9 @@ function toModelPart(part: MessagePart, isOwn: boolean): ModelPart | undefined {
     }
   }
 }
+
+const toOwnPart = oncePerObject((part: MessagePart) => toModelPart(part, true));
+const toForeignPart = oncePerObject((part: MessagePart) => toModelPart(part, false));
 
 const LONGEST_OLD_ARGUMENT = 300;
 
@@ -90,7 +94,7 @@ export function toModelMessages(
     if (message.parts.every(({ type }) => type === 'thinking')) continue;
     const isOwn = provider !== undefined && message.metadata.inference?.provider === provider;
     const parts = message.parts
-      .flatMap((part) => toModelPart(part, isOwn) ?? [])
+      .flatMap((part) => (isOwn ? toOwnPart(part) : toForeignPart(part)) ?? [])
       .map((part) => (seesImages ? part : withoutPictures(part)));
     const last = joined.at(-1);
     if (last?.role === message.role) last.parts.push(...parts);
@@ -123,7 +127,7 @@ export function estimateTokens(text: string): number {
   return Math.ceil((text.length - other) / 4 + other);
 }
 
-function partTokens(part: ModelPart): number {
+const partTokens = oncePerObject((part: ModelPart): number => {
   switch (part.type) {
     case 'text':
     case 'thinking':
@@ -135,7 +139,7 @@ function partTokens(part: ModelPart): number {
     case 'tool_result':
       return part.parts.reduce((sum, inner) => sum + partTokens(inner), 0);
   }
-}
+});
 
 function messageTokens(message: ModelMessage): number {
   return message.parts.reduce((sum, part) => sum + partTokens(part), 0);

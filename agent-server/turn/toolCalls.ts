@@ -189,7 +189,12 @@ function isWrittenByUser(messages: readonly Message[], address: string): boolean
   return messages
     .filter(({ role, metadata }) => role === 'user' && metadata.userVisible)
     .flatMap(({ parts }) => parts)
-    .some((part) => part.type === 'text' && withoutQuotes(part.text).includes(written));
+    .some(
+      (part) =>
+        part.type === 'text' &&
+        part.text.includes(written) &&
+        withoutQuotes(part.text).includes(written),
+    );
 }
 
 /** Ends soon after `signal` in any case, whatever the tool does. */

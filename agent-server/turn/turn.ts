@@ -99,6 +99,7 @@ export async function runTurn(
   session.send(activeRun(run.id));
   if (!command && prompt.metadata.userVisible) giveTitle(store, session, prompt);
   const life = new SignOfLife(session.send);
+  const release = store.keepMessages(session.id);
   try {
     const { extensions, recipe, workingDir, type } = mustGet(store, session.id);
     const started = await startCommandedRecipe(services, session, run, prompt);
@@ -150,6 +151,7 @@ export async function runTurn(
     throw new BrokenTurnError(reason, { cause: error });
   } finally {
     life.end();
+    release();
     try {
       // What the user added before the turn broke off stays in the conversation.
       if (store.get(session.id)) keepSteers(store, session, run);
