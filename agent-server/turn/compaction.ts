@@ -8,7 +8,12 @@ import { sessionUsage, type Update } from '../sessions/updates.ts';
 import { type Answer, requestAnswer } from './answer.ts';
 import { askWithinContext, chooseModel } from './contextLimit.ts';
 import { withRequests } from './keptRequests.ts';
-import { conversationTokens, requestTokens, toModelMessages } from './modelMessages.ts';
+import {
+  conversationTokens,
+  fromSummaryOn,
+  requestTokens,
+  toModelMessages,
+} from './modelMessages.ts';
 import { type NextRequest, buildNextRequest, readInstructions } from './nextRequest.ts';
 import type { Run } from './run.ts';
 import type { SignOfLife } from './signOfLife.ts';
@@ -21,6 +26,8 @@ const DEFAULT_THRESHOLD = 0.8;
 const DEFAULT_TOKEN_LIMIT = 225_000;
 /** The part of the context window for what is to be summarised; the rest is for the summary. */
 const TRANSCRIPT_SHARE = 0.7;
+/** How much longer a conversation may be than that: its longest results then lose some of their middle. */
+const BEARABLE = 1.2;
 /** A conversation that was cut to its room is a little longer by the marks of the cuts. */
 const OVERFULL = 1.05;
 
@@ -88,14 +95,18 @@ export async function findCompactionEnd(
   return turn.findLast(({ role, metadata }) => role === 'assistant' && metadata.agentVisible);
 }
 
-/** What the model knows of the conversation before `end`; nothing when it has no answer. */
-function toSummarise(messages: readonly Message[], end: Message): ModelMessage[] {
+/** What was said before `end`, from the latest summary on. */
+function saidBefore(messages: readonly Message[], end: Message): readonly Message[] {
   const at = messages.findIndex(({ id }) => id === end.id);
   const summary = messages.findLast(({ metadata }) => metadata.summaryUpTo);
   if (messages.findIndex(({ id }) => id === summary?.metadata.summaryUpTo) >= at) return [];
   // A summary is stored when it is made, which may be behind `end`.
-  const earlier = messages.filter((message, index) => index < at || message === summary);
-  const known = toModelMessages(earlier, false);
+  return fromSummaryOn(messages.filter((message, index) => index < at || message === summary));
+}
+
+/** What the model knows of the conversation before `end`; nothing when it has no answer. */
+function toSummarise(messages: readonly Message[], end: Message): ModelMessage[] {
+  const known = toModelMessages(saidBefore(messages, end), false);
   return known.some(({ role }) => role === 'assistant') ? known : [];
 }
 
@@ -143,18 +154,13 @@ function summarise(
   );
 }
 
-/**
- * Puts a summary in the place of what was said before `end`. The user keeps seeing all of it,
- * the model no longer does. `wish` is what the user wants of the summary. False when there is
- * nothing to summarise.
- */
-export async function compact(
+async function compactOnce(
   services: TurnServices,
   session: LiveSession,
   run: Run,
   life: SignOfLife,
   end: Message,
-  wish = '',
+  wish: string,
 ): Promise<boolean> {
   const { store } = services;
   const stored = store.messages(session.id);
@@ -189,4 +195,42 @@ export async function compact(
   countUsage(store, session.id, usage, requestTokens(next.request));
   life.send(sessionUsage(mustGet(store, session.id)));
   return true;
+}
+
+/**
+ * Where to part what was said before `end` when one request cannot take it. Nothing for a
+ * conversation so long that two could not either.
+ */
+function findParting(messages: readonly Message[], end: Message, room: number) {
+  let tokens = 0;
+  let parting: Message | undefined;
+  let isAnswered = false;
+  for (const message of saidBefore(messages, end)) {
+    const isAnswer = message.role === 'assistant' && message.metadata.agentVisible;
+    if (isAnswer && isAnswered && tokens <= room) parting = message;
+    isAnswered ||= isAnswer;
+    tokens += conversationTokens(toModelMessages([message], false));
+  }
+  const isForTwo = tokens > room * BEARABLE && tokens <= 2 * room * BEARABLE;
+  return isForTwo ? parting : undefined;
+}
+
+/**
+ * Puts a summary in the place of what was said before `end`. The user keeps seeing all of it,
+ * the model no longer does. `wish` is what the user wants of the summary. False when there is
+ * nothing to summarise.
+ */
+export async function compact(
+  services: TurnServices,
+  session: LiveSession,
+  run: Run,
+  life: SignOfLife,
+  end: Message,
+  wish = '',
+): Promise<boolean> {
+  const { contextLimit } = await chooseModel(services, session);
+  const room = contextLimit * TRANSCRIPT_SHARE || Infinity;
+  const parting = findParting(services.store.messages(session.id), end, room);
+  if (parting) await compactOnce(services, session, run, life, parting, wish);
+  return compactOnce(services, session, run, life, end, wish);
 }

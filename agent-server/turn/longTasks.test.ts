@@ -15,6 +15,13 @@ const opened = openTestStore();
 const TASK = 'Rename the blue widgets';
 
 const isSummaryRequest = ({ messages }: Body) => messages[0]?.['content'].endsWith(SUMMARY_GUARD);
+const factsIn = (body: Body) => [...new Set(JSON.stringify(body.messages).match(/Fact \d/g) ?? [])];
+const listFacts = (body: Body) => factsIn(body).join(', ');
+/** As many steps, each of which reads a file. */
+function readFiles(count: number) {
+  let step = 0;
+  return () => deltas(step < count ? { tool_calls: [readCall(`${step++}`)] } : { content: 'Done' });
+}
 const knowsTask = (body: Body) => JSON.stringify(body).includes(TASK);
 
 /** Counts more tokens than the agent estimates. Its summary names the task only if it saw it. */
@@ -63,16 +70,23 @@ test.for([
   { window: 'a named one', refusal: "This model's maximum context length is 32000 tokens." },
   { window: 'an unnamed one', refusal: 'Prompt exceeds max length' },
 ])('what a turn has read outlives $window that holds half of it', async ({ refusal }) => {
-  const factsIn = (body: Body) => [
-    ...new Set(JSON.stringify(body.messages).match(/Fact \d/g) ?? []),
-  ];
-  let step = 0;
-  const read = () =>
-    deltas(step < 8 ? { tool_calls: [readCall(`${step++}`)] } : { content: 'Done' });
-  const played = await modelWith(32_000, refusal, read, (body) => factsIn(body).join(', '));
+  const played = await modelWith(32_000, refusal, readFiles(8), listFacts);
   const agent = testAgent(opened, (path) => `Fact ${String(path)}. ${'word '.repeat(5_600)}`);
   await agent.say(agent.newSession(await agent.addProvider(played.url)), TASK);
   expect(factsIn(played.accepted.at(-1)!)).toHaveLength(8);
+});
+
+test('what one request cannot take is summarised in two', async () => {
+  const large = await modelWith(128_000, '', readFiles(8));
+  const small = await modelWith(32_000, 'Prompt exceeds max length', readFiles(0), listFacts);
+  const half = 'word '.repeat(2_000);
+  const agent = testAgent(opened, (path) => `${half} Fact ${String(path)}. ${half}`);
+  const id = agent.newSession(await agent.addProvider(large.url));
+  await agent.say(id, TASK);
+  opened.store.update(id, { provider: await agent.addProvider(small.url) });
+  await agent.say(id, 'go on');
+  expect(small.accepted.filter(isSummaryRequest)).toHaveLength(2);
+  expect(factsIn(small.accepted.at(-1)!)).toHaveLength(8);
 });
 
 test.for([

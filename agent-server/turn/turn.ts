@@ -253,9 +253,14 @@ async function requestMaker(
     if (!end) return next;
     const before = findSummary(services.store, session.id);
     mayCompact = await compactBefore(end, isTrial);
-    const made = findSummary(services.store, session.id);
+    const findMade = () => {
+      const summary = findSummary(services.store, session.id);
+      return summary?.id === before?.id ? undefined : summary;
+    };
     const takeBack = () => {
-      if (made && made.id !== before?.id) forgetSummary(services.store, session.id, made);
+      for (let made = findMade(); made; made = findMade()) {
+        forgetSummary(services.store, session.id, made);
+      }
     };
     return { ...(await build()), ...(isTrial && { takeBack }) };
   };
