@@ -1,6 +1,6 @@
 /** Each attack meets the real thing and says what must not happen. */
 import { generateKeyPairSync, hash } from 'node:crypto';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -83,6 +83,41 @@ test.each([
   expect(() => checkSharedMessages(messages)).toThrow('敏感内容');
 });
 
+let core = { program: '', remove: () => {} };
+beforeAll(async () => {
+  core = await buildCore();
+});
+afterAll(() => core.remove());
+
+async function start() {
+  const running = await startCore(core.program);
+  // Also where the test fails before it has quit.
+  onTestFinished(() => running.stop());
+  return running;
+}
+
+test('a page opens no folder that the user has not chosen', async () => {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-private-')));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  writeFileSync(join(folder, '.nimbrelhints'), 'private');
+  const running = await start();
+  const [page] = await running.windows(1);
+  const recent = await page!.evaluate(async (dir) => {
+    const { desktopBridge: bridge } = globalThis as any;
+    await bridge.addRecentDir(dir);
+    bridge.createChatWindow({ dir });
+    return bridge.listRecentDirs();
+  }, folder);
+  // It is offered, and the next window without a folder of its own would begin in it.
+  expect(recent).toEqual([folder]);
+  await running.windows(2);
+  await running.startAgain('orvane://new-session');
+  for (const window of await running.windows(3)) {
+    const hints = await window.evaluate(() => (globalThis as any).desktopBridge.readNimbrelhints());
+    expect(hints).toMatchObject({ file: '', error: null });
+  }
+});
+
 describe.runIf(process.platform === 'linux')('a release that the owner has not signed', () => {
   const keys = generateKeyPairSync('ed25519', {
     publicKeyEncoding: { type: 'spki', format: 'pem' },
@@ -95,11 +130,9 @@ describe.runIf(process.platform === 'linux')('a release that the owner has not s
     const body = files.get(url.split('?')[0]!);
     response.writeHead(body === undefined ? 404 : 200).end(body);
   });
-  let core = { program: '', remove: () => {} };
   let host = '';
 
   beforeAll(async () => {
-    core = await buildCore();
     const settings = join(dirname(core.program), 'dev-app-update.yml');
     writeFileSync(settings, 'updaterCacheDirName: orvane-updater');
     await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
@@ -111,17 +144,9 @@ describe.runIf(process.platform === 'linux')('a release that the owner has not s
   });
   afterAll(() => {
     vi.unstubAllEnvs();
-    core.remove();
     server.close();
     rmSync(folder, { recursive: true, force: true });
   });
-
-  async function start() {
-    const running = await startCore(core.program);
-    // Also where the test fails before it has quit.
-    onTestFinished(() => running.stop());
-    return running;
-  }
 
   const program = (text: string) => `#!/bin/sh\n# ${text}\n`;
 

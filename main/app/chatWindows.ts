@@ -27,7 +27,7 @@ import {
 } from './chatWindowRegistry.ts';
 import { reloadAfterCrash } from './crashedPages.ts';
 import { guardUnsavedEdits } from './unsavedEdits.ts';
-import { loadRecentDirectories } from './recentDirectories.ts';
+import { lastChosenDirectory } from './recentDirectories.ts';
 import { fromEnvironment, rendererConfigBase } from './rendererConfigBase.ts';
 import {
   deliverInitialMessage,
@@ -263,9 +263,9 @@ async function showPage(
   });
 }
 
-/** In the folder given, else in the one used last. */
+/** In the folder given, else in the one that was chosen last. */
 export async function openFirstWindow(dir?: string): Promise<BrowserWindow | undefined> {
-  return await openChatWindow({ dir: dir ?? (await loadRecentDirectories())[0] });
+  return await openChatWindow({ dir: dir ?? (await lastChosenDirectory()) });
 }
 
 function followPage(window: BrowserWindow): void {

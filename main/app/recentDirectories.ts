@@ -1,6 +1,7 @@
 import { lstat, readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { app } from 'electron';
+import { wasChosenHere } from '../files/project/chosenFolders.ts';
 import { writeFileAtomically } from '../lib/atomicWrite.ts';
 import { isMissing } from '../lib/checks.ts';
 import { SerialQueue } from '../lib/serialQueue.ts';
@@ -61,6 +62,17 @@ const queue = new SerialQueue();
 /** The folders used last that still exist, the latest first. */
 export function loadRecentDirectories(): Promise<string[]> {
   return queue.add(loadAndClean);
+}
+
+/**
+ * Where a window without a folder of its own begins: pages add to the list as well, and a window may
+ * use the folder that it begins in.
+ */
+export async function lastChosenDirectory(): Promise<string | undefined> {
+  for (const path of await loadRecentDirectories()) {
+    if (await wasChosenHere(path)) return path;
+  }
+  return undefined;
 }
 
 async function findRefusal(path: string): Promise<string | undefined> {

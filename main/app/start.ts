@@ -57,6 +57,7 @@ import {
   openFromPath,
   openStartupLink,
 } from '../deeplinks/openLinks.ts';
+import { rememberChosenFolder } from '../files/project/chosenFolders.ts';
 import { configureLog, mainLog } from '../lib/log.ts';
 import { effectiveLocale, migrateLegacyShortcut } from '../settings/settings.ts';
 import { startStorageMaintenance } from '../storage/storageHandlers.ts';
@@ -224,8 +225,11 @@ async function appMain(): Promise<void> {
     mainLog.info('[Main] Skipping window creation in appMain - open-url already handled launch');
   } else {
     const folder = startFolder();
-    // Offered to new tasks, as after choosing a folder in the window.
-    if (folder !== undefined) void addRecentDirectory(folder);
+    if (folder !== undefined) {
+      // Offered to new tasks, as after choosing a folder in the window.
+      void rememberChosenFolder(folder);
+      void addRecentDirectory(folder);
+    }
     await openFirstWindow(folder);
   }
   setTimeout(() => {

@@ -5,8 +5,14 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { SaveDocumentRequest } from '../../shared/files.ts';
+import {
+  addRecentDirectory,
+  lastChosenDirectory,
+  loadRecentDirectories,
+} from '../app/recentDirectories.ts';
 import { switchAccount } from '../cloud/accountSwitch.ts';
 import { chooseDirectory } from '../files/fileDialogs.ts';
+import { rememberChosenFolder } from '../files/project/chosenFolders.ts';
 import { serveMedia } from '../files/project/mediaPreviews.ts';
 import { createTaskWorkspace } from '../files/taskWorkspaces.ts';
 import { workingDirectories } from '../files/workingDirectories.ts';
@@ -186,6 +192,20 @@ describe('reading', () => {
     await chooseDirectory(caller.window, chosen);
     expect(outside.startPath).toBe(chosen);
     await expect.poll(() => rights()).toEqual([true, true, false]);
+  });
+
+  test('a window begins in the folder that was chosen last, whoever has signed in since', async () => {
+    const folders = ['older', 'chosen', 'named'].map((name) => dirname(write(`../${name}/a.md`)));
+    switchAccount((outside.owner = 'lin'));
+    for (const folder of folders) {
+      if (folder !== folders[2]) await rememberChosenFolder(folder);
+      await addRecentDirectory(folder);
+    }
+    switchAccount((outside.owner = 'wang'));
+    expect(await lastChosenDirectory()).toBe(folders[1]);
+    fs.rmSync(folders[1]!, { recursive: true });
+    expect(await lastChosenDirectory()).toBe(folders[0]);
+    expect(await loadRecentDirectories()).toEqual([folders[2], folders[0]]);
   });
 
   test('the folder of a task is open to every window, but not a link in its place', async () => {

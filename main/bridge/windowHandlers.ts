@@ -10,11 +10,12 @@ import { chatWindows } from '../app/chatWindowRegistry.ts';
 import { openChatWindow } from '../app/chatWindows.ts';
 import { comeForwardFromLauncher } from '../app/launcherWindow.ts';
 import { openExternalUrl } from '../app/linkPolicy.ts';
-import { loadRecentDirectories } from '../app/recentDirectories.ts';
+import { lastChosenDirectory } from '../app/recentDirectories.ts';
 import { captureScreenRegion } from '../app/screenRegion.ts';
 import { setWindowWorking } from '../app/wakelock.ts';
 import { discardEditsOf, noteUnsavedEdits } from '../app/unsavedEdits.ts';
 import { awaitsMessage, deliverInitialMessage, markWindowReady } from '../app/windowDeliveries.ts';
+import { authorizedRoot } from '../files/project/roots.ts';
 import { isRecord } from '../lib/checks.ts';
 import { runProcess } from '../lib/childProcesses.ts';
 import { describeError } from '../lib/errorTexts.ts';
@@ -47,9 +48,11 @@ async function createChatWindow(
       return;
     }
   }
+  // The new window may use its folder: no page gets at one by naming it.
+  const isAllowed = dir && sender && (await authorizedRoot(sender.id, dir)) !== null;
   await openChatWindow({
     initialMessage: query,
-    dir: dir?.trim() ? dir : (await loadRecentDirectories())[0],
+    dir: isAllowed ? dir : await lastChosenDirectory(),
     resumeSessionId,
     viewType,
     recipeId,

@@ -5,8 +5,9 @@ import type { StartRecipePayload } from '../../shared/bridge.ts';
 import { bringForward } from '../app/appWindows.ts';
 import { chatWindows, isChatWindow } from '../app/chatWindowRegistry.ts';
 import { openChatWindow, openFirstWindow } from '../app/chatWindows.ts';
-import { addRecentDirectory, loadRecentDirectories } from '../app/recentDirectories.ts';
+import { addRecentDirectory, lastChosenDirectory } from '../app/recentDirectories.ts';
 import { deliverExtensionLink, deliverRecipe } from '../app/windowDeliveries.ts';
+import { rememberChosenFolder } from '../files/project/chosenFolders.ts';
 import { errorMessage } from '../lib/errorTexts.ts';
 import { mainLog } from '../lib/log.ts';
 import { describeLink } from '../lib/masking.ts';
@@ -17,8 +18,6 @@ let launchedByDeepLink = false;
 
 /** A link has opened the first window, or is about to. */
 export const isLaunchedByDeepLink = () => launchedByDeepLink;
-
-const defaultDirectory = async () => (await loadRecentDirectories())[0];
 
 function focusWindow(window: BrowserWindow): void {
   if (window.isMinimized()) window.restore();
@@ -34,7 +33,7 @@ async function openRecipe(payload: StartRecipePayload | undefined): Promise<void
     return;
   }
   launchedByDeepLink = true;
-  await openChatWindow({ dir: await defaultDirectory(), ...payload });
+  await openChatWindow({ dir: await lastChosenDirectory(), ...payload });
 }
 
 /** Everything that is no chat of its own: the first chat window comes forward. */
@@ -42,7 +41,7 @@ async function openInFirstWindow(link: string, isExtension: boolean): Promise<vo
   const existing = chatWindows()[0];
   if (existing) focusWindow(existing);
   else launchedByDeepLink = true;
-  const window = existing ?? (await openChatWindow({ dir: await defaultDirectory() }));
+  const window = existing ?? (await openChatWindow({ dir: await lastChosenDirectory() }));
   if (window && isExtension) deliverExtensionLink(window.id, link);
 }
 
@@ -55,7 +54,7 @@ async function handleDeepLink(link: string): Promise<void> {
     launchedByDeepLink = true;
     const { prompt } = request;
     await openChatWindow({
-      dir: await defaultDirectory(),
+      dir: await lastChosenDirectory(),
       initialMessage: prompt,
       initialMessageNoAutoSubmit: prompt !== undefined,
     });
@@ -65,7 +64,7 @@ async function handleDeepLink(link: string): Promise<void> {
       return;
     }
     launchedByDeepLink = true;
-    await openChatWindow({ dir: await defaultDirectory(), resumeSessionId: request.sessionId });
+    await openChatWindow({ dir: await lastChosenDirectory(), resumeSessionId: request.sessionId });
   } else if (request.kind === 'recipe') {
     await openRecipe(request.payload);
   } else {
@@ -113,7 +112,7 @@ export async function handleSecondStart(
     bringForward(first);
   } else if (!isStarting()) {
     await app.whenReady();
-    await openChatWindow({ dir: await defaultDirectory() });
+    await openChatWindow({ dir: await lastChosenDirectory() });
   }
 }
 
@@ -131,6 +130,7 @@ export async function openFromPath(path: unknown): Promise<void> {
   await app.whenReady();
   try {
     const folder = (await stat(path)).isFile() ? dirname(path) : path;
+    void rememberChosenFolder(folder);
     await addRecentDirectory(folder);
     const window = await openChatWindow({ dir: folder });
     if (!window) return;

@@ -3,6 +3,7 @@
  * picked in it until it closes; the account that picked it may use it in every window from then on.
  */
 import { hash } from 'node:crypto';
+import { readdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { app, type BrowserWindow } from 'electron';
 import { accountRevision } from '../../cloud/accountSwitch.ts';
@@ -35,9 +36,9 @@ const chosenInWindows = new Map<number, Folders>();
 let known: { revision: number; account: Promise<AccountFolders> } | undefined;
 const writes = new SerialQueue();
 
-async function readAccountFolders(): Promise<AccountFolders> {
-  const name = `${hash('sha256', await localOwnerId())}.enc`;
-  const file = join(app.getPath('userData'), 'chosen-folders', name);
+const recordsFolder = () => join(app.getPath('userData'), 'chosen-folders');
+
+async function readFolders(file: string): Promise<Folders> {
   const stored = await readSecureStore(file).catch((error: unknown) => {
     mainLog.warn(`The chosen folders are asked for anew: ${errorMessage(error)}`);
   });
@@ -46,7 +47,12 @@ async function readAccountFolders(): Promise<AccountFolders> {
     const folder = parseIdentity(record);
     if (folder) folders.set(path, folder);
   }
-  return { file, folders };
+  return folders;
+}
+
+async function readAccountFolders(): Promise<AccountFolders> {
+  const file = join(recordsFolder(), `${hash('sha256', await localOwnerId())}.enc`);
+  return { file, folders: await readFolders(file) };
 }
 
 /** Fails when the service does not tell who is signed in; the next caller asks again. */
@@ -66,7 +72,10 @@ function add(folders: Folders, picked: string, folder: DirectoryIdentity): void 
   folders.set(resolve(picked), folder).set(folder.path, folder);
 }
 
-/** Only for what the user has picked in a dialog of the application, never for what a page names. */
+/**
+ * Only for what the user has picked in a dialog of the application or named to the program at its
+ * start, never for what a page names.
+ */
 export async function rememberChosenFolder(path: string): Promise<void> {
   try {
     const folder = await findDirectoryIdentity(path);
@@ -98,6 +107,16 @@ async function findRemembered(path: string): Promise<DirectoryIdentity | undefin
   const revision = accountRevision();
   const account = await accountFolders().catch(() => undefined);
   return revision === accountRevision() ? account?.folders.get(path) : undefined;
+}
+
+/** By any account: the first window opens before it is known who will sign in. */
+export async function wasChosenHere(path: string): Promise<boolean> {
+  const records = await readdir(recordsFolder()).catch(() => []);
+  for (const name of records) {
+    const folder = (await readFolders(join(recordsFolder(), name))).get(resolve(path));
+    if (folder && (await isSameDirectory(folder))) return true;
+  }
+  return false;
 }
 
 /** The real path of `root`, while it is the very folder that was picked. */
