@@ -89,7 +89,15 @@ test('the editor changes the default model, and refuses a word where a number be
   await tab(page, '模型').click();
   await expect(page.getByRole('heading', { name: 'another-model' })).toBeVisible();
 
-  await Promise.all([page.waitForEvent('load'), button(page, '重置服务商和模型').click()]);
+  await button(page, '重置服务商和模型').click();
+  const question = page.getByRole('dialog', { name: '重置服务商和模型' });
+  await expect(question).toContainText('将回到欢迎页重新设置');
+  await question.getByRole('button', { name: '取消' }).click();
+  await expect(question).toBeHidden();
+  await expect(page.getByRole('heading', { name: 'another-model' })).toBeVisible();
+  await button(page, '重置服务商和模型').press('Enter');
+  const confirm = question.getByRole('button', { name: '重置服务商和模型' });
+  await Promise.all([page.waitForEvent('load'), confirm.click()]);
   // Nothing answers new chats until its user has set a model up again.
   await expect(page.getByRole('heading', { name: '登录 Orvane' })).toBeVisible();
   expect(readFileSync(configFile, 'utf8')).not.toContain('another-model');

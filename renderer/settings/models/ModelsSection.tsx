@@ -15,6 +15,7 @@ import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { prefetchScreen } from '../../shell/navigation/prefetch.ts';
 import { showErrorToast } from '../../shell/toasts/toasts.ts';
 import { Button } from '../../shell/ui/Button.tsx';
+import { ConfirmationModal } from '../../shell/ui/ConfirmationModal.tsx';
 import { SettingsCard } from '../../shell/ui/SettingRow.tsx';
 
 const messages = defineMessages({
@@ -37,6 +38,7 @@ const messages = defineMessages({
     defaultMessage:
       "This will clear your selected model and provider settings. If no defaults are available, you'll be taken to the welcome screen to set them up again.",
   },
+  cancel: { id: 'userMessage.cancel', defaultMessage: 'Cancel' },
   unknownProviderTitle: {
     id: 'modelAndProviderContext.unknownProviderTitle',
     defaultMessage: 'Provider name lookup',
@@ -102,11 +104,16 @@ function ModelSettingsButtons({ setView }: { setView: SetView }) {
 
 function ResetProviderSection() {
   const { formatMessage } = useIntl();
+  const [isAsking, setAsking] = useState(false);
+  const [isResetting, setResetting] = useState(false);
   const reset = async () => {
+    setResetting(true);
     try {
       await acpClearDefaults();
       desktopBridge.reloadApp();
     } catch (error) {
+      setResetting(false);
+      setAsking(false);
       console.error('Failed to reset provider and model:', error);
       showErrorToast({ title: formatMessage(messages.resetTitle), msg: getErrorMessage(error) });
     }
@@ -120,10 +127,20 @@ function ResetProviderSection() {
         <p className="flex-1 text-xs text-pretty text-text-secondary">
           {formatMessage(messages.resetConsequence)}
         </p>
-        <Button variant="destructive" size="sm" onClick={() => void reset()}>
+        <Button variant="outline" size="sm" onClick={() => setAsking(true)}>
           {formatMessage(messages.resetButton)}
         </Button>
       </div>
+      <ConfirmationModal
+        isOpen={isAsking}
+        title={formatMessage(messages.resetTitle)}
+        message={formatMessage(messages.resetConsequence)}
+        confirmLabel={formatMessage(messages.resetButton)}
+        cancelLabel={formatMessage(messages.cancel)}
+        isSubmitting={isResetting}
+        onConfirm={() => void reset()}
+        onCancel={() => setAsking(false)}
+      />
     </SettingsCard>
   );
 }
