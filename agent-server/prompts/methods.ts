@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { WritableConfigStore } from '../config/store.ts';
 import type { MethodTable } from '../contracts.ts';
+import { translate } from '../texts/translate.ts';
 import { fillTemplate, type TemplateName, templates } from './templates.ts';
 
 const names = Object.keys(templates) as TemplateName[];
@@ -9,7 +10,8 @@ const named = z.object({ name: z.enum(names) });
 
 export function promptMethods(config: WritableConfigStore): MethodTable {
   async function describe(name: TemplateName) {
-    const { description, content: defaultContent } = templates[name];
+    const { content: defaultContent } = templates[name];
+    const description = translate(templates[name].description);
     const userContent = await config.customPrompt(name);
     const isCustomized = userContent !== undefined;
     return { name, description, defaultContent, userContent, isCustomized };

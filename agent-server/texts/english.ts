@@ -206,6 +206,18 @@ export const english: Readonly<Record<string, string>> = {
   '语音服务没有确认通话已结束。': 'The voice service did not confirm the end of the call.',
   开始实时语音: 'Start live voice',
 
+  // Prompts
+  '每次请求开头的系统提示词。变量：extensions、date、platform、working_dir':
+    'The system prompt that begins each request. Variables: extensions, date, platform, working_dir',
+  把较早的对话整理成摘要时使用: 'Has earlier conversation summarised',
+  把较早的工具请求和结果整理成摘要时使用: 'Has earlier tool calls and their results summarised',
+  告诉子代理它的角色和交付方式: 'Tells a sub-agent its part and how to deliver its result',
+  '在工作流的会话中引出工作流的指令。变量：title、instructions':
+    'Introduces the instructions of a recipe in its sessions. Variables: title, instructions',
+  '模板有误：{0}': 'The template has an error: {0}',
+  '缺少 {% endif %}、{% endfor %} 之类的结束标记':
+    'an end such as {% endif %} or {% endfor %} is missing',
+
   // Secrets
   '系统钥匙串没有应答。请在桌面会话中启动 Orvane，然后重试。':
     'The system’s keychain does not answer. Start Orvane in a desktop session and try again.',

@@ -185,6 +185,8 @@ test('the theme reaches the other window, and a language comes back on the same 
   await expect(page.getByRole('switch', { name: 'Prevent Sleep' })).toBeVisible();
   await page.evaluate(() => (location.hash = '#/configure-providers'));
   await expect(page.getByText('GPT models through the OpenAI API.')).toBeVisible();
+  await page.evaluate(() => (location.hash = '#/settings?section=prompts'));
+  await expect(page.getByText('The system prompt that begins each request.')).toBeVisible();
 });
 
 test('a window that is open already follows what is chosen in another', async () => {

@@ -1,6 +1,8 @@
 import { Check } from 'lucide-react';
 import { type FormEvent, useEffect, useId, useState } from 'react';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
+import { providerNames } from '../../agent/providers/providerNames.ts';
+import { useStore } from '../../lib/store.ts';
 import { refreshCurrentModelAndProvider } from '../../models/modelAndProvider.ts';
 import { explainSystemErrors } from '../../shell/failures/systemErrors.ts';
 import { classes } from '../../shell/classes.ts';
@@ -161,7 +163,8 @@ export function ConfigurationEditor() {
     loadConfig().catch((error: unknown) => console.error('Failed to load configuration:', error));
   }, [loadConfig]);
 
-  const provider = stored.get('NIMBREL_PROVIDER');
+  const providerId = stored.get('NIMBREL_PROVIDER') ?? '';
+  const provider = useStore(providerNames, (names) => names[providerId] ?? providerId);
   const description = formatMessage(
     provider ? messages.descriptionWithProvider : messages.description,
     { provider },
