@@ -99,16 +99,21 @@ test('the last paragraph of a long document can be reached and changed', async (
   expect(await partText((await save()).saved, 'word/document.xml')).toMatch(/898.*完/);
 });
 
-test('a page that was scanned in black and white is drawn', async () => {
+test('a page that was scanned in black and white is drawn, and so is what a form was filled in with', async () => {
   // Eight lines of eight black dots, packed as a fax is.
   const packing = '/F[/AHx/CCF]/DP[null<</K -1/Columns 8/Rows 8>>]';
   const scan = `600 0 0 800 0 0 cm BI /W 8/H 8/BPC 1/CS/G${packing} ID 26A2FFFE> EI`;
-  chat.write('scan.pdf', smallPdf(scan));
-  await chat.openFile('scan.pdf');
-  const dot = await panel()
-    .getByRole('img', { name: 'PDF 第 1 页' })
-    .evaluate(
-      (canvas: HTMLCanvasElement) => canvas.getContext('2d')!.getImageData(400, 500, 1, 1).data[0],
-    );
-  expect(dot).toBe(0);
+  const entries = ['/Subtype/Widget/FT/Tx/T(a)/V(b)/Rect[0 0 600 800]'];
+  const files = { 'scan.pdf': smallPdf(scan), 'form.pdf': smallPdf('', { entries }) };
+  for (const [name, content] of Object.entries(files)) {
+    chat.write(name, content);
+    await chat.openFile(name);
+    const dot = await panel()
+      .getByRole('img', { name: 'PDF 第 1 页' })
+      .filter({ visible: true })
+      .evaluate((canvas: HTMLCanvasElement) =>
+        canvas.getContext('2d')!.getImageData(400, 500, 1, 1).data.join(),
+      );
+    expect(dot, name).toBe('0,0,0,255');
+  }
 });

@@ -15,6 +15,29 @@ test('a PDF without fonts of its own, in English and in Chinese', async () => {
   ]);
 });
 
+test('what a form was filled in with is read, but no password', async () => {
+  const field = (name: string, value: string) =>
+    `/Subtype/Widget/Rect[0 0 9 9]/FT/Tx/T(${name})/V(${value})`;
+  const tick = (name: string, value: string) =>
+    `/Subtype/Widget/Rect[0 0 9 9]/FT/Btn/T(${name})/V/${value}/AS/${value}`;
+  const entries = [
+    field('Name', 'Wang Fang'),
+    `${field('f1', '12')}/TU(Amount)`,
+    field('Empty', ''),
+    `${field('PIN', '1234')}/Ff 8192`,
+    tick('Agreed', 'Yes'),
+    tick('Refused', 'Off'),
+    '/Subtype/Text/Rect[0 0 9 9]/Contents(Check this)',
+  ];
+  const text = await extractDocumentText(pdfOf('', { entries }));
+  expect(text.split('\n').sort()).toEqual([
+    'Agreed：✓',
+    'Amount：12',
+    'Name：Wang Fang',
+    '批注：Check this',
+  ]);
+});
+
 const longLine = `(${'word '.repeat(100)}) Tj 0 -2 Td `;
 const locked = `/ID[<00><00>]/Encrypt<</Filter/Standard/V 1/R 2/P -4/O<${'11'.repeat(32)}>/U<${'22'.repeat(32)}>>>`;
 

@@ -1,9 +1,11 @@
 import type { PDFDocumentLoadingTask } from 'pdfjs-dist';
+import { describePdfEntries } from '../../../shared/office/preview/pdfEntries.ts';
 import { describePdfFailure, openPdf } from './pdfDocument.ts';
 import { withWorker } from './workerLife.ts';
 
 const MOST_PAGES = 120;
 const LONGEST_TEXT = 96_000;
+const TOO_LONG = 'PDF 文本过长，请拆分后再导入。';
 
 /** A reason that the user can read; those of the library are in English. */
 class PdfTextError extends Error {}
@@ -45,12 +47,15 @@ async function readPages(task: PDFDocumentLoadingTask): Promise<string> {
       for (const { str, hasEOL } of chunk.value.items) {
         if (str === undefined) continue;
         length += str.length + 1;
-        if (length > LONGEST_TEXT) throw new PdfTextError('PDF 文本过长，请拆分后再导入。');
+        if (length > LONGEST_TEXT) throw new PdfTextError(TOO_LONG);
         text += str + (hasEOL ? '\n' : ' ');
       }
     }
+    const entries = describePdfEntries(await page.getAnnotations()).join('\n');
+    length += entries.length;
+    if (length > LONGEST_TEXT) throw new PdfTextError(TOO_LONG);
     page.cleanup();
-    pages.push(text.trim());
+    pages.push(`${text.trim()}\n${entries}`.trim());
   }
   const text = pages.join('\n\n').trim();
   if (!text) throw new PdfTextError('PDF 没有可提取的文本。扫描件需先在本机进行文字识别。');

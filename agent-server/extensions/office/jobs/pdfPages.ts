@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url';
 import { getDocument, PasswordException } from 'pdfjs-dist/legacy/build/pdf.mjs';
 // With its other half at hand the library starts no thread of its own.
 import 'pdfjs-dist/legacy/build/pdf.worker.mjs';
+import { describePdfEntries } from '../../../../shared/office/preview/pdfEntries.ts';
 
 /** The build puts the character tables beside the bundle. */
 const tables = import.meta.url.endsWith('.ts')
@@ -26,10 +27,12 @@ export async function* pdfPages(bytes: Uint8Array): AsyncGenerator<string> {
   for (let number = 1; number <= file.numPages; number += 1) {
     const page = await file.getPage(number);
     const { items } = await page.getTextContent();
+    const entries = describePdfEntries(await page.getAnnotations());
     page.cleanup();
-    const text = items
+    const printed = items
       .map((item) => ('str' in item ? item.str + (item.hasEOL ? '\n' : '') : ''))
       .join('');
+    const text = [printed, ...entries].join('\n');
     yield `[Page ${number} of ${file.numPages}]\n${text.trim() || '(no text: blank, or a scan)'}`;
   }
 }

@@ -2,8 +2,11 @@ import type { PDFDocumentProxy } from 'pdfjs-dist';
 import { useEffect, useRef, useState } from 'react';
 import { TabNote } from '../../tabs/TabNote.tsx';
 
-/** The library's `AnnotationMode.DISABLE`; importing it would fetch the library with every preview. */
-const WITHOUT_ANNOTATIONS = 0;
+/**
+ * The library's `AnnotationMode.ENABLE`, which draws the fields, notes and stamps as the file shows
+ * them; importing it would fetch the library with every preview.
+ */
+const WITH_ENTRIES = 1;
 
 /** A canvas that is shown at less than half its size loses the thin strokes of its letters. */
 function findWidestDrawing(canvas: HTMLCanvasElement): number {
@@ -26,7 +29,7 @@ async function drawPage(
     const viewport = page.getViewport({ scale });
     canvas.width = Math.max(1, Math.ceil(viewport.width));
     canvas.height = Math.max(1, Math.ceil(viewport.height));
-    const drawing = page.render({ canvas, viewport, annotationMode: WITHOUT_ANNOTATIONS });
+    const drawing = page.render({ canvas, viewport, annotationMode: WITH_ENTRIES });
     signal.addEventListener('abort', () => drawing.cancel());
     await drawing.promise;
   } finally {
