@@ -91,3 +91,28 @@ export async function readPartRelationships(
       .filter(([, path]) => path),
   );
 }
+
+/** A part of a Word file beside its body. Some programs number what there is only one of. */
+export async function readWordPart(
+  file: OfficePackage,
+  targets: ReadonlyMap<string, string>,
+  name: string,
+): Promise<Document | null> {
+  const pattern = new RegExp(`/${name}\\d*\\.xml$`);
+  const path = Array.from(targets.values()).find((target) => pattern.test(target));
+  return readXmlPart(file, path ?? `word/${name}.xml`);
+}
+
+/** To read what only adds to a text and must not take from its budget. */
+export function withOwnBudget(file: OfficePackage): OfficePackage {
+  return { ...file, xml: { bytes: XML_BUDGET_BYTES } };
+}
+
+/** Null also for one that cannot be read: the text is still worth reading. */
+export function readExtraWordPart(
+  file: OfficePackage,
+  targets: ReadonlyMap<string, string>,
+  name: string,
+): Promise<Document | null> {
+  return readWordPart(withOwnBudget(file), targets, name).catch(() => null);
+}

@@ -99,6 +99,24 @@ test('the visible sheets of a workbook, each cell in its column', async () => {
   );
 });
 
+test('line ends stored as codes, struck-out prices and comments of a workbook', async () => {
+  const text = (content: string) => `<c t="inlineStr"><is>${content}</is></c>`;
+  const row = `<row>${text('<t>一_x000D_\n二_x005F_x000D_</t>')}<c s="1"><v>500</v></c>${text('<r><rPr><strike/></rPr><t>旧</t></r><r><t>新</t></r>')}</row>`;
+  const fonts = `<fonts><font/><font><strike/></font></fonts><cellXfs><xf/><xf fontId="1"/></cellXfs>`;
+  const comment = (content: string) =>
+    `<comments ${SHEET}><commentList><comment ref="B1"><text><r><t>${content}</t></r></text></comment></commentList></comments>`;
+  const bytes = await pack({
+    ...workbook([{ name: '价目', rows: row }]),
+    'xl/styles.xml': `<styleSheet ${SHEET}>${fonts}</styleSheet>`,
+    'xl/worksheets/_rels/sheet0.xml.rels':
+      '<Relationships><Relationship Id="a" Target="../comments1.xml"/></Relationships>',
+    'xl/comments1.xml': comment('待定'),
+  });
+  expect(await extractOfficeText(bytes, false)).toBe(
+    '工作表：价目\n一\n二_x000D_\t~~500~~\t~~旧~~新\nB1 批注：待定',
+  );
+});
+
 test.each([
   ['1900', '', ['2025-09-15', '2025-09-15 08:30:00', '08:30:00']],
   ['1904', '<workbookPr date1904="1"/>', ['2029-09-16', '2029-09-16 08:30:00', '08:30:00']],

@@ -11,15 +11,21 @@ import {
   openTextPackage,
   readPartRelationships,
   readXmlPart,
+  withOwnBudget,
 } from './officePackage.ts';
+import { readSheetComments } from './sheetComments.ts';
 import {
+  cellText,
   childElements,
+  markedText,
   officeTextBudget,
   relationshipId,
   xmlElements,
   xmlParagraphs,
   xmlText,
 } from './xmlParts.ts';
+import { readWord } from './word/wordReading.ts';
+import { spellStruck, STRUCK } from './struckText.ts';
 
 const MOST_SHEETS = 30;
 const GENERAL = 'General';
@@ -32,7 +38,10 @@ export interface SheetReading {
   readonly characters: number;
   /** A formula then stands in brackets behind its result. */
   readonly withFormulas: boolean;
-  /** Numbers as people see them, such as 6.4 %; otherwise with all their digits. */
+  /**
+   * For the eye: numbers as people see them, such as 6.4 %, and `STRUCK` round what is struck out.
+   * Otherwise numbers have all their digits.
+   */
   readonly asShown: boolean;
 }
 
@@ -49,6 +58,7 @@ export interface SheetRows {
   readonly rows: readonly (readonly string[])[];
   /** Of each of `rows` on its sheet; empty rows are mostly not stored. */
   readonly rowNumbers: readonly number[];
+  readonly comments: readonly string[];
 }
 
 /** The paragraphs of a DOCX file, or the visible sheets of an XLSX file as rows with tabs. */
@@ -56,7 +66,9 @@ export async function extractOfficeText(bytes: Uint8Array, isWord: boolean): Pro
   if (isWord) return extractWordText(bytes);
   const sheets = await extractSheetRows(bytes);
   return sheets
-    .map(({ name, rows }) => [`工作表：${name}`, ...rows.map((row) => row.join('\t'))].join('\n'))
+    .map(({ name, rows, comments }) =>
+      [`工作表：${name}`, ...rows.map((row) => row.join('\t')), ...comments].join('\n'),
+    )
     .join('\n\n');
 }
 
@@ -64,10 +76,10 @@ export async function extractWordText(
   bytes: Uint8Array,
   xmlBytes = officeTextBudget,
 ): Promise<string> {
-  const file = await openTextPackage(bytes, xmlBytes);
-  const document = await readXmlPart(file, await findMainPart(file, 'word/document.xml'));
-  if (!document) throw new Error('无法读取 Word 正文。');
-  return xmlParagraphs(document).map(xmlText).join('\n');
+  const word = await readWord(await openTextPackage(bytes, xmlBytes));
+  if (!word) throw new Error('无法读取 Word 正文。');
+  const lines = xmlParagraphs(word.document).map((paragraph) => word.lineOf(paragraph));
+  return spellStruck([...lines, ...word.notesIn(word.document)].join('\n'));
 }
 
 /** The visible sheets of an XLSX file that hold anything. */
@@ -86,7 +98,12 @@ export async function extractSheetRows(
 
   const targets = await readPartRelationships(file, main);
   const strings = stringTable ? xmlElements(stringTable, 'si').map(xmlText) : [];
-  const cells = new CellReader(strings, await readStyles(file), countsFrom1904(workbook), reading);
+  const hasStruck = stringTable && xmlElements(stringTable, 'strike').length > 0;
+  const shown = hasStruck
+    ? xmlElements(stringTable, 'si').map((text) => markedText(text))
+    : strings;
+  const cells = new CellReader(shown, await readStyles(file), countsFrom1904(workbook), reading);
+  const extras = withOwnBudget(file);
   const found: SheetRows[] = [];
   const contents = new Map<Element, Document>();
   for (const sheet of sheets) {
@@ -109,27 +126,46 @@ export async function extractSheetRows(
     const rows = stored.map((row) => cells.readRow(row, name));
     const rowNumbers = stored.map((row, index) => Number(row.getAttribute('r')) || index + 1);
     const hasText = rows.some((row) => row.some((cell) => cell.trim()));
-    if (hasText) found.push({ name, rows, rowNumbers });
+    const path = sheetPath(sheet, targets)!;
+    if (hasText) {
+      const comments = await readSheetComments(extras, path);
+      found.push({ name, rows, rowNumbers, comments });
+    }
   }
   return found;
 }
 
 interface CellStyles {
   readonly dates: ReadonlySet<string>;
+  readonly struckOut: ReadonlySet<string>;
   /** The number format of each style. */
   readonly formats: ReadonlyMap<string, string>;
 }
 
 /** Old workbooks hold more styles than text: they have a budget of their own and are not needed. */
 async function readStyles(file: OfficePackage): Promise<CellStyles> {
-  const own = { ...file, xml: { bytes: officeTextBudget } };
-  const styles = await readXmlPart(own, 'xl/styles.xml').catch(() => null);
-  if (!styles) return { dates: new Set(), formats: new Map() };
+  const styles = await readXmlPart(withOwnBudget(file), 'xl/styles.xml').catch(() => null);
+  if (!styles) return { dates: new Set(), struckOut: new Set(), formats: new Map() };
   const formats = readCellFormats(
     styles,
     (id, code) => code ?? getFormatFromId(Number(id)) ?? GENERAL,
   );
-  return { dates: findDateStyles(styles), formats };
+  return { dates: findDateStyles(styles), struckOut: findStruckStyles(styles), formats };
+}
+
+/** The cell styles whose font is struck out. */
+function findStruckStyles(styles: Document): Set<string> {
+  const fonts = xmlElements(styles, 'fonts').flatMap((list) => childElements(list, 'font'));
+  const struck = fonts.map((font) =>
+    childElements(font, 'strike').some(
+      (own) => !/^(?:0|false)$/.test(own.getAttribute('val') ?? ''),
+    ),
+  );
+  const cells = xmlElements(styles, 'cellXfs').flatMap((list) => childElements(list, 'xf'));
+  const found = cells.flatMap((style, index) =>
+    struck[Number(style.getAttribute('fontId'))] ? [String(index)] : [],
+  );
+  return new Set(found);
 }
 
 const isVisible = (sheet: Element) => (sheet.getAttribute('state') || 'visible') === 'visible';
@@ -203,13 +239,19 @@ class CellReader {
     const values: string[] = [];
     for (const cell of xmlElements(row, 'c')) {
       const column = findCellPlace(cell.getAttribute('r') ?? '')?.[1] ?? values.length + 1;
-      const value = this.#readValue(cell, sheet) + this.#readFormula(cell);
+      const value = this.#markStruck(cell, this.#readValue(cell, sheet)) + this.#readFormula(cell);
       this.#length += Math.max(0, column - Math.max(1, values.length)) + value.length + 1;
       if (this.#length > this.#reading.characters) throw new Error(TOO_LONG);
       while (values.length < column) values.push('');
       values[column - 1] += value;
     }
     return values;
+  }
+
+  #markStruck(cell: Element, value: string): string {
+    const isStruck = value.trim() && this.#styles.struckOut.has(cell.getAttribute('s') ?? '0');
+    const marked = isStruck ? STRUCK + value.replaceAll(STRUCK, '') + STRUCK : value;
+    return this.#reading.asShown ? marked : spellStruck(marked);
   }
 
   #readFormula(cell: Element): string {
@@ -220,13 +262,13 @@ class CellReader {
 
   #readValue(cell: Element, sheet: string): string {
     const type = cell.getAttribute('t');
-    if (type === 'inlineStr') return xmlText(cell);
+    if (type === 'inlineStr') return markedText(cell);
     const [stored] = childElements(cell, 'v');
     const hasResult = stored || childElements(cell, 'f').length === 0;
     const value = hasResult ? (stored?.textContent ?? '') : this.#workOut(cell, sheet);
     if (type === 's') return (value && this.#strings[Number(value)]) ?? '';
     if (type === 'b') return value === '1' ? 'TRUE' : 'FALSE';
-    if (type && type !== 'n') return value;
+    if (type && type !== 'n') return cellText(value);
     const style = cell.getAttribute('s') ?? '0';
     if (this.#styles.dates.has(style)) return showDate(value, this.#startsIn1904);
     const pattern = this.#reading.asShown ? this.#styles.formats.get(style) : undefined;

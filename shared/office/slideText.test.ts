@@ -6,6 +6,7 @@ import { extractPptxText } from './slideText.ts';
 async function extract(
   slides: string[],
   targets = slides.map((_, index) => `slides/s${index}.xml`),
+  more: Record<string, string> = {},
 ) {
   const zip = new JSZip();
   const ids = targets.map((_, index) => `<p:sldId id="${256 + index}" r:id="rId${index}"/>`);
@@ -15,6 +16,7 @@ async function extract(
   zip.file('ppt/presentation.xml', `<p:p xmlns:p="urn:p" xmlns:r="urn:r">${ids.join('')}</p:p>`);
   zip.file('ppt/_rels/presentation.xml.rels', `<R>${references.join('')}</R>`);
   for (const [index, slide] of slides.entries()) zip.file(`ppt/slides/s${index}.xml`, slide);
+  for (const [path, text] of Object.entries(more)) zip.file(path, text);
   return extractPptxText(await zip.generateAsync({ type: 'uint8array' }));
 }
 
@@ -32,6 +34,19 @@ test('the shown slides under their numbers', async () => {
   ];
   const text = '第 1 页\n标题\n副标题\n\n第 4 页\n结论';
   expect(await extract(slides)).toBe(text);
+});
+
+test('what a speaker is to say, and comments, follow their slide', async () => {
+  const shape = (type: string, text: string) =>
+    `<p:sp><p:ph type="${type}"/><a:p><a:r><a:t>${text}</a:t></a:r></a:p></p:sp>`;
+  const text = await extract([slide(['结论'])], undefined, {
+    'ppt/slides/_rels/s0.xml.rels':
+      '<R><Relationship Id="a" Target="../notesSlides/n1.xml"/><Relationship Id="b" Target="../comments/c1.xml"/></R>',
+    'ppt/notesSlides/n1.xml': `<p:notes xmlns:p="urn:p" xmlns:a="urn:a">${shape('body', '先问好')}${shape('sldNum', '1')}</p:notes>`,
+    'ppt/comments/c1.xml':
+      '<p:cmLst xmlns:p="urn:p"><p:cm><p:text>改标题</p:text></p:cm></p:cmLst>',
+  });
+  expect(text).toBe('第 1 页\n结论\n备注：先问好\n批注：改标题');
 });
 
 test.each([

@@ -4,14 +4,11 @@ import {
   readPartRelationships,
   readXmlPart,
   SLIDE_PATH,
+  withOwnBudget,
 } from './officePackage.ts';
-import {
-  officeTextBudget,
-  relationshipId,
-  xmlElements,
-  xmlParagraphs,
-  xmlText,
-} from './xmlParts.ts';
+import { readSlideNotes } from './slideNotes.ts';
+import { officeTextBudget, relationshipId, textOfParagraphs, xmlElements } from './xmlParts.ts';
+import { spellStruck } from './struckText.ts';
 
 const MOST_SLIDES = 150;
 
@@ -28,6 +25,7 @@ export async function extractPptxText(
   if (slides.length > MOST_SLIDES) throw new Error('演示文稿超过 150 页，请拆分后发送。');
 
   const targets = await readPartRelationships(file, main);
+  const extras = withOwnBudget(file);
   const texts: string[] = [];
   for (const [index, slide] of slides.entries()) {
     const path = targets.get(slide) ?? '';
@@ -35,8 +33,9 @@ export async function extractPptxText(
     const content = await readXmlPart(file, path);
     if (!content) throw new Error('缺少幻灯片内容。');
     if (/^(?:0|false)$/.test(content.documentElement?.getAttribute('show') ?? '')) continue;
-    const text = xmlParagraphs(content).map(xmlText).filter(Boolean).join('\n').trim();
+    const notes = await readSlideNotes(extras, path);
+    const text = [textOfParagraphs(content), ...notes].filter(Boolean).join('\n');
     if (text) texts.push(`第 ${index + 1} 页\n${text}`);
   }
-  return texts.join('\n\n');
+  return spellStruck(texts.join('\n\n'));
 }

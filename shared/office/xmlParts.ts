@@ -1,6 +1,8 @@
 import { DOMParser, type Document, Element, type Node } from '@xmldom/xmldom';
 import JSZip from 'jszip';
 import { unpackEntry } from '../zipEntries.ts';
+import { STRUCK } from './struckText.ts';
+import { holdsSymbols, showSymbol, showSymbols } from './symbolFonts.ts';
 
 /** Bytes of XML that one document may unpack to; whatever is read from it shares them. */
 export const officeTextBudget = 4 * 1024 * 1024;
@@ -188,13 +190,38 @@ export function relationshipId(element: Element): string {
   return attributes.find(({ prefix, localName }) => prefix && localName === 'id')?.value ?? '';
 }
 
+/** Excel spells characters that XML cannot hold by their numbers, and `_x000D_` for a line end. */
+export function cellText(stored: string): string {
+  return stored.replace(/_x([\dA-F]{4})_(\n?)/gi, (_, code: string, lineEnd: string) => {
+    const character = String.fromCharCode(Number.parseInt(code, 16));
+    if (character === '\r') return '\n';
+    return (/[^\t\n\P{Cc}]/u.test(character) ? '' : character) + lineEnd;
+  });
+}
+
+function fontOf(run: Node | null): string {
+  const [settings] = run ? childElements(run, 'rPr') : [];
+  const fonts = settings ? childElements(settings) : [];
+  const own = fonts.find(({ localName }) => /^(?:rFonts|sym|latin)$/.test(localName ?? ''));
+  return ['ascii', 'hAnsi', 'typeface']
+    .map((name) => xmlAttributeByLocalName(own, name))
+    .reduce((found, name) => found || name, '');
+}
+
 function textOfElement(element: Element): string {
   const { localName, parentNode } = element;
   if (localName === 'br' || localName === 'cr') return '\n';
   if (localName === 'noBreakHyphen') return '-';
+  if (localName === 'sym') {
+    const place = Number.parseInt(xmlAttributeByLocalName(element, 'char'), 16);
+    return place ? showSymbol(xmlAttributeByLocalName(element, 'font'), place) : '';
+  }
   // Outside a run, `tab` only says where a tab stop lies.
   if (localName === 'tab' && parentNode?.localName === 'r') return '\t';
-  return localName === 't' ? (element.textContent ?? '') : '';
+  if (localName !== 't') return '';
+  const text = element.textContent ?? '';
+  if (holdsSymbols(text)) return showSymbols(text, fontOf(parentNode));
+  return element.namespaceURI?.includes('spreadsheetml') ? cellText(text) : text;
 }
 
 /**
@@ -217,15 +244,54 @@ export function xmlParagraphs(node: Node): Element[] {
   );
 }
 
+/** What a tracked change has moved away or deleted, and reading aids beside a word. */
+const NOT_IN_SENTENCE = /^(?:p|rPh|rt|moveFrom|del)$/;
+
+export const isInSentence = ({ localName }: Element) => !NOT_IN_SENTENCE.test(localName ?? '');
+
+export function isStruckOut(run: Element): boolean {
+  const [settings] = childElements(run, 'rPr');
+  if (!settings) return false;
+  if (/^(?:sng|dbl)Strike$/.test(settings.getAttribute('strike') ?? '')) return true;
+  return childElements(settings).some(
+    (setting) =>
+      /^d?strike$/.test(setting.localName ?? '') &&
+      !/^(?:0|false|off)$/.test(xmlAttributeByLocalName(setting, 'val')),
+  );
+}
+
+function readText(node: Element, marks: ReadonlyMap<Element, string> | undefined): string {
+  return shownChildren(node)
+    .filter(isInSentence)
+    .map((child) => {
+      const text = (marks?.get(child) ?? textOfElement(child)) + readText(child, marks);
+      const isStruck = marks && child.localName === 'r' && text.trim() && isStruckOut(child);
+      return isStruck ? STRUCK + text + STRUCK : text;
+    })
+    .join('');
+}
+
 /**
  * The text inside `node` as a reader sees it, without that of paragraphs within and without a cell's
  * reading aid: tabs and line breaks keep words and figures apart.
  */
 export function xmlText(node: Element): string {
-  return shownChildren(node)
-    .filter(({ localName }) => localName !== 'p' && localName !== 'rPh')
-    .map((child) => textOfElement(child) + xmlText(child))
-    .join('');
+  return readText(node, undefined);
+}
+
+const NO_MARKS: ReadonlyMap<Element, string> = new Map();
+
+/** That text with `STRUCK` in it, and with `marks` where their elements stand. */
+export function markedText(node: Element, marks = NO_MARKS): string {
+  return readText(node, marks).replaceAll(STRUCK + STRUCK, '');
+}
+
+/** The texts of the paragraphs inside `node`, a line for each that has one. */
+export function textOfParagraphs(node: Node): string {
+  return xmlParagraphs(node)
+    .map((paragraph) => markedText(paragraph).trim())
+    .filter(Boolean)
+    .join('\n');
 }
 
 /** Where each relationship leads inside the file, by its id. */

@@ -60,7 +60,8 @@ export function writeCell(cell: Element, text: string, marks: string): void {
   if (number === undefined) {
     const inner = createLike(cell, 't');
     preserveSpace(inner);
-    inner.textContent = text;
+    // What looks like the number of a character would be read as that character.
+    inner.textContent = text.replace(/_(?=x[\dA-F]{4}_)/gi, '_x005F_');
     value.appendChild(inner);
     cell.setAttribute('t', 'inlineStr');
   } else value.textContent = number;

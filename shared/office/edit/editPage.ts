@@ -1,7 +1,11 @@
-export interface EditField {
+import type { ParagraphLook } from '../word/paragraphLooks.ts';
+
+export interface EditField extends ParagraphLook {
   /** Unique in its document: the part's path, "#", and a text's number or a cell's reference. */
   readonly id: string;
   readonly value: string;
+  /** So much of the text is struck out. */
+  readonly struckOut?: string;
   /** A cell that is shown but cannot be changed. */
   readonly locked?: boolean;
   /** A cell that holds no number, whatever it looks like. */

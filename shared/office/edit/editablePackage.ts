@@ -3,6 +3,7 @@ import type JSZip from 'jszip';
 import { type OfficePackage, openPackage, readXmlPart } from '../officePackage.ts';
 
 export const NOTHING_TO_EDIT = '未找到可编辑内容，请使用本地 Office 打开。';
+export const NO_CONTENT = '缺少文档内容。';
 const NOT_PLAIN = '无法编辑带数字签名、宏或复杂路径的文件。';
 
 /** Signatures, macros, and names that would not be written back as they were stored. */
@@ -39,6 +40,6 @@ export async function openEditablePackage(bytes: Uint8Array): Promise<OfficePack
 
 export async function readRequiredPart(file: OfficePackage, path: string): Promise<Document> {
   const document = await readXmlPart(file, path);
-  if (!document) throw new Error('缺少文档内容。');
+  if (!document) throw new Error(NO_CONTENT);
   return document;
 }

@@ -6,20 +6,26 @@ import {
   findMainPart,
   type OfficePackage,
   readPartRelationships,
+  readWordPart,
   readXmlPart,
   SLIDE_PATH,
   XML_BUDGET_BYTES,
 } from '../officePackage.ts';
+import { readWord } from '../word/wordReading.ts';
 import { relationshipId, xmlAttributeByLocalName, xmlElements, xmlText } from '../xmlParts.ts';
 import { typedMarks } from './amounts.ts';
-import { NOTHING_TO_EDIT, openEditablePackage, readRequiredPart } from './editablePackage.ts';
+import {
+  NO_CONTENT,
+  NOTHING_TO_EDIT,
+  openEditablePackage,
+  readRequiredPart,
+} from './editablePackage.ts';
 import type { EditPage, Edits, OfficeKind } from './editPage.ts';
 import { readParagraphs } from './paragraphs.ts';
 import { buildSheetModel, type WorkbookTables } from './sheetModel.ts';
 import { askForCalculation, dropStaleResults } from './staleResults.ts';
 import { writeXmlPart } from './xmlWriting.ts';
 
-const WORD_BODY = 'word/document.xml';
 const PRESENTATION = 'ppt/presentation.xml';
 const WORKBOOK = 'xl/workbook.xml';
 const SHEET_PATH = /^xl\/worksheets\/[\w.-]+\.xml$/;
@@ -39,12 +45,16 @@ function isGuarded(settings: Document): boolean {
 }
 
 async function loadWord(file: OfficePackage, edits: Edits): Promise<EditPage[]> {
-  const settings = await readXmlPart(file, 'word/settings.xml');
+  const word = await readWord(file);
+  if (!word) throw new Error(NO_CONTENT);
+  const { document, path } = word;
+  const targets = await readPartRelationships(file, path);
+  const settings = await readWordPart(file, targets, 'settings');
   if (settings && isGuarded(settings)) throw new Error('请在 Word 中编辑受保护或开启修订的文档。');
-  const path = await findMainPart(file, WORD_BODY);
-  const body = await readRequiredPart(file, path);
-  const page = readParagraphs(body, path, 'Word 正文', false, edits);
-  writeIfEdited(file, path, body, edits);
+  const lookOf = (paragraph: Element) => word.lookOf(paragraph);
+  const body = { document, path, name: 'Word 正文', isPresentation: false, lookOf };
+  const page = readParagraphs(body, edits);
+  writeIfEdited(file, path, document, edits);
   return [page];
 }
 
@@ -70,7 +80,9 @@ async function loadSlides(file: OfficePackage, edits: Edits): Promise<EditPage[]
   const pages: EditPage[] = [];
   for (const [path] of await findListedParts(file, main, entries, SLIDE_PATH)) {
     const slide = await readRequiredPart(file, path);
-    pages.push(readParagraphs(slide, path, `第 ${pages.length + 1} 页`, true, edits));
+    const name = `第 ${pages.length + 1} 页`;
+    const content = { document: slide, path, name, isPresentation: true };
+    pages.push(readParagraphs(content, edits));
     writeIfEdited(file, path, slide, edits);
   }
   return pages;

@@ -1,5 +1,7 @@
-import type { Document, Element, Node } from '@xmldom/xmldom';
-import { childElements } from '../xmlParts.ts';
+import { type Document, Element, type Node } from '@xmldom/xmldom';
+import { holdsSymbols } from '../symbolFonts.ts';
+import type { ParagraphLook } from '../word/paragraphLooks.ts';
+import { childElements, isInSentence, isStruckOut, xmlElements } from '../xmlParts.ts';
 import type { EditPage, Edits } from './editPage.ts';
 import { applyRunTextEdit } from './runTextEdit.ts';
 
@@ -11,6 +13,8 @@ const DIVIDERS = new Set(
 /** Text that reads as one piece. */
 interface TextGroup {
   readonly text: string;
+  readonly struckOut: string;
+  readonly look: ParagraphLook;
   /** Its text elements, once for each form in which it is stored. */
   readonly copies: Element[][];
 }
@@ -21,34 +25,48 @@ function isBound(element: Element): boolean {
   return !!settings && childElements(settings, 'dataBinding').length > 0;
 }
 
+type LookOf = (paragraph: Element) => ParagraphLook;
+
+const textOf = (elements: readonly Element[]) =>
+  elements.map(({ textContent }) => textContent).join('');
+
 /** Those of the paragraph itself, without the paragraphs within it. */
-function findOwnGroups(paragraph: Element): TextGroup[] {
+function findOwnGroups(paragraph: Element, lookOf: LookOf): TextGroup[] {
   const groups: Element[][] = [[]];
   const walk = (parent: Element) => {
     for (const child of childElements(parent)) {
       const name = child.namespaceURI === paragraph.namespaceURI ? child.localName : '';
-      if (name === 'p' || child.localName === 'AlternateContent' || isBound(child)) {
-        groups.push([]);
+      if (!isInSentence(child) || child.localName === 'AlternateContent' || isBound(child)) {
+        // What is not read at all parts nothing either.
+        if (name === 'p' || isInSentence(child)) groups.push([]);
       } else if (name && DIVIDERS.has(name)) {
         groups.push([]);
         walk(child);
         groups.push([]);
-      } else if (name === 't' && parent.localName === 'r') groups.at(-1)!.push(child);
-      else walk(child);
+      } else if (name === 't' && parent.localName === 'r') {
+        // Pictures of a font that were typed as letters.
+        if (holdsSymbols(child.textContent ?? '')) groups.push([]);
+        else groups.at(-1)!.push(child);
+      } else walk(child);
     }
   };
   walk(paragraph);
+  const { label, ...look } = lookOf(paragraph);
   return groups
     .filter((elements) => elements.length > 0)
-    .map((elements) => ({
-      text: elements.map((element) => element.textContent).join(''),
+    .map((elements, index) => ({
+      text: textOf(elements),
+      struckOut: textOf(elements.filter((text) => isStruckOut(text.parentNode as Element))).trim(),
+      look: { ...look, ...(label && index === 0 && { label }) },
       copies: [elements],
     }));
 }
 
 /** A text box is stored once more for older programs. Each such twin follows its original. */
-function joinForms(alternatives: Element): TextGroup[] {
-  const [shown = [], ...others] = childElements(alternatives).map(findGroups);
+function joinForms(alternatives: Element, lookOf: LookOf): TextGroup[] {
+  const [shown = [], ...others] = childElements(alternatives).map((form) =>
+    findGroups(form, lookOf),
+  );
   for (const form of others) {
     const twins = Map.groupBy(form, ({ text }) => text);
     for (const { text, copies } of shown) copies.push(...(twins.get(text)?.shift()?.copies ?? []));
@@ -56,30 +74,52 @@ function joinForms(alternatives: Element): TextGroup[] {
   return shown;
 }
 
-function findGroups(node: Node): TextGroup[] {
+function findGroups(node: Node, lookOf: LookOf): TextGroup[] {
   return childElements(node).flatMap((child) => {
     if (isBound(child)) return [];
-    if (child.localName === 'AlternateContent') return joinForms(child);
-    const within = findGroups(child);
-    return child.localName === 'p' ? [...findOwnGroups(child), ...within] : within;
+    if (child.localName === 'AlternateContent') return joinForms(child, lookOf);
+    const within = findGroups(child, lookOf);
+    return child.localName === 'p' ? [...findOwnGroups(child, lookOf), ...within] : within;
   });
 }
 
-/** The texts of a Word body or a slide as they were read. The edits are made in `document`. */
+/** What stands around a text and was true only of the old one. */
+function followChange(text: Element): void {
+  for (let node = text.parentNode; node instanceof Element; node = node.parentNode) {
+    if (node.localName !== 'ruby') continue;
+    // The reading aid of the old word.
+    for (const aid of xmlElements(node, 'rt').flatMap((part) => xmlElements(part, 't'))) {
+      aid.textContent = '';
+    }
+  }
+}
+
+function changeText(elements: readonly Element[], newText: string, isPresentation: boolean): void {
+  const before = elements.map((element) => element.textContent);
+  applyRunTextEdit(elements, newText, isPresentation);
+  elements.filter((element, index) => element.textContent !== before[index]).forEach(followChange);
+}
+
+export interface ParagraphPart {
+  readonly document: Document;
+  readonly path: string;
+  readonly name: string;
+  readonly isPresentation: boolean;
+  readonly lookOf?: LookOf;
+}
+
+/** The texts of a Word body or a slide as they were read. The edits are made in its document. */
 export function readParagraphs(
-  document: Document,
-  path: string,
-  name: string,
-  isPresentation: boolean,
+  { document, path, name, isPresentation, lookOf = () => ({}) }: ParagraphPart,
   edits: Edits,
 ): EditPage {
-  const fields = findGroups(document).map(({ text, copies }, index) => {
+  const fields = findGroups(document, lookOf).map(({ text, copies, struckOut, look }, index) => {
     const id = `${path}#${index}`;
     const newText = edits.get(id);
     if (newText !== undefined) {
-      for (const elements of copies) applyRunTextEdit(elements, newText, isPresentation);
+      for (const elements of copies) changeText(elements, newText, isPresentation);
     }
-    return { id, value: text };
+    return { id, value: text, ...look, ...(struckOut && { struckOut }) };
   });
   return { name, fields };
 }

@@ -1,7 +1,7 @@
 import type { Document, Element } from '@xmldom/xmldom';
 import { showDate } from '../cellDates.ts';
 import { columnLetters, LAST_COLUMN, LAST_ROW, parseCellRef } from '../cellRefs.ts';
-import { childElements, xmlElements, xmlText } from '../xmlParts.ts';
+import { cellText, childElements, xmlElements, xmlText } from '../xmlParts.ts';
 import { findOrCreateCell, writeCell } from './cellWriting.ts';
 import type { EditField, EditPage, Edits } from './editPage.ts';
 import { findLockedCells } from './lockedCells.ts';
@@ -44,7 +44,7 @@ function readCell(cell: Element, workbook: WorkbookTables): ReadCell {
   if (type === 'n' && stored && workbook.dateStyles.has(cell.getAttribute('s') ?? '0')) {
     return { value: showDate(stored, workbook.startsIn1904), locked: true };
   }
-  return { value: stored, locked: !EDITABLE_TYPES.has(type) };
+  return { value: cellText(stored), locked: !EDITABLE_TYPES.has(type) };
 }
 
 function listCells(sheetData: Element): Element[] {

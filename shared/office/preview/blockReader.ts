@@ -3,11 +3,11 @@ import type JSZip from 'jszip';
 import { toBase64 } from '../base64.ts';
 import {
   childElements,
+  markedText,
   readZipEntryBytes,
   xmlAttributeByLocalName,
   xmlElements,
   xmlParagraphs,
-  xmlText,
 } from '../xmlParts.ts';
 import { validateEmbeddedImage } from './imageHeaders.ts';
 import { MOST_PREVIEW_CHARACTERS, type PreviewBlock } from './previewModel.ts';
@@ -38,18 +38,27 @@ function coveredCells(cell: Element): string[] {
 export class BlockReader {
   readonly #zip: JSZip;
   readonly #mediaFolder: string;
+  readonly #lineOf: (paragraph: Element) => string;
   readonly #budget = { images: 6 * 1024 * 1024, text: MOST_PREVIEW_CHARACTERS, placements: 50 };
   /** By path; null for a picture that cannot be shown. */
   readonly #images = new Map<string, PreviewBlock | null>();
 
-  constructor(zip: JSZip, folder: 'word' | 'ppt') {
+  constructor(
+    zip: JSZip,
+    folder: 'word' | 'ppt',
+    lineOf: (paragraph: Element) => string = (paragraph) => markedText(paragraph),
+  ) {
     this.#zip = zip;
+    this.#lineOf = lineOf;
     this.#mediaFolder = `${folder}/media/`;
   }
 
   /** One line for each paragraph. */
   readText(paragraphs: readonly Element[]): string {
-    const texts = paragraphs.map(xmlText);
+    return this.join(paragraphs.map(this.#lineOf));
+  }
+
+  join(texts: readonly string[]): string {
     for (const text of texts) this.#budget.text -= text.length;
     if (this.#budget.text < 0) throw new Error('可提取文字太多，请拆分文件后再预览。');
     return texts

@@ -1,10 +1,6 @@
-import type { Document, Element } from '@xmldom/xmldom';
-import {
-  findMainPart,
-  type OfficePackage,
-  readPartRelationships,
-  readXmlPart,
-} from '../officePackage.ts';
+import type { Element } from '@xmldom/xmldom';
+import { type OfficePackage, readPartRelationships } from '../officePackage.ts';
+import { readWord } from '../word/wordReading.ts';
 import { childElements, xmlAttributeByLocalName, xmlElements, xmlParagraphs } from '../xmlParts.ts';
 import { BlockReader } from './blockReader.ts';
 import {
@@ -13,38 +9,9 @@ import {
   type PreviewBlock,
 } from './previewModel.ts';
 
-const BODY = 'word/document.xml';
-const HEADING_NAME = /^(?:heading|title|标题)/i;
-/** The level that some programs give to all running text. */
-const NO_OUTLINE_LEVEL = '9';
-
-const valueOf = (element: Element | undefined) => xmlAttributeByLocalName(element, 'val');
-
-function isInOutline(node: Element): boolean {
-  return xmlElements(node, 'outlineLvl').some((level) => valueOf(level) !== NO_OUTLINE_LEVEL);
-}
-
-function findHeadingStyles(styles: Document | null): Set<string> {
-  return new Set(
-    (styles ? xmlElements(styles, 'style') : [])
-      .filter(
-        (style) =>
-          isInOutline(style) || HEADING_NAME.test(valueOf(childElements(style, 'name')[0])),
-      )
-      .map((style) => xmlAttributeByLocalName(style, 'styleId')),
-  );
-}
-
-function isHeading(paragraph: Element, headingStyles: ReadonlySet<string>): boolean {
-  const [settings] = childElements(paragraph, 'pPr');
-  if (!settings) return false;
-  const style = valueOf(childElements(settings, 'pStyle')[0]);
-  return headingStyles.has(style) || HEADING_NAME.test(style) || isInOutline(settings);
-}
-
 function startsPage(paragraph: Element): boolean {
   return xmlElements(paragraph, 'pageBreakBefore').some(
-    (setting) => !/^(?:0|false|off)$/.test(valueOf(setting)),
+    (setting) => !/^(?:0|false|off)$/.test(xmlAttributeByLocalName(setting, 'val')),
   );
 }
 
@@ -64,17 +31,21 @@ function listContent(parent: Element): Element[] {
 }
 
 export async function parseDocxPreview(file: OfficePackage): Promise<DocumentPreviewModel> {
-  const path = await findMainPart(file, BODY);
-  const document = await readXmlPart(file, path);
-  const [body] = document ? xmlElements(document, 'body') : [];
-  if (!body) throw new Error('找不到 Word 正文。');
-  const headingStyles = findHeadingStyles(await readXmlPart(file, 'word/styles.xml'));
-  const targets = await readPartRelationships(file, path);
-  const reader = new BlockReader(file.zip, 'word');
+  const word = await readWord(file);
+  const [body] = word ? xmlElements(word.document, 'body') : [];
+  if (!word || !body) throw new Error('找不到 Word 正文。');
+  const targets = await readPartRelationships(file, word.path);
+  const reader = new BlockReader(file.zip, 'word', (paragraph) => word.lineOf(paragraph));
 
   const sections: PreviewBlock[][] = [];
+  let notes: PreviewBlock[] = [];
+  const endSection = () => {
+    sections.at(-1)?.push(...notes);
+    notes = [];
+  };
   let isAtBreak = true;
   const add = (block: PreviewBlock) => {
+    if (isAtBreak) endSection();
     if (isAtBreak && sections.push([]) > MOST_PREVIEW_PAGES) {
       throw new Error('文档分节太多，请拆分文件后再预览。');
     }
@@ -85,12 +56,21 @@ export async function parseDocxPreview(file: OfficePackage): Promise<DocumentPre
     const isParagraph = element.localName === 'p';
     if (isParagraph) {
       isAtBreak ||= startsPage(element);
-      const text = reader.readText([element, ...xmlParagraphs(element)]);
-      if (text) add({ kind: isHeading(element, headingStyles) ? 'heading' : 'paragraph', text });
+      const look = word.lookOf(element);
+      const within = xmlParagraphs(element).map((paragraph) => word.lineOf(paragraph));
+      const text = reader.join([word.textOf(element), ...within]);
+      const kind = look.heading === undefined ? 'paragraph' : 'heading';
+      if (text) add({ kind, text, ...look });
     } else add(reader.readTable(element));
     (await reader.loadEmbeddedImages(element, targets)).forEach(add);
+    notes.push(
+      ...word.notesIn(element).map((text): PreviewBlock => {
+        return { kind: 'note', text: reader.join([text]) };
+      }),
+    );
     isAtBreak ||= isParagraph && endsPage(element);
   }
+  endSection();
 
   const pages =
     sections.length > 1

@@ -4,14 +4,16 @@ import type { OfficeKind } from '../edit/editPage.ts';
 import { type ImageFormat, validateEmbeddedImage } from './imageHeaders.ts';
 import { openOfficePackage } from './officePreview.ts';
 import type { PreviewBlock } from './previewModel.ts';
+import { spellStruck } from '../struckText.ts';
 
-const SENTENCE = '本州徐汇店的毛利持平下降，详见周报，损耗约 103 元，请按时题交。';
+const SENTENCE = '本州徐汇店的毛利~~持平~~下降，详见周报，损耗约 103 元，请按时题交。';
 const TABLE = '门店|漏登天数|补录金额/元;静安店|2|1,860;天河店|2|1,145';
 
 function outline(block: PreviewBlock): string {
   if (block.kind === 'image') return block.src.slice(0, 14);
   if (block.kind === 'table') return block.rows.map((row) => row.join('|')).join(';');
-  return block.kind === 'heading' ? `# ${block.text}` : block.text;
+  const text = spellStruck(block.text);
+  return block.kind === 'heading' ? `# ${text}` : text;
 }
 
 async function preview(file: Promise<Uint8Array>, kind: OfficeKind = 'docx') {
@@ -29,12 +31,13 @@ test('a Word file: its text box once, its hyphen, its picture, its pages', async
     [
       '第 1 部分',
       '# 第 38 周毛利说明',
-      SENTENCE,
+      SENTENCE.replace('，请', '[注1]，请'),
       '心情😀😁不错',
       '电话\t010-1234',
       TABLE,
       '框内提示',
       'data:image/png',
+      '[注1] 不含税。',
     ],
     ['第 2 部分', '下周安排另行通知。'],
   ]);

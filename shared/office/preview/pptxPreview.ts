@@ -5,7 +5,9 @@ import {
   readPartRelationships,
   readXmlPart,
   SLIDE_PATH,
+  withOwnBudget,
 } from '../officePackage.ts';
+import { readSlideNotes } from '../slideNotes.ts';
 import { childElements, relationshipId, xmlElements, xmlParagraphs } from '../xmlParts.ts';
 import { BlockReader } from './blockReader.ts';
 import {
@@ -54,6 +56,7 @@ export async function parsePptxPreview(file: OfficePackage): Promise<DocumentPre
   if (ids.length > MOST_PREVIEW_PAGES) throw new Error('幻灯片超过 120 张，请拆分后再预览。');
   const slidePaths = await readPartRelationships(file, main);
   const reader = new BlockReader(file.zip, 'ppt');
+  const extras = withOwnBudget(file);
   const pages: PreviewPage[] = [];
   for (const path of ids.map((id) => slidePaths.get(id) ?? '')) {
     const slide = SLIDE_PATH.test(path) && (await readXmlPart(file, path));
@@ -62,7 +65,10 @@ export async function parsePptxPreview(file: OfficePackage): Promise<DocumentPre
     const targets = await readPartRelationships(file, path);
     const blocks: PreviewBlock[][] = [];
     for (const shape of listShapes(tree)) blocks.push(await readShape(shape, reader, targets));
-    pages.push({ name: `幻灯片 ${pages.length + 1}`, blocks: blocks.flat() });
+    const notes = (await readSlideNotes(extras, path)).map((text): PreviewBlock => {
+      return { kind: 'note', text: reader.join([text]) };
+    });
+    pages.push({ name: `幻灯片 ${pages.length + 1}`, blocks: [...blocks.flat(), ...notes] });
   }
   return { format: 'PowerPoint 内容提取预览', pages };
 }

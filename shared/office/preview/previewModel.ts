@@ -1,7 +1,12 @@
+import type { ParagraphLook } from '../word/paragraphLooks.ts';
+
 export type TableRows = readonly (readonly string[])[];
 
+/** Texts have `STRUCK` at both ends of what is struck out in them. */
 export type PreviewBlock =
-  | { readonly kind: 'heading' | 'paragraph'; readonly text: string }
+  | (ParagraphLook & { readonly kind: 'heading' | 'paragraph'; readonly text: string })
+  /** What stands outside the text, such as a comment or what a speaker is to say. */
+  | { readonly kind: 'note'; readonly text: string }
   | { readonly kind: 'image'; readonly src: string; readonly alt: string }
   | { readonly kind: 'table'; readonly rows: TableRows };
 

@@ -7,6 +7,7 @@ import {
 import { openOfficePackage } from '../../../../shared/office/preview/officePreview.ts';
 import type { PreviewBlock } from '../../../../shared/office/preview/previewModel.ts';
 import { extractPptxText } from '../../../../shared/office/slideText.ts';
+import { spellStruck } from '../../../../shared/office/struckText.ts';
 
 /** As much as the thread's memory holds once it is parsed. */
 const XML_BYTES = 24_000_000;
@@ -14,7 +15,7 @@ const XML_BYTES = 24_000_000;
 const rowLine = (cells: readonly string[]) =>
   `| ${cells.map((cell) => cell.trim().replaceAll('|', '\\|').replace(/\r?\n/g, '<br>')).join(' | ')} |`;
 
-function sheetLines({ name, rows, rowNumbers }: SheetRows): string[] {
+function sheetLines({ name, rows, rowNumbers, comments }: SheetRows): string[] {
   const width = rows.reduce((most, row) => Math.max(most, row.findLastIndex(Boolean) + 1), 0);
   const letters = Array.from({ length: width }, (_, index) => columnLetters(index + 1));
   const lines = rows.flatMap((row, index) =>
@@ -24,13 +25,18 @@ function sheetLines({ name, rows, rowNumbers }: SheetRows): string[] {
     `[Sheet ${JSON.stringify(name)}, to row ${rowNumbers.at(-1)}]`,
     rowLine(['row', ...letters]),
     ...lines,
+    ...comments,
   ];
 }
 
 function blockLines(block: PreviewBlock): string[] {
   if (block.kind === 'table') return block.rows.map(rowLine);
   if (block.kind === 'image') return ['[Picture]'];
-  return [block.kind === 'heading' ? `# ${block.text}` : block.text];
+  if (block.kind === 'note') return [block.text];
+  const { heading, depth = 0, label, text } = block;
+  const line = label ? `${label} ${text}` : text;
+  if (block.kind === 'paragraph') return ['  '.repeat(depth) + line];
+  return [`${'#'.repeat(Math.max(1, heading ?? 1))} ${line}`];
 }
 
 /** The text of a file, with its headings, tables and the places of its cells. */
@@ -44,8 +50,9 @@ export async function officeLines(bytes: Uint8Array, kind: string): Promise<stri
   // What is too long for a preview can still be read as bare text.
   if (!preview)
     return (await (isWord ? extractWordText : extractPptxText)(bytes, XML_BYTES)).split('\n');
-  return preview.pages.flatMap(({ blocks }, index) => [
+  const lines = preview.pages.flatMap(({ blocks }, index) => [
     ...(isWord ? [] : [`[Slide ${index + 1}]`]),
     ...blocks.flatMap(blockLines),
   ]);
+  return lines.map(spellStruck);
 }

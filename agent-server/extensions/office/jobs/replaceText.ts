@@ -23,7 +23,10 @@ function replaceIn(
   }
   const quoted = JSON.stringify(before);
   if (count === 0) {
-    throw new Error(`${quoted} does not occur. Take a shorter piece, without line ends or tabs.`);
+    throw new Error(
+      `${quoted} does not occur. Take a shorter piece, without line ends, tabs, list numbers, ` +
+        'note marks such as [注1], or the ~~ round struck-out text.',
+    );
   }
   if (count > 1 && !replace_all) {
     throw new Error(`${quoted} occurs ${count} times; add more of it, or set replace_all.`);

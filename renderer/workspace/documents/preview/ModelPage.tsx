@@ -1,7 +1,10 @@
 import type { PreviewBlock, PreviewPage } from '../../../../shared/office/preview/previewModel.ts';
 import { textPieces } from '../../../lib/textPieces.ts';
 import { DocumentPage } from '../../tabs/DocumentPage.tsx';
+import { classes } from '../../../shell/classes.ts';
 import { LongList } from '../LongList.tsx';
+import { headingClass, LIST_STEP, listIndent } from '../paragraphStyle.ts';
+import { MarkedText } from './MarkedText.tsx';
 import { PreviewTable } from './PreviewTable.tsx';
 
 /** Only the pieces on the screen are laid out; all can be searched and copied. */
@@ -16,6 +19,39 @@ function PlainText({ text }: { text: string }) {
   ));
 }
 
+const headingTags = ['h3', 'h3', 'h4', 'h5'] as const;
+
+function TextBlock({ block }: { block: Extract<PreviewBlock, { kind: 'heading' | 'paragraph' }> }) {
+  const { kind, text, label, heading = 1 } = block;
+  if (kind === 'heading') {
+    const Heading = headingTags[heading] ?? 'h6';
+    return (
+      <Heading
+        className={classes(headingClass(heading), 'mt-5 mb-1.5 whitespace-pre-wrap first:mt-0')}
+      >
+        {label && <span className="me-2">{label}</span>}
+        <MarkedText text={text} />
+      </Heading>
+    );
+  }
+  return (
+    <p
+      className={classes('whitespace-pre-wrap', label ? 'mb-1' : 'mb-2.5')}
+      style={{ paddingInlineStart: listIndent(block) || undefined }}
+    >
+      {label && (
+        <span
+          className="inline-block pe-1.5 text-text-secondary"
+          style={{ marginInlineStart: -LIST_STEP, minWidth: LIST_STEP }}
+        >
+          {label}
+        </span>
+      )}
+      <MarkedText text={text} />
+    </p>
+  );
+}
+
 function Block({ block }: { block: PreviewBlock }) {
   if (block.kind === 'table') return <PreviewTable rows={block.rows} />;
   if (block.kind === 'image') {
@@ -23,18 +59,22 @@ function Block({ block }: { block: PreviewBlock }) {
       <img src={block.src} alt={block.alt} draggable={false} loading="lazy" className="my-4" />
     );
   }
-  return block.kind === 'heading' ? (
-    <h3 className="mt-5 mb-1 text-[16px] whitespace-pre-wrap first:mt-0">{block.text}</h3>
-  ) : (
-    <p className="mb-2.5 whitespace-pre-wrap">{block.text}</p>
-  );
+  if (block.kind === 'note') {
+    return (
+      <p className="mb-1.5 text-sm whitespace-pre-wrap text-text-secondary">
+        <MarkedText text={block.text} />
+      </p>
+    );
+  }
+  return <TextBlock block={block} />;
 }
 
 export function ModelPage({ page, isPlainText }: { page: PreviewPage; isPlainText: boolean }) {
   const { name, blocks } = page;
   const [first] = blocks;
   // A sheet widens its page: a scroll bar under its last row would be out of reach.
-  const isSheet = blocks.length === 1 && first?.kind === 'table';
+  const isSheet =
+    first?.kind === 'table' && blocks.every((block) => block === first || block.kind === 'note');
   return (
     <DocumentPage className={isSheet ? 'w-min min-w-full' : 'leading-[26px]'}>
       <h2 className="mb-2 text-xs font-normal text-text-tertiary">{name}</h2>

@@ -1,6 +1,7 @@
 import { useMemo } from 'react';
 import type { TableRows } from '../../../../shared/office/preview/previewModel.ts';
 import { LongList } from '../LongList.tsx';
+import { MarkedText } from './MarkedText.tsx';
 import { measureColumns } from './tableColumns.ts';
 
 const CELLS_PER_BATCH = 300;
@@ -18,7 +19,7 @@ export function PreviewTable({ rows }: { rows: TableRows }) {
     >
       {row.map((text, index) => (
         <td key={index} className={columns[index]!.figures > 0 ? 'text-end' : undefined}>
-          {text}
+          <MarkedText text={text} />
         </td>
       ))}
       {row.length < columns.length && <td aria-hidden colSpan={columns.length - row.length} />}

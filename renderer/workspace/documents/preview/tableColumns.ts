@@ -1,4 +1,5 @@
 import type { TableRows } from '../../../../shared/office/preview/previewModel.ts';
+import { STRUCK } from '../../../../shared/office/struckText.ts';
 
 const FIGURE = /^[-−+]?[¥￥$]?\d[\d,]*(?:\.\d+)?(?:[eE][-+]?\d+)?%?$/;
 const WIDE_CHARACTERS = /[\u2E80-\uFFFF]/g;
@@ -21,7 +22,8 @@ function countLetters(text: string): number {
 export function measureColumns(rows: TableRows): TableColumn[] {
   const columns: TableColumn[] = [];
   for (const [rowIndex, row] of rows.entries()) {
-    for (const [index, text] of row.entries()) {
+    for (const [index, marked] of row.entries()) {
+      const text = marked.replaceAll(STRUCK, '');
       const column = (columns[index] ??= { letters: NARROWEST_LETTERS, figures: 0 });
       if (!text) continue;
       column.letters = Math.min(WIDEST_LETTERS, Math.max(column.letters, countLetters(text)));

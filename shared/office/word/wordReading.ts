@@ -1,0 +1,114 @@
+import type { Document, Element } from '@xmldom/xmldom';
+import {
+  findMainPart,
+  type OfficePackage,
+  readExtraWordPart,
+  readPartRelationships,
+  readXmlPart,
+} from '../officePackage.ts';
+import { markedText, textOfParagraphs, xmlAttributeByLocalName, xmlElements } from '../xmlParts.ts';
+import { type ParagraphLook, readParagraphLooks } from './paragraphLooks.ts';
+
+const BODY = 'word/document.xml';
+
+/** Texts that lie outside the body: the element that refers to one, its part, and its name here. */
+const noteKinds = [
+  { reference: 'footnoteReference', part: 'footnotes', entry: 'footnote', name: '注' },
+  { reference: 'endnoteReference', part: 'endnotes', entry: 'endnote', name: '尾注' },
+  { reference: 'commentReference', part: 'comments', entry: 'comment', name: '批注' },
+] as const;
+
+interface Note {
+  readonly mark: string;
+  readonly text: string;
+}
+
+const idOf = (element: Element) => xmlAttributeByLocalName(element, 'id');
+
+function readNoteText(entry: Element | undefined): string {
+  const text = entry ? textOfParagraphs(entry) : '';
+  const author = entry && xmlAttributeByLocalName(entry, 'author');
+  return author ? `${author}：${text}` : text;
+}
+
+/** By the element that refers to it. A text box is stored twice, and so are the references in it. */
+async function readNotes(
+  file: OfficePackage,
+  targets: ReadonlyMap<string, string>,
+  document: Document,
+): Promise<Map<Element, Note>> {
+  const notes = new Map<Element, Note>();
+  for (const { reference, part, entry, name } of noteKinds) {
+    const references = xmlElements(document, reference);
+    const stored = references.length > 0 && (await readExtraWordPart(file, targets, part));
+    if (!stored) continue;
+    const entries = new Map(xmlElements(stored, entry).map((element) => [idOf(element), element]));
+    const known = new Map<string, Note>();
+    for (const element of references) {
+      const id = idOf(element);
+      const mark = `[${name}${known.size + 1}]`;
+      const note = known.get(id) ?? { mark, text: readNoteText(entries.get(id)) };
+      known.set(id, note);
+      notes.set(element, note);
+    }
+  }
+  return notes;
+}
+
+/** The body of a Word document with what Word adds to its texts. */
+export class WordReading {
+  readonly document: Document;
+  readonly path: string;
+  readonly #looks: ReadonlyMap<Element, ParagraphLook>;
+  readonly #notes: ReadonlyMap<Element, Note>;
+  readonly #marks: ReadonlyMap<Element, string>;
+
+  constructor(
+    document: Document,
+    path: string,
+    looks: ReadonlyMap<Element, ParagraphLook>,
+    notes: ReadonlyMap<Element, Note>,
+  ) {
+    this.document = document;
+    this.path = path;
+    this.#looks = looks;
+    this.#notes = notes;
+    this.#marks = new Map(Array.from(notes, ([element, { mark }]) => [element, mark]));
+  }
+
+  lookOf(paragraph: Element): ParagraphLook {
+    return this.#looks.get(paragraph) ?? {};
+  }
+
+  textOf(paragraph: Element): string {
+    return markedText(paragraph, this.#marks);
+  }
+
+  /** The text with what stands before it. */
+  lineOf(paragraph: Element): string {
+    const text = this.textOf(paragraph);
+    const { label } = this.lookOf(paragraph);
+    return label && text.trim() ? `${label} ${text}` : text;
+  }
+
+  /** The notes to which the texts inside `node` refer, each once and behind its mark. */
+  notesIn(node: Element | Document): string[] {
+    if (this.#notes.size === 0) return [];
+    const found = noteKinds.flatMap(({ reference }) =>
+      xmlElements(node, reference).flatMap((element) => this.#notes.get(element) ?? []),
+    );
+    return Array.from(new Set(found), ({ mark, text }) => `${mark} ${text}`);
+  }
+}
+
+/** Null when the file has no body. */
+export async function readWord(file: OfficePackage): Promise<WordReading | null> {
+  const path = await findMainPart(file, BODY);
+  const document = await readXmlPart(file, path);
+  if (!document) return null;
+  const targets = await readPartRelationships(file, path);
+  const styles = await readExtraWordPart(file, targets, 'styles');
+  const numbering = await readExtraWordPart(file, targets, 'numbering');
+  const looks = readParagraphLooks(document, styles, numbering);
+  return new WordReading(document, path, looks, await readNotes(file, targets, document));
+}
