@@ -83,9 +83,19 @@ function findGroups(node: Node, lookOf: LookOf): TextGroup[] {
   });
 }
 
+/** A form that is filled in no longer shows its prompt, and no longer looks like one. */
+function endPrompt(control: Element): void {
+  const [settings] = childElements(control, 'sdtPr');
+  const prompts = settings ? childElements(settings, 'showingPlcHdr') : [];
+  for (const prompt of prompts) settings!.removeChild(prompt);
+  if (prompts.length === 0) return;
+  for (const style of xmlElements(control, 'rStyle')) style.parentNode!.removeChild(style);
+}
+
 /** What stands around a text and was true only of the old one. */
 function followChange(text: Element): void {
   for (let node = text.parentNode; node instanceof Element; node = node.parentNode) {
+    if (node.localName === 'sdt') endPrompt(node);
     if (node.localName !== 'ruby') continue;
     // The reading aid of the old word.
     for (const aid of xmlElements(node, 'rt').flatMap((part) => xmlElements(part, 't'))) {

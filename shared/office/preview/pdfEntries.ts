@@ -20,7 +20,7 @@ function valueOf(field: PdfAnnotation): string {
   const { fieldValue, password, checkBox, radioButton } = field;
   if (password) return '';
   if (checkBox) return fieldValue === field.exportValue ? '✓' : '';
-  if (radioButton) return fieldValue === field.buttonValue ? String(fieldValue ?? '') : '';
+  if (radioButton && fieldValue !== field.buttonValue) return '';
   const values = Array.isArray(fieldValue) ? fieldValue : [fieldValue];
   return values.filter((value) => typeof value === 'string').join('、');
 }

@@ -3,6 +3,7 @@ import { partText, wordFile } from '../../../tests/officeFiles.ts';
 import { encodeOfficeDocument, loadOfficeDocument } from '../edit/officeDocument.ts';
 import { extractOfficeText } from '../officeText.ts';
 import { openOfficePackage } from '../preview/officePreview.ts';
+import type { ParagraphLook } from './paragraphLooks.ts';
 
 const BODY = 'word/document.xml';
 const WORD = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
@@ -58,6 +59,13 @@ const contract = [
 const contractFile = () =>
   wordFile(contract, { 'word/numbering.xml': numbering, 'word/styles.xml': styles });
 
+const looksOf = ({ text, heading, label, depth }: ParagraphLook & { text: string }) => ({
+  text,
+  heading,
+  label,
+  depth,
+});
+
 test('headings, clause numbers and bullets are the same for the agent, the preview and the editor', async () => {
   const text = await extractOfficeText(await contractFile(), true);
   expect(text.split('\n')).toEqual([
@@ -75,13 +83,11 @@ test('headings, clause numbers and bullets are the same for the agent, the previ
     '完',
   ]);
   const { pages } = await openOfficePackage(await contractFile(), 'docx');
-  const shown = pages[0]!.blocks.map((block) => {
-    if (block.kind !== 'heading' && block.kind !== 'paragraph') throw new Error(block.kind);
-    const { kind: _, text: value, ...look } = block;
-    return { value, ...look };
-  });
   const edited = await loadOfficeDocument(await contractFile(), 'docx');
-  expect(edited.pages[0]!.fields.map(({ id: _, ...field }) => field)).toEqual(shown);
+  const shown = pages[0]!.blocks.flatMap((block) => ('text' in block ? [looksOf(block)] : []));
+  expect(edited.pages[0]!.fields.map((field) => looksOf({ ...field, text: field.value }))).toEqual(
+    shown,
+  );
   expect(shown.map(({ heading }) => heading).slice(0, 7)).toEqual([
     0,
     1,
@@ -141,4 +147,16 @@ test('notes and comments follow the text that refers to them', async () => {
   expect(await extractOfficeText(file, true)).toBe(
     '利润[注1]上升[批注1]\n[注2]\n[注1] 甲\n[注2] 乙\n[批注1] 李：核对',
   );
+});
+
+test('a prompt that is filled in stops being one', async () => {
+  const control = (more: string) =>
+    `<w:sdt><w:sdtPr>${more}</w:sdtPr><w:sdtContent>${run('单击输入姓名', '<w:rStyle w:val="Prompt"/>')}</w:sdtContent></w:sdt>`;
+  const prompt = control('<w:showingPlcHdr/>');
+  const file = await wordFile(`<w:p>${run('姓名：')}${prompt}</w:p><w:p>${prompt}</w:p>`);
+  const edits = new Map([[`${BODY}#0`, '姓名：王芳']]);
+  const saved = await partText(await encodeOfficeDocument(file, 'docx', edits), BODY);
+  expect(saved.split('showingPlcHdr')).toHaveLength(2);
+  expect(saved.indexOf('showingPlcHdr')).toBeGreaterThan(saved.indexOf('王芳'));
+  expect(saved.split('w:rStyle')).toHaveLength(2);
 });
