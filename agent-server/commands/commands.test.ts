@@ -87,7 +87,8 @@ test.each([
   ['/help', ['/compact', '/month-end']],
 ])('%s answers the user without a model', async (command, words) => {
   const { answer, asked } = await (await openChat())(command);
-  for (const word of words) expect(answer.replaceAll('\\', '')).toContain(word);
+  const plain = (text: string) => text.replaceAll('\\', '');
+  for (const word of words) expect(plain(answer)).toContain(plain(word));
   expect(asked).toBeUndefined();
 });
 

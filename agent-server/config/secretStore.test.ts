@@ -150,7 +150,7 @@ async function start(env: NodeJS.ProcessEnv, calls: unknown[][]): Promise<unknow
   return JSON.parse(stdout) as unknown[];
 }
 
-test('without a bus keys lie in the file', async () => {
+test.runIf(process.platform === 'linux')('without a bus keys lie in the file', async () => {
   const env = { PATH: process.env['PATH'], HOME: root, XDG_RUNTIME_DIR: root };
   const calls = [['changeSecrets', { A_KEY: 'a' }], ['takeOverSecrets'], ['secretsPlace']];
   const [, , place] = await start(env, calls);

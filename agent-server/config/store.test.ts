@@ -1,9 +1,10 @@
 import { execFile } from 'node:child_process';
-import { mkdir, mkdtemp, readFile, readdir, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { expectMode } from '../../tests/expectMode.ts';
 import { openConfigStore } from './store.ts';
 
 let root: string;
@@ -125,7 +126,7 @@ test('secrets lie in a file of the user alone and come before the environment', 
     await store.changeSecrets({ STORE_TEST_KEY: 'inner' });
     expect(await store.secret('STORE_TEST_KEY')).toBe('inner');
     expect(await store.secret('NIMBREL_SERVER__SECRET_KEY')).toBeUndefined();
-    expect((await stat(join(root, 'config/secrets.yaml'))).mode & 0o777).toBe(0o600);
+    expectMode(join(root, 'config/secrets.yaml'), 0o600);
   } finally {
     delete process.env['STORE_TEST_KEY'];
     delete process.env['NIMBREL_SERVER__SECRET_KEY'];

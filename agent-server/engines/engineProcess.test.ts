@@ -7,8 +7,8 @@ test('an engine answers from a process of its own, and from a new one after a cr
   const engine = new EngineProcess();
   onTestFinished(() => engine.end());
   expect(await engine.run('listTemplates', undefined, signal)).toContain('chatml');
-  // It must not answer before it ends.
-  process.kill(engine.pid!, 'SIGSTOP');
+  // It must not answer before it ends; Windows ends it at once.
+  if (process.platform !== 'win32') process.kill(engine.pid!, 'SIGSTOP');
   const lost = engine.run('listTemplates', undefined, signal);
   process.kill(engine.pid!, 'SIGKILL');
   await expect(lost).rejects.toThrow(EngineCrash);

@@ -1,11 +1,12 @@
 import { once } from 'node:events';
-import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createNimbrelClient } from '../../renderer/agent/connection/agentMethods.ts';
+import { expectMode } from '../../tests/expectMode.ts';
 import { startModelServer } from '../../tests/journeys/modelServer.ts';
 import { configMethods } from '../config/methods.ts';
 import { openConfigStore } from '../config/store.ts';
@@ -92,7 +93,7 @@ test('signing in again keeps the key and what the desktop program wrote about mo
     base_url: 'https://cloud.example/',
     models: [{ name: 'claude-opus-5' }, { name: 'plain-1' }],
   });
-  expect((await stat(path)).mode & 0o777).toBe(0o600);
+  expectMode(path, 0o600);
   file.models[0]!['supports_vision'] = true;
   await writeFile(path, JSON.stringify({ ...file, later: 1 }));
 

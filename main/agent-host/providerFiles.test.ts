@@ -4,13 +4,13 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
-  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import { expectMode } from '../../tests/expectMode.ts';
 import { serviceOrigin } from '../cloud/serviceOrigin.ts';
 import { applyAccessDefault, markVisionModels } from './providerFiles.ts';
 
@@ -96,7 +96,7 @@ test('the access modes of an account and of its projects are kept apart', async 
   await expect(applyAccessDefault(data, 'me', 'auto', ' ')).rejects.toThrow('无效的项目');
 
   for (const name of readdirSync(data)) {
-    expect(statSync(join(data, name)).mode & 0o777).toBe(0o600);
+    expectMode(join(data, name), 0o600);
     writeFileSync(join(data, name), 'auto\n');
   }
   expect(await applyAccessDefault(data, 'me')).toBeUndefined();

@@ -1,10 +1,11 @@
 import { createHmac } from 'node:crypto';
-import { existsSync, statSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { connect, type Socket } from 'node:net';
 import { dirname } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { app } from 'electron';
 import { afterAll, expect, test, vi } from 'vitest';
+import { expectMode } from '../../tests/expectMode.ts';
 import {
   closeBridgeServers,
   serveKnowledgeBridge,
@@ -61,8 +62,7 @@ test('a bridge serves proven requests and hangs up on all others', async () => {
     if (value === 'fail') throw new Error('没有权限');
     return { result: value };
   });
-  const [address = '', secret = ''] = bridge.split('|');
-  expect(statSync(dirname(address)).mode & 0o777).toBe(0o700);
+  const [, secret = ''] = bridge.split('|');
 
   const upperCase = (line: string) => line.replace(/"proof":"\w+"/, (proof) => proof.toUpperCase());
   const answers = {
@@ -134,19 +134,20 @@ test('each bridge starts once, and only where there is one', async () => {
   Object.defineProperty(app, 'isPackaged', { value: true, configurable: true });
   expect([await startKnowledgeBridge(), await startChannelsBridge()]).toEqual(['', '']);
   Object.defineProperty(app, 'isPackaged', { value: isPackaged });
+  pretend(platform);
   const bridges = [startKnowledgeBridge(), startChannelsBridge(), startChannelsBridge()];
   const [knowledge = '', channels = '', again] = await Promise.all(bridges);
-  pretend(platform);
   expect(channels).toBe(again);
   expect(await ask(channels, '{"method":"register"}')).toBe('{"error":"渠道工具会话无效。"}');
   const video = JSON.stringify({ method: 'native_video', id: 'v', model: 'm' });
   expect(await ask(knowledge, video)).toMatch(/^{"error":"/);
 });
 
-test('closed bridges leave nothing on disk', async () => {
+// On Windows a bridge has no folder.
+test.skipIf(process.platform === 'win32')('closed bridges leave nothing on disk', async () => {
   const bridge = await startBridgeServer('knowledge', async () => ({}));
   const folder = dirname(bridge.split('|')[0] ?? '');
-  expect(existsSync(folder)).toBe(true);
+  expectMode(folder, 0o700);
   closeBridgeServers();
   await expect.poll(() => existsSync(folder)).toBe(false);
 });

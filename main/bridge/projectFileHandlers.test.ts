@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { SaveDocumentRequest } from '../../shared/files.ts';
+import { expectMode } from '../../tests/expectMode.ts';
 import {
   addRecentDirectory,
   lastChosenDirectory,
@@ -318,7 +319,6 @@ test('a downloaded copy overwrites nothing, and one that breaks off leaves nothi
 
 describe('saving', () => {
   const MODIFIED = '原文件已被修改，请另存副本或重新读取。';
-  const modeOf = (name: string) => fs.statSync(join(root, name)).mode & 0o777;
   function save(change: Partial<SaveDocumentRequest> = {}, pickedPath = '') {
     const request = { name: 'a.md', bytes: Buffer.from('new'), digest: hash('sha256', 'old') };
     return outcome(
@@ -333,7 +333,8 @@ describe('saving', () => {
 
   test('a file of the project or a picked one is replaced, and keeps its permissions', async () => {
     fs.chmodSync(join(root, 'a.md'), 0o764);
-    expect([await save(), read('a.md'), modeOf('a.md')]).toEqual(['saved', 'new', 0o764]);
+    expect([await save(), read('a.md')]).toEqual(['saved', 'new']);
+    expectMode(join(root, 'a.md'), 0o764);
     const picked = write('../a.md', 'old');
     expect([await save({ project: undefined }, picked), read('../a.md')]).toEqual(['saved', 'new']);
     expect(fs.readdirSync(root)).toEqual(['a.md']);
@@ -384,7 +385,7 @@ describe('saving', () => {
 
   test.skipIf(process.getuid?.() === 0)('a write-protected file is not replaced', async () => {
     fs.chmodSync(join(root, 'a.md'), 0o444);
-    expect([await save(), read('a.md')]).toEqual([expect.stringContaining('EACCES'), 'old']);
+    expect([await save(), read('a.md')]).toEqual([expect.stringMatching(/EACCES|EPERM/), 'old']);
   });
 
   test.each([true, false])(
@@ -397,7 +398,8 @@ describe('saving', () => {
         save({ copy: true })
       );
       expect([await save(), await copyTo('')]).toEqual([MODIFIED, 'cancelled']);
-      expect([await copyTo('b.MD'), read('b.MD'), modeOf('b.MD')]).toEqual(['copy', 'new', 0o600]);
+      expect([await copyTo('b.MD'), read('b.MD')]).toEqual(['copy', 'new']);
+      expectMode(join(root, 'b.MD'), 0o600);
       expect(await copyTo('b.txt')).toBe('请使用原文件格式并选择普通目录。');
       expect([await copyTo('taken.md'), read('taken.md')]).toEqual([
         expect.stringContaining('EEXIST'),

@@ -1,8 +1,9 @@
-import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { type MatrixUploadPart, serviceUnreachableMessage } from '../../shared/account.ts';
 import { connectorIds } from '../../shared/connectorCatalog.ts';
+import { expectMode } from '../../tests/expectMode.ts';
 import type { JsonRecord } from '../lib/checks.ts';
 import { answerNext, chatCaller, cloud, folder, signInAs } from './testing/coreWithCloud.ts';
 
@@ -119,10 +120,8 @@ test('paused connectors are kept sealed and apart for each account', async () =>
   await Promise.all([toggle('wps', false), toggle('feishu', false), toggle('wps', false)]);
   expect(await toggle('sorvel', true)).toEqual({ result: { paused: ['wps', 'feishu'] } });
   expect(await toggle('toString', true)).toEqual({ error: '连接器开关参数有误。' });
-  expect([statSync(path).mode & 0o777, readFileSync(path).includes('feishu')]).toEqual([
-    0o600,
-    false,
-  ]);
+  expectMode(path, 0o600);
+  expect(readFileSync(path).includes('feishu')).toBe(false);
 
   writeFileSync(path, 'of another computer');
   expect(await paused()).toEqual({ result: { paused: connectorIds } });

@@ -1,16 +1,9 @@
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  realpathSync,
-  rmSync,
-  statSync,
-  symlinkSync,
-} from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { isTaskWorkspaceDir } from '../../renderer/sessions/sidebarState.ts';
+import { expectMode } from '../../tests/expectMode.ts';
 import { createTaskWorkspace } from './taskWorkspaces.ts';
 
 let folder: string;
@@ -22,10 +15,8 @@ afterEach(() => rmSync(folder, { recursive: true }));
 test('each task gets an empty folder that only its owner can open', async () => {
   const documents = join(folder, 'Documents');
   const made = [await createTaskWorkspace(documents), await createTaskWorkspace(documents)];
-  expect(made.map((path) => [isTaskWorkspaceDir(path), statSync(path).mode & 0o777])).toEqual([
-    [true, 0o700],
-    [true, 0o700],
-  ]);
+  expect(made.map(isTaskWorkspaceDir)).toEqual([true, true]);
+  for (const path of made) expectMode(path, 0o700);
   expect(readdirSync(dirname(made[0]!))).toHaveLength(2);
 });
 

@@ -4,13 +4,13 @@ import {
   mkdtempSync,
   readFileSync,
   renameSync,
-  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { expectMode } from '../../tests/expectMode.ts';
 import { readRecipeFile, WorkingDirectoryBinder } from './workingDirectories.ts';
 
 async function boundFolder() {
@@ -28,7 +28,7 @@ test('hints are written and read, and keep their permission bits', async () => {
   expect(await binder.writeNimbrelhints(1, 'be brief')).toBe(true);
   chmodSync(hints, 0o640);
   expect(await binder.writeNimbrelhints(1, '')).toBe(true);
-  expect(statSync(hints).mode & 0o777).toBe(0o640);
+  expectMode(hints, 0o640);
   expect(await binder.readNimbrelhints(1)).toMatchObject({ file: '', found: true });
 });
 

@@ -1,10 +1,11 @@
 import { randomBytes } from 'node:crypto';
-import { mkdtempSync, readFileSync, rmSync, symlinkSync, mkdirSync } from 'node:fs';
+import { mkdtempSync, readFileSync, symlinkSync, mkdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createModelHub } from '../../../standins/services/modelHub/modelHub.ts';
 import { startDouble } from '../../../standins/services/services.ts';
+import { rmSync } from '../../config/busyFiles.ts';
 import { listHubFiles } from '../hub.ts';
 import { Downloads } from './downloads.ts';
 

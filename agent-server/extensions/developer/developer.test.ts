@@ -8,7 +8,6 @@ import {
   readdir,
   readFile,
   rm,
-  stat,
   symlink,
   truncate,
   writeFile,
@@ -16,6 +15,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { expectMode } from '../../../tests/expectMode.ts';
 import { isRunning } from '../../../tests/isRunning.ts';
 import {
   type JsonObject,
@@ -272,7 +272,7 @@ test.each([
     expect(await readFile(join(folder, name), 'utf8')).toBe('new text');
   }
   expect((await lstat(join(folder, linked))).isSymbolicLink()).toBe(true);
-  expect((await stat(join(folder, plain))).mode & 0o777).toBe(0o666);
+  expectMode(join(folder, plain), 0o666);
   expect(await readdir(folder)).toHaveLength(4);
 });
 
@@ -390,7 +390,7 @@ test('the one error among much output is found in its file', async () => {
   const found = textOf(await call('search_files', { path, pattern: 'error|fail' }));
   expect(found).toMatch(/^\S+\.txt:\d+: error: disk on fire$/);
   expect(await readFile(path, 'utf8')).toHaveLength(228_894 + 20);
-  expect((await stat(path)).mode & 0o777).toBe(0o600);
+  expectMode(path, 0o600);
 });
 
 test('of an endless output the file keeps the start and the latest, and stays readable', async () => {

@@ -1,7 +1,6 @@
 import {
   chmod,
   copyFile,
-  lstat,
   mkdir,
   mkdtemp,
   readdir,
@@ -15,6 +14,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { deflateSync } from 'node:zlib';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { expectMode } from '../../../tests/expectMode.ts';
 import {
   findChangedParts,
   officeFile,
@@ -98,7 +98,7 @@ test('a file is replaced only on request, through its link and never by half', a
   await chmod(join(folder, 'real.docx'), 0o600);
   expect(await call('create_document', replacing)).toBe('Replaced a.docx');
   expect(await read('real.docx')).toBe('new');
-  expect((await lstat(join(folder, 'real.docx'))).mode & 0o777).toBe(0o600);
+  expectMode(join(folder, 'real.docx'), 0o600);
   expect(await readdir(folder)).toHaveLength(4);
 });
 

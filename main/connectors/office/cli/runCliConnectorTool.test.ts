@@ -295,7 +295,7 @@ test('what a command exports stays where the user finds it', async () => {
   });
   const { files } = answered as { files: string[] };
   expect(files).toHaveLength(1);
-  expect(files[0]).toMatch(/Documents\/Orvane\/Exports\/Orvane-\w+\/周会 录音（1）\.txt$/);
+  expect(files[0]).toMatch(/Documents.Orvane.Exports.Orvane-\w+.周会 录音（1）\.txt$/);
   expect(readFileSync(files[0]!, 'utf8')).toBe('（演示录音）');
 });
 
