@@ -1,6 +1,6 @@
 import type { Dirent } from 'node:fs';
 import { readdir, readFile, stat } from 'node:fs/promises';
-import { basename, join, relative } from 'node:path';
+import { basename, join, relative, sep } from 'node:path';
 import { z } from 'zod';
 import { isOutputOf } from '../chatFolder.ts';
 import { ownTool, success, text, type OwnTool } from '../ownTools.ts';
@@ -120,7 +120,7 @@ async function searchFolder(
   const onIgnored = () => (hasIgnored = true);
   for await (const path of filesBelow(folder, isLeftOut, onIgnored)) {
     signal.throwIfAborted();
-    const shown = relative(folder, path);
+    const shown = relative(folder, path).replaceAll(sep, '/');
     search.addName(shown);
     const content = search.wantsContent ? await readText(path) : undefined;
     if (content) search.addContent(shown, content);

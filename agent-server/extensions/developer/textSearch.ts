@@ -1,3 +1,4 @@
+import { sep } from 'node:path';
 import { createContext, Script } from 'node:vm';
 import { matchesWildcards } from './wildcards.ts';
 
@@ -28,12 +29,13 @@ function readExpression(pattern: string): RegExp | undefined {
   }
 }
 
-const fileName = (path: string) => path.split(/[\\/]/).at(-1) ?? path;
+const fileName = (path: string) => path.split('/').at(-1) ?? path;
 
+/** Paths have slashes on every system; a pattern may also have Windows' own separators there. */
 function nameTest(pattern: string): (path: string) => boolean {
-  const wanted = pattern.toLowerCase();
+  const wanted = pattern.toLowerCase().replaceAll(sep, '/');
   if (!/[*?]/.test(pattern)) return (path) => fileName(path).toLowerCase().includes(wanted);
-  const whole = /[\\/]/.test(pattern);
+  const whole = wanted.includes('/');
   return (path) => matchesWildcards((whole ? path : fileName(path)).toLowerCase(), wanted);
 }
 
