@@ -1,8 +1,10 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { bundledRecord, openBundled, textOf } from '../../../tests/ownExtension.ts';
+import { buildExecutable } from '../../../tools/buildExecutable.ts';
+import { rmSync } from '../../config/busyFiles.ts';
 import type { JsonObject } from '../../contracts.ts';
 import { openDesktop } from './desktop.ts';
 
@@ -29,12 +31,20 @@ require('node:readline').createInterface({ input: process.stdin }).on('line', (l
 });
 `;
 
+const programs = mkdtempSync(join(tmpdir(), 'desktop-programs-'));
+beforeAll(() => {
+  const program = join(programs, 'powershell.exe');
+  const script = process.platform === 'win32' ? join(programs, 'powershell.cjs') : program;
+  writeFileSync(script, POWERSHELL, { mode: 0o755 });
+  if (script !== program) buildExecutable(script, program);
+});
+afterAll(() => rmSync(programs, { recursive: true }));
+
 let folder: string;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'desktop-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  writeFileSync(join(folder, 'powershell.exe'), POWERSHELL, { mode: 0o755 });
-  vi.stubEnv('PATH', folder + delimiter + process.env['PATH']);
+  vi.stubEnv('PATH', programs + delimiter + process.env['PATH']);
   vi.stubEnv('DESKTOP_LOG', join(folder, 'log'));
 });
 
