@@ -20,7 +20,7 @@ export function startCore(userData: string, ...args: string[]): TestCore {
     join(import.meta.dirname, 'contractCore.ts'),
     [`--user-data-dir=${userData}`, ...args],
     {
-      execArgv: ['--import', join(import.meta.dirname, '..', 'register.mjs')],
+      execArgv: ['--import', new URL('../register.mjs', import.meta.url).href],
       env: { ...process.env, DESKTOP_HEADLESS: 'true', DESKTOP_KEY_FILE: 'true' },
     },
   );
