@@ -19,6 +19,7 @@ import {
   listLevels,
   MARGIN,
   PAGE,
+  PARAGRAPH_GAP,
   TEXT_WIDTH,
   thinLine,
   wordStyles,
@@ -35,6 +36,8 @@ interface Place {
   readonly title: MarkedToken | undefined;
   /** In how many lists it lies. */
   readonly depth: number;
+  /** What follows does not belong to its lists. */
+  readonly isEnd: boolean;
   /** Of the lines of a page. */
   readonly width: number;
   readonly style?: string;
@@ -62,7 +65,10 @@ function paragraph(place: Place, options: IParagraphOptions): Paragraph {
 function textBlocks(tokens: readonly Token[], place: Place): Block[] {
   const children = wordRuns(tokens, roomOf(place));
   const [only, ...others] = known(tokens);
-  if (only?.type !== 'image' || others.length > 0) return [paragraph(place, { children })];
+  if (only?.type !== 'image' || others.length > 0) {
+    const announcesNext = /[:：]\s*$/.test(plainText(tokens));
+    return [paragraph(place, { children, ...(announcesNext && { keepNext: true }) })];
+  }
   const picture = paragraph(place, { children, alignment: 'center', keepNext: only.text !== '' });
   if (!only.text) return [picture];
   return [picture, paragraph(place, { style: 'Caption', children: textRuns(only.text) })];
@@ -72,8 +78,9 @@ function listBlocks({ ordered, start, items }: Tokens.List, place: Place): Block
   const reference = ordered ? `list-${place.lists.length}` : BULLETS;
   if (ordered) place.lists.push({ reference, levels: listLevels(start === '' ? 1 : start) });
   const numbering = { reference, level: Math.min(place.depth, DEEPEST_LIST) };
-  const inner = { ...place, depth: place.depth + 1 };
-  return items.flatMap(({ tokens, task, checked }) => {
+  return items.flatMap(({ tokens, task, checked }, index) => {
+    const isEnd = place.isEnd && index === items.length - 1;
+    const inner = { ...place, depth: place.depth + 1, isEnd };
     const content = known(tokens).filter(({ type }) => type !== 'checkbox');
     const [first] = content;
     const text = first?.type === 'text' || first?.type === 'paragraph' ? first.tokens : undefined;
@@ -84,7 +91,11 @@ function listBlocks({ ordered, start, items }: Tokens.List, place: Place): Block
       task && !ordered
         ? { style: 'ListParagraph', indent: { left: indentOf(inner), hanging: LIST_INDENT } }
         : { numbering };
-    return [new Paragraph({ ...mark, children }), ...blocks(content.slice(text ? 1 : 0), inner)];
+    const gap = isEnd && content.length <= 1 && { spacing: { after: PARAGRAPH_GAP } };
+    return [
+      new Paragraph({ ...mark, ...gap, children }),
+      ...blocks(content.slice(text ? 1 : 0), inner),
+    ];
   });
 }
 
@@ -155,7 +166,7 @@ function findOrientations(tokens: readonly MarkedToken[]): Orientation[] {
   return found;
 }
 
-/** Neighbours that stand on pages of the same orientation. */
+/** Neighbours that stand on pages of the same orientation; at least one part, if an empty one. */
 function splitByPages(tokens: readonly MarkedToken[]) {
   const orientations = findOrientations(tokens);
   const parts: { orientation: Orientation; tokens: MarkedToken[] }[] = [];
@@ -164,6 +175,7 @@ function splitByPages(tokens: readonly MarkedToken[]) {
     if (parts.at(-1)?.orientation !== orientation) parts.push({ orientation, tokens: [] });
     parts.at(-1)!.tokens.push(token);
   }
+  if (parts.length === 0) parts.push({ orientation: 'portrait', tokens: [] });
   return parts;
 }
 
@@ -185,6 +197,7 @@ export async function makeDocument(markdown: string, pictures: Pictures): Promis
       lists,
       title,
       depth: 0,
+      isEnd: true,
       width: TEXT_WIDTH[orientation],
     }),
   }));

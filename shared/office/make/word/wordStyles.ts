@@ -8,6 +8,7 @@ export const TEXT_WIDTH = {
   portrait: PAGE.width - 2 * MARGIN,
   landscape: PAGE.height - 2 * MARGIN,
 };
+export const PARAGRAPH_GAP = 140;
 export const LIST_INDENT = 420;
 export const DEEPEST_LIST = 8;
 export const TABLE_POINTS = 10;
@@ -39,7 +40,7 @@ export function wordStyles(language: string): IStylesOptions {
     default: {
       document: {
         run: { font: FONT, size: 21, language: { value: 'en-US', eastAsia: language } },
-        paragraph: { spacing: { after: 140, line: 264, lineRule: 'auto' } },
+        paragraph: { spacing: { after: PARAGRAPH_GAP, line: 264, lineRule: 'auto' } },
       },
       title: {
         run: { size: 44, bold: true, color: colours.heading },

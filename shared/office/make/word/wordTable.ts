@@ -6,8 +6,8 @@ import { type Room, wordRuns } from './wordRuns.ts';
 import { TABLE_POINTS, TEXT_WIDTH, thinLine, tinted } from './wordStyles.ts';
 
 /** In points. A table with many columns gets smaller before its words and figures break. */
-const USUAL_SIZES = [TABLE_POINTS, 9];
-const SIZES = [...USUAL_SIZES, 8, 7];
+const USUAL_SIZES = [TABLE_POINTS, 9, 8];
+const SIZES = [...USUAL_SIZES, 7];
 const MOST_COLUMNS = 20;
 const SIDES = ['top', 'bottom', 'left', 'right', 'insideHorizontal', 'insideVertical'];
 
