@@ -44,6 +44,7 @@ const argumentLabels: ReadonlyMap<string, string> = new Map([
   ['items', '事项'],
   ['category', '分类'],
   ['instructions', '任务'],
+  ['pictures', '附上图片'],
   ['text', '文字'],
   ['keys', '按键'],
   ['button', '鼠标键'],

@@ -103,7 +103,7 @@ test.each([
   ['{{ name }} {{name}} {{ other_1 }}', ['name', 'other_1']],
   ['{{ recipe_dir }} {{ a.b }} {{ 2x }} {{ }} {{ a\nb }}', []],
   ['{{{{ a }}', []],
-  ['{{区域}} {{ 第2周 }} {{ cafe\u0301 }}', ['区域', '第2周', 'café']],
+  ['{{区域}} {{ 2月目标 }} {{ cafe\u0301 }}', ['区域', '2月目标', 'café']],
 ])('the parameters of %j', (text, names) => {
   expect(extractTemplateParameters(text)).toEqual(names);
 });

@@ -3,7 +3,8 @@ import type { RecipeParameter } from '../../agent/records/recipes.ts';
 
 /** A placeholder stands in one line. */
 const PLACEHOLDER = /\{\{(.*?)\}\}/g;
-const NAME = /^[\p{L}_][\p{L}\p{M}\p{N}_]*$/u;
+/** A number may come first as in “2月目标”, but not in a Latin name. */
+const NAME = /^(?!\d\w*$)[\p{L}\p{N}_][\p{L}\p{M}\p{N}_]*$/u;
 /** The agent fills it in itself: the folder of the recipe's file. */
 const RESERVED = 'recipe_dir';
 
