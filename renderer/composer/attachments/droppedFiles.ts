@@ -33,11 +33,20 @@ const SAVE_PAUSE_MS = 1_000;
 const MOST_STEPS = 20;
 const READING_FAILED = '文件读取失败';
 
+/** The system tells them only of the file that was picked, not of its copy after a reload. */
+const paths = new WeakMap<File, string>();
+
+function findPath(file: File): string {
+  const path = paths.get(file) ?? localPathOf(file);
+  paths.set(file, path);
+  return path;
+}
+
 /** Where the agent can open the file; empty also for an agent on another computer. */
 function pathForAgent(file: File): string {
   if (appConfig.get('NIMBREL_EXTERNAL_BACKEND')) return '';
   try {
-    return localPathOf(file);
+    return findPath(file);
   } catch {
     return '';
   }
@@ -80,7 +89,7 @@ async function readText(file: File, signal: AbortSignal): Promise<Outcome> {
 async function readOther(file: File, signal: AbortSignal): Promise<Outcome | undefined> {
   if (isExtractableDocument(file.name)) return readText(file, signal);
   try {
-    const path = localPathOf(file);
+    const path = findPath(file);
     if (path) return { path };
     showErrorToast({ title: '无法读取文件路径，请从本机选择文件', msg: file.name });
     return undefined;
@@ -115,7 +124,9 @@ function toKept(files: readonly DroppedFile[]): readonly DroppedFile[] {
   return files.map((file) => {
     if (file.error || !(file.isLoading || file.isVideo)) return { ...file, source: undefined };
     // The place first: to ask for the size of a dropped file is to ask the disk.
-    if (file.source && places-- > 0 && file.source.size <= LARGEST_KEPT_FILE) return file;
+    if (file.source && places-- > 0 && file.source.size <= LARGEST_KEPT_FILE) {
+      return file.isLoading ? { ...file, path: pathForAgent(file.source) } : file;
+    }
     return { ...file, source: undefined, isLoading: false, error: READING_FAILED };
   });
 }
@@ -180,7 +191,12 @@ export class FileIntake {
   /** Takes back what the page had before it was loaded again; unfinished reading starts anew. */
   restore(files: readonly DroppedFile[]): void {
     this.files.set([...files.filter(({ isLoading }) => !isLoading), ...this.files.get()]);
-    void this.add(files.flatMap(({ isLoading, source }) => (isLoading && source ? [source] : [])));
+    const unread = files.flatMap(({ isLoading, source, path }) => {
+      if (!isLoading || !source) return [];
+      if (path) paths.set(source, path);
+      return [source];
+    });
+    void this.add(unread);
   }
 
   /** Also ends the reading that is still going on. */

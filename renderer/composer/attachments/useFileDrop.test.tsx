@@ -97,6 +97,13 @@ test('a message takes ten pictures and videos, and any number of other files', a
   expect(filesNow()).toHaveLength(11);
 });
 
+test('a file that was being read when the page was loaded anew keeps its place', async () => {
+  const source = new File([Uint8Array.of(0xc8)], 'pasted.csv');
+  const file = { id: '1', name: 'd.csv', path: '/home/d.csv', isImage: false, isLoading: true };
+  intake.restore([{ ...file, source }]);
+  await expect.poll(filesNow).toMatchObject([{ path: '/home/d.csv', isLoading: false }]);
+});
+
 test('an agent on another computer gets no file by its path', async () => {
   vi.spyOn(window.appConfig, 'get').mockReturnValue(true);
   drag('drop', [...pictures(1), ...pictures(1, 'video/mp4'), new File(['a'], 'a.pdf')]);
