@@ -142,8 +142,7 @@ function chartLook({ type, categories, series }: ChartContent, box: Box): PptxGe
     title: series[0]!.name,
     showValue,
     dataLabelFormatCode: format,
-    valAxisLabelFormatCode:
-      decimals === 0 && values.some((value) => Math.abs(value) >= 1_000) ? format : 'General',
+    valAxisLabelFormatCode: values.some((value) => Math.abs(value) >= 1_000) ? '#,##0' : 'General',
     valAxisLineShow: false,
     valGridLine: { color: colours.line, size: 0.5 },
     catAxisLineColor: colours.line,

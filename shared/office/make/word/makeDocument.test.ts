@@ -44,16 +44,17 @@ test.each([
   expect(await paragraphsOf(markdown)).toEqual([[text]]);
 });
 
-test('a wide table takes its heading to a page on its side, and no figure breaks', async () => {
+test('a wide table takes what belongs to it to a page on its side, and no figure breaks', async () => {
   const table = ['金额 |', '--- |', '9,836,400.5 |'].map((cell) => `| ${cell.repeat(12)}`);
-  const markdown = ['正文', '## 明细', '如下：', table.join('\n'), '结尾'].join('\n\n');
+  const around = ['正文', '## 明细', '如下：', table.join('\n'), '不含税', '## 结尾'];
+  const markdown = around.join('\n\n');
   const xml = await partText(await makeDocument(markdown, new Map()), 'word/document.xml');
   const pages = xml.split('</w:sectPr>').slice(0, -1);
-  expect(pages.map((page) => [/orient="(\w+)"/.exec(page)![1], page.includes('明细')])).toEqual([
-    ['portrait', false],
-    ['landscape', true],
-    ['portrait', false],
+  const seen = pages.map((page) => [
+    /orient="(\w+)"/.exec(page)![1],
+    ...['明细', '9,836', '结尾'].filter((text) => page.includes(text)),
   ]);
+  expect(seen).toEqual([['portrait'], ['landscape', '明细', '9,836'], ['portrait', '结尾']]);
   const lengthOf = (pattern: RegExp) => Number(pattern.exec(xml)![1]);
   const room =
     lengthOf(/<w:gridCol w:w="(\d+)"/) - 2 * lengthOf(/<w:left w:type="dxa" w:w="(\d+)"/);

@@ -152,16 +152,26 @@ function findTitle(tokens: readonly MarkedToken[]): Tokens.Heading | undefined {
 
 type Orientation = keyof typeof TEXT_WIDTH;
 
-/** A wide table takes its heading and the sentence above it along to a page on its side. */
+/** Between a wide table and the next heading; a longer text returns to upright pages. */
+const LONGEST_NOTE = 300;
+
+/** How many of the tokens from `start` on are a note to what stands before them. */
+function countNotes(tokens: readonly MarkedToken[], start: number): number {
+  const rest = tokens.slice(start);
+  const end = rest.findIndex(({ type }) => type === 'heading' || type === 'table');
+  const notes = end < 0 ? rest : rest.slice(0, end);
+  return notes.reduce((sum, { raw }) => sum + raw.length, 0) <= LONGEST_NOTE ? notes.length : 0;
+}
+
+/** A wide table takes its heading, its introduction and its notes along to a page on its side. */
 function findOrientations(tokens: readonly MarkedToken[]): Orientation[] {
   const found = tokens.map((): Orientation => 'portrait');
   for (const [index, token] of tokens.entries()) {
     if (token.type !== 'table' || !needsLandscape(token)) continue;
-    found[index] = 'landscape';
     let at = index - 1;
     if (tokens[at]?.type === 'paragraph' && tokens[at - 1]?.type === 'heading') at -= 1;
     while (tokens[at]?.type === 'heading') at -= 1;
-    found.fill('landscape', at + 1, index);
+    found.fill('landscape', at + 1, index + 1 + countNotes(tokens, index + 1));
   }
   return found;
 }
