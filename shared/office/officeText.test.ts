@@ -99,9 +99,9 @@ test('the visible sheets of a workbook, each cell in its column', async () => {
   );
 });
 
-test('line ends stored as codes, struck-out prices and comments of a workbook', async () => {
+test('line ends stored as codes, small shares, struck-out prices and comments of a workbook', async () => {
   const text = (content: string) => `<c t="inlineStr"><is>${content}</is></c>`;
-  const row = `<row>${text('<t>一_x000D_\n二_x005F_x000D_</t>')}<c s="1"><v>500</v></c>${text('<r><rPr><strike/></rPr><t>旧</t></r><r><t>新</t></r>')}</row>`;
+  const row = `<row>${text('<t>一_x000D_\n二_x005F_x000D_</t>')}<c s="1"><v>500</v></c><c><v>1.0614725610597661E-3</v></c>${text('<r><rPr><strike/></rPr><t>旧</t></r><r><t>新</t></r>')}</row>`;
   const fonts = `<fonts><font/><font><strike/></font></fonts><cellXfs><xf/><xf fontId="1"/></cellXfs>`;
   const comment = (content: string) =>
     `<comments ${SHEET}><commentList><comment ref="B1"><text><r><t>${content}</t></r></text></comment></commentList></comments>`;
@@ -113,7 +113,7 @@ test('line ends stored as codes, struck-out prices and comments of a workbook', 
     'xl/comments1.xml': comment('待定'),
   });
   expect(await extractOfficeText(bytes, false)).toBe(
-    '工作表：价目\n一\n二_x000D_\t~~500~~\t~~旧~~新\nB1 批注：待定',
+    '工作表：价目\n一\n二_x000D_\t~~500~~\t0.00106147256105977\t~~旧~~新\nB1 批注：待定',
   );
 });
 

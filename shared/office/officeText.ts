@@ -197,7 +197,7 @@ function calculationOf(
 
 /** A sum such as 0.1 + 0.2 is stored with all its digits; spreadsheets show the first fifteen. */
 function withoutNoise(value: string): string {
-  const isLong = value.length > 16 && /^-?\d+\.\d+$/.test(value);
+  const isLong = value.length > 16 && /^-?\d+\.\d+(?:E[-+]?\d+)?$/i.test(value);
   return isLong ? String(Number(Number(value).toPrecision(15))) : value;
 }
 
