@@ -623,6 +623,8 @@ interface LocalSide {
   readonly getConfig: () => RendererConfig;
   readonly getVersion: () => string;
   readonly getPathForFile: (file: File) => string;
+  /** For many at once: each question may halt the page for a moment. */
+  readonly getPathsForFiles: (files: readonly File[]) => string[];
   readonly historyMigration: Asked<typeof historyOperations>;
   readonly onOrvaneMessageBox: (handler: MessageBoxHandler) => () => void;
 

@@ -248,6 +248,7 @@ const desktopBridge: DesktopBridge = {
   getSetting,
   setSetting,
   getPathForFile: pathOf,
+  getPathsForFiles: (files) => files.map(pathOf),
   revealPicked: (file) => asked.revealPicked(pathOf(file)),
   saveDocument: (request, source) => asked.saveDocument(request, source ? pathOf(source) : ''),
   orvaneWeChatPoll: (allowRegistering) =>

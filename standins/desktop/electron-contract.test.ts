@@ -250,9 +250,12 @@ describe('a window', () => {
     await protocol.send('DOM.setFileInputFiles', { nodeId, files: [preload] });
     const paths = page.evaluate(() => {
       const file = document.querySelector('input')?.files?.[0];
-      return Array.from({ length: 20 }, () => bridge['getPathForFile'](file));
+      const together = bridge['getPathsForFiles']([file, new File([], 'made in the page'), file]);
+      return [together, ...Array.from({ length: 20 }, () => bridge['getPathForFile'](file))];
     });
-    expect(new Set(await paths)).toEqual(new Set([preload]));
+    const [together, ...single] = await paths;
+    expect(together).toEqual([preload, '', preload]);
+    expect(new Set(single)).toEqual(new Set([preload]));
   });
 
   test('loses no event that arrives while it asks for a path', async () => {

@@ -4,6 +4,7 @@ import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { createStore, type Store } from '../../lib/store.ts';
 import { showErrorToast } from '../../shell/toasts/toasts.ts';
 import {
+  findLocalPaths,
   isExtractableDocument,
   isImageFile,
   isVideoFile,
@@ -150,6 +151,11 @@ export class FileIntake {
     this.files.set([...this.files.get(), ...entries]);
     const pictures = entries.filter(({ isImage }) => isImage);
     const others = entries.filter(({ isImage }) => !isImage);
+    // First: what a frame has drawn meanwhile could be lost while the page is halted.
+    await findLocalPaths(
+      others.flatMap(({ source, isLoading }) => (source && isLoading ? [source] : [])),
+    );
+    if (signal.aborted) return;
     void this.#read(pictures, readImage, signal);
     await this.#read(others, readOther, signal);
   }

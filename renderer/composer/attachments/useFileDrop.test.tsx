@@ -25,7 +25,9 @@ function Composer() {
 }
 
 beforeEach(async () => {
-  bridge.getPathForFile = (file) => (file.name.startsWith('pasted') ? '' : `/home/${file.name}`);
+  const pathOf = ({ name }: File) => (name.startsWith('pasted') ? '' : `/home/${name}`);
+  bridge.getPathForFile = pathOf;
+  bridge.getPathsForFiles = (files) => files.map(pathOf);
   await renderScreen([<Composer key="composer" />, <ToastContainer key="toasts" />]);
 });
 afterEach(() => {

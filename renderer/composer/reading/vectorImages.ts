@@ -1,8 +1,6 @@
 const DRAWING_LIMIT_MS = 10_000;
 
-const REMINDER_MS = 1_000;
-
-/** Draws the one picture that it is sent, and answers each asking with the bitmap, or null. */
+/** Draws the picture that it is sent, and answers with the bitmap, or null. */
 const drawingPage = `<script>
 async function draw(picture) {
   const image = new Image();
@@ -13,10 +11,8 @@ async function draw(picture) {
   canvas.getContext('2d').drawImage(image, 0, 0, canvas.width, canvas.height);
   return canvas.convertToBlob();
 }
-let drawn;
 onmessage = async ({ data }) => {
-  drawn ??= draw(data).catch(() => null);
-  parent.postMessage(await drawn, '*');
+  parent.postMessage(await draw(data).catch(() => null), '*');
 };
 </script>`;
 
@@ -38,16 +34,12 @@ export async function drawVectorImage(picture: Blob): Promise<Blob> {
   };
   const timer = setTimeout(fail, DRAWING_LIMIT_MS);
   window.addEventListener('message', take);
-  const ask = () => frame.contentWindow?.postMessage(picture, '*');
-  frame.onload = ask;
-  // While a debugger halts the page, what its frames tell it is lost.
-  const reminder = setInterval(ask, REMINDER_MS);
+  frame.onload = () => frame.contentWindow?.postMessage(picture, '*');
   document.body.append(frame);
   try {
     return await promise;
   } finally {
     clearTimeout(timer);
-    clearInterval(reminder);
     window.removeEventListener('message', take);
     frame.remove();
   }

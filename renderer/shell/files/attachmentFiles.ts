@@ -43,9 +43,22 @@ export function fileWithPath(
 
 export const pathOfFile = (file: File): string | undefined => knownPaths.get(file);
 
+const localPaths = new WeakMap<File, string>();
+const MOST_PATHS_AT_ONCE = 200;
+
+/** Asks together for what `localPathOf` would ask for file by file; the page can draw meanwhile. */
+export async function findLocalPaths(files: readonly File[]): Promise<void> {
+  for (let start = 0; start < files.length; start += MOST_PATHS_AT_ONCE) {
+    if (start > 0) await new Promise((resolve) => setTimeout(resolve));
+    const some = files.slice(start, start + MOST_PATHS_AT_ONCE);
+    const paths = desktopBridge.getPathsForFiles(some);
+    for (const [index, file] of some.entries()) localPaths.set(file, paths[index] ?? '');
+  }
+}
+
 /** Where the agent finds the file; empty for one that lies nowhere, such as a pasted picture. */
 export const localPathOf = (file: File): string =>
-  pathOfFile(file) ?? desktopBridge.getPathForFile(file);
+  pathOfFile(file) ?? localPaths.get(file) ?? desktopBridge.getPathForFile(file);
 
 export function filesFromDataTransfer({ files, items }: DataTransfer): File[] {
   if (files.length > 0) return Array.from(files);

@@ -1,5 +1,7 @@
 import type { ProtocolEvent, ProtocolSession } from './chromium-process.ts';
 
+const PATH_REQUEST = 'path request';
+
 type ExceptionDetails = ProtocolEvent<'Runtime.exceptionThrown'>['exceptionDetails'];
 
 export async function evaluate(
@@ -19,8 +21,17 @@ export function describeException({ exception, text }: ExceptionDetails): string
   return exception?.description ?? text;
 }
 
+async function pathOf(session: ProtocolSession, objectId = ''): Promise<string> {
+  try {
+    return (await session.send('DOM.getFileInfo', { objectId })).path;
+  } catch {
+    // It is no file.
+    return '';
+  }
+}
+
 /**
- * The preload asks for a picked file's path by pausing itself: the path is written into the stopped
+ * The preload asks for the paths of picked files by pausing itself: they are written into the stopped
  * function. Pauses of others are left to whoever debugs the page.
  */
 export async function answerPathRequest(
@@ -28,22 +39,29 @@ export async function answerPathRequest(
   { callFrames }: ProtocolEvent<'Debugger.paused'>,
 ): Promise<void> {
   const [frame] = callFrames;
-  if (frame?.functionName !== 'pathOfFile') return;
+  if (frame?.functionName !== 'findPaths') return;
   const { callFrameId } = frame;
   try {
     const { result } = await session.send('Debugger.evaluateOnCallFrame', {
       callFrameId,
-      expression: '_file',
+      expression: '_files',
+      objectGroup: PATH_REQUEST,
     });
-    const { path } = await session.send('DOM.getFileInfo', { objectId: result.objectId ?? '' });
+    const { result: members } = await session.send('Runtime.getProperties', {
+      objectId: result.objectId ?? '',
+      ownProperties: true,
+    });
+    const files = members.filter(({ name }) => name !== 'length');
+    const paths = await Promise.all(files.map(({ value }) => pathOf(session, value?.objectId)));
     // Chromium takes this one in by another way than `resume`, which could overtake it.
     await session.send('Debugger.evaluateOnCallFrame', {
       callFrameId,
-      expression: `path = ${JSON.stringify(path)}`,
+      expression: `paths = ${JSON.stringify(paths)}`,
     });
   } catch {
-    // It is no file, or its page has gone: the path stays empty.
+    // The page has gone.
   } finally {
     session.tell('Debugger.resume');
+    session.tell('Runtime.releaseObjectGroup', { objectGroup: PATH_REQUEST });
   }
 }

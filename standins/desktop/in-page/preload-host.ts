@@ -152,18 +152,31 @@ export function preloadHost(
     }
   }
 
-  /** Only the browser knows the path: the core is called by the pause, and fills it in. */
-  function pathOfFile(_file: File): string {
-    let path = '';
+  /** Only the browser knows the paths: the core is called by the pause, and fills them in. */
+  function findPaths(_files: readonly unknown[]): string[] {
+    let paths: string[] = [];
     isPaused = true;
     // oxlint-disable-next-line no-debugger
     debugger;
     isPaused = false;
-    return path;
+    return paths;
   }
 
   function runPreload(run: Preload): void {
     const page = linkWorlds(`${options.linkName}-preload`, `${options.linkName}-page`);
+    let known = new Map<unknown, string>();
+
+    /** Asks for all files of the page's call at once: a pause takes far longer than a path. */
+    function pathOfFile(file: File): string {
+      if (!known.has(file)) {
+        const together = page.givenArguments().find(Array.isArray) ?? [];
+        const files = together.includes(file) ? together : [file];
+        const paths = findPaths(files);
+        known = new Map(files.map((each, index) => [each, paths[index] ?? '']));
+      }
+      return known.get(file) ?? '';
+    }
+
     const electron = {
       contextBridge: {
         exposeInMainWorld: (name: string, api: unknown) => void page.remoteFunction(0)(name, api),

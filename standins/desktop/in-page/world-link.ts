@@ -1,6 +1,8 @@
 export interface WorldLink {
   /** The function under this number in the other world. Its `first` has number 0. */
   remoteFunction(id: number): (...args: unknown[]) => unknown;
+  /** What the other world has given to the call that is being answered. */
+  givenArguments(): readonly unknown[];
 }
 
 /**
@@ -21,6 +23,7 @@ export function linkWorlds(own: string, other: string, first?: Function): WorldL
   const promises = new Map<number, PromiseWithResolvers<unknown>>();
   let promiseCount = 0;
   let answer: any;
+  let given: readonly unknown[] = [];
 
   function tell(name: string, detail: unknown) {
     dispatch(new Message(`${other}-${name}`, { detail }));
@@ -115,11 +118,11 @@ export function linkWorlds(own: string, other: string, first?: Function): WorldL
       // The other world has answered when `tell` returns; calls made meanwhile are answered before.
       answer = null;
       tell('call', { id, args: args.map(encode) });
-      const given = answer;
+      const outcome = answer;
       answer = null;
-      if (!given) throw new Error('An object could not be cloned.');
-      if (given.error !== undefined) throw new Error(given.error);
-      return decode(given.value);
+      if (!outcome) throw new Error('An object could not be cloned.');
+      if (outcome.error !== undefined) throw new Error(outcome.error);
+      return decode(outcome.value);
     };
     // The first one is asked for anew each time.
     if (id > 0) released.register(call, id);
@@ -129,11 +132,14 @@ export function linkWorlds(own: string, other: string, first?: Function): WorldL
   listen('answer', (detail) => (answer = detail));
   listen('call', (detail) => {
     let outcome: object;
+    const before = given;
     try {
-      outcome = { value: encode(functions.get(detail.id)?.(...detail.args.map(decode))) };
+      given = detail.args.map(decode);
+      outcome = { value: encode(functions.get(detail.id)?.(...given)) };
     } catch (error) {
       outcome = { error: messageOf(error) };
     }
+    given = before;
     tell('answer', outcome);
   });
   listen('release', (id) => functions.delete(id));
@@ -144,5 +150,5 @@ export function linkWorlds(own: string, other: string, first?: Function): WorldL
     else promise?.reject(new Error(error));
   });
   if (first) functions.set(0, first);
-  return { remoteFunction };
+  return { remoteFunction, givenArguments: () => given };
 }

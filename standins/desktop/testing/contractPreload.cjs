@@ -14,4 +14,5 @@ contextBridge.exposeInMainWorld('bridge', {
     throw new TypeError('Refused by the preload');
   },
   getPathForFile: (file) => webUtils.getPathForFile(file),
+  getPathsForFiles: (files) => files.map((file) => webUtils.getPathForFile(file)),
 });
