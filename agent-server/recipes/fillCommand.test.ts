@@ -40,6 +40,7 @@ test.each([
   [String.raw`printf %s a\{{ text }}`, ' ; echo ran >&2; '],
   [String.raw`printf %s "a\{{ text }}"`, '"; echo ran >&2; "'],
   ['printf %s ${{ text }}', "\\'; echo ran >&2; #"],
+  ['(echo $[{{ text }}+1]) || :', '$(echo ran >&2)'],
 ])('%s runs nothing of a value', (command, text) => {
   const filled = fillCommand(command, { text }, 'linux');
   const run = () => execFileSync('/bin/bash', ['-c', `exec 2>&1; ${filled}`], { encoding: 'utf8' });
@@ -49,8 +50,25 @@ test.each([
 test.each([
   ['[[ {{ count }} -eq 1 ]]', 'a[$(id)]'],
   ["cat <<'END'\n{{ count }}\nEND", 'END\nid'],
+  ['declare -i n={{ count }}', 'a[$(id)]'],
+  ['bash -ec "test -f {{ count }}"', 'a; id'],
+  [`find . -exec sh -c "test -f '{{ count }}'" \\;`, "'; id; '"],
+  [`sh -c "sh -c 'test {{ count }}'"`, 'a; id'],
+  ['eval test -f {{ count }}', 'a; id'],
+  [`python3 -c "open('{{ count }}')"`, "a'); import os; ('"],
+  [`awk '$1 == "{{ count }}"' list`, '"; system("id")'],
 ])('%s takes no value that could run there', (command, count) => {
   expect(() => fillCommand(command, { count }, 'linux')).toThrow('检查命令');
+});
+
+test.each([
+  [`python3 -c "open('{{ text }}')"`, '报告 (1).json'],
+  ['python3 -c "import sys" {{ text }}', "it's"],
+  ['bash -c \'test -f "$1"\' _ {{ text }}', "it's; a"],
+  ["awk -v n={{ text }} '{ print n }'", "it's"],
+  ['bash -c "{{ text }}"', 'npm test && npm run lint'],
+])('%s takes a value that adds nothing to the program', (command, text) => {
+  expect(fillCommand(command, { text }, 'linux')).not.toBe(command);
 });
 
 test('PowerShell has marks of its own, and unknown places stay', () => {

@@ -22,7 +22,7 @@ const bash: Shell = {
     "'": (text) => text.replaceAll("'", String.raw`'\''`),
     '"': (text) => text.replace(/[\\"$`]/g, String.raw`\$&`),
   },
-  unclear: /`|<<|\$['"]|\$\{(?!\w+\})|\(\(|\bcase\b/,
+  unclear: /`|<<|\$['"[]|\$\{(?!\w+\})|\(\(|\bcase\b/,
   assign: (name, text) => `${name}=${text}; `,
 };
 
@@ -39,6 +39,10 @@ const powerShell: Shell = {
 /** A document within the command, from its mark to the line that ends it. */
 const hereDocument = /(?<!<)<<-?[ \t]*(['"\\]?)([\w.-]+)[^\n]*\n/;
 const endedDocument = new RegExp(`${hereDocument.source}(?:[^]*?\\n)?\\t*\\2\\n`, 'g');
+
+/** Bash also works out the name of a variable, and what is stored as a number. */
+const CALCULATES =
+  /\(\(|\[\[|\$\[|\w\[|\blet\b|(?:\[|\btest|\bprintf)\s.*-v\b|\b(?:declare|typeset|local)\s+-\w*i/;
 
 type Place = Quote | 'comment' | 'document' | undefined;
 
@@ -82,6 +86,31 @@ function placeIn(before: string, { escape }: Shell): Place {
   return document ? 'document' : placeBehind(outside, escape);
 }
 
+const CLOSED = String.raw`'[^']*'|"(?:\\[^]|[^"\\])*"|\\[^]`;
+const OPEN = String.raw`(?:'(?<single>[^']*)|"(?<double>(?:\\[^]|[^"\\])*))?$`;
+/** Programs that take a text as commands, up to a place in that text. */
+const PROGRAM = new RegExp(
+  [
+    String.raw`(?<![\w.-])(?:(?:eval|trap|ssh)\s+(?<line>(?:${CLOSED}|[^'"\\\n;&|])*)`,
+    String.raw`(?:(?:ba|da|k|z)?sh|python[\d.]*|node|perl|ruby|php)(?:\s+-\S+)*?\s+-\w*[cer]\s+(?<word>(?:${CLOSED}|[^\s'"\\])*)`,
+    String.raw`[gmn]?awk(?:(?!\s-v)[^'"\n;&|])*(?=['"]))${OPEN}`,
+  ].join('|'),
+);
+const ENDS_TEXT = /['"`$\\\r\n]/;
+const BEGINS_COMMAND = /[;&|<>(){}]/;
+
+/**
+ * Whether a value behind `before` could add something to the text that another program runs: the
+ * quotes of this shell say nothing there. Who leaves the whole text to the value means a command.
+ */
+function addsToProgram(before: string, value: string): boolean {
+  const { line = '', word = '', single, double } = PROGRAM.exec(before)?.groups ?? {};
+  const text = single ?? double?.replace(/\\(["\\$`])/g, '$1') ?? '';
+  if (`${line}${word}${text}`.trim() === '') return false;
+  const isQuoted = /^['"]$/.test(placeBehind(text, '\\') ?? '') && !PROGRAM.test(text);
+  return ENDS_TEXT.test(value) || (!isQuoted && BEGINS_COMMAND.test(value));
+}
+
 /** Whether the first sign behind `command` would lose its meaning. */
 function endsInEscape(command: string, escape: string): boolean {
   let count = 0;
@@ -111,14 +140,15 @@ export function fillCommand(
     const value = Object.hasOwn(values, key) ? values[key] : undefined;
     if (value === undefined) return mark;
     // Where bash calculates, it runs the commands in the brackets of a text, however it is quoted.
-    if (
-      shell === bash &&
-      /\(\(|\[\[|\$\[|\w\[|\blet\b/.test(command) &&
-      /\[[^]*(?:\$[({]|`)/.test(value)
-    ) {
+    if (shell === bash && CALCULATES.test(command) && /\[[^]*(?:\$[({]|`)/.test(value)) {
       throw new Error(`参数“${key}”的值里有 [ 和一条命令，工作流的检查命令不能用它计算。`);
     }
     const before = command.slice(0, at);
+    if (shell === bash && addsToProgram(before, value)) {
+      throw new Error(
+        `参数“${key}”的值里有引号或其他能变成命令的符号，工作流的检查命令不能把它写进另一段程序。`,
+      );
+    }
     const place = placeIn(before, shell);
     // Another line of the value would be a command.
     if (place === 'comment') return mark;
