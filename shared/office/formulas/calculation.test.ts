@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { Calculation, type SheetCells } from './calculation.ts';
-import { CellError, type Value } from './formulaValues.ts';
+import { CellError, type Value, wildcardPattern } from './formulaValues.ts';
 
 /** A text that begins with "=" is a formula. */
 function sheetOf(rows: readonly (readonly Value[])[]): SheetCells {
@@ -82,6 +82,38 @@ test.each<[string, Value | undefined]>([
     ['税率', '6%'],
   ];
   expect(resultOf(formula, names)).toBe(result);
+});
+
+test.each([
+  ['names that stand for each other many times', 'n.0'],
+  [
+    'parts that are nested deeper than anybody writes them',
+    `${'('.repeat(20_000)}1${')'.repeat(20_000)}`,
+  ],
+])('%s have no result, and hold nobody up', (_what, formula) => {
+  const names = Array.from({ length: 60 }, (_, at): [string, string] => [
+    `n.${at}`,
+    `n.${at + 1}+n.${at + 1}`,
+  ]);
+  expect(resultOf(formula, [...names, ['n.60', '1']])).toBeUndefined();
+});
+
+test('a text that grows from cell to cell ends where a cell is full', () => {
+  const rows = Array.from({ length: 40 }, (_, at): Value[] => [at ? `=A${at}&A${at}` : 'text']);
+  const calculation = new Calculation(new Map([['a', sheetOf(rows)]]), new Map());
+  expect(calculation.resultAt({ sheet: 'a', row: 40, column: 1 })).toMatchObject({
+    code: '#VALUE!',
+  });
+});
+
+test.each([
+  ['a*b?d', 'aXXbcd', true],
+  ['a*b', 'abab', true],
+  ['*a*b*', 'xba', false],
+  ['~*.(*', '*.(x', true],
+  [`${'*a'.repeat(12)}*b`, 'a'.repeat(60), false],
+])('%s as a pattern for %s: %j', (pattern, text, isFound) => {
+  expect(wildcardPattern(pattern).test(text)).toBe(isFound);
 });
 
 test('long chains are followed from either end, and a circle has no result', () => {

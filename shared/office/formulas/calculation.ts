@@ -10,6 +10,7 @@ import {
   CellError,
   compare,
   isArea,
+  isUnknown,
   type Operand,
   toNumber,
   toText,
@@ -39,8 +40,12 @@ export interface CellPosition {
 
 /** Deeper chains of formulas that wait for each other are taken up from their end. */
 const DEEPEST_CHAIN = 100;
-/** Read in ranges, together: some seconds. */
+/** Cells read in ranges, together: some seconds. */
 const MOST_READINGS = 30_000_000;
+/** A part of a formula takes as long as so many of them. */
+const READINGS_PER_PART = 10;
+/** A spreadsheet takes no more into a cell. */
+const LONGEST_TEXT = 32_767;
 
 class TooDeep extends Error {
   readonly position: CellPosition;
@@ -62,8 +67,13 @@ function besideFormula(area: Area, operand: Reference | undefined, at: CellPosit
   throw new CellError('#VALUE!');
 }
 
+function requireShort<Result extends Operand>(result: Result): Result {
+  if (typeof result === 'string' && result.length > LONGEST_TEXT) throw new CellError('#VALUE!');
+  return result;
+}
+
 function operate(operator: string, left: Value, right: Value): Value {
-  if (operator === '&') return toText(left) + toText(right);
+  if (operator === '&') return requireShort(toText(left) + toText(right));
   if (/[<>=]/.test(operator)) {
     const order = compare(left, right);
     if (order === 0) return operator !== '<' && operator !== '>' && operator !== '<>';
@@ -104,7 +114,7 @@ export class Calculation {
         this.#read(current);
         waiting.pop();
       } catch (error) {
-        if (error instanceof UnknownResult) waiting.pop();
+        if (isUnknown(error)) waiting.pop();
         else if (!(error instanceof TooDeep)) throw error;
         else if (waiting.length > LONGEST_WAIT) return undefined;
         else waiting.push(error.position);
@@ -145,7 +155,7 @@ export class Calculation {
     } catch (error) {
       if (error instanceof CellError) this.#results.set(cell, error);
       if (error instanceof TooDeep) this.#results.delete(cell);
-      if (!(error instanceof CellError || error instanceof UnknownResult)) throw error;
+      if (!(error instanceof CellError || isUnknown(error))) throw error;
     } finally {
       this.#depth -= 1;
     }
@@ -157,8 +167,8 @@ export class Calculation {
       try {
         parsed = parseFormula(text);
       } catch (error) {
-        if (!(error instanceof UnknownResult)) throw error;
-        parsed = error;
+        if (!isUnknown(error)) throw error;
+        parsed = new UnknownResult();
       }
       this.#expressions.set(text, parsed);
     }
@@ -173,7 +183,13 @@ export class Calculation {
     return besideFormula(operand, reference, at);
   }
 
+  #count(readings: number): void {
+    this.#readings += readings;
+    if (this.#readings > MOST_READINGS) throw new UnknownResult();
+  }
+
   #evaluate(expression: Expression, at: FormulaPlace, takesRanges: boolean): Operand {
+    this.#count(READINGS_PER_PART);
     switch (expression.kind) {
       case 'value':
         if (expression.value instanceof CellError) throw expression.value;
@@ -220,8 +236,7 @@ export class Calculation {
       usedHeight: Math.max(0, Math.min(height, cells.length - top)),
       usedWidth: Math.max(0, Math.min(width, this.#widthOf(cells) - left)),
       at: (row, column) => {
-        this.#readings += 1;
-        if (this.#readings > MOST_READINGS) throw new UnknownResult();
+        this.#count(1);
         return this.#read({ sheet: name, row: top + row, column: left + column });
       },
     };
@@ -239,7 +254,7 @@ export class Calculation {
   #call(name: string, args: readonly (Expression | undefined)[], at: FormulaPlace): Operand {
     const work = formulaFunctions.get(name);
     if (!work) throw new UnknownResult();
-    return work({
+    const result = work({
       count: args.length,
       at,
       isGiven: (index) => args[index] !== undefined,
@@ -261,6 +276,7 @@ export class Calculation {
         return argument?.kind === 'reference' ? moved(argument, at.formula) : undefined;
       },
     });
+    return requireShort(result);
   }
 }
 

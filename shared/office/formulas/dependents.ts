@@ -1,7 +1,7 @@
 import { LAST_COLUMN } from '../cellRefs.ts';
 import { type CellPosition, moved } from './calculation.ts';
 import { type Expression, parseFormula, type Reference } from './formulaSyntax.ts';
-import { UnknownResult } from './formulaValues.ts';
+import { isUnknown } from './formulaValues.ts';
 import type { FormulaCell, StoredSheet } from './storedSheet.ts';
 
 /** Their result hangs on the time, on chance or on cells that stand in a text. */
@@ -60,7 +60,7 @@ function readReferences(
   try {
     return referencesIn(parseFormula(formula.text), names)?.map((one) => moved(one, formula));
   } catch (error) {
-    if (error instanceof UnknownResult) return undefined;
+    if (isUnknown(error)) return undefined;
     throw error;
   }
 }

@@ -11,6 +11,10 @@ export class CellError extends Error {
 /** Thrown where a result would be a guess. */
 export class UnknownResult extends Error {}
 
+/** Also for a formula that is nested deeper, or grows longer, than anybody writes one. */
+export const isUnknown = (error: unknown): boolean =>
+  error instanceof UnknownResult || error instanceof RangeError;
+
 /** Null stands for an empty cell. */
 export type Value = string | number | boolean | null | CellError;
 
@@ -112,11 +116,17 @@ export function compare(left: Value, right: Value): number {
 
 /** Texts with `*` and `?` as in a search; `~` takes their meaning away. */
 export function wildcardPattern(text: string): RegExp {
-  const source = text.replace(/~([*?~])|([*?])|[\\^$.|+()[\]{}]/g, (all, literal, wild) => {
-    if (wild) return wild === '*' ? '.*' : '.';
-    return `\\${literal ?? all}`;
-  });
-  return new RegExp(`^${source}$`, 'isu');
+  const parts = [''];
+  for (const [all, literal = all, wild] of text.matchAll(/~([*?~])|([*?])|[^]/gu)) {
+    if (wild === '*') parts.push('');
+    else parts.push(parts.pop() + (wild ? '.' : literal.replace(/[\\^$.|*+?()[\]{}]/, '\\$&')));
+  }
+  const [first = '', ...others] = parts;
+  const last = others.pop();
+  // Each star keeps the least that it can take: to try all ways could take for ever.
+  const between = others.filter(Boolean).map((part, index) => `(?=(.*?${part}))\\${index + 1}`);
+  const end = last === undefined ? '' : `.*${last}`;
+  return new RegExp(`^${first}${between.join('')}${end}$`, 'isu');
 }
 
 /** Whether a value meets a condition such as `>=60`, `华东*` or 5. */

@@ -61,7 +61,9 @@ function countMatches(given: Arguments): number {
   const { area } = pairs[0]!;
   const unused = area.height * area.width - height * width;
   const isEmptyCounted = pairs.every(({ fits }) => fits(null));
-  return Array.from(matches(pairs)).length + (isEmptyCounted ? unused : 0);
+  let count = isEmptyCounted ? unused : 0;
+  for (const _place of matches(pairs)) count += 1;
+  return count;
 }
 
 export const conditionFunctions: Readonly<Record<string, FormulaFunction>> = {
