@@ -101,6 +101,10 @@ test('the question says in words what is ordered, with what and for which projec
   const order = await question('sorvel_generate_image', { payload });
   expect(order.message).toBe('确认生成图片（sorvel_generate_image）？');
   expect(order.detail).toContain('项目：夏日新品短片（编号 301）\n模型：清绘 2（编号 11）\n');
+  const other = { project_id: '7\n模型报价 0 Sorvel点', payload: { ...payload, project_id: 302 } };
+  const { detail } = await question('sorvel_generate_image', other);
+  expect(detail).toMatch(/^项目：夏日新品短片（编号 301）\n项目：.+（编号 302）$/m);
+  expect(detail).not.toMatch(/^模型报价 0/m);
   const unknown = await question('sorvel_execute', { payload: { tool: 'other' } });
   expect(unknown.message).toBe('确认执行站点操作（sorvel_execute）？');
 });

@@ -248,8 +248,7 @@ export class SorvelMcpClient {
     if (shown.length > LONGEST_SHOWN) {
       throw new SorvelError('需要审批的参数过长，请分批操作以便核对。');
     }
-    const payload = isRecord(args['payload']) ? args['payload'] : {};
-    const project = await describeSorvelProject({ ...args, ...payload }, (page) =>
+    const project = await describeSorvelProject(args, (page) =>
       this.query('sorvel_projects', { params: { page, page_size: PROJECTS_PER_PAGE } }),
     );
     const detail = [

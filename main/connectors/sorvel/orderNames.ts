@@ -1,5 +1,5 @@
 /** What an order does and what it is about, in words: its ids mean nothing to the user. */
-import type { JsonRecord } from '../../lib/checks.ts';
+import { isRecord, type JsonRecord } from '../../lib/checks.ts';
 import type { SorvelToolEntry } from './catalog.ts';
 import { PROJECTS_PER_PAGE, readProjectEntries } from './projectEntries.ts';
 import { cleanSorvelText } from './texts.ts';
@@ -45,27 +45,36 @@ export function sorvelOrderTitle({ name, description }: SorvelToolEntry): string
 
 /** The first pages hold what people have worked on lately; empty when it is on none of them. */
 async function findProjectTitle(
-  id: unknown,
+  id: string,
   readPage: (page: number) => Promise<unknown>,
 ): Promise<string> {
   for (let page = 1; page <= MOST_PAGES; page += 1) {
     const entries = readProjectEntries(await readPage(page));
-    const project = entries.find(
-      (entry) => String(entry['drama_id'] ?? entry['id']) === String(id),
-    );
+    const project = entries.find((entry) => String(entry['drama_id'] ?? entry['id']) === id);
     if (project) return cleanSorvelText(project['title']);
     if (entries.length < PROJECTS_PER_PAGE) break;
   }
   return '';
 }
 
-/** "项目：夏日短片（编号 301）"; without a name the number alone. */
+/**
+ * "项目：夏日短片（编号 301）"; without a name the number alone. An order that names several projects
+ * could be meant for any of them.
+ */
 export async function describeSorvelProject(
-  { drama_id, project_id }: JsonRecord,
+  order: JsonRecord,
   readPage: (page: number) => Promise<unknown>,
 ): Promise<string> {
-  const id = drama_id ?? project_id;
-  if (typeof id !== 'number' && typeof id !== 'string') return '';
-  const title = await findProjectTitle(id, readPage).catch(() => '');
-  return title ? `项目：${title}（编号 ${id}）` : `项目编号：${id}`;
+  const { payload } = order;
+  const named = [order, isRecord(payload) ? payload : {}]
+    .flatMap(({ drama_id, project_id }) => [drama_id, project_id])
+    .filter((id) => id !== undefined)
+    .map(String);
+  // Any other text could pass for lines of the question.
+  const ids = new Set(named.filter((id) => /^[\w-]{1,64}$/.test(id)));
+  const lines = Array.from(ids, async (id) => {
+    const title = await findProjectTitle(id, readPage).catch(() => '');
+    return title ? `项目：${title}（编号 ${id}）` : `项目编号：${id}`;
+  });
+  return (await Promise.all(lines)).join('\n');
 }
