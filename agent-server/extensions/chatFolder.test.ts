@@ -1,8 +1,9 @@
-import { mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { openTestStore, testSessions } from '../sessions/testSessions.ts';
-import { chatFolder, clearChatFolders, outputFolder } from './chatFolder.ts';
+import { chatFolder, clearChatFolders, isOutputOf, outputFolder } from './chatFolder.ts';
+import { OutputFile } from './developer/outputFile.ts';
 
 const testStore = openTestStore();
 
@@ -24,4 +25,22 @@ test('what tools keep for a chat goes with it, and old output before', async () 
   const sessions = testSessions({ ...testStore, store }, { providers, openExtension: vi.fn() });
   await sessions.delete('deleted/..');
   expect(readdirSync(join(root, 'state', 'chats'))).toEqual(['chat']);
+});
+
+test('a link in the place of the output opens and removes no files of the user', async () => {
+  const { root } = testStore;
+  vi.stubEnv('NIMBREL_PATH_ROOT', root);
+  const photos = join(root, 'photos');
+  const names = Array.from({ length: 30 }, (_, index) => `${index}.jpg`);
+  mkdirSync(photos);
+  for (const name of names) {
+    writeFileSync(join(photos, name), '');
+    utimesSync(join(photos, name), 0, 0);
+  }
+  mkdirSync(chatFolder('linked'), { recursive: true });
+  symlinkSync(photos, outputFolder('linked'), 'junction');
+  expect(isOutputOf('linked', join(photos, '1.jpg'))).toBe(false);
+  expect(new OutputFile('linked', 1).path).toBeUndefined();
+  await clearChatFolders(root, () => true);
+  expect(readdirSync(photos)).toHaveLength(names.length);
 });

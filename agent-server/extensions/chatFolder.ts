@@ -1,8 +1,9 @@
-import { readdir, stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { realpathSync } from 'node:fs';
+import { lstat, readdir } from 'node:fs/promises';
+import { join, relative } from 'node:path';
 import { rm } from '../config/busyFiles.ts';
 import { dataRoot } from '../config/dataRoot.ts';
-import { isInside, realPath } from './developer/places.ts';
+import { isInside } from './developer/places.ts';
 
 /** So long the output of a command can be read after its last change. */
 const OUTPUT_LIFE_MS = 14 * 86_400_000;
@@ -16,9 +17,25 @@ export function chatFolder(sessionId: string): string {
 
 export const outputFolder = (sessionId: string): string => join(chatFolder(sessionId), 'output');
 
+/** False for a link that a command has put there: files elsewhere are neither read nor removed. */
+function isOwnFolder(folder: string, root: string): boolean {
+  try {
+    const place = foldersOf(root);
+    return (
+      realpathSync.native(folder) === join(realpathSync.native(place), relative(place, folder))
+    );
+  } catch {
+    return false;
+  }
+}
+
+export const hasOwnOutputFolder = (sessionId: string): boolean =>
+  isOwnFolder(outputFolder(sessionId), dataRoot());
+
 /** What its own commands have written, a chat may read unasked. */
-export async function isOutputOf(sessionId: string | undefined, real: string): Promise<boolean> {
-  return sessionId !== undefined && isInside(await realPath(outputFolder(sessionId)), real);
+export function isOutputOf(sessionId: string | undefined, real: string): boolean {
+  if (sessionId === undefined || !hasOwnOutputFolder(sessionId)) return false;
+  return isInside(realpathSync.native(outputFolder(sessionId)), real);
 }
 
 export async function removeChatFolder(sessionId: string): Promise<void> {
@@ -37,9 +54,10 @@ export async function clearChatFolders(
       await rm(folder, { recursive: true, force: true });
       continue;
     }
+    if (!isOwnFolder(join(folder, 'output'), root)) continue;
     for (const output of await readdir(join(folder, 'output')).catch(() => [])) {
       const file = join(folder, 'output', output);
-      const { mtimeMs } = await stat(file);
+      const { mtimeMs } = await lstat(file);
       if (Date.now() - mtimeMs > OUTPUT_LIFE_MS) await rm(file, { force: true });
     }
   }

@@ -45,8 +45,7 @@ export const fileTools: readonly OwnTool[] = [
     readOnly: true,
     inspect: ({ path }, workingDir, sessionId) =>
       inspectPath(path, workingDir, {
-        isOpen: async (real) =>
-          (await isOutputOf(sessionId, real)) || (await isOfInstalledSkill(real)),
+        isOpen: async (real) => isOutputOf(sessionId, real) || (await isOfInstalledSkill(real)),
       }),
     async run({ path, offset, limit }, { workingDir, sessionId, signal }) {
       const file = resolvePath(path, workingDir);

@@ -10,7 +10,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { rmSync } from '../../config/busyFiles.ts';
-import { outputFolder } from '../chatFolder.ts';
+import { hasOwnOutputFolder, outputFolder } from '../chatFolder.ts';
 import { READ_LIMIT_BYTES } from './readBytes.ts';
 
 /** Of an endless output the file keeps the start and the end, so much of each. */
@@ -52,6 +52,7 @@ export class OutputFile {
     const path = join(folder, `${pid}-${Date.now().toString(36)}.txt`);
     try {
       mkdirSync(folder, { recursive: true, mode: 0o700 });
+      if (!hasOwnOutputFolder(sessionId)) return;
       removeOldest(folder);
       this.#file = openSync(path, 'wx+', 0o600);
       this.path = path;

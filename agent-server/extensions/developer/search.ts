@@ -44,7 +44,7 @@ export const searchTools: readonly OwnTool[] = [
     }),
     readOnly: true,
     inspect: ({ path }, workingDir, sessionId) =>
-      inspectPath(path || '.', workingDir, { isOpen: (real) => isOutputOf(sessionId, real) }),
+      inspectPath(path || '.', workingDir, { isOpen: async (real) => isOutputOf(sessionId, real) }),
     async run({ pattern, path }, { workingDir, signal }) {
       const place = await realPath(resolvePath(path || '.', workingDir));
       const search = new TextSearch(pattern);
