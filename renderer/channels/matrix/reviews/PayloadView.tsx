@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { showHiddenInText } from '../../../../shared/hiddenCharacters.ts';
 import { formatMatrixUtcTime, secureUrl } from '../matrixRecords.ts';
 import { payloadEntries, type PayloadEntry } from './payloadEntries.ts';
 import { type PayloadNames, usePayloadNames } from './payloadNames.ts';
@@ -24,7 +25,7 @@ export function PayloadView({ payload }: { payload: unknown }) {
         </summary>
         {isOpen && (
           <pre className="mt-1 max-h-80 overflow-auto rounded-md bg-background-secondary p-2 text-xs whitespace-pre-wrap select-text wrap-anywhere">
-            {JSON.stringify(payload, null, 2)}
+            {showHiddenInText(JSON.stringify(payload, null, 2))}
           </pre>
         )}
       </details>
@@ -48,7 +49,7 @@ function Entry({ entry, names }: { entry: PayloadEntry; names: PayloadNames }) {
         />
       )}
       <div className="min-w-0 flex-1 wrap-anywhere">
-        <p>{entry.title || '（无标题）'}</p>
+        <p>{showHiddenInText(entry.title) || '（无标题）'}</p>
         <div className="text-xs text-text-secondary tabular-nums">
           <p>
             {isTraffic ? '流量账号' : '达人账号'}{' '}
@@ -62,7 +63,7 @@ function Entry({ entry, names }: { entry: PayloadEntry; names: PayloadNames }) {
           {productIds.map((id) => (
             <p key={id}>商品 {productText(id, names)}</p>
           ))}
-          {productTitle && <p>作品中的商品标题：{productTitle}</p>}
+          {productTitle && <p>作品中的商品标题：{showHiddenInText(productTitle)}</p>}
           {entry.audience && <p>{entry.audience}</p>}
         </div>
       </div>
