@@ -26,7 +26,7 @@ import { isRunning } from '../tests/isRunning.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'agent-server-'));
 const work = join(folder, 'work');
-const program = join(folder, 'bin', 'nimbrel');
+const program = join(folder, 'bin', toolsLayout(process.platform).agentLauncher);
 const servers = new Set<AgentServerHandle>();
 const quiet = { info: () => {}, error: () => {} };
 

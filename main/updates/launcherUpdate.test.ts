@@ -1,16 +1,17 @@
 import {
+  copyFileSync,
   cpSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
-  rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { rmSync } from '../../agent-server/config/busyFiles.ts';
 import { createUpdateTrigger, type LauncherLayout, LauncherUpdates } from './launcherUpdate.ts';
 
 let folder: string;
@@ -19,7 +20,9 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'orvane-launcher-'));
   const resources = join(folder, 'v1.9.3', 'resources');
   mkdirSync(join(resources, 'bin', 'orvane-node'), { recursive: true });
-  symlinkSync(process.execPath, join(resources, 'bin', 'orvane-node', 'node.exe'));
+  // Windows lets only administrators make links.
+  const place = process.platform === 'win32' ? copyFileSync : symlinkSync;
+  place(process.execPath, join(resources, 'bin', 'orvane-node', 'node.exe'));
   layout = {
     launcherDirectory: folder,
     versionDirectory: join(folder, 'v1.9.3'),

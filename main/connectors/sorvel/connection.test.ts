@@ -43,7 +43,7 @@ test('the pipe answers only what is proven, and says when it cannot read a reque
   expect(answers).toEqual([expect.stringContaining('available_points'), '', unread, '']);
 
   const next = await connectSorvel(key, owner);
-  expect(await exchange(secret, () => '')).toContain('ECONNREFUSED');
+  expect(await exchange(secret, () => '')).toMatch(/ECONNREFUSED|ENOENT/);
   expect(await exchange(next, (nonce) => `${proven(next, nonce)}\n`)).toContain('points');
 });
 
