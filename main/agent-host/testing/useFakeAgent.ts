@@ -4,15 +4,27 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterAll, vi } from 'vitest';
 import { rmSync } from '../../../agent-server/config/busyFiles.ts';
+import { buildExecutable } from '../../../tools/buildExecutable.ts';
 import type { FakeAgentBehaviour } from './fakeAgent.ts';
 
 /** Puts the tests' own agent server where a program is expected; answers its path. */
 export function writeFakeAgent(folder: string): string {
+  const program = new URL('fakeAgent.ts', import.meta.url);
+  if (process.platform === 'win32') {
+    const script = join(folder, 'nimbrel.cjs');
+    writeFileSync(script, `import(${JSON.stringify(program.href)});`);
+    const executable = join(folder, 'nimbrel.exe');
+    buildExecutable(script, executable);
+    return executable;
+  }
   const binary = join(folder, 'nimbrel');
-  const program = fileURLToPath(new URL('fakeAgent.ts', import.meta.url));
-  writeFileSync(binary, `#!/bin/sh\nexec '${process.execPath}' '${program}' "$@"\n`, {
-    mode: 0o755,
-  });
+  writeFileSync(
+    binary,
+    `#!/bin/sh\nexec '${process.execPath}' '${fileURLToPath(program)}' "$@"\n`,
+    {
+      mode: 0o755,
+    },
+  );
   return binary;
 }
 
