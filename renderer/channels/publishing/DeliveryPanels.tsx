@@ -1,9 +1,8 @@
-import { ExternalLink, PackageOpen } from 'lucide-react';
+import { ExternalLink } from 'lucide-react';
 import { useState } from 'react';
 import { useStore } from '../../lib/store.ts';
 import { Badge } from '../../shell/ui/Badge.tsx';
 import { Button } from '../../shell/ui/Button.tsx';
-import { Checkbox } from '../../shell/ui/Checkbox.tsx';
 import { Field } from '../../shell/ui/Field.tsx';
 import { Form } from '../../shell/ui/Form.tsx';
 import { Input } from '../../shell/ui/Input.tsx';
@@ -19,12 +18,11 @@ interface DeliveryPanelsProps {
 
 const panelClass = 'grid gap-3 rounded-lg border p-4';
 
-/** The word of a person, and the ways out that every channel has. */
+/** The ways out that every channel has, beside those at the foot of the desk. */
 export function DeliveryPanels({ desk, ...browser }: DeliveryPanelsProps) {
   const { channel, drafts } = useStore(desk.state);
   const draft = drafts[channel];
-  const isComplete = hasContent(draft);
-  const isReady = isComplete && draft.approved;
+  const isReady = hasContent(draft) && draft.approved;
   return (
     <div className="grid grid-cols-1 gap-4">
       <section aria-label="复核与交付" className={panelClass}>
@@ -34,23 +32,15 @@ export function DeliveryPanels({ desk, ...browser }: DeliveryPanelsProps) {
             {draft.approved ? '交付复核已通过' : '待交付复核'}
           </Badge>
         </header>
-        <Checkbox
-          disabled={!isComplete}
-          checked={draft.approved}
-          onChange={({ target }) => desk.approve(target.checked)}
+        <Button
+          variant="outline"
+          size="sm"
+          className="justify-self-start"
+          onClick={() => void desk.openPortal()}
         >
-          已核对标题、正文和素材
-        </Checkbox>
-        <div className="flex flex-wrap gap-2">
-          <Button size="sm" disabled={!isReady} onClick={() => void desk.exportArchive()}>
-            <PackageOpen aria-hidden />
-            导出素材包
-          </Button>
-          <Button variant="outline" size="sm" onClick={() => void desk.openPortal()}>
-            <ExternalLink aria-hidden />
-            打开官方创作后台
-          </Button>
-        </div>
+          <ExternalLink aria-hidden />
+          打开官方创作后台
+        </Button>
       </section>
       <BrowserPublishing desk={desk} isReady={isReady} {...browser} />
     </div>

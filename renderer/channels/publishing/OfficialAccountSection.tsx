@@ -1,4 +1,4 @@
-import { ImageUp, SendHorizontal } from 'lucide-react';
+import { ImageUp } from 'lucide-react';
 import { useStore } from '../../lib/store.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Field } from '../../shell/ui/Field.tsx';
@@ -7,6 +7,7 @@ import { Input } from '../../shell/ui/Input.tsx';
 import { Select } from '../../shell/ui/Select.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
 import { WeChatCredentialsForm } from '../connectors/scan/WeChatCredentialsForm.tsx';
+import { CoverPicture } from './CoverPicture.tsx';
 import {
   accountKey,
   chosenAccount,
@@ -14,7 +15,6 @@ import {
   stagedDraft,
 } from './officialAccount.ts';
 import type { PublishingDesk } from './publishingDesk.ts';
-import { hasContent } from './publishingDrafts.ts';
 import { WeChatPublishingPanel } from './WeChatPublishingPanel.tsx';
 
 /** Puts the draft into the account's drafts, and from there to its readers. */
@@ -45,7 +45,7 @@ export function OfficialAccountSection({ desk }: { desk: PublishingDesk }) {
               创建草稿时提交标题、正文和永久封面素材 ID。扫码授权可在「应用 → 连接器 →
               微信公众号」完成。
             </p>
-            {account && <DraftSending desk={desk} />}
+            {account && <Cover desk={desk} />}
             {account && !account.authorization && (
               <Button variant="outline" size="sm" onClick={() => void officialAccount.disconnect()}>
                 移除本机授权
@@ -110,12 +110,11 @@ function Connecting({ desk: { officialAccount, actions } }: { desk: PublishingDe
   );
 }
 
-function DraftSending({ desk: { officialAccount, state } }: { desk: PublishingDesk }) {
-  const { cover } = useStore(officialAccount.state);
-  const draft = useStore(state, ({ drafts }) => drafts.wechat);
-  const isReady = draft.approved && hasContent(draft) && cover.trim() !== '';
+function Cover({ desk: { officialAccount } }: { desk: PublishingDesk }) {
+  const { cover, coverPicture } = useStore(officialAccount.state);
   return (
     <>
+      <CoverPicture address={coverPicture} className="w-60" />
       <FileButton
         variant="outline"
         size="sm"
@@ -133,10 +132,6 @@ function DraftSending({ desk: { officialAccount, state } }: { desk: PublishingDe
           onChange={({ target }) => officialAccount.setCover(target.value)}
         />
       </Field>
-      <Button size="sm" disabled={!isReady} onClick={() => void officialAccount.sendDraft()}>
-        <SendHorizontal aria-hidden />
-        发送到公众号草稿箱
-      </Button>
     </>
   );
 }

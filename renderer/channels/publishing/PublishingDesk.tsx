@@ -1,18 +1,15 @@
 import { useEffect, useState } from 'react';
 import { channelPlatformNames } from '../../../shared/publishingChannels.ts';
 import { useStore } from '../../lib/store.ts';
-import { classes } from '../../shell/classes.ts';
 import { FilterButton } from '../../shell/ui/FilterButton.tsx';
-import { notAtOnce } from '../../shell/ui/notAtOnce.ts';
-import { Spinner } from '../../shell/ui/Spinner.tsx';
 import { useFocusKept } from '../../shell/ui/useFocusKept.ts';
 import type { WorkbenchRequester } from '../../shell/workbenchRequest.ts';
 import { PageHeading } from '../../team/board/PageHeading.tsx';
-import { NoticeText } from '../NoticeText.tsx';
+import { DeliveryBar } from './DeliveryBar.tsx';
 import { DeliveryPanels } from './DeliveryPanels.tsx';
 import { DraftFields } from './DraftFields.tsx';
 import { OfficialAccountSection } from './OfficialAccountSection.tsx';
-import { createPublishingDesk, type PublishingDesk as Desk } from './publishingDesk.ts';
+import { createPublishingDesk } from './publishingDesk.ts';
 import { publishingChannels } from './publishingDrafts.ts';
 
 interface PublishingDeskProps {
@@ -71,26 +68,7 @@ function AccountDesk({ accountId, request, ...browser }: PublishingDeskProps) {
         </div>
         {channel === 'wechat' && <OfficialAccountSection desk={desk} />}
       </fieldset>
-      <Outcome desk={desk} />
-    </div>
-  );
-}
-
-/** Stays in view wherever the page is scrolled to, and keeps its place when there is nothing to say. */
-function Outcome({ desk: { actions } }: { desk: Desk }) {
-  const isBusy = useStore(actions.isBusy);
-  const notice = useStore(actions.notice);
-  return (
-    <div className="min-h-9 border-t px-5 py-2">
-      {isBusy && (
-        <output>
-          <span className={classes('flex items-center gap-2 text-text-secondary', notAtOnce)}>
-            <Spinner className="size-4" />
-            正在处理…
-          </span>
-        </output>
-      )}
-      <NoticeText notice={notice} />
+      <DeliveryBar desk={desk} />
     </div>
   );
 }

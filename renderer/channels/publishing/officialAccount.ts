@@ -30,6 +30,8 @@ export interface OfficialAccountState {
   readonly prefersScan: boolean;
   /** The id of the cover in the account's library. */
   readonly cover: string;
+  /** The cover itself, when it was uploaded from here. */
+  readonly coverPicture?: string | undefined;
   /** What was put into the account's drafts, and what it was made of. */
   readonly sent?: (StagedDraft & { readonly draft: PublishingDraft }) | undefined;
 }
@@ -73,7 +75,7 @@ export function createOfficialAccount(
     cover: '',
   });
   const change = (part: Partial<OfficialAccountState>) => state.set({ ...state.get(), ...part });
-  const nothingSent = { cover: '', sent: undefined };
+  const nothingSent = { cover: '', coverPicture: undefined, sent: undefined };
   const startReading = latestOnly();
 
   /** As far as can be told now. */
@@ -129,14 +131,14 @@ export function createOfficialAccount(
     read,
 
     preferScan: (prefersScan: boolean) => setAccounts({ prefersScan }),
-    setCover: (cover: string) => change({ cover, sent: undefined }),
+    setCover: (cover: string) => change({ cover, coverPicture: undefined, sent: undefined }),
 
     uploadCover: (file: File) =>
       actions.report(async () => {
         if (file.size > LARGEST_COVER) throw new Error('封面图片超过 2 MiB。');
         const address = await readAsDataUrl(file);
         const { mediaId } = await ask('wechatCover', { image: address.split(',')[1] });
-        change({ cover: String(mediaId), sent: undefined });
+        change({ cover: String(mediaId), coverPicture: address, sent: undefined });
         return '封面已存入公众号素材库。';
       }),
 
