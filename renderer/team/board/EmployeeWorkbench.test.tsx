@@ -82,6 +82,13 @@ test('changes of two windows are both kept; a task deleted in the other closes h
   expect(readTitles()).toEqual(['上新']);
 });
 
+test('a page opens with its first task', async () => {
+  await openBoard([task('a', '春天'), { ...task('b', '夏天'), status: 'review' }]);
+  await expect.element(titleField()).toHaveValue('春天');
+  await button('内容审核').click();
+  await expect.element(titleField()).toHaveValue('夏天');
+});
+
 test('what was typed last is stored when the board closes', async () => {
   const { unmount } = await openBoard([task('a', '周报')]);
   await button(/^周报/).click();

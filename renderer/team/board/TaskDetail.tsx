@@ -4,7 +4,6 @@ import { flushSync } from 'react-dom';
 import { cutText } from '../../../shared/cutText.ts';
 import { download } from '../../shell/files/download.ts';
 import { safeFileName } from '../../shell/files/safeFileName.ts';
-import { Badge } from '../../shell/ui/Badge.tsx';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Field } from '../../shell/ui/Field.tsx';
 import { Input } from '../../shell/ui/Input.tsx';
@@ -12,6 +11,7 @@ import { LongTextField } from '../../shell/ui/LongTextField.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
 import { RoleSelect } from './RoleSelect.tsx';
 import type { TaskBoard, TaskBoardState } from './taskBoard.ts';
+import { TaskStatusBadge } from './TaskStatusBadge.tsx';
 import { TaskVersions } from './TaskVersions.tsx';
 import {
   applyTaskAction,
@@ -22,7 +22,6 @@ import {
   type TaskFields,
   taskName,
   type TaskStatus,
-  taskStatusLabels,
   type WorkbenchTask,
 } from './workbenchTasks.ts';
 
@@ -53,7 +52,7 @@ export function TaskDetail({ board, state, task, onStart }: TaskDetailProps) {
             <span className="truncate" title={taskName(task)}>
               {taskName(task)}
             </span>
-            <Badge>{taskStatusLabels[task.status]}</Badge>
+            <TaskStatusBadge status={task.status} />
           </h3>
           <p className="line-clamp-3 whitespace-pre-line text-text-secondary wrap-anywhere">
             {task.brief}

@@ -5,13 +5,13 @@ import { Button } from '../../shell/ui/Button.tsx';
 import { useNearRows } from '../../shell/ui/useNearRows.ts';
 import { expertRoles } from '../../../shared/expertRoles.ts';
 import { NewTaskForm } from './NewTaskForm.tsx';
-import { type WorkbenchPage, workbenchPageTitles } from './pages.ts';
+import { type ListPage, workbenchPageTitles } from './pages.ts';
+import { tasksOnPage } from './pageTasks.ts';
 import { selectedTask, type TaskBoard, type TaskBoardState } from './taskBoard.ts';
 import { TaskDetail } from './TaskDetail.tsx';
 import { useFocusKeptInside } from './useFocusKeptInside.ts';
-import { taskName, taskStatusLabels, type WorkbenchTask } from './workbenchTasks.ts';
-
-type ListPage = Exclude<WorkbenchPage, 'publishing' | 'handoff' | 'report'>;
+import { TaskStatusBadge } from './TaskStatusBadge.tsx';
+import { taskName, type WorkbenchTask } from './workbenchTasks.ts';
 
 const NOTHING_PLANNED = '暂无排期。打开任务即可记录计划时间。';
 const emptyTexts: Readonly<Record<ListPage, string>> = {
@@ -20,19 +20,6 @@ const emptyTexts: Readonly<Record<ListPage, string>> = {
   calendar: NOTHING_PLANNED,
   overview: NOTHING_PLANNED,
 };
-
-const inReview: ReadonlySet<string> = new Set(['review', 'revise', 'approved']);
-
-function tasksOnPage(tasks: readonly WorkbenchTask[], page: ListPage): readonly WorkbenchTask[] {
-  if (page === 'review') return tasks.filter(({ status }) => inReview.has(status));
-  if (page !== 'calendar') return tasks;
-  return tasks
-    .filter(({ scheduled }) => scheduled)
-    .sort(
-      ({ scheduled: first }, { scheduled: second }) =>
-        Number(first > second) - Number(first < second),
-    );
-}
 
 interface TaskPageProps {
   board: TaskBoard;
@@ -148,9 +135,7 @@ const TaskList = memo(function TaskList({
                 onClick={() => select(task.id)}
               >
                 <span className="truncate">{taskName(task)}</span>
-                <span className="truncate text-xs text-text-secondary tabular-nums">
-                  {describeTask(task, showsSchedule)}
-                </span>
+                <TaskFacts task={task} showsSchedule={showsSchedule} />
               </button>
             </li>
           );
@@ -160,13 +145,35 @@ const TaskList = memo(function TaskList({
   );
 });
 
-const describeTask = (
-  { role, status, scheduled, generationError }: WorkbenchTask,
-  showsSchedule: boolean,
-): string =>
-  [
-    expertRoles[role].name,
-    taskStatusLabels[status],
-    ...(generationError ? ['生成失败'] : []),
-    ...(showsSchedule ? [scheduled.replace('T', ' ')] : []),
-  ].join(' · ');
+interface TaskFactsProps {
+  task: WorkbenchTask;
+  showsSchedule: boolean;
+}
+
+const separator = <span className="sr-only"> · </span>;
+
+/** Read out in this order; the status stands at the edge, where it is compared with the others. */
+function TaskFacts({ task, showsSchedule }: TaskFactsProps) {
+  const { role, scheduled, generationError } = task;
+  return (
+    <span className="relative flex min-w-0 items-center gap-2 text-xs text-text-secondary tabular-nums">
+      <span className="truncate">{expertRoles[role].name}</span>
+      {separator}
+      <span className="order-last ml-auto flex">
+        <TaskStatusBadge status={task.status} />
+      </span>
+      {generationError && (
+        <>
+          {separator}
+          <span className="shrink-0 text-text-danger">生成失败</span>
+        </>
+      )}
+      {showsSchedule && (
+        <>
+          {separator}
+          <span className="truncate">{scheduled.replace('T', ' ')}</span>
+        </>
+      )}
+    </span>
+  );
+}

@@ -10,6 +10,8 @@ export const workbenchPageTitles = {
 } as const;
 
 export type WorkbenchPage = keyof typeof workbenchPageTitles;
+/** Shows tasks beside the one that is open. */
+export type ListPage = Exclude<WorkbenchPage, 'publishing' | 'handoff' | 'report'>;
 
 /** Names the form for a new task among those that hold what was typed. */
 export const NEW_TASK = 'new-task';

@@ -2,6 +2,7 @@ import { createStore } from '../../lib/store.ts';
 import type { ExpertRoleKey } from '../../../shared/expertRoles.ts';
 import { workbenchTasksKey } from '../teamRoster.ts';
 import type { WorkbenchPage } from './pages.ts';
+import { tasksOnPage } from './pageTasks.ts';
 import {
   buildTaskPrompt,
   longestTexts,
@@ -138,7 +139,13 @@ export function createTaskBoard(accountId: string, page: WorkbenchPage) {
   const goTo = (next: WorkbenchPage, opened: Partial<TaskBoardState> = {}) =>
     change({ ...nothingOpen, page: next, visit: state.get().visit + 1, ...opened });
 
+  /** Nobody is asked to choose before there is something to see. */
+  const firstOn = (shown: WorkbenchPage) => ({
+    selectedId: tasksOnPage(state.get().tasks, shown)[0]?.id ?? '',
+  });
+
   read();
+  change(firstOn(page));
   return {
     state,
 
@@ -157,7 +164,7 @@ export function createTaskBoard(accountId: string, page: WorkbenchPage) {
       };
     },
 
-    showPage: (next: WorkbenchPage) => goTo(next),
+    showPage: (next: WorkbenchPage) => goTo(next, firstOn(next)),
     select: (id: string) => change({ ...nothingOpen, selectedId: id }),
     editTask: (id: string) => goTo('manage', { selectedId: id }),
     askToDelete: (asksToDelete: boolean) => change({ asksToDelete }),
