@@ -3,7 +3,6 @@ import type { BillingSummary, PlanOffer } from '../../../shared/commerce.ts';
 import { classes } from '../../shell/classes.ts';
 
 export const offerCardStyle = 'rounded-lg border px-4 py-3 text-left text-sm';
-export const goldStyle = 'border-border-warning/55 bg-attention';
 
 type OfferButtonProps = ComponentProps<'button'> & { isSelected: boolean };
 

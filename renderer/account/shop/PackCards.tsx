@@ -1,10 +1,9 @@
 import { Check, Coins, Gift } from 'lucide-react';
 import type { PlanOffer } from '../../../shared/commerce.ts';
-import { classes } from '../../shell/classes.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { EmptyState } from '../../shell/ui/EmptyState.tsx';
 import { formatPoints, formatYuan } from './formats.ts';
-import { goldStyle, OfferButton, type OfferCardsProps } from './OfferButton.tsx';
+import { OfferButton, type OfferCardsProps } from './OfferButton.tsx';
 import { packLabel } from './offers.ts';
 
 export function PointPackCards({ summary, offers, selected, onSelect }: OfferCardsProps) {
@@ -69,7 +68,7 @@ export function PendingTrialButton({ onClick }: { onClick: () => void }) {
     <Button
       variant="outline"
       size="sm"
-      className={classes('justify-between rounded-lg', goldStyle)}
+      className="justify-between rounded-lg border-border-warning/55 bg-attention"
       onClick={onClick}
     >
       <span>新人体验套餐待付款</span>

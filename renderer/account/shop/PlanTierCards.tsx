@@ -2,12 +2,13 @@ import { Check } from 'lucide-react';
 import { type BillingSummary, planDisplayName, type PlanOffer } from '../../../shared/commerce.ts';
 import { classes } from '../../shell/classes.ts';
 import { formatPoints, formatYuan } from './formats.ts';
-import { goldStyle, OfferButton, type OfferCardsProps, offerCardStyle } from './OfferButton.tsx';
+import { OfferButton, type OfferCardsProps, offerCardStyle } from './OfferButton.tsx';
 import { findDiscount, tierOffers } from './offers.ts';
 
 const GOLD_PLACE = 2;
+/** The ground of what waits for the user is not for praise. */
 const tierStyle = (place: number) =>
-  classes('flex flex-col gap-1', place === GOLD_PLACE && goldStyle);
+  classes('flex flex-col gap-1', place === GOLD_PLACE && 'border-border-warning/55');
 
 export function PlanTierCards({ summary, offers, selected, onSelect }: OfferCardsProps) {
   if (!selected) return <NoPlansOnSale summary={summary} />;

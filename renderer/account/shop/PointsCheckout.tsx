@@ -19,7 +19,7 @@ export function PointsCheckout({ shop, purchase, wechatEnabled }: CheckoutProps)
   const { offer, isTrial, isCounted } = purchase;
   const { priceFen, points, paidDays } = quoteOf(offer, quantity);
   return (
-    <section className="mt-auto grid grid-cols-[152px_1fr] gap-5 rounded-lg bg-background-secondary p-4 text-sm">
+    <section className="grid grid-cols-[152px_1fr] gap-5 rounded-lg bg-background-secondary p-4 text-sm">
       <p className="grid place-content-center justify-items-center gap-2 rounded-md border border-dashed border-border-secondary text-xs text-text-tertiary">
         <QrCode className="size-8" strokeWidth={1.25} aria-hidden />
         {wechatEnabled ? '确认后生成付款码' : '微信扫码暂未开放'}

@@ -47,7 +47,7 @@ function ShopVisit({
   return (
     // A click beside it must not take away a payment code.
     <Dialog open disablePointerDismissal onOpenChange={(open) => !open && onClose()}>
-      <DialogContent className="flex h-152 flex-col gap-0 overflow-hidden p-0 sm:max-w-190">
+      <DialogContent className="flex max-h-152 min-h-128 flex-col gap-0 overflow-hidden p-0 sm:max-w-190">
         <ShopPage shop={shop} />
         <DialogDescription className="sr-only">
           {username} 个人账户的套餐、积分和订单
