@@ -1,5 +1,6 @@
-import type { ModelRequest } from '../contracts.ts';
+import type { ModelPart, ModelRequest } from '../contracts.ts';
 import type { Replacer } from '../diagnostics/secretHider.ts';
+import { oncePerObject } from '../oncePerObject.ts';
 
 /** Of all sessions together: the requests of a long conversation are large. */
 const MOST_KEPT = 20;
@@ -14,9 +15,23 @@ interface Interaction {
 
 const kept: Interaction[] = [];
 
+/** Pictures would fill the memory long after their chat was closed. */
+const withoutData = oncePerObject((part: ModelPart): ModelPart => {
+  if (part.type === 'tool_result') return { ...part, parts: part.parts.map(withoutData) };
+  return part.type === 'image' ? { ...part, data: `(${part.data.length} characters)` } : part;
+});
+
 /** Keeps a request for those who look for a fault. Returns the function that adds its answer. */
 export function logRequest(sessionId: string, request: ModelRequest): (answer: unknown) => void {
-  const interaction: Interaction = { sessionId, time: new Date().toISOString(), request };
+  const messages = request.messages.map(({ role, parts }) => ({
+    role,
+    parts: parts.map(withoutData),
+  }));
+  const interaction: Interaction = {
+    sessionId,
+    time: new Date().toISOString(),
+    request: { ...request, messages },
+  };
   kept.push(interaction);
   if (kept.length > MOST_KEPT) kept.shift();
   return (answer) => (interaction.answer = answer);
