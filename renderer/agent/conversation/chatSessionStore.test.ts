@@ -1,9 +1,9 @@
 import type { SessionNotification } from '@agentclientprotocol/sdk';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createChatSessionStore } from './chatSessionStore.ts';
 import type { AcpChatSessionSnapshot } from './snapshot.ts';
 import { createUserMessage } from '../message.ts';
-import { createScreenFeeds } from './screenFeed.ts';
+import { createScreenFeeds, pausing } from './screenFeed.ts';
 import type { Session } from '../session/sessions.ts';
 
 const session: Session = {
@@ -161,6 +161,36 @@ test('a screen draws a streamed answer once a frame, and its end at once', () =>
   actions.applyAcpSessionNotification(said('e'));
   expect(shown).toHaveLength(2);
   expect(screen.getSnapshot()).toBe(store.getSnapshot('s'));
+});
+
+test('what takes long to draw gets the first news at once, then the newest after each pause', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { store, actions } = createChatSessionStore();
+  const say = (text: string) => actions.applyAcpSessionNotification(said(text));
+  const feed = pausing(
+    {
+      getSnapshot: () => store.getSnapshot('s'),
+      subscribe: (listener) => store.subscribe('s', listener),
+    },
+    () => 50,
+  );
+  const textNow = () => {
+    const part = feed.getSnapshot()?.messages[0]?.content[0];
+    return part?.type === 'text' && part.text;
+  };
+  say('a');
+  const drawn: unknown[] = [];
+  const close = feed.subscribe(() => drawn.push(textNow()));
+  for (const text of ['b', 'c', 'd']) say(text);
+  expect([drawn, textNow()]).toEqual([['a'], 'a']);
+  vi.advanceTimersByTime(400);
+  expect(drawn).toEqual(['a', 'abcd']);
+  say('e');
+  say('f');
+  close();
+  vi.advanceTimersByTime(400);
+  expect(drawn).toEqual(['a', 'abcd', 'abcde']);
 });
 
 test('of the conversations that nobody shows only the last are kept, and those at work', () => {

@@ -2,7 +2,7 @@ import { useMemo, useSyncExternalStore } from 'react';
 import { acpChatSessionStore } from './chatSessionStore.ts';
 import type { AcpChatSessionSnapshot } from './snapshot.ts';
 import type { Message, MessageContent } from '../message.ts';
-import { createScreenFeeds } from './screenFeed.ts';
+import { createScreenFeeds, pausing } from './screenFeed.ts';
 
 /** At most one new snapshot a frame while an answer streams. */
 const feeds = createScreenFeeds(acpChatSessionStore);
@@ -70,10 +70,11 @@ function useFollowed<Value>(
     before: Value | undefined,
   ) => Value | undefined,
   isFollowing = true,
+  pauseOf?: (snapshot: AcpChatSessionSnapshot | undefined) => number,
 ): Value | undefined {
   const { subscribe, read } = useMemo(() => {
     if (!isFollowing) return { subscribe: () => () => undefined, read: () => undefined };
-    const feed = feeds.open(sessionId);
+    const feed = pauseOf ? pausing(feeds.open(sessionId), pauseOf) : feeds.open(sessionId);
     let seen: AcpChatSessionSnapshot | undefined;
     let value: Value | undefined;
     return {
@@ -86,7 +87,7 @@ function useFollowed<Value>(
         return value;
       },
     };
-  }, [sessionId, select, isFollowing]);
+  }, [sessionId, select, isFollowing, pauseOf]);
   return useSyncExternalStore(subscribe, read);
 }
 
@@ -110,7 +111,18 @@ export function useSettledSession(sessionId: string): AcpChatSessionSnapshot | u
   return useFollowed(sessionId, selectSettled);
 }
 
-/** The last message with all that has arrived of it, as long as it grows. */
+const DRAW_MS = 50;
+const LONG_TEXT = 16_000;
+const DRAW_LONG_MS = 250;
+
+/** A long text takes longer to read and to draw, and thoughts are seldom read along. */
+function drawingPause(snapshot: AcpChatSessionSnapshot | undefined): number {
+  const part = snapshot?.messages.at(-1)?.content.at(-1);
+  const isShort = part?.type === 'text' && part.text.length <= LONG_TEXT;
+  return isShort ? DRAW_MS : DRAW_LONG_MS;
+}
+
+/** The last message with what has arrived of it, as long as it grows; new some times a second. */
 export function useGrowingMessage(sessionId: string, shown: Message, isGrowing: boolean): Message {
   const select = useMemo(
     () => (snapshot: AcpChatSessionSnapshot | undefined, before: Message | undefined) => {
@@ -119,7 +131,7 @@ export function useGrowingMessage(sessionId: string, shown: Message, isGrowing: 
     },
     [shown],
   );
-  const newest = useFollowed(sessionId, select, isGrowing);
+  const newest = useFollowed(sessionId, select, isGrowing, drawingPause);
   return (isGrowing && newest) || shown;
 }
 

@@ -87,3 +87,44 @@ export function createScreenFeeds(store: ChatSessionReader, waitForFrame = onNex
     }),
   };
 }
+
+interface ScreenFeed {
+  readonly getSnapshot: () => AcpChatSessionSnapshot | undefined;
+  readonly subscribe: (listener: () => void) => () => void;
+}
+
+/**
+ * The feed for what takes long to draw: after each new snapshot it pauses for as many milliseconds
+ * as `pauseOf` says, and goes on with a frame. What is drawn between two frames is laid out twice.
+ */
+export function pausing(
+  feed: ScreenFeed,
+  pauseOf: (snapshot: AcpChatSessionSnapshot | undefined) => number,
+): ScreenFeed {
+  let shown = feed.getSnapshot();
+  return {
+    getSnapshot: () => shown,
+    subscribe(listener) {
+      let isPausing = false;
+      let isOver = false;
+      const show = () => {
+        isPausing = false;
+        const snapshot = feed.getSnapshot();
+        if (isOver || snapshot === shown) return;
+        shown = snapshot;
+        isPausing = true;
+        setTimeout(() => onNextFrame(show), pauseOf(snapshot));
+        listener();
+      };
+      const leave = feed.subscribe(() => {
+        if (!isPausing) show();
+      });
+      // Something may have come since the first drawing.
+      show();
+      return () => {
+        isOver = true;
+        leave();
+      };
+    },
+  };
+}

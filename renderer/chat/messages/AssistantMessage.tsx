@@ -29,7 +29,6 @@ import {
   type ToolCallState,
 } from '../steps/toolStepGroups.ts';
 import { UsageFooter } from './UsageFooter.tsx';
-import { useThrottledText } from './useThrottledText.ts';
 
 const outputLimitTexts = defineMessages({
   partial: {
@@ -46,10 +45,6 @@ const outputLimitTexts = defineMessages({
       "Reasoning used the model's output-token budget before producing an answer. Resend your message or run /compact to continue.",
   },
 });
-
-const DRAW_MS = 50;
-const LONG_TEXT = 16_000;
-const DRAW_LONG_MS = 250;
 
 /** A link to a local file whose end has not arrived. */
 const OPEN_FILE_LINK = /\[([^\]\n]*)\]\(<?(?:[a-z]:[\\/]|file:\/\/)[^)\n]*$/i;
@@ -69,12 +64,7 @@ const AssistantText = memo(function AssistantText({
   contentRef,
 }: AssistantTextProps) {
   const isGrowing = isStreaming && message.content.at(-1)?.type === 'text';
-  const { textContent } = getTextAndImages(useGrowingMessage(sessionId, message, isGrowing));
-  const text = useThrottledText(
-    textContent,
-    isGrowing && message.content.every(({ type }) => type !== 'toolRequest' && type !== 'image'),
-    textContent.length > LONG_TEXT ? DRAW_LONG_MS : DRAW_MS,
-  );
+  const { textContent: text } = getTextAndImages(useGrowingMessage(sessionId, message, isGrowing));
   const shown = useMemo(
     () => (isGrowing ? text.replace(OPEN_FILE_LINK, '$1') : text),
     [text, isGrowing],
@@ -93,8 +83,7 @@ const GrowingThinking = memo(function GrowingThinking({
   isStreaming,
 }: Omit<AssistantTextProps, 'contentRef'>) {
   const isGrowing = isStreaming && message.content.at(-1)?.type === 'thinking';
-  const thinking = getThinkingText(useGrowingMessage(sessionId, message, isGrowing)) ?? '';
-  const content = useThrottledText(thinking, isGrowing, DRAW_LONG_MS);
+  const content = getThinkingText(useGrowingMessage(sessionId, message, isGrowing)) ?? '';
   return <ThinkingSection content={content} growing={isGrowing} />;
 });
 
