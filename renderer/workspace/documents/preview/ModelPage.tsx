@@ -36,7 +36,9 @@ function TextBlock({ block }: { block: Extract<PreviewBlock, { kind: 'heading' |
   }
   return (
     <p
-      className={classes('whitespace-pre-wrap', label ? 'mb-1' : 'mb-2.5')}
+      data-item={label ? '' : undefined}
+      // The entries of a list stand closer together than it does to the text after it.
+      className={classes('mb-2.5 whitespace-pre-wrap', label && 'has-[+[data-item]]:mb-1')}
       style={{ paddingInlineStart: listIndent(block) || undefined }}
     >
       {label && (
