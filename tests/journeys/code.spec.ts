@@ -29,6 +29,7 @@ test('a change is reviewed, and its file checked, mended, saved and quoted', asy
     await page.getByRole('button', { name: '允许编辑' }).click();
     const changes = shownChat(page).getByRole('region', { name: '本轮文件变更' });
     await changes.getByRole('button', { name: '查看变更', exact: true }).click();
+    await button('切换为左右对比').click();
     await expect(panel.locator('.original .view-line')).toHaveText(['const port = 80;']);
     await expect(panel.locator('.modified .char-insert')).not.toHaveCount(0);
     await button('打开 src/连接.ts').click();

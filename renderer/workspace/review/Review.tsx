@@ -1,5 +1,5 @@
 import { Columns2, FolderTree, GitCompareArrows, Rows2, SearchX } from 'lucide-react';
-import { memo, useMemo, useRef, useState } from 'react';
+import { memo, useMemo, useRef, useState, type RefObject, useLayoutEffect } from 'react';
 import type { ChangedFileEntry } from '../../agent/activity/turnFileChanges.ts';
 import { EmptyState } from '../../shell/ui/EmptyState.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
@@ -55,11 +55,29 @@ function NoFiles({ hasRound }: { hasRound: boolean }) {
   );
 }
 
+const SPLIT_PX = 800;
+
+/** For the old and the new text side by side. */
+function useHasRoom(element: RefObject<HTMLElement | null>): boolean {
+  const [hasRoom, setHasRoom] = useState(false);
+  useLayoutEffect(() => {
+    const measure = () => setHasRoom((element.current?.clientWidth ?? 0) >= SPLIT_PX);
+    measure();
+    const observer = new ResizeObserver(measure);
+    if (element.current) observer.observe(element.current);
+    return () => observer.disconnect();
+  }, [element]);
+  return hasRoom;
+}
+
 type RoundsProps = Omit<ReviewProps, 'messages'> & { rounds: readonly ChangeRound[] };
 
 const Rounds = memo(function Rounds({ rounds, root, open, request, path }: RoundsProps) {
   const [choice, setChoice] = useState<ReviewChoice>({ filter: '', expanded: path || undefined });
-  const [split, setSplit] = useState(true);
+  const page = useRef<HTMLDivElement>(null);
+  const hasRoom = useHasRoom(page);
+  const [chosenSplit, setSplit] = useState<boolean>();
+  const split = chosenSplit ?? hasRoom;
   const [hasTree, setHasTree] = useState(true);
   const list = useRef<HTMLUListElement>(null);
   const round = findRound(rounds, choice.roundId, request);
@@ -75,7 +93,7 @@ const Rounds = memo(function Rounds({ rounds, root, open, request, path }: Round
   }
 
   return (
-    <div className="@container flex min-h-0 flex-1 flex-col">
+    <div ref={page} className="@container flex min-h-0 flex-1 flex-col">
       <div className="flex h-11 shrink-0 items-center gap-2 px-3">
         <RoundPicker
           rounds={rounds}
