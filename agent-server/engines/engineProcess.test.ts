@@ -7,10 +7,9 @@ test('an engine answers from a process of its own, and from a new one after a cr
   const engine = new EngineProcess();
   onTestFinished(() => engine.end());
   expect(await engine.run('listTemplates', undefined, signal)).toContain('chatml');
-  // It must not answer before it ends; Windows ends it at once.
-  if (process.platform !== 'win32') process.kill(engine.pid!, 'SIGSTOP');
-  const lost = engine.run('listTemplates', undefined, signal);
+  // Before the question, which it must not answer any more.
   process.kill(engine.pid!, 'SIGKILL');
+  const lost = engine.run('listTemplates', undefined, signal);
   await expect(lost).rejects.toThrow(EngineCrash);
   expect(engine.isRunning).toBe(false);
   expect(await engine.run('listTemplates', undefined, signal)).toContain('chatml');
