@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join, relative } from 'node:path';
+import { dirname, join, relative, sep } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { CACHE_LIMIT_BYTES, StorageMaintenance } from './storageMaintenance.ts';
 
@@ -32,7 +32,7 @@ function writeAged(name: string, bytes: number, hours: number): void {
 const filesLeft = () =>
   readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
-    .map((entry) => relative(folder, join(entry.parentPath, entry.name)))
+    .map((entry) => relative(folder, join(entry.parentPath, entry.name)).replaceAll(sep, '/'))
     .toSorted();
 
 function cacheOf(bytes: number, bytesAfterClearing = 0) {
