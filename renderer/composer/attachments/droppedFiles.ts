@@ -148,13 +148,15 @@ export class FileIntake {
     }
     const { signal } = this.#wanted;
     const entries = files.map(toDroppedFile);
-    this.files.set([...this.files.get(), ...entries]);
     const pictures = entries.filter(({ isImage }) => isImage);
     const others = entries.filter(({ isImage }) => !isImage);
-    // First: what a frame has drawn meanwhile could be lost while the page is halted.
-    await findLocalPaths(
+    // Before they are stored, which needs the paths of the first ones.
+    const finding = findLocalPaths(
       others.flatMap(({ source, isLoading }) => (source && isLoading ? [source] : [])),
     );
+    this.files.set([...this.files.get(), ...entries]);
+    // What a frame has drawn meanwhile could be lost while the page is halted.
+    await finding;
     if (signal.aborted) return;
     void this.#read(pictures, readImage, signal);
     await this.#read(others, readOther, signal);
