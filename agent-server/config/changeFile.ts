@@ -25,7 +25,26 @@ export function isMissing(error: unknown): boolean {
  * Changes a file that several agent servers share: locks it, reads it anew, writes the changed text
  * beside it and puts that in its place. `change` answers undefined to leave the file as it is.
  */
-export async function changeFile(
+export function changeFile(
+  path: string,
+  mode: number,
+  change: (text: string | undefined) => string | undefined,
+): Promise<void> {
+  const changed = (lastChanges.get(path) ?? Promise.resolve()).then(() =>
+    changeLocked(path, mode, change),
+  );
+  const forget = () => {
+    if (lastChanges.get(path) === ended) lastChanges.delete(path);
+  };
+  const ended = changed.then(forget, forget);
+  lastChanges.set(path, ended);
+  return changed;
+}
+
+/** Changes of this program follow each other: many that look for the lock at once slow each other down. */
+const lastChanges = new Map<string, Promise<void>>();
+
+async function changeLocked(
   path: string,
   mode: number,
   change: (text: string | undefined) => string | undefined,

@@ -94,6 +94,10 @@ class App extends EventEmitter {
     this.#name = name;
   }
 
+  setAppUserModelId(): void {
+    // Only the task bar of Windows asks for it, which shows none of these windows.
+  }
+
   getAppPath(): string {
     return appFolder;
   }
