@@ -14,8 +14,8 @@ import {
 } from './knowledgeScreen.ts';
 
 /** One line in little room; else a heading with its button, and the rest below them. */
-const group = 'flex min-w-0 items-center gap-x-2 gap-y-1 @2xl:flex-wrap';
-const heading = 'text-xs text-text-secondary @2xl:flex-1 @2xl:px-2';
+const group = 'flex min-w-0 items-center gap-x-2 gap-y-1 @4xl:flex-wrap';
+const heading = 'text-xs text-text-secondary @4xl:flex-1 @4xl:px-2';
 
 /** The choice of an enterprise and of one of its projects. In little room it lies above the view. */
 export function EnterpriseColumn({ screen }: { screen: KnowledgeScreen }) {
@@ -27,13 +27,13 @@ export function EnterpriseColumn({ screen }: { screen: KnowledgeScreen }) {
   return (
     <nav
       aria-label="企业和项目"
-      className="grid shrink-0 content-start gap-2 border-b px-4 py-2.5 @2xl:w-56 @2xl:gap-4 @2xl:overflow-y-auto @2xl:border-r @2xl:border-b-0 @2xl:px-3"
+      className="grid shrink-0 content-start gap-2 border-b px-4 py-2.5 @4xl:w-56 @4xl:gap-4 @4xl:overflow-y-auto @4xl:border-r @4xl:border-b-0 @4xl:px-3"
     >
       <div className={group}>
         <h2 className={heading}>企业</h2>
         <Select
           aria-label="当前企业"
-          className="h-8 flex-1 basis-0 text-sm @2xl:order-1 @2xl:basis-full"
+          className="h-8 flex-1 basis-0 text-sm @4xl:order-1 @4xl:basis-full"
           placeholder="暂无企业"
           disabled={locked || !team}
           value={team?.id ?? null}
@@ -41,7 +41,7 @@ export function EnterpriseColumn({ screen }: { screen: KnowledgeScreen }) {
           onValueChange={(id) => void closeLibraryForm(() => screen.selectTeam(id))}
         />
         {team && (
-          <p className="text-xs text-text-tertiary @2xl:order-1 @2xl:basis-full @2xl:px-2">
+          <p className="text-xs text-text-tertiary @4xl:order-1 @4xl:basis-full @4xl:px-2">
             {enterpriseRoleLabels[team.role]}
           </p>
         )}
@@ -62,11 +62,11 @@ export function EnterpriseColumn({ screen }: { screen: KnowledgeScreen }) {
           {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the keys are those of its buttons */}
           <ul
             aria-label="项目列表"
-            className="-m-1 flex max-h-18 flex-1 basis-0 flex-wrap gap-1 overflow-y-auto p-1 @2xl:order-1 @2xl:block @2xl:max-h-none @2xl:basis-full"
+            className="-m-1 flex max-h-18 flex-1 basis-0 flex-wrap gap-1 overflow-y-auto p-1 @4xl:order-1 @4xl:block @4xl:max-h-none @4xl:basis-full"
             onKeyDown={(event) => moveByArrows(event, 'button')}
           >
             {team.projects.length === 0 && (
-              <li className="text-xs text-text-tertiary @2xl:px-2">还没有项目</li>
+              <li className="text-xs text-text-tertiary @4xl:px-2">还没有项目</li>
             )}
             {team.projects.map(({ id, name, documents }) => (
               <li key={id} className="max-w-full">

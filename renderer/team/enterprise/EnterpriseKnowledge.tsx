@@ -76,7 +76,7 @@ function AccountKnowledge({
         screen={screen}
         idleText={documentsOnly ? '' : '企业成员按项目权限访问已导入的资料。'}
       />
-      <div className="flex min-h-0 flex-1 flex-col border-t @2xl:flex-row">
+      <div className="flex min-h-0 flex-1 flex-col border-t @4xl:flex-row">
         {!state.listing && !isLocked(state) && <Unreadable screen={screen} />}
         {state.listing && (
           <>
