@@ -187,7 +187,7 @@ export function SessionGroups({
             ref={heading}
             type="button"
             aria-expanded={isOpen}
-            className="flex items-center gap-1 rounded-sm text-xs text-text-secondary hover:text-text-primary"
+            className="flex min-h-6 items-center gap-1 rounded-sm text-xs text-text-secondary hover:text-text-primary"
             onClick={() => setOpen(!isOpen)}
           >
             <Chevron className="size-3" aria-hidden />

@@ -238,6 +238,8 @@ export const TaskRow = memo(function TaskRow({
       className={classes(
         'group/row relative scroll-mt-18 scroll-mb-2',
         row,
+        // The title ends before the menu, not under it.
+        'hover:pr-9 has-aria-expanded:pr-9',
         padding,
         active && 'bg-background-tertiary',
       )}

@@ -44,7 +44,7 @@ export function ExtensionSwitches({ missingKeys }: { missingKeys: readonly strin
           <h2 className="text-md font-semibold">技能与连接器</h2>
           <button
             type="button"
-            className="text-text-info underline"
+            className="min-h-6 text-text-info underline"
             onClick={() => void navigate('/extensions')}
           >
             管理自定义连接器

@@ -78,7 +78,7 @@ interface PairRowsProps<Row> {
   onPendingChange: (row: Row) => void;
 }
 
-const rowClass = 'grid grid-cols-[1fr_1fr_80px] gap-2';
+const rowClass = 'col-span-full grid grid-cols-subgrid';
 
 /** A list of names and values with a line for the next one. */
 export function PairRows<Row extends Pair>(props: PairRowsProps<Row>) {
@@ -105,9 +105,9 @@ export function PairRows<Row extends Pair>(props: PairRowsProps<Row>) {
   }
 
   return (
-    <fieldset className="grid min-w-0 gap-2">
+    <fieldset className="grid min-w-0 grid-cols-[1fr_1fr_minmax(80px,auto)] gap-2">
       <legend className="text-sm">{formatMessage(messages.title)}</legend>
-      <p className="text-xs text-pretty text-text-tertiary">
+      <p className="col-span-full text-xs text-pretty text-text-tertiary">
         {formatMessage(messages.description)}
       </p>
       {rows.map((row, index) => (
@@ -161,13 +161,13 @@ export function PairRows<Row extends Pair>(props: PairRowsProps<Row>) {
             add();
           }}
         />
-        <Button variant="outline" className="px-0" onClick={add}>
+        <Button variant="outline" className="px-2" onClick={add}>
           <Plus aria-hidden />
           {formatMessage(messages.add)}
         </Button>
       </div>
       {fault && (
-        <p role="alert" className="text-xs text-text-danger">
+        <p role="alert" className="col-span-full text-xs text-text-danger">
           {formatMessage(messages[fault])}
         </p>
       )}

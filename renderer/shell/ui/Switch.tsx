@@ -30,6 +30,8 @@ export function Switch({ variant = 'default', className, ...rest }: SwitchProps)
       className={classes(
         trackClass,
         'cursor-pointer data-disabled:cursor-not-allowed data-disabled:opacity-50',
+        // A larger place to hit than the drawing.
+        "relative before:absolute before:-inset-1 before:content-['']",
         tracks[variant],
         className,
       )}
