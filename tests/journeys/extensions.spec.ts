@@ -174,7 +174,7 @@ test('a service behind a header: its key lies among the secrets, and goes with i
 
   await openExtensions();
   await card('remote').getByRole('switch').click();
-  await expect(page.getByText('Extension removed from defaults')).toBeVisible();
+  await expect(page.getByText('新对话不再默认启用此扩展')).toBeVisible();
   await expect(card('remote').getByRole('switch')).toBeFocused();
   expect(await callInNewChat('remote__open', { isAsked: false })).toContain('没有名为');
 

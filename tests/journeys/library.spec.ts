@@ -143,6 +143,8 @@ test('a document that begins with an idea gets a folder of its own, and one chat
   const first = page.url();
   await text.press('ControlOrMeta+End');
   await page.keyboard.type('一份菜单');
+  // Two texts within a second count as one that arrived twice.
+  await page.waitForTimeout(1_000);
   await begin();
   expect(page.url()).toBe(first);
   await expect(text).toHaveValue(/我的想法是：一份菜单$/);
