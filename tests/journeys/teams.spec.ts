@@ -107,6 +107,8 @@ test('a member knows its project, whose documents are quoted; each space has its
   await button('管理团队').click();
   await page.getByRole('combobox', { name: '创意总监的企业项目' }).click();
   await page.getByRole('option', { name: '示例科技 / 产品资料' }).click();
+  // The list is still on its way out.
+  await expect(page.getByRole('option')).toHaveCount(0);
   await page.getByRole('combobox', { name: '小红书运营的企业项目' }).click();
   await page.getByRole('option', { name: '示例科技 / 产品资料' }).click();
   await button('解聘视频编导').click();

@@ -120,7 +120,7 @@ test('a model of the cloud that takes videos gets the clip itself, in that turn 
   const input = JSON.stringify({
     name: '云端',
     working_dir: chat.project,
-    provider_name: await agent.addProvider('Orvane Cloud 2', chat.model.url, model),
+    provider_name: await agent.addProvider('Orvane Cloud', chat.model.url, model),
     model_config: { model_name: model },
     conversation: [],
   });

@@ -98,6 +98,14 @@ class Canvases {
   }
 }
 
+/** A video has sometimes found its new place before it can be drawn from there. */
+const nextFrame = (video: HTMLVideoElement) =>
+  new Promise((resolve) => video.requestVideoFrameCallback(resolve));
+
+/** A window out of sight gets no frames, and draws the right one soon. */
+const FRAME_LIMIT_MS = 40;
+const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
 /** Tells how much of the picture is new since the moment that was looked at before. */
 function changeDetector(video: HTMLVideoElement, probe: CanvasRenderingContext2D): () => number {
   let before: Uint8ClampedArray | undefined;
@@ -140,7 +148,9 @@ export async function buildFrameSheet(
       let stamp = '';
       for (const place of candidatesOf(slot, plan)) {
         const time = plan.start + ((slot + place) * plan.span) / plan.slots;
+        const shown = nextFrame(video);
         await waitForMediaEvent(video, 'seeked', signal, () => (video.currentTime = time));
+        await Promise.race([shown, sleep(FRAME_LIMIT_MS)]);
         if (video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA || video.error) {
           throw unreadableVideo();
         }
