@@ -1,33 +1,30 @@
-import { globSync, mkdirSync, readFileSync } from 'node:fs';
+import { globSync, mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import spawn from 'cross-spawn';
 import { buildWhatIsStale } from './build.ts';
+import { readJourneyResults, readUnitResults, type TestResults } from './testResults.ts';
 
 const root = join(import.meta.dirname, '..');
 const results = join(root, 'dist', 'test-results');
 /** With words, only the tests and journeys whose path has one of them. */
 const words = process.argv.slice(2);
-const counts = { passed: 0, failed: 0 };
-let broken = false;
+let passed = 0;
+/** Told at the very end, since the journeys alone fill many screens. */
+const failures: string[] = [];
 
 /** Runs a program of the project's packages; its failure does not keep the next one from running. */
-function run(program: string, args: string[], env: NodeJS.ProcessEnv = {}): void {
+function run(program: string, args: string[], env: NodeJS.ProcessEnv = {}): boolean {
   console.log(`\n> ${program} ${args.join(' ')}`);
   const { status } = spawn.sync(join(root, 'node_modules', '.bin', program), args, {
     cwd: root,
     stdio: 'inherit',
     env: { ...process.env, ...env },
   });
-  if (status !== 0) broken = true;
+  return status === 0;
 }
 
-function readResults(file: string): { [key: string]: unknown } {
-  try {
-    return JSON.parse(readFileSync(join(results, file), 'utf8')) as { [key: string]: unknown };
-  } catch {
-    broken = true;
-    return {};
-  }
+function check(program: string, ...args: string[]): void {
+  if (!run(program, args)) failures.push(`${program} failed`);
 }
 
 /** The files to name to a runner: none for all of them, null when the words leave it nothing. */
@@ -40,27 +37,41 @@ function choose(pattern: string): string[] | null {
 }
 
 function runChecks(): void {
-  run('tsc', ['--noEmit']);
-  run('oxlint', []);
-  run('oxfmt', ['--check']);
-  run('knip', []);
+  check('tsc', '--noEmit');
+  check('oxlint');
+  check('oxfmt', '--check');
+  check('knip');
+}
+
+function runTests(
+  program: string,
+  args: string[],
+  report: string,
+  read: (path: string, root: string) => TestResults,
+): void {
+  rmSync(report, { force: true });
+  const succeeded = run(program, args, { PLAYWRIGHT_JSON_OUTPUT_NAME: report });
+  const before = failures.length;
+  try {
+    const results = read(report, root);
+    passed += results.passed;
+    failures.push(...results.failures);
+  } catch (error) {
+    failures.push(`${program} left no results: ${String(error)}`);
+  }
+  // An error between the tests, for example, belongs to none of them.
+  if (!succeeded && failures.length === before) failures.push(`${program} failed`);
 }
 
 function runUnitTests(files: string[]): void {
-  const output = `--outputFile.json=${join(results, 'unit.json')}`;
-  run('vitest', ['run', '--reporter=default', '--reporter=json', output, ...files]);
-  const unit = readResults('unit.json');
-  counts.passed += Number(unit['numPassedTests'] ?? 0);
-  counts.failed += Number(unit['numFailedTests'] ?? 0);
+  const report = join(results, 'unit.json');
+  const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`];
+  runTests('vitest', ['run', ...reporters, ...files], report, readUnitResults);
 }
 
 function runJourneys(files: string[]): void {
-  run('playwright', ['test', '--reporter=line,json', ...files], {
-    PLAYWRIGHT_JSON_OUTPUT_NAME: join(results, 'journeys.json'),
-  });
-  const journeys = readResults('journeys.json')['stats'] as { [key: string]: number } | undefined;
-  counts.passed += (journeys?.['expected'] ?? 0) + (journeys?.['flaky'] ?? 0);
-  counts.failed += journeys?.['unexpected'] ?? 0;
+  const report = join(results, 'journeys.json');
+  runTests('playwright', ['test', '--reporter=line,json', ...files], report, readJourneyResults);
 }
 
 const unitTests = choose('{agent-server,main,renderer,shared,standins}/**/*.test.{ts,tsx}');
@@ -75,5 +86,6 @@ buildWhatIsStale();
 if (unitTests) runUnitTests(unitTests);
 if (journeys) runJourneys(journeys);
 
-console.log(`\n${counts.passed} passed, ${counts.failed} failed`);
-process.exitCode = broken || counts.failed > 0 ? 1 : 0;
+if (failures.length > 0) console.log(`\nWhat failed:\n\n${failures.join('\n\n')}`);
+console.log(`\n${passed} passed, ${failures.length} failed`);
+process.exitCode = failures.length > 0 ? 1 : 0;
