@@ -1,17 +1,11 @@
 import {
-  Blocks,
   ChevronLeft,
   ChevronRight,
   FilePlus,
-  Folder,
-  LibraryBig,
   type LucideIcon,
   Network,
   ScanLine,
   SlidersHorizontal,
-  Sparkles,
-  UserRound,
-  UsersRound,
 } from 'lucide-react';
 import {
   type KeyboardEvent,
@@ -24,19 +18,20 @@ import {
 } from 'react';
 import { flushSync } from 'react-dom';
 import { classes } from '../shell/classes.ts';
+import { kindIcons } from '../shell/kindIcons.ts';
 import { PickItem, PickList } from './PickList.tsx';
 
 /** `width` is that of the panel beside the entry, in pixels; 0 for one that acts at once. */
 const composerMenuItems = [
   { key: 'files', label: '添加文件', icon: FilePlus, width: 200 },
-  { key: 'knowledge', label: '连接知识库', icon: LibraryBig, width: 0 },
-  { key: 'group', label: '引用分组文件', icon: Folder, width: 238 },
+  { key: 'knowledge', label: '连接知识库', icon: kindIcons.knowledge, width: 0 },
+  { key: 'group', label: '引用分组文件', icon: kindIcons.folder, width: 238 },
   { key: 'screenshot', label: '截图提问', icon: ScanLine, width: 0 },
   { key: 'mode', label: '模式', icon: SlidersHorizontal, width: 200 },
-  { key: 'experts', label: '专家', icon: UserRound, width: 240 },
-  { key: 'teams', label: '团队', icon: UsersRound, width: 294 },
-  { key: 'skills', label: '技能', icon: Sparkles, width: 320 },
-  { key: 'connections', label: '连接器', icon: Blocks, width: 248 },
+  { key: 'experts', label: '专家', icon: kindIcons.expert, width: 240 },
+  { key: 'teams', label: '团队', icon: kindIcons.team, width: 294 },
+  { key: 'skills', label: '技能', icon: kindIcons.skill, width: 320 },
+  { key: 'connections', label: '连接器', icon: kindIcons.connector, width: 248 },
   { key: 'agents', label: '分配子代理', icon: Network, width: 0 },
 ] as const satisfies readonly { key: string; label: string; icon: LucideIcon; width: number }[];
 

@@ -1,6 +1,7 @@
-import { LibraryBig, Paperclip, Plus, X } from 'lucide-react';
+import { Paperclip, Plus, X } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { classes } from '../shell/classes.ts';
+import { kindIcons } from '../shell/kindIcons.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../shell/ui/Popover.tsx';
 import { addMenuCloseContext } from './addMenuClose.ts';
 import { AddMenuEntries, type MenuContent } from './AddMenuEntries.tsx';
@@ -97,7 +98,7 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
           本地文件
         </PickItem>
         <PickItem onClick={closing(() => setPicker('library'))}>
-          <LibraryBig aria-hidden />
+          <kindIcons.library aria-hidden />
           资料库
         </PickItem>
         {props.extras && (

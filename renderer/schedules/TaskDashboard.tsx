@@ -1,6 +1,7 @@
-import { CalendarClock, ChevronDown, Plus, RefreshCw, Search } from 'lucide-react';
+import { ChevronDown, Plus, RefreshCw, Search } from 'lucide-react';
 import { type ReactNode, useDeferredValue, useMemo, useRef, useState } from 'react';
 import type { ScheduledJob } from '../agent/records/sessions.ts';
+import { kindIcons } from '../shell/kindIcons.ts';
 import { keepFocusInRows } from '../shell/ui/keepFocusInRows.ts';
 import { Button } from '../shell/ui/Button.tsx';
 import {
@@ -124,10 +125,10 @@ function CreateTools({ onCreate, onAdvanced }: CreateToolsProps) {
 }
 
 function NoTasks({ hasTasks, onCreate }: { hasTasks: boolean; onCreate: () => void }) {
-  if (hasTasks) return <EmptyState icon={CalendarClock} title="暂无匹配的任务" />;
+  if (hasTasks) return <EmptyState icon={kindIcons.schedule} title="暂无匹配的任务" />;
   return (
     <EmptyState
-      icon={CalendarClock}
+      icon={kindIcons.schedule}
       title="还没有定时任务"
       actions={
         <Button size="sm" variant="outline" onClick={onCreate}>

@@ -1,8 +1,9 @@
-import { CalendarClock, History, Monitor, Play, Square, Trash2 } from 'lucide-react';
+import { History, Monitor, Play, Square, Trash2 } from 'lucide-react';
 import { memo, useLayoutEffect } from 'react';
 import type { ScheduledJob } from '../agent/records/sessions.ts';
 import { useIsNear } from '../lib/useIsNear.ts';
 import { MenuButton } from '../sessions/MenuButton.tsx';
+import { kindIcons } from '../shell/kindIcons.ts';
 import { Checkbox } from '../shell/ui/Checkbox.tsx';
 import { DropdownMenuItem } from '../shell/ui/DropdownMenu.tsx';
 import { IconButton } from '../shell/ui/IconButton.tsx';
@@ -79,7 +80,7 @@ function Controls({ task: { job, title }, isBusy, actions }: TaskTileProps) {
             disabled={isBusy}
             onClick={() => actions.edit(job)}
           >
-            <CalendarClock aria-hidden />
+            <kindIcons.schedule aria-hidden />
           </IconButton>
         </>
       )}

@@ -1,17 +1,10 @@
-import {
-  CalendarClock,
-  ExternalLink,
-  Pencil,
-  Play,
-  Share2,
-  SquareSlash,
-  Trash2,
-} from 'lucide-react';
+import { ExternalLink, Pencil, Play, Share2, SquareSlash, Trash2 } from 'lucide-react';
 import { memo } from 'react';
 import { formatLocalDate, type SavedRecipe } from '../agent/recipes/savedRecipes.ts';
 import { useIsNear } from '../lib/useIsNear.ts';
 import { MenuButton } from '../sessions/MenuButton.tsx';
 import { useIntl } from '../shell/i18n.ts';
+import { kindIcons } from '../shell/kindIcons.ts';
 import { DropdownMenuItem, DropdownMenuSeparator } from '../shell/ui/DropdownMenu.tsx';
 import { IconButton } from '../shell/ui/IconButton.tsx';
 import { describeRecipeSchedule } from './recipeLibrary.ts';
@@ -116,7 +109,7 @@ function RowButtons({ saved, actions, isBusy }: RecipeRowProps) {
         className={cron ? 'text-text-primary' : undefined}
         onClick={does(actions.editSchedule)}
       >
-        <CalendarClock aria-hidden fill={cron ? 'var(--color-background-tertiary)' : 'none'} />
+        <kindIcons.schedule aria-hidden fill={cron ? 'var(--color-background-tertiary)' : 'none'} />
       </IconButton>
       <IconButton label={formatMessage(texts.deleteRecipe)} onClick={does(actions.delete)}>
         <Trash2 aria-hidden />

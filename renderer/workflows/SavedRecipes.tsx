@@ -1,9 +1,10 @@
-import { CircleAlert, Search, Workflow } from 'lucide-react';
+import { CircleAlert, Search } from 'lucide-react';
 import { useEffect, useMemo, useRef } from 'react';
 import { useStore } from '../lib/store.ts';
 import { explainSystemErrors } from '../shell/failures/systemErrors.ts';
 import { keepFocusInRows } from '../shell/ui/keepFocusInRows.ts';
 import { useIntl } from '../shell/i18n.ts';
+import { kindIcons } from '../shell/kindIcons.ts';
 import { Button } from '../shell/ui/Button.tsx';
 import { EmptyState } from '../shell/ui/EmptyState.tsx';
 import { ErrorLine } from '../shell/ui/ErrorLine.tsx';
@@ -64,7 +65,7 @@ function RecipeList({ library, search, actions, isBusy }: SavedRecipesProps) {
   if (!recipes) return <RecipesSkeleton />;
   if (recipes.length === 0) {
     return (
-      <EmptyState icon={Workflow} title={formatMessage(texts.noSavedRecipes)}>
+      <EmptyState icon={kindIcons.workflow} title={formatMessage(texts.noSavedRecipes)}>
         {formatMessage(texts.noSavedRecipesDescription)}
       </EmptyState>
     );

@@ -5,12 +5,12 @@ import {
   Globe,
   PanelRight,
   PanelRightClose,
-  Users,
 } from 'lucide-react';
 import { type ChangeEvent, memo, use, useCallback, useEffect, useRef } from 'react';
 import type { Message } from '../agent/message.ts';
 import { useAccountPanelInstalled } from '../channels/operations/operationsStore.ts';
 import { useStore } from '../lib/store.ts';
+import { kindIcons } from '../shell/kindIcons.ts';
 import { accountNotesOf, useHasFormEdits } from '../shell/navigation/unsavedEdits.ts';
 import { Button } from '../shell/ui/Button.tsx';
 import { EmptyState } from '../shell/ui/EmptyState.tsx';
@@ -145,7 +145,7 @@ function Toolbar({
   const teamIcon = lead ? (
     <EmployeePortrait role={lead.role} employeeId={lead.id} size={18} />
   ) : (
-    <Users aria-hidden />
+    <kindIcons.team aria-hidden />
   );
   const tools = [
     ...(offersTeam ? [{ label: '查看团队分工', icon: teamIcon, act: workspace.showTeam }] : []),

@@ -7,7 +7,6 @@ import {
   Gift,
   HardDrive,
   Import,
-  LibraryBig,
   LogIn,
   LogOut,
   type LucideIcon,
@@ -21,6 +20,7 @@ import {
 import { type ComponentProps, useEffect } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { useStore } from '../../lib/store.ts';
+import { kindIcons } from '../../shell/kindIcons.ts';
 import { prefetchScreen } from '../../shell/navigation/prefetch.ts';
 import { DropdownMenuItem, DropdownMenuSeparator } from '../../shell/ui/DropdownMenu.tsx';
 import { AccountAvatar } from '../profile/AccountAvatar.tsx';
@@ -80,7 +80,7 @@ export function AccountMenu({ onSettings }: { onSettings: (section?: string) => 
       )}
       <Entry icon={Palette} label="外观" {...toSettings('app')} />
       <Entry
-        icon={LibraryBig}
+        icon={kindIcons.library}
         label="知识中心"
         onClick={() => openAccountDialog({ kind: 'knowledge' })}
       />

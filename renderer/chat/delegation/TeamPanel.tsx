@@ -1,8 +1,8 @@
-import { Users } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { DelegationJob } from '../../agent/activity/delegations.ts';
 import { atFirstUse } from '../../lib/atFirstUse.tsx';
 import { useStore } from '../../lib/store.ts';
+import { kindIcons } from '../../shell/kindIcons.ts';
 import { EmployeePortrait } from '../../team/EmployeePortrait.tsx';
 import type { TeamChoice } from '../../team/expertTeams.ts';
 import { useTeamScopeText } from '../../team/teamScope.ts';
@@ -26,7 +26,7 @@ function TeamHeader({ team }: { team: TeamChoice | undefined }) {
         <EmployeePortrait role={team.lead.role} employeeId={team.lead.id} size={50} />
       ) : (
         <span className="grid size-[50px] shrink-0 place-items-center rounded-[21%] bg-background-tertiary text-text-secondary">
-          <Users aria-hidden className="size-6" strokeWidth={1.75} />
+          <kindIcons.team aria-hidden className="size-6" strokeWidth={1.75} />
         </span>
       )}
       <div className="min-w-0">

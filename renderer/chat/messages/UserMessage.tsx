@@ -1,4 +1,4 @@
-import { Pencil, Sparkles } from 'lucide-react';
+import { Pencil } from 'lucide-react';
 import { memo, type ReactNode, useMemo, useRef, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { acpChatSessionStore } from '../../agent/conversation/chatSessionStore.ts';
@@ -6,6 +6,7 @@ import { getMessageImages, type Message, type MessageImage } from '../../agent/m
 import { AttachmentShelf } from '../../composer/attachments/AttachmentShelf.tsx';
 import { SentFileChips } from '../../composer/attachments/SentFileChips.tsx';
 import { useIntl } from '../../shell/i18n.ts';
+import { kindIcons } from '../../shell/kindIcons.ts';
 import { formatTimestamp } from '../../shell/texts/formats.ts';
 import { EmployeePortrait } from '../../team/EmployeePortrait.tsx';
 import { expertDisplayName } from '../../team/expertTeams.ts';
@@ -121,7 +122,7 @@ export const UserMessage = memo(function UserMessage({
               title={title}
               className="flex h-6 max-w-44 items-center gap-1 rounded-md bg-background-secondary px-1.5 text-xs text-text-secondary"
             >
-              <Sparkles aria-hidden strokeWidth={2} className="size-3 shrink-0" />
+              <kindIcons.skill aria-hidden strokeWidth={2} className="size-3 shrink-0" />
               <span className="truncate">{title}</span>
             </li>
           ))}

@@ -9,14 +9,12 @@ import {
   FileTerminal,
   FileText,
   FileVideo,
-  Folder,
   type LucideIcon,
   Package,
   Palette,
   Settings,
-  Sparkles,
-  Workflow,
 } from 'lucide-react';
+import { kindIcons } from '../../shell/kindIcons.ts';
 import type { MentionItem } from './mentionItems.ts';
 
 interface Icon {
@@ -26,10 +24,10 @@ interface Icon {
 
 const ofKind: Partial<Record<MentionItem['itemType'], Icon>> = {
   Builtin: { glyph: Command, colour: '#3b82f6' },
-  Recipe: { glyph: Workflow, colour: '#10b981' },
-  Skill: { glyph: Sparkles, colour: '#8b5cf6' },
+  Recipe: { glyph: kindIcons.workflow, colour: '#10b981' },
+  Skill: { glyph: kindIcons.skill, colour: '#8b5cf6' },
   Agent: { glyph: FileTerminal, colour: '#f59e0b' },
-  Directory: { glyph: Folder, colour: '#f59e0b' },
+  Directory: { glyph: kindIcons.folder, colour: '#f59e0b' },
 };
 
 /** By the end of the name after its last dot, which is the whole name of a file without one. */

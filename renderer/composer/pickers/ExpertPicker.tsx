@@ -1,7 +1,7 @@
-import { UsersRound } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { useProfileOwner } from '../../account/profileOwner.ts';
+import { kindIcons } from '../../shell/kindIcons.ts';
 import { EmployeePortrait } from '../../team/EmployeePortrait.tsx';
 import {
   buildExpertSelection,
@@ -55,7 +55,7 @@ export function ExpertPicker({ sessionId, close, onSelect }: ExpertPickerProps) 
             void navigate('/apps?tab=experts', { state: { sourceSession: sessionId } });
           }}
         >
-          <UsersRound aria-hidden />
+          <kindIcons.expert aria-hidden />
           更多专家
         </PickItem>
       }

@@ -1,6 +1,7 @@
-import { Sparkles, X } from 'lucide-react';
+import { X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { classes } from '../../shell/classes.ts';
+import { kindIcons } from '../../shell/kindIcons.ts';
 import { EmployeePortrait } from '../../team/EmployeePortrait.tsx';
 import type { TeamSelection } from '../../team/sessionTeam.ts';
 import type { ComposerSelection } from '../sending/selections.ts';
@@ -49,7 +50,11 @@ export function SelectionChip({ item: { title, expert }, ...rest }: SelectionChi
   const icon = expert ? (
     <EmployeePortrait role={expert.role} employeeId={expert.id} size={16} />
   ) : (
-    <Sparkles aria-hidden strokeWidth={2} className="size-[13px] shrink-0 text-text-secondary" />
+    <kindIcons.skill
+      aria-hidden
+      strokeWidth={2}
+      className="size-[13px] shrink-0 text-text-secondary"
+    />
   );
   return (
     <Chip

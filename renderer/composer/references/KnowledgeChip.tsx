@@ -1,4 +1,5 @@
-import { LibraryBig, X } from 'lucide-react';
+import { X } from 'lucide-react';
+import { kindIcons } from '../../shell/kindIcons.ts';
 import type { KnowledgeBaseRef } from '../../team/knowledge/knowledgeBindings.ts';
 
 interface KnowledgeChipProps {
@@ -19,7 +20,7 @@ export function KnowledgeChip({ bases, open, disconnect }: KnowledgeChipProps) {
         className="inline-flex h-full min-w-0 items-center gap-1.5 rounded-md pl-1.5 transition-colors duration-[120ms] hover:bg-background-tertiary"
         onClick={open}
       >
-        <LibraryBig aria-hidden strokeWidth={2} className="size-[13px] shrink-0" />
+        <kindIcons.knowledge aria-hidden strokeWidth={2} className="size-[13px] shrink-0" />
         <span className="truncate">
           {names.length === 1 ? names[0] : `已连接 ${names.length} 个知识库`}
         </span>

@@ -1,7 +1,7 @@
-import { BookOpen } from 'lucide-react';
 import { useState } from 'react';
 import type { KnowledgeHit } from '../../../shared/account.ts';
 import { coreErrorText, desktopBridge } from '../../agent/bridge.ts';
+import { kindIcons } from '../../shell/kindIcons.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { EmptyState } from '../../shell/ui/EmptyState.tsx';
 import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
@@ -61,7 +61,11 @@ export function KnowledgeSearch({ onQuote }: KnowledgeSearchProps) {
       </Form>
       <ErrorLine text={error} />
       {!hits && !error && (
-        <EmptyState icon={BookOpen} title="输入关键词，相关片段会列在这里" className="my-auto" />
+        <EmptyState
+          icon={kindIcons.knowledge}
+          title="输入关键词，相关片段会列在这里"
+          className="my-auto"
+        />
       )}
       {hits?.length === 0 && <output className="text-text-secondary">未找到相关资料。</output>}
       <ol aria-label="检索结果" className="-mr-3 min-h-0 flex-1 overflow-y-auto pr-3 empty:hidden">

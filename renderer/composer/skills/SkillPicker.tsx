@@ -1,7 +1,7 @@
 import { Settings2 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { useNavigate } from 'react-router';
-import { ExtensionIcon } from '../../settings/icons/OrvaneFeatureIcon.tsx';
+import { SkillIcon } from '../../settings/icons/OrvaneFeatureIcon.tsx';
 import { classes } from '../../shell/classes.ts';
 import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
 import { PickItem } from '../PickList.tsx';
@@ -100,7 +100,7 @@ function SkillList({ workingDir, close, onSelect, inlineSources }: SkillPickerPr
             }
             onClick={() => void pick(item)}
           >
-            <ExtensionIcon name={item.name} className="size-4" />
+            <SkillIcon name={item.name} className="size-4" />
             <span className="flex-1 truncate">{item.title}</span>
             <small className="shrink-0 text-xs text-text-tertiary">
               {item.selectable ? item.origin : '仅普通对话'}

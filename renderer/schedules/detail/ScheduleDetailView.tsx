@@ -1,9 +1,10 @@
-import { CircleStop, Clock, Info, Pause, Play } from 'lucide-react';
+import { CircleStop, Info, Pause, Play } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import type { ScheduledJob, SessionInfo } from '../../agent/records/sessions.ts';
 import { useStore } from '../../lib/store.ts';
 import { defineMessages, type MessageDescriptor, useIntl } from '../../shell/i18n.ts';
+import { kindIcons } from '../../shell/kindIcons.ts';
 import { useSetView } from '../../shell/navigation/useSetView.ts';
 import { showErrorToast, showSuccessToast } from '../../shell/toasts/toasts.ts';
 import { BackButton } from '../../shell/ui/BackButton.tsx';
@@ -309,7 +310,7 @@ function Actions({ detail, id }: { detail: ScheduleDetail; id: string }) {
         </Button>
         {schedule && !isRunning && (
           <>
-            {button(messages.edit, <Clock aria-hidden />, () => setEditing(true))}
+            {button(messages.edit, <kindIcons.schedule aria-hidden />, () => setEditing(true))}
             {schedule.paused
               ? button(messages.unpause, <Play aria-hidden />, () => void does.setPaused(false))
               : button(messages.pause, <Pause aria-hidden />, () => void does.setPaused(true))}

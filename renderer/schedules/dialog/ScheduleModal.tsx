@@ -1,9 +1,10 @@
-import { Clock, FolderOpen } from 'lucide-react';
+import { FolderOpen } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { ScheduledJob } from '../../agent/records/sessions.ts';
 import { useStore } from '../../lib/store.ts';
 import { StyledSelect } from '../../models/StyledSelect.tsx';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
+import { kindIcons } from '../../shell/kindIcons.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { DialogFooter } from '../../shell/ui/Dialog.tsx';
 import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
@@ -231,7 +232,7 @@ function Frame(props: FrameProps) {
     <DialogFrame
       title={
         <span className="flex items-center gap-2">
-          <Clock aria-hidden className="size-4" strokeWidth={1.75} />
+          <kindIcons.schedule aria-hidden className="size-4" strokeWidth={1.75} />
           {title}
         </span>
       }

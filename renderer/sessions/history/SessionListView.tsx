@@ -1,10 +1,11 @@
-import { ChevronDown, ChevronRight, CircleAlert, Clock, MessagesSquare } from 'lucide-react';
+import { ChevronDown, ChevronRight, CircleAlert, MessagesSquare } from 'lucide-react';
 import { useDeferredValue, useEffect, useId, useMemo, useState } from 'react';
 import type { SessionListItem } from '../../agent/session/sessions.ts';
 import { SearchView } from '../../shell/find/SearchView.tsx';
 import { findShortcutLabel } from '../../shell/texts/formats.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { useStore } from '../../lib/store.ts';
+import { kindIcons } from '../../shell/kindIcons.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { EmptyState } from '../../shell/ui/EmptyState.tsx';
 import { PageLayout } from '../../shell/ui/PageLayout.tsx';
@@ -74,7 +75,7 @@ function ScheduledDays({ sessions, actions }: ScheduledDaysProps) {
         className="flex h-9 w-full items-center gap-2 rounded-md px-2 text-sm hover:bg-background-secondary"
         onClick={() => setOpen(!isOpen)}
       >
-        <Clock className="size-4 text-text-secondary" strokeWidth={1.75} aria-hidden />
+        <kindIcons.schedule className="size-4 text-text-secondary" strokeWidth={1.75} aria-hidden />
         {formatMessage(messages.scheduled)}
         <span className="rounded-full bg-background-tertiary px-2 text-xs text-text-secondary">
           {formatMessage(messages.scheduledCount, { count: sessions.length })}

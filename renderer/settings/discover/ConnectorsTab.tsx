@@ -14,10 +14,10 @@ import {
 } from '../../channels/connectors/connectorStatus.ts';
 import { useConfig } from '../../shell/config/ConfigContext.tsx';
 import { getExtensionDisplayName } from '../../shell/config/extensionNames.ts';
+import { kindIcons } from '../../shell/kindIcons.ts';
 import { EmptyState } from '../../shell/ui/EmptyState.tsx';
 import { extensionDisplayInfo } from '../extensions/extensionCards.ts';
 import { SkillMarket } from '../skills/SkillMarket.tsx';
-import { ConnectorIcon } from './discoverTabs.ts';
 
 const stateLabels: Readonly<Record<ConnectorState, string>> = {
   connected: '已连接',
@@ -59,7 +59,11 @@ export function ConnectorsTab({ query }: { query: string }) {
                 title={title}
                 description={description}
                 sign={
-                  state === 'connected' ? <ConnectorIcon className="text-text-success" /> : <Plus />
+                  state === 'connected' ? (
+                    <kindIcons.connector className="text-text-success" />
+                  ) : (
+                    <Plus />
+                  )
                 }
                 status={state ? stateLabels[state] : action}
                 onClick={() => openConnector(id)}

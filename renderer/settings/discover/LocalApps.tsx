@@ -1,4 +1,4 @@
-import { AppWindow, Download, SearchX, Trash2, TriangleAlert, Upload } from 'lucide-react';
+import { Download, SearchX, Trash2, TriangleAlert, Upload } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { getErrorMessage, toTitleCase } from '../../agent/connection/agentErrors.ts';
@@ -7,6 +7,7 @@ import { AppMark } from '../../composer/home/AppMark.tsx';
 import { showConfirmDialog } from '../../shell/dialogs/messageBox.ts';
 import { download } from '../../shell/files/download.ts';
 import { useIntl } from '../../shell/i18n.ts';
+import { kindIcons } from '../../shell/kindIcons.ts';
 import { useChatContext } from '../../shell/navigation/ChatContext.tsx';
 import { Badge } from '../../shell/ui/Badge.tsx';
 import { Button } from '../../shell/ui/Button.tsx';
@@ -113,7 +114,7 @@ export function LocalApps({ query }: { query: string }) {
       )}
       {apps?.length === 0 && (
         <EmptyState
-          icon={AppWindow}
+          icon={kindIcons.app}
           title={formatMessage(texts.noAppsTitle)}
           className="[&>div]:max-w-[44em]"
         >

@@ -1,4 +1,5 @@
-import { Blocks, LayoutGrid, type LucideIcon, Plug, UsersRound } from 'lucide-react';
+import type { LucideIcon } from 'lucide-react';
+import { kindIcons } from '../../shell/kindIcons.ts';
 
 export type DiscoverTabId = 'experts' | 'skills' | 'connectors' | 'apps';
 
@@ -8,12 +9,9 @@ interface DiscoverTab {
   readonly icon: LucideIcon;
 }
 
-/** Also marks a connector that is connected. */
-export const ConnectorIcon = Plug;
-
 export const discoverTabs: readonly [DiscoverTab, ...DiscoverTab[]] = [
-  { id: 'experts', label: '专家', icon: UsersRound },
-  { id: 'skills', label: '技能', icon: Blocks },
-  { id: 'connectors', label: '连接器', icon: ConnectorIcon },
-  { id: 'apps', label: '应用', icon: LayoutGrid },
+  { id: 'experts', label: '专家', icon: kindIcons.expert },
+  { id: 'skills', label: '技能', icon: kindIcons.skill },
+  { id: 'connectors', label: '连接器', icon: kindIcons.connector },
+  { id: 'apps', label: '应用', icon: kindIcons.app },
 ];

@@ -1,8 +1,8 @@
-import { Blocks } from 'lucide-react';
 import type { ConfiguredExtension } from '../../agent/extensions/extensions.ts';
 import { classes } from '../../shell/classes.ts';
 import { configKeyOf } from '../../shell/config/builtinExtensions.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
+import { kindIcons } from '../../shell/kindIcons.ts';
 import { EmptyState } from '../../shell/ui/EmptyState.tsx';
 import { ExtensionCard, type ExtensionCardActions } from './ExtensionCard.tsx';
 import { findExtensions } from './extensionCards.ts';
@@ -38,7 +38,7 @@ export function ExtensionList({
 }: ExtensionListProps) {
   const { formatMessage, locale } = useIntl();
   if (extensions.length === 0) {
-    return <EmptyState icon={Blocks} title={formatMessage(messages.noExtensions)} />;
+    return <EmptyState icon={kindIcons.connector} title={formatMessage(messages.noExtensions)} />;
   }
   const found = findExtensions(extensions, searchTerm, locale);
   // One list for both groups, so that a card keeps the focus when it changes from one to the other.

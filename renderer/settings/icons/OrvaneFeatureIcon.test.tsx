@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { renderScreen } from '../../../tests/screen.tsx';
-import { ExtensionIcon, FeatureArt } from './OrvaneFeatureIcon.tsx';
+import { ExtensionIcon, FeatureArt, SkillIcon } from './OrvaneFeatureIcon.tsx';
 
 test.each([
   ['chevrons-down', <FeatureArt key="" name="Orvane-Remote-Vue_Studio" />],
@@ -11,6 +11,7 @@ test.each([
   ['files', <ExtensionIcon key="" name="orvane-office" />],
   ['search', <ExtensionIcon key="" name="Chat Recall" />],
   ['puzzle', <ExtensionIcon key="" name="constructor" />],
+  ['blocks', <SkillIcon key="" name="constructor" />],
 ])('the picture is %s', async (glyph, icon) => {
   const { container } = await renderScreen(icon);
   await expect.poll(() => container.querySelector(`.lucide-${glyph}`)).not.toBeNull();

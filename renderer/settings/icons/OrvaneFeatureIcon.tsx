@@ -1,12 +1,11 @@
 import {
   BookOpen,
   Brain,
-  CalendarClock,
   ChartColumn,
   Code,
   Files,
-  LayoutGrid,
   ListChecks,
+  type LucideIcon,
   Network,
   Pin,
   Puzzle,
@@ -16,6 +15,7 @@ import {
 } from 'lucide-react';
 import { type ComponentType, useState } from 'react';
 import { classes } from '../../shell/classes.ts';
+import { kindIcons } from '../../shell/kindIcons.ts';
 import { ChromeLogo, EdgeLogo, QqBrowserLogo } from './browserLogos.tsx';
 import { type Art, fallbackArt, featureArtFor } from './featureArt.ts';
 
@@ -87,14 +87,14 @@ const extensionIconTable = new Map([
   ['memory', Brain],
   ['analyze', ScanSearch],
   ['todo', ListChecks],
-  ['apps', LayoutGrid],
-  ['scheduler', CalendarClock],
+  ['apps', kindIcons.app],
+  ['scheduler', kindIcons.schedule],
   ['summon', Network],
   ['code_execution', Code],
   ['tom', Pin],
 ]);
 
-function drawExtensionIcon(name: string, className: string) {
+function drawExtensionIcon(name: string, className: string, Other: LucideIcon) {
   const Logo = browserLogos.get(name);
   if (Logo) return <Logo className={className} />;
   if (featureArtFor(name)) return <FeatureArt name={name} className={className} />;
@@ -102,18 +102,20 @@ function drawExtensionIcon(name: string, className: string) {
   const Glyph =
     extensionIconTable.get(lower) ??
     extensionIconTable.get(lower.replaceAll(/[\s_-]/g, '')) ??
-    Puzzle;
+    Other;
   return (
     <Glyph aria-hidden strokeWidth={1.5} className={classes('text-text-secondary', className)} />
   );
 }
 
-export function ExtensionIcon({
-  name,
-  className = 'size-5',
-}: {
+interface ExtensionIconProps {
   name: string;
   className?: string;
-}) {
-  return drawExtensionIcon(name, classes('shrink-0', className));
 }
+
+export const ExtensionIcon = ({ name, className = 'size-5' }: ExtensionIconProps) =>
+  drawExtensionIcon(name, classes('shrink-0', className), Puzzle);
+
+/** The icon of a skill in a list: that of the extension it belongs to, if there is one. */
+export const SkillIcon = ({ name, className = 'size-5' }: ExtensionIconProps) =>
+  drawExtensionIcon(name, classes('shrink-0', className), kindIcons.skill);

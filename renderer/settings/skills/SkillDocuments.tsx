@@ -1,4 +1,4 @@
-import { BookText, CircleAlert, Search } from 'lucide-react';
+import { CircleAlert, Search } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import type { SourceRecord } from '../../agent/records/sources.ts';
@@ -8,6 +8,7 @@ import { explainSystemErrors } from '../../shell/failures/systemErrors.ts';
 import { getDefaultWorkingDir } from '../../shell/config/workingDir.ts';
 import { SearchView } from '../../shell/find/SearchView.tsx';
 import { useIntl } from '../../shell/i18n.ts';
+import { kindIcons } from '../../shell/kindIcons.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { EmptyState } from '../../shell/ui/EmptyState.tsx';
 import { keepFocusInRows } from '../../shell/ui/keepFocusInRows.ts';
@@ -83,7 +84,7 @@ function SkillDocumentList({ skills, error, search, retry }: SkillDocumentListPr
   if (!skills) return <SkillCardSkeleton />;
   if (skills.length === 0) {
     return (
-      <EmptyState icon={BookText} title={formatMessage(texts.noSkillsInstalled)}>
+      <EmptyState icon={kindIcons.skill} title={formatMessage(texts.noSkillsInstalled)}>
         {formatMessage(texts.noSkillsDescription)}
       </EmptyState>
     );

@@ -1,5 +1,5 @@
 import type { SourceRecord } from '../../agent/records/sources.ts';
-import { ExtensionIcon } from '../icons/OrvaneFeatureIcon.tsx';
+import { SkillIcon } from '../icons/OrvaneFeatureIcon.tsx';
 import { describeSkill } from './skillDocuments.ts';
 
 /** A skill that the agent reads from a file. */
@@ -7,7 +7,7 @@ export function SkillRow({ skill }: { skill: SourceRecord }) {
   const { title, description } = describeSkill(skill);
   return (
     <li className="flex items-start gap-3 rounded-lg border px-4 py-3">
-      <ExtensionIcon name={skill.name} className="mt-0.5 size-5" />
+      <SkillIcon name={skill.name} className="mt-0.5 size-5" />
       <div className="min-w-0 flex-1 text-sm">
         <h3 className="truncate text-md font-semibold" title={title}>
           {title}

@@ -1,14 +1,7 @@
-import {
-  CalendarClock,
-  Blocks,
-  History,
-  LayoutGrid,
-  LibraryBig,
-  type LucideIcon,
-  SquarePen,
-} from 'lucide-react';
+import { History, type LucideIcon, SquarePen } from 'lucide-react';
 import type { IntlShape } from 'react-intl';
 import { defineMessages } from '../i18n.ts';
+import { kindIcons } from '../kindIcons.ts';
 
 interface NavigationItem {
   id: string;
@@ -21,10 +14,10 @@ interface NavigationItem {
 
 export const navigationItems: readonly NavigationItem[] = [
   { id: 'home', path: '/', label: 'New Chat', icon: SquarePen },
-  { id: 'skills', path: '/skills', label: 'Skills', icon: Blocks },
-  { id: 'apps', path: '/apps', label: 'Apps', icon: LayoutGrid },
-  { id: 'scheduler', path: '/schedules', label: '定时计划', icon: CalendarClock },
-  { id: 'library', path: '/library', label: '资料库', icon: LibraryBig },
+  { id: 'skills', path: '/skills', label: 'Skills', icon: kindIcons.skill },
+  { id: 'apps', path: '/apps', label: 'Apps', icon: kindIcons.app },
+  { id: 'scheduler', path: '/schedules', label: '定时计划', icon: kindIcons.schedule },
+  { id: 'library', path: '/library', label: '资料库', icon: kindIcons.library },
   { id: 'sessions', path: '/sessions', label: 'Session History', icon: History },
 ];
 

@@ -1,14 +1,7 @@
-import {
-  BookOpen,
-  Cloud,
-  FolderOpen,
-  Lightbulb,
-  type LucideIcon,
-  Star,
-  Upload,
-} from 'lucide-react';
+import { Cloud, FolderOpen, Lightbulb, type LucideIcon, Star, Upload } from 'lucide-react';
 import { useState } from 'react';
 import { useStore } from '../../lib/store.ts';
+import { kindIcons } from '../../shell/kindIcons.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import type { Library } from './library.ts';
 import { chooseLocalFolder } from './libraryActions.ts';
@@ -95,7 +88,7 @@ export function LibraryGuide({ library, upload }: LibraryGuideProps) {
           onClick={() => library.showRecent('我的收藏')}
         />
         <Card
-          icon={BookOpen}
+          icon={kindIcons.knowledge}
           title="团队知识共享"
           text="打开企业知识库管理团队资料"
           onClick={() => library.openEnterprise()}

@@ -8,10 +8,10 @@ import {
   type LucideIcon,
   Plus,
   Upload,
-  Users,
 } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useStore } from '../../lib/store.ts';
+import { kindIcons } from '../../shell/kindIcons.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import {
   DropdownMenu,
@@ -86,7 +86,7 @@ export function LibraryNewMenu({ library, upload }: LibraryNewMenuProps) {
           entry('新建文件夹', icon(FolderPlus), () => library.show({ kind: 'folder' }))}
         {snapshot?.teamLibraries &&
           !library.team &&
-          entry('新建团队资料', icon(Users), () => void chooseTeam(library, true))}
+          entry('新建团队资料', icon(kindIcons.team), () => void chooseTeam(library, true))}
       </>
     ),
     more: () => (

@@ -9,8 +9,6 @@ import {
   PanelLeftClose,
   RotateCw,
   Search,
-  Users,
-  BookOpen,
 } from 'lucide-react';
 import { type ComponentProps, type ReactNode, useId, useState } from 'react';
 import { cloudDocServices } from '../../../shared/cloudDocs.ts';
@@ -20,6 +18,7 @@ import { FileName } from '../../composer/attachments/FileName.tsx';
 import { useStore } from '../../lib/store.ts';
 import { classes } from '../../shell/classes.ts';
 import { CloudDocIcon } from '../../shell/files/CloudDocIcon.tsx';
+import { kindIcons } from '../../shell/kindIcons.ts';
 import { formatBytes } from '../../shell/texts/formats.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
@@ -209,7 +208,7 @@ export function LibrarySidebar({ library, upload }: LibrarySidebarProps) {
         <Group title="团队空间">
           {snapshot?.teamLibraries && (
             <Row
-              icon={icon(Users)}
+              icon={icon(kindIcons.team)}
               aria-pressed={isAtFiles && team !== undefined}
               disabled={busy}
               onClick={() => void chooseTeam(library, false)}
@@ -218,7 +217,7 @@ export function LibrarySidebar({ library, upload }: LibrarySidebarProps) {
             </Row>
           )}
           <Row
-            icon={icon(BookOpen)}
+            icon={icon(kindIcons.knowledge)}
             aria-pressed={isAtEnterprise}
             onClick={() => library.openEnterprise()}
           >

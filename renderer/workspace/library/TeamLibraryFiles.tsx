@@ -1,7 +1,8 @@
-import { SearchX, Users } from 'lucide-react';
+import { SearchX } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
 import { type EnterpriseDocument, readEnterpriseListing } from '../../../shared/enterprise.ts';
 import { coreErrorText } from '../../agent/bridge.ts';
+import { kindIcons } from '../../shell/kindIcons.ts';
 import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
 import { createWorkbenchRequester } from '../../shell/workbenchRequest.ts';
 import type { KnowledgeSelection } from '../../team/enterprise/knowledgeScreen.ts';
@@ -64,7 +65,7 @@ export function TeamLibraryFiles({ username, query, kind, openProject }: TeamLib
   if (error) return <ErrorLine text={error} />;
   if (!documents) return <LibraryNote>正在读取团队资料…</LibraryNote>;
   if (documents.length === 0)
-    return <LibraryNote icon={Users}>暂无与你共享的企业知识库资料。</LibraryNote>;
+    return <LibraryNote icon={kindIcons.team}>暂无与你共享的企业知识库资料。</LibraryNote>;
   if (shown.length === 0) return <LibraryNote icon={SearchX}>未找到匹配的资料</LibraryNote>;
 
   function drawRow(place: number) {

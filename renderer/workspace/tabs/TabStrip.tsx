@@ -1,9 +1,10 @@
-import { ContactRound, GitCompareArrows, Globe, Users, X } from 'lucide-react';
+import { ContactRound, GitCompareArrows, Globe, X } from 'lucide-react';
 import { use, useEffect, useRef } from 'react';
 import { FileName } from '../../composer/attachments/FileName.tsx';
 import { useStore } from '../../lib/store.ts';
 import { classes } from '../../shell/classes.ts';
 import { FileTypeIcon } from '../../shell/files/FileTypeIcon.tsx';
+import { kindIcons } from '../../shell/kindIcons.ts';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
 import { AgentAvatar } from '../../team/AgentAvatar.tsx';
 import { EmployeePortrait } from '../../team/EmployeePortrait.tsx';
@@ -22,7 +23,7 @@ import {
 
 const icons: Record<string, typeof Globe> = {
   [REVIEW_TAB]: GitCompareArrows,
-  [TEAM_TAB]: Users,
+  [TEAM_TAB]: kindIcons.team,
   [ACCOUNTS_TAB]: ContactRound,
 };
 

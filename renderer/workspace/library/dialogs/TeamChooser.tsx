@@ -1,5 +1,5 @@
-import { Users } from 'lucide-react';
 import type { EnterpriseTeam } from '../../../../shared/enterprise.ts';
+import { kindIcons } from '../../../shell/kindIcons.ts';
 import { Button } from '../../../shell/ui/Button.tsx';
 import { DialogFooter } from '../../../shell/ui/Dialog.tsx';
 import { DialogFrame } from '../../../shell/ui/DialogFrame.tsx';
@@ -36,7 +36,7 @@ export function TeamChooser({ library, teams, createFolder }: TeamChooserProps) 
         {teams.map((team) => (
           <li key={team.id}>
             <Button variant="outline" className="w-full justify-start" onClick={() => choose(team)}>
-              <Users aria-hidden />
+              <kindIcons.team aria-hidden />
               <span className="truncate">
                 {team.name} · {team.role === 'reader' ? '可查看' : '可编辑'}
               </span>
