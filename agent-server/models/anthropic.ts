@@ -1,3 +1,4 @@
+import { readServerEvents } from '../../shared/serverEvents.ts';
 import { isObject } from '../config/records.ts';
 import { ModelError, type JsonObject, type ModelEngine, type ModelEvent } from '../contracts.ts';
 import { AdaptingRequest } from './adaptingRequest.ts';
@@ -12,7 +13,6 @@ import {
   cutOff,
   parseRecord,
   readArguments,
-  readEvents,
   readWhole,
   type Endpoint,
   type ModelEndpoint,
@@ -44,7 +44,7 @@ export function anthropicEngine(endpoint: AnthropicEndpoint): ModelEngine {
         return yield* answer.finish();
       }
       try {
-        for await (const data of readEvents(reply.text)) {
+        for await (const data of readServerEvents(reply.text)) {
           yield* answer.read(parseRecord(data));
           if (answer.ended) break;
           if (answer.complete) reply.expectEnd();

@@ -1,4 +1,3 @@
-import { createParser } from 'eventsource-parser';
 import { isObject } from '../config/records.ts';
 import { ModelError, type JsonObject, type ModelToolCall } from '../contracts.ts';
 import type { AdaptingRequest } from './adaptingRequest.ts';
@@ -133,19 +132,6 @@ function watchSilence(signal: AbortSignal) {
       timer = setTimeout(() => silent.abort(), LAST_WORDS_MS);
     },
   };
-}
-
-/** The data of each server-sent event, up to the end mark. */
-export async function* readEvents(text: AsyncIterable<string>): AsyncGenerator<string> {
-  const events: string[] = [];
-  const parser = createParser({ onEvent: ({ data }) => events.push(data) });
-  for await (const piece of text) {
-    parser.feed(piece);
-    yield* events.splice(0);
-  }
-  // Some servers leave out the blank line behind the last event.
-  parser.feed('\n\n');
-  yield* events;
 }
 
 /** The lines of a stream that sends one record a line. */

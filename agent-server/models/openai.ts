@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { readServerEvents } from '../../shared/serverEvents.ts';
 import { isObject } from '../config/records.ts';
 import {
   ModelError,
@@ -13,7 +14,6 @@ import {
   cutOff,
   parseRecord,
   readArguments,
-  readEvents,
   readWhole,
   type Endpoint,
   type ModelEndpoint,
@@ -55,7 +55,7 @@ export function openAiEngine(endpoint: OpenAiEndpoint): ModelEngine {
 
 async function* readStream(reply: ModelReply, answer: Answer): AsyncGenerator<ModelEvent> {
   try {
-    for await (const data of readEvents(reply.text)) {
+    for await (const data of readServerEvents(reply.text)) {
       if (data === '[DONE]') {
         answer.complete = true;
         return;

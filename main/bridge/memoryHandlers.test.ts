@@ -142,18 +142,18 @@ test.each<[string, string, number?]>([
   ['记忆提炼失败', event({ type: 'response.failed' })],
   ['记忆提炼结果过长', saying('a'.repeat(16_001))],
   ['模型返回的记忆格式无效', saying('{a}')],
-  ['模型没有返回可用的记忆候选', proposing().trim()],
+  ['模型没有返回可用的记忆候选', saying('没有')],
 ])('an extraction fails with %s', async (text, body, status) => {
   answerNext(CHAT, body, status);
   await expect(extract('记住')).rejects.toThrow(text);
 });
 
-test('a responses stream without pieces counts by its whole output', async () => {
+test('a responses stream without pieces counts by its whole output, and its last event needs no blank line', async () => {
   const text = JSON.stringify({ candidates: [{ category: '甲', content: '乙' }] });
   const output = [{ content: [{ type: 'output_text', text }] }];
   answerNext(
     '/v1/responses',
-    `: hello\n\n${event({ type: 'response.completed', response: { output } })}`,
+    `: hello\n\n${event({ type: 'response.completed', response: { output } }).trim()}`,
   );
   expect(await extract('记住', { model: 'gpt-demo' })).toEqual({ attempted: true, saved: 1 });
 });

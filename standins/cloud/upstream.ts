@@ -1,7 +1,5 @@
 import type { ServerResponse } from 'node:http';
-import { createInterface } from 'node:readline';
-import { Readable } from 'node:stream';
-import type { ReadableStream } from 'node:stream/web';
+import { createParser } from 'eventsource-parser';
 import {
   type Answer,
   type CloudRequest,
@@ -69,16 +67,17 @@ export async function forward(
   }
   const stream = async (response: ServerResponse) => {
     response.writeHead(200, streamHeaders(names.id));
-    const input = Readable.fromWeb(reply.body as ReadableStream);
-    // It fails once more when the caller has gone.
-    input.on('error', () => undefined);
     let end = '';
-    try {
-      for await (const line of createInterface({ input, crlfDelay: Infinity })) {
-        const data = /^data:\s*(.+)/.exec(line)?.[1];
+    const parser = createParser({
+      onEvent({ data }) {
         if (data === '[DONE]') end = 'data: [DONE]\n\n';
         else if (data) response.write(`data: ${JSON.stringify(renamed(data))}\n\n`);
-      }
+      },
+    });
+    try {
+      for await (const text of reply.body!.pipeThrough(new TextDecoderStream())) parser.feed(text);
+      // Some servers leave out the blank line behind the last event.
+      parser.feed('\n\n');
     } finally {
       // What was broken off has cost as well.
       charge(counted ?? estimated);

@@ -1,3 +1,4 @@
+import { readServerEvents } from '../../../shared/serverEvents.ts';
 import { isRecord } from '../../lib/checks.ts';
 
 const LONGEST_ANSWER = 16_000;
@@ -13,24 +14,12 @@ function dig(value: unknown, ...path: (string | number)[]): unknown {
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
-function parseEvent(block: string): unknown {
-  const lines = block.split('\n').filter((line) => line.startsWith('data:'));
+function parseEvent(data: string): unknown {
   try {
-    return JSON.parse(lines.map((line) => line.slice('data:'.length).trim()).join(''));
+    return JSON.parse(data);
   } catch {
-    // Comments and "[DONE]" say nothing.
+    // "[DONE]" says nothing.
     return undefined;
-  }
-}
-
-async function* readEvents(body: ReadableStream<Uint8Array>): AsyncGenerator {
-  const decoder = new TextDecoder();
-  let rest = '';
-  for await (const bytes of body) {
-    const text = rest + decoder.decode(bytes, { stream: true });
-    const blocks = text.replaceAll('\r\n', '\n').split('\n\n');
-    rest = blocks.pop() ?? '';
-    yield* blocks.map(parseEvent);
   }
 }
 
@@ -43,9 +32,12 @@ function wholeOutput(event: unknown): string {
 }
 
 /** The text of a model's streamed answer, in the responses form or that of chat completions. */
-export async function readStreamedAnswer(body: ReadableStream<Uint8Array>): Promise<string> {
+export async function readStreamedAnswer(
+  body: ReadableStream<Uint8Array<ArrayBuffer>>,
+): Promise<string> {
   let answer = '';
-  for await (const event of readEvents(body)) {
+  for await (const data of readServerEvents(body.pipeThrough(new TextDecoderStream()))) {
+    const event = parseEvent(data);
     if (!isRecord(event)) continue;
     const { type, error } = event;
     if (error || type === 'response.failed') {
