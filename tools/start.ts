@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync, type SpawnSyncOptions } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
@@ -85,7 +85,11 @@ async function startCloud(): Promise<string> {
 /** Whether the desktop keeps secrets for programs; tried with one that is taken back at once. */
 function hasKeyring(): boolean {
   const attributes = ['application', 'orvane', 'purpose', 'probe'];
-  const options = { input: 'probe', timeout: 10_000, stdio: ['pipe', 'ignore', 'ignore'] } as const;
+  const options: SpawnSyncOptions = {
+    input: 'probe',
+    timeout: 10_000,
+    stdio: ['pipe', 'ignore', 'ignore'],
+  };
   const { status } = spawnSync('secret-tool', ['store', '--label=Orvane', ...attributes], options);
   if (status === 0) spawnSync('secret-tool', ['clear', ...attributes], options);
   return status === 0;

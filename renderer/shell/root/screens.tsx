@@ -60,7 +60,7 @@ interface NewTaskHomeProps {
   liveVoice: LiveVoiceController;
 }
 
-/** Every screen and part that the window joins. Its owner fills in the line. */
+/** Every screen and part that the window joins. */
 export const screens = {
   // Shared states around the routes
   FeaturesProvider,
