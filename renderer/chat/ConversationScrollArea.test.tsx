@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { renderScreen } from '../../tests/screen.tsx';
 import { ConversationScrollArea } from './ConversationScrollArea.tsx';
-import { Disclosure } from './Disclosure.tsx';
+import { Disclosure } from '../shell/ui/Disclosure.tsx';
 
 test('what folds out at the end of a conversation leaves its line in view', async () => {
   await renderScreen(

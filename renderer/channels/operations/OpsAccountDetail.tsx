@@ -9,7 +9,7 @@ import { Form } from '../../shell/ui/Form.tsx';
 import { Input } from '../../shell/ui/Input.tsx';
 import { createWorkbenchRequester } from '../../shell/workbenchRequest.ts';
 import type { Notice } from '../actionRunner.ts';
-import { Disclosure } from '../connectors/Disclosure.tsx';
+import { DisclosureSection } from '../../shell/ui/Disclosure.tsx';
 import { openConnector } from '../connectors/connectors.ts';
 import { formatMatrixTime } from '../matrix/matrixRecords.ts';
 import { NoticeText } from '../NoticeText.tsx';
@@ -176,7 +176,7 @@ function Metrics({ row, space, quote }: Pick<OpsAccountDetailProps, 'row' | 'spa
   const { channel, name } = row;
   if (!channel) return null;
   return (
-    <Disclosure label="公众号官方接口取数">
+    <DisclosureSection label="公众号官方接口取数">
       <WeChatMetricsPanel
         request={request}
         account={{ ...channel, name }}
@@ -187,7 +187,7 @@ function Metrics({ row, space, quote }: Pick<OpsAccountDetailProps, 'row' | 'spa
             quote(`请复盘以下公众号文章的阅读、分享和点赞数据，提出改进建议。\n${text}`))
         }
       />
-    </Disclosure>
+    </DisclosureSection>
   );
 }
 
@@ -264,7 +264,7 @@ function ProfileNotes({ row, space, notes, sessionId, quote, onSaved }: ProfileN
   }
 
   return (
-    <Disclosure
+    <DisclosureSection
       label={
         <>
           运营档案 <span className="text-xs text-text-tertiary">仅当前空间 · 本机</span>
@@ -302,6 +302,6 @@ function ProfileNotes({ row, space, notes, sessionId, quote, onSaved }: ProfileN
           <NoticeText notice={notice} />
         </div>
       </Form>
-    </Disclosure>
+    </DisclosureSection>
   );
 }

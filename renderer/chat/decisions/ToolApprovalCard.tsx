@@ -12,7 +12,7 @@ import { foreignToolTitle } from '../../agent/activity/toolActivity.ts';
 import { ApprovalArgumentField } from './ApprovalArgumentField.tsx';
 import { ApprovalDetail } from './ApprovalDetail.tsx';
 import { ApprovalWarning } from './ApprovalWarning.tsx';
-import { Disclosure } from '../Disclosure.tsx';
+import { Disclosure } from '../../shell/ui/Disclosure.tsx';
 import { NumberedChoices } from './NumberedChoices.tsx';
 import {
   approvalChoices,

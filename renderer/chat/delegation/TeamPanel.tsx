@@ -7,7 +7,7 @@ import { EmployeePortrait } from '../../team/EmployeePortrait.tsx';
 import type { TeamChoice } from '../../team/expertTeams.ts';
 import { useTeamScopeText } from '../../team/teamScope.ts';
 import type { TeamPanelProps } from '../../workspace/delegation.ts';
-import { Disclosure } from '../Disclosure.tsx';
+import { Disclosure } from '../../shell/ui/Disclosure.tsx';
 import { JobRow } from './JobRow.tsx';
 import { groupJobsByTurn, isSuperseded, summarizeRound } from './jobs.ts';
 import { teamReviewOf } from './teamReview.ts';

@@ -1,6 +1,6 @@
 import { EmployeePortrait } from '../../team/EmployeePortrait.tsx';
 import type { TeamMember } from '../../team/expertTeams.ts';
-import { Disclosure } from '../Disclosure.tsx';
+import { Disclosure } from '../../shell/ui/Disclosure.tsx';
 
 const teamRoleDescriptions: Readonly<Record<string, string>> = {
   director: '统筹协作与交付',

@@ -1,7 +1,7 @@
 import { CircleCheck, Wrench } from 'lucide-react';
 import { memo } from 'react';
 import { AgentAvatar } from '../../team/AgentAvatar.tsx';
-import { Disclosure, DisclosureBody, disclosureLine } from '../Disclosure.tsx';
+import { Disclosure, DisclosureBody, disclosureLine } from '../../shell/ui/Disclosure.tsx';
 import { MarkdownContent } from '../markdown/MarkdownContent.tsx';
 import type { TranscriptRow } from './subagentTranscript.ts';
 

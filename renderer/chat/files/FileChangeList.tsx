@@ -4,7 +4,7 @@ import { redactSecrets } from '../../../shared/secretPatterns.ts';
 import { classes } from '../../shell/classes.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { useChatFiles } from '../../shell/files/chatFiles.ts';
-import { Disclosure, disclosureLine } from '../Disclosure.tsx';
+import { Disclosure, disclosureLine } from '../../shell/ui/Disclosure.tsx';
 import { fileChangeKinds } from '../../shell/files/fileChangeKinds.ts';
 import { FilePath } from '../../shell/files/FilePath.tsx';
 import { changeAction } from './changeAction.ts';

@@ -1,5 +1,5 @@
 import type { KnowledgeLookupRecord } from '../../team/knowledge/knowledgeRequests.ts';
-import { Disclosure } from '../Disclosure.tsx';
+import { Disclosure } from '../../shell/ui/Disclosure.tsx';
 
 /** What was looked up in the knowledge bases for a message, and what it brought. */
 export function KnowledgeLookup({ record }: { record: KnowledgeLookupRecord }) {

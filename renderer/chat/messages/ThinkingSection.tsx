@@ -1,6 +1,6 @@
 import { memo } from 'react';
 import { useStore } from '../../lib/store.ts';
-import { Disclosure, DisclosureBody } from '../Disclosure.tsx';
+import { Disclosure, DisclosureBody } from '../../shell/ui/Disclosure.tsx';
 import { showThinking } from '../../shell/config/displaySettings.ts';
 import { MarkdownContent } from '../markdown/MarkdownContent.tsx';
 

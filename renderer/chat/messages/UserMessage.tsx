@@ -13,7 +13,7 @@ import { expertDisplayName } from '../../team/expertTeams.ts';
 import { restoreHiddenSections } from '../../team/messageSections.ts';
 import { isUnanswered } from './conversation.ts';
 import { CopyMessageButton } from './CopyMessageButton.tsx';
-import { Disclosure } from '../Disclosure.tsx';
+import { Disclosure } from '../../shell/ui/Disclosure.tsx';
 import { useSentFiles } from '../employee/useSentFiles.ts';
 import { ImagePreview } from './ImagePreview.tsx';
 import { KnowledgeLookup } from './KnowledgeLookup.tsx';

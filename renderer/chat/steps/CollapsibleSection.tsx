@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { Disclosure } from '../Disclosure.tsx';
+import { Disclosure } from '../../shell/ui/Disclosure.tsx';
 
 interface CollapsibleSectionProps {
   label: ReactNode;

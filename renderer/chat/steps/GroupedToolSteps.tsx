@@ -1,6 +1,6 @@
 import { memo, useMemo } from 'react';
 import type { ToolNotification } from '../../agent/conversation/snapshot.ts';
-import { Disclosure, DisclosureBody } from '../Disclosure.tsx';
+import { Disclosure, DisclosureBody } from '../../shell/ui/Disclosure.tsx';
 import { ToolStepCard } from './ToolStepCard.tsx';
 import { groupToolSteps, type ToolStepEntry } from './toolStepGroups.ts';
 

@@ -2,7 +2,7 @@ import type { LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { ToolCallStatus } from '../../agent/activity/toolActivity.ts';
 import { classes } from '../../shell/classes.ts';
-import { Disclosure, DisclosureBody, disclosureLine } from '../Disclosure.tsx';
+import { Disclosure, DisclosureBody, disclosureLine } from '../../shell/ui/Disclosure.tsx';
 import { stepStatusIcons } from './stepStatus.ts';
 
 interface StepRowProps {

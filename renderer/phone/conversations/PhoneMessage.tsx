@@ -1,6 +1,6 @@
 import { memo, useRef } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
-import { Disclosure } from '../../chat/Disclosure.tsx';
+import { Disclosure } from '../../shell/ui/Disclosure.tsx';
 import { MarkdownContent } from '../../chat/markdown/MarkdownContent.tsx';
 import { CopyMessageButton } from '../../chat/messages/CopyMessageButton.tsx';
 import { modelDisplayName } from '../../models/predefinedModels.ts';

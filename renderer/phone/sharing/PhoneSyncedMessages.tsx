@@ -1,6 +1,6 @@
 import { Smartphone, TextQuote } from 'lucide-react';
 import { type Message, startsTurn } from '../../agent/message.ts';
-import { Disclosure } from '../../chat/Disclosure.tsx';
+import { Disclosure } from '../../shell/ui/Disclosure.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
 import { Button } from '../../shell/ui/Button.tsx';
 import { classes } from '../../shell/classes.ts';

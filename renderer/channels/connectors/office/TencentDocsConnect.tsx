@@ -1,6 +1,6 @@
 import { Button } from '../../../shell/ui/Button.tsx';
 import { type CredentialField, CredentialsForm } from '../CredentialsForm.tsx';
-import { Disclosure } from '../Disclosure.tsx';
+import { DisclosureSection } from '../../../shell/ui/Disclosure.tsx';
 import { TokenPageGuide } from './TokenPageGuide.tsx';
 
 interface TencentDocsConnectProps {
@@ -28,7 +28,7 @@ export function TencentDocsConnect({ busy, run }: TencentDocsConnectProps) {
       >
         打开腾讯文档授权页
       </Button>
-      <Disclosure label="手动填写 Token">
+      <DisclosureSection label="手动填写 Token">
         <Button
           variant="outline"
           size="sm"
@@ -48,7 +48,7 @@ export function TencentDocsConnect({ busy, run }: TencentDocsConnectProps) {
           submitLabel="验证并连接"
           onSubmit={({ token }) => run('officeConnect', { token })}
         />
-      </Disclosure>
+      </DisclosureSection>
     </>
   );
 }

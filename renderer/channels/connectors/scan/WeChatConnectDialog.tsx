@@ -13,7 +13,7 @@ import { NoticeText } from '../../NoticeText.tsx';
 import type { ChannelDirectory } from '../channelDirectory.ts';
 import { ConnectorHeading } from '../ConnectorHeading.tsx';
 import { notifyChannelAccountsChanged } from '../connectors.ts';
-import { Disclosure } from '../Disclosure.tsx';
+import { DisclosureSection } from '../../../shell/ui/Disclosure.tsx';
 import { ScanAuthorization } from './ScanAuthorization.tsx';
 import { WeChatCredentialsForm } from './WeChatCredentialsForm.tsx';
 
@@ -95,7 +95,7 @@ function LocalGuide({ request, connected }: LocalGuideProps) {
 
   return (
     <div ref={part} tabIndex={-1} className="outline-none focus-visible:shadow-none">
-      <Disclosure label="本机接入教程">
+      <DisclosureSection label="本机接入教程">
         <ol className="grid list-decimal gap-1.5 pl-5 text-pretty">
           {steps.map((step) => (
             <li key={step}>{step}</li>
@@ -126,7 +126,7 @@ function LocalGuide({ request, connected }: LocalGuideProps) {
           />
         )}
         <NoticeText notice={notice} />
-      </Disclosure>
+      </DisclosureSection>
     </div>
   );
 }

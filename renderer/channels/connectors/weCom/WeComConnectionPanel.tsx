@@ -3,7 +3,7 @@ import { desktopBridge } from '../../../agent/bridge.ts';
 import { Button } from '../../../shell/ui/Button.tsx';
 import type { WorkbenchRequester } from '../../../shell/workbenchRequest.ts';
 import { channelPages } from '../../channelPages.ts';
-import { Disclosure } from '../Disclosure.tsx';
+import { DisclosureSection } from '../../../shell/ui/Disclosure.tsx';
 import { ScanAuthorization } from '../scan/ScanAuthorization.tsx';
 import { WeComAppForm } from './WeComAppForm.tsx';
 
@@ -22,7 +22,7 @@ export function WeComConnectionPanel({ request, ref }: WeComConnectionPanelProps
         <ScanAuthorization request={request} platform="wecom" />
         <WeComAppForm request={request} />
       </div>
-      <Disclosure label="管理员扫码授权与其他权限">
+      <DisclosureSection label="管理员扫码授权与其他权限">
         <div className="grid gap-2 text-pretty text-text-secondary">
           <p>
             企业微信支持服务商发起第三方应用安装和自建应用代开发扫码授权。Orvane
@@ -49,7 +49,7 @@ export function WeComConnectionPanel({ request, ref }: WeComConnectionPanelProps
             查看官方扫码授权说明
           </Button>
         </div>
-      </Disclosure>
+      </DisclosureSection>
     </section>
   );
 }

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import type { EnterpriseTeam } from '../../../../shared/enterprise.ts';
-import { Disclosure } from '../../../chat/Disclosure.tsx';
+import { Disclosure } from '../../../shell/ui/Disclosure.tsx';
 import { useStore } from '../../../lib/store.ts';
 import { describeHistoryEntry } from '../enterpriseTexts.ts';
 import { currentTeam, type KnowledgeScreen } from '../knowledgeScreen.ts';

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { EnterpriseListing, EnterpriseTeam } from '../../../../shared/enterprise.ts';
-import { Disclosure } from '../../../chat/Disclosure.tsx';
+import { Disclosure } from '../../../shell/ui/Disclosure.tsx';
 import { useStore } from '../../../lib/store.ts';
 import { Badge } from '../../../shell/ui/Badge.tsx';
 import { Button } from '../../../shell/ui/Button.tsx';

@@ -1,6 +1,6 @@
 import { ChevronRight } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
-import { classes } from '../shell/classes.ts';
+import { type ReactNode, useId, useState } from 'react';
+import { classes } from '../classes.ts';
 
 interface DisclosureProps {
   summary: ReactNode;
@@ -11,7 +11,8 @@ interface DisclosureProps {
   /** Buttons beside the line. */
   actions?: ReactNode;
   className?: string;
-  /** Built only while open. */
+  /** What was typed in it stays while it is closed. Without this it is built only while open. */
+  keepsContent?: boolean;
   children: ReactNode;
 }
 
@@ -26,8 +27,10 @@ export function Disclosure({
   chevron = 'end',
   actions,
   className,
+  keepsContent = false,
   children,
 }: DisclosureProps) {
+  const contentId = useId();
   const [chosen, setChosen] = useState<boolean>();
   const isOpen = chosen ?? defaultOpen;
   const arrow = (
@@ -45,6 +48,7 @@ export function Disclosure({
         <button
           type="button"
           aria-expanded={isOpen}
+          aria-controls={keepsContent ? contentId : undefined}
           title={hint}
           className={classes(disclosureLine, 'rounded-sm hover:text-text-primary', className)}
           onClick={() => setChosen(!isOpen)}
@@ -55,8 +59,25 @@ export function Disclosure({
         </button>
         {actions}
       </div>
-      {isOpen && children}
+      {keepsContent ? (
+        <div id={contentId} hidden={!isOpen}>
+          {children}
+        </div>
+      ) : (
+        isOpen && children
+      )}
     </>
+  );
+}
+
+/** The end of a form or a page, for what most people do not need. */
+export function DisclosureSection({ label, children }: { label: ReactNode; children: ReactNode }) {
+  return (
+    <div className="border-t pt-3">
+      <Disclosure summary={label} chevron="start" keepsContent>
+        <div className="grid gap-3 pt-2">{children}</div>
+      </Disclosure>
+    </div>
   );
 }
 
