@@ -52,7 +52,7 @@ async function notifyAway(notification: { title: string; body: string }): Promis
 type NotificationsById = ReadonlyMap<string, readonly ToolNotification[]>;
 
 /** The notifications of each tool call. Lists that got nothing new stay the same objects. */
-export function groupNotifications(
+function groupNotifications(
   notifications: readonly ToolNotification[],
   before: NotificationsById,
 ): NotificationsById {

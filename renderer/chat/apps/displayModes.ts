@@ -2,7 +2,7 @@ import { isObject } from '../../agent/agentMeta.ts';
 import type { JsonObject } from '../../agent/message.ts';
 
 /** Those that the user and the app can change between. */
-export const hostModes = ['inline', 'fullscreen', 'pip'] as const;
+const hostModes = ['inline', 'fullscreen', 'pip'] as const;
 export type McpAppDisplayMode = (typeof hostModes)[number] | 'standalone';
 
 const INLINE_HEIGHT = 200;

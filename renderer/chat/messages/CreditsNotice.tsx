@@ -1,4 +1,4 @@
-import { ArrowUpRight, TriangleAlert } from 'lucide-react';
+import { ArrowUpRight } from 'lucide-react';
 import { isCloudProvider } from '../../../shared/cloudModels.ts';
 import { openWhenSignedIn } from '../../account/panel/accountActions.ts';
 import { accountState, currentBilling } from '../../account/panel/accountState.ts';
@@ -8,6 +8,7 @@ import { desktopBridge } from '../../agent/bridge.ts';
 import { useStore } from '../../lib/store.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { Button } from '../../shell/ui/Button.tsx';
+import { AnswerNotice } from './AnswerNotice.tsx';
 import { FailureActions } from './FailureActions.tsx';
 import { topUpUrlOf } from './topUpUrl.ts';
 
@@ -38,12 +39,11 @@ export function CreditsNotice({ notification, sessionId }: CreditsNoticeProps) {
   const url = topUpUrlOf(notification.data);
   const sellsPoints = useSellsPoints(sessionId);
   return (
-    <section className="flex flex-wrap items-start gap-x-2.5 gap-y-2 rounded-lg border border-border-warning/55 bg-attention px-3 py-2.5 text-sm">
-      <TriangleAlert aria-hidden className="mt-0.5 size-4 shrink-0 text-text-warning" />
-      <div className="min-w-60 flex-1">
-        <b>{formatMessage(creditsExhaustedNotificationMessages.insufficientCredits)}</b>
-        <p className="text-pretty wrap-anywhere text-text-secondary">{notification.msg}</p>
-      </div>
+    <AnswerNotice
+      isWarning
+      title={formatMessage(creditsExhaustedNotificationMessages.insufficientCredits)}
+      text={notification.msg}
+    >
       <FailureActions sessionId={sessionId} isOfModel>
         {url ? (
           <Button size="xs" variant="outline" onClick={() => void desktopBridge.openExternal(url)}>
@@ -62,6 +62,6 @@ export function CreditsNotice({ notification, sessionId }: CreditsNoticeProps) {
           )
         )}
       </FailureActions>
-    </section>
+    </AnswerNotice>
   );
 }

@@ -1,6 +1,6 @@
-import { CircleAlert } from 'lucide-react';
 import type { SystemNotificationPart } from '../../agent/message.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
+import { AnswerNotice } from './AnswerNotice.tsx';
 import { CreditsNotice } from './CreditsNotice.tsx';
 import { FailureActions } from './FailureActions.tsx';
 
@@ -20,13 +20,8 @@ export function FailureNotice({ notification, sessionId }: FailureNoticeProps) {
   if (notification.notificationType === 'creditsExhausted')
     return <CreditsNotice notification={notification} sessionId={sessionId} />;
   return (
-    <section className="flex flex-wrap items-start gap-x-2.5 gap-y-2 rounded-lg border border-border-danger/55 px-3 py-2.5 text-sm">
-      <CircleAlert aria-hidden className="mt-0.5 size-4 shrink-0 text-text-danger" />
-      <div className="min-w-60 flex-1">
-        <b>{formatMessage(failureMessages.title)}</b>
-        <p className="text-pretty wrap-anywhere text-text-secondary">{notification.msg}</p>
-      </div>
+    <AnswerNotice title={formatMessage(failureMessages.title)} text={notification.msg}>
       <FailureActions sessionId={sessionId} isOfModel={notification.failure === 'model'} />
-    </section>
+    </AnswerNotice>
   );
 }

@@ -25,7 +25,7 @@ export function answerVideoReads(): void {
   desktopBridge.onVideoRead(answerVideoRead);
 }
 
-export async function answerVideoRead(request: VideoReadRequest): Promise<VideoReadAnswer> {
+async function answerVideoRead(request: VideoReadRequest): Promise<VideoReadAnswer> {
   const video = registered.get(request.id);
   if (!video || Date.now() >= video.expires) throw new Error('附件已失效，请重新添加视频。');
   if ('nativeModel' in request) return { data: await readWholeVideo(video, request.nativeModel) };
