@@ -191,12 +191,24 @@ test.each<SessionMode>(['approve', 'auto'])(
   },
 );
 
+/** A question and a file that the user has attached to it. */
+const withFile = (text: string) =>
+  `总结一下\n\n<orvane-file-v1>\n${JSON.stringify({ name: 'a.md', text })}</orvane-file-v1>`;
+
 test.each([
-  ['看看https://a.com/b，好吗？', false],
-  ['看看 a.com/b', false],
-  ['看看 https://a.com/', true],
-  ['> https://a.com/b\n说得对吗？', true],
-])('after "%s", smart review asks before https://a.com/b is opened: %s', async (text, asks) => {
+  ['看看https://a.com/b，好吗？', 'https://a.com/b', false],
+  ['看看 a.com/b', 'https://a.com/b', false],
+  ['看看a.com/b/的内容', 'https://a.com/b', false],
+  ['介绍 https://a.com/北京。', 'https://a.com/%E5%8C%97%E4%BA%AC', false],
+  ['介绍 https://a.com/%E5%8C%97%E4%BA%AC', 'https://a.com/北京', false],
+  ['看看 https://a.com/', 'https://a.com/b', true],
+  // Which part of an address is opened could tell what the model has read.
+  ['看看 https://a.com/bcdef', 'https://a.com/b', true],
+  ['看看 https://a.com/北京上海', 'https://a.com/%E5%8C%97', true],
+  ['看看 https://my-a.com/b', 'https://a.com/b', true],
+  ['> https://a.com/b\n说得对吗？', 'https://a.com/b', true],
+  [withFile('See https://a.com/b for more'), 'https://a.com/b', true],
+])('after "%s", smart review asks before %s is opened: %s', async (text, url, asks) => {
   const open = ownTool({
     name: 'open',
     description: '',
@@ -206,7 +218,6 @@ test.each([
     run: async () => success(),
   });
   source = ownToolSource('developer', [open]);
-  const call: Call = ['open', { url: 'https://a.com/b' }];
-  const { warnings } = await playRequest(text, 'smart_approve', 'project', call);
+  const { warnings } = await playRequest(text, 'smart_approve', 'project', ['open', { url }]);
   expect(warnings).toHaveLength(asks ? 1 : 0);
 });

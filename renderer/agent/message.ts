@@ -339,9 +339,6 @@ export function getThinkingText(message: Message): string | null {
   return texts.join('') || null;
 }
 
-/** So begins the id of a user's message that somebody else wrote: in the file of a chat, or an app. */
-export const FOREIGN_MESSAGE = 'foreign_';
-
 /** Whether the user wrote this: results of tools are user messages too. */
 export function startsTurn({ role, content, metadata }: Message): boolean {
   return (

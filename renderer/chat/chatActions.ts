@@ -1,3 +1,4 @@
+import { FOREIGN_MESSAGE } from '../../shared/ownAddresses.ts';
 import { splitCommand } from '../../shared/slashCommand.ts';
 import { accountState, currentUser } from '../account/panel/accountState.ts';
 import { isAcpReconnecting } from '../agent/connection/acpConnection.ts';
@@ -18,7 +19,6 @@ import { submitElicitation } from '../agent/decisions/elicitations.ts';
 import type { AcpChatSessionSnapshot } from '../agent/conversation/snapshot.ts';
 import {
   createUserMessage,
-  FOREIGN_MESSAGE,
   getMessageImages,
   getTextAndImages,
   type Message,

@@ -1,6 +1,6 @@
 import { withoutHiddenInText } from '../../../shared/hiddenCharacters.ts';
+import { FOREIGN_MESSAGE } from '../../../shared/ownAddresses.ts';
 import { keepAsWords } from '../../../shared/skillSections.ts';
-import { FOREIGN_MESSAGE } from '../../agent/message.ts';
 import { anyMap, z } from '../../agent/records/zod.ts';
 import {
   buildFileSection,
