@@ -28,6 +28,7 @@ try {
   await signIn(application, page);
   const dock = await openMatrix(page);
   await openMatrixTab(dock, '素材库');
+  await dock.getByRole('button', { name: '上传素材' }).click();
 
   const frames = { upload: [] as number[], copy: [] as number[] };
   const times: number[] = [];

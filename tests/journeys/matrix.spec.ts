@@ -49,7 +49,9 @@ test('a chat begun on the matrix home keeps the workspace beside it', async () =
   await expect(dock().getByText('@demo.desk.living')).toBeVisible();
   await choose('账号标签 demo.desk.living', '示例 · 日常');
   await told('更改已提交，若未显示请稍后刷新。');
-  await expect(button('示例 · 日常 · 2')).toBeVisible();
+  await button('标签').click();
+  await button('示例 · 日常 · 2').click();
+  await expect(button('标签：示例 · 日常')).toBeVisible();
 
   await button('商品中心').click();
   await choose('选择发布账号', '@demo.desk.living');

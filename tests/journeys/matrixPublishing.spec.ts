@@ -24,6 +24,7 @@ const confirm = (name: string) => page.getByRole('dialog').getByRole('button', {
 
 test('25 MiB go up in three parts, while the progress is shown', async () => {
   await openMatrixTab(dock, '素材库');
+  await dock.getByRole('button', { name: '上传素材' }).click();
   await chooseVideo(dock, 25);
   const steps = page.evaluate(() => {
     const seen = new Set<string>();

@@ -105,3 +105,23 @@ test('a half-written request survives a look at the products', async () => {
   await expect.element(page.getByLabelText('作品标题与话题')).toHaveValue('晨间桌面');
   await expect.element(page.getByRole('textbox', { name: '商品 ID' })).toBeVisible();
 });
+
+test('behind a long list, what came of the chosen videos is one press away', async () => {
+  await page.viewport(410, 640);
+  const records = Array.from({ length: 20 }, (_, index) => ({ type: 2, fileId: String(index) }));
+  playCloud(({ operation }) => {
+    if (operation === 'asset_status') return [{ assetId: '3', sourceType: 2, postStatus: 1 }];
+    return operation === 'assets' ? { records, pages: 1, total: 20 } : accounts('one');
+  });
+  await renderScreen(
+    <div style={{ height: 640 }}>
+      <MatrixApp account="lin" onClose={() => {}} />
+    </div>,
+  );
+  await button('效果复盘').click();
+  await page.getByRole('checkbox', { name: '上传 3', exact: true }).click();
+  const figures = page.getByRole('heading', { name: '上传 · 3' });
+  await expect.element(figures).not.toBeInViewport();
+  await button('查看表现').click();
+  await expect.element(figures).toBeInViewport();
+});

@@ -29,7 +29,7 @@ export function SearchField({
       <Input
         aria-label={label}
         placeholder={placeholder}
-        className="h-8 pl-8 text-sm"
+        className="h-8 pl-8 text-sm text-ellipsis"
         value={value}
         onChange={({ target }) => onChange(target.value)}
       />

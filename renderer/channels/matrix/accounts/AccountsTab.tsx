@@ -1,6 +1,9 @@
+import { Tag } from 'lucide-react';
 import { useCallback, useState } from 'react';
 import type { MatrixAccountType } from '../../../../shared/matrix.ts';
 import { useSettled } from '../../../lib/useSettled.ts';
+import { classes } from '../../../shell/classes.ts';
+import { Button } from '../../../shell/ui/Button.tsx';
 import { FilterButton } from '../../../shell/ui/FilterButton.tsx';
 import { SearchField } from '../../../shell/ui/SearchField.tsx';
 import { MatrixPager } from '../MatrixPager.tsx';
@@ -19,9 +22,11 @@ export function AccountsTab() {
   const [type, setType] = useState<MatrixAccountType>(1);
   const [search, setSearch] = useState('');
   const [labelId, setLabelId] = useState('');
+  const [showsLabels, setShowsLabels] = useState(false);
   const username = useSettled(search.trim());
   const labels = useMatrixQuery('labels', { authType: type });
   const shownLabels = labels.data ?? labels.former;
+  const current = shownLabels?.find((label) => label.labelId === labelId);
   const accounts = useMatrixPagedQuery(accountTypes[type].operation, {
     ...(username && { username }),
     ...(labelId && { labelId }),
@@ -45,9 +50,9 @@ export function AccountsTab() {
   );
 
   return (
-    <div className="grid gap-3 text-sm">
-      <MatrixAuthorizationCard />
-      <div className="flex flex-wrap items-center gap-1">
+    <div className="grid gap-2 text-sm">
+      <MatrixAuthorizationCard note="仅显示当前空间的授权账号。标签保存在 Orvane，发布时会再次核对配额。" />
+      <div className="flex items-center gap-1">
         {([1, 2] as const).map((choice) => (
           <FilterButton
             key={choice}
@@ -62,12 +67,27 @@ export function AccountsTab() {
         ))}
         <SearchField
           placeholder="搜索用户名或备注"
-          className="ml-auto w-auto min-w-40 flex-1"
+          className="mx-1 w-auto min-w-0 flex-1"
           value={search}
           onChange={setSearch}
         />
+        <Button
+          size="sm"
+          variant="outline"
+          className="max-w-28 shrink has-[>svg]:px-2"
+          title={current ? `标签：${current.labelName}` : '标签'}
+          aria-label={current ? `标签：${current.labelName}` : '标签'}
+          aria-expanded={showsLabels}
+          onClick={() => setShowsLabels(!showsLabels)}
+        >
+          <Tag aria-hidden />
+          <span className={classes('truncate', !current && 'hidden @min-[400px]:inline')}>
+            {current?.labelName ?? '标签'}
+          </span>
+        </Button>
       </div>
-      <div className="grid gap-2">
+      {/* Hidden, it keeps a half-written name. */}
+      <div hidden={!showsLabels} className="grid gap-2 rounded-lg border p-2">
         <div className="flex flex-wrap gap-1">
           <FilterButton isPressed={!labelId} onClick={() => setLabelId('')}>
             全部标签
@@ -82,18 +102,9 @@ export function AccountsTab() {
             </FilterButton>
           ))}
         </div>
-        <MatrixQueryStatus query={labels} />
-        {info.canManage && (
-          <LabelEditor
-            key={type}
-            current={shownLabels?.find((label) => label.labelId === labelId)}
-            changeLabels={changeLabels}
-          />
-        )}
+        {info.canManage && <LabelEditor key={type} current={current} changeLabels={changeLabels} />}
       </div>
-      <p className="text-xs text-pretty text-text-tertiary">
-        仅显示当前空间的授权账号。标签保存在 Orvane，发布时会再次核对配额。
-      </p>
+      {(showsLabels || labels.error) && <MatrixQueryStatus query={labels} />}
       <div>
         <ul className="divide-y border-t">
           {page?.records

@@ -1,14 +1,20 @@
 import { Copy } from 'lucide-react';
 import { useState } from 'react';
 import type { MatrixQrTicket } from '../../../../shared/matrix.ts';
+import { classes } from '../../../shell/classes.ts';
 import { Button } from '../../../shell/ui/Button.tsx';
 import { useMatrixWorkspace } from '../matrixWorkspace.ts';
 import { copyAction } from '../copyAction.ts';
 import { QrCountdown } from './QrCountdown.tsx';
 import { fetchQrTicket } from './qrTicket.ts';
 
+interface MatrixAuthorizationCardProps {
+  /** Said of the accounts whose list it heads; without it this is a card of its own. */
+  note?: string;
+}
+
 /** Where the space's owner scans the one-time code that binds a TikTok account. */
-export function MatrixAuthorizationCard() {
+export function MatrixAuthorizationCard({ note }: MatrixAuthorizationCardProps) {
   const { account, info, perform, busy, refresh } = useMatrixWorkspace();
   const { scope, boundCount, canManage, configured } = info;
   const [isOpen, setOpen] = useState(false);
@@ -34,11 +40,19 @@ export function MatrixAuthorizationCard() {
   }
 
   return (
-    <section className="grid gap-2 rounded-lg border px-4 py-3 text-sm text-text-secondary">
-      <div className="flex items-center justify-between gap-2">
-        <h4 className="font-semibold text-text-primary">
-          {boundCount > 0 ? `已分配 ${boundCount} 个账号` : '连接 TikTok 账号'}
-        </h4>
+    <section
+      className={classes(
+        'grid gap-2 text-sm text-text-secondary',
+        !note && 'rounded-lg border px-4 py-3',
+      )}
+    >
+      <div className="flex items-center justify-between gap-3">
+        <div className="text-pretty">
+          <h4 className="mr-2 inline font-semibold text-text-primary">
+            {boundCount > 0 ? `已分配 ${boundCount} 个账号` : '连接 TikTok 账号'}
+          </h4>
+          {note && <span className="text-xs text-text-tertiary">{note}</span>}
+        </div>
         <Button
           size="xs"
           variant="outline"

@@ -10,31 +10,66 @@ import { useMatrixWorkspace } from '../matrixWorkspace.ts';
 
 const LONGEST_NAME = 255;
 
-interface AssetToolsProps {
-  assetType: 1 | 2;
-  /** Where a new folder is made. */
-  folderId: string;
-  selected: readonly MatrixAsset[];
-  onChanged: () => void;
-}
-
-/** Makes folders, and moves or deletes what is selected. */
-export function AssetTools({ assetType, folderId, selected, onChanged }: AssetToolsProps) {
-  const { provider, perform, busy } = useMatrixWorkspace();
-  const [folderName, setFolderName] = useState('');
-  const [target, setTarget] = useState('');
-  const canMove = !busy && /^\d+$/.test(target);
-
-  async function change(operation: ProviderOperation, payload: object): Promise<void> {
+function useChange(onChanged: () => void) {
+  const { provider, perform } = useMatrixWorkspace();
+  return async (operation: ProviderOperation, payload: object): Promise<void> => {
     const hasChanged = await perform(
       () => provider(operation, payload),
       '操作已提交，列表可能稍后更新。',
     );
-    if (!hasChanged) return;
+    if (hasChanged) onChanged();
+  };
+}
+
+interface FolderFormProps {
+  assetType: 1 | 2;
+  /** Where the new folder is made. */
+  folderId: string;
+  onChanged: () => void;
+}
+
+export function FolderForm({ assetType, folderId, onChanged }: FolderFormProps) {
+  const { busy } = useMatrixWorkspace();
+  const [folderName, setFolderName] = useState('');
+  const change = useChange(() => {
     setFolderName('');
-    setTarget('');
     onChanged();
-  }
+  });
+  return (
+    <Form
+      className="flex gap-2"
+      onSubmit={() => {
+        if (busy || !folderName.trim()) return;
+        const place = { assetType, sourceType: 2, parentFolderId: folderId };
+        void change('folder_create', { ...place, folderName });
+      }}
+    >
+      <Input
+        aria-label="文件夹名称"
+        placeholder="文件夹名称"
+        maxLength={LONGEST_NAME}
+        className="h-8 flex-1 text-sm"
+        value={folderName}
+        onChange={({ target }) => setFolderName(target.value)}
+      />
+      <Button type="submit" size="sm" variant="outline" disabled={busy || !folderName.trim()}>
+        新建文件夹
+      </Button>
+    </Form>
+  );
+}
+
+interface SelectionToolsProps {
+  selected: readonly MatrixAsset[];
+  onChanged: () => void;
+}
+
+/** Moves or deletes what is selected. */
+export function SelectionTools({ selected, onChanged }: SelectionToolsProps) {
+  const { busy } = useMatrixWorkspace();
+  const [target, setTarget] = useState('');
+  const canMove = !busy && /^\d+$/.test(target);
+  const change = useChange(onChanged);
 
   async function remove(): Promise<void> {
     const isConfirmed = await showConfirmDialog({
@@ -48,51 +83,29 @@ export function AssetTools({ assetType, folderId, selected, onChanged }: AssetTo
   }
 
   return (
-    <div className="grid gap-2">
+    <div className="flex basis-full gap-2">
       <Form
-        className="flex gap-2"
+        className="flex flex-1 gap-2"
         onSubmit={() => {
-          if (busy || !folderName.trim()) return;
-          const place = { assetType, sourceType: 2, parentFolderId: folderId };
-          void change('folder_create', { ...place, folderName });
+          if (!canMove) return;
+          void change('asset_move', { ...matrixAssetIds(selected), targetFolderId: target });
         }}
       >
         <Input
-          aria-label="文件夹名称"
-          placeholder="文件夹名称"
-          maxLength={LONGEST_NAME}
+          aria-label="目标文件夹 ID，根目录为 0"
+          placeholder="目标文件夹 ID，根目录为 0"
+          inputMode="numeric"
           className="h-8 flex-1 text-sm"
-          value={folderName}
-          onChange={({ target: field }) => setFolderName(field.value)}
+          value={target}
+          onChange={({ target: field }) => setTarget(field.value.trim())}
         />
-        <Button type="submit" size="sm" variant="outline" disabled={busy || !folderName.trim()}>
-          新建文件夹
+        <Button type="submit" size="sm" variant="outline" disabled={!canMove}>
+          移动
         </Button>
       </Form>
-      {selected.length > 0 && (
-        <Form
-          className="flex flex-wrap gap-2"
-          onSubmit={() => {
-            if (!canMove) return;
-            void change('asset_move', { ...matrixAssetIds(selected), targetFolderId: target });
-          }}
-        >
-          <Input
-            aria-label="目标文件夹 ID，根目录为 0"
-            placeholder="目标文件夹 ID，根目录为 0"
-            inputMode="numeric"
-            className="h-8 min-w-44 flex-1 text-sm"
-            value={target}
-            onChange={({ target: field }) => setTarget(field.value.trim())}
-          />
-          <Button type="submit" size="sm" variant="outline" disabled={!canMove}>
-            移动
-          </Button>
-          <Button size="sm" variant="outline" disabled={busy} onClick={() => void remove()}>
-            删除所选
-          </Button>
-        </Form>
-      )}
+      <Button size="sm" variant="outline" disabled={busy} onClick={() => void remove()}>
+        删除所选
+      </Button>
     </div>
   );
 }

@@ -1,5 +1,5 @@
 import { ChevronRight, Film, Folder, ImageIcon } from 'lucide-react';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import type { MatrixAsset } from '../../../../shared/matrix.ts';
 import { classes } from '../../../shell/classes.ts';
 import { Button } from '../../../shell/ui/Button.tsx';
@@ -8,8 +8,7 @@ import { MatrixPager } from '../MatrixPager.tsx';
 import { useMatrixPagedQuery } from '../matrixQueries.ts';
 import { MatrixQueryStatus } from '../MatrixQueryStatus.tsx';
 import { formatMatrixUtcTime, matrixAssetKey, secureUrl } from '../matrixRecords.ts';
-import { useMatrixWorkspace } from '../matrixWorkspace.ts';
-import { AssetTools } from './AssetTools.tsx';
+import { FolderForm } from './AssetTools.tsx';
 
 const MOST_SELECTED = 100;
 
@@ -19,8 +18,12 @@ interface MatrixAssetBrowserProps {
   /** In the order in which they were ticked. */
   selected: readonly MatrixAsset[];
   onPick: (selected: readonly MatrixAsset[]) => void;
-  /** Folders can be chosen too, and everything can be arranged. */
+  /** Folders can be chosen too. */
   manage?: boolean;
+  /** Asks for the name of a new folder in the one that is shown. */
+  makesFolder?: boolean;
+  /** What can be done with the selection. It stays in reach while the list is longer than the panel. */
+  drawTools?: ((onChanged: () => void) => ReactNode) | undefined;
 }
 
 interface PathEntry {
@@ -34,8 +37,9 @@ export function MatrixAssetBrowser({
   selected,
   onPick,
   manage = false,
+  makesFolder = false,
+  drawTools,
 }: MatrixAssetBrowserProps) {
-  const { info } = useMatrixWorkspace();
   const [path, setPath] = useState<readonly PathEntry[]>([]);
   const folderId = path.at(-1)?.id ?? '0';
   const assetType = image ? 2 : 1;
@@ -53,6 +57,11 @@ export function MatrixAssetBrowser({
         ? selected.filter((other) => matrixAssetKey(other) !== key)
         : [...selected, asset],
     );
+  };
+
+  const startAnew = () => {
+    onPick([]);
+    query.reload();
   };
 
   return (
@@ -78,25 +87,12 @@ export function MatrixAssetBrowser({
           </span>
         ))}
       </nav>
-      {manage && info.canManage && (
-        <AssetTools
-          assetType={assetType}
-          folderId={folderId}
-          selected={selected}
-          onChanged={() => {
-            onPick([]);
-            query.reload();
-          }}
-        />
-      )}
+      {/* Hidden, it keeps a half-written name. */}
+      <div hidden={!makesFolder}>
+        <FolderForm assetType={assetType} folderId={folderId} onChanged={startAnew} />
+      </div>
       <div>
-        <ul
-          className={classes(
-            'grid border-t @lg:grid-cols-2 @lg:gap-x-4',
-            // What comes of the choice stands below and must stay in reach.
-            !manage && 'max-h-72 overflow-y-auto border-b',
-          )}
-        >
+        <ul className="grid grid-cols-1 gap-x-3 border-t @min-[370px]:grid-cols-2">
           {entries?.map((asset) => {
             const key = matrixAssetKey(asset);
             const isChosen = chosen.has(key);
@@ -123,9 +119,17 @@ export function MatrixAssetBrowser({
           text="这个目录没有素材"
         />
         {selected.length > 0 && (
-          <Button size="xs" variant="ghost" className="mt-1 -ml-2" onClick={() => onPick([])}>
-            清空所选 {selected.length} 项
-          </Button>
+          <div
+            className={classes(
+              'flex flex-wrap items-center gap-2 py-2',
+              drawTools && 'sticky bottom-0 -mx-3 border-t bg-background-primary px-3',
+            )}
+          >
+            {drawTools?.(startAnew)}
+            <Button size="xs" variant="ghost" className="-mr-2 ml-auto" onClick={() => onPick([])}>
+              清空所选 {selected.length} 项
+            </Button>
+          </div>
         )}
         <MatrixPager query={query} />
       </div>
@@ -140,9 +144,9 @@ interface Check {
 }
 
 const row =
-  'flex h-11 items-center gap-2.5 border-b px-1 has-checked:bg-background-secondary hover:bg-background-secondary';
+  'flex h-12 items-center gap-2 border-b px-1 has-checked:bg-background-secondary hover:bg-background-secondary';
 const picture =
-  'grid h-8 w-11 shrink-0 place-items-center overflow-hidden rounded-sm bg-background-tertiary text-text-secondary';
+  'grid size-8 shrink-0 place-items-center overflow-hidden rounded-sm bg-background-tertiary text-text-secondary';
 
 interface FolderRowProps {
   asset: MatrixAsset;
@@ -153,7 +157,7 @@ interface FolderRowProps {
 
 function FolderRow({ asset: { folderId = '', folderName = '' }, check, onOpen }: FolderRowProps) {
   return (
-    <li className={row}>
+    <li className={classes(row, 'col-span-full')}>
       {check ? (
         <Checkbox
           aria-label={`选择目录 ${folderName}`}
@@ -166,7 +170,7 @@ function FolderRow({ asset: { folderId = '', folderName = '' }, check, onOpen }:
       )}
       <button
         type="button"
-        className="flex h-full min-w-0 flex-1 items-center gap-2.5 text-left"
+        className="flex h-full min-w-0 flex-1 items-center gap-2 text-left"
         onClick={() => onOpen({ name: folderName, id: folderId })}
       >
         <span className={picture}>
@@ -214,9 +218,11 @@ function FileRow({ asset, image, check }: FileRowProps) {
             <Icon aria-hidden className="size-4" strokeWidth={1.75} />
           )}
         </span>
-        <span className="min-w-0 flex-1 truncate tabular-nums">上传 {asset.fileId}</span>
-        <span className="shrink-0 text-xs text-text-tertiary tabular-nums">
-          {formatMatrixUtcTime(asset.createTime)}
+        <span className="grid min-w-0 flex-1 tabular-nums">
+          <span className="truncate">上传 {asset.fileId}</span>
+          <span className="truncate text-xs text-text-tertiary">
+            {formatMatrixUtcTime(asset.createTime)}
+          </span>
         </span>
       </label>
     </li>
