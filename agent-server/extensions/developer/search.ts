@@ -118,13 +118,17 @@ async function searchFolder(
   const isLeftOut = isPrivate(folder) ? () => false : isPrivate;
   let hasIgnored = false;
   const onIgnored = () => (hasIgnored = true);
-  for await (const path of filesBelow(folder, isLeftOut, onIgnored)) {
-    signal.throwIfAborted();
-    const shown = relative(folder, path).replaceAll(sep, '/');
-    search.addName(shown);
-    const content = search.wantsContent ? await readText(path) : undefined;
-    if (content) search.addContent(shown, content);
-    if (search.isFull || performance.now() > deadline) return search.result(false);
+  // To read all files takes long, so names come first.
+  for (const isReading of search.isForNames ? [false, true] : [true]) {
+    for await (const path of filesBelow(folder, isLeftOut, onIgnored)) {
+      signal.throwIfAborted();
+      const shown = relative(folder, path).replaceAll(sep, '/');
+      search.addName(shown);
+      const content = isReading ? await readText(path) : undefined;
+      if (content) search.addContent(shown, content);
+      if (search.isFull || performance.now() > deadline) return search.result(false);
+    }
+    if (search.hasFound) break;
   }
   const matches = search.result(true);
   return matches.length > 0 || !hasIgnored

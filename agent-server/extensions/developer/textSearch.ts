@@ -59,19 +59,22 @@ export class TextSearch {
   readonly #text: string;
   readonly #expression: RegExp | undefined;
   readonly #isNamed: (path: string) => boolean;
-  readonly #isForNames: boolean;
+  /** Such a pattern means names where any fits it, and content only otherwise. */
+  readonly isForNames: boolean;
   #found: string[] = [];
   #expressed: string[] = [];
   #waiting: { path: string; content: string }[] = [];
   #waitingLength = 0;
-  /** False once a pattern for names has found one. */
-  wantsContent = true;
 
   constructor(pattern: string) {
     this.#text = pattern.toLowerCase();
     this.#expression = readExpression(pattern);
     this.#isNamed = nameTest(pattern);
-    this.#isForNames = /[*?]/.test(pattern);
+    this.isForNames = /[*?]/.test(pattern);
+  }
+
+  get hasFound(): boolean {
+    return this.#found.length > 0;
   }
 
   get isFull(): boolean {
@@ -79,12 +82,7 @@ export class TextSearch {
   }
 
   addName(path: string): void {
-    if (!this.#isNamed(path)) return;
-    if (this.#isForNames && this.wantsContent) {
-      this.wantsContent = false;
-      this.#found = [];
-    }
-    this.#found.push(path);
+    if (this.#isNamed(path)) this.#found.push(path);
   }
 
   addContent(path: string, content: string): void {
@@ -92,8 +90,7 @@ export class TextSearch {
       const find = (line: string) => line.toLowerCase().indexOf(this.#text);
       this.#found.push(...linesWith(path, content, find));
     }
-    if (!this.#expression || this.#found.length > 0 || this.#expressed.length >= MATCH_LIMIT)
-      return;
+    if (!this.#expression || this.hasFound || this.#expressed.length >= MATCH_LIMIT) return;
     this.#waiting.push({ path, content });
     this.#waitingLength += content.length;
     if (this.#waitingLength > BATCH_LENGTH) this.#express(this.#expression);
@@ -111,8 +108,8 @@ export class TextSearch {
 
   /** `isWhole`: nothing was left unsearched. */
   result(isWhole: boolean): string[] {
-    if (this.#expression && this.#found.length === 0) this.#express(this.#expression);
-    const matches = this.#found.length > 0 ? this.#found : this.#expressed;
+    if (this.#expression && !this.hasFound) this.#express(this.#expression);
+    const matches = this.hasFound ? this.#found : this.#expressed;
     if (isWhole && matches.length <= MATCH_LIMIT) return matches;
     return [...matches.slice(0, MATCH_LIMIT), '[Stopped here; there may be more.]'];
   }
