@@ -3,9 +3,10 @@ import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test } from 'vitest';
 import { isRunning } from '../../tests/isRunning.ts';
-import { endOrphanedGroups } from './processGroup.ts';
+import { endOrphanedGroups, spawnGroup } from './processGroup.ts';
 
 const HOUR_MS = 3_600_000;
 const running = 'echo $$; exec sleep 60';
@@ -32,4 +33,15 @@ test.each([
   await endOrphanedGroups(root);
   await expect.poll(() => isRunning(pid)).toBe(stays);
   expect(readdirSync(join(root, 'running'))).toHaveLength(state === 'dead' ? 0 : 1);
+});
+
+test.runIf(process.platform === 'linux')('many commands at once leave few files open', async () => {
+  const countOpen = () => readdirSync('/proc/self/fd').length;
+  const before = countOpen();
+  const run = async () => {
+    const { stdout, stderr } = await spawnGroup('sh', ['-c', 'echo Hi'], tmpdir(), process.env);
+    return (await Promise.all([text(stdout), text(stderr)])).join('');
+  };
+  expect(new Set(await Promise.all(Array.from({ length: 20 }, run)))).toEqual(new Set(['Hi\n']));
+  expect(countOpen() - before).toBeLessThan(100);
 });

@@ -43,10 +43,21 @@ async function openPipes(): Promise<void> {
   }
 }
 
+let opening: Promise<boolean> | undefined;
+
 /** None where sockets have to do. */
 async function takePipes(): Promise<Pipe[]> {
   if (process.platform !== 'linux') return [];
-  if (sparePipes.length < 2) await openPipes().catch(() => undefined);
+  while (sparePipes.length < 2) {
+    // Many commands may begin at once, and a process has only so many files open.
+    opening ??= openPipes()
+      .then(
+        () => true,
+        () => false,
+      )
+      .finally(() => (opening = undefined));
+    if (!(await opening)) break;
+  }
   return sparePipes.length < 2 ? [] : sparePipes.splice(0, 2);
 }
 
