@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import type { ModelMessage, ToolDefinition } from '../contracts.ts';
 
 /** Every provider takes such a name for a tool; extensions may have any. */
@@ -6,7 +6,7 @@ const COMMON_NAME = /^[a-z][\w-]{2,62}$/i;
 
 export function providerToolName(name: string): string {
   if (COMMON_NAME.test(name)) return name;
-  const mark = createHash('sha256').update(name).digest('hex').slice(0, 8);
+  const mark = hash('sha256', name, 'hex').slice(0, 8);
   const readable = name.replace(/[^\w-]+/g, '_').replace(/^[^a-z]+/i, '');
   return `${readable.slice(0, 50) || 'tool'}_${mark}`;
 }
@@ -20,7 +20,7 @@ export function providerTool(tool: ToolDefinition) {
 
 /** Nine letters or digits: all that some providers take, and none refuses it. */
 export function providerCallId(id: string): string {
-  const mark = createHash('sha256').update(id).digest('base64');
+  const mark = hash('sha256', id, 'base64');
   return mark.replace(/[^a-z\d]/gi, '').slice(0, 9);
 }
 
