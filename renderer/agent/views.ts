@@ -1,4 +1,4 @@
-const routes: Readonly<Record<string, string>> = {
+export const viewRoutes: Readonly<Record<string, string>> = {
   chat: '/',
   pair: '/pair',
   settings: '/settings',
@@ -28,7 +28,7 @@ export function createSetView(
   navigate: (route: string, options: { state: ViewState | undefined }) => unknown,
 ): SetView {
   return (view, state) => {
-    const route = Object.hasOwn(routes, view) ? (routes[view] ?? '/') : '/';
+    const route = Object.hasOwn(viewRoutes, view) ? (viewRoutes[view] ?? '/') : '/';
     const session = view === 'pair' && state?.resumeSessionId;
     navigate(session ? pairSessionPath(session) : route, { state });
   };

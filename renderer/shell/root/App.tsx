@@ -35,17 +35,8 @@ import { useSetView } from '../navigation/useSetView.ts';
 import { AppLayoutContent } from './AppLayout.tsx';
 import { followCore, sendReady, type WindowActions } from './coreNotifications.ts';
 import { guardPage } from './pageGuards.ts';
-import { PairRouteWrapper } from './PairRouteWrapper.tsx';
-import {
-  ConfigureProvidersRoute,
-  ExtensionsRoute,
-  HomeRoute,
-  MatrixRoute,
-  PermissionRoute,
-  SettingsRoute,
-  useLiveVoiceOnlyInChats,
-} from './routes.tsx';
-import { screens } from './screens.tsx';
+import { useLiveVoiceOnlyInChats } from './routeProps.ts';
+import { routes, screens } from './screens.tsx';
 import { inTaskFolder } from '../../composer/home/newTask.ts';
 import { hasUnsentLists } from '../../composer/lastingLists.ts';
 import { answerVideoReads } from '../../composer/video/videoAttachments.ts';
@@ -197,7 +188,11 @@ function AppInner() {
                 path="/"
                 element={
                   <screens.OnboardingGuard>
-                    <ChatProvider chat={chat} setChat={setChat} contextKey="hub">
+                    <ChatProvider
+                      chat={chat}
+                      setChat={setChat}
+                      contextKey={pathname === '/extensions' ? 'extensions' : 'hub'}
+                    >
                       <screens.PhoneChatAccessProvider>
                         <NavigationProvider>
                           <AppLayoutContent liveVoice={liveVoice} />
@@ -207,27 +202,9 @@ function AppInner() {
                   </screens.OnboardingGuard>
                 }
               >
-                <Route index element={<HomeRoute liveVoice={liveVoice} />} />
-                <Route path="pair" element={<PairRouteWrapper />} />
-                <Route path="configure-providers" element={<ConfigureProvidersRoute />} />
-                <Route path="settings" element={<SettingsRoute />} />
-                <Route
-                  path="extensions"
-                  element={
-                    <ChatProvider chat={chat} setChat={setChat} contextKey="extensions">
-                      <ExtensionsRoute />
-                    </ChatProvider>
-                  }
-                />
-                <Route path="apps" element={<screens.AppsView />} />
-                <Route path="phone/:conversationId" element={<screens.PhoneConversationRoute />} />
-                <Route path="matrix" element={<MatrixRoute liveVoice={liveVoice} />} />
-                <Route path="sessions" element={<screens.SessionsRoute />} />
-                <Route path="schedules" element={<screens.SchedulesView />} />
-                <Route path="library" element={<screens.LibraryRoute />} />
-                <Route path="recipes" element={<screens.RecipesView />} />
-                <Route path="skills" element={<screens.SkillsView />} />
-                <Route path="permission" element={<PermissionRoute />} />
+                {Object.entries(routes).map(([path, Screen]) => (
+                  <Route key={path} path={path} element={<Screen liveVoice={liveVoice} />} />
+                ))}
                 {/* An address that matched nothing would take the chats away, with their edits. */}
                 <Route path="*" element={<Navigate to="/" replace />} />
               </Route>

@@ -1,12 +1,25 @@
 import { useEffect, useRef } from 'react';
 import { type Location, useLocation, useNavigate, useSearchParams } from 'react-router';
-import type { ViewState } from '../../agent/views.ts';
+import type { SetView, ViewState } from '../../agent/views.ts';
 import { setCurrentApp } from '../../composer/home/currentApp.ts';
+import type { Draft } from '../../composer/input/drafts.ts';
+import type { Selections } from '../../composer/sending/keptSelections.ts';
 import type { LiveVoiceController } from '../liveVoice.ts';
 import { useSetView } from '../navigation/useSetView.ts';
 import { homeDrafts, matrixDrafts } from './drafts.ts';
-import { screens } from './screens.tsx';
 import { finishWindowRecipe } from './windowRecipe.ts';
+
+/** What the window has for every screen. */
+export interface WindowProps {
+  liveVoice: LiveVoiceController;
+}
+
+interface NewTaskHomeProps extends WindowProps {
+  setView: SetView;
+  /** The text typed so far and what was chosen with it; they outlive the screen. */
+  draftRef: Draft;
+  selectionDraftRef: Selections;
+}
 
 /** The router counts the entries it made; the first one is 0. */
 function isFirstEntry(): boolean {
@@ -18,68 +31,50 @@ function viewStateOf({ state }: Location): ViewState {
   return typeof state === 'object' && state !== null ? state : {};
 }
 
-export function HomeRoute({ liveVoice }: { liveVoice: LiveVoiceController }) {
+export function useHomeProps({ liveVoice }: WindowProps): NewTaskHomeProps {
   const setView = useSetView();
   // Signing in leads here, past the recipe that the window was opened for.
   useEffect(finishWindowRecipe, []);
-  return (
-    <screens.NewTaskHome
-      setView={setView}
-      draftRef={homeDrafts.text}
-      selectionDraftRef={homeDrafts.selections}
-      liveVoice={liveVoice}
-    />
-  );
+  const { text, selections } = homeDrafts;
+  return { setView, draftRef: text, selectionDraftRef: selections, liveVoice };
 }
 
-export function MatrixRoute({ liveVoice }: { liveVoice: LiveVoiceController }) {
+export function useMatrixProps({ liveVoice }: WindowProps): NewTaskHomeProps {
   const setView = useSetView();
   useEffect(() => setCurrentApp(null), []);
-  return (
-    <screens.MatrixHome
-      setView={setView}
-      draftRef={matrixDrafts.text}
-      selectionDraftRef={matrixDrafts.selections}
-      liveVoice={liveVoice}
-    />
-  );
+  const { text, selections } = matrixDrafts;
+  return { setView, draftRef: text, selectionDraftRef: selections, liveVoice };
 }
 
-export function ConfigureProvidersRoute() {
+export function useProviderProps() {
   const navigate = useNavigate();
   const close = () =>
     isFirstEntry()
       ? navigate('/settings', { replace: true, state: { section: 'models' } })
       : navigate(-1);
-  return (
-    <div className="h-full overflow-y-auto bg-background-primary">
-      <screens.ProviderSettings onClose={() => void close()} isOnboarding={false} />
-    </div>
-  );
+  return { onClose: () => void close(), isOnboarding: false };
 }
 
-export function SettingsRoute() {
+export function useSettingsProps() {
   const navigate = useNavigate();
   const setView = useSetView();
   const [query] = useSearchParams();
   const options = viewStateOf(useLocation());
   const section = query.get('section');
-  return (
-    <screens.SettingsView
-      setView={setView}
-      viewOptions={section ? { ...options, section } : options}
-      onClose={() => void (isFirstEntry() ? navigate('/') : navigate(-1))}
-    />
-  );
+  return {
+    setView,
+    viewOptions: section ? { ...options, section } : options,
+    onClose: () => void (isFirstEntry() ? navigate('/') : navigate(-1)),
+  };
 }
 
-export function ExtensionsRoute() {
-  return <screens.ExtensionsView viewOptions={viewStateOf(useLocation())} />;
+export function useExtensionsProps() {
+  return { viewOptions: viewStateOf(useLocation()) };
 }
 
 const parentViews = new Set(['pair', 'settings', 'sessions', 'schedules', 'recipes', 'skills']);
 
-export function PermissionRoute() {
+export function usePermissionProps() {
   const navigate = useNavigate();
   const { parentView, parentViewOptions } = viewStateOf(useLocation());
   const close = () => {
@@ -89,7 +84,7 @@ export function PermissionRoute() {
       parentView === 'settings' ? { state: parentViewOptions } : undefined,
     );
   };
-  return <screens.PermissionSettingsView onClose={() => void close()} />;
+  return { onClose: () => void close() };
 }
 
 /** Ends a spoken conversation when the user leaves the screens that show it, or loses them. */
