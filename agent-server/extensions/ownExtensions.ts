@@ -46,7 +46,7 @@ function sharedOpener(open: (limitSeconds: number) => ToolSource): Opener {
  * The extensions that run inside this program, by the name of a built-in, of a platform extension
  * or of a bundled launcher. Every new chat opens them, so what their tools need loads at a call.
  */
-const openers = new Map<string, Opener>([
+export const openers = new Map<string, Opener>([
   ['apps', sharedOpener(openApps)],
   ['autovisualiser', sharedOpener(openAutovisualiser)],
   ['computercontroller', sharedOpener(openOfficeEditor)],

@@ -1,5 +1,7 @@
 import { bridge } from '../../../tests/window.ts';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { openers } from '../../../agent-server/extensions/ownExtensions.ts';
+import { ownExtensionNames } from '../../../shared/ownExtensions.ts';
 import { startAgentServer, type TestAgentServer } from '../../../tests/agentServer.ts';
 import { getAcpClient } from '../../agent/connection/acpConnection.ts';
 import {
@@ -10,10 +12,13 @@ import {
 import { builtinExtensions, type getPlatform, loadExtensionsAtStart } from './builtinExtensions.ts';
 
 let server: TestAgentServer;
+/** What the agent adds by itself. */
+let ofTheAgent: Awaited<ReturnType<typeof getConfiguredExtensions>>['extensions'];
 
 beforeAll(async () => {
   server = await startAgentServer();
   bridge.getAcpConnectionInfo = async () => server.connectionInfo;
+  ofTheAgent = (await getConfiguredExtensions()).extensions;
 });
 afterAll(() => server.stop());
 beforeEach(async () => {
@@ -28,7 +33,11 @@ async function startWindow(platform: ReturnType<typeof getPlatform>) {
   const { extensions } = await loadExtensionsAtStart(platform);
   const writes = request.mock.calls.filter(([method]) => !method.endsWith('/list')).length;
   request.mockRestore();
-  return { writes, find: (name: string) => extensions.find((entry) => entry.name === name) };
+  return {
+    writes,
+    extensions,
+    find: (name: string) => extensions.find((entry) => entry.name === name),
+  };
 }
 
 test('a fresh configuration gets every built-in once; the next start writes nothing', async () => {
@@ -41,6 +50,16 @@ test('a fresh configuration gets every built-in once; the next start writes noth
   });
   expect(first.find('tutorial')).toMatchObject({ timeout: 300, enabled: false });
   expect((await startWindow('win32')).writes).toBe(0);
+});
+
+test('whatever runs inside the agent can be switched on, and its tools count as our own', async () => {
+  const extensions = [...ofTheAgent, ...(await startWindow('win32')).extensions];
+  const reached = new Set(
+    extensions.map((entry) => ('cmd' in entry ? entry.cmd.replace('.cmd', '') : entry.name)),
+  );
+  // That of a workflow comes with the workflow.
+  expect([...openers.keys()].filter((name) => !reached.has(name))).toEqual(['recipe']);
+  expect(extensions.filter(({ name }) => !ownExtensionNames.has(name))).toEqual([]);
 });
 
 test('a built-in that was removed is back at the next start', async () => {
