@@ -20,7 +20,6 @@ import { openPhoneSharePanel } from '../phone/sharing/phoneLinks.ts';
 import { classes } from '../shell/classes.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { showInputDialog } from '../shell/dialogs/messageBox.ts';
-import { SessionIndicators } from '../shell/navigation/SessionIndicators.tsx';
 import { showErrorToast } from '../shell/toasts/toasts.ts';
 import { Checkbox } from '../shell/ui/Checkbox.tsx';
 import { DropdownMenuItem, DropdownMenuSeparator } from '../shell/ui/DropdownMenu.tsx';
@@ -36,6 +35,7 @@ import {
   shareSession,
 } from './sessionActions.ts';
 import type { SessionStatus } from './sessionStatuses.ts';
+import { StatusMark } from './UnseenSessions.tsx';
 
 const messages = defineMessages({
   untitled: { id: 'navigationPanel.untitledSession', defaultMessage: 'Untitled session' },
@@ -199,12 +199,7 @@ export const TaskRow = memo(function TaskRow({
           <span className="sr-only">{formatMessage(messages.returnToVoice)}</span>
         </span>
       )}
-      <SessionIndicators
-        isWaiting={status?.streamState === 'waiting'}
-        isStreaming={isStreaming}
-        hasUnread={status?.hasUnreadActivity ?? false}
-        hasError={status?.streamState === 'error' || (status?.hasUnreadFailure ?? false)}
-      />
+      {status && <StatusMark statuses={[status]} />}
     </>
   );
   const pin = pinned && (

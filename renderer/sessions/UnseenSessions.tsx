@@ -1,18 +1,24 @@
 import type { SessionListItem } from '../agent/session/sessions.ts';
 import { useStore } from '../lib/store.ts';
 import { SessionIndicators } from '../shell/navigation/SessionIndicators.tsx';
-import { sessionStatuses } from './sessionStatuses.ts';
+import { type SessionStatus, sessionStatuses } from './sessionStatuses.ts';
 
-/** The mark of sessions whose rows are folded away: the most important of them all. */
-export function UnseenSessions({ sessions }: { sessions: readonly SessionListItem[] }) {
-  const known = useStore(sessionStatuses);
-  const statuses = sessions.flatMap(({ id }) => known.get(id) ?? []);
+/** The mark of a session, or of several: the most important of them all. */
+export function StatusMark({ statuses }: { statuses: readonly SessionStatus[] }) {
   return (
     <SessionIndicators
       isWaiting={statuses.some(({ streamState }) => streamState === 'waiting')}
       isStreaming={statuses.some(({ streamState }) => streamState === 'streaming')}
       hasUnread={statuses.some(({ hasUnreadActivity }) => hasUnreadActivity)}
-      hasError={statuses.some(({ streamState }) => streamState === 'error')}
+      hasError={statuses.some(
+        ({ streamState, hasUnreadFailure }) => streamState === 'error' || hasUnreadFailure,
+      )}
     />
   );
+}
+
+/** For sessions whose rows are folded away. */
+export function UnseenSessions({ sessions }: { sessions: readonly SessionListItem[] }) {
+  const known = useStore(sessionStatuses);
+  return <StatusMark statuses={sessions.flatMap(({ id }) => known.get(id) ?? [])} />;
 }

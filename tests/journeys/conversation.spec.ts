@@ -270,6 +270,10 @@ test('a chat that failed out of sight is marked, and its message can be tried ag
   left.resolve();
   const row = page.getByRole('listitem').filter({ hasText: '你好' });
   await expect(row).toContainText('会话出错');
+  const list = page.getByRole('button', { name: /^分组/ });
+  await list.click();
+  await expect(list).toContainText('会话出错');
+  await list.click();
   await row.getByRole('button', { name: '你好', exact: true }).click();
   await expect(row).not.toContainText('会话出错');
 
