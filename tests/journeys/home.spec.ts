@@ -122,4 +122,11 @@ test('where a tool must be asked about, chats begin in review in spite of their 
     await expect(page.getByRole('button', { name: '允许执行' })).toBeVisible();
     await expect(page.getByText('未能应用项目权限')).toHaveCount(0);
   }
+
+  // Whoever has set a tool so knows it from then on.
+  await expect(page.getByText('未启用完全访问')).toHaveCount(0);
+  await button('新对话').click();
+  await run('touch again.txt');
+  await expect(page.getByRole('button', { name: '允许执行' })).toBeVisible();
+  await expect(page.getByText('未启用完全访问')).toHaveCount(0);
 });

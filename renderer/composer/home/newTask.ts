@@ -51,9 +51,13 @@ export interface NewTask {
   readonly message: string;
 }
 
+/** The projects whose user knows that they have no full access. Each chat shows its access anyway. */
+const toldOfReview = new Set<string>();
+
 /** Where a tool has to be asked about, the chat begins in review instead of with full access. */
 async function giveAccess(
   session: Session,
+  folder: string,
   policy: ComposerAccessPolicy,
   enabled: readonly ExtensionConfig[],
 ): Promise<Session> {
@@ -62,10 +66,13 @@ async function giveAccess(
   } catch (error) {
     if (!(error instanceof FullAccessRefusedError)) throw error;
     startedInReview.add(session.id);
-    showErrorToast({
-      title: '未启用完全访问',
-      msg: '有工具设为执行前询问或已禁用，当前会话仍需审核。',
-    });
+    if (!toldOfReview.has(folder)) {
+      toldOfReview.add(folder);
+      showErrorToast({
+        title: '未启用完全访问',
+        msg: '有工具设为执行前询问或已禁用，当前会话仍需审核。',
+      });
+    }
     return { ...session, nimbrel_mode: 'approve' };
   }
 }
@@ -87,7 +94,7 @@ export async function createTask(task: NewTask): Promise<Session> {
       isOwnRecipe: true,
     });
     try {
-      return policy ? await giveAccess(session, policy, enabled) : session;
+      return policy ? await giveAccess(session, folder, policy, enabled) : session;
     } catch (error) {
       await acpDeleteSession(session.id).catch(() => undefined);
       throw error;
