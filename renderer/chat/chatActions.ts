@@ -30,6 +30,7 @@ import {
   keepUntilArrived,
   keepUntilTaken,
   type QueuedMessage,
+  showSteered,
   takeBack,
 } from '../composer/sending/sendQueue.ts';
 import {
@@ -173,14 +174,12 @@ export async function steerSession(sessionId: string, submission: Submission): P
   const message = createUserMessage(submission.msg, submission.images);
   try {
     const { messageId } = await sendSteer(sessionId, message, runId);
-    keepUntilTaken(sessionId, toQueued({ ...message, id: messageId }));
+    const taken = toQueued({ ...message, id: messageId });
+    keepUntilTaken(sessionId, taken);
     // From a turn that ends meanwhile the message comes back as a part of the conversation.
-    if (acpChatSessionStore.getSnapshot(sessionId)?.activeRunId !== runId) return true;
-    acpChatSessionActions.addPendingLocalSteerMessage(sessionId, {
-      ...message,
-      id: messageId,
-      metadata: { ...message.metadata, steer: true },
-    });
+    if (acpChatSessionStore.getSnapshot(sessionId)?.activeRunId === runId) {
+      showSteered(sessionId, taken);
+    }
     return true;
   } catch (error) {
     console.warn('Failed to steer ACP session:', error);

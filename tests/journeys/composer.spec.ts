@@ -154,6 +154,9 @@ test('what was not sent outlives the program, in one window, and waits for the u
   await write(page, '插一句');
   await sendNow(page).click();
   await expect(sendNow(page)).toBeHidden();
+  await page.reload();
+  await expect(page.getByText('正在答第一句')).toBeVisible();
+  await expect(page.getByText('插一句')).toBeVisible();
   await write(page, '第二句');
   await textBox(page).fill('还没写完');
   await attach(page, '乙.txt', '二');

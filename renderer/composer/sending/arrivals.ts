@@ -2,17 +2,24 @@ import { acpChatSessionStore } from '../../agent/conversation/chatSessionStore.t
 import { isBusy } from '../../agent/conversation/promptAttempts.ts';
 import type { AcpChatSessionSnapshot } from '../../agent/conversation/snapshot.ts';
 
+interface Fates {
+  /** The message is in the conversation. */
+  readonly arrive: (id: string) => void;
+  /** A load has not brought it, but its turn works on. */
+  readonly wait?: (id: string) => void;
+  /** The turn has ended without it. */
+  readonly miss?: (id: string) => void;
+}
+
 /**
  * What was on its way when a connection or the page broke may have arrived, and a turn that outlived
  * it still takes what was sent into it. The next load begins to tell; when that turn has ended, all of
- * it is in the conversation. `drop` gets the id of each message that is there, and `miss`, at the end,
- * of each that is not.
+ * it is in the conversation.
  */
-export function dropWhatArrives(
+export function followArrivals(
   sessionId: string,
   ids: Iterable<string>,
-  drop: (id: string) => void,
-  miss: (id: string) => void = () => {},
+  { arrive, wait, miss }: Fates,
 ): void {
   const waiting = new Set(ids);
   let phase = '';
@@ -25,10 +32,13 @@ export function dropWhatArrives(
     phase = next;
     // A load that broke off is followed by another one.
     if (isLoading || snapshot.sessionLoadError) return;
-    for (const { id } of snapshot.messages) if (id && waiting.delete(id)) drop(id);
-    if (waiting.size > 0 && !(isLoaded && phase === 'idle')) return;
+    for (const { id } of snapshot.messages) if (id && waiting.delete(id)) arrive(id);
+    if (waiting.size > 0 && !(isLoaded && phase === 'idle')) {
+      if (isLoaded && wait) waiting.forEach(wait);
+      return;
+    }
     stop();
-    for (const id of waiting) miss(id);
+    if (miss) waiting.forEach(miss);
   };
   const stop = acpChatSessionStore.subscribe(sessionId, look);
   const now = acpChatSessionStore.getSnapshot(sessionId);

@@ -1,9 +1,10 @@
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
-import { createLocalId, type MessageImage } from '../../agent/message.ts';
+import { acpChatSessionActions } from '../../agent/conversation/chatSessionStore.ts';
+import { createLocalId, createUserMessage, type MessageImage } from '../../agent/message.ts';
 import { createStore } from '../../lib/store.ts';
 import { noteQueue } from '../../shell/navigation/activeSessions.ts';
 import { visibleMessageText } from '../../team/messageSections.ts';
-import { dropWhatArrives } from './arrivals.ts';
+import { followArrivals } from './arrivals.ts';
 import { InputHistory } from '../input/inputHistory.ts';
 import { matchInterruption } from './interruptions.ts';
 import { type ComposedMessage, type ComposerSubmission, toSubmission } from './messageAssembly.ts';
@@ -309,11 +310,26 @@ export function keepUntilTaken(
   const { steered } = keptQueue(sessionId);
   steered.set([...steered.get(), message]);
   const forget = () => steered.set(steered.get().filter((other) => other !== message));
-  const giveBack = () => {
-    onLost();
-    forget();
-  };
-  dropWhatArrives(sessionId, [message.id], forget, giveBack);
+  followArrivals(sessionId, [message.id], {
+    arrive: forget,
+    // Nobody should write it again.
+    wait: () => showSteered(sessionId, message),
+    miss: () => {
+      onLost();
+      forget();
+    },
+  });
+}
+
+/** In the conversation, where the turn will take it. */
+export function showSteered(sessionId: string, message: QueuedMessage): void {
+  const { msg, images } = toSubmission(message, message.context);
+  const shown = createUserMessage(msg, images);
+  acpChatSessionActions.addPendingLocalSteerMessage(sessionId, {
+    ...shown,
+    id: message.id,
+    metadata: { ...shown.metadata, steer: true },
+  });
 }
 
 /** Lets messages wait again that may not have reached the agent; those that have go by themselves. */
@@ -321,7 +337,7 @@ export function takeBack(sessionId: string, messages: readonly QueuedMessage[]):
   const queue = keptQueue(sessionId);
   queue.restore(messages);
   const ids = messages.map(({ id }) => id);
-  dropWhatArrives(sessionId, ids, (id) => queue.remove(id));
+  followArrivals(sessionId, ids, { arrive: (id) => queue.remove(id) });
 }
 
 /** Were the page to go now, the message would be lost. The returned function tells that it has arrived. */
