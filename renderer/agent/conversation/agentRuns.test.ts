@@ -1,5 +1,6 @@
 import '../../../tests/window.ts';
 import { expect, test } from 'vitest';
+import { createNotice } from '../message.ts';
 import { followAgentRuns } from './agentRuns.ts';
 import { acpChatSessionActions } from './chatSessionStore.ts';
 
@@ -30,5 +31,17 @@ test('only a turn that the agent began itself is told when it has ended, not whe
   acpChatSessionActions.startSessionLoad('s');
   acpChatSessionActions.failSessionLoad('s', 'No such session');
   expect(ends).toEqual(['completed']);
+  stop();
+});
+
+test('a turn whose last word is a notice has only failed when the notice says so', () => {
+  const ends: string[] = [];
+  const stop = followAgentRuns('s', ({ status }) => ends.push(status));
+  for (const failure of [undefined, 'model'] as const) {
+    tellRun(`run ${failure}`);
+    acpChatSessionActions.setMessages('s', [createNotice('n', '先停在这里。', undefined, failure)]);
+    tellRun(null);
+  }
+  expect(ends).toEqual(['completed', 'failed']);
   stop();
 });

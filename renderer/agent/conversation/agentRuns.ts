@@ -1,4 +1,5 @@
 import type { SubmitOutcome } from './chatController.ts';
+import { isFailure } from '../message.ts';
 import { acpChatSessionStore } from './chatSessionStore.ts';
 import { isAgentRun } from './promptAttempts.ts';
 
@@ -18,7 +19,7 @@ export function followAgentRuns(
       isAgentRun(running) && pendingCancelPromptAttemptId === null && chatState === 'idle';
     running = activePromptAttemptId;
     if (!hasEnded) return;
-    const reason = snapshot.messages.at(-1)?.content.at(-1);
-    onFinish({ status: reason?.type === 'systemNotification' ? 'failed' : 'completed' });
+    const last = snapshot.messages.at(-1);
+    onFinish({ status: last && isFailure(last) ? 'failed' : 'completed' });
   });
 }
