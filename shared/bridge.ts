@@ -287,10 +287,10 @@ export const operations = {
     'chat-project-path',
     'chat window',
   ),
-  previewSize: ask<(root: string, parts: string[], name: string) => number>(
-    'preview-size',
-    'chat window',
-  ),
+  /** Null for a file that has not changed since the time in milliseconds that is given last. */
+  previewSize: ask<
+    (root: string, parts: string[], name: string, changedSince?: number) => number | null
+  >('preview-size', 'chat window'),
   previewMedia: ask<(root: string, parts: string[], name: string) => PreviewMediaResult>(
     'preview-media',
     'chat window',

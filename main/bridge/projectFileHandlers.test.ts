@@ -409,3 +409,16 @@ describe('saving', () => {
     },
   );
 });
+
+test('a file counts as changed when it was written or put there, even with an old time', async () => {
+  const path = write('说明.md');
+  const sizeSince = (time?: number) => handlers.previewSize(caller, root, [], '说明.md', time);
+  const later = Date.now() + 60_000;
+  const before = Date.now() - 60_000;
+  fs.utimesSync(path, 0, 0);
+  expect([await sizeSince(), await sizeSince(before), await sizeSince(later)]).toEqual([
+    9,
+    9,
+    null,
+  ]);
+});

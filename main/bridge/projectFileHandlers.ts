@@ -58,7 +58,12 @@ export const projectFileHandlers = {
     listProjectFolder(window.id, root, parts, search),
   composerRead: onFile(readProjectFile),
   projectFilePath: onFile(async (address) => (await resolveFile(address)).path),
-  previewSize: onFile(async (address) => (await resolveFile(address)).size),
+  previewSize: async ({ window }, root, parts, name, changedSince = 0) => {
+    const { size, status } = await resolveFile({ windowId: window.id, root, parts, name });
+    // A file that was copied or unpacked keeps its old time of writing.
+    const changedAt = Math.max(Number(status.mtimeMs), Number(status.ctimeMs));
+    return changedAt < changedSince ? null : size;
+  },
   previewMedia: onFile(async (address, window) => {
     const preview = await createMediaPreview(address);
     releaseWithWindow(window, () => releaseMediaPreview(address.windowId, preview.url));

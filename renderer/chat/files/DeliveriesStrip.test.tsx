@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { bridge, renderScreen } from '../../../tests/screen.tsx';
 import { ChatFileContext } from '../../shell/files/chatFiles.ts';
+import { createNotice } from '../../agent/message.ts';
 import type { GeneratedImage } from '../messages/generatedImages.ts';
 import { DeliveriesStrip } from './DeliveriesStrip.tsx';
 import { TurnFilesScope } from './TurnFilesScope.tsx';
@@ -105,4 +106,27 @@ test('what an answer only names is a product when it can be measured, what it li
   await expect.poll(cards).toEqual(['报告.docxWord打开']);
   await rerender(strip('/project'));
   await expect.poll(cards).toEqual(['package.json代码与配置 · 本地 · 2.0 KB打开']);
+});
+
+test('a file that an answer names and that was there before the turn neither opens nor counts', async () => {
+  const begin = createNotice('a', '');
+  const changes = { 'README.md': begin.created - 3_600, '周报.md': begin.created + 1 };
+  bridge.previewSize = async (_root, _parts, name, since = 0) =>
+    changes[name as keyof typeof changes] * 1_000 < since ? null : 5;
+  const files = { root: '/project', open: vi.fn(), openDocument: vi.fn(), browse: vi.fn() };
+  const view = (running: boolean) => (
+    <ChatFileContext value={files}>
+      <DeliveriesStrip
+        messages={[begin]}
+        text="照 `README.md` 写好了 `周报.md`。"
+        running={running}
+        latest
+        images={[]}
+      />
+    </ChatFileContext>
+  );
+  const screen = await renderScreen(view(true));
+  await screen.rerender(view(false));
+  await expect.poll(cards).toEqual(['周报.md文本 · 本地 · 5 B打开']);
+  expect(files.openDocument.mock.calls.flat()).toEqual(['周报.md']);
 });

@@ -25,8 +25,9 @@ import {
 import { DeliveryCard, DeliveryCards } from './DeliveryCard.tsx';
 import { InlineResultImage } from './InlineResultImage.tsx';
 
-const NO_PATHS: ProjectPaths = { root: '', paths: [] };
-const NOTHING = { candidates: NO_PATHS, named: new Set<string>() };
+const NO_PATHS: ProjectPaths = { root: '', paths: [], named: new Set() };
+/** The clock of a network drive may be slow. */
+const CLOCK_MARGIN_S = 60;
 
 /** Only a run whose end is seen here opens anything; a chat that is shown again does not. */
 function useOpeningAtEnd(candidates: ProjectPaths, running: boolean, latest: boolean): void {
@@ -107,14 +108,17 @@ export function DeliveriesStrip({
 }: DeliveriesStripProps) {
   const files = useChatFiles();
   const root = files?.root;
-  const { candidates, named } = useMemo(() => {
-    if (running || root === undefined) return NOTHING;
+  const candidates = useMemo((): ProjectPaths => {
+    if (running || root === undefined) return NO_PATHS;
     const found = detectDeliverables(messages, text, root, summarizedPaths).filter(
       ({ path }) => redactSecrets(path) === path,
     );
+    const [first] = messages;
     return {
-      candidates: { root, paths: found.map(({ path }) => path) },
+      root,
+      paths: found.map(({ path }) => path),
       named: new Set(found.filter(({ isOnlyNamed }) => isOnlyNamed).map(({ path }) => path)),
+      start: first && (first.created - CLOCK_MARGIN_S) * 1_000,
     };
   }, [messages, text, root, running, summarizedPaths]);
   const docs = useMemo(
@@ -126,10 +130,11 @@ export function DeliveriesStrip({
   const [isExpanded, setExpanded] = useState(false);
   useOpeningAtEnd(candidates, running, latest);
 
+  const { named } = candidates;
   const isHeld = (path: string) => findHeldImage(images, candidates.root, path) !== undefined;
   const shown = candidates.paths.filter((path) => {
     const size = sizes?.get(path);
-    // Without its size, a name may be that of a command, or a file that was there before.
+    // Without its size, a name may be that of a command.
     return (size !== null && (size !== undefined || !named.has(path))) || isHeld(path);
   });
   if (!files) return null;

@@ -16,20 +16,32 @@ const MAX_OPENED = 12;
 export interface ProjectPaths {
   readonly root: string;
   readonly paths: readonly string[];
+  /** Those of them that a turn only names: they are its work when they have changed since `start`. */
+  readonly named: ReadonlySet<string>;
+  readonly start?: number | undefined;
 }
 
-/** Null for a file that is gone; nothing for one that the window cannot ask about. */
-export async function measureFile(root: string, path: string): Promise<number | null | undefined> {
+/**
+ * Null for a file that is gone or has not changed since then; nothing for one that the window cannot
+ * ask about.
+ */
+export async function measureFile(
+  root: string,
+  path: string,
+  changedSince?: number,
+): Promise<number | null | undefined> {
   const place = splitUnderRoot(root, path);
   try {
-    return place && (await desktopBridge.previewSize(root, place.parts, place.name));
+    return place && (await desktopBridge.previewSize(root, place.parts, place.name, changedSince));
   } catch (error) {
     return isMissingFileError(error) ? null : undefined;
   }
 }
 
-export async function measureFiles({ root, paths }: ProjectPaths) {
-  const measured = paths.map(async (path) => [path, await measureFile(root, path)] as const);
+export async function measureFiles({ root, paths, named, start }: ProjectPaths) {
+  const measured = paths.map(async (path) => {
+    return [path, await measureFile(root, path, named.has(path) ? start : undefined)] as const;
+  });
   return new Map(await Promise.all(measured));
 }
 
@@ -49,10 +61,11 @@ export function collapseFiles(paths: readonly string[]): string[] {
 }
 
 /** In the order of opening: the first document comes last, and so is the one in front. */
-export async function findDocumentsToOpen({ root, paths }: ProjectPaths): Promise<string[]> {
-  const documents = paths.filter((path) => OPENED_BY_ITSELF.test(path)).slice(-MAX_OPENED);
-  const sizes = await measureFiles({ root, paths: documents });
-  return documents.toReversed().filter((path) => {
+export async function findDocumentsToOpen(candidates: ProjectPaths): Promise<string[]> {
+  const documents = candidates.paths.filter((path) => OPENED_BY_ITSELF.test(path));
+  const paths = documents.slice(-MAX_OPENED);
+  const sizes = await measureFiles({ ...candidates, paths });
+  return paths.toReversed().filter((path) => {
     const size = sizes.get(path) ?? 0;
     return size > 0 && size <= MAX_DOCUMENT_BYTES;
   });
