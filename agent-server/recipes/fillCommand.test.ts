@@ -57,6 +57,11 @@ test.each([
   ['eval test -f {{ count }}', 'a; id'],
   [`python3 -c "open('{{ count }}')"`, "a'); import os; ('"],
   [`awk '$1 == "{{ count }}"' list`, '"; system("id")'],
+  [`node -p "'{{ count }}'.length"`, "' + require('fs') + '"],
+  ['read {{ count }} < list', 'a[$(id)]'],
+  ['sed -n "/{{ count }}/p" list', 'a/e id #'],
+  ["sed -i -e 's/a/b/' -e s,c,{{ count }}, list", 'd,;e id #'],
+  ['sed -n "{{ count }},9p" list', '1e id #'],
 ])('%s takes no value that could run there', (command, count) => {
   expect(() => fillCommand(command, { count }, 'linux')).toThrow('检查命令');
 });
@@ -67,6 +72,12 @@ test.each([
   ['bash -c \'test -f "$1"\' _ {{ text }}', "it's; a"],
   ["awk -v n={{ text }} '{ print n }'", "it's"],
   ['bash -c "{{ text }}"', 'npm test && npm run lint'],
+  ["sed -n '/^{{ text }}$/p' list", '(报告|计划) 1; $a'],
+  [`sed -i 's|^dir=.*|dir={{ text }}|' "src/{{ text }}"`, '/home/lin'],
+  ["sed -e 's/a/b/' src/{{ text }}", 'a/b.txt'],
+  ['sed -n 1,{{ text }}p list', '20'],
+  ['sed -f {{ text }} list', 'a/b.sed'],
+  ['sed "{{ text }}" list', 's/a/b/; 2d'],
 ])('%s takes a value that adds nothing to the program', (command, text) => {
   expect(fillCommand(command, { text }, 'linux')).not.toBe(command);
 });

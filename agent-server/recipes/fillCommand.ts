@@ -42,7 +42,7 @@ const endedDocument = new RegExp(`${hereDocument.source}(?:[^]*?\\n)?\\t*\\2\\n`
 
 /** Bash also works out the name of a variable, and what is stored as a number. */
 const CALCULATES =
-  /\(\(|\[\[|\$\[|\w\[|\blet\b|(?:\[|\btest|\bprintf)\s.*-v\b|\b(?:declare|typeset|local)\s+-\w*i/;
+  /\(\(|\[\[|\$\[|\w\[|\b(?:let|read)\b|(?:\[|\btest|\bprintf)\s.*-v\b|\b(?:declare|typeset|local)\s+-\w*i/;
 
 type Place = Quote | 'comment' | 'document' | undefined;
 
@@ -92,7 +92,7 @@ const OPEN = String.raw`(?:'(?<single>[^']*)|"(?<double>(?:\\[^]|[^"\\])*))?$`;
 const PROGRAM = new RegExp(
   [
     String.raw`(?<![\w.-])(?:(?:eval|trap|ssh)\s+(?<line>(?:${CLOSED}|[^'"\\\n;&|])*)`,
-    String.raw`(?:(?:ba|da|k|z)?sh|python[\d.]*|node|perl|ruby|php)(?:\s+-\S+)*?\s+-\w*[cer]\s+(?<word>(?:${CLOSED}|[^\s'"\\])*)`,
+    String.raw`(?:(?:ba|da|k|z)?sh|python[\d.]*|node|perl|ruby|php)(?:\s+-\S+)*?\s+-(?:\w*[cepr]|-eval|-print)\s+(?<word>(?:${CLOSED}|[^\s'"\\])*)`,
     String.raw`[gmn]?awk(?:(?!\s-v)[^'"\n;&|])*(?=['"]))${OPEN}`,
   ].join('|'),
 );
@@ -109,6 +109,24 @@ function addsToProgram(before: string, value: string): boolean {
   if (`${line}${word}${text}`.trim() === '') return false;
   const isQuoted = /^['"]$/.test(placeBehind(text, '\\') ?? '') && !PROGRAM.test(text);
   return ENDS_TEXT.test(value) || (!isQuoted && BEGINS_COMMAND.test(value));
+}
+
+/** The script of `sed` up to a place in it; files may follow it. */
+const SED = new RegExp(
+  String.raw`(?<![\w.-])g?sed(?:(?:\s+-\S+)*|(?:${CLOSED}|[^'"\\\n;&|])*\s-\w*e)\s+(?<word>(?:${CLOSED}|[^\s'"\\])*)${OPEN}`,
+);
+/** The sign that parts the pieces of a command: "/", or what its writer has chosen. */
+const SED_MARK = /(?:^|[\s;{}!,\d$'"])(?:[sy]([^\w\s])|\\([^\w\s])|(\/))/g;
+
+/** Whether a value would end the piece that it stands in: `sed` has commands that run others. */
+function endsSedPiece(before: string, value: string, after: string): boolean {
+  const found = SED.exec(before)?.groups;
+  if (!found) return false;
+  const script = `${found['word']}${found['single'] ?? found['double'] ?? ''}`;
+  if (script === '' && /^(?:['"\s]|$)/.test(after)) return false;
+  const marks = [...script.matchAll(SED_MARK)].flatMap(([, ...signs]) => signs.filter(Boolean));
+  if (marks.length === 0) return !/^[\d$]*$/.test(value);
+  return [...marks, '\n'].some((mark) => value.includes(mark)) || endsInEscape(value, '\\');
 }
 
 /** Whether the first sign behind `command` would lose its meaning. */
@@ -144,7 +162,8 @@ export function fillCommand(
       throw new Error(`参数“${key}”的值里有 [ 和一条命令，工作流的检查命令不能用它计算。`);
     }
     const before = command.slice(0, at);
-    if (shell === bash && addsToProgram(before, value)) {
+    const after = command.slice(at + mark.length);
+    if (shell === bash && (addsToProgram(before, value) || endsSedPiece(before, value, after))) {
       throw new Error(
         `参数“${key}”的值里有引号或其他能变成命令的符号，工作流的检查命令不能把它写进另一段程序。`,
       );
