@@ -1,4 +1,4 @@
-import type { ComponentProps } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { classes } from '../shell/classes.ts';
 
 /** The card around a composer; what asks the user before the next message stands in it, too. */
@@ -17,4 +17,9 @@ export function ChatCard({ className, ...rest }: ComponentProps<'div'>) {
       {...rest}
     />
   );
+}
+
+/** The buttons under the text; their icons stand on its edges. */
+export function ComposerBar({ children }: { children: ReactNode }) {
+  return <div className="mt-1 -mr-1 -ml-1.5 flex items-center gap-0.5">{children}</div>;
 }

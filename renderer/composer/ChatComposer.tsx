@@ -24,6 +24,7 @@ import { AttachmentShelf, type ShelfItem } from './attachments/AttachmentShelf.t
 import type { DroppedFile } from './attachments/droppedFiles.ts';
 import { appEvents, listenAppEvent } from '../agent/appEvents.ts';
 import { atFirstUse } from '../lib/atFirstUse.tsx';
+import { ComposerBar } from './ChatCard.tsx';
 import { ComposerAddMenu } from './ComposerAddMenu.tsx';
 import { ContextMeter } from './context/ContextMeter.tsx';
 import { CostTracker } from './context/CostTracker.tsx';
@@ -395,7 +396,7 @@ export function ChatComposer({
               sessionId={sessionId}
             />
           )}
-          <div className="-mr-1 -ml-1.5 mt-1 flex items-center gap-0.5">
+          <ComposerBar>
             <AddMenu
               sessionId={sessionId}
               directory={directory || (sessionId === null ? '' : getDefaultWorkingDir())}
@@ -501,7 +502,7 @@ export function ChatComposer({
                 />
               }
             />
-          </div>
+          </ComposerBar>
         </div>
         {projectPicker && (
           <ProjectFooter>

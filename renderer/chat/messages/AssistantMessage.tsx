@@ -1,5 +1,5 @@
 import { TriangleAlert } from 'lucide-react';
-import { memo, type RefObject, useMemo, useRef } from 'react';
+import { memo, type RefObject, useRef } from 'react';
 import { isCloudProvider } from '../../../shared/cloudModels.ts';
 import type { ToolNotification } from '../../agent/conversation/snapshot.ts';
 import {
@@ -13,12 +13,12 @@ import {
 import { formatTimestamp } from '../../shell/texts/formats.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import type { ElicitationAnswer } from '../chatActions.ts';
+import { AnswerText } from './AnswerFrame.tsx';
 import { CopyMessageButton } from './CopyMessageButton.tsx';
 import { ElicitationRequestCard } from '../decisions/ElicitationRequestCard.tsx';
 import { ImagePreview } from './ImagePreview.tsx';
 import { useGrowingMessage } from '../../agent/conversation/liveSession.ts';
-import { MarkdownContent } from '../markdown/MarkdownContent.tsx';
-import { detectTextDirection } from '../../shell/texts/textDirection.ts';
+import { MessageFooter } from './MessageFooter.tsx';
 import { ThinkingSection } from './ThinkingSection.tsx';
 import { ToolConfirmationCard } from '../decisions/ToolConfirmationCard.tsx';
 import { ToolStepCard } from '../steps/ToolStepCard.tsx';
@@ -46,9 +46,6 @@ const outputLimitTexts = defineMessages({
   },
 });
 
-/** A link to a local file whose end has not arrived. */
-const OPEN_FILE_LINK = /\[([^\]\n]*)\]\(<?(?:[a-z]:[\\/]|file:\/\/)[^)\n]*$/i;
-
 interface AssistantTextProps {
   sessionId: string;
   message: Message;
@@ -65,16 +62,7 @@ const AssistantText = memo(function AssistantText({
 }: AssistantTextProps) {
   const isGrowing = isStreaming && message.content.at(-1)?.type === 'text';
   const { textContent: text } = getTextAndImages(useGrowingMessage(sessionId, message, isGrowing));
-  const shown = useMemo(
-    () => (isGrowing ? text.replace(OPEN_FILE_LINK, '$1') : text),
-    [text, isGrowing],
-  );
-  const direction = useMemo(() => detectTextDirection(text), [text]);
-  return (
-    <div ref={contentRef} className="agent-message-bubble" dir={direction}>
-      <MarkdownContent content={shown} growing={isGrowing} />
-    </div>
-  );
+  return <AnswerText text={text} growing={isGrowing} contentRef={contentRef} />;
 });
 
 const GrowingThinking = memo(function GrowingThinking({
@@ -185,17 +173,12 @@ export const AssistantMessage = memo(function AssistantMessage({
             </footer>
           )}
           {requests.length === 0 && !isCloud && (
-            <footer className="mt-1 grid min-h-6 items-center justify-items-start text-xs text-text-tertiary *:col-start-1 *:row-start-1">
-              <span className="pointer-events-none tabular-nums group-hover/message:opacity-0 group-has-focus-visible/message:opacity-0">
-                {time}
-              </span>
-              {!isStreaming && (
-                <span className="flex items-center gap-3 opacity-0 group-hover/message:opacity-100 group-has-focus-visible/message:opacity-100">
-                  {hasText && <CopyMessageButton text={textContent} contentRef={bubble} />}
-                  {usageFooter}
-                </span>
+            <MessageFooter resting={time} className="mt-1 justify-items-start">
+              {!isStreaming && hasText && (
+                <CopyMessageButton text={textContent} contentRef={bubble} />
               )}
-            </footer>
+              {usageFooter}
+            </MessageFooter>
           )}
         </>
       )}

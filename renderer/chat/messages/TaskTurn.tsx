@@ -7,7 +7,6 @@ import { getTextAndImages } from '../../agent/message.ts';
 import { pathKey } from '../../agent/paths.ts';
 import { atFirstUse } from '../../lib/atFirstUse.tsx';
 import { classes } from '../../shell/classes.ts';
-import { appIconUrl } from '../../shell/ui/images.tsx';
 import { EmployeePortrait } from '../../team/EmployeePortrait.tsx';
 import { expertDisplayName } from '../../team/expertTeams.ts';
 import { useChatFiles } from '../../shell/files/chatFiles.ts';
@@ -15,7 +14,7 @@ import { fileKindLabel } from '../../shell/files/fileKinds.ts';
 import { collectAppCalls } from '../apps/turnApps.ts';
 import type { ConversationRow, Turn } from './conversation.ts';
 import { AgentChips } from '../delegation/AgentChips.tsx';
-import { CopyMessageButton } from './CopyMessageButton.tsx';
+import { AnswerFooter, AnswerHeader } from './AnswerFrame.tsx';
 import { GeneratedImageCard } from './GeneratedImageCard.tsx';
 import { collectGeneratedImages } from './generatedImages.ts';
 import { TurnPoints } from '../points/TurnPoints.tsx';
@@ -125,15 +124,12 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
 
   return (
     <article className="min-w-0">
-      <header className="flex min-h-7 items-center gap-2 text-sm text-text-secondary">
-        {member ? (
-          <EmployeePortrait role={member.role} employeeId={member.id} size={24} />
-        ) : (
-          <img src={appIconUrl} alt="" className="size-5 shrink-0" />
-        )}
-        <b className="shrink-0 text-text-primary">
-          {expert ? expertDisplayName(expert) : (employee?.name ?? 'Orvane')}
-        </b>
+      <AnswerHeader
+        portrait={
+          member && <EmployeePortrait role={member.role} employeeId={member.id} size={24} />
+        }
+        name={expert ? expertDisplayName(expert) : employee?.name}
+      >
         {hasSteps ? (
           <button
             type="button"
@@ -163,7 +159,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
             {isRunning && !isWaiting && <span className="ov-pulse" />}
           </span>
         )}
-      </header>
+      </AnswerHeader>
       {liveLine && (
         <p className={classes('truncate text-sm text-text-secondary', indent)} title={liveLine}>
           {liveLine}
@@ -214,13 +210,12 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
         />
       ))}
       {cost && (
-        <footer className="mt-2 flex h-7 items-center gap-2 text-xs text-text-tertiary has-[button]:-ml-1.5">
-          {!isRunning && answerText && (
-            <CopyMessageButton compact text={answerText} contentRef={answerBox} />
-          )}
-          {cost.receipts && <TurnPoints receipts={cost.receipts} isRunning={isRunning} />}
-          <span className="flex-1 truncate">{cost.model}</span>
-        </footer>
+        <AnswerFooter
+          text={isRunning ? '' : answerText}
+          contentRef={answerBox}
+          points={cost.receipts && <TurnPoints receipts={cost.receipts} isRunning={isRunning} />}
+          model={cost.model}
+        />
       )}
     </article>
   );

@@ -18,7 +18,8 @@ import { useSentFiles } from '../employee/useSentFiles.ts';
 import { ImagePreview } from './ImagePreview.tsx';
 import { KnowledgeLookup } from './KnowledgeLookup.tsx';
 import { MarkdownContent } from '../markdown/MarkdownContent.tsx';
-import { detectTextDirection } from '../../shell/texts/textDirection.ts';
+import { MessageFooter } from './MessageFooter.tsx';
+import { UserBubble } from './UserBubble.tsx';
 import { type EditMode, readUserMessage } from './userMessage.ts';
 import { UserMessageEditor } from './UserMessageEditor.tsx';
 import { userMessageMessages as texts } from './userMessageMessages.ts';
@@ -100,10 +101,7 @@ export const UserMessage = memo(function UserMessage({
         </div>
       )}
       {(body.trim() || files.length > 0) && (
-        <div
-          dir={detectTextDirection(visible)}
-          className="user-message-bubble min-w-0 max-w-full rounded-xl bg-background-tertiary px-3.5 py-2"
-        >
+        <UserBubble text={visible}>
           {files.length > 0 && (
             <div className="mt-0.5 mb-1.5">
               <SentFileChips files={files} />
@@ -112,7 +110,7 @@ export const UserMessage = memo(function UserMessage({
           <div ref={content}>
             <MarkdownContent content={body} className="leading-6 whitespace-pre-wrap" />
           </div>
-        </div>
+        </UserBubble>
       )}
       {text.skills.length > 0 && (
         <ul aria-label="技能" className="flex min-w-0 max-w-full flex-wrap justify-end gap-1">
@@ -132,32 +130,34 @@ export const UserMessage = memo(function UserMessage({
       {images.map((image, index) => (
         <ImagePreview key={index} src={`data:${image.mimeType};base64,${image.data}`} />
       ))}
-      <footer className="grid min-h-6 items-center justify-items-end text-xs text-text-tertiary *:col-start-1 *:row-start-1">
-        <span className="pointer-events-none flex gap-1.5 tabular-nums group-hover/message:opacity-0 group-has-focus-visible/message:opacity-0">
-          {text.expert && (
-            <span className="relative">
-              <EmployeePortrait role={text.expert.role} employeeId={text.expert.id} size={16} />
-              <span className="sr-only">{expertDisplayName(text.expert)}</span>
-            </span>
-          )}
-          {formatTimestamp(message.created)}
-        </span>
-        <span className="flex items-center gap-3 opacity-0 group-hover/message:opacity-100 group-has-focus-visible/message:opacity-100">
-          {onMessageUpdate && (
-            <EditButton
-              text={visible}
-              takesFocus={isEditing === false}
-              onClick={() => {
-                log('Edit interface shown');
-                setIsEditing(true);
-              }}
-            />
-          )}
-          {visible.trim() && (
-            <CopyMessageButton text={visible} contentRef={body.trim() ? content : undefined} />
-          )}
-        </span>
-      </footer>
+      <MessageFooter
+        className="justify-items-end"
+        resting={
+          <>
+            {text.expert && (
+              <span className="relative">
+                <EmployeePortrait role={text.expert.role} employeeId={text.expert.id} size={16} />
+                <span className="sr-only">{expertDisplayName(text.expert)}</span>
+              </span>
+            )}
+            {formatTimestamp(message.created)}
+          </>
+        }
+      >
+        {onMessageUpdate && (
+          <EditButton
+            text={visible}
+            takesFocus={isEditing === false}
+            onClick={() => {
+              log('Edit interface shown');
+              setIsEditing(true);
+            }}
+          />
+        )}
+        {visible.trim() && (
+          <CopyMessageButton text={visible} contentRef={body.trim() ? content : undefined} />
+        )}
+      </MessageFooter>
     </div>
   );
 });

@@ -1,6 +1,6 @@
-import { Paperclip } from 'lucide-react';
+import { Plus } from 'lucide-react';
 import { useEffect, useRef } from 'react';
-import { ChatCard } from '../../composer/ChatCard.tsx';
+import { ChatCard, ComposerBar } from '../../composer/ChatCard.tsx';
 import { AttachmentItemsShelf } from '../../composer/attachments/AttachmentItemsShelf.tsx';
 import { ComposerTextarea } from '../../composer/input/ComposerTextarea.tsx';
 import { SendButton } from '../../composer/sending/SendButton.tsx';
@@ -38,7 +38,8 @@ export function PhoneComposer({ model, config, conversation }: PhoneComposerProp
   );
   const field = useRef<HTMLTextAreaElement>(null);
   const chooser = useRef<HTMLInputElement>(null);
-  useEffect(() => field.current?.focus(), []);
+  const focusField = () => field.current?.focus();
+  useEffect(focusField, []);
 
   const textOnly = isTextOnly(conversation);
   const isDisabled = isSending || retry !== undefined || isAttaching;
@@ -63,17 +64,23 @@ export function PhoneComposer({ model, config, conversation }: PhoneComposerProp
             submit();
           }}
         >
-          {!textOnly && (
-            <AttachmentItemsShelf
-              items={items}
-              disabled={isDisabled}
-              onRemove={(index) => model.write({ items: items.toSpliced(index, 1) })}
-            />
+          {!textOnly && items.length > 0 && (
+            <div className="mb-2">
+              <AttachmentItemsShelf
+                items={items}
+                disabled={isDisabled}
+                onRemove={(index) => {
+                  model.write({ items: items.toSpliced(index, 1) });
+                  focusField();
+                }}
+              />
+            </div>
           )}
           <ComposerTextarea
             ref={field}
             aria-label="手机会话消息"
             placeholder="在电脑上继续这条手机会话…"
+            className={items.length > 0 ? '' : 'min-h-[76px]'}
             value={text}
             // A disabled one would lose the keyboard with each message that is sent.
             readOnly={isDisabled}
@@ -90,7 +97,7 @@ export function PhoneComposer({ model, config, conversation }: PhoneComposerProp
               model.attach(files);
             }}
           />
-          <div className="flex items-center gap-1.5">
+          <ComposerBar>
             {!textOnly && (
               <>
                 <input
@@ -103,6 +110,7 @@ export function PhoneComposer({ model, config, conversation }: PhoneComposerProp
                   onChange={({ target }) => {
                     model.attach([...(target.files ?? [])]);
                     target.value = '';
+                    focusField();
                   }}
                 />
                 <IconButton
@@ -110,13 +118,13 @@ export function PhoneComposer({ model, config, conversation }: PhoneComposerProp
                   disabled={isDisabled}
                   onClick={() => chooser.current?.click()}
                 >
-                  <Paperclip aria-hidden />
+                  <Plus aria-hidden />
                 </IconButton>
               </>
             )}
             <Select
               aria-label="联网模式"
-              className="h-7 w-auto gap-1 border-transparent bg-transparent px-2 text-sm text-text-secondary hover:bg-background-secondary"
+              inBar
               options={searchModes}
               value={searchMode}
               disabled={isDisabled}
@@ -127,13 +135,16 @@ export function PhoneComposer({ model, config, conversation }: PhoneComposerProp
               models={config.models.map(({ id }) => id)}
               model={draft.model || conversation.model}
               disabled={isDisabled}
-              routingPaused
-              onChange={(chosen) => model.write({ model: chosen })}
+              routingPaused={conversation.activeRunId !== undefined}
+              onChange={(chosen) => {
+                model.write({ model: chosen });
+                requestAnimationFrame(focusField);
+              }}
             />
             <SendButton type="submit" aria-label="发送" title="发送" disabled={!canSend}>
               {isSending && <Spinner />}
             </SendButton>
-          </div>
+          </ComposerBar>
         </form>
       </ChatCard>
       <p className="pt-1.5 text-center text-xs text-text-tertiary">

@@ -1,13 +1,16 @@
 import { RotateCw, Smartphone } from 'lucide-react';
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useParams } from 'react-router';
+import type { SystemNotificationPart } from '../../agent/message.ts';
 import {
   ConversationScrollArea,
   type ConversationScrollHandle,
 } from '../../chat/ConversationScrollArea.tsx';
+import { FailureNotice } from '../../chat/messages/FailureNotice.tsx';
 import { useAttachmentDropSurface } from '../../composer/attachments/dropSurface.ts';
 import { useStore } from '../../lib/store.ts';
 import { classes } from '../../shell/classes.ts';
+import { explainSystemErrors } from '../../shell/failures/systemErrors.ts';
 import { useNavigationContext } from '../../shell/navigation/NavigationContext.tsx';
 import { Button } from '../../shell/ui/Button.tsx';
 import { EmptyState } from '../../shell/ui/EmptyState.tsx';
@@ -30,6 +33,12 @@ function GrowingAnswer({ model, runId }: { model: PhoneConversationModel; runId:
     <PhoneMessage message={{ seq: Infinity, role: 'assistant', content, runId }} status={status} />
   );
 }
+
+const failureOf = (error: string): SystemNotificationPart => ({
+  type: 'systemNotification',
+  notificationType: 'inlineMessage',
+  msg: explainSystemErrors(error),
+});
 
 function Messages({ model }: { model: PhoneConversationModel }) {
   const conversation = useStore(model.view, (view) => view.conversation);
@@ -66,7 +75,12 @@ function Messages({ model }: { model: PhoneConversationModel }) {
       {activeRunId ? (
         <GrowingAnswer model={model} runId={activeRunId} />
       ) : (
-        <ErrorLine text={error} />
+        error && (
+          // Close to the turn that it speaks of.
+          <div role="alert" className="-mt-4 pb-7">
+            <FailureNotice notification={failureOf(error)} sessionId={undefined} />
+          </div>
+        )
       )}
     </>
   );
@@ -88,6 +102,7 @@ function PhoneConversationView({ account, config, conversationId }: PhoneConvers
   const { isSending, retry } = useStore(model.draft);
   const { isNavExpanded } = useNavigationContext();
   const scroll = useRef<ConversationScrollHandle>(null);
+  const [isScrolled, setScrolled] = useState(false);
   const activeRunId = conversation?.activeRunId;
   useEffect(() => model.mount(() => scroll.current?.scrollToBottom()), [model]);
   useEffect(
@@ -104,6 +119,7 @@ function PhoneConversationView({ account, config, conversationId }: PhoneConvers
       <header
         className={classes(
           'flex h-12 shrink-0 items-center gap-2 border-b pr-36 pl-6',
+          !isScrolled && 'border-transparent',
           !isNavExpanded && 'pb-4 pl-36',
         )}
       >
@@ -120,8 +136,12 @@ function PhoneConversationView({ account, config, conversationId }: PhoneConvers
           <RotateCw aria-hidden />
         </IconButton>
       </header>
-      <ConversationScrollArea ref={scroll} className="min-h-0 flex-1">
-        <div className="mx-auto w-full max-w-[808px] px-6 pt-4 pb-3">
+      <ConversationScrollArea
+        ref={scroll}
+        className="min-h-0 flex-1"
+        onScrolledChange={setScrolled}
+      >
+        <div className="mx-auto w-full max-w-[808px] px-6 pt-2 pb-3">
           <Messages model={model} />
         </div>
       </ConversationScrollArea>

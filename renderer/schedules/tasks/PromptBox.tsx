@@ -83,7 +83,8 @@ function ModelControl({ task: { form, change, choices, activity, error } }: Part
     return (
       <Select
         aria-label="对话模型"
-        className="h-7 w-auto max-w-64 border-transparent px-2 text-xs"
+        inBar
+        className="max-w-64"
         disabled={busy}
         options={choices.models.map((id) => ({ value: id, label: id }))}
         value={form.model}

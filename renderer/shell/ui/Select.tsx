@@ -2,6 +2,7 @@ import { Select as BaseSelect } from '@base-ui/react/select';
 import { Check, ChevronDown } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { classes } from '../classes.ts';
+import { pickClass } from './pickClass.ts';
 
 export interface SelectOption<Value extends string> {
   value: Value;
@@ -19,11 +20,17 @@ interface SelectProps<Value extends string> {
   /** Stands in the closed field instead of the chosen option's label. */
   shownValue?: ReactNode;
   disabled?: boolean;
+  /** One of the small buttons in a row, instead of a field. */
+  inBar?: boolean;
   id?: string;
   className?: string;
   'aria-label'?: string;
   'data-testid'?: string;
 }
+
+const fieldClass =
+  'flex h-9 w-full min-w-0 cursor-pointer items-center gap-2 rounded-md border border-border-tertiary bg-background-primary px-3 text-md text-text-primary ' +
+  'data-disabled:cursor-not-allowed data-disabled:opacity-50 data-popup-open:border-ring-primary';
 
 /** A field that offers a short list of values. */
 export function Select<Value extends string>({
@@ -34,6 +41,7 @@ export function Select<Value extends string>({
   placeholder,
   shownValue,
   disabled = false,
+  inBar = false,
   className,
   ...rest
 }: SelectProps<Value>) {
@@ -47,11 +55,7 @@ export function Select<Value extends string>({
     >
       <BaseSelect.Trigger
         data-slot="select-trigger"
-        className={classes(
-          'flex h-9 w-full min-w-0 cursor-pointer items-center gap-2 rounded-md border border-border-tertiary bg-background-primary px-3 text-md text-text-primary',
-          'data-disabled:cursor-not-allowed data-disabled:opacity-50 data-popup-open:border-ring-primary',
-          className,
-        )}
+        className={classes(inBar ? pickClass : fieldClass, className)}
         {...rest}
       >
         <BaseSelect.Value
@@ -61,7 +65,11 @@ export function Select<Value extends string>({
           {shownValue}
         </BaseSelect.Value>
         <BaseSelect.Icon>
-          <ChevronDown className="size-3.5 text-text-secondary" aria-hidden />
+          <ChevronDown
+            className={inBar ? 'size-3' : 'size-3.5 text-text-secondary'}
+            strokeWidth={2}
+            aria-hidden
+          />
         </BaseSelect.Icon>
       </BaseSelect.Trigger>
       <BaseSelect.Portal>
