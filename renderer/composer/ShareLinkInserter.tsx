@@ -1,7 +1,7 @@
-import { LibraryBig, Link2 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { cloudDocServices, isWithin, parsePlainHttps } from '../../shared/cloudDocs.ts';
 import { CloudDocIcon } from '../shell/files/CloudDocIcon.tsx';
+import { kindIcons } from '../shell/kindIcons.ts';
 import { Button } from '../shell/ui/Button.tsx';
 import { Field } from '../shell/ui/Field.tsx';
 import { Form } from '../shell/ui/Form.tsx';
@@ -31,8 +31,8 @@ const shareLinkServices: readonly ShareLinkService[] = [
     domains: ['kdocs.cn', 'wps.cn'],
     icon: <CloudDocIcon provider="wps" />,
   },
-  { name: 'ima', domains: ['ima.qq.com'], icon: <LibraryBig aria-hidden /> },
-  { name: '乐享知识库', domains: ['lexiangla.com'], icon: <Link2 aria-hidden /> },
+  { name: 'ima', domains: ['ima.qq.com'], icon: <kindIcons.knowledge aria-hidden /> },
+  { name: '乐享知识库', domains: ['lexiangla.com'], icon: <kindIcons.knowledge aria-hidden /> },
 ];
 
 interface ShareLinkInserterProps {

@@ -1,7 +1,7 @@
 import { Waypoints } from 'lucide-react';
 import { ConnectorLogo } from '../../channels/connectors/ConnectorLogo.tsx';
 import type { Art } from '../../settings/icons/featureArt.ts';
-import { ArtDrawing, FeatureArt } from '../../settings/icons/OrvaneFeatureIcon.tsx';
+import { ArtTile, FeatureArt } from '../../settings/icons/OrvaneFeatureIcon.tsx';
 
 const matrixArt: Art = { glyph: Waypoints, colour: '#d9480f', drawn: 'full bleed' };
 
@@ -17,13 +17,7 @@ interface AppMarkProps {
 /** The picture of an app. */
 export function AppMark({ id, icon, compact = false, local = false }: AppMarkProps) {
   const size = compact ? 'size-8' : 'size-14';
-  if (!local && id === 'matrix') {
-    return (
-      <span aria-hidden className={`${size} block shrink-0 overflow-hidden rounded-[24%]`}>
-        <ArtDrawing art={matrixArt} />
-      </span>
-    );
-  }
+  if (!local && id === 'matrix') return <ArtTile art={matrixArt} className={size} />;
   const isSorvel = !local && id === 'sorvel';
   return (
     <span

@@ -13,7 +13,7 @@ import {
   Search,
   SquareTerminal,
 } from 'lucide-react';
-import { type ComponentType, useState } from 'react';
+import { type ComponentType, type ReactNode, useState } from 'react';
 import { classes } from '../../shell/classes.ts';
 import { kindIcons } from '../../shell/kindIcons.ts';
 import { ChromeLogo, EdgeLogo, QqBrowserLogo } from './browserLogos.tsx';
@@ -35,6 +35,24 @@ export function ArtDrawing({ art: { glyph: Glyph, colour, drawn } }: { art: Art 
   );
 }
 
+interface TileProps {
+  className: string;
+  children: ReactNode;
+}
+
+const Tile = ({ className, children }: TileProps) => (
+  <span aria-hidden className={classes('block shrink-0 overflow-hidden rounded-[24%]', className)}>
+    {children}
+  </span>
+);
+
+/** The tile of something that has its picture from the screen that names it. */
+export const ArtTile = ({ art, className }: { art: Art; className: string }) => (
+  <Tile className={className}>
+    <ArtDrawing art={art} />
+  </Tile>
+);
+
 interface FeatureArtProps {
   name: string;
   /** The address of a picture from a catalogue. */
@@ -48,10 +66,7 @@ interface FeatureArtProps {
 export function FeatureArt({ name, icon, className = 'size-10', local = false }: FeatureArtProps) {
   const [failed, setFailed] = useState<readonly string[]>([]);
   return (
-    <span
-      aria-hidden
-      className={classes('block shrink-0 overflow-hidden rounded-[24%]', className)}
-    >
+    <Tile className={className}>
       {icon && !failed.includes(icon) ? (
         <img
           src={icon}
@@ -64,7 +79,7 @@ export function FeatureArt({ name, icon, className = 'size-10', local = false }:
       ) : (
         <ArtDrawing art={fallbackArt(name, local)} />
       )}
-    </span>
+    </Tile>
   );
 }
 
@@ -83,6 +98,7 @@ const extensionIconTable = new Map([
   ['chatrecall', Search],
   ['tutorial', BookOpen],
   ['nimbrel-doc-guide', BookOpen],
+  ['orvane-knowledge', kindIcons.library],
   ['autovisualiser', ChartColumn],
   ['memory', Brain],
   ['analyze', ScanSearch],

@@ -7,7 +7,10 @@ import type { Recipe } from '../../agent/records/recipes.ts';
 import { useStore } from '../../lib/store.ts';
 import { ExternalLink } from '../../models/providers/SetupSteps.tsx';
 import { allowChangedSchedule } from '../../schedules/scheduleService.ts';
+import type { Art } from '../../settings/icons/featureArt.ts';
+import { ArtTile } from '../../settings/icons/OrvaneFeatureIcon.tsx';
 import { useIntl } from '../../shell/i18n.ts';
+import { kindIcons } from '../../shell/kindIcons.ts';
 import { noteUnsavedEdits } from '../../shell/navigation/unsavedEdits.ts';
 import { isPublished, projectLinks } from '../../shell/projectLinks.ts';
 import { showErrorToast, showSuccessToast } from '../../shell/toasts/toasts.ts';
@@ -18,9 +21,14 @@ import { formMessages } from '../form/formMessages.ts';
 import { isRecipeFormComplete, isRecipeFormValid, RecipeForm } from '../form/recipeForm.ts';
 import { RecipeFormFields } from '../form/RecipeFormFields.tsx';
 import { editorMessages as texts } from './editorMessages.ts';
-import { RecipeLogo } from './RecipeLogo.tsx';
 import { ShareBox } from './ShareBox.tsx';
 import { ShareLink } from './shareLink.ts';
+
+const workflowArt: Art = {
+  glyph: kindIcons.workflow,
+  colour: 'var(--color-text-info)',
+  drawn: 'inset',
+};
 
 interface CreateEditRecipeModalProps {
   /** The saved recipe to edit; nothing for a new one. */
@@ -118,7 +126,7 @@ export function CreateEditRecipeModal({ saved, onClose }: CreateEditRecipeModalP
         className="flex h-[min(860px,calc(100vh-2rem))] flex-col gap-0 overflow-hidden p-0 text-sm sm:max-w-3xl"
       >
         <header className="flex items-start gap-3 border-b px-6 pt-5 pb-4">
-          <RecipeLogo />
+          <ArtTile art={workflowArt} className="size-10" />
           <div className="min-w-0">
             <DialogTitle>
               {formatMessage(saved ? texts.viewEditRecipeTitle : texts.createRecipeTitle)}
