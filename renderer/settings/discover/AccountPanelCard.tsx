@@ -12,7 +12,7 @@ import { accountNotesOf, closeForm, useHasFormEdits } from '../../shell/navigati
 import { Button } from '../../shell/ui/Button.tsx';
 import { Drawer } from '../../shell/ui/Drawer.tsx';
 import type { Art } from '../icons/featureArt.ts';
-import { ArtDrawing } from '../icons/OrvaneFeatureIcon.tsx';
+import { ArtTile } from '../icons/OrvaneFeatureIcon.tsx';
 import { AppCard } from './DiscoverGrid.tsx';
 
 const art: Art = { glyph: ContactRound, colour: '#12715b', drawn: 'full bleed' };
@@ -62,23 +62,22 @@ export function AccountPanelCard({ sourceSession }: AccountPanelCardProps) {
 
   return (
     <AppCard
-      mark={
-        <span aria-hidden className="block size-14 shrink-0 overflow-hidden rounded-[24%]">
-          <ArtDrawing art={art} />
-        </span>
-      }
+      mark={<ArtTile art={art} className="size-14" />}
       title={accountPanelTitle}
       note={<span className="text-xs text-text-secondary">{status}</span>}
       description="查看品牌账号、授权提醒、内容审核与运营档案。"
+      action={
+        // One button for both, which keeps the focus when it changes its meaning.
+        <Button ref={mainButton} size="sm" variant="outline" disabled={!space} onClick={open}>
+          {isReady ? openLabel : '安装面板'}
+        </Button>
+      }
     >
-      {/* One button for both, which keeps the focus when it changes its meaning. */}
-      <Button ref={mainButton} size="sm" variant="outline" disabled={!space} onClick={open}>
-        {isReady ? openLabel : '安装面板'}
-      </Button>
       {isReady && (
         <Button
           size="sm"
           variant="ghost"
+          className="-ml-2 px-2"
           title="仅移除面板，保留账号授权和运营档案"
           onClick={() => {
             install(false);

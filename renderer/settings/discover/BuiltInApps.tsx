@@ -1,11 +1,9 @@
-import { ArrowRight } from 'lucide-react';
-import type { ReactNode } from 'react';
 import { useNavigate } from 'react-router';
 import { AppMark } from '../../composer/home/AppMark.tsx';
 import { prefetchScreen } from '../../shell/navigation/prefetch.ts';
 import { AccountPanelCard, accountPanelTitle } from './AccountPanelCard.tsx';
 import { useChoicePlace } from './choicePlace.ts';
-import { DiscoverGrid } from './DiscoverGrid.tsx';
+import { AppCard, DiscoverGrid, OpenAppButton } from './DiscoverGrid.tsx';
 
 const matrix = {
   title: '矩阵运营',
@@ -18,6 +16,7 @@ const accountKeywords = '账号管理 运营面板 微信公众号 企业微信 
 /** The apps that come with the program. `query` is in lower case. */
 export function BuiltInApps({ query }: { query: string }) {
   const { sourceSession } = useChoicePlace();
+  const navigate = useNavigate();
   const isFound = (...texts: string[]) => texts.join(' ').toLowerCase().includes(query);
   const hasMatrix = isFound(matrix.title, matrix.keywords);
   const hasAccounts = isFound(accountPanelTitle, accountKeywords);
@@ -25,48 +24,20 @@ export function BuiltInApps({ query }: { query: string }) {
   return (
     <DiscoverGrid>
       {hasMatrix && (
-        <BuiltInApp
+        <AppCard
           mark={<AppMark id="matrix" />}
           title={matrix.title}
           description={matrix.description}
-          path="/matrix"
+          action={
+            <OpenAppButton
+              title={matrix.title}
+              {...prefetchScreen('/matrix')}
+              onClick={() => void navigate('/matrix')}
+            />
+          }
         />
       )}
       {hasAccounts && <AccountPanelCard sourceSession={sourceSession} />}
     </DiscoverGrid>
-  );
-}
-
-interface BuiltInAppProps {
-  mark: ReactNode;
-  title: string;
-  description: string;
-  /** The route that shows it. */
-  path: string;
-}
-
-function BuiltInApp({ mark, title, description, path }: BuiltInAppProps) {
-  const navigate = useNavigate();
-  return (
-    <li>
-      <button
-        type="button"
-        aria-label={`打开${title}`}
-        className="flex h-full w-full items-start gap-3 rounded-lg border px-4 py-3.5 text-left text-sm transition-colors duration-[120ms] hover:bg-background-secondary"
-        {...prefetchScreen(path)}
-        onClick={() => void navigate(path)}
-      >
-        {mark}
-        <span className="grid min-w-0 flex-1 gap-0.5">
-          <span className="text-md font-semibold">{title}</span>
-          <span className="text-pretty text-text-secondary">{description}</span>
-        </span>
-        <ArrowRight
-          aria-hidden
-          className="size-4 shrink-0 self-center text-text-secondary"
-          strokeWidth={1.75}
-        />
-      </button>
-    </li>
   );
 }

@@ -1,4 +1,6 @@
+import { ArrowRight } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { Button, type ButtonProps } from '../../shell/ui/Button.tsx';
 
 /** The cards of the apps. */
 export function DiscoverGrid({ children }: { children: ReactNode }) {
@@ -17,11 +19,14 @@ interface AppCardProps {
   description?: string | null | undefined;
   /** Stands above everything else. */
   warning?: ReactNode;
-  /** The buttons. */
-  children: ReactNode;
+  /** The button for which one comes. */
+  action: ReactNode;
+  /** What else can be done or is to be known, on the other side. */
+  children?: ReactNode;
 }
 
-export function AppCard({ mark, title, note, description, warning, children }: AppCardProps) {
+export function AppCard(props: AppCardProps) {
+  const { mark, title, note, description, warning, action, children } = props;
   return (
     <li className="flex flex-col gap-3 rounded-lg border px-4 py-3.5 text-sm">
       {warning}
@@ -42,7 +47,18 @@ export function AppCard({ mark, title, note, description, warning, children }: A
           {description}
         </p>
       )}
-      <div className="mt-auto flex items-center gap-1">{children}</div>
+      <div className="mt-auto flex items-center justify-end gap-2">
+        <div className="mr-auto flex items-center gap-1">{children}</div>
+        {action}
+      </div>
     </li>
   );
 }
+
+/** Leads to an app with a screen of its own. */
+export const OpenAppButton = ({ title, ...rest }: ButtonProps) => (
+  <Button size="sm" variant="outline" aria-label={`打开${title}`} {...rest}>
+    打开应用
+    <ArrowRight aria-hidden />
+  </Button>
+);

@@ -159,11 +159,13 @@ function LocalAppCard({ app, isDeleting, launch, save, askAndDelete }: LocalAppC
       note={<Badge>{formatMessage(texts.customApp)}</Badge>}
       description={app.description}
       warning={isRetired && <RetiredNote />}
+      action={
+        <Button size="sm" variant="outline" disabled={isRetired} onClick={launch}>
+          {formatMessage(texts.launch)}
+        </Button>
+      }
     >
-      <Button size="sm" variant="outline" disabled={isRetired} onClick={launch}>
-        {formatMessage(texts.launch)}
-      </Button>
-      <IconButton label={`导出${title}`} className="ml-auto" onClick={save}>
+      <IconButton label={`导出${title}`} className="-ml-1.5" onClick={save}>
         <Download aria-hidden />
       </IconButton>
       {app.deletable && (

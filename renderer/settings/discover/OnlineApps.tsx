@@ -1,4 +1,4 @@
-import { ArrowRight, CloudOff, SearchX } from 'lucide-react';
+import { CloudOff, SearchX } from 'lucide-react';
 import type { AppCatalogEntry } from '../../../shared/cloudCatalogs.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { AppMark } from '../../composer/home/AppMark.tsx';
@@ -7,7 +7,7 @@ import { Button } from '../../shell/ui/Button.tsx';
 import { EmptyState } from '../../shell/ui/EmptyState.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
 import { useChoicePlace } from './choicePlace.ts';
-import { AppCard, DiscoverGrid } from './DiscoverGrid.tsx';
+import { AppCard, DiscoverGrid, OpenAppButton } from './DiscoverGrid.tsx';
 
 const useAppCatalog = createListHook(
   () => desktopBridge.orvaneGetAppCatalog(),
@@ -73,20 +73,13 @@ function OnlineAppCard({ app, open }: { app: AppCatalogEntry; open: () => void }
         )
       }
       description={description}
+      action={<OpenAppButton title={title} onClick={open} />}
     >
       {id === 'sorvel' && (
-        <span className="text-xs text-text-secondary">可立即策划 · 生成前连接Sorvel账号</span>
+        <p className="text-xs text-balance text-text-secondary">
+          可立即策划 · 生成前连接Sorvel账号
+        </p>
       )}
-      <Button
-        size="sm"
-        variant="outline"
-        className="ml-auto"
-        aria-label={`打开${title}`}
-        onClick={open}
-      >
-        打开应用
-        <ArrowRight aria-hidden />
-      </Button>
     </AppCard>
   );
 }

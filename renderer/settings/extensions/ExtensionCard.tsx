@@ -1,49 +1,28 @@
-import { Settings } from 'lucide-react';
-import { useState } from 'react';
+import type { ReactNode } from 'react';
 import type { ConfiguredExtension } from '../../agent/extensions/extensions.ts';
 import { getExtensionDisplayName } from '../../shell/config/extensionNames.ts';
-import { defineMessages, useIntl } from '../../shell/i18n.ts';
-import { IconButton } from '../../shell/ui/IconButton.tsx';
-import { Switch } from '../../shell/ui/Switch.tsx';
 import { ExtensionIcon } from '../icons/OrvaneFeatureIcon.tsx';
 import { cardIdOf, extensionDisplayInfo } from './extensionCards.ts';
 import { MissingNote } from './MissingNote.tsx';
 
-const messages = defineMessages({
-  configure: {
-    id: 'extensionItem.configureExtension',
-    defaultMessage: 'Configure {name} Extension',
-  },
-  toggle: {
-    id: 'extensionItem.toggleExtension',
-    defaultMessage: 'Toggle {name} extension On or Off',
-  },
-});
+/** The cards of whatever is switched on for new chats. */
+export const ExtensionGrid = ({ children }: { children: ReactNode }) => (
+  <ul className="grid grid-cols-[repeat(auto-fill,minmax(260px,1fr))] gap-3">{children}</ul>
+);
 
-export interface ExtensionCardActions {
-  /** Tells the user itself when it fails. */
-  onToggle: (extension: ConfiguredExtension) => Promise<void>;
-  onConfigure: (extension: ConfiguredExtension) => void;
-}
-
-interface ExtensionCardProps extends ExtensionCardActions {
+interface ExtensionCardProps {
   extension: ConfiguredExtension;
   /** The agent does not have the program behind it. */
   isMissing: boolean;
+  /** The command line or address, where extensions are managed. */
+  command?: string | undefined;
+  /** The switch, behind what else can be done. */
+  children: ReactNode;
 }
 
-export function ExtensionCard({ extension, isMissing, onToggle, onConfigure }: ExtensionCardProps) {
-  const { formatMessage } = useIntl();
-  const [wanted, setWanted] = useState<boolean>();
+export function ExtensionCard({ extension, isMissing, command, children }: ExtensionCardProps) {
   const name = getExtensionDisplayName(extension);
-  const { description, command } = extensionDisplayInfo(extension);
-
-  async function toggle(enabled: boolean): Promise<void> {
-    setWanted(enabled);
-    await onToggle(extension).catch(() => undefined);
-    setWanted(undefined);
-  }
-
+  const { description } = extensionDisplayInfo(extension);
   return (
     <li
       id={cardIdOf(extension.name)}
@@ -54,24 +33,13 @@ export function ExtensionCard({ extension, isMissing, onToggle, onConfigure }: E
         <h3 className="min-w-0 flex-1 truncate text-md font-semibold" title={name}>
           {name}
         </h3>
-        {extension.type !== 'builtin' && !extension.bundled && (
-          <IconButton
-            size="sm"
-            label={formatMessage(messages.configure, { name })}
-            onClick={() => onConfigure(extension)}
-          >
-            <Settings aria-hidden />
-          </IconButton>
-        )}
-        <Switch
-          aria-label={formatMessage(messages.toggle, { name })}
-          checked={wanted ?? extension.enabled}
-          readOnly={wanted !== undefined}
-          onCheckedChange={(enabled) => void toggle(enabled)}
-        />
+        {children}
       </div>
       {description && (
-        <p className="line-clamp-3 text-sm text-pretty wrap-anywhere text-text-secondary">
+        <p
+          className="line-clamp-3 text-sm text-pretty wrap-anywhere text-text-secondary"
+          title={description}
+        >
           {description}
         </p>
       )}

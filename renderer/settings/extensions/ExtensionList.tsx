@@ -4,8 +4,9 @@ import { configKeyOf } from '../../shell/config/builtinExtensions.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { kindIcons } from '../../shell/kindIcons.ts';
 import { EmptyState } from '../../shell/ui/EmptyState.tsx';
-import { ExtensionCard, type ExtensionCardActions } from './ExtensionCard.tsx';
+import { ExtensionGrid } from './ExtensionCard.tsx';
 import { findExtensions } from './extensionCards.ts';
+import { type ExtensionActions, ManagedExtension } from './ManagedExtension.tsx';
 
 const messages = defineMessages({
   enabled: {
@@ -24,7 +25,7 @@ const groups = [
   { enabled: false, title: messages.disabled, dot: 'bg-border-tertiary' },
 ];
 
-interface ExtensionListProps extends ExtensionCardActions {
+interface ExtensionListProps extends ExtensionActions {
   extensions: readonly ConfiguredExtension[];
   missingKeys: readonly string[];
   searchTerm: string;
@@ -53,7 +54,7 @@ export function ExtensionList({
         </h2>
       </li>,
       ...members.map((extension) => (
-        <ExtensionCard
+        <ManagedExtension
           key={configKeyOf(extension)}
           extension={extension}
           isMissing={missingKeys.includes(configKeyOf(extension))}
@@ -62,5 +63,5 @@ export function ExtensionList({
       )),
     ];
   });
-  return <ul className="grid grid-cols-[repeat(auto-fill,minmax(260px,1fr))] gap-3">{items}</ul>;
+  return <ExtensionGrid>{items}</ExtensionGrid>;
 }

@@ -11,6 +11,7 @@ import { SearchView } from '../../shell/find/SearchView.tsx';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { PageLayout } from '../../shell/ui/PageLayout.tsx';
+import { ScrollArea } from '../../shell/ui/ScrollArea.tsx';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '../../shell/ui/Tabs.tsx';
 import { SkillMarket } from '../skills/SkillMarket.tsx';
 import { BrowserControllers } from './browsers/BrowserControllers.tsx';
@@ -123,10 +124,10 @@ export function ExtensionsView({ viewOptions }: { viewOptions: ViewState }) {
   const closeDialog = () => setDialog(undefined);
 
   return (
-    <PageLayout removeTopPadding>
+    <PageLayout>
       <Tabs value={tab} onValueChange={setTab} className="flex min-h-0 flex-1 flex-col">
-        <header className="mx-auto grid w-full max-w-[1400px] justify-items-start gap-3 px-8 pt-12 pb-4">
-          <h1 className="text-heading-lg">技能与连接器</h1>
+        <header className="grid justify-items-start gap-3 px-6 pt-4 pb-3">
+          <h1 className="text-heading-lg font-semibold">技能与连接器</h1>
           <TabsList aria-label="扩展视图">
             <TabsTrigger value="installed">已安装</TabsTrigger>
             <TabsTrigger value="market">技能市场</TabsTrigger>
@@ -138,30 +139,32 @@ export function ExtensionsView({ viewOptions }: { viewOptions: ViewState }) {
             </Button>
           )}
         </header>
-        <TabsContent key={tab} value={tab} tabIndex={-1} className="min-h-0 flex-1 overflow-y-auto">
-          {tab === 'market' ? (
-            <div className="mx-auto max-w-[1400px] px-8 pb-8">
-              <SkillMarket />
-            </div>
-          ) : (
-            <SearchView
-              className="mx-auto max-w-[1400px] px-8 pb-8"
-              placeholder={formatMessage(messages.searchPlaceholder)}
-              showCaseSensitive={false}
-              onSearch={setSearchTerm}
-            >
-              <div className="grid gap-3">
-                <BrowserControllers missingKeys={missingKeys} />
-                <ExtensionList
-                  extensions={store.extensionsList}
-                  missingKeys={missingKeys}
-                  searchTerm={searchTerm}
-                  onToggle={(extension) => toggleExtension(store, extension, missingKeys)}
-                  onConfigure={setDialog}
-                />
+        <TabsContent value={tab} tabIndex={-1} className="min-h-0 flex-1">
+          <ScrollArea key={tab} className="h-full" paddingX={6}>
+            {tab === 'market' ? (
+              <div className="pb-8">
+                <SkillMarket />
               </div>
-            </SearchView>
-          )}
+            ) : (
+              <SearchView
+                className="pt-2 pb-8"
+                placeholder={formatMessage(messages.searchPlaceholder)}
+                showCaseSensitive={false}
+                onSearch={setSearchTerm}
+              >
+                <div className="grid gap-3">
+                  <BrowserControllers missingKeys={missingKeys} />
+                  <ExtensionList
+                    extensions={store.extensionsList}
+                    missingKeys={missingKeys}
+                    searchTerm={searchTerm}
+                    onToggle={(extension) => toggleExtension(store, extension, missingKeys)}
+                    onConfigure={setDialog}
+                  />
+                </div>
+              </SearchView>
+            )}
+          </ScrollArea>
         </TabsContent>
       </Tabs>
       {dialog === 'add' ? (

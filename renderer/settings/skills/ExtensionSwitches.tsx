@@ -8,9 +8,7 @@ import { getExtensionDisplayName } from '../../shell/config/extensionNames.ts';
 import { toast } from '../../shell/toasts/toasts.ts';
 import { Switch } from '../../shell/ui/Switch.tsx';
 import { isBrowserController } from '../extensions/browsers/browserControllers.ts';
-import { extensionDisplayInfo } from '../extensions/extensionCards.ts';
-import { MissingNote } from '../extensions/MissingNote.tsx';
-import { ExtensionIcon } from '../icons/OrvaneFeatureIcon.tsx';
+import { ExtensionCard, ExtensionGrid } from '../extensions/ExtensionCard.tsx';
 
 /** Each is switched in a place of its own. */
 const isSwitchedElsewhere = (name: string) =>
@@ -54,36 +52,24 @@ export function ExtensionSwitches({ missingKeys }: { missingKeys: readonly strin
           管理新会话可使用的工具。当前会话的工具可在输入框中临时切换。
         </p>
       </header>
-      <ul className="grid gap-3 min-[1100px]:grid-cols-2">
+      <ExtensionGrid>
         {extensionsList
           .filter(({ name }) => !isSwitchedElsewhere(name))
           .map((extension) => {
             const key = configKeyOf(extension);
-            const title = getExtensionDisplayName(extension);
-            const { description } = extensionDisplayInfo(extension);
+            const verb = extension.enabled ? '关闭' : '开启';
             return (
-              <li key={key} className="flex items-start gap-3 rounded-lg border px-4 py-3">
-                <ExtensionIcon name={extension.name} className="mt-0.5 size-5" />
-                <div className="min-w-0 flex-1 text-sm">
-                  <h3 className="truncate text-md font-semibold" title={title}>
-                    {title}
-                  </h3>
-                  <p className="line-clamp-2 text-pretty text-text-secondary" title={description}>
-                    {description}
-                  </p>
-                  {missingKeys.includes(key) && <MissingNote name={extension.name} />}
-                </div>
+              <ExtensionCard key={key} extension={extension} isMissing={missingKeys.includes(key)}>
                 <Switch
-                  className="mt-1"
-                  aria-label={`${extension.enabled ? '关闭' : '开启'} ${title}`}
+                  aria-label={`${verb} ${getExtensionDisplayName(extension)}`}
                   checked={extension.enabled !== (busyKey === key)}
                   readOnly={busyKey !== ''}
                   onCheckedChange={() => void toggle(extension)}
                 />
-              </li>
+              </ExtensionCard>
             );
           })}
-      </ul>
+      </ExtensionGrid>
     </section>
   );
 }

@@ -5,6 +5,7 @@ import { useConfig } from '../../../shell/config/ConfigContext.tsx';
 import { Spinner } from '../../../shell/ui/Spinner.tsx';
 import { Switch } from '../../../shell/ui/Switch.tsx';
 import { ExtensionIcon } from '../../icons/OrvaneFeatureIcon.tsx';
+import { ExtensionGrid } from '../ExtensionCard.tsx';
 import { MissingNote } from '../MissingNote.tsx';
 import {
   type BrowserController,
@@ -46,7 +47,7 @@ export function BrowserControllers({ missingKeys }: { missingKeys: readonly stri
         <h2 className="text-md font-semibold">浏览器控制</h2>
         {controllers.some(({ extension }) => missingKeys.includes(extension)) && <MissingNote />}
       </div>
-      <ul className="grid grid-cols-[repeat(auto-fill,minmax(260px,1fr))] gap-3">
+      <ExtensionGrid>
         {controllers.map((controller) => {
           const { id, name, extension } = controller;
           const isOn = store.extensionsList.some((one) => one.name === extension && one.enabled);
@@ -54,7 +55,7 @@ export function BrowserControllers({ missingKeys }: { missingKeys: readonly stri
             <li key={id} className="flex items-center gap-3 rounded-lg border px-4 py-3">
               <ExtensionIcon name={extension} className="size-9" />
               <div className="min-w-0 flex-1 text-sm">
-                {name}
+                <h3 className="text-md font-semibold">{name}</h3>
                 <output className="block text-xs text-text-secondary">
                   {describeController(installed?.includes(id), busy?.id === id && busy.on)}
                 </output>
@@ -69,7 +70,7 @@ export function BrowserControllers({ missingKeys }: { missingKeys: readonly stri
             </li>
           );
         })}
-      </ul>
+      </ExtensionGrid>
       {failure && (
         <p role="alert" className="text-sm text-text-danger">
           {failure}
