@@ -5,3 +5,6 @@ import { join } from 'node:path';
 export function dataRoot(): string {
   return process.env['NIMBREL_PATH_ROOT'] || join(homedir(), '.nimbrel');
 }
+
+/** Each scheduled task works in a folder of its own in there. */
+export const jobsFolder = (root: string): string => join(root, 'data', 'jobs');

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileNameOf } from '../../shared/fileNames.ts';
+import { jobsFolder } from '../config/dataRoot.ts';
 import { type ExtensionRecord, messageOf } from '../contracts.ts';
 import {
   promptOf,
@@ -141,7 +142,7 @@ export class JobRunner {
   }
 
   async #openSession(job: Job): Promise<Session> {
-    const folder = join(this.#root, 'data', 'jobs', folderName(job.id));
+    const folder = join(jobsFolder(this.#root), folderName(job.id));
     await mkdir(folder, { recursive: true, mode: 0o700 });
     const values = { mode: 'auto', scheduledJobId: job.id, name: job.id } as const;
     const create = (records: ExtensionRecord[], more: Partial<Session>) =>

@@ -23,6 +23,7 @@ beforeEach(() => {
   const files = {
     '.ssh/id': KEY,
     'data/secrets.yaml': KEY,
+    'data/data/jobs/daily/a.md': '',
     'project/plan.md': 'a key',
     'project-old/plan.md': '',
     '.tool/project/a.md': '',
@@ -131,6 +132,13 @@ test.each<[string, ...Call, string[]]>([
   ['.', 'read_file', { path: '.ssh/id' }, [keys('~/.ssh/id')]],
   ['.', 'search_files', { pattern: 'key' }, []],
   ['.tool/project', 'read_file', { path: 'a.md' }, []],
+  ['data/data/jobs/daily', 'read_file', { path: 'a.md' }, []],
+  [
+    'data/data/jobs/daily',
+    'read_file',
+    { path: '../../../secrets.yaml' },
+    [outside('~/data/secrets.yaml')],
+  ],
 ])('smart review in %s gives no key away unasked by %s %j', async (folder, tool, input, asked) => {
   const { warnings, results } = await play('smart_approve', folder, [tool, input]);
   expect(warnings).toEqual(asked);

@@ -1,7 +1,7 @@
 import { readlink, realpath } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
-import { dataRoot } from '../../config/dataRoot.ts';
+import { dataRoot, jobsFolder } from '../../config/dataRoot.ts';
 import type { CallInspection } from '../../contracts.ts';
 
 const LINK_LIMIT = 40;
@@ -34,7 +34,7 @@ export function isInside(folder: string, path: string): boolean {
 
 /**
  * Tells the real paths where keys lie. To choose the home folder for work does not hand them over;
- * to choose a project among the settings hands over that project.
+ * to choose a project among the settings hands over that project, and a scheduled task has its own.
  */
 export async function privatePlaces(workingDir: string): Promise<(path: string) => boolean> {
   const [data, home, working] = await Promise.all([
@@ -43,7 +43,8 @@ export async function privatePlaces(workingDir: string): Promise<(path: string) 
     realPath(workingDir),
   ]);
   return (path) => {
-    if (isInside(data, path)) return true;
+    if (isInside(data, path))
+      return !(isInside(jobsFolder(data), working) && isInside(working, path));
     const [name = ''] = relative(home, path).split(sep, 1);
     const isSetting = isInside(home, path) && SETTINGS_NAME.test(name);
     return isSetting && !(isInside(join(home, name), working) && isInside(working, path));
