@@ -204,6 +204,8 @@ export interface CallInspection {
   isSensitive?: boolean;
   /** Only this web address is why it is sensitive: one that the user wrote needs no question. */
   address?: string;
+  /** The same for a file elsewhere, which the user may have attached. */
+  file?: string;
   /** It reaches a place where keys lie: that the tool was allowed for always does not cover it. */
   reachesKeys?: true;
   /** It looks like an attack: the user is asked in every mode, whatever was allowed before. */

@@ -5,6 +5,7 @@ import { z } from 'zod';
 import type { ChosenModel, JsonObject, ToolSource } from '../contracts.ts';
 import { openDeveloper } from '../extensions/developer/developer.ts';
 import { ownTool, ownToolSource, success } from '../extensions/ownTools.ts';
+import type { Recipe } from '../recipes/recipe.ts';
 import type { SessionMode } from '../sessions/sessionStore.ts';
 import { openTestStore, testClient, testSessions } from '../sessions/testSessions.ts';
 
@@ -13,11 +14,13 @@ const KEY = 'key-of-the-user';
 let home: string;
 let onQuestion: (sessionId: string) => void;
 let source: ToolSource;
+let recipe: Recipe | undefined;
 
 beforeEach(() => {
   source = openDeveloper(300);
   home = realpathSync(mkdtempSync(join(opened.root, 'home-')));
   onQuestion = () => {};
+  recipe = undefined;
   vi.stubEnv('HOME', home).stubEnv('USERPROFILE', home);
   vi.stubEnv('NIMBREL_PATH_ROOT', join(home, 'data'));
   const files = {
@@ -93,7 +96,9 @@ async function playRequest(text: string, mode: SessionMode, folder: string, ...c
     },
   });
   const extensions = [{ type: 'builtin', name: 'developer' }];
-  const { session } = await sessions.create(client, join(home, folder), 'user', extensions);
+  const { session } = await sessions.create(client, join(home, folder), 'user', extensions, {
+    ...(recipe && { recipe }),
+  });
   opened.store.update(session.id, { mode });
   await sessions.prompt(client, session.id, [{ type: 'text', text }]);
   return { warnings, results };
@@ -200,8 +205,27 @@ test.each<SessionMode>(['approve', 'auto'])(
 );
 
 /** A question and a file that the user has attached to it. */
-const withFile = (text: string) =>
-  `总结一下\n\n<orvane-file-v1>\n${JSON.stringify({ name: 'a.md', text })}</orvane-file-v1>`;
+const withFile = (file: JsonObject) =>
+  `总结一下\n\n<orvane-file-v1>\n${JSON.stringify({ name: 'a.md', ...file })}</orvane-file-v1>`;
+
+test.each([
+  ['project-old/plan.md', []],
+  ['project/notes.md', [outside('~/.ssh/id')]],
+  ['.ssh/id', [outside('~/.ssh/id')]],
+])('of attached files smart review reads those that hold no keys: %s', async (file, asked) => {
+  const path = join(home, file);
+  const call: Call = ['read_file', { path }];
+  const { warnings } = await playRequest(withFile({ path }), 'smart_approve', 'project', call);
+  expect(warnings).toEqual(asked);
+});
+
+test("a workflow's first message attaches no file", async () => {
+  const path = join(home, 'project-old/plan.md');
+  recipe = { title: '', description: '', prompt: withFile({ path: '{{ path }}' }) };
+  const call: Call = ['read_file', { path }];
+  const { warnings } = await playRequest(withFile({ path }), 'smart_approve', 'project', call);
+  expect(warnings).toHaveLength(1);
+});
 
 test.each([
   ['看看https://a.com/b，好吗？', 'https://a.com/b', false],
@@ -215,7 +239,7 @@ test.each([
   ['看看 https://a.com/北京上海', 'https://a.com/%E5%8C%97', true],
   ['看看 https://my-a.com/b', 'https://a.com/b', true],
   ['> https://a.com/b\n说得对吗？', 'https://a.com/b', true],
-  [withFile('See https://a.com/b for more'), 'https://a.com/b', true],
+  [withFile({ text: 'See https://a.com/b for more' }), 'https://a.com/b', true],
 ])('after "%s", smart review asks before %s is opened: %s', async (text, url, asks) => {
   const open = ownTool({
     name: 'open',

@@ -1,15 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { type CallInspection, type JsonObject, messageOf, type ToolOutcome } from '../contracts.ts';
-import { FOREIGN_MESSAGE, isAddressWritten } from '../../shared/ownAddresses.ts';
 import { isCallableBy } from '../extensions/appPage.ts';
 import type { InjectionGuard } from '../security/injectionGuard.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { type Message, VISIBLE, nowInSeconds } from '../sessions/messages.ts';
-import type { SessionStore } from '../sessions/sessionStore.ts';
 import { toolCallRecord, toolEnd, toolProgress } from '../sessions/updates.ts';
-import { readUserText } from '../sessions/visibleText.ts';
 import { SUB_RECIPES } from '../recipes/recipeExtension.ts';
 import type { ToolCall } from './answer.ts';
+import { isNamedByUser } from './namedByUser.ts';
 import { askForm, askPermission, decide, stricterMode } from './permissions.ts';
 import type { Run } from './run.ts';
 import type { TurnServices } from './services.ts';
@@ -180,23 +178,8 @@ async function inspectCall(
 ): Promise<CallInspection> {
   const source = session.extensions.findTool(name)?.source;
   const inspection = (await source?.inspect?.(name, input, workingDir, session.id)) ?? {};
-  const { address } = inspection;
-  const isKnown = address && isWrittenByUser(store, session.ownerId, address);
-  return guard.check(input, isKnown ? { ...inspection, isSensitive: false } : inspection);
-}
-
-const typedIn = (text: string) => readUserText(text).typed;
-
-/** Attached files, an imported chat, an app and a workflow's first message may be a stranger's. */
-function isWrittenByUser(store: SessionStore, sessionId: string, address: string): boolean {
-  if (store.get(sessionId)?.recipe?.prompt?.includes(address)) return false;
-  return store
-    .messages(sessionId)
-    .filter(({ id, role, metadata }) => {
-      return role === 'user' && metadata.userVisible && !id.startsWith(FOREIGN_MESSAGE);
-    })
-    .flatMap(({ parts }) => parts)
-    .some((part) => part.type === 'text' && isAddressWritten(part.text, address, typedIn));
+  const isNamed = isNamedByUser(store, session.ownerId, inspection);
+  return guard.check(input, isNamed ? { ...inspection, isSensitive: false } : inspection);
 }
 
 /** Ends soon after `signal` in any case, whatever the tool does. */

@@ -91,5 +91,5 @@ export const reachesKeysIn = (
   places.some(({ reachesKeys }) => reachesKeys) ? { reachesKeys: true } : {};
 
 function outside(path: string): CallInspection {
-  return { warning: `实际位置在工作目录之外：${path}`, isSensitive: true };
+  return { warning: `实际位置在工作目录之外：${path}`, isSensitive: true, file: path };
 }

@@ -118,7 +118,8 @@ test('the user is told of a file or a picture that lies outside the working fold
     warning: expect.stringContaining(`工作目录之外：${join(outside, 'a.')}`),
     isSensitive: true,
   };
-  expect(inspections).toEqual([told, told, told, told]);
+  const named = { ...told, file: join(outside, 'a.pdf') };
+  expect(inspections).toEqual([told, told, told, named]);
 });
 
 test.each([
