@@ -22,7 +22,10 @@ export interface Asked {
   more: string;
 }
 
-const replies: Partial<Record<CommandName, (asked: Asked) => Promise<CommandReply>>> = {
+/** Null for those that the turn itself carries out. */
+const replies: Record<CommandName, ((asked: Asked) => Promise<CommandReply>) | null> = {
+  clear: null,
+  compact: null,
   status: describeStatus,
   skills: describeSkills,
   prompts: describePrompts,
