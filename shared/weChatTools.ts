@@ -12,7 +12,7 @@ function tool(reads: boolean, description: string, fields = ''): WeChatTool {
   return { reads, description, fields: fields.split(' ').filter(Boolean) };
 }
 
-export const weChatTools: Readonly<Record<string, WeChatTool>> = {
+export const weChatTools = {
   wechat_publish: tool(
     false,
     '把一篇纯文本文章存为草稿并发表，不通知粉丝。body为正文，每行一段，最多16000字；cover_media_id为永久素材编号，省略则用默认封面。同一篇文章只发表一次，重复调用返回同一编号',
@@ -61,4 +61,4 @@ export const weChatTools: Readonly<Record<string, WeChatTool>> = {
     '?end_date ?days#',
   ),
   wechat_receipts: tool(true, '列出用户在发布中心发表和群发的草稿及其任务编号'),
-};
+} satisfies Readonly<Record<string, WeChatTool>>;

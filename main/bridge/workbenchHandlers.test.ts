@@ -8,6 +8,8 @@ import type { JsonRecord } from '../lib/checks.ts';
 import { answerNext, chatCaller, cloud, folder, signInAs } from './testing/coreWithCloud.ts';
 
 const { workbenchHandlers: handlers, workbenchMessages } = await import('./workbenchHandlers.ts');
+const { isWorkbenchOperation } = await import('../cloud/workbench/areas.ts');
+const { localRoutes } = await import('../cloud/workbench/localRoutes.ts');
 const { readProfile } = await import('../cloud/owner.ts');
 const { secureStorePath, writeSecureStore } = await import('../cloud/secureStore.ts');
 const { markWindowReady } = await import('../app/windowDeliveries.ts');
@@ -41,6 +43,13 @@ test.each<[string, object]>([
   ['library/list', []],
 ])('%s with %j is no request', async (route, payload) => {
   await expect(request(route, payload)).rejects.toThrow('工作台请求无效');
+});
+
+test('a window may ask for whatever the core answers itself', () => {
+  const all = localRoutes.flatMap(({ area, operations = [] }) =>
+    operations.map((operation) => ({ area, operation })),
+  );
+  expect(all.filter((call) => !isWorkbenchOperation(call.area, call.operation))).toEqual([]);
 });
 
 test.each<[string, object, object]>([

@@ -1,5 +1,6 @@
 /** The agent's tools for a connected account, and the channel operations that serve them. */
 import type { ChannelAccount } from '../../../shared/channelAccounts.ts';
+import type { weChatTools as listedTools } from '../../../shared/weChatTools.ts';
 import type { JsonRecord } from '../../lib/checks.ts';
 
 export type ChannelRequest = (operation: string, data: JsonRecord) => Promise<unknown>;
@@ -15,7 +16,9 @@ interface AccountTool {
 const article = { title: 'title', body: 'body', thumbId: 'cover_media_id' };
 const request = { operation: 'operation', parameters: 'parameters' };
 
-const weChatTools: Readonly<Record<string, AccountTool>> = {
+type WeChatTool = Exclude<keyof typeof listedTools, 'wechat_list_articles'>;
+
+const weChatTools: Readonly<Record<WeChatTool | 'wechat_read' | 'wechat_write', AccountTool>> = {
   wechat_read: { operation: 'wechatAppRead', fields: request },
   wechat_write: { operation: 'wechatAppWrite', fields: request },
   wechat_article_metrics: { operation: 'wechatMetrics', fields: { date: 'date' } },
@@ -73,7 +76,8 @@ const weComTools: Readonly<Record<string, AccountTool>> = Object.fromEntries(
 
 function findTool({ platform }: ChannelAccount, method: string, args: JsonRecord): AccountTool {
   if (platform === 'wechat' && method === 'wechat_list_articles') return articleListTool(args);
-  const tools = platform === 'wechat' ? weChatTools : weComTools;
+  const tools: Readonly<Record<string, AccountTool>> =
+    platform === 'wechat' ? weChatTools : weComTools;
   const tool = Object.hasOwn(tools, method) && tools[method];
   if (tool) return tool;
   throw new Error(platform === 'wechat' ? '未知的公众号操作。' : '未知的企业微信文档操作。');
