@@ -76,8 +76,8 @@ function OnlineAppCard({ app, open }: { app: AppCatalogEntry; open: () => void }
       action={<OpenAppButton title={title} onClick={open} />}
     >
       {id === 'sorvel' && (
-        <p className="text-xs text-balance text-text-secondary">
-          可立即策划 · 生成前连接Sorvel账号
+        <p className="text-xs text-text-secondary">
+          可立即策划 · <span className="inline-block">生成前连接Sorvel账号</span>
         </p>
       )}
     </AppCard>

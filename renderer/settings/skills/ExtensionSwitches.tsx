@@ -5,10 +5,12 @@ import type { ConfiguredExtension } from '../../agent/extensions/extensions.ts';
 import { COMPONENT_MISSING, configKeyOf } from '../../shell/config/builtinExtensions.ts';
 import { useConfig } from '../../shell/config/ConfigContext.tsx';
 import { getExtensionDisplayName } from '../../shell/config/extensionNames.ts';
+import { useIntl } from '../../shell/i18n.ts';
 import { toast } from '../../shell/toasts/toasts.ts';
 import { Switch } from '../../shell/ui/Switch.tsx';
 import { isBrowserController } from '../extensions/browsers/browserControllers.ts';
 import { ExtensionCard, ExtensionGrid } from '../extensions/ExtensionCard.tsx';
+import { findExtensions } from '../extensions/extensionCards.ts';
 
 /** Each is switched in a place of its own. */
 const isSwitchedElsewhere = (name: string) =>
@@ -18,6 +20,7 @@ const isSwitchedElsewhere = (name: string) =>
 export function ExtensionSwitches({ missingKeys }: { missingKeys: readonly string[] }) {
   const navigate = useNavigate();
   const { extensionsList, setExtensionEnabled } = useConfig();
+  const { locale } = useIntl();
   const [busyKey, setBusyKey] = useState('');
 
   async function toggle(extension: ConfiguredExtension): Promise<void> {
@@ -53,7 +56,8 @@ export function ExtensionSwitches({ missingKeys }: { missingKeys: readonly strin
         </p>
       </header>
       <ExtensionGrid>
-        {extensionsList
+        {/* In an order of their own: the configuration's changes with the first use of a switch. */}
+        {findExtensions(extensionsList, '', locale)
           .filter(({ name }) => !isSwitchedElsewhere(name))
           .map((extension) => {
             const key = configKeyOf(extension);
