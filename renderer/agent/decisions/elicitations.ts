@@ -3,23 +3,20 @@ import type {
   CreateElicitationResponse,
   ElicitationContentValue,
 } from '@agentclientprotocol/sdk';
-import { isAcpReconnecting } from '../connection/acpConnection.ts';
 import {
   acpChatSessionActions,
   acpElicitationUserInputRequestId,
 } from '../conversation/chatSessionStore.ts';
 import { anyMap } from '../records/zod.ts';
-import { untilLoadedAgain } from '../session/sessions.ts';
+import { type AgentQuestion, followQuestion } from '../session/sessions.ts';
 
 const FORM_LIMIT_MS = 300_000;
 
-interface OpenForm {
+interface OpenForm extends AgentQuestion {
   readonly sessionId: string;
   readonly id: string;
   /** What is asked, to know the question again. */
   readonly question: string;
-  /** The connection over which it was asked has broken. The agent asks again over the next one. */
-  isLost: boolean;
   readonly timer: ReturnType<typeof setTimeout>;
   readonly answer: (response: CreateElicitationResponse) => void;
 }
@@ -54,14 +51,7 @@ export function handleElicitationRequest(
   const timer = setTimeout(giveUp, FORM_LIMIT_MS);
   const form: OpenForm = { sessionId, id, question, isLost: false, timer, answer: resolve };
   openForms.set(keyOf(sessionId, id), form);
-  signal?.addEventListener('abort', () => {
-    // Only a moment later it is known whether the agent took the question back or was lost itself.
-    setTimeout(() => {
-      form.isLost = isAcpReconnecting();
-      if (form.isLost) void untilLoadedAgain(sessionId).then(giveUp);
-      else giveUp();
-    });
-  });
+  followQuestion(sessionId, form, signal, giveUp);
   // Only our own agent server is believed about who is asking.
   const requester = isManagedBackend ? requesterOf(params) : undefined;
   acpChatSessionActions.applyElicitationRequest({ id, sessionId, request: params, requester });

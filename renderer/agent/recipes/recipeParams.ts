@@ -1,9 +1,8 @@
 import { createStore } from '../../lib/store.ts';
 import { appConfig } from '../bridge.ts';
-import { isAcpReconnecting } from '../connection/acpConnection.ts';
 import type { RecipeParamsResponse, RequestRecipeParams } from '../records/notifications.ts';
 import type { RecipeParameter } from '../records/recipes.ts';
-import { untilLoadedAgain } from '../session/sessions.ts';
+import { type AgentQuestion, followQuestion } from '../session/sessions.ts';
 
 interface RecipeParamsRequest {
   readonly id: string;
@@ -13,10 +12,8 @@ interface RecipeParamsRequest {
   readonly initialValues: Readonly<Record<string, string>>;
 }
 
-interface PendingRequest {
+interface PendingRequest extends AgentQuestion {
   request: RecipeParamsRequest;
-  /** The connection over which it was asked has broken; it may come again over the next one. */
-  isLost: boolean;
   readonly scopeId: string | undefined;
   readonly answer: (response: RecipeParamsResponse) => void;
 }
@@ -106,14 +103,7 @@ export function handleRecipeParamsRequest(
   const giveUp = () => {
     if (pending.get(id) === asked) cancelRecipeParams(id);
   };
-  signal?.addEventListener('abort', () => {
-    // Only a moment later it is known whether the agent took the question back or was lost itself.
-    setTimeout(() => {
-      asked.isLost = isAcpReconnecting();
-      if (asked.isLost) void untilLoadedAgain(sessionId).then(giveUp);
-      else giveUp();
-    });
-  });
+  followQuestion(sessionId, asked, signal, giveUp);
   return promise;
 }
 

@@ -192,15 +192,35 @@ export function acpLoadSession(sessionId: string): Promise<LoadedSession> {
   return load;
 }
 
-/**
- * For a question whose connection has broken: resolves when the agent has had the chance to ask it
- * again over the next one.
- */
-export async function untilLoadedAgain(sessionId: string): Promise<void> {
+/** Resolves when the agent has had the chance to ask its questions again over the next connection. */
+async function untilLoadedAgain(sessionId: string): Promise<void> {
   while (isAcpReconnecting()) await getAcpClient().catch(() => undefined);
   // Screens load their sessions now.
   await new Promise((resolve) => setTimeout(resolve));
   if (isSessionLoading(sessionId)) await acpLoadSession(sessionId).catch(() => undefined);
+}
+
+/** What the agent asks the user outside of a tool call. */
+export interface AgentQuestion {
+  /** The connection over which it was asked has broken. The agent asks again over the next one. */
+  isLost: boolean;
+}
+
+/** Calls `giveUp` when the agent has taken its question back, or is gone for good. */
+export function followQuestion(
+  sessionId: string,
+  question: AgentQuestion,
+  signal: AbortSignal | undefined,
+  giveUp: () => void,
+): void {
+  signal?.addEventListener('abort', () => {
+    // Only a moment later it is known whether the agent took the question back or was lost itself.
+    setTimeout(() => {
+      question.isLost = isAcpReconnecting();
+      if (question.isLost) void untilLoadedAgain(sessionId).then(giveUp);
+      else giveUp();
+    });
+  });
 }
 
 /** All over one connection: behind another one the agent would not tell what goes on. */
