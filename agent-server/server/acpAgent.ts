@@ -13,7 +13,7 @@ import type { ClientMethodTable, ExtensionRecord } from '../contracts.ts';
 import type { Client } from '../sessions/client.ts';
 import { promptParts } from '../sessions/prompt.ts';
 import { toSessionInfo } from '../sessions/sessionInfo.ts';
-import type { SessionMode, SessionStore } from '../sessions/sessionStore.ts';
+import type { Session, SessionMode, SessionStore } from '../sessions/sessionStore.ts';
 import { type Opened, type Sessions, isSessionMode } from '../sessions/sessions.ts';
 import { openClientSocket } from './clientSocket.ts';
 import { speakLanguage, translateAll } from '../texts/translate.ts';
@@ -211,7 +211,10 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
         const original = sessions.stored(params.sessionId);
         sessions.saveAnswer(original.id);
         const before = messageId ?? conversationBefore;
-        const { id } = store.fork(original, { workingDir: params.cwd }, before);
+        const values: Partial<Session> = { workingDir: params.cwd };
+        // It goes on with another message, which gives it a title of its own.
+        if (before !== undefined && !original.userSetName) values.name = '';
+        const { id } = store.fork(original, values, before);
         await copyKnownFiles(original.id, id);
         return { sessionId: id };
       }),

@@ -277,6 +277,9 @@ test('a fork holds what was said before, and leaves the chat alone', async () =>
   await acpChatController.loadSession(copy.id);
   expect(copy.texts).toEqual(chat.texts.slice(0, 2));
   expect(chat.snapshot).toBe(before);
+  await copy.send('3 + 3');
+  // Side by side in the lists, two of one name could not be told apart.
+  expect([chat, copy].map(({ snapshot }) => snapshot.session?.name)).toEqual(['1 + 1', '3 + 3']);
 });
 
 test('a message sent into the running turn stands in the conversation once', async () => {
