@@ -45,7 +45,7 @@ function installForDebian(title, packages) {
 
 function installChromium() {
   if (process.platform !== 'linux' || findChromium()) return;
-  installForDebian('Chromium', ['chromium', 'fonts-noto-cjk']);
+  installForDebian('Chromium', ['chromium', 'chromium-l10n', 'fonts-noto-cjk']);
   if (findChromium()) return;
   fail(
     'Chromium is missing: install it with your package manager (on Debian: apt-get install chromium), or name its path in CHROMIUM.',

@@ -110,6 +110,8 @@ function preparePlatform(): void {
   ]);
   // What a page stores is on the disk after a second; by itself the platform may wait for minutes.
   app.commandLine.appendSwitch('enable-aggressive-domstorage-flushing');
+  // Date fields follow the language of the text around them (`lang`) instead of the system's.
+  app.commandLine.appendSwitch('enable-features', 'LangAttributeAwareFormControlUI');
   app.on('certificate-error', (event, _page, url, _error, certificate, answer) => {
     const { hostname } = new URL(url);
     if (!hasPinnedCertificate(hostname)) return answer(false);

@@ -58,6 +58,12 @@ test('a request for two accounts is filed once though its answer is lost, approv
   await dock.getByRole('checkbox', { name: /^上传/ }).first().check();
   await dock.getByRole('textbox', { name: '作品标题与话题' }).fill('示例 · 晨间桌面');
   await expect(dock.getByText('2 个账号 × 1 条视频，共 2 个任务')).toBeVisible();
+  // A Chinese date begins with the year, whatever language the system has.
+  const schedule = dock.getByLabel('排期');
+  await schedule.focus();
+  await page.keyboard.type('209912312359');
+  await expect(schedule).toHaveValue('2099-12-31T23:59');
+  await schedule.fill('');
   const submit = dock.getByRole('button', { name: '提交审核' });
   application.cloud.disturbNext({ area: 'cloud', action: 'matrix' }, { loseAnswer: true });
   await submit.click();

@@ -51,6 +51,7 @@ function AccountMetrics({ request, account, employees, onAnalyse }: WeChatMetric
           <Field label="文章发表日期">
             <Input
               type="date"
+              lang="zh-CN"
               required
               className="w-40 tabular-nums"
               min={FIRST_STATISTICS_DATE}

@@ -94,6 +94,7 @@ export function TaskDetail({ board, state, task, onStart }: TaskDetailProps) {
         <Field label="本地排期" hint="排期仅作记录。自动化请在任务中心设置。">
           <Input
             type="datetime-local"
+            lang="zh-CN"
             max="9999-12-31T23:59"
             value={task.scheduled}
             onChange={(event) => edit('scheduled', event.target.value)}

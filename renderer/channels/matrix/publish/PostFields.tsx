@@ -74,6 +74,7 @@ export function PostFields({ draft, change }: PostFieldsProps) {
       <Field label="排期（本地时间，留空即审核后尽快执行）">
         <Input
           type="datetime-local"
+          lang="zh-CN"
           max="9999-12-31T23:59"
           value={draft.schedule}
           onChange={({ target }) => change({ schedule: target.value })}
