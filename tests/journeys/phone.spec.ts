@@ -113,6 +113,9 @@ test('a conversation from the phone goes on here, and a turn is never paid twice
   // The draft stays when the connection is bad, and while the account is read again.
   await page.evaluate(() => window.dispatchEvent(new CustomEvent('orvane-billing-changed')));
   await expect(composer(page)).toHaveValue('加一句口号');
+  await button(page, '重新加载手机会话').click();
+  await expect(button(page, '重新加载手机会话')).toBeEnabled();
+  await expect(page.getByRole('alert')).toHaveText('暂未确认是否受理，请用原请求重试。');
   await button(page, '用原请求重试').click();
   await expect(page.getByText(/已消耗 [\d.]+ 积分/)).toHaveCount(3);
   await expect(page.getByText('加一句口号')).toHaveCount(1);

@@ -29,11 +29,11 @@ const OPEN_FILE_LINK = /\[([^\]\n]*)\]\(<?(?:[a-z]:[\\/]|file:\/\/)[^)\n]*$/i;
 interface AnswerTextProps {
   text: string;
   /** More of it is on its way. */
-  growing: boolean;
-  contentRef: RefObject<HTMLDivElement | null>;
+  growing?: boolean;
+  contentRef?: RefObject<HTMLDivElement | null>;
 }
 
-export function AnswerText({ text, growing, contentRef }: AnswerTextProps) {
+export function AnswerText({ text, growing = false, contentRef }: AnswerTextProps) {
   const shown = useMemo(
     () => (growing ? text.replace(OPEN_FILE_LINK, '$1') : text),
     [text, growing],

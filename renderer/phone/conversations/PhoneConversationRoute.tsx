@@ -1,4 +1,4 @@
-import { RotateCw, Smartphone } from 'lucide-react';
+import { CircleAlert, RotateCw, Smartphone } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useParams } from 'react-router';
 import type { SystemNotificationPart } from '../../agent/message.ts';
@@ -136,18 +136,31 @@ function PhoneConversationView({ account, config, conversationId }: PhoneConvers
           <RotateCw aria-hidden />
         </IconButton>
       </header>
-      <ConversationScrollArea
-        ref={scroll}
-        className="min-h-0 flex-1"
-        onScrolledChange={setScrolled}
-      >
-        <div className="mx-auto w-full max-w-[808px] px-6 pt-2 pb-3">
-          <Messages model={model} />
-        </div>
-      </ConversationScrollArea>
+      {!conversation && notice ? (
+        <EmptyState
+          icon={CircleAlert}
+          title={<span role="alert">{explainSystemErrors(notice)}</span>}
+          className="min-h-0 flex-1 content-center"
+          actions={
+            <Button size="sm" variant="outline" onClick={() => model.load()}>
+              重新加载
+            </Button>
+          }
+        />
+      ) : (
+        <ConversationScrollArea
+          ref={scroll}
+          className="min-h-0 flex-1"
+          onScrolledChange={setScrolled}
+        >
+          <div className="mx-auto w-full max-w-[808px] px-6 pt-2 pb-3">
+            <Messages model={model} />
+          </div>
+        </ConversationScrollArea>
+      )}
       <div className="ov-dock">
         <div className="mx-auto w-full max-w-[808px] px-6 pb-3 text-sm">
-          {(notice || retry) && (
+          {conversation && (notice || retry) && (
             <div className="flex items-center gap-3 pb-2">
               <ErrorLine text={notice} />
               {retry && (

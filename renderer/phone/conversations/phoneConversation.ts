@@ -65,6 +65,8 @@ interface Draft {
 
 type LoadMode = 'refresh' | 'poll' | 'earlier';
 
+const UNCONFIRMED = '暂未确认是否受理，请用原请求重试。';
+
 const emptyView: View = { notice: '', isLoading: false };
 const emptyDraft: Draft = {
   text: '',
@@ -129,10 +131,12 @@ function createPhoneConversation(account: PhoneChatAccount, conversationId: stri
 
   function take(conversation: PhoneConversation, mode: LoadMode): void {
     const { conversation: former } = view.get();
-    show({ conversation, ...(mode === 'refresh' && { notice: '' }) });
+    show({ conversation });
     if (isTextOnly(conversation) && draft.get().items.length > 0) {
       write({ items: [], retry: undefined });
     }
+    // What waits for another try says why, however often the conversation is read.
+    if (mode === 'refresh') show({ notice: draft.get().retry ? UNCONFIRMED : '' });
     const isNewer = former && mode !== 'earlier' && former.version !== conversation.version;
     if (isNewer) threadUpdated();
   }
@@ -331,7 +335,7 @@ function createPhoneConversation(account: PhoneChatAccount, conversationId: stri
       const status = statusOf(error);
       const isUnknown = request !== undefined && (status === 0 || status >= 500);
       write({ retry: isUnknown ? request : undefined });
-      if (isUnknown) show({ notice: '暂未确认是否受理，请用原请求重试。' });
+      if (isUnknown) show({ notice: UNCONFIRMED });
       else handleError(error);
       shouldPoll = status === 409;
     } finally {

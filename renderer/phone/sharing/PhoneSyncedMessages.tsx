@@ -1,6 +1,9 @@
 import { Smartphone, TextQuote } from 'lucide-react';
 import { type Message, startsTurn } from '../../agent/message.ts';
 import { Disclosure } from '../../shell/ui/Disclosure.tsx';
+import { MarkdownContent } from '../../chat/markdown/MarkdownContent.tsx';
+import { AnswerText } from '../../chat/messages/AnswerFrame.tsx';
+import { UserBubble } from '../../chat/messages/UserBubble.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
 import { Button } from '../../shell/ui/Button.tsx';
 import { classes } from '../../shell/classes.ts';
@@ -21,7 +24,7 @@ export function PhoneSyncedMessages({ sessionId, messages, quote }: PhoneSyncedM
   const shown = rows.slice(-SHOWN_ROWS);
   const turn = messages.findLast(startsTurn)?.id;
   return (
-    <section aria-label="手机同步消息" className="mt-4 border-t pt-2">
+    <section aria-label="手机同步消息" className="mt-4 border-t pt-2 pb-4">
       <Disclosure
         // With each turn, and with each news from the phone, the newer ones are in view again.
         key={`${turn} ${rows.length}`}
@@ -40,31 +43,36 @@ export function PhoneSyncedMessages({ sessionId, messages, quote }: PhoneSyncedM
           </Button>
         }
       >
-        <div className="grid gap-3 pt-1">
+        <div className="grid grid-cols-1 gap-4 pt-1">
           {shown.map(({ id, role, content }) => {
             const isUser = role === 'user';
             return (
               <div
                 key={id}
-                className={classes(
-                  'grid max-w-[85%] gap-0.5',
-                  isUser && 'justify-items-end justify-self-end',
-                )}
+                className={classes('grid min-w-0', isUser && 'max-w-[85%] justify-self-end')}
               >
-                <span className="text-xs text-text-tertiary">手机 · {isUser ? '我' : '助理'}</span>
-                <div className="flex items-start gap-1">
-                  <p
-                    className={classes(
-                      'min-w-0 leading-6 whitespace-pre-wrap wrap-anywhere',
-                      isUser && 'order-1 rounded-xl bg-background-tertiary px-3.5 py-2',
-                    )}
-                  >
-                    {content}
-                  </p>
+                <span
+                  className={classes(
+                    'flex items-center gap-1 text-xs text-text-tertiary',
+                    isUser && 'justify-self-end',
+                  )}
+                >
+                  手机 · {isUser ? '我' : '助理'}
                   <IconButton size="sm" label="引用" onClick={() => quote(content)}>
                     <TextQuote aria-hidden />
                   </IconButton>
-                </div>
+                </span>
+                {isUser ? (
+                  <UserBubble text={content}>
+                    <MarkdownContent
+                      content={content}
+                      localDocument
+                      className="leading-6 whitespace-pre-wrap"
+                    />
+                  </UserBubble>
+                ) : (
+                  <AnswerText text={content} />
+                )}
               </div>
             );
           })}
