@@ -200,7 +200,9 @@ export interface ToolCallContext {
 export interface CallInspection {
   /** For the user who is asked about the call. */
   warning?: string;
-  /** `smart_approve` asks although the tool changes nothing. */
+  /** This call changes nothing, although the tool is not marked so: another may depend on it. */
+  onlyReads?: true;
+  /** `smart_approve` asks although the call changes nothing. */
   isSensitive?: boolean;
   /** Only this web address is why it is sensitive: one that the user wrote needs no question. */
   address?: string;

@@ -33,14 +33,15 @@ export function decide(
   tool: Pick<ToolDefinition, 'readOnly' | 'onlySpeaks'>,
   mode: SessionMode,
   level: string | undefined,
-  { isSensitive, isSuspect, asksItself, reachesKeys }: CallInspection,
+  { isSensitive, isSuspect, asksItself, reachesKeys, onlyReads }: CallInspection,
 ): 'run' | 'ask' | 'refuse' {
   if (level === 'never_allow') return 'refuse';
   if (isSuspect) return 'ask';
   if (level === 'always_allow' && !reachesKeys) return 'run';
   if (level === 'ask_before') return 'ask';
   if (mode === 'auto' || tool.onlySpeaks || asksItself) return 'run';
-  return mode === 'smart_approve' && tool.readOnly && !isSensitive ? 'run' : 'ask';
+  const changesNothing = tool.readOnly || onlyReads;
+  return mode === 'smart_approve' && changesNothing && !isSensitive ? 'run' : 'ask';
 }
 
 /** Time for a window to send the stop that follows when it gives up all its questions. */

@@ -241,15 +241,25 @@ test.each([
   ['> https://a.com/b\n说得对吗？', 'https://a.com/b', true],
   [withFile({ text: 'See https://a.com/b for more' }), 'https://a.com/b', true],
 ])('after "%s", smart review asks before %s is opened: %s', async (text, url, asks) => {
-  const open = ownTool({
-    name: 'open',
+  const reading = {
     description: '',
     input: z.object({ url: z.string() }),
-    readOnly: true,
-    inspect: async ({ url }) => ({ isSensitive: true, address: url }),
     run: async () => success(),
-  });
-  source = ownToolSource('developer', [open]);
-  const { warnings } = await playRequest(text, 'smart_approve', 'project', ['open', { url }]);
-  expect(warnings).toHaveLength(asks ? 1 : 0);
+  };
+  const inspect = async ({ url }: { url: string }) => ({ isSensitive: true, address: url });
+  source = ownToolSource('developer', [
+    ownTool({ ...reading, name: 'open', readOnly: true, inspect }),
+    ownTool({
+      ...reading,
+      name: 'browse',
+      readOnly: false,
+      inspect: async (input) => ({ ...(await inspect(input)), onlyReads: true }),
+    }),
+  ]);
+  const calls: Call[] = [
+    ['open', { url }],
+    ['browse', { url }],
+  ];
+  const { warnings } = await playRequest(text, 'smart_approve', 'project', ...calls);
+  expect(warnings).toHaveLength(asks ? 2 : 0);
 });

@@ -130,7 +130,7 @@ test('a browser that is installed meanwhile has its tools in the next turn', asy
 });
 
 test.each([
-  ['browser_navigate', { url: 'example.com/a' }, '{}'],
+  ['browser_navigate', { url: 'example.com/a' }, '"address":"example.com/a"'],
   ['browser_navigate', { url: 'localhost:3000' }, '本机或内网：localhost:3000'],
   ['browser_tabs', { action: 'new', url: 'http://192.168.1.1/' }, '本机或内网'],
   ['browser_navigate', { url: 'view-source:file:///etc/passwd' }, '只能打开'],

@@ -79,6 +79,9 @@ export function openBrowser(
     },
     async inspect(name, input, workingDir, sessionId = chatId) {
       const inspection = await inspectBrowserCall(name, input, workingDir);
+      if (name.endsWith('__browser_navigate') && !inspection.isSensitive) {
+        return { ...inspection, onlyReads: true, isSensitive: true, address: String(input['url']) };
+      }
       const isReading = tools.some((tool) => tool.name === name && tool.readOnly);
       if (isReading || ELSEWHERE.test(name)) return inspection;
       const place = await (await browsers.get(sessionId))?.describe(input);
