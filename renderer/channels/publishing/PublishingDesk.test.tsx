@@ -26,6 +26,14 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const field = (name: string) => page.getByRole('textbox', { name, exact: true });
 const review = () => page.getByRole('checkbox', { name: '已核对标题、正文和素材' });
 
+/** Unlike `userEvent.upload`, it does not send the file around by way of the test runner, which takes long. */
+function chooseHere(input: Element, file: File): void {
+  const chosen = new DataTransfer();
+  chosen.items.add(file);
+  (input as HTMLInputElement).files = chosen.files;
+  input.dispatchEvent(new Event('change', { bubbles: true }));
+}
+
 beforeEach(() => {
   request.mockClear();
   Object.assign(answers, {
@@ -113,7 +121,7 @@ test('each request names the chosen account; another one starts without cover an
   await openDesk();
   await button('微信公众号').click();
   const chooser = page.getByLabelText('上传公众号封面').first();
-  await userEvent.upload(chooser, new File([new Uint8Array(2_097_153)], 'a.png'));
+  chooseHere(chooser.element(), new File([new Uint8Array(2_097_153)], 'a.png'));
   await expect.element(page.getByRole('alert')).toHaveTextContent('封面图片超过 2 MiB。');
   await userEvent.upload(chooser, new File(['x'], 'a.png'));
   await expect.element(field('永久封面素材 ID')).toHaveValue('cover');
