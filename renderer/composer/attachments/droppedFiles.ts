@@ -10,6 +10,7 @@ import {
   isVideoFile,
   localPathOf,
   maxComposerMediaFiles,
+  noteLocalPath,
 } from '../../shell/files/attachmentFiles.ts';
 import { decodeTextAttachment } from '../reading/documentText.ts';
 import { downscaleImageDataUrl } from '../reading/imageScaling.ts';
@@ -34,20 +35,11 @@ const SAVE_PAUSE_MS = 1_000;
 const MOST_STEPS = 20;
 const READING_FAILED = '文件读取失败';
 
-/** The system tells them only of the file that was picked, not of its copy after a reload. */
-const paths = new WeakMap<File, string>();
-
-function findPath(file: File): string {
-  const path = paths.get(file) ?? localPathOf(file);
-  paths.set(file, path);
-  return path;
-}
-
 /** Where the agent can open the file; empty also for an agent on another computer. */
 function pathForAgent(file: File): string {
   if (appConfig.get('NIMBREL_EXTERNAL_BACKEND')) return '';
   try {
-    return findPath(file);
+    return localPathOf(file);
   } catch {
     return '';
   }
@@ -90,7 +82,7 @@ async function readText(file: File, signal: AbortSignal): Promise<Outcome> {
 async function readOther(file: File, signal: AbortSignal): Promise<Outcome | undefined> {
   if (isExtractableDocument(file.name)) return readText(file, signal);
   try {
-    const path = findPath(file);
+    const path = localPathOf(file);
     if (path) return { path };
     showErrorToast({ title: '无法读取文件路径，请从本机选择文件', msg: file.name });
     return undefined;
@@ -201,7 +193,7 @@ export class FileIntake {
     this.files.set([...files.filter(({ isLoading }) => !isLoading), ...this.files.get()]);
     const unread = files.flatMap(({ isLoading, source, path }) => {
       if (!isLoading || !source) return [];
-      if (path) paths.set(source, path);
+      if (path) noteLocalPath(source, path);
       return [source];
     });
     void this.add(unread);

@@ -43,22 +43,32 @@ export function fileWithPath(
 
 export const pathOfFile = (file: File): string | undefined => knownPaths.get(file);
 
+/** Also of what the page kept when it was loaded again: the system knows only the file that was picked. */
 const localPaths = new WeakMap<File, string>();
+
+export function noteLocalPath(file: File, path: string): void {
+  localPaths.set(file, path);
+}
+
 const MOST_PATHS_AT_ONCE = 200;
 
 /** Asks together for what `localPathOf` would ask for file by file; the page can draw meanwhile. */
 export async function findLocalPaths(files: readonly File[]): Promise<void> {
-  for (let start = 0; start < files.length; start += MOST_PATHS_AT_ONCE) {
+  const unknown = files.filter((file) => !localPaths.has(file));
+  for (let start = 0; start < unknown.length; start += MOST_PATHS_AT_ONCE) {
     if (start > 0) await new Promise((resolve) => setTimeout(resolve));
-    const some = files.slice(start, start + MOST_PATHS_AT_ONCE);
+    const some = unknown.slice(start, start + MOST_PATHS_AT_ONCE);
     const paths = desktopBridge.getPathsForFiles(some);
     for (const [index, file] of some.entries()) localPaths.set(file, paths[index] ?? '');
   }
 }
 
 /** Where the agent finds the file; empty for one that lies nowhere, such as a pasted picture. */
-export const localPathOf = (file: File): string =>
-  pathOfFile(file) ?? localPaths.get(file) ?? desktopBridge.getPathForFile(file);
+export function localPathOf(file: File): string {
+  const path = pathOfFile(file) ?? localPaths.get(file) ?? desktopBridge.getPathForFile(file);
+  localPaths.set(file, path);
+  return path;
+}
 
 export function filesFromDataTransfer({ files, items }: DataTransfer): File[] {
   if (files.length > 0) return Array.from(files);
