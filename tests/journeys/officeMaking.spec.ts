@@ -21,6 +21,8 @@ test('a starter leads to a presentation that is approved, listed and opened', as
     await expect(page.getByText('生成演示文稿需要确认')).toBeVisible();
     await press(page, '允许执行');
     await expect(delivered(page)).toHaveText([/季度回顾.pptx演示文稿/]);
+    // Listed once: it has no lines that could be compared.
+    await expect(page.getByText('已变更 1 个文件')).toHaveCount(0);
     await expect(sidePanel(page).getByRole('heading', { name: '季度回顾' })).toBeVisible();
 
     await send(page, '制作PPT：季度回顾');

@@ -7,6 +7,12 @@ interface ChangeAction {
   readonly run: () => void;
 }
 
+/** The file is there, and has no lines that could be compared. */
+export function canOnlyOpen(path: string, changes: readonly FileChange[]): boolean {
+  const hasLines = changes.some(({ diff }) => diff) || fileKindLabel(path) === '代码与配置';
+  return !hasLines && changes.at(-1)?.kind !== 'delete';
+}
+
 /** Shows what tool calls did to a file: its changed lines, or the file itself when it has none. */
 export function changeAction(
   files: ChatFiles | undefined,
@@ -14,9 +20,8 @@ export function changeAction(
   changes: readonly FileChange[],
   request: string | undefined,
 ): ChangeAction | undefined {
-  const isGone = changes.at(-1)?.kind === 'delete';
-  const hasLines = changes.some(({ diff }) => diff) || fileKindLabel(path) === '代码与配置';
-  if (files && !hasLines && !isGone) return { label: '打开文件', run: () => files.open(path) };
+  if (files && canOnlyOpen(path, changes))
+    return { label: '打开文件', run: () => files.open(path) };
   const review = files?.review;
   if (!review || request === undefined) return undefined;
   return { label: '查看变更', run: () => review(request, path) };

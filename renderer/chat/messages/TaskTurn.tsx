@@ -21,6 +21,7 @@ import { TurnPoints } from '../points/TurnPoints.tsx';
 import { GroupedToolSteps } from '../steps/GroupedToolSteps.tsx';
 import { ConversationScopeContext, MessageRow } from './MessageRow.tsx';
 import { elapsedSeconds, formatElapsed, summarizeTurn, turnCost } from './taskTurn.ts';
+import { canOnlyOpen } from '../files/changeAction.ts';
 import { DeliveriesStrip } from '../files/DeliveriesStrip.tsx';
 import { TurnFilesScope } from '../files/TurnFilesScope.tsx';
 import { TurnFileChanges } from '../files/TurnFileChanges.tsx';
@@ -75,7 +76,8 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
   const { sessionId, employee } = use(ConversationScopeContext);
   // One tool names a file from the folder on, another by its whole path.
   const folder = acpChatSessionStore.getSnapshot(sessionId)?.session?.working_dir;
-  const root = useChatFiles()?.root ?? folder ?? '';
+  const project = useChatFiles()?.root;
+  const root = project ?? folder ?? '';
   const stepsId = useId();
   const answerBox = useRef<HTMLDivElement>(null);
   const [isOpened, setOpened] = useState(false);
@@ -94,6 +96,9 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
     const code = changedFiles?.filter(({ path }) => fileKindLabel(path) === '代码与配置');
     return code && new Set(code.map(({ path }) => pathKey(root, path)));
   }, [changedFiles, root]);
+  // The strip lists them, too.
+  const isListed =
+    project !== undefined && changedFiles?.every(({ path, changes }) => canOnlyOpen(path, changes));
 
   const { steps, answer, hasSteps, isWaiting, statusWord, liveLine, counts } = summary;
   const isOpen = hasSteps && (isOpened || isWaiting);
@@ -188,7 +193,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
         <div ref={answerBox} className="mt-1 grid min-w-0 grid-cols-1 gap-3">
           <Rows rows={hasSteps ? answer : rows} notifications={notifications} />
         </div>
-        {changedFiles && changedFiles.length > 0 && <TurnFileChanges files={changedFiles} />}
+        {changedFiles && !isListed && <TurnFileChanges files={changedFiles} />}
         {isComplete && (
           <DeliveriesStrip
             messages={messages}
