@@ -26,8 +26,6 @@ import { DeliveryCard, DeliveryCards } from './DeliveryCard.tsx';
 import { InlineResultImage } from './InlineResultImage.tsx';
 
 const NO_PATHS: ProjectPaths = { root: '', paths: [], named: new Set() };
-/** The clock of a network drive may be slow. */
-const CLOCK_MARGIN_S = 60;
 
 /** Only a run whose end is seen here opens anything; a chat that is shown again does not. */
 function useOpeningAtEnd(candidates: ProjectPaths, running: boolean, latest: boolean): void {
@@ -118,7 +116,7 @@ export function DeliveriesStrip({
       root,
       paths: found.map(({ path }) => path),
       named: new Set(found.filter(({ isOnlyNamed }) => isOnlyNamed).map(({ path }) => path)),
-      start: first && (first.created - CLOCK_MARGIN_S) * 1_000,
+      start: first && first.created * 1_000,
     };
   }, [messages, text, root, running, summarizedPaths]);
   const docs = useMemo(
