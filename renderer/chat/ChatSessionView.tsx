@@ -4,6 +4,7 @@ import {
   type ReactNode,
   type RefObject,
   startTransition,
+  useCallback,
   useEffect,
   useEffectEvent,
   useRef,
@@ -16,7 +17,9 @@ import { appEvents, type InitialMessage, listenAppEvent } from '../agent/appEven
 import { getElicitationPart, type Message } from '../agent/message.ts';
 import { ChatCard } from '../composer/ChatCard.tsx';
 import { ChatComposer } from '../composer/ChatComposer.tsx';
-import { useDropReceiver } from '../composer/attachments/dropSurface.ts';
+import { useAttachmentDropSurface } from '../composer/attachments/dropSurface.ts';
+import { attachFiles } from '../composer/attachments/useFileDrop.ts';
+import { addQuote, keptDraft } from '../composer/input/drafts.ts';
 import { explainSystemErrors } from '../shell/failures/systemErrors.ts';
 import type { ChatRecord } from '../shell/navigation/ChatContext.tsx';
 import { classes } from '../shell/classes.ts';
@@ -302,8 +305,6 @@ export const ChatSessionView = memo(function ChatSessionView({
   const scroll = useRef<ConversationScrollHandle>(null);
   const input = useRef<HTMLTextAreaElement>(null);
   const [isScrolled, setScrolled] = useState(false);
-  const [quote, setQuote] = useState('');
-  const { receiver, surface } = useDropReceiver();
 
   const isEmpty = messages.length === 0;
   const name = session?.name;
@@ -339,6 +340,15 @@ export const ChatSessionView = memo(function ChatSessionView({
     />
   );
   const hasComposer = session?.session_type !== 'sub_agent';
+  const attach = (files: readonly File[]) => void attachFiles(sessionId, files);
+  const surface = useAttachmentDropSurface(attach, !hasComposer);
+  const quote = useCallback(
+    (text: string) => {
+      addQuote(keptDraft(sessionId), text);
+      requestAnimationFrame(() => input.current?.focus());
+    },
+    [sessionId],
+  );
   return (
     <WorkspacePanel
       sessionId={sessionId}
@@ -346,8 +356,8 @@ export const ChatSessionView = memo(function ChatSessionView({
       messages={messages}
       running={Boolean(stream.activeRunId) || isWorking(chatState)}
       isOnScreen={isActiveSession}
-      quote={hasComposer ? setQuote : undefined}
-      attach={hasComposer ? (file) => receiver.current?.([file]) : undefined}
+      quote={hasComposer ? quote : undefined}
+      attach={hasComposer ? (file) => attach([file]) : undefined}
       dropSurface={surface}
       Markdown={MarkdownContent}
       delegationViews={delegationViews}
@@ -369,7 +379,7 @@ export const ChatSessionView = memo(function ChatSessionView({
       ) : (
         <div className="relative flex h-full min-h-0 flex-col">
           {isActiveSession && hasComposer && (
-            <PhoneSharePanelSlot sessionId={sessionId} stream={stream} quote={setQuote} />
+            <PhoneSharePanelSlot sessionId={sessionId} stream={stream} quote={quote} />
           )}
           <SessionActionsHeader
             session={session}
@@ -382,7 +392,7 @@ export const ChatSessionView = memo(function ChatSessionView({
             stream={stream}
             scroll={scroll}
             onScrolledChange={setScrolled}
-            quote={setQuote}
+            quote={quote}
             focusInput={() => input.current?.focus()}
           />
           <Dock isReconnecting={isReconnecting}>
@@ -406,16 +416,8 @@ export const ChatSessionView = memo(function ChatSessionView({
                   composerActive={isActiveSession}
                   handleSubmit={stream.handleSubmit}
                   onSentNow={() => scroll.current?.scrollToBottom()}
-                  chatState={chatState}
-                  activeRunId={stream.activeRunId}
-                  onStop={stream.stopStreaming}
                   onSteerQueuedMessage={stream.onSteerQueuedMessage}
-                  queueProcessingBlocked={stream.isCancelling || isReconnecting}
                   initialValue={session && isEmpty ? offered : ''}
-                  dropReceiver={receiver}
-                  appendQuote={quote}
-                  onAppendQuoteConsumed={() => setQuote('')}
-                  onWorkingDirChange={stream.onWorkingDirChange}
                 />
               </ChatCard>
             )}

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo } from 'react';
-import { appEvents, listenAppEvent, sendAppEvent } from '../agent/appEvents.ts';
+import { appEvents, listenAppEvent } from '../agent/appEvents.ts';
 import { desktopBridge } from '../agent/bridge.ts';
 import { acpChatController, type SubmitOutcome } from '../agent/conversation/chatController.ts';
 import {
@@ -8,7 +8,7 @@ import {
 } from '../agent/conversation/chatSessionStore.ts';
 import type { ToolNotification } from '../agent/conversation/snapshot.ts';
 import type { MessageImage } from '../agent/message.ts';
-import { acpUpdateSessionWorkingDir, type Session } from '../agent/session/sessions.ts';
+import type { Session } from '../agent/session/sessions.ts';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
 import { showErrorToast } from '../shell/toasts/toasts.ts';
 import {
@@ -94,16 +94,6 @@ function createActions(sessionId: string) {
     retrySessionLoad: () => void acpChatController.loadSession(sessionId),
     refreshSession: () => void acpChatController.restoreSession(sessionId),
     updateSession: (change: (session: Session) => Session) => changeSession(sessionId, change),
-    /** The agent first: a session that it does not know cannot be moved. */
-    onWorkingDirChange: async (directory: string) => {
-      const session = acpChatSessionStore.getSnapshot(sessionId)?.session;
-      if (!session) {
-        throw new Error('Cannot update working directory before ACP session is loaded');
-      }
-      await acpUpdateSessionWorkingDir(sessionId, directory);
-      changeSession(sessionId, (current) => ({ ...current, working_dir: directory }));
-      sendAppEvent(appEvents.SESSION_CONTINUED, { sessionId });
-    },
     onMessageUpdate: (
       messageId: string,
       text: string,
@@ -169,8 +159,6 @@ export function useChatStream(sessionId: string) {
     sessionLoadError: snapshot?.sessionLoadError,
     notifications,
     activeRunId: snapshot?.activeRunId ?? null,
-    /** A stopped turn has not ended yet. */
-    isCancelling: Boolean(snapshot?.pendingCancelPromptAttemptId),
     ...actions,
   };
 }

@@ -95,12 +95,19 @@ function useFollowed<Value>(
 const isBlank = ({ session, messages, chatState }: AcpChatSessionSnapshot): boolean =>
   chatState === 'loadingConversation' && !session && messages.length === 0;
 
+/** The last comparison: with each frame, all that follow a session make the same one in turn. */
+let compared: { before: AcpChatSessionSnapshot; after: AcpChatSessionSnapshot; isSame: boolean };
+
 function selectSettled(
   snapshot: AcpChatSessionSnapshot | undefined,
   before: AcpChatSessionSnapshot | undefined,
 ): AcpChatSessionSnapshot | undefined {
   if (!snapshot || isBlank(snapshot)) return undefined;
-  return before && isSettled(before, snapshot) ? before : snapshot;
+  if (!before) return snapshot;
+  if (compared?.before !== before || compared.after !== snapshot) {
+    compared = { before, after: snapshot, isSame: isSettled(before, snapshot) };
+  }
+  return compared.isSame ? before : snapshot;
 }
 
 /**

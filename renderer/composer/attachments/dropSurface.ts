@@ -1,4 +1,4 @@
-import { type DragEvent, useRef, useState } from 'react';
+import { type DragEvent, useState } from 'react';
 import { filesFromDataTransfer } from '../../shell/files/attachmentFiles.ts';
 
 type FileReceiver = (files: File[]) => void;
@@ -45,11 +45,4 @@ export function useAttachmentDropSurface(onFiles: FileReceiver, isDisabled = fal
       if (files.length > 0) onFiles(files);
     },
   };
-}
-
-/** Lets a whole page take files for the composer in it, which puts its intake into `receiver`. */
-export function useDropReceiver() {
-  const receiver = useRef<FileReceiver>(undefined);
-  const surface = useAttachmentDropSurface((files) => receiver.current?.(files));
-  return { receiver, surface };
 }

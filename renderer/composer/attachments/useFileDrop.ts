@@ -1,5 +1,5 @@
 import { appConfig } from '../../agent/bridge.ts';
-import { defineMessages, useIntl } from '../../shell/i18n.ts';
+import { defineMessages, formatText } from '../../shell/i18n.ts';
 import { useStore } from '../../lib/store.ts';
 import { showErrorToast } from '../../shell/toasts/toasts.ts';
 import { isImageFile, isVideoFile } from '../../shell/files/attachmentFiles.ts';
@@ -14,26 +14,27 @@ const messages = defineMessages({
 
 const isMedia = (file: File) => isImageFile(file) || isVideoFile(file);
 
-/** The files attached in a session, or in another place with a name, and the way to add more. */
-export function useFileDrop(name: string) {
-  const { formatMessage } = useIntl();
-  const intake = keptFiles(name);
-  const droppedFiles = useStore(intake.files);
-
-  /** An agent on another computer gets no file by its path. Videos stay here in any case. */
-  function rejectUnsupportedFiles(files: readonly File[]): readonly File[] {
-    if (!appConfig.get('NIMBREL_EXTERNAL_BACKEND')) return files;
-    const refused = files.filter((file) => !isMedia(file));
-    if (refused.length > 0) {
-      const title = formatMessage(messages.remoteAttachmentUnsupported);
-      showErrorToast({ title, msg: refused.map((file) => file.name).join(', ') });
-    }
-    return files.filter(isMedia);
+/** An agent on another computer gets no file by its path. Videos stay here in any case. */
+function rejectUnsupportedFiles(files: readonly File[]): readonly File[] {
+  if (!appConfig.get('NIMBREL_EXTERNAL_BACKEND')) return files;
+  const refused = files.filter((file) => !isMedia(file));
+  if (refused.length > 0) {
+    const title = formatText(messages.remoteAttachmentUnsupported);
+    showErrorToast({ title, msg: refused.map((file) => file.name).join(', ') });
   }
+  return files.filter(isMedia);
+}
 
+/** Attaches files in a session, or in another place with a name, whether its composer is drawn or not. */
+export const attachFiles = (name: string, files: readonly File[]): Promise<void> =>
+  keptFiles(name).add(rejectUnsupportedFiles(files));
+
+/** The files attached in such a place, and the way to change them. */
+export function useFileDrop(name: string) {
+  const intake = keptFiles(name);
   return {
-    droppedFiles,
-    addDroppedFiles: (files: readonly File[]) => intake.add(rejectUnsupportedFiles(files)),
+    droppedFiles: useStore(intake.files),
+    addDroppedFiles: (files: readonly File[]) => attachFiles(name, files),
     removeDroppedFile: (id: string) => intake.remove(id),
   };
 }

@@ -1,12 +1,13 @@
 import { lazy, Suspense, useEffect, useState } from 'react';
 import { isCloudProvider } from '../../../shared/cloudModels.ts';
-import type { AcpChatSessionSnapshot } from '../../agent/conversation/snapshot.ts';
+import { useSettledSession } from '../../agent/conversation/liveSession.ts';
 import type { Message } from '../../agent/message.ts';
 import { acpGetProviderDetails } from '../../agent/providers/providers.ts';
 import { readPredefinedModels } from '../../models/predefinedModels.ts';
 import { estimateTokens } from '../../shell/texts/usageFormats.ts';
 import { ContextUsageRing } from './ContextUsageRing.tsx';
 import type { Draft } from '../input/drafts.ts';
+import { useSessionModel } from '../sending/useSessionModel.ts';
 import { getCanonicalModelInfoOrNull } from './modelInfo.ts';
 
 const ContextReportDialog = lazy(async () => ({
@@ -88,18 +89,16 @@ function useContextLimit(provider: string | null, model: string | null, isNeeded
 }
 
 interface ContextMeterProps {
+  /** Null for a chat that does not exist yet. */
   sessionId: string | null;
-  snapshot: AcpChatSessionSnapshot | undefined;
-  provider: string | null;
-  model: string | null;
   draft: Draft;
-  isIdle: boolean;
   compact: () => void;
 }
 
 /** How full the model's context is; in a session it opens to what fills it. */
-export function ContextMeter(props: ContextMeterProps) {
-  const { sessionId, snapshot, provider, model, draft, isIdle, compact } = props;
+export function ContextMeter({ sessionId, draft, compact }: ContextMeterProps) {
+  const snapshot = useSettledSession(sessionId ?? '');
+  const { model, provider } = useSessionModel(sessionId);
   /** Undefined until it is opened for the first time. */
   const [isOpen, setOpen] = useState<boolean>();
   const total = snapshot?.tokenState.totalTokens ?? 0;
@@ -123,7 +122,7 @@ export function ContextMeter(props: ContextMeterProps) {
             sessionId={sessionId}
             totalTokens={total}
             onCompact={compact}
-            compactDisabled={total === 0 || !isIdle}
+            compactDisabled={total === 0 || snapshot?.chatState !== 'idle'}
           />
         </Suspense>
       )}

@@ -1,8 +1,11 @@
+import { isCloudProvider } from '../../../shared/cloudModels.ts';
+import { useSettledSession } from '../../agent/conversation/liveSession.ts';
 import { providerName } from '../../agent/providers/providerNames.ts';
 import { showPricing } from '../../shell/config/displaySettings.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { useStore } from '../../lib/store.ts';
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../shell/ui/Tooltip.tsx';
+import { useSessionModel } from '../sending/useSessionModel.ts';
 import { useModelInfo } from './modelInfo.ts';
 
 const costTrackerMessages = defineMessages({
@@ -94,5 +97,23 @@ export function CostTracker({
       </TooltipTrigger>
       <TooltipContent className="whitespace-pre-line">{describe()}</TooltipContent>
     </Tooltip>
+  );
+}
+
+/** The same beside a composer, where there is room. The maker's cloud is paid with points instead. */
+export function ComposerCost({ sessionId }: { sessionId: string | null }) {
+  const tokens = useSettledSession(sessionId ?? '')?.tokenState;
+  const { model, provider } = useSessionModel(sessionId);
+  if (!provider || !model || isCloudProvider(provider)) return null;
+  return (
+    <span className="hidden shrink-0 @[504px]:block">
+      <CostTracker
+        inputTokens={tokens?.accumulatedInputTokens}
+        outputTokens={tokens?.accumulatedOutputTokens}
+        accumulatedCost={tokens?.accumulatedCost}
+        model={model}
+        provider={provider}
+      />
+    </span>
   );
 }

@@ -10,8 +10,6 @@ interface DictatingComposer {
   place: string;
   input: RefObject<HTMLTextAreaElement | null>;
   draft: Draft;
-  /** The text has changed as if it had been typed. */
-  onTyping: () => void;
   send: () => void;
 }
 
@@ -32,7 +30,7 @@ function useComposition(input: RefObject<HTMLTextAreaElement | null>) {
 }
 
 /** Puts what the user says into a composer's draft; "submit" on its own sends it. */
-export function useComposerDictation({ place, input, draft, onTyping, send }: DictatingComposer) {
+export function useComposerDictation({ place, input, draft, send }: DictatingComposer) {
   const { formatMessage } = useIntl();
   const composition = useComposition(input);
   const dictation = useDictation(place, {
@@ -47,8 +45,7 @@ export function useComposerDictation({ place, input, draft, onTyping, send }: Di
         return;
       }
       if (!said) return;
-      draft.set([draft.get().trim(), said].filter(Boolean).join(' '));
-      onTyping();
+      draft.write([draft.get().trim(), said].filter(Boolean).join(' '));
       if (isSeen) input.current?.focus();
     },
     onError: (msg) => void showErrorToast({ title: formatMessage(dictationMessages.error), msg }),

@@ -17,14 +17,15 @@ import { Button } from '../../shell/ui/Button.tsx';
 import { recordUsageEvent } from '../../shell/usageEvents.ts';
 import { getDefaultWorkingDir } from '../../shell/config/workingDir.ts';
 import { ChatCard } from '../ChatCard.tsx';
-import { ChatComposer, type ChatComposerProps } from '../ChatComposer.tsx';
-import { type Draft, keptDraft } from '../input/drafts.ts';
+import { ChatComposer, type NewChat } from '../ChatComposer.tsx';
+import { keptDraft } from '../input/drafts.ts';
 import { keptFiles } from '../attachments/droppedFiles.ts';
-import { useDropReceiver } from '../attachments/dropSurface.ts';
+import { useAttachmentDropSurface } from '../attachments/dropSurface.ts';
+import { attachFiles } from '../attachments/useFileDrop.ts';
 import { insertText } from '../input/insertText.ts';
 import type { AppEntry } from '../skills/appInstructions.ts';
 import { marketSkillSelection } from '../skills/catalogInstructions.ts';
-import type { Selections } from '../sending/keptSelections.ts';
+import { keptSelections } from '../sending/keptSelections.ts';
 import type { ComposerSubmission } from '../sending/messageAssembly.ts';
 import { setCurrentApp, useCurrentApp } from './currentApp.ts';
 import { createTask, hasTaskWorkspaces, isCreatingTask, type NewTask } from './newTask.ts';
@@ -57,8 +58,6 @@ function toTaskPlace(state: unknown): TaskPlace {
 
 export interface NewTaskHomeProps {
   setView: SetView;
-  draftRef: Draft;
-  selectionDraftRef: Selections;
 }
 
 /** The screen on which every new chat begins. Nothing exists until its first message is sent. */
@@ -81,9 +80,12 @@ const sorvelChat = {
   onCreated: markSorvelSession,
 };
 
-interface TaskHomeProps
-  extends NewTaskHomeProps, Pick<ChatComposerProps, 'nextChat' | 'takesPending' | 'homeName'> {
+interface TaskHomeProps extends NewTaskHomeProps {
   app: AppEntry | null;
+  /** Where its text, files and choices are kept; they outlive the screen. */
+  homeName?: string;
+  takesPending?: boolean;
+  nextChatTools?: NewChat['tools'];
   /** The tools of the new session, from the latest list. */
   chooseTools: (
     extensions: readonly ConfiguredExtension[],
@@ -96,26 +98,25 @@ interface TaskHomeProps
 
 export function TaskHome({
   setView,
-  draftRef,
-  selectionDraftRef,
   app,
-  nextChat,
-  chooseTools,
-  takesPending = true,
   homeName = 'home',
+  takesPending = true,
+  nextChatTools,
+  chooseTools,
   onCreated,
   onLeaveApp,
 }: TaskHomeProps) {
   const location = useLocation();
   const { extensionsList, getExtensions } = useConfig();
   const input = useRef<HTMLTextAreaElement>(null);
+  const draft = keptDraft(homeName);
   const shownVisit = useShownVisit(location.key);
   const isCreating = useStore(isCreatingTask);
   /** The last text that a starter put into the box. */
   const starterText = useRef('');
   // Also when the user asks for a new task on this very screen.
   useEffect(() => input.current?.focus(), [location.key]);
-  const { receiver, surface } = useDropReceiver();
+  const surface = useAttachmentDropSurface((files) => void attachFiles(homeName, files));
   const [choice, setChoice] = useState<{ visit: string } & TaskPlace>();
   // Each visit begins with the place that it came with.
   const place = choice?.visit === location.key ? choice : toTaskPlace(location.state);
@@ -147,10 +148,11 @@ export function TaskHome({
     initialMessage: ComposerSubmission,
     policy: ComposerAccessPolicy,
   ): Promise<void> {
-    const draft = draftRef.get();
+    const text = draft.get();
     const intake = keptFiles(homeName);
     const files = intake.files.get();
-    const selections = selectionDraftRef.get();
+    const chosen = keptSelections(homeName);
+    const selections = chosen.get();
     const team = readSessionTeam(null);
     const scope = currentTeamScope();
     const project = projectAccessKey(null, folder, groupId || noProjectGroupId);
@@ -176,12 +178,12 @@ export function TaskHome({
       sendAppEvent(appEvents.ADD_ACTIVE_SESSION, { sessionId, initialMessage });
       const isStaying = shownVisit.current !== visit;
       // What was written on behind the sent text goes with its user.
-      if (draftRef.get().startsWith(draft)) {
-        const rest = draftRef.get().slice(draft.length);
-        draftRef.set(isStaying ? rest : '');
+      if (draft.get().startsWith(text)) {
+        const rest = draft.get().slice(text.length);
+        draft.write(isStaying ? rest : '');
         if (!isStaying) keptDraft(sessionId).set(rest);
       }
-      if (selectionDraftRef.get() === selections) selectionDraftRef.set([]);
+      if (chosen.get() === selections) chosen.set([]);
       for (const { id } of files) intake.remove(id);
       // Who has asked for another new task stays here.
       if (isStaying) return;
@@ -216,7 +218,7 @@ export function TaskHome({
 
   function leaveApp(): void {
     // A starter that was not written on belongs to the app.
-    if (draftRef.get() === starterText.current) draftRef.set('');
+    if (draft.get() === starterText.current) draft.set('');
     setCurrentApp(null);
     input.current?.focus();
     onLeaveApp?.();
@@ -234,40 +236,34 @@ export function TaskHome({
         <ChatCard className="mt-4">
           <ChatComposer
             sessionId={null}
-            takesPending={takesPending}
-            homeName={homeName}
-            inputRef={input}
-            draftRef={draftRef}
-            placeholder={app?.placeholder || undefined}
-            selectionDraftRef={selectionDraftRef}
-            appSkill={
-              app?.marketPrompt && {
+            newChat={{
+              place: homeName,
+              folder,
+              chooseFolder: choosePlace,
+              groupId: groupId || noProjectGroupId,
+              appSkill: app?.marketPrompt && {
                 item: marketSkillSelection(app.marketPrompt),
                 onRemove: leaveApp,
-              }
-            }
-            chatState={isCreating ? 'loadingConversation' : 'idle'}
-            handleSubmit={(submission, policy) => {
-              if (isCreating || !policy) return false;
-              void create(submission, policy);
-              return true;
-            }}
-            dropReceiver={receiver}
-            workingDir={folder}
-            accessGroupId={groupId || noProjectGroupId}
-            onWorkingDirChange={async (dir) => choosePlace(dir)}
-            nextChat={nextChat}
-            startVoice={() => void startVoice()}
-            projectPicker={
-              !app && (
+              },
+              placeholder: app?.placeholder || undefined,
+              tools: nextChatTools,
+              takesPending,
+              startVoice: () => void startVoice(),
+              projectPicker: !app && (
                 <ProjectPicker
                   groupId={groupId}
                   workingDir={folder}
                   disabled={isCreating}
                   onChoose={choosePlace}
                 />
-              )
-            }
+              ),
+            }}
+            inputRef={input}
+            handleSubmit={(submission, policy) => {
+              if (isCreating || !policy) return false;
+              void create(submission, policy);
+              return true;
+            }}
           />
         </ChatCard>
       </div>

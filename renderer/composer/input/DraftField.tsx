@@ -55,7 +55,7 @@ export function DraftField({
       value={useStore(draft)}
       onChange={({ target, nativeEvent }) => {
         onTyping();
-        draft.set(target.value);
+        draft.write(target.value);
         if (!('isComposing' in nativeEvent && nativeEvent.isComposing)) onEdited?.();
       }}
       onCompositionEnd={onEdited}

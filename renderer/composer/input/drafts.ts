@@ -2,10 +2,16 @@ import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { createStore, type Store } from '../../lib/store.ts';
 import { keepForAccount } from '../sending/scopedMemory.ts';
 
-/** A text in the making. It outlives its composer, the page and the window. */
+/**
+ * A text in the making. It outlives its composer, the page and the window. `set` is for a text that is
+ * only offered: earlier inputs may take its place.
+ */
 export interface Draft extends Store<string> {
   /** The same text, for hosts that hold the draft as a reference. */
   current: string;
+  /** Sets what the user writes, or has put in. */
+  write: (text: string) => void;
+  isWritten: () => boolean;
 }
 
 const SAVE_PAUSE_MS = 500;
@@ -58,20 +64,42 @@ function keepText(name: string, text: Store<string>, isReloaded: boolean): void 
   keepForAccount(name, 'draft', list, SAVE_PAUSE_MS);
 }
 
+/** Puts a text on a line of its own. */
+export function addLine(draft: Draft, text: string): void {
+  draft.write([draft.get(), text].filter(Boolean).join('\n'));
+}
+
+/** Puts a text behind what is written, as a quotation to be answered below it. */
+export function addQuote(draft: Draft, text: string): void {
+  const quotation = text.split('\n').map((line) => `> ${line}`);
+  const before = draft.get() && `${draft.get()}\n\n`;
+  draft.write(`${before}${quotation.join('\n')}\n\n`);
+}
+
 /** The draft of a session, or of another place with a name of its own. */
 export function keptDraft(name: string): Draft {
   const known = drafts.get(name);
   if (known) return known;
   const reloaded = readDraft(name);
   const store = createStore(reloaded ?? '');
+  let isWritten = false;
   const draft: Draft = {
     ...store,
+    set(text) {
+      isWritten = false;
+      store.set(text);
+    },
     get current() {
       return store.get();
     },
     set current(text) {
+      draft.set(text);
+    },
+    write(text) {
+      isWritten = true;
       store.set(text);
     },
+    isWritten: () => isWritten,
   };
   store.subscribe(() => saveSoon(name));
   drafts.set(name, draft);

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useRef } from 'react';
+import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { acpChatSessionStore } from '../../agent/conversation/chatSessionStore.ts';
 import { getTextAndImages } from '../../agent/message.ts';
 import { visibleMessageText } from '../../team/messageSections.ts';
@@ -19,23 +19,21 @@ function sessionInputs(sessionId: string | null): string[] {
 /** The keys that bring earlier inputs back into the draft, until the user writes something new. */
 export function useInputBrowsing(sessionId: string | null, draft: Draft) {
   const browsing = useRef<Browsing>(undefined);
-  const hasTyped = useRef(false);
+  const reset = () => {
+    browsing.current = undefined;
+    draft.set(draft.get());
+  };
+  useEffect(reset, [draft]);
   return {
-    noteTyping: () => {
-      hasTyped.current = true;
-    },
-
-    reset: () => {
-      browsing.current = undefined;
-      hasTyped.current = false;
-    },
+    /** What stands there now counts as offered. */
+    reset,
 
     /** Tells whether the key was one of these. */
     answerKey: (event: KeyboardEvent): boolean => {
       const isArrow = event.key === 'ArrowUp' || event.key === 'ArrowDown';
       const isOurs =
         isArrow && (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey;
-      if (!isOurs || (hasTyped.current && draft.get().trim())) return false;
+      if (!isOurs || (draft.isWritten() && draft.get().trim())) return false;
       event.preventDefault();
       const inputs = {
         session: sessionInputs(sessionId),
@@ -45,7 +43,6 @@ export function useInputBrowsing(sessionId: string | null, draft: Draft) {
       const found = browseInputs(browsing.current, isOlder, draft.get(), inputs);
       if (!found) return true;
       browsing.current = found.browsing;
-      hasTyped.current = false;
       draft.set(found.text);
       return true;
     },

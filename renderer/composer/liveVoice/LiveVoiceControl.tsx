@@ -6,7 +6,12 @@ import {
   subscribeAcpReconnecting,
 } from '../../agent/connection/acpConnection.ts';
 import { useStore } from '../../lib/store.ts';
+import { useSettledSession } from '../../agent/conversation/liveSession.ts';
+import type { ComposerAccessPolicy } from '../../agent/decisions/accessMode.ts';
 import { useSetView } from '../../shell/navigation/useSetView.ts';
+import { useFileDrop } from '../attachments/useFileDrop.ts';
+import { keptDraft } from '../input/drafts.ts';
+import { useChatRun } from '../sending/useChatRun.ts';
 import {
   isLiveVoiceActivePhase,
   liveVoiceState,
@@ -21,31 +26,42 @@ const GREETING = 'Hello! What can I help you with?';
 interface LiveVoiceControlProps {
   /** Null for a chat that does not exist yet. */
   sessionId: string | null;
-  /** What may change whether the agent can talk. */
-  situation: string;
-  composerEmpty: boolean;
-  /** The chat is for questions only: no new conversation, but one that runs can be ended. */
-  ask: boolean;
+  /** Where the text and the files are kept. */
+  place: string;
+  /** In a chat for questions only there is no new conversation, but one that runs can be ended. */
+  policy: ComposerAccessPolicy;
   /** Makes the session and opens it, for a chat that does not exist yet. */
   startInNewChat?: (() => void) | undefined;
 }
 
-/** The live voice of the composer on the screen. */
+/** The live voice of the composer on the screen, once there is a chat to speak in or to be made. */
 export function LiveVoiceControl(props: LiveVoiceControlProps) {
-  const { sessionId, situation, composerEmpty, ask, startInNewChat } = props;
+  const { sessionId } = props;
+  const isLoaded = useSettledSession(sessionId ?? '')?.session !== undefined;
+  const { isBusy } = useChatRun(sessionId);
+  return (sessionId === null ? !isBusy : isLoaded) && <LiveVoice {...props} />;
+}
+
+function LiveVoice(props: LiveVoiceControlProps) {
+  const { sessionId, place, policy, startInNewChat } = props;
+  const { chatState, runId } = useChatRun(sessionId);
+  const hasText = useStore(keptDraft(place), (text) => /\S/.test(text));
+  const { droppedFiles } = useFileDrop(place);
   const setView = useSetView();
   const voice = useStore(liveVoiceState);
   const isActive = isLiveVoiceActivePhase(voice.phase);
   const isHere = sessionId !== null && voice.sessionId === sessionId;
   const activeInAnotherSession = isActive && !isHere;
   const phase = isHere ? voice.phase : 'idle';
-  const availability = useAvailability(sessionId, `${situation} ${phase}`, !activeInAnotherSession);
+  /** What may change whether the agent can talk. */
+  const situation = `${chatState} ${runId} ${policy.approval} ${phase}`;
+  const availability = useAvailability(sessionId, situation, !activeInAnotherSession);
   useAskedStart(sessionId, availability);
-  if (ask && !isActive) return null;
+  if (policy.ask && !isActive) return null;
   return (
     <LiveVoiceButton
       availability={availability}
-      composerEmpty={composerEmpty}
+      composerEmpty={!hasText && droppedFiles.length === 0}
       phase={phase}
       muted={voice.muted}
       activeInAnotherSession={activeInAnotherSession}

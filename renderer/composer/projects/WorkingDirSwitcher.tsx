@@ -10,6 +10,7 @@ import { Input } from '../../shell/ui/Input.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '../../shell/ui/Popover.tsx';
 import { PickDivider, PickHeading, PickItem, PickList } from '../PickList.tsx';
 import { isTaskWorkspaceDir, normalizeDirPath } from '../../sessions/sidebarState.ts';
+import { moveSession } from './moveSession.ts';
 
 const messages = defineMessages({
   failedToUpdateWorkingDir: {
@@ -62,18 +63,19 @@ function DirLabel({ path, isFull = false }: { path: string; isFull?: boolean }) 
 }
 
 interface WorkingDirSwitcherProps {
-  /** Without a session a failed change goes to whoever asked for it. */
+  /** Null for a chat that does not exist yet. */
   sessionId: string | null;
   /** May be empty. */
   workingDir: string;
-  onWorkingDirChange: (directory: string) => Promise<void>;
+  /** Notes the folder of a chat without a session. */
+  chooseFolder?: ((directory: string) => void) | undefined;
 }
 
 /** Shows the folder in which the agent works, and changes it. */
 export function WorkingDirSwitcher({
   sessionId,
   workingDir,
-  onWorkingDirChange,
+  chooseFolder,
 }: WorkingDirSwitcherProps) {
   const { formatMessage } = useIntl();
   const [isOpen, setOpen] = useState(false);
@@ -85,9 +87,9 @@ export function WorkingDirSwitcher({
     setOpen(false);
     if (directory === workingDir) return;
     try {
-      await onWorkingDirChange(directory);
+      if (sessionId === null) chooseFolder?.(directory);
+      else await moveSession(sessionId, directory);
     } catch (error) {
-      if (sessionId === null) throw error;
       console.error('[DirSwitcher] Failed to update working directory:', error);
       showErrorToast({
         title: formatMessage(messages.failedToUpdateWorkingDir),

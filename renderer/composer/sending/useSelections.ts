@@ -7,52 +7,46 @@ import {
   useSessionTeam,
 } from '../../team/sessionTeam.ts';
 import { useTeamScope } from '../../team/teamScope.ts';
-import type { Selections } from './keptSelections.ts';
+import { keptSelections } from './keptSelections.ts';
 import { addSelection, type ComposerSelection } from './selections.ts';
+
+export function dropTeam(sessionId: string | null): void {
+  const current = readSessionTeam(sessionId);
+  if (current) setSessionTeam(current, sessionId, undefined);
+}
 
 interface SelectionHost {
   readonly sessionId: string | null;
   /** Takes what other screens have left for this chat. */
   readonly isActive: boolean;
   /** The skill that the home screen shows as its app; it cannot be picked beside it. */
-  readonly appSkillId?: string | undefined;
+  readonly appSkillId: string | undefined;
   readonly onPicked: () => void;
 }
 
-/** The skills, and either an expert or a team, that the next message takes along. */
-export function useSelections(store: Selections, host: SelectionHost) {
+/**
+ * Keeps the skills, and either an expert or a team, that the next message takes along. Returns the
+ * function that adds one.
+ */
+export function useSelections(place: string, host: SelectionHost) {
   const { sessionId, isActive, appSkillId } = host;
+  const store = keptSelections(place);
   const scope = useTeamScope();
-  const team = useSessionTeam(sessionId);
-  const kept = useStore(store);
-
-  function dropTeam(): void {
-    const current = readSessionTeam(sessionId);
-    if (current) setSessionTeam(current, sessionId, undefined);
-  }
 
   function add(item: ComposerSelection): void {
     if (item.id === appSkillId) return;
-    if (item.expert) dropTeam();
+    if (item.expert) dropTeam(sessionId);
     store.set(addSelection(store.get(), item));
     host.onPicked();
   }
 
   usePendingSelection(scope, sessionId, isActive, add);
-  const hasTeam = team !== undefined;
+  const hasTeam = useSessionTeam(sessionId) !== undefined;
+  const hasExpert = useStore(store, (items) => items.some(({ expert }) => expert));
   useEffect(() => {
     // A team may also come from another screen or window.
-    if (hasTeam && kept.some(({ expert }) => expert)) {
-      store.set(kept.filter(({ expert }) => !expert));
-    }
-  }, [store, hasTeam, kept]);
+    if (hasTeam && hasExpert) store.set(store.get().filter(({ expert }) => !expert));
+  }, [store, hasTeam, hasExpert]);
 
-  return {
-    selections: kept.filter(({ id }) => id !== appSkillId),
-    team,
-    add,
-    remove: (item: ComposerSelection) => store.set(kept.filter(({ id }) => id !== item.id)),
-    clear: () => store.set([]),
-    dropTeam,
-  };
+  return add;
 }

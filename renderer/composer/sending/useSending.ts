@@ -1,8 +1,10 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { ComposerAccessPolicy } from '../../agent/decisions/accessMode.ts';
-import { serveCloudReferences } from '../../agent/conversation/chatController.ts';
-import type { ChatState } from '../../agent/conversation/snapshot.ts';
-import { useStore } from '../../lib/store.ts';
+import { isCloudProvider } from '../../../shared/cloudModels.ts';
+import {
+  acpChatController,
+  serveCloudReferences,
+} from '../../agent/conversation/chatController.ts';
 import type { KnowledgeBindingTarget } from '../../team/knowledge/knowledgeBindings.ts';
 import type { Draft } from '../input/drafts.ts';
 import { keptFiles } from '../attachments/droppedFiles.ts';
@@ -19,8 +21,12 @@ import {
   toSubmission,
 } from './messageAssembly.ts';
 import { buildMessageContext } from './messageContext.ts';
-import { type ComposerSelection, withoutTools } from './selections.ts';
+import { nativeVideoModelOf } from '../video/videoFiles.ts';
+import { keptSelections } from './keptSelections.ts';
+import { withoutTools } from './selections.ts';
 import { keptQueue } from './sendQueue.ts';
+import { useChatRun } from './useChatRun.ts';
+import { useSessionModel } from './useSessionModel.ts';
 
 // Until a message leaves, another model may have taken the place of the cloud's.
 serveCloudReferences(spellOutCloudTexts);
@@ -31,35 +37,25 @@ export interface SendingHost {
   readonly handleSubmit: SubmitMessage;
   /** The user sent a message by hand; the queue does not tell. */
   readonly onSentNow?: (() => void) | undefined;
-  readonly chatState: ChatState;
-  readonly onStop: () => void;
   readonly onSteerQueuedMessage?:
     | ((submission: ComposerSubmission) => Promise<boolean>)
     | undefined;
-  /** The agent works, or something else that ends by itself comes first. */
-  readonly isBusy: boolean;
-  /** For the moment nothing may be sent, whether the agent works or not. */
-  readonly isBlocked: boolean;
   readonly access: { readonly policy: ComposerAccessPolicy; readonly busy: boolean };
-  /** The maker's cloud answers. */
-  readonly isCloud: boolean;
-  readonly videoModel: string | undefined;
-  /** What goes along with the next message. */
-  readonly selections: readonly ComposerSelection[];
-  readonly clearSelections: () => void;
+  /** The skill that the home screen shows as its app. The new chat has it without its being sent. */
+  readonly appSkillId: string | undefined;
   /** Where it is kept which knowledge bases the chat is connected to; nothing without an account. */
   readonly knowledge: KnowledgeBindingTarget | undefined;
 }
 
 /** Takes what is written in a composer to the agent, at once or by way of the queue. */
 export function useSending(place: string, draft: Draft, host: SendingHost, onSent: () => void) {
-  const { sessionId, chatState, isBusy, access } = host;
-  const isBlocked = host.isBlocked || access.busy;
+  const { sessionId, access } = host;
+  const { chatState, isBusy, ...run } = useChatRun(sessionId);
+  const { model, provider } = useSessionModel(sessionId);
+  const isBlocked = run.isBlocked || access.busy;
+  const chosen = keptSelections(place);
   const intake = keptFiles(place);
   const queue = sessionId === null ? undefined : keptQueue(sessionId);
-  const files = useStore(intake.files);
-  const hasMessage = useStore(draft, (text) => hasContent(text, files));
-  const areFilesReady = areAttachmentsReady(files);
   /** The user wants to send while the access is being settled. */
   const [isDue, setDue] = useState(false);
 
@@ -77,25 +73,37 @@ export function useSending(place: string, draft: Draft, host: SendingHost, onSen
       isBlocked,
       submit,
       steer: host.onSteerQueuedMessage,
-      stop: host.onStop,
+      stop: () => sessionId !== null && acpChatController.stop(sessionId),
     }),
   );
   useEffect(() => () => queue?.leave(), [queue]);
   useEffect(() => tellQueue());
 
   function compose() {
-    const { isCloud, videoModel, knowledge } = host;
+    const files = intake.files.get();
     const { ask } = access.policy;
-    const selections = ask ? withoutTools(host.selections) : host.selections;
-    const parts = { draft: draft.get(), attachments: files, selections, isCloud, videoModel };
-    const context = buildMessageContext({ sessionId, ask, knowledge, selections });
+    const own = chosen.get().filter(({ id }) => id !== host.appSkillId);
+    const selections = ask ? withoutTools(own) : own;
+    const parts = {
+      draft: draft.get(),
+      attachments: files,
+      selections,
+      isCloud: isCloudProvider(provider ?? ''),
+      videoModel: nativeVideoModelOf(provider, model, files),
+    };
+    const context = buildMessageContext({
+      sessionId,
+      ask,
+      knowledge: host.knowledge,
+      selections,
+    });
     return { parts, message: composeMessage(parts), context };
   }
 
   function clear(): void {
     draft.set('');
     intake.clear();
-    host.clearSelections();
+    chosen.set([]);
   }
 
   /** What was not taken stays in the composer. */
@@ -119,12 +127,12 @@ export function useSending(place: string, draft: Draft, host: SendingHost, onSen
   }
 
   function send(): void {
-    // The text may have come a moment ago, before anything was drawn with it.
-    if (!hasContent(draft.get(), files) || !areFilesReady) return;
+    const files = intake.files.get();
+    if (!hasContent(draft.get(), files) || !areAttachmentsReady(files)) return;
     if (isBusy) {
       if (queue) enqueue();
     } else if (access.busy) setDue(true);
-    else if (!host.isBlocked) sendNow();
+    else if (!run.isBlocked) sendNow();
   }
 
   const sendDue = useEffectEvent(() => {
@@ -137,10 +145,6 @@ export function useSending(place: string, draft: Draft, host: SendingHost, onSen
   }, [isDue, access.busy]);
 
   return {
-    queue,
-    files,
-    hasMessage,
-    areFilesReady,
     submit,
     send,
     /** What the user goes on writing is not what they wanted to send. */

@@ -10,7 +10,7 @@ export function useNextChatTools(visit: string, extensionsList: readonly Configu
   const chosen = choice?.visit === visit ? choice.draft : undefined;
   return {
     /** For the composer. */
-    nextChat: {
+    nextChatTools: {
       currentConnectorStatus: status,
       nextChatExtensionDraft:
         chosen ?? createExtensionDraft(withConnectors(extensionsList, status)),

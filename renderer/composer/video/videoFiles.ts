@@ -1,5 +1,6 @@
 import { isCloudProvider } from '../../../shared/cloudModels.ts';
 import { appConfig } from '../../agent/bridge.ts';
+import type { MessageAttachment } from '../sending/messageAssembly.ts';
 
 const LARGEST_VIDEO = 150 * 1024 * 1024;
 /** Of all videos of one message that go to a model as they are. */
@@ -35,4 +36,14 @@ export function nativeVideoModel(
     videos.reduce((sum, { size }) => sum + size, 0) <= LARGEST_NATIVE_VIDEOS &&
     appConfig.get('NIMBREL_EXTERNAL_BACKEND') !== true;
   return isTaken ? (model ?? undefined) : undefined;
+}
+
+/** The same for the videos among the files of a message. */
+export function nativeVideoModelOf(
+  provider: string | null,
+  model: string | null,
+  files: readonly MessageAttachment[],
+): string | undefined {
+  const videos = files.flatMap(({ isVideo, source }) => (isVideo && source ? [source] : []));
+  return nativeVideoModel(provider, model, videos);
 }
