@@ -10,7 +10,6 @@ import {
 import { acpChatController } from '../agent/conversation/chatController.ts';
 import type { ActiveSession } from '../shell/navigation/activeSessions.ts';
 import type { ChatRecord } from '../shell/navigation/ChatContext.tsx';
-import type { LiveVoiceController } from '../shell/liveVoice.ts';
 import { ChatSessionView } from './ChatSessionView.tsx';
 import { ChatOfPictures } from './markdown/RemotePicture.tsx';
 
@@ -31,7 +30,6 @@ function useForks(): void {
 interface PairSessionsHostProps {
   setChat: (chat: ChatRecord) => void;
   activeSessions: readonly ActiveSession[];
-  liveVoice: LiveVoiceController;
 }
 
 /** Keeps the view of every active session alive and shows the one that the address names. */

@@ -7,8 +7,6 @@ import { keepForAccount } from '../sending/scopedMemory.ts';
  * only offered: earlier inputs may take its place.
  */
 export interface Draft extends Store<string> {
-  /** The same text, for hosts that hold the draft as a reference. */
-  current: string;
   /** Sets what the user writes, or has put in. */
   write: (text: string) => void;
   isWritten: () => boolean;
@@ -88,12 +86,6 @@ export function keptDraft(name: string): Draft {
     set(text) {
       isWritten = false;
       store.set(text);
-    },
-    get current() {
-      return store.get();
-    },
-    set current(text) {
-      draft.set(text);
     },
     write(text) {
       isWritten = true;

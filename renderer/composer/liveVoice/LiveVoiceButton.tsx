@@ -1,7 +1,7 @@
 import { AudioLines, Mic, MicOff, Pause } from 'lucide-react';
 import { classes } from '../../shell/classes.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
-import type { LiveVoicePhase } from '../../shell/liveVoice.ts';
+import type { LiveVoicePhase } from './liveVoice.ts';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
 
 const liveVoiceMessages = defineMessages({

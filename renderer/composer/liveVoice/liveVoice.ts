@@ -5,7 +5,6 @@ import {
 } from '../../agent/connection/acpConnection.ts';
 import { subscribeLiveVoiceEnded } from '../../agent/connection/agentRequests.ts';
 import { createStore } from '../../lib/store.ts';
-import type { LiveVoicePhase } from '../../shell/liveVoice.ts';
 import { LiveVoiceMedia } from './liveVoiceMedia.ts';
 
 const FAILED = 'Live voice failed';
@@ -29,6 +28,9 @@ interface Attempt {
   readonly earlyEnds: Map<string, Outcome>;
 }
 
+export type LiveVoicePhase = 'idle' | 'connecting' | 'live' | 'stopping' | 'error';
+
+/** There is at most one spoken conversation in a window. */
 interface LiveVoiceState {
   /** The session of the conversation now, or of the last one that failed. */
   readonly sessionId: string | null;

@@ -1,16 +1,13 @@
-import { useEffect, useMemo } from 'react';
+import { useEffect } from 'react';
 import { accountState, listenAccountEnd } from '../../account/panel/accountState.ts';
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { acpGetSessionInfo } from '../../agent/session/sessions.ts';
 import { useStore } from '../../lib/store.ts';
-import type { LiveVoiceController } from '../../shell/liveVoice.ts';
 import {
   followLiveVoice,
   isLiveVoiceActivePhase,
   liveVoiceState,
-  startLiveVoice,
   stopLiveVoice,
-  toggleLiveVoiceMute,
 } from './liveVoice.ts';
 
 /** Nobody talks in a chat that was put away, in whichever window. */
@@ -33,9 +30,11 @@ function hangUpWithAccount(): () => void {
   return () => stops.forEach((stop) => stop());
 }
 
-/** The window's spoken conversation; it ends with whoever mounts this. */
-export function useLiveVoice(): LiveVoiceController {
-  const { sessionId, phase, muted } = useStore(liveVoiceState);
+/**
+ * Looks after the window's spoken conversation, which ends with whoever mounts this. Returns the
+ * session that talks, while it connects, talks or stops.
+ */
+export function useLiveVoice(): string | null {
   useEffect(followLiveVoice, []);
   useEffect(
     () =>
@@ -52,16 +51,7 @@ export function useLiveVoice(): LiveVoiceController {
     [],
   );
   useEffect(hangUpWithAccount, []);
-  return useMemo(
-    () => ({
-      activeSessionId: isLiveVoiceActivePhase(phase) ? sessionId : null,
-      liveVoiceSessionId: sessionId,
-      phase,
-      muted,
-      start: startLiveVoice,
-      stop: stopLiveVoice,
-      toggleMute: toggleLiveVoiceMute,
-    }),
-    [sessionId, phase, muted],
+  return useStore(liveVoiceState, ({ sessionId, phase }) =>
+    isLiveVoiceActivePhase(phase) ? sessionId : null,
   );
 }

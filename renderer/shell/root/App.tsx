@@ -154,7 +154,7 @@ function useWindow(): string {
 function AppInner() {
   const fatalError = useWindow();
   const setView = useSetView();
-  const liveVoice = useLiveVoice();
+  const talkingIn = useLiveVoice();
   const [chat, setChat] = useState(emptyChat);
   const { pathname } = useLocation();
   const isAppWindow = pathname === '/standalone-app';
@@ -162,7 +162,7 @@ function AppInner() {
   // That screen takes the place of the chats, and so of their edits: those come first.
   const hasEdits = useHasUnsavedEdits();
   const areChatsLost = fatalError !== '' && !hasEdits;
-  useLiveVoiceOnlyInChats(liveVoice, areChatsLost);
+  useLiveVoiceOnlyInChats(talkingIn, areChatsLost);
   useEffect(() => {
     if (fatalError && hasEdits) toast.error('程序出现错误，请先保存正在编辑的文件。');
   }, [fatalError, hasEdits]);
@@ -195,7 +195,7 @@ function AppInner() {
                     >
                       <screens.PhoneChatAccessProvider>
                         <NavigationProvider>
-                          <AppLayoutContent liveVoice={liveVoice} />
+                          <AppLayoutContent talkingIn={talkingIn} />
                         </NavigationProvider>
                       </screens.PhoneChatAccessProvider>
                     </ChatProvider>
@@ -203,7 +203,7 @@ function AppInner() {
                 }
               >
                 {Object.entries(routes).map(([path, Screen]) => (
-                  <Route key={path} path={path} element={<Screen liveVoice={liveVoice} />} />
+                  <Route key={path} path={path} element={<Screen />} />
                 ))}
                 {/* An address that matched nothing would take the chats away, with their edits. */}
                 <Route path="*" element={<Navigate to="/" replace />} />

@@ -7,7 +7,6 @@ import { isSorvelSession } from '../../channels/sorvel/sorvelSessions.ts';
 import { activeSessions } from '../navigation/activeSessions.ts';
 import { useChatContext } from '../navigation/ChatContext.tsx';
 import { classes } from '../classes.ts';
-import type { LiveVoiceController } from '../liveVoice.ts';
 import type { SessionFilter } from '../navigation/navigation.ts';
 import { useStore } from '../../lib/store.ts';
 import { HeaderStrip } from './HeaderStrip.tsx';
@@ -15,7 +14,8 @@ import { screens } from './screens.tsx';
 import { Sidebar } from './Sidebar.tsx';
 
 interface AppLayoutProps {
-  liveVoice: LiveVoiceController;
+  /** The chat that somebody talks in. */
+  talkingIn: string | null;
 }
 
 /** What the route asks of the frame around it. */
@@ -37,7 +37,7 @@ function useFrame() {
  * The frame of a chat window: header, sidebar, the routed screen and the chats. The chats keep
  * their place in the tree on every route, or each would be built anew and lose what it shows.
  */
-export function AppLayoutContent({ liveVoice }: AppLayoutProps) {
+export function AppLayoutContent({ talkingIn }: AppLayoutProps) {
   const chatContext = useChatContext();
   if (!chatContext) throw new Error('AppLayoutContent must be used within ChatProvider');
   const sessions = useStore(activeSessions);
@@ -60,7 +60,7 @@ export function AppLayoutContent({ liveVoice }: AppLayoutProps) {
               <screens.NavigationPanel
                 filter={filter}
                 clearFilter={() => setFilter('all')}
-                activeLiveVoiceSessionId={liveVoice.activeSessionId}
+                activeLiveVoiceSessionId={talkingIn}
               />
             </Suspense>
           </Sidebar>
@@ -79,11 +79,7 @@ export function AppLayoutContent({ liveVoice }: AppLayoutProps) {
         </div>
         <div className="h-full" hidden={!isPair}>
           <Suspense>
-            <screens.PairSessionsHost
-              setChat={chatContext.setChat}
-              activeSessions={sessions}
-              liveVoice={liveVoice}
-            />
+            <screens.PairSessionsHost setChat={chatContext.setChat} activeSessions={sessions} />
           </Suspense>
         </div>
       </main>

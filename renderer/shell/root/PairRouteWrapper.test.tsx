@@ -5,9 +5,9 @@ import { RecipeDeclinedError } from '../../agent/connection/agentErrors.ts';
 import type { InitialMessage } from '../../agent/appEvents.ts';
 import { createSession } from '../../agent/session/sessionCreation.ts';
 import { toSessionRecord } from '../../agent/session/sessions.ts';
+import { keptDraft } from '../../composer/input/drafts.ts';
 import { activeSessions, followActiveSessions } from '../navigation/activeSessions.ts';
 import { toastService } from '../toasts/toasts.ts';
-import { homeDrafts } from './drafts.ts';
 import { PairRouteWrapper } from './PairRouteWrapper.tsx';
 
 vi.mock('../../agent/session/sessionCreation.ts', () => ({ createSession: vi.fn() }));
@@ -24,7 +24,7 @@ beforeEach(() => {
   bridge.orvaneDraftReceipt = receipt;
   vi.mocked(createSession).mockResolvedValue(session);
   initialMessage = { msg: 'Hello', images: [] };
-  homeDrafts.text.current = '';
+  keptDraft('home').set('');
   activeSessions.set([]);
   sessionStorage.clear();
 });
@@ -65,7 +65,7 @@ test('a session that cannot be created says why and gives the message back', asy
   expect({
     receipts: receipt.mock.calls,
     toasts: toast.mock.calls,
-    draft: homeDrafts.text.current,
+    draft: keptDraft('home').get(),
     chats: activeSessions.get(),
   }).toEqual({
     receipts: [['draft', false]],

@@ -20,7 +20,6 @@ import { toastService } from '../toasts/toasts.ts';
 import { recordUsageEvent } from '../usageEvents.ts';
 import { resolveWorkingDir } from '../config/workingDir.ts';
 import type { PairState } from './coreNotifications.ts';
-import { homeDrafts } from './drafts.ts';
 import { finishWindowRecipe, takeWindowRecipe } from './windowRecipe.ts';
 
 /** Messages that a creation was tried for; each is tried once. */
@@ -95,7 +94,8 @@ export function PairRouteWrapper() {
       if (draftId) window.desktopBridge.orvaneDraftReceipt(draftId, false);
       reportFailure(error);
       // Back where it can be sent again, instead of an empty page.
-      if (initialMessage) homeDrafts.text.current ||= initialMessage.msg;
+      const home = keptDraft('home');
+      if (initialMessage && !home.get()) home.set(initialMessage.msg);
       await navigate('/', { replace: true });
     } finally {
       if (recipe) finishWindowRecipe();

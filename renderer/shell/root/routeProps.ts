@@ -1,25 +1,10 @@
-import { useEffect, useRef } from 'react';
+import { useEffect } from 'react';
 import { type Location, useLocation, useNavigate, useSearchParams } from 'react-router';
-import type { SetView, ViewState } from '../../agent/views.ts';
+import type { ViewState } from '../../agent/views.ts';
 import { setCurrentApp } from '../../composer/home/currentApp.ts';
-import type { Draft } from '../../composer/input/drafts.ts';
-import type { Selections } from '../../composer/sending/keptSelections.ts';
-import type { LiveVoiceController } from '../liveVoice.ts';
+import { stopLiveVoice } from '../../composer/liveVoice/liveVoice.ts';
 import { useSetView } from '../navigation/useSetView.ts';
-import { homeDrafts, matrixDrafts } from './drafts.ts';
 import { finishWindowRecipe } from './windowRecipe.ts';
-
-/** What the window has for every screen. */
-export interface WindowProps {
-  liveVoice: LiveVoiceController;
-}
-
-interface NewTaskHomeProps extends WindowProps {
-  setView: SetView;
-  /** The text typed so far and what was chosen with it; they outlive the screen. */
-  draftRef: Draft;
-  selectionDraftRef: Selections;
-}
 
 /** The router counts the entries it made; the first one is 0. */
 function isFirstEntry(): boolean {
@@ -31,19 +16,15 @@ function viewStateOf({ state }: Location): ViewState {
   return typeof state === 'object' && state !== null ? state : {};
 }
 
-export function useHomeProps({ liveVoice }: WindowProps): NewTaskHomeProps {
-  const setView = useSetView();
+export function useHomeProps() {
   // Signing in leads here, past the recipe that the window was opened for.
   useEffect(finishWindowRecipe, []);
-  const { text, selections } = homeDrafts;
-  return { setView, draftRef: text, selectionDraftRef: selections, liveVoice };
+  return { setView: useSetView() };
 }
 
-export function useMatrixProps({ liveVoice }: WindowProps): NewTaskHomeProps {
-  const setView = useSetView();
+export function useMatrixProps() {
   useEffect(() => setCurrentApp(null), []);
-  const { text, selections } = matrixDrafts;
-  return { setView, draftRef: text, selectionDraftRef: selections, liveVoice };
+  return { setView: useSetView() };
 }
 
 export function useProviderProps() {
@@ -88,14 +69,10 @@ export function usePermissionProps() {
 }
 
 /** Ends a spoken conversation when the user leaves the screens that show it, or loses them. */
-export function useLiveVoiceOnlyInChats(liveVoice: LiveVoiceController, areLost: boolean): void {
+export function useLiveVoiceOnlyInChats(talkingIn: string | null, areLost: boolean): void {
   const { pathname } = useLocation();
-  const latest = useRef(liveVoice);
-  useEffect(() => {
-    latest.current = liveVoice;
-  });
   useEffect(() => {
     const isChat = !areLost && (pathname === '/' || pathname === '/pair');
-    if (!isChat && latest.current.activeSessionId) void latest.current.stop();
-  }, [pathname, areLost, liveVoice.activeSessionId]);
+    if (!isChat && talkingIn) void stopLiveVoice();
+  }, [pathname, areLost, talkingIn]);
 }

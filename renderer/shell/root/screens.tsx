@@ -21,7 +21,6 @@ import {
   usePermissionProps,
   useProviderProps,
   useSettingsProps,
-  type WindowProps,
 } from './routeProps.ts';
 
 type Screen<Props> = ComponentType<Props> & { fetchCode?: (() => Promise<unknown>) | undefined };
@@ -54,12 +53,12 @@ function screen<Props extends object>(
   return Object.assign(LateScreen, { fetchCode });
 }
 
-/** A screen that needs more than the window has for all of them. */
+/** A screen that asks something of the window. */
 function withProps<Props extends object>(
   Inner: Screen<Props>,
-  useProps: (shared: WindowProps) => Props,
-): Screen<WindowProps> {
-  const Outer = (shared: WindowProps) => <Inner {...useProps(shared)} />;
+  useProps: () => Props,
+): Screen<object> {
+  const Outer = () => <Inner {...useProps()} />;
   return Object.assign(Outer, { fetchCode: Inner.fetchCode });
 }
 
@@ -95,7 +94,7 @@ export const screens = {
 };
 
 /** The screens inside the frame by their addresses. */
-export const routes: Readonly<Record<string, Screen<WindowProps>>> = {
+export const routes: Readonly<Record<string, Screen<object>>> = {
   '/': withProps(
     screen(() => import('../../composer/home/NewTaskHome.tsx').then((m) => m.NewTaskHome), 'first'),
     useHomeProps,
