@@ -92,7 +92,7 @@ export function ChatComposer({
   const place = sessionId ?? newChat.place;
   const draft = keptDraft(place);
   const browsing = useInputBrowsing(sessionId, draft);
-  const session = useSettledSession(place)?.session;
+  const session = useSettledSession(sessionId ?? '')?.session;
   const directory = session?.working_dir ?? newChat?.folder ?? '';
   const isCloud = isCloudProvider(useSessionModel(sessionId).provider ?? '');
   const access = useAccessMode(sessionId, directory, newChat?.groupId);
@@ -108,7 +108,6 @@ export function ChatComposer({
   });
   const sending = useSending(
     place,
-    draft,
     {
       sessionId,
       handleSubmit,
@@ -121,7 +120,7 @@ export function ChatComposer({
     browsing.reset,
   );
   const { send } = sending;
-  const { dictation, obstacle } = useComposerDictation({ place, input, draft, send });
+  const { dictation, obstacle } = useComposerDictation({ place, input, send });
   const sendByKey = () => !obstacle && send();
   // One microphone serves one purpose: whoever talks in another chat does not dictate here.
   const isCalling = useStore(liveVoiceState, ({ phase }) => isLiveVoiceActivePhase(phase));

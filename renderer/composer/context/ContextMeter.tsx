@@ -1,6 +1,7 @@
-import { lazy, Suspense, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { isCloudProvider } from '../../../shared/cloudModels.ts';
 import { useSettledSession } from '../../agent/conversation/liveSession.ts';
+import { atFirstUse } from '../../lib/atFirstUse.tsx';
 import type { Message } from '../../agent/message.ts';
 import { acpGetProviderDetails } from '../../agent/providers/providers.ts';
 import { readPredefinedModels } from '../../models/predefinedModels.ts';
@@ -10,9 +11,9 @@ import type { Draft } from '../input/drafts.ts';
 import { useSessionModel } from '../sending/useSessionModel.ts';
 import { getCanonicalModelInfoOrNull } from './modelInfo.ts';
 
-const ContextReportDialog = lazy(async () => ({
-  default: (await import('./ContextReportDialog.tsx')).ContextReportDialog,
-}));
+const ContextReportDialog = atFirstUse(
+  async () => (await import('./ContextReportDialog.tsx')).ContextReportDialog,
+);
 
 const COUNTING_PAUSE_MS = 300;
 
@@ -115,16 +116,14 @@ export function ContextMeter({ sessionId, draft, compact }: ContextMeterProps) {
         onOpen={sessionId === null ? undefined : () => setOpen(true)}
       />
       {sessionId !== null && isOpen !== undefined && (
-        <Suspense>
-          <ContextReportDialog
-            open={isOpen}
-            onOpenChange={setOpen}
-            sessionId={sessionId}
-            totalTokens={total}
-            onCompact={compact}
-            compactDisabled={total === 0 || snapshot?.chatState !== 'idle'}
-          />
-        </Suspense>
+        <ContextReportDialog
+          open={isOpen}
+          onOpenChange={setOpen}
+          sessionId={sessionId}
+          totalTokens={total}
+          onCompact={compact}
+          compactDisabled={total === 0 || snapshot?.chatState !== 'idle'}
+        />
       )}
     </>
   );

@@ -1,11 +1,12 @@
 import { Bug } from 'lucide-react';
-import { lazy, Suspense, useState } from 'react';
+import { useState } from 'react';
+import { atFirstUse } from '../../lib/atFirstUse.tsx';
 import { PopoverClose } from '../../shell/ui/Popover.tsx';
 import { PickItem } from '../PickList.tsx';
 
-const DiagnosticsDialog = lazy(async () => ({
-  default: (await import('./DiagnosticsDialog.tsx')).DiagnosticsDialog,
-}));
+const DiagnosticsDialog = atFirstUse(
+  async () => (await import('./DiagnosticsDialog.tsx')).DiagnosticsDialog,
+);
 
 /** The entry for the "+" menu of a saved chat, and its dialog, which outlives the menu. */
 export function useProblemReport(sessionId: string | null) {
@@ -18,10 +19,6 @@ export function useProblemReport(sessionId: string | null) {
         生成诊断包
       </PopoverClose>
     ),
-    dialog: isOpen && (
-      <Suspense>
-        <DiagnosticsDialog sessionId={sessionId} onClose={() => setOpen(false)} />
-      </Suspense>
-    ),
+    dialog: isOpen && <DiagnosticsDialog sessionId={sessionId} onClose={() => setOpen(false)} />,
   };
 }

@@ -1,15 +1,14 @@
 import { type RefObject, useEffect, useRef } from 'react';
 import { useIntl } from '../../shell/i18n.ts';
 import { showErrorToast } from '../../shell/toasts/toasts.ts';
-import type { Draft } from '../input/drafts.ts';
+import { keptDraft } from '../input/drafts.ts';
 import { dictationMessages } from './dictationMessages.ts';
 import { useDictation } from './useDictation.tsx';
 
 interface DictatingComposer {
-  /** Where what was said and has not become text is kept. */
+  /** Where the text is kept, and what was said and has not become text. */
   place: string;
   input: RefObject<HTMLTextAreaElement | null>;
-  draft: Draft;
   send: () => void;
 }
 
@@ -30,7 +29,8 @@ function useComposition(input: RefObject<HTMLTextAreaElement | null>) {
 }
 
 /** Puts what the user says into a composer's draft; "submit" on its own sends it. */
-export function useComposerDictation({ place, input, draft, send }: DictatingComposer) {
+export function useComposerDictation({ place, input, send }: DictatingComposer) {
+  const draft = keptDraft(place);
   const { formatMessage } = useIntl();
   const composition = useComposition(input);
   const dictation = useDictation(place, {

@@ -6,7 +6,7 @@ import {
   serveCloudReferences,
 } from '../../agent/conversation/chatController.ts';
 import type { KnowledgeBindingTarget } from '../../team/knowledge/knowledgeBindings.ts';
-import type { Draft } from '../input/drafts.ts';
+import { keptDraft } from '../input/drafts.ts';
 import { keptFiles } from '../attachments/droppedFiles.ts';
 import { InputHistory } from '../input/inputHistory.ts';
 import { spellOutCloudTexts } from '../skills/catalogInstructions.ts';
@@ -48,11 +48,12 @@ export interface SendingHost {
 }
 
 /** Takes what is written in a composer to the agent, at once or by way of the queue. */
-export function useSending(place: string, draft: Draft, host: SendingHost, onSent: () => void) {
+export function useSending(place: string, host: SendingHost, onSent: () => void) {
   const { sessionId, access } = host;
   const { chatState, isBusy, ...run } = useChatRun(sessionId);
   const { model, provider } = useSessionModel(sessionId);
   const isBlocked = run.isBlocked || access.busy;
+  const draft = keptDraft(place);
   const chosen = keptSelections(place);
   const intake = keptFiles(place);
   const queue = sessionId === null ? undefined : keptQueue(sessionId);
