@@ -1,4 +1,4 @@
-import { Mic } from 'lucide-react';
+import { CircleAlert, Mic } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { atFirstUse } from '../../lib/atFirstUse.tsx';
 import { classes } from '../../shell/classes.ts';
@@ -76,14 +76,16 @@ export function DictationBadge({ dictation }: { dictation: DictationControls }) 
       {isRecording && (
         <Activity color="bg-text-danger" text={formatMessage(dictationMessages.recording)} />
       )}
-      {isRecording && isTranscribing && '•'}
+      {isRecording && (isTranscribing || hasFailed) && '•'}
       {isTranscribing && (
         <Activity color="bg-text-info" text={formatMessage(dictationMessages.transcribing)} />
       )}
       {isTranscribing && !isOn && <Action text="不再等待" act={dictation.stopWaiting} />}
       {hasFailed && !isTranscribing && (
         <>
-          <Activity color="bg-text-danger" text="有语音没有转成文字" />
+          {/* A red dot would say that the microphone is still open. */}
+          <CircleAlert aria-hidden className="size-3.5 text-text-danger" />
+          有语音没有转成文字
           <Action text="重试" act={dictation.retry} />
           <Action text="放弃" act={dictation.dropFailed} />
         </>
