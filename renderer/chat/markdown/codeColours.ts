@@ -1,3 +1,5 @@
+import { flushSync } from 'react-dom';
+
 export interface ColourQuestion {
   readonly language: string;
   readonly code: string;
@@ -44,7 +46,8 @@ function startWorker(): Worker {
     if (asked) {
       const colours = { ...asked.question, chunks: data };
       keep(colours);
-      asked.client.show(colours);
+      // What is drawn between two frames is laid out twice.
+      requestAnimationFrame(() => flushSync(() => asked.client.show(colours)));
     }
     askNext();
   });
