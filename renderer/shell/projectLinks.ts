@@ -6,6 +6,7 @@ export const projectLinks = {
   newIssue: `${REPOSITORY}/issues/new`,
   troubleshooting: `${DOCUMENTATION}/troubleshooting`,
   diagnostics: `${DOCUMENTATION}/troubleshooting/diagnostics`,
+  quickStart: `${DOCUMENTATION}/quick-start`,
   hints: `${DOCUMENTATION}/guides/hints`,
   recipes: `${DOCUMENTATION}/guides/recipes`,
 } as const;

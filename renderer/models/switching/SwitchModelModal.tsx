@@ -3,6 +3,7 @@ import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { acpSaveThinkingEffort } from '../../agent/providers/providers.ts';
 import type { SetView } from '../../agent/views.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
+import { isPublished, projectLinks } from '../../shell/projectLinks.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import {
   Dialog,
@@ -15,6 +16,7 @@ import {
 import { Spinner } from '../../shell/ui/Spinner.tsx';
 import { recordUsageEvent } from '../../shell/usageEvents.ts';
 import { FaultText } from '../providers/FaultText.tsx';
+import { ExternalLink } from '../providers/SetupSteps.tsx';
 import { getProviderMetadata, type ModelChoice } from '../modelAndProvider.ts';
 import { ModelField } from './ModelField.tsx';
 import { PredefinedModelList } from './PredefinedModelList.tsx';
@@ -48,6 +50,10 @@ const messages = defineMessages({
   selectOrEnterModel: {
     id: 'switchModelModal.selectOrEnterModel',
     defaultMessage: 'Please select or enter a model',
+  },
+  quickStartGuide: {
+    id: 'switchModelModal.quickStartGuide',
+    defaultMessage: 'Quick start guide',
   },
   cancel: { id: 'switchModelModal.cancel', defaultMessage: 'Cancel' },
   selectModelButton: { id: 'switchModelModal.selectModelButton', defaultMessage: 'Select model' },
@@ -265,6 +271,13 @@ export function SwitchModelModal({
             </p>
           )}
           <DialogFooter>
+            {isPublished(projectLinks.quickStart) && (
+              <span className="mr-auto self-center text-sm">
+                <ExternalLink url={projectLinks.quickStart}>
+                  {formatMessage(messages.quickStartGuide)}
+                </ExternalLink>
+              </span>
+            )}
             <Button variant="outline" onClick={onClose}>
               {formatMessage(messages.cancel)}
             </Button>
