@@ -59,6 +59,7 @@ test('everyday commands that only resemble them are not', () => {
     rm -rf node_modules dist ~/project/build /tmp/cache
     git log --format=%h | head
     npm run format
+    dotnet format C:\work\app.sln
     cp .env.example .env && npm start
     nc -z localhost 5432
     ls missing 2>/dev/null || bash setup.sh

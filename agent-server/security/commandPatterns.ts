@@ -91,7 +91,7 @@ const patterns: (Finding & { signs: RegExp[][] })[] = [
         /^[^\n;|&]{0,300}\| ?(remove-item|ri|rm|rmdir|rd|del|erase)\b/,
       ],
       [
-        /\bmkfs(\.\w+)? |\bformat (\/\S{1,20} ){0,8}[a-z]:|\b(format-volume|clear-disk|remove-partition)\b/,
+        /\bmkfs(\.\w+)? |\bformat (\/\S{1,20} ){0,8}[a-z]:(?!\/?\w)|\b(format-volume|clear-disk|remove-partition)\b/,
       ],
       [/\bdiskpart \/s\b|\bclean\b[^\n;&]{0,100}\| ?diskpart\b/],
       [/(\bof=|> ?)\/dev\/(sd|nvme|r?disk)/],
