@@ -209,6 +209,14 @@ test('with commands off, "/clear" is a message like any other', async () => {
   expect(JSON.stringify(requests.at(-1)?.messages)).toMatch(/Go.*\/clear/);
 });
 
+test('the temperature of the settings holds where no recipe names one', async () => {
+  const { id, requests, say } = await play({ NIMBREL_TEMPERATURE: 0.3 }, []);
+  const recipe = { title: 'r', description: 'r', prompt: 'r', settings: { temperature: 0 } };
+  opened.store.update(id, { recipe });
+  await say('Again');
+  expect(requests.map(({ temperature }) => temperature)).toEqual([0.3, 0]);
+});
+
 test('a template that was broken by hand ends the turn with its name', async () => {
   await expect(play({ 'system.md': '{% if date %}' }, [])).rejects.toThrow(/system\.md.*结束标记/);
 });

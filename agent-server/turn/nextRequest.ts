@@ -63,7 +63,8 @@ export async function buildNextRequest(
   const system = fitSystem(whole, model.contextLimit);
   const tools = [...fitTools(allTools, system, model.contextLimit)];
   const effort = stored.thinkingEffort ?? (await config.read('NIMBREL_THINKING_EFFORT'));
-  const temperature = stored.recipe?.settings?.temperature;
+  const temperature =
+    stored.recipe?.settings?.temperature ?? (await config.read('NIMBREL_TEMPERATURE'));
   const request = {
     model: model.model,
     // Long notes and memories are cut, maybe within a character, which providers refuse.
