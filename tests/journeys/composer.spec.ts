@@ -279,3 +279,27 @@ test('keys of an input method belong to it', async () => {
   await expect(page.getByRole('paragraph').filter({ hasText: /^你好$/ })).toBeVisible();
   expect(application.windows()).toHaveLength(1);
 });
+
+test('earlier inputs come back in place of each other, but not of what was quoted or written', async () => {
+  const { page } = application;
+  const earlier = () => page.keyboard.press('ControlOrMeta+ArrowUp');
+  await chooseProvider(page, provider);
+  provider.replies.push({ text: '周二交报告' });
+  await write(page, '什么时候交？');
+  await expect(page.getByText(/^已处理/)).toBeVisible();
+  const answer = page.getByRole('article').getByText('周二交报告');
+  await answer.dblclick({ position: { x: 20, y: 10 } });
+  await page.getByRole('button', { name: '添加到消息' }).click();
+  await expect(textBox(page)).toBeFocused();
+  await earlier();
+  await expect(textBox(page)).toHaveValue(/^> .+\n\n$/);
+  await write(page, '为什么');
+  await expect(textBox(page)).toHaveValue('');
+  await earlier();
+  await expect(textBox(page)).toHaveValue(/为什么/);
+  await earlier();
+  await expect(textBox(page)).toHaveValue('什么时候交？');
+  await page.keyboard.type('！');
+  await earlier();
+  await expect(textBox(page)).toHaveValue('什么时候交？！');
+});
