@@ -49,3 +49,24 @@ test('a half-written request survives news of the balance, also while nothing ca
     await expect.element(title).toHaveFocus();
   }
 });
+
+test('a window that becomes narrow has its chat uncovered, unless the dock is in use', async () => {
+  await page.viewport(1280, 800);
+  bridge.orvaneWorkbenchRequest = async () => ({ error: '连接失败' });
+  signIn('lin');
+  await renderScreen(<MatrixDock />);
+  const dock = page.getByRole('complementary', { name: '矩阵运营面板' });
+  const isCollapsed = (expected: boolean) =>
+    expect.element(dock).toHaveAttribute('data-collapsed', String(expected));
+  await page.viewport(960, 640);
+  await isCollapsed(true);
+  await page.viewport(1280, 800);
+  await isCollapsed(false);
+  await dock.getByRole('button', { name: '收起' }).first().click();
+  await isCollapsed(true);
+  await page.viewport(960, 640);
+  await page.getByRole('button', { name: '展开矩阵运营面板' }).click();
+  await page.viewport(1280, 800);
+  await page.viewport(960, 640);
+  await isCollapsed(false);
+});

@@ -56,8 +56,22 @@ const LIES_OVER_THE_CHAT = '(width < 1081px)';
  */
 export function MatrixDock() {
   const account = useAccount();
-  const [collapsed, setCollapsed] = useState(() => matchMedia(LIES_OVER_THE_CHAT).matches);
+  const [isNarrow, setNarrow] = useState(() => matchMedia(LIES_OVER_THE_CHAT).matches);
+  // Undefined until the user folds or unfolds it.
+  const [chosen, setCollapsed] = useState<boolean>();
+  const collapsed = chosen ?? isNarrow;
   const dock = useRef<HTMLElement>(null);
+  useEffect(() => {
+    const query = matchMedia(LIES_OVER_THE_CHAT);
+    const follow = () => {
+      setNarrow(query.matches);
+      // It stays open only for whoever is working in it.
+      const isInUse = dock.current?.contains(document.activeElement);
+      if (query.matches) setCollapsed((was) => was || (isInUse ? false : undefined));
+    };
+    query.addEventListener('change', follow);
+    return () => query.removeEventListener('change', follow);
+  }, []);
   const openButton = useRef<HTMLButtonElement>(null);
   const collapse = () => {
     flushSync(() => setCollapsed(true));
