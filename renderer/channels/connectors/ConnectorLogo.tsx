@@ -1,22 +1,8 @@
-import {
-  Archive,
-  BookOpenText,
-  Clapperboard,
-  Feather,
-  FolderTree,
-  Megaphone,
-  Table2,
-} from 'lucide-react';
+import { Archive, BookOpenText, Feather, FolderTree, Megaphone, Table2 } from 'lucide-react';
 import { type ConnectorId, isConnectorId } from '../../../shared/connectorCatalog.ts';
 import { classes } from '../../shell/classes.ts';
-import { type Art, featureArtFor } from '../../settings/icons/featureArt.ts';
-import { ArtDrawing, ExtensionIcon, FeatureArt } from '../../settings/icons/OrvaneFeatureIcon.tsx';
-
-const onWhite = (glyph: Art['glyph'], colour: string): Art => ({
-  glyph,
-  colour,
-  drawn: 'white tile',
-});
+import { type Art, featureArtFor, onWhite, sorvelArt } from '../../settings/icons/featureArt.ts';
+import { ArtTile, ExtensionIcon, FeatureArt } from '../../settings/icons/OrvaneFeatureIcon.tsx';
 
 /** Marks of our own: each tells its service from the others without copying a brand. */
 const connectorMarks: Readonly<Record<ConnectorId, Art>> = {
@@ -26,7 +12,7 @@ const connectorMarks: Readonly<Record<ConnectorId, Art>> = {
   'wechat-publisher': onWhite(Megaphone, '#12874a'),
   'wecom-documents': onWhite(FolderTree, '#3f6f8f'),
   'wecom-archive': onWhite(Archive, '#8a5a16'),
-  sorvel: onWhite(Clapperboard, '#7443b5'),
+  sorvel: sorvelArt,
 };
 
 const connectorAliases = new Map<string, ConnectorId>([
@@ -71,29 +57,22 @@ export function ConnectorLogo({
   className = 'size-10',
 }: ConnectorLogoProps) {
   const mark = findMark(name);
-  if (!mark && (icon || featureArtFor(name))) {
+  if (mark) return <ArtTile art={mark} className={className} />;
+  if (icon || featureArtFor(name)) {
     return <FeatureArt name={name} icon={icon} className={className} />;
   }
+  if (!custom) return <ExtensionIcon name={name} className={className} />;
   const [letter = '·'] = label.trim();
   return (
     <span
       aria-hidden
       className={classes(
-        '@container relative grid shrink-0 place-items-center overflow-hidden rounded-[24%]',
-        // White on a white page still has an edge.
-        mark &&
-          'after:absolute after:inset-0 after:rounded-[inherit] after:inset-ring after:inset-ring-black/10',
+        '@container grid shrink-0 place-items-center overflow-hidden rounded-[24%]',
         className,
       )}
-      style={mark ? undefined : { background: `hsl(${hueOf(name)} 45% 48% / 20%)` }}
+      style={{ background: `hsl(${hueOf(name)} 45% 48% / 20%)` }}
     >
-      {mark ? (
-        <ArtDrawing art={mark} />
-      ) : custom ? (
-        <span className="text-[49cqi] leading-none">{letter.toLocaleUpperCase()}</span>
-      ) : (
-        <ExtensionIcon name={name} className="size-[58%]" />
-      )}
+      <span className="text-[49cqi] leading-none">{letter.toLocaleUpperCase()}</span>
     </span>
   );
 }

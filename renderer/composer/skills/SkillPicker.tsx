@@ -100,7 +100,7 @@ function SkillList({ workingDir, close, onSelect, inlineSources }: SkillPickerPr
             }
             onClick={() => void pick(item)}
           >
-            <SkillIcon name={item.name} className="size-4" />
+            <SkillIcon name={item.name} />
             <span className="flex-1 truncate">{item.title}</span>
             <small className="shrink-0 text-xs text-text-tertiary">
               {item.selectable ? item.origin : '仅普通对话'}

@@ -178,7 +178,7 @@ export function ExtensionSelector<Entry extends ConfiguredExtension>({
               title={extensionDisplayInfo(extension).description || name}
               icon={
                 toolPicker ? (
-                  <ExtensionIcon name={name} className="size-4" />
+                  <ExtensionIcon name={name} />
                 ) : (
                   <ConnectorLogo name={name} label={label} custom className="size-5" />
                 )

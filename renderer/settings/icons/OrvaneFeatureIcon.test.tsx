@@ -10,6 +10,8 @@ test.each([
   ['database', <FeatureArt key="" name="sql-review" icon="data:image/png,broken" />],
   ['files', <ExtensionIcon key="" name="orvane-office" />],
   ['search', <ExtensionIcon key="" name="Chat Recall" />],
+  ['plug', <ExtensionIcon key="" name="orvane-channels" />],
+  ['clapperboard', <ExtensionIcon key="" name="orvane-sorvel" />],
   ['puzzle', <ExtensionIcon key="" name="constructor" />],
   ['blocks', <SkillIcon key="" name="constructor" />],
 ])('the picture is %s', async (glyph, icon) => {

@@ -27,7 +27,11 @@ export function ArtDrawing({ art: { glyph: Glyph, colour, drawn } }: { art: Art 
   };
   return (
     <span
-      className="grid size-full place-items-center"
+      className={classes(
+        'grid size-full place-items-center rounded-[inherit]',
+        // White on a white page still has an edge.
+        drawn === 'white tile' && 'inset-ring inset-ring-black/10',
+      )}
       style={{ background: grounds[drawn], color: drawn === 'full bleed' ? 'white' : colour }}
     >
       <Glyph className="size-[70%]" strokeWidth={1.75} />
@@ -95,6 +99,7 @@ const extensionIconTable = new Map([
   ['computercontroller', Files],
   ['summarize', Files],
   ['orvane-search', Search],
+  ['orvane-channels', kindIcons.connector],
   ['chatrecall', Search],
   ['tutorial', BookOpen],
   ['nimbrel-doc-guide', BookOpen],
@@ -119,9 +124,8 @@ function drawExtensionIcon(name: string, className: string, Other: LucideIcon) {
     extensionIconTable.get(lower) ??
     extensionIconTable.get(lower.replaceAll(/[\s_-]/g, '')) ??
     Other;
-  return (
-    <Glyph aria-hidden strokeWidth={1.5} className={classes('text-text-secondary', className)} />
-  );
+  const art: Art = { glyph: Glyph, colour: 'var(--color-text-secondary)', drawn: 'inset' };
+  return <ArtTile art={art} className={className} />;
 }
 
 interface ExtensionIconProps {

@@ -9,6 +9,7 @@ import {
   ChartColumn,
   ChevronsDown,
   CircleCheck,
+  Clapperboard,
   ClipboardList,
   Clock,
   Database,
@@ -56,7 +57,7 @@ const inset = (glyph: LucideIcon, meaning: 'info' | 'success' | 'warning' | 'dan
   colour: `var(--color-text-${meaning})`,
   drawn: 'inset',
 });
-const onWhite = (glyph: LucideIcon, colour: string): Art => ({
+export const onWhite = (glyph: LucideIcon, colour: string): Art => ({
   glyph,
   colour,
   drawn: 'white tile',
@@ -67,6 +68,7 @@ const fullBleed = (glyph: LucideIcon, colour: string): Art => ({
   drawn: 'full bleed',
 });
 
+export const sorvelArt = onWhite(Clapperboard, '#7443b5');
 const documentArt = inset(FileText, 'info');
 const clockArt = inset(Clock, 'warning');
 const toolsArt = inset(Wrench, 'warning');
@@ -105,6 +107,7 @@ const artWithIds: readonly [Art, string][] = [
   [inset(AppWindow, 'info'), 'browser web-perf'],
   [toolsArt, 'dependency'],
   [inset(CalendarDays, 'danger'), 'content-plan'],
+  [sorvelArt, 'sorvel'],
   [inset(Camera, 'info'), 'sorvel-storyboard'],
   [inset(Database, 'info'), 'sql-review'],
   [inset(Palette, 'danger'), 'sorvel-visual-brief'],
