@@ -27,7 +27,7 @@ export function EnterpriseColumn({ screen }: { screen: KnowledgeScreen }) {
   return (
     <nav
       aria-label="企业和项目"
-      className="grid shrink-0 content-start gap-2 border-b px-4 py-2.5 @4xl:w-56 @4xl:gap-4 @4xl:overflow-y-auto @4xl:border-r @4xl:border-b-0 @4xl:px-3"
+      className="grid shrink-0 content-start gap-2 border-b px-4 py-2.5 in-[[role=dialog]]:px-0 @4xl:w-56 @4xl:gap-4 @4xl:overflow-y-auto @4xl:border-r @4xl:border-b-0 @4xl:px-3"
     >
       <div className={group}>
         <h2 className={heading}>企业</h2>

@@ -44,7 +44,8 @@ interface EnterpriseKnowledgeProps {
   channelAccount?: ChannelAccount | undefined;
 }
 
-const panel = 'min-h-0 min-w-0 flex-1 overflow-y-auto p-4 pr-2 [scrollbar-gutter:stable]';
+const panel =
+  'min-h-0 min-w-0 flex-1 overflow-y-auto p-4 pr-2 in-[[role=dialog]]:px-0 [scrollbar-gutter:stable]';
 
 /** Where the members of an enterprise keep its knowledge, its accounts and its points. */
 export function EnterpriseKnowledge(props: EnterpriseKnowledgeProps) {
@@ -76,7 +77,7 @@ function AccountKnowledge({
         screen={screen}
         idleText={documentsOnly ? '' : '企业成员按项目权限访问已导入的资料。'}
       />
-      <div className="flex min-h-0 flex-1 flex-col border-t @4xl:flex-row">
+      <div className="flex min-h-0 flex-1 flex-col border-t @4xl:flex-row in-[[role=dialog]]:border-t-0">
         {!state.listing && !isLocked(state) && <Unreadable screen={screen} />}
         {state.listing && (
           <>
@@ -154,13 +155,16 @@ function Header({ screen }: { screen: KnowledgeScreen }) {
   );
 }
 
-/** There is always a line, so that nothing below jumps when there is something to tell. */
+/**
+ * There is always a line, so that nothing below jumps when there is something to tell. In a dialog,
+ * where it is mostly empty, it stands at the foot.
+ */
 function Feedback({ screen, idleText }: { screen: KnowledgeScreen; idleText: string }) {
   const state = useStore(screen.state);
   const locked = isLocked(state);
   const error = state.dialog ? '' : state.error;
   return (
-    <div className="flex min-h-9 flex-wrap items-center gap-x-4 px-4 py-2 text-xs text-text-secondary">
+    <div className="flex min-h-9 flex-wrap items-center gap-x-4 px-4 py-2 text-xs text-text-secondary in-[[role=dialog]]:order-last in-[[role=dialog]]:px-0">
       {!locked && !state.status && !error && idleText}
       <output className="flex items-center gap-1.5 empty:hidden">
         {locked && <Spinner className="size-3.5" />}
