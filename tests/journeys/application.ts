@@ -260,14 +260,26 @@ export async function compose(page: Page, typed: string, meant: string): Promise
   await input.send('Input.insertText', { text: meant });
 }
 
+/** A menu or dialog that has just opened or closed still moves the focus, with one of the next frames. */
+async function waitForFocus(page: Page): Promise<void> {
+  await page.waitForTimeout(60);
+  await page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        requestAnimationFrame(() => requestAnimationFrame(resolve));
+        // A page that nobody sees draws no frames.
+        setTimeout(resolve, 1_000);
+      }),
+  );
+}
+
 /** Goes there with Tab, as someone without a mouse does. */
 export async function reach(page: Page, control: Locator): Promise<void> {
   await control.waitFor();
   const isThere = () => control.evaluate((element) => element === document.activeElement);
   do {
     while (!(await isThere())) await page.keyboard.press('Tab');
-    // A menu or dialog that has just closed still gives the focus back.
-    await page.waitForTimeout(60);
+    await waitForFocus(page);
   } while (!(await isThere()));
   await expect(control).toBeInViewport({ ratio: 1 });
 }
