@@ -22,6 +22,11 @@ export interface StoredSheet {
   readonly formulas: readonly FormulaCell[];
 }
 
+interface PlacedCell {
+  readonly element: Element;
+  readonly place: CellPlace;
+}
+
 function readValue(cell: Element, stored: string, strings: readonly string[]): Value {
   switch (cell.getAttribute('t')) {
     case 'inlineStr':
@@ -57,17 +62,21 @@ export function readStoredSheet(sheet: Document, strings: readonly string[]): St
     return { text: first.text, down: place[0] - first.place[0], right: place[1] - first.place[1] };
   };
 
-  const elements = xmlElements(sheet, 'c');
-  for (const element of elements) {
+  const placed = xmlElements(sheet, 'c').flatMap((element): PlacedCell[] => {
     const place = findCellPlace(element.getAttribute('r') ?? '');
-    if (!place) continue;
+    return place ? [{ element, place }] : [];
+  });
+  for (const cell of placed) {
+    const { element, place } = cell;
     const [row, column] = place;
     const [written] = childElements(element, 'f');
     const [stored] = childElements(element, 'v');
     const formula = written && readFormula(written, place);
     const range = written && RANGE_FORMULA.test(written.getAttribute('t') ?? '');
     if (formula) {
-      const filled = range ? cellsWithin(written.getAttribute('ref') ?? '', elements) : [element];
+      const filled = range
+        ? cellsWithin(written.getAttribute('ref') ?? '', cell, placed)
+        : [element];
       formulas.push({ row, column, formula, elements: filled });
     }
     (cells[row] ??= [])[column] =
@@ -78,13 +87,18 @@ export function readStoredSheet(sheet: Document, strings: readonly string[]): St
   return { cells, formulas };
 }
 
-function cellsWithin(range: string, elements: readonly Element[]): Element[] {
+function cellsWithin(
+  range: string,
+  own: PlacedCell,
+  placed: readonly PlacedCell[],
+): readonly Element[] {
+  // Newer programs write nearly every formula in this way.
+  if (range === own.element.getAttribute('r')) return [own.element];
   const [first, last = first] = range.split(':').map(findCellPlace);
   if (!first || !last) return [];
-  return elements.filter((element) => {
-    const [row = 0, column = 0] = findCellPlace(element.getAttribute('r') ?? '') ?? [];
-    return first[0] <= row && row <= last[0] && first[1] <= column && column <= last[1];
-  });
+  return placed.flatMap(({ element, place: [row, column] }) =>
+    first[0] <= row && row <= last[0] && first[1] <= column && column <= last[1] ? element : [],
+  );
 }
 
 /** The formulas that a workbook has given a name. */
