@@ -12,7 +12,7 @@ import {
 } from './xmlParts.ts';
 
 const MOST_ENTRIES = 2_500;
-export const XML_BUDGET_BYTES = 8 * 1024 * 1024;
+const XML_BUDGET_BYTES = 8 * 1024 * 1024;
 
 export const SLIDE_PATH = /^ppt\/slides\/[\w.-]+\.xml$/;
 

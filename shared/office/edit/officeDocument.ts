@@ -9,7 +9,7 @@ import {
   readWordPart,
   readXmlPart,
   SLIDE_PATH,
-  XML_BUDGET_BYTES,
+  withOwnBudget,
 } from '../officePackage.ts';
 import { readWord } from '../word/wordReading.ts';
 import { relationshipId, xmlAttributeByLocalName, xmlElements, xmlText } from '../xmlParts.ts';
@@ -91,7 +91,7 @@ async function loadSlides(file: OfficePackage, edits: Edits): Promise<EditPage[]
 async function readWorkbookTables(file: OfficePackage, book: Document): Promise<WorkbookTables> {
   const strings = await readXmlPart(file, 'xl/sharedStrings.xml');
   // Old workbooks hold more styles than cells, so these have a budget of their own.
-  const styles = await readXmlPart({ ...file, xml: { bytes: XML_BUDGET_BYTES } }, 'xl/styles.xml');
+  const styles = await readXmlPart(withOwnBudget(file), 'xl/styles.xml');
   return {
     strings: strings ? xmlElements(strings, 'si').map(xmlText) : [],
     dateStyles: styles ? findDateStyles(styles) : new Set(),
@@ -126,9 +126,12 @@ async function loadSheets(file: OfficePackage, edits: Edits): Promise<EditPage[]
   }
   if (edits.size === 0) return pages;
 
-  const hidden = { ...file, xml: { bytes: XML_BUDGET_BYTES } };
+  const extras = withOwnBudget(file);
   for (const path of parts.keys()) {
-    if (!sheets.has(path)) sheets.set(path, await readRequiredPart(hidden, path));
+    if (sheets.has(path)) continue;
+    // Nobody edits a hidden sheet, so one that cannot be read keeps no edit from being stored.
+    const hidden = await readXmlPart(extras, path).catch(() => null);
+    if (hidden) sheets.set(path, hidden);
   }
   const changed = dropStaleResults(
     book,

@@ -101,6 +101,17 @@ test('no reader meets a total from before an edit; results that it does not touc
   expect(rows.slice(0, 2)).toEqual([[['420', '1'], ['280', '2'], ['700']], [['高', '未计算']]]);
 });
 
+test('a hidden sheet that is too large to be read keeps no edit from being stored', async () => {
+  const before = await officeFile('xlsx', {
+    [SHEET]: (text) => text.replace('SUM(D2:D3)</f>', '隐藏!A1+1</f>'),
+    'xl/worksheets/sheet3.xml': (text) => text.replace('<sheetData', `${' '.repeat(9e6)}$&`),
+  });
+  const after = await partText(await type(`${SHEET}#B2`, '9', before), SHEET);
+  expect(after).toContain('<v>9</v>');
+  // It may depend on the edit by way of that sheet.
+  expect(after).toContain('隐藏!A1+1</f></c>');
+});
+
 test.each([
   [`${SHEET}#D4`, '1', '公式单元格只读。'],
   [`${SHEET}#B4`, '1', '无法保存单元格 B4'],

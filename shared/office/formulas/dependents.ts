@@ -104,6 +104,7 @@ export function findDependents(
   edited: readonly CellPosition[],
 ): FormulaCell[] {
   const index = new RangeIndex();
+  const known = new Set(Array.from(sheets.keys(), (name) => name.toLowerCase()));
   const readers: Reader[] = [];
   const waiting = [...edited];
   const find = (reader: Reader) => {
@@ -116,7 +117,9 @@ export function findDependents(
       const reader = { cell, sheet, isFound: false };
       readers.push(reader);
       const references = readReferences(cell, names);
-      if (!references) find(reader);
+      const isClear = references?.every((one) => known.has((one.sheet ?? sheet).toLowerCase()));
+      // What happens in a sheet that could not be read is not known.
+      if (!isClear) find(reader);
       for (const { sheet: named, first, last } of references ?? []) {
         index.add(named ?? sheet, {
           top: Math.min(first.row, last.row),
