@@ -125,3 +125,22 @@ test('behind a long list, what came of the chosen videos is one press away', asy
   await button('查看表现').click();
   await expect.element(figures).toBeInViewport();
 });
+
+test('a video is looked at in the browser without being chosen', async () => {
+  const open = vi.fn(async () => 'opened' as const);
+  bridge.openExternal = open;
+  const videoUrl = 'https://files.example.com/7.mp4';
+  const records = [
+    { type: 2, fileId: '7', videoUrl },
+    { type: 2, fileId: '8', videoUrl: 'http://files.example.com/8.mp4' },
+  ];
+  playCloud(({ operation }) =>
+    operation === 'assets' ? { records, pages: 1, total: 2 } : accounts('one'),
+  );
+  await renderScreen(<MatrixApp account="lin" onClose={() => {}} />);
+  await button('素材库').click();
+  await button('播放 上传 7').click();
+  expect(open.mock.calls).toEqual([[videoUrl]]);
+  await expect.element(page.getByRole('checkbox', { name: '上传 7' })).not.toBeChecked();
+  await expect.element(button('播放 上传 8')).not.toBeInTheDocument();
+});

@@ -1,6 +1,7 @@
-import { ChevronRight, Film, Folder, ImageIcon } from 'lucide-react';
+import { ChevronRight, Film, Folder, ImageIcon, Play } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { MatrixAsset } from '../../../../shared/matrix.ts';
+import { desktopBridge } from '../../../agent/bridge.ts';
 import { classes } from '../../../shell/classes.ts';
 import { Button } from '../../../shell/ui/Button.tsx';
 import { Checkbox } from '../../../shell/ui/Checkbox.tsx';
@@ -192,10 +193,19 @@ interface FileRowProps {
   check: Check;
 }
 
-/** Videos show their still picture: a window plays none from other addresses. */
 function FileRow({ asset, image, check }: FileRowProps) {
   const address = secureUrl(image ? asset.imageUrl : asset.coverImageUrl);
+  const video = secureUrl(asset.videoUrl);
   const Icon = image ? ImageIcon : Film;
+  const still = address && (
+    <img
+      src={address}
+      alt=""
+      loading="lazy"
+      referrerPolicy="no-referrer"
+      className="size-full object-cover"
+    />
+  );
   return (
     <li>
       <label className={row}>
@@ -205,19 +215,13 @@ function FileRow({ asset, image, check }: FileRowProps) {
           disabled={check.disabled}
           onChange={check.onToggle}
         />
-        <span className={picture}>
-          {address ? (
-            <img
-              src={address}
-              alt=""
-              loading="lazy"
-              referrerPolicy="no-referrer"
-              className="size-full object-cover"
-            />
-          ) : (
-            <Icon aria-hidden className="size-4" strokeWidth={1.75} />
-          )}
-        </span>
+        {video ? (
+          <PlayButton name={`上传 ${asset.fileId}`} url={video} still={still} />
+        ) : (
+          <span className={picture}>
+            {still || <Icon aria-hidden className="size-4" strokeWidth={1.75} />}
+          </span>
+        )}
         <span className="grid min-w-0 flex-1 tabular-nums">
           <span className="truncate">上传 {asset.fileId}</span>
           <span className="truncate text-xs text-text-tertiary">
@@ -226,5 +230,34 @@ function FileRow({ asset, image, check }: FileRowProps) {
         </span>
       </label>
     </li>
+  );
+}
+
+interface PlayButtonProps {
+  name: string;
+  url: string;
+  still: ReactNode;
+}
+
+/** A window plays nothing from other addresses, so the system's browser does. */
+function PlayButton({ name, url, still }: PlayButtonProps) {
+  return (
+    <button
+      type="button"
+      aria-label={`播放 ${name}`}
+      title="在浏览器中播放"
+      className={classes(picture, 'relative')}
+      onClick={() => void desktopBridge.openExternal(url)}
+    >
+      {still}
+      <span
+        className={classes(
+          'absolute inset-0 grid place-items-center',
+          Boolean(still) && 'bg-black/40 text-white',
+        )}
+      >
+        <Play aria-hidden className="size-3.5 fill-current" />
+      </span>
+    </button>
   );
 }
