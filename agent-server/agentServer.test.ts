@@ -278,7 +278,10 @@ test('two servers share their data, and only one runs a turn of a session', asyn
   await window.until(() => window.asked.length === 1);
 
   await elsewhere.load(session, work);
-  await expect(elsewhere.prompt(session, '1 + 1')).rejects.toThrow('会话正在另一个窗口中运行。');
+  // To look at it there must not change how it goes on here.
+  for (const act of [elsewhere.prompt(session, '1 + 1'), elsewhere.setMode(session, 'auto')]) {
+    await expect(act).rejects.toThrow('会话正在另一个窗口中运行。');
+  }
 
   one.process.kill('SIGKILL');
   await Promise.all([running, once(one.process, 'exit')]);

@@ -126,6 +126,10 @@ export class AgentWindow {
     await this.#client.connection.agent.request('session/load', params);
   }
 
+  async setMode(sessionId: string, modeId: string): Promise<void> {
+    await this.#client.connection.agent.request('session/set_mode', { sessionId, modeId });
+  }
+
   async prompt(sessionId: string, text: string): Promise<string> {
     const { stopReason } = await this.#client.connection.agent.request('session/prompt', {
       sessionId,

@@ -245,10 +245,8 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
     .onRequest(
       'session/set_mode',
       told(async ({ params }) => {
-        const { id, mode } = sessions.stored(params.sessionId);
         if (!isSessionMode(params.modeId)) throw new Error(`未知的模式：${params.modeId}`);
-        // Windows say it before each message.
-        if (mode !== params.modeId) store.update(id, { mode: params.modeId });
+        sessions.setMode(params.sessionId, params.modeId);
         return {};
       }),
     )

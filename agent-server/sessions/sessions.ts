@@ -61,6 +61,7 @@ export interface Opened {
 const MAX_AWAKE = 10;
 /** Those opened before these let go of their tools, unless something still runs in the background. */
 const MAX_CONNECTED = 40;
+const RUNS_ELSEWHERE = '会话正在另一个窗口中运行。';
 const CUT_OFF = '程序意外退出，这个任务中断了。发送“继续”可以接着做。';
 const REPLAY_BATCH = 200;
 /** The last messages of a running turn may still change while earlier ones are being sent. */
@@ -290,7 +291,7 @@ export class Sessions {
     const run = new Run();
     run.startMode = mode;
     if (!locks.take(runLock(id), () => run.stop())) {
-      throw new Error('会话正在另一个窗口中运行。');
+      throw new Error(RUNS_ELSEWHERE);
     }
     live.run = run;
     live.extensions.begin();
@@ -378,6 +379,15 @@ export class Sessions {
     const run = this.#live.get(id)?.run;
     if (!run?.isCalled(runId)) throw new Error('这个任务已经结束。');
     return run;
+  }
+
+  /** The turn of another window goes on with what its user has allowed it there. */
+  setMode(id: string, mode: SessionMode): void {
+    const { store, locks } = this.#services;
+    // Windows say it before each message.
+    if (this.stored(id).mode === mode) return;
+    if (!this.#live.get(id)?.run && locks.isTaken(runLock(id))) throw new Error(RUNS_ELSEWHERE);
+    store.update(id, { mode });
   }
 
   /** Fails while a turn runs, in this process or another one. */

@@ -64,11 +64,12 @@ export async function endStoredFullAccess({ id, nimbrel_mode, session_type }: Se
 async function backToReview(sessionId: string): Promise<void> {
   const session = acpChatSessionStore.getSnapshot(sessionId)?.session;
   if (session && session.nimbrel_mode !== 'auto') return;
-  if (session) setSessionModeMetadata(session, 'approve');
   try {
     await setSessionMode(sessionId, 'approve');
+    if (session) setSessionModeMetadata(session, 'approve');
   } catch (error) {
-    // The next message sets it before it is sent.
+    // Often another window works in it. The next message here sets it before it is sent.
+    inherited.add(sessionId);
     console.error('Failed to end the full access of a session:', error);
   }
 }
