@@ -6,6 +6,7 @@ import {
   accountState,
   displayName,
   dropAccount,
+  followAccount,
   openAccountDialog,
   refreshAccount,
   storeDetails,
@@ -63,4 +64,17 @@ test('nothing of the former account shows under the next one', async () => {
   await refreshAccount();
   storeDetails(detailsOf('lin', '小林'));
   expect(shown()).toEqual({ name: 'wang' });
+});
+
+test('a window that opens does not ask again for the account that is being read', () => {
+  bridge.onAccessDefaultChanged = () => () => undefined;
+  const getProfile = vi.fn(async () => ({ username: 'lin', balance: 1 }));
+  bridge.orvaneGetProfile = getProfile;
+  void refreshAccount();
+  const stop = followAccount();
+  expect(getProfile).toHaveBeenCalledTimes(1);
+  // Nobody takes the answer any more.
+  stop();
+  followAccount()();
+  expect(getProfile).toHaveBeenCalledTimes(2);
 });

@@ -76,6 +76,8 @@ export const closeAccountDialog = (): void => change({ dialog: null });
 
 /** Answers count only while this is what it was when they were asked for. */
 let generation = 0;
+/** The one whose profile is still on its way. */
+let awaited: number | undefined;
 
 function takeProfile(profile: AccountProfile | null): void {
   const { profile: former, dialog } = accountState.get();
@@ -127,6 +129,7 @@ export async function loadDetails(username: string): Promise<boolean> {
 
 export async function refreshAccount(): Promise<void> {
   const asked = ++generation;
+  awaited = asked;
   const rewardsAnswer = desktopBridge.orvaneGetRewards().then(
     (rewards) => ({ rewards }),
     () => ({}),
@@ -136,6 +139,7 @@ export async function refreshAccount(): Promise<void> {
     return undefined;
   });
   if (asked !== generation) return;
+  awaited = undefined;
   if (profile !== undefined) takeProfile(profile);
   await Promise.all([
     profile && loadDetails(profile.username).catch(() => undefined),
@@ -169,7 +173,8 @@ export function followAccount(): () => void {
     // Also told when any window signs in or out.
     desktopBridge.onAccessDefaultChanged(refresh),
   ];
-  refresh();
+  // What is drawn with the account's space has asked for it a moment ago.
+  if (awaited !== generation) refresh();
   return () => {
     generation += 1;
     clearInterval(timer);
