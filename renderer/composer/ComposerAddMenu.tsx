@@ -15,7 +15,6 @@ import { ShareLinkInserter } from './ShareLinkInserter.tsx';
 import { SkillPicker } from './skills/SkillPicker.tsx';
 
 interface ComposerAddMenuProps {
-  disabled?: boolean;
   /** The chat is for questions only. */
   ask: boolean;
   /** Null for a chat that does not exist yet. */
@@ -52,7 +51,7 @@ const COLUMN_WIDTH = 192;
 
 /** The "+" of a composer: everything that can go into a message besides typed text. */
 export function ComposerAddMenu(props: ComposerAddMenuProps) {
-  const { disabled, sessionId, workingDir, ask, onInsert, onFiles, onSelect } = props;
+  const { sessionId, workingDir, ask, onInsert, onFiles, onSelect } = props;
   const [open, setOpen] = useState<'menu' | 'connectors'>();
   /** What opens in place of the menu. */
   const [picker, setPicker] = useState<'screenshot' | 'library'>();
@@ -137,7 +136,6 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
         <PopoverTrigger
           aria-label="添加"
           title="可添加文件、专家、团队、技能、连接器"
-          disabled={disabled}
           className={classes('grid', triggerClass)}
         >
           <Icon aria-hidden strokeWidth={1.75} className="size-4" />
@@ -161,7 +159,6 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
           <PopoverTrigger
             aria-label="打开连接器"
             title={props.connectorSummary.label}
-            disabled={disabled}
             className={classes('inline-flex items-center gap-0.5 px-1', triggerClass)}
           >
             {props.connectorSummary.icons}

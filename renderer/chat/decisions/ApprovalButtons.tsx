@@ -47,7 +47,6 @@ interface ApprovalButtonsProps {
   prompt?: string | undefined;
   /** It was answered already. */
   isClicked?: boolean;
-  allowAlways?: boolean;
 }
 
 /** The choices of a permission request inside the conversation. */
@@ -58,7 +57,6 @@ export function ApprovalButtons({
   toolName,
   prompt,
   isClicked = false,
-  allowAlways = true,
 }: ApprovalButtonsProps) {
   const { formatMessage } = useIntl();
   const key = generation ?? id;
@@ -98,7 +96,7 @@ export function ApprovalButtons({
             {formatMessage(toolApprovalButtonsMessages.allowOnce)}
           </Button>
         )}
-        {!prompt && allowAlways && offers('allow_always') && (
+        {!prompt && offers('allow_always') && (
           <Button size="sm" variant="outline" onClick={() => decide('always_allow')}>
             {formatMessage(toolApprovalButtonsMessages.alwaysAllow)}
           </Button>

@@ -20,7 +20,6 @@ import {
 
 const jsonSchemaFormMessages = defineMessages({
   submit: { id: 'jsonSchemaForm.submit', defaultMessage: 'Submit' },
-  cancel: { id: 'jsonSchemaForm.cancel', defaultMessage: 'Cancel' },
   fieldRequired: { id: 'jsonSchemaForm.fieldRequired', defaultMessage: 'This field is required' },
   minLength: { id: 'jsonSchemaForm.minLength', defaultMessage: 'Minimum length is {minLength}' },
   maxLength: { id: 'jsonSchemaForm.maxLength', defaultMessage: 'Maximum length is {maxLength}' },
@@ -53,21 +52,11 @@ function useFaultText() {
 interface JsonSchemaFormProps {
   schema: JsonObject;
   onSubmit: (values: Record<string, ElicitationContentValue>) => void;
-  onCancel?: (() => void) | undefined;
   submitLabel?: string | undefined;
-  cancelLabel?: string | undefined;
-  disabled?: boolean;
 }
 
 /** A form for a flat JSON schema. */
-export function JsonSchemaForm({
-  schema,
-  onSubmit,
-  onCancel,
-  submitLabel,
-  cancelLabel,
-  disabled = false,
-}: JsonSchemaFormProps) {
+export function JsonSchemaForm({ schema, onSubmit, submitLabel }: JsonSchemaFormProps) {
   const { formatMessage } = useIntl();
   const faultText = useFaultText();
   const formId = useId();
@@ -103,23 +92,15 @@ export function JsonSchemaForm({
           field={field}
           value={values[field.key] ?? ''}
           error={faultText(faults.get(field.key))}
-          disabled={disabled}
           onChange={(value) => {
             setValues({ ...values, [field.key]: value });
             setFaults(new Map(faults).set(field.key, checkField(field, value)));
           }}
         />
       ))}
-      <div className="flex gap-2">
-        <Button type="submit" size="sm" disabled={disabled}>
-          {submitLabel ?? formatMessage(jsonSchemaFormMessages.submit)}
-        </Button>
-        {onCancel && (
-          <Button size="sm" variant="outline" disabled={disabled} onClick={onCancel}>
-            {cancelLabel ?? formatMessage(jsonSchemaFormMessages.cancel)}
-          </Button>
-        )}
-      </div>
+      <Button type="submit" size="sm" className="justify-self-start">
+        {submitLabel ?? formatMessage(jsonSchemaFormMessages.submit)}
+      </Button>
     </form>
   );
 }
@@ -129,18 +110,16 @@ interface SchemaFieldProps {
   field: FormField;
   value: FormValue;
   error: string | undefined;
-  disabled: boolean;
   onChange: (value: FormValue) => void;
 }
 
-function SchemaField({ id, field, value, error, disabled, onChange }: SchemaFieldProps) {
+function SchemaField({ id, field, value, error, onChange }: SchemaFieldProps) {
   const { key, kind, isRequired, description } = field;
   if (kind === 'boolean') {
     return (
       <Checkbox
         id={id}
         checked={value === true}
-        disabled={disabled}
         onChange={(event) => onChange(event.target.checked)}
       >
         {description ?? key}
@@ -158,12 +137,12 @@ function SchemaField({ id, field, value, error, disabled, onChange }: SchemaFiel
       }
     >
       {description && <p className="text-xs text-pretty text-text-tertiary">{description}</p>}
-      <SchemaInput id={id} field={field} value={value} disabled={disabled} onChange={onChange} />
+      <SchemaInput id={id} field={field} value={value} onChange={onChange} />
     </Field>
   );
 }
 
-function SchemaInput({ id, field, value, disabled, onChange }: Omit<SchemaFieldProps, 'error'>) {
+function SchemaInput({ id, field, value, onChange }: Omit<SchemaFieldProps, 'error'>) {
   const { formatMessage } = useIntl();
   const { key, kind, isRequired, options, minimum, maximum, minLength, maxLength } = field;
   if (kind === 'choice') {
@@ -175,7 +154,6 @@ function SchemaInput({ id, field, value, disabled, onChange }: Omit<SchemaFieldP
         aria-label={key}
         options={isRequired ? offered : [none, ...offered]}
         value={String(value)}
-        disabled={disabled}
         onValueChange={onChange}
       />
     );
@@ -189,7 +167,6 @@ function SchemaInput({ id, field, value, disabled, onChange }: Omit<SchemaFieldP
       id={id}
       {...limits}
       value={typeof value === 'boolean' ? String(value) : value}
-      disabled={disabled}
       onKeyDown={(event) => {
         // The Enter that ends a composition must not send the form.
         if (event.key === 'Enter' && isComposing(event)) event.preventDefault();

@@ -1,6 +1,5 @@
 import { X } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { classes } from '../../shell/classes.ts';
 import { kindIcons } from '../../shell/kindIcons.ts';
 import { EmployeePortrait } from '../../team/EmployeePortrait.tsx';
 import type { TeamSelection } from '../../team/sessionTeam.ts';
@@ -12,21 +11,17 @@ interface ChipProps {
   hint: string;
   label: string;
   remove: () => void;
-  className?: string;
 }
 
 /** Something that goes along with a message; a click takes it out again. */
-function Chip({ icon, title, hint, label, remove, className }: ChipProps) {
+function Chip({ icon, title, hint, label, remove }: ChipProps) {
   return (
     <button
       type="button"
       aria-label={label}
       title={hint}
       onClick={remove}
-      className={classes(
-        'group inline-flex h-7 max-w-44 min-w-0 items-center gap-1.5 rounded-md bg-background-secondary px-1.5 text-xs text-text-primary transition-colors duration-[120ms] hover:bg-background-tertiary',
-        className,
-      )}
+      className="group inline-flex h-7 max-w-44 min-w-0 items-center gap-1.5 rounded-md bg-background-secondary px-1.5 text-xs text-text-primary transition-colors duration-[120ms] hover:bg-background-tertiary"
     >
       {icon}
       <span className="truncate">{title}</span>
@@ -42,7 +37,6 @@ function Chip({ icon, title, hint, label, remove, className }: ChipProps) {
 interface SelectionChipProps {
   item: ComposerSelection;
   remove: () => void;
-  className?: string;
 }
 
 /** The chip of an expert or a skill. */
@@ -70,7 +64,6 @@ export function SelectionChip({ item: { title, expert }, ...rest }: SelectionChi
 interface TeamChipProps {
   team: TeamSelection;
   remove: () => void;
-  className?: string;
 }
 
 export function TeamChip({ team: { name, lead, members }, ...rest }: TeamChipProps) {

@@ -13,16 +13,10 @@ interface SessionQuoteButtonProps {
   draft: Draft;
   /** Gets the draft with the quotation in it. */
   onChange: (text: string) => void;
-  /** How long the draft may become. */
-  limit?: number;
 }
 
 /** Offers to quote the session that a link in the draft leads to. */
-export function SessionQuoteButton({
-  draft,
-  onChange,
-  limit = LONGEST_DRAFT,
-}: SessionQuoteButtonProps) {
+export function SessionQuoteButton({ draft, onChange }: SessionQuoteButtonProps) {
   const link = useStore(draft, (text) => findSessionResumeLink(text)?.link);
   const [isReading, setReading] = useState(false);
   const [last, setProblem] = useState({ link: '', problem: '' });
@@ -44,7 +38,7 @@ export function SessionQuoteButton({
     const text = draft.get();
     if (!isShown() || !text.includes(found.link)) return;
     try {
-      onChange(quoteSessionIntoDraft(text, found.link, record, limit));
+      onChange(quoteSessionIntoDraft(text, found.link, record, LONGEST_DRAFT));
     } catch (error) {
       setProblem({ link: found.link, problem: (error as Error).message });
     }
