@@ -80,7 +80,7 @@ export function AccountMenu({ onSettings }: { onSettings: (section?: string) => 
       )}
       <Entry icon={Palette} label="外观" {...toSettings('app')} />
       <Entry
-        icon={kindIcons.library}
+        icon={kindIcons.knowledge}
         label="知识中心"
         onClick={() => openAccountDialog({ kind: 'knowledge' })}
       />

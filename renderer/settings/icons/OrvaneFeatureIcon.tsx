@@ -103,7 +103,7 @@ const extensionIconTable = new Map([
   ['chatrecall', Search],
   ['tutorial', BookOpen],
   ['nimbrel-doc-guide', BookOpen],
-  ['orvane-knowledge', kindIcons.library],
+  ['orvane-knowledge', kindIcons.knowledge],
   ['autovisualiser', ChartColumn],
   ['memory', Brain],
   ['analyze', ScanSearch],
