@@ -58,7 +58,7 @@ export function RecipeScheduleDialog(props: RecipeDialogProps<string | null>) {
         {stored && (
           <Button
             variant="ghost"
-            className="sm:mr-auto"
+            className="sm:mr-auto sm:-ml-4"
             disabled={isSaving}
             onClick={() => void save(null)}
           >
@@ -111,7 +111,7 @@ export function SlashCommandDialog(props: RecipeDialogProps<string>) {
         {saved.slash_command && (
           <Button
             variant="ghost"
-            className="sm:mr-auto"
+            className="sm:mr-auto sm:-ml-4"
             disabled={isSaving}
             onClick={() => void save('')}
           >

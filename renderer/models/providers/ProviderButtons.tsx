@@ -23,7 +23,7 @@ export function FormButtons(props: FormButtonsProps) {
       {onDelete && (
         <Button
           variant="ghost"
-          className="mr-auto px-2 text-text-danger hover:text-text-danger"
+          className="mr-auto -ml-2 px-2 text-text-danger hover:text-text-danger"
           disabled={busy}
           onClick={onDelete}
         >

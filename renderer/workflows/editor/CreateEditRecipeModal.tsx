@@ -150,7 +150,7 @@ export function CreateEditRecipeModal({ saved, onClose }: CreateEditRecipeModalP
           <Button
             ref={closeButton}
             variant="ghost"
-            className="mr-auto"
+            className="mr-auto -ml-4"
             disabled={isSaving}
             onClick={() => onClose(false)}
           >
