@@ -43,7 +43,7 @@ function CardContainer(props: CardContainerProps) {
     <li
       data-testid={testId}
       className={classes(
-        'relative flex h-40 flex-col rounded-lg border bg-background-primary p-3 transition-colors duration-[120ms]',
+        'relative flex h-42 flex-col rounded-lg border bg-background-primary p-3 transition-colors duration-[120ms]',
         borderStyle === 'dashed' && 'border-dashed border-border-secondary',
         header ? 'justify-between' : 'items-center justify-center',
         !grayedOut && 'hover:border-border-tertiary',
