@@ -56,6 +56,24 @@ test("the former workbench's records are taken over once, and replace nothing", 
   expect(await migrate()).toEqual(['present', '"former"', null]);
   await page.evaluate((key) => localStorage.removeItem(key), desk);
   expect(await migrate()).toEqual(['present', null, null]);
+
+  // A full storage has no place for the note that this was done, and nothing is left to take over.
+  await page.evaluate(
+    ([key, note]) => {
+      localStorage.setItem(key, 'present');
+      localStorage.removeItem(note);
+      for (let size = 2 ** 23; size >= 1; size /= 2) {
+        try {
+          localStorage.setItem(`filling ${size}`, 'x'.repeat(size));
+        } catch {
+          // Half of it may fit.
+        }
+      }
+    },
+    [desk, `orvane:workbench-migration:v1:${owner}`] as const,
+  );
+  expect(await migrate()).toEqual(['present', 'present', null]);
+  await page.evaluate(() => localStorage.clear());
 });
 
 test('a handed-over task waits in the text box, unsent', async () => {

@@ -20,7 +20,11 @@ const copyOnce = `(marker, pairs) => {
   for (const [key, value] of pairs) {
     if (localStorage.getItem(key) === null) localStorage.setItem(key, value);
   }
-  localStorage.setItem(marker, '1');
+  try {
+    localStorage.setItem(marker, '1');
+  } catch {
+    // The storage is full. Nothing is missing: the next time looks again, and copies over nothing.
+  }
 }`;
 
 async function readLegacyWorkbenchStorage(keys: string[]): Promise<StoredPair[]> {
