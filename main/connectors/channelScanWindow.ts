@@ -67,14 +67,14 @@ function hasMovedOn(window: BrowserWindow, kind: ScanKind, error: unknown): bool
 }
 
 /**
- * Shows a channel's official page for authorising by scan. Once it has loaded, answers the function
- * that closes it: the window tells nothing of the outcome, but the channel's status does.
+ * Shows a channel's official page for authorising by scan. Once it has loaded, answers its
+ * window, which tells nothing of the outcome, but the channel's status does.
  */
 export async function openChannelScanWindow(
   parent: BrowserWindow,
   address: string,
   kind: ScanKind,
-): Promise<() => void> {
+): Promise<BrowserWindow> {
   const returnsTo = URL.parse(URL.parse(address)?.searchParams.get('redirect_uri') ?? '');
   // The first load is no navigation of the page, so no listener would stop a foreign address.
   if (!returnsTo || !isFinishPage(returnsTo, kind) || !isAllowed(address, kind)) {
@@ -87,18 +87,15 @@ export async function openChannelScanWindow(
   window.once('closed', () => {
     if (scanAuthWindows.get(key) === window) scanAuthWindows.delete(key);
   });
-  const close = () => {
-    if (!window.isDestroyed()) window.destroy();
-  };
   try {
     // WeChat shows its page only to visitors from a site that is registered with it.
     await window.loadURL(address, { httpReferrer: serviceOrigin }).catch((error: unknown) => {
       if (!hasMovedOn(window, kind, error)) throw error;
     });
     window.show();
-    return close;
+    return window;
   } catch {
-    close();
+    if (!window.isDestroyed()) window.destroy();
     throw new Error('无法打开官方扫码窗口，请检查网络后重试。');
   }
 }

@@ -108,8 +108,12 @@ test('official accounts: by scan and by credentials, until the service refuses t
   const { appId, secret } = weChat.double;
 
   // The official page opens by itself.
-  const scan = await application.nextWindow(() => press(page, tile('微信公众号')));
+  const unused = await application.nextWindow(() => press(page, tile('微信公众号')));
   const dialog = page.getByRole('dialog', { name: '微信公众号' });
+  await expect(dialog.getByText('请在官方扫码窗口中确认授权')).toBeVisible();
+  await unused.close();
+  await expect(dialog.getByText('已取消本次扫码。')).toBeVisible();
+  const scan = await application.nextWindow(() => pressIn(dialog, '扫码授权'));
   await expect(dialog.getByText('请在官方扫码窗口中确认授权')).toBeVisible();
   await scan.getByRole('link', { name: '完成授权' }).click();
   await expect(dialog.getByText('扫码授权已连接。')).toBeVisible();

@@ -139,14 +139,15 @@ test('reads run beside each other, writes alone, and what needs no slot at any t
   await expect(runChannelOperation('lin', 'connect', {})).rejects.toThrow('请输入公众号 AppID。');
 });
 
-test('the official page closes once the scan has connected an account, or has expired', async () => {
+test('the official page closes once the scan has connected an account, or has expired; the status tells that the user closed it', async () => {
   let status: JsonRecord = { configured: true, account: 'wx1', updated: 1 };
   let expires = Date.now() / 1_000 + 600;
   const relay = async (operation: string) =>
     operation === 'scanBegin'
       ? { url: `${cloud.origin}/cgi-bin/componentloginpage`, expires }
       : status;
-  const close = vi.fn();
+  let isOpen = true;
+  const close = vi.fn(() => (isOpen = false));
   const run = (operation: string, data: JsonRecord = {}) =>
     runChannelOperation(
       'lin',
@@ -154,10 +155,16 @@ test('the official page closes once the scan has connected an account, or has ex
       { platform: 'wechat', ...data },
       undefined,
       relay,
-      async () => close,
+      async () => {
+        isOpen = true;
+        return { destroy: close, isDestroyed: () => !isOpen };
+      },
     );
   await run('scanBegin');
-  await run('scanStatus');
+  isOpen = false;
+  expect(await run('scanStatus')).toEqual({ ...status, isGivenUp: true });
+  await run('scanBegin');
+  expect(await run('scanStatus')).toEqual(status);
   status = { configured: true, account: 'wx2', updated: 2 };
   await run('scanStatus', { account: 'wx2' });
   expect(close).not.toHaveBeenCalled();

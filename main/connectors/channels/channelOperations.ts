@@ -3,7 +3,14 @@ import { openExternalUrl } from '../../app/linkPolicy.ts';
 import { weChatOrigin, weComInstallOrigin } from '../../cloud/serviceOrigin.ts';
 import { isRecord, type JsonRecord } from '../../lib/checks.ts';
 import type { ChannelAuthRelay, ChannelCall, ChannelWork } from './channelCall.ts';
-import { connectionOf, followOpenScan, noteOpenScan } from './openScans.ts';
+import {
+  connectionOf,
+  followOpenScan,
+  forgetOpenScan,
+  isScanGivenUp,
+  noteOpenScan,
+  type ScanPage,
+} from './openScans.ts';
 import { dropUnreadableRecords } from './publishing/publicationRecords.ts';
 import { publishingOperations } from './publishing/publishingOperations.ts';
 import { openWeChatAccount, weChatAccountOperations } from './weChatAccount.ts';
@@ -11,11 +18,11 @@ import { weChatAppOperations } from './weChatAppOperations.ts';
 import { weComOperations } from './weComOperations.ts';
 
 type ScanPlatform = 'wechat' | 'wecom';
-/** Answers the function that closes the page, where there is one. */
+/** Answers the window of the page, unless the system's browser shows it. */
 export type ScanPageOpener = (
   address: string,
   platform: ScanPlatform,
-) => Promise<(() => void) | undefined>;
+) => Promise<ScanPage | undefined>;
 
 /** The only pages at which people authorise by scan. */
 const scanAuthorizationPages = {
@@ -75,12 +82,15 @@ async function runScanOperation(
 ) {
   if (!relay || (platform !== 'wechat' && platform !== 'wecom')) throw new Error('扫码渠道无效。');
   const scan = `${owner}:${platform}`;
+  // What was confirmed before the page was closed, the cloud knows when it is asked now.
+  const isGivenUp = isScanGivenUp(scan);
   const asked = relay(operation, { platform, account });
   if (operation !== 'scanBegin') {
     const answer = await asked;
     // Asked about one account, the cloud tells nothing of the others.
-    if (operation === 'scanStatus' && !account) followOpenScan(scan, answer);
-    return answer;
+    if (operation !== 'scanStatus' || account) return answer;
+    followOpenScan(scan, answer);
+    return isGivenUp && isRecord(answer) ? { ...answer, isGivenUp } : answer;
   }
   const known = relay('scanStatus', { platform }).catch(() => undefined);
   const answer = await asked;
@@ -88,8 +98,9 @@ async function runScanOperation(
   if (!isScanPage(url, platform)) throw new Error('扫码授权页面地址无效。');
   assertActive();
   if (platform === 'wechat') await dropUnreadableRecords(owner, account);
-  const close = await openScanPage(url, platform);
-  if (close) noteOpenScan(scan, connectionOf(await known), expires, close);
+  forgetOpenScan(scan);
+  const page = await openScanPage(url, platform);
+  if (page) noteOpenScan(scan, connectionOf(await known), expires, page);
   return { expires };
 }
 

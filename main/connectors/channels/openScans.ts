@@ -1,9 +1,15 @@
 import { isRecord } from '../../lib/checks.ts';
 
+/** The window with an official page. */
+export interface ScanPage {
+  destroy: () => void;
+  isDestroyed: () => boolean;
+}
+
 interface OpenScan {
   /** The connection as it was before the scan. */
   before: string;
-  close: () => void;
+  page: ScanPage;
 }
 
 /** Official pages on which somebody still has to confirm, by owner and platform. */
@@ -15,11 +21,25 @@ export function connectionOf(status: unknown): string {
   return configured ? JSON.stringify([account, updated]) : '';
 }
 
-/** The page of a scan closes once its code has expired; `expires` is in Unix seconds. */
-export function noteOpenScan(key: string, before: string, expires: unknown, close: () => void) {
-  openScans.set(key, { before, close });
-  if (typeof expires === 'number') setTimeout(close, expires * 1_000 - Date.now()).unref();
+function close({ page }: OpenScan): void {
+  if (!page.isDestroyed()) page.destroy();
 }
+
+/** The page of a scan closes once its code has expired; `expires` is in Unix seconds. */
+export function noteOpenScan(key: string, before: string, expires: unknown, page: ScanPage): void {
+  const scan = { before, page };
+  openScans.set(key, scan);
+  if (typeof expires === 'number') {
+    setTimeout(() => close(scan), expires * 1_000 - Date.now()).unref();
+  }
+}
+
+/** Its page gives way to that of the next scan. */
+export const forgetOpenScan = (key: string): boolean => openScans.delete(key);
+
+/** The user has closed the page, and nobody can confirm there any more. */
+export const isScanGivenUp = (key: string): boolean =>
+  openScans.get(key)?.page.isDestroyed() === true;
 
 /** Closes the page of a scan as soon as the cloud's status shows what it has connected. */
 export function followOpenScan(key: string, status: unknown): void {
@@ -27,5 +47,5 @@ export function followOpenScan(key: string, status: unknown): void {
   const scan = openScans.get(key);
   if (!scan || !connection || connection === scan.before) return;
   openScans.delete(key);
-  scan.close();
+  close(scan);
 }

@@ -65,9 +65,9 @@ test('an account stays while its source does not answer, and goes once the sourc
   close();
 });
 
-test('a scan is complete once the cloud names another authorisation, and ends with its time', async () => {
+test('a scan is complete once the cloud names another authorisation, and ends with its page or its time', async () => {
   const known = { available: true, configured: true, account: 'wx1', updated: 1 };
-  answers = { scanStatus: known, scanBegin: { expires: 10_010 } };
+  answers = { scanStatus: known, scanBegin: { expires: 10_012 } };
   const scan = createScanAuthorization(request, 'wechat', '');
   const close = scan.open();
   const notice = () => scan.actions.notice.get()?.text;
@@ -80,7 +80,12 @@ test('a scan is complete once the cloud names another authorisation, and ends wi
   expect([scan.pending.get(), notice()]).toEqual([undefined, '扫码授权已连接。']);
 
   await scan.begin();
+  answers['scanStatus'] = { ...known, updated: 2, isGivenUp: true };
+  await vi.advanceTimersByTimeAsync(3_500);
+  expect([scan.pending.get(), notice()]).toEqual([undefined, '已取消本次扫码。']);
+
   delete answers['scanStatus'];
+  await scan.begin();
   await vi.advanceTimersByTimeAsync(7_000);
   expect([scan.pending.get(), notice()]).toEqual([undefined, '扫码已过期，请重新发起。']);
   close();

@@ -9,6 +9,7 @@ import { createActionRunner } from '../../actionRunner.ts';
 import { notifyChannelAccountsChanged } from '../connectors.ts';
 
 const READ_STEP_MS = 3_500;
+const CANCELLED = '已取消本次扫码。';
 
 const statusRecord = z.object({
   /** Whether the cloud offers to authorise by scan at all. */
@@ -18,6 +19,8 @@ const statusRecord = z.object({
   name: z.string().optional(),
   /** Another value after each authorisation. */
   updated: z.unknown().optional(),
+  /** The official page was closed before anything was authorised on it. */
+  isGivenUp: z.boolean().optional(),
 });
 type ScanAuthorizationStatus = z.infer<typeof statusRecord>;
 
@@ -69,6 +72,9 @@ export function createScanAuthorization(
     } else if (Date.now() >= scan.expires * 1_000) {
       pending.set(undefined);
       actions.notice.set({ text: '扫码已过期，请重新发起。', isError: true });
+    } else if (answer?.isGivenUp) {
+      pending.set(undefined);
+      actions.notice.set({ text: CANCELLED });
     } else {
       timer = setTimeout(() => void read(), READ_STEP_MS);
     }
@@ -102,7 +108,7 @@ export function createScanAuthorization(
         await run('scanCancel');
         pending.set(undefined);
         void read();
-      }, '已取消本次扫码。'),
+      }, CANCELLED),
     disconnect: () =>
       actions.perform(async () => {
         await run('scanDisconnect');
