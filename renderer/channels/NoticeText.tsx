@@ -2,6 +2,13 @@ import { ErrorLine } from '../shell/ui/ErrorLine.tsx';
 import { SuccessLine } from '../shell/ui/SuccessLine.tsx';
 import type { Notice } from './actionRunner.ts';
 
+/** It may come below the edge of a small window. Whoever has gone on elsewhere is not disturbed. */
+function showWhole(text: HTMLElement | null): void {
+  const focused = document.activeElement;
+  const isWaitedFor = focused?.contains(text) || text?.parentElement?.contains(focused);
+  if (isWaitedFor) text?.scrollIntoView({ block: 'nearest' });
+}
+
 /** What came of the last action. It is always drawn, so that a text that comes is announced. */
 export function NoticeText({ notice }: { notice: Notice | undefined }) {
   return (
@@ -9,7 +16,7 @@ export function NoticeText({ notice }: { notice: Notice | undefined }) {
       <output className="empty:hidden">
         {notice && !notice.isError && <SuccessLine text={notice.text} />}
       </output>
-      {notice?.isError && <ErrorLine text={notice.text} />}
+      {notice?.isError && <ErrorLine ref={showWhole} text={notice.text} />}
     </>
   );
 }

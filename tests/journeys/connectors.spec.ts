@@ -120,12 +120,14 @@ test('official accounts: by scan and by credentials, until the service refuses t
   await scan.close();
   await stateOf(dialog, '已连接');
 
+  await page.setViewportSize({ width: 960, height: 640 });
   await pressIn(dialog, '本机接入教程');
   const errmsg = 'invalid ip 203.0.113.7, not in whitelist';
   weChat.disturbNext('/cgi-bin/stable_token', { answer: { body: { errcode: 40164, errmsg } } });
   await fillIn(dialog, { AppID: appId, AppSecret: secret });
   await pressIn(dialog, '验证并连接');
   await expect(dialog.getByRole('alert')).toContainText('203.0.113.7');
+  await expect(dialog.getByRole('alert')).toBeInViewport({ ratio: 1 });
   await expect(dialog.getByLabel('AppSecret')).toHaveValue('');
   await fillIn(dialog, { AppSecret: secret });
   await pressIn(dialog, '验证并连接');
