@@ -79,7 +79,7 @@ export async function extractWordText(
   const word = await readWord(await openTextPackage(bytes, xmlBytes));
   if (!word) throw new Error('无法读取 Word 正文。');
   const lines = xmlParagraphs(word.document).map((paragraph) => word.lineOf(paragraph));
-  return spellStruck([...lines, ...word.notesIn(word.document)].join('\n'));
+  return spellStruck([...lines, ...word.notesIn(word.document), ...word.pageEdges].join('\n'));
 }
 
 /** The visible sheets of an XLSX file that hold anything. */

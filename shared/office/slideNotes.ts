@@ -1,4 +1,5 @@
 import type { Document } from '@xmldom/xmldom';
+import { figureText } from './figureText.ts';
 import { type OfficePackage, readPartRelationships, readXmlPart } from './officePackage.ts';
 import { textOfParagraphs, xmlElements } from './xmlParts.ts';
 
@@ -21,18 +22,31 @@ function readComments(list: Document): string[] {
   });
 }
 
-/** What belongs to a slide and is not shown on it. */
+const readFigure = (name: string) => (part: Document) => {
+  const text = figureText(part);
+  return text ? [`${name}：${text}`] : [];
+};
+
+const readersByFolder: readonly (readonly [folder: RegExp, read: (part: Document) => string[]])[] =
+  [
+    [/^ppt\/charts\//, readFigure('图表')],
+    [/^ppt\/diagrams\/data/, readFigure('图示')],
+    [/^ppt\/notesSlides\//, readSpeakerNotes],
+    [/^ppt\/comments\//, readComments],
+  ];
+
+/** The texts of a slide that lie in other parts: of its figures, then what is not shown on it. */
 export async function readSlideNotes(file: OfficePackage, slidePath: string): Promise<string[]> {
   const targets = await readPartRelationships(file, slidePath).catch(
     () => new Map<string, string>(),
   );
+  const paths = [...new Set(targets.values())];
   const notes: string[] = [];
-  for (const path of new Set(targets.values())) {
-    const read = path.startsWith('ppt/notesSlides/')
-      ? readSpeakerNotes
-      : path.startsWith('ppt/comments/') && readComments;
-    const part = read && (await readXmlPart(file, path).catch(() => null));
-    if (part) notes.push(...read(part));
+  for (const [folder, read] of readersByFolder) {
+    for (const path of paths.filter((one) => folder.test(one))) {
+      const part = await readXmlPart(file, path).catch(() => null);
+      if (part) notes.push(...read(part));
+    }
   }
   return notes;
 }

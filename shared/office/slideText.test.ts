@@ -1,5 +1,6 @@
 import JSZip from 'jszip';
 import { expect, test } from 'vitest';
+import { makePresentation } from './make/slides/makePresentation.ts';
 import { extractPptxText } from './slideText.ts';
 
 /** A presentation of slides that each say their text; `targets` are where their references lead. */
@@ -47,6 +48,33 @@ test('what a speaker is to say, and comments, follow their slide', async () => {
       '<p:cmLst xmlns:p="urn:p"><p:cm><p:text>改标题</p:text></p:cm></p:cmLst>',
   });
   expect(text).toBe('第 1 页\n结论\n备注：先问好\n批注：改标题');
+});
+
+test('charts are read with their figures, and diagrams', async () => {
+  const chart = {
+    type: 'bar' as const,
+    categories: ['一季度', '二季度'],
+    series: [
+      { name: '营收', values: [42.6, 58.3] },
+      { name: '成本', values: [30, 36] },
+    ],
+  };
+  const { bytes } = await makePresentation(
+    { title: '年报', slides: [{ title: '年度营收', chart }] },
+    new Map(),
+  );
+  const zip = await JSZip.loadAsync(bytes);
+  const links = 'ppt/slides/_rels/slide2.xml.rels';
+  const relationships = await zip.file(links)!.async('string');
+  const link = '<Relationship Id="d" Target="../diagrams/data1.xml"/>';
+  zip.file(links, relationships.replace('</Relationships>', `${link}$&`));
+  const step = (text: string) => `<d:pt><d:t><a:p><a:r><a:t>${text}</a:t></a:r></a:p></d:t></d:pt>`;
+  const steps = `<d:dataModel xmlns:d="urn:d" xmlns:a="urn:a">${step('选址')}${step('装修')}</d:dataModel>`;
+  zip.file('ppt/diagrams/data1.xml', steps);
+  const text = await extractPptxText(await zip.generateAsync({ type: 'uint8array' }));
+  expect(text).toContain(
+    '图表：\t营收\t成本\n一季度\t42.6\t30\n二季度\t58.3\t36\n图示：选址\n装修',
+  );
 });
 
 test.each([

@@ -39,6 +39,7 @@ export async function parseDocxPreview(file: OfficePackage): Promise<DocumentPre
 
   const sections: PreviewBlock[][] = [];
   let notes: PreviewBlock[] = [];
+  const toNote = (text: string): PreviewBlock => ({ kind: 'note', text: reader.join([text]) });
   const endSection = () => {
     sections.at(-1)?.push(...notes);
     notes = [];
@@ -63,13 +64,10 @@ export async function parseDocxPreview(file: OfficePackage): Promise<DocumentPre
       if (text) add({ kind, text, ...look });
     } else add(reader.readTable(element));
     (await reader.loadEmbeddedImages(element, targets)).forEach(add);
-    notes.push(
-      ...word.notesIn(element).map((text): PreviewBlock => {
-        return { kind: 'note', text: reader.join([text]) };
-      }),
-    );
+    notes.push(...word.notesIn(element).map(toNote));
     isAtBreak ||= isParagraph && endsPage(element);
   }
+  notes.push(...word.pageEdges.map(toNote));
   endSection();
 
   const pages =

@@ -149,6 +149,35 @@ test('notes and comments follow the text that refers to them', async () => {
   );
 });
 
+test('a chart stands where the text has it, and what all pages bear comes last', async () => {
+  const link = (id: string, target: string) => `<Relationship Id="${id}" Target="${target}"/>`;
+  const links = [
+    link('c', 'charts/chart1.xml'),
+    link('h', 'header1.xml'),
+    link('h2', 'header2.xml'),
+    link('f', 'footer1.xml'),
+  ];
+  const points = (name: string, ...texts: string[]) =>
+    `<c:${name}>${texts.map((text, at) => `<c:pt idx="${at}"><c:v>${text}</c:v></c:pt>`).join('')}</c:${name}>`;
+  const series = `<c:ser><c:tx><c:v>门店</c:v></c:tx>${points('cat', '上海', '北京')}${points('val', '12.300000000000001', '9')}</c:ser>`;
+  const header = `<w:hdr ${WORD}>${paragraph('机密')}</w:hdr>`;
+  const chart =
+    '<w:r><w:drawing><c:chart xmlns:c="urn:c" xmlns:r="urn:r" r:id="c"/></w:drawing></w:r>';
+  const file = await wordFile(`<w:p>${run('见')}${chart}</w:p>`, {
+    'word/_rels/document.xml.rels': (text) =>
+      text.replace('</Relationships>', `${links.join('')}$&`),
+    'word/charts/chart1.xml': `<c:chartSpace xmlns:c="urn:c">${series}</c:chartSpace>`,
+    'word/header1.xml': header,
+    'word/header2.xml': header,
+    'word/footer1.xml': `<w:ftr ${WORD}>${paragraph('3')}</w:ftr>`,
+  });
+  expect(await extractOfficeText(file, true)).toBe(
+    '见[图表1]\n[图表1] \t门店\n上海\t12.3\n北京\t9\n页眉：机密',
+  );
+  const { pages } = await openOfficePackage(file, 'docx');
+  expect(pages[0]!.blocks.map(({ kind }) => kind)).toEqual(['paragraph', 'note', 'note']);
+});
+
 test('a prompt that is filled in stops being one', async () => {
   const control = (more: string) =>
     `<w:sdt><w:sdtPr>${more}</w:sdtPr><w:sdtContent>${run('单击输入姓名', '<w:rStyle w:val="Prompt"/>')}</w:sdtContent></w:sdt>`;

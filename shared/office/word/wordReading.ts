@@ -1,10 +1,12 @@
 import type { Document, Element } from '@xmldom/xmldom';
+import { figureText } from '../figureText.ts';
 import {
   findMainPart,
   type OfficePackage,
   readExtraWordPart,
   readPartRelationships,
   readXmlPart,
+  withOwnBudget,
 } from '../officePackage.ts';
 import { markedText, textOfParagraphs, xmlAttributeByLocalName, xmlElements } from '../xmlParts.ts';
 import { type ParagraphLook, readParagraphLooks } from './paragraphLooks.ts';
@@ -16,6 +18,12 @@ const noteKinds = [
   { reference: 'footnoteReference', part: 'footnotes', entry: 'footnote', name: '注' },
   { reference: 'endnoteReference', part: 'endnotes', entry: 'endnote', name: '尾注' },
   { reference: 'commentReference', part: 'comments', entry: 'comment', name: '批注' },
+] as const;
+
+/** Each has a part of its own, which this attribute names. */
+const figureKinds = [
+  { reference: 'chart', attribute: 'id', name: '图表' },
+  { reference: 'relIds', attribute: 'dm', name: '图示' },
 ] as const;
 
 interface Note {
@@ -55,10 +63,48 @@ async function readNotes(
   return notes;
 }
 
+async function readFigures(
+  file: OfficePackage,
+  targets: ReadonlyMap<string, string>,
+  document: Document,
+): Promise<Map<Element, Note>> {
+  const figures = new Map<Element, Note>();
+  for (const { reference, attribute, name } of figureKinds) {
+    const known = new Map<string, Note>();
+    for (const element of xmlElements(document, reference)) {
+      const path = targets.get(xmlAttributeByLocalName(element, attribute)) ?? '';
+      const part = known.has(path) ? null : await readXmlPart(file, path).catch(() => null);
+      const text = part && figureText(part);
+      if (text) known.set(path, { mark: `[${name}${known.size + 1}]`, text });
+      const figure = known.get(path);
+      if (figure) figures.set(element, figure);
+    }
+  }
+  return figures;
+}
+
+const PAGE_EDGES = { header: '页眉', footer: '页脚' };
+
+/** What stands above and below the text of each page, once. A number alone says nothing. */
+async function readPageEdges(
+  file: OfficePackage,
+  targets: ReadonlyMap<string, string>,
+): Promise<string[]> {
+  const edges = new Set<string>();
+  for (const path of targets.values()) {
+    const [, kind] = /\/(header|footer)\d*\.xml$/.exec(path) ?? [];
+    const part = kind && (await readXmlPart(file, path).catch(() => null));
+    const text = part ? textOfParagraphs(part) : '';
+    if (/\p{L}/u.test(text)) edges.add(`${PAGE_EDGES[kind as keyof typeof PAGE_EDGES]}：${text}`);
+  }
+  return [...edges];
+}
+
 /** The body of a Word document with what Word adds to its texts. */
 export class WordReading {
   readonly document: Document;
   readonly path: string;
+  readonly pageEdges: readonly string[];
   readonly #looks: ReadonlyMap<Element, ParagraphLook>;
   readonly #notes: ReadonlyMap<Element, Note>;
   readonly #marks: ReadonlyMap<Element, string>;
@@ -68,9 +114,11 @@ export class WordReading {
     path: string,
     looks: ReadonlyMap<Element, ParagraphLook>,
     notes: ReadonlyMap<Element, Note>,
+    pageEdges: readonly string[],
   ) {
     this.document = document;
     this.path = path;
+    this.pageEdges = pageEdges;
     this.#looks = looks;
     this.#notes = notes;
     this.#marks = new Map(Array.from(notes, ([element, { mark }]) => [element, mark]));
@@ -94,7 +142,7 @@ export class WordReading {
   /** The notes to which the texts inside `node` refer, each once and behind its mark. */
   notesIn(node: Element | Document): string[] {
     if (this.#notes.size === 0) return [];
-    const found = noteKinds.flatMap(({ reference }) =>
+    const found = [...figureKinds, ...noteKinds].flatMap(({ reference }) =>
       xmlElements(node, reference).flatMap((element) => this.#notes.get(element) ?? []),
     );
     return Array.from(new Set(found), ({ mark, text }) => `${mark} ${text}`);
@@ -110,5 +158,10 @@ export async function readWord(file: OfficePackage): Promise<WordReading | null>
   const styles = await readExtraWordPart(file, targets, 'styles');
   const numbering = await readExtraWordPart(file, targets, 'numbering');
   const looks = readParagraphLooks(document, styles, numbering);
-  return new WordReading(document, path, looks, await readNotes(file, targets, document));
+  const extras = withOwnBudget(file);
+  const notes = new Map([
+    ...(await readFigures(extras, targets, document)),
+    ...(await readNotes(file, targets, document)),
+  ]);
+  return new WordReading(document, path, looks, notes, await readPageEdges(extras, targets));
 }
