@@ -46,6 +46,8 @@ test.each<[string, Value | undefined]>([
   ['SUM(数据!C2:C8)', 1776.75],
   ['SUM(数据!C:C)', 1776.75],
   ['COUNTBLANK(数据!A2:A9)', 2],
+  ['COUNT(数据!C2:C9,"3",TRUE,"无")', 7],
+  ['COUNT(SEARCH("北",数据!A3))+COUNT(SEARCH("北",数据!A2))', 1],
   ['SUMIF(数据!A:A,"华东*",数据!C:C)', 1379],
   ['SUMIF(数据!A2:A9,"<>华东",数据!C2:C9)', 496.75],
   ['SUMIFS(数据!C2:C9,数据!A2:A9,"华东",数据!B2:B9,"苹果")', 1280],

@@ -1,4 +1,4 @@
-import { CellError, UnknownResult, valuesIn } from '../formulaValues.ts';
+import { CellError, isArea, numberIn, UnknownResult, valuesIn } from '../formulaValues.ts';
 import {
   allValues,
   type Arguments,
@@ -86,6 +86,23 @@ function payment(given: Arguments): number {
   return (-rate * (value * growth + end)) / ((growth - 1) * (isEarly ? 1 + rate : 1));
 }
 
+/** In ranges only numbers count, otherwise also what could be one. An error counts as nothing. */
+function countNumbers(given: Arguments): number {
+  const counts = indexes(given).map((index) => {
+    try {
+      const operand = given.operand(index);
+      if (isArea(operand)) {
+        return Array.from(valuesIn(operand)).filter((value) => typeof value === 'number').length;
+      }
+      return typeof operand !== 'string' || numberIn(operand) !== undefined ? 1 : 0;
+    } catch (error) {
+      if (error instanceof CellError) return 0;
+      throw error;
+    }
+  });
+  return sum(counts);
+}
+
 const ofOne =
   (work: (value: number) => number): FormulaFunction =>
   (given) => {
@@ -115,7 +132,7 @@ export const figureFunctions: Readonly<Record<string, FormulaFunction>> = {
   MIN: ofAll(least),
   MAX: ofAll(most),
   MEDIAN: ofAll((list) => percentile(list, 0.5)),
-  COUNT: (given) => allValues(given).filter((value) => typeof value === 'number').length,
+  COUNT: countNumbers,
   COUNTA: (given) => allValues(given).filter((value) => value !== null).length,
   COUNTBLANK: (given) => {
     const area = given.area(0);
