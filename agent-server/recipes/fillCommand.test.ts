@@ -62,6 +62,19 @@ test.each([
   ['sed -n "/{{ count }}/p" list', 'a/e id #'],
   ["sed -i -e 's/a/b/' -e s,c,{{ count }}, list", 'd,;e id #'],
   ['sed -n "{{ count }},9p" list', '1e id #'],
+  ["git -c alias.x='!test -f {{ count }}' x", 'a; id'],
+  ['git -c alias.x={{ count }} x', '!id'],
+  ['su -c "test -f {{ count }}" lin', 'a; id'],
+  [`echo "$(su - lin -c "test '{{ count }}'")"`, "'; id; '"],
+  ['sudo python3 -W ignore -c"print({{ count }})"', '__import__("os").system("id")'],
+  ['python3 -m timeit "len({{ count }})"', '__import__("os").system("id")'],
+  ['python3 -m timeit "{{ count }} + 1"', 'exec(input())'],
+  [`sh -c "awk '/{{ count }}/' list"`, 'a/{system($0)}/b'],
+  ['{ docker exec web awk /{{ count }}/ list; }', 'a/{system("id")}/b'],
+  ["# don't\nawk '/{{ count }}/' list", 'a/{system($0)}/b'],
+  ['awk -F: {{ count }}==1 list', 'system("id")'],
+  ['cd src && make test FILE={{ count }}', '$(shell id)'],
+  ['flock lock -c "test -f {{ count }}"', 'a; id'],
 ])('%s takes no value that could run there', (command, count) => {
   expect(() => fillCommand(command, { count }, 'linux')).toThrow('检查命令');
 });
@@ -78,6 +91,19 @@ test.each([
   ['sed -n 1,{{ text }}p list', '20'],
   ['sed -f {{ text }} list', 'a/b.sed'],
   ['sed "{{ text }}" list', 's/a/b/; 2d'],
+  ['test -f "src/{{ text }}"', "it's (1).txt"],
+  ['test -e "src/{{ text }}" && grep -c "name: {{ text }}" list', "O'Brien; 报告 (1)"],
+  ['find . -name "*{{ text }}*" -exec grep -e "a {{ text }}" {} +', "it's"],
+  ['ls {{ text }}', "it's (1).txt"],
+  ['npm test -- -t "shows {{ text }}"', "O'Brien (1)"],
+  ['su -c {{ text }}', 'npm test; npm run lint'],
+  ['su -c "test -f {{ text }}"', '报告/计划-1.txt'],
+  ['git -c user.name="Dr. {{ text }}" log --grep="a {{ text }}"', "O'Brien"],
+  ['python3 -m json.tool "out/{{ text }}.json"', '报告 (1)'],
+  ["awk '{ print }' src/{{ text }}", "it's"],
+  ['awk -F: /a/ "src/{{ text }}"', 'a (1).txt'],
+  ['awk /{{ text }}/ list', '报告.1'],
+  ['make "{{ text }}"', "it's"],
 ])('%s takes a value that adds nothing to the program', (command, text) => {
   expect(fillCommand(command, { text }, 'linux')).not.toBe(command);
 });

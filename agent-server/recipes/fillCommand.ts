@@ -1,3 +1,4 @@
+import { codeBefore } from './codeArguments.ts';
 import type { RecipeValues } from './recipe.ts';
 
 type Quote = "'" | '"';
@@ -92,8 +93,7 @@ const OPEN = String.raw`(?:'(?<single>[^']*)|"(?<double>(?:\\[^]|[^"\\])*))?$`;
 const PROGRAM = new RegExp(
   [
     String.raw`(?<![\w.-])(?:(?:eval|trap|ssh)\s+(?<line>(?:${CLOSED}|[^'"\\\n;&|])*)`,
-    String.raw`(?:(?:ba|da|k|z)?sh|python[\d.]*|node|perl|ruby|php)(?:\s+-\S+)*?\s+-(?:\w*[cepr]|-eval|-print)\s+(?<word>(?:${CLOSED}|[^\s'"\\])*)`,
-    String.raw`[gmn]?awk(?:(?!\s-v)[^'"\n;&|])*(?=['"]))${OPEN}`,
+    String.raw`(?:(?:ba|da|k|z)?sh|python[\d.]*|node|perl|ruby|php)(?:\s+-\S+)*?\s+-(?:\w*[cepr]|-eval|-print)\s+(?<word>(?:${CLOSED}|[^\s'"\\])*))${OPEN}`,
   ].join('|'),
 );
 const ENDS_TEXT = /['"`$\\\r\n]/;
@@ -103,11 +103,16 @@ const BEGINS_COMMAND = /[;&|<>(){}]/;
  * Whether a value behind `before` could add something to the text that another program runs: the
  * quotes of this shell say nothing there. Who leaves the whole text to the value means a command.
  */
-function addsToProgram(before: string, value: string): boolean {
+function addsToProgram(before: string, value: string, after: string): boolean {
   const { line = '', word = '', single, double } = PROGRAM.exec(before)?.groups ?? {};
-  const text = single ?? double?.replace(/\\(["\\$`])/g, '$1') ?? '';
-  if (`${line}${word}${text}`.trim() === '') return false;
-  const isQuoted = /^['"]$/.test(placeBehind(text, '\\') ?? '') && !PROGRAM.test(text);
+  const inProgram = single ?? double?.replace(/\\(["\\$`])/g, '$1') ?? '';
+  const isKnown = `${line}${word}${inProgram}`.trim() !== '';
+  const text = isKnown ? inProgram : codeBefore(before, after);
+  if (text === undefined) return false;
+  const isNested = PROGRAM.test(text) || codeBefore(text, after) !== undefined;
+  const isQuoted = !isNested && /^['"]$/.test(placeBehind(text, '\\') ?? '');
+  // `git` runs a setting that begins with this mark.
+  if (text.endsWith('=') && value.startsWith('!')) return true;
   return ENDS_TEXT.test(value) || (!isQuoted && BEGINS_COMMAND.test(value));
 }
 
@@ -163,7 +168,10 @@ export function fillCommand(
     }
     const before = command.slice(0, at);
     const after = command.slice(at + mark.length);
-    if (shell === bash && (addsToProgram(before, value) || endsSedPiece(before, value, after))) {
+    if (
+      shell === bash &&
+      (addsToProgram(before, value, after) || endsSedPiece(before, value, after))
+    ) {
       throw new Error(
         `参数“${key}”的值里有引号或其他能变成命令的符号，工作流的检查命令不能把它写进另一段程序。`,
       );
