@@ -1,5 +1,6 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import { settingsOf, startDouble } from '../../../standins/services/services.ts';
 import { createWeChat } from '../../../standins/services/weChat.ts';
@@ -171,7 +172,11 @@ test('the official page closes once the scan has connected an account, or has ex
   await run('scanStatus');
   await run('scanStatus');
   expect(close).toHaveBeenCalledOnce();
-  expires = Date.now() / 1_000;
+  expires = Date.now() / 1_000 - 3_600;
+  await run('scanBegin');
+  await sleep(20);
+  expect(close, 'with a fast clock').toHaveBeenCalledOnce();
+  expires = Date.now() / 1_000 + 0.5;
   await run('scanBegin');
   await expect.poll(() => close.mock.calls.length).toBe(2);
 });

@@ -29,9 +29,9 @@ function close({ page }: OpenScan): void {
 export function noteOpenScan(key: string, before: string, expires: unknown, page: ScanPage): void {
   const scan = { before, page };
   openScans.set(key, scan);
-  if (typeof expires === 'number') {
-    setTimeout(() => close(scan), expires * 1_000 - Date.now()).unref();
-  }
+  const left = typeof expires === 'number' ? expires * 1_000 - Date.now() : 0;
+  // No new code has expired already: it only seems so to a computer whose clock is fast.
+  if (left > 0) setTimeout(() => close(scan), left).unref();
 }
 
 /** Its page gives way to that of the next scan. */
