@@ -87,7 +87,13 @@ function ShopPage({ shop }: { shop: Shop }) {
         {summary && view === 'orders' && <OrdersView shop={shop} summary={summary} />}
         {summary && view !== 'orders' && <OffersView shop={shop} summary={summary} />}
       </div>
-      <footer className="flex min-h-13 items-center gap-3 border-t py-1.5 pr-4 pl-6">
+      <footer
+        className={classes(
+          'flex min-h-13 items-center gap-3 py-1.5 pr-4 pl-6',
+          // Without an account there is nothing in it.
+          summary && 'border-t',
+        )}
+      >
         <output className="grid min-w-0 flex-1 text-sm">
           {message && summary && <MessageLine {...message} />}
           {isOutdated && <MessageLine tone="info" text={ORDERS_UNREADABLE} />}
