@@ -1,3 +1,4 @@
+import { ChevronRight } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
 import type { ProviderConfigKey, ProviderDetails } from '../../agent/providers/providers.ts';
 import { configKeyLabels, configKeyPlaceholders } from '../../settings/configKeyLabels.ts';
@@ -137,12 +138,12 @@ export function DefaultProviderSetupForm({
           <Button
             variant="ghost"
             size="sm"
-            className="justify-self-start px-2"
+            className="-ml-2 justify-self-start px-2"
             aria-expanded={open}
             onClick={() => setOpen(!open)}
           >
+            <ChevronRight aria-hidden className={open ? 'rotate-90' : ''} />
             {formatMessage(open ? messages.hideOptions : messages.showOptions, { count })}
-            <span aria-hidden>{open ? '↑' : '↓'}</span>
           </Button>
           {open && optional.map(renderField)}
         </>
