@@ -20,7 +20,7 @@ export function SkillsView() {
   return (
     <PageLayout>
       <Tabs value={tab} onValueChange={setTab} className="flex min-h-0 flex-1 flex-col">
-        <header className="grid justify-items-start gap-1 px-6 pt-4 pb-3">
+        <header className="grid justify-items-start gap-1 px-6 pt-4 pb-1.5">
           <h1 className="text-heading-lg font-semibold">{formatMessage(texts.skillsTitle)}</h1>
           <p className="text-sm text-text-secondary">
             {formatMessage(texts.skillsDescription, { shortcut: findShortcutLabel() })}
@@ -32,7 +32,9 @@ export function SkillsView() {
         </header>
         <TabsContent value={tab} className="min-h-0 flex-1" tabIndex={-1}>
           <ScrollArea key={tab} className="h-full" paddingX={6}>
-            <div className="pb-8">{tab === 'market' ? <SkillMarket /> : <InstalledSkills />}</div>
+            <div className="pt-1.5 pb-8">
+              {tab === 'market' ? <SkillMarket /> : <InstalledSkills />}
+            </div>
           </ScrollArea>
         </TabsContent>
       </Tabs>
