@@ -5,6 +5,7 @@ import { findCellPlace } from './cellRefs.ts';
 import { Calculation } from './formulas/calculation.ts';
 import { CellError, toText } from './formulas/formulaValues.ts';
 import { readDefinedNames, readStoredSheet } from './formulas/storedSheet.ts';
+import { type NamedTables, readNamedTables } from './formulas/tableNames.ts';
 import {
   findMainPart,
   type OfficePackage,
@@ -117,7 +118,11 @@ export async function extractSheetRows(
       const hidden = path && (await readXmlPart(file, path).catch(() => null));
       if (hidden) contents.set(sheet, hidden);
     }
-    cells.calculation = calculationOf(workbook, contents, strings);
+    const named = sheets.map((sheet) => {
+      return [sheetPath(sheet, targets) ?? '', sheet.getAttribute('name') ?? ''] as const;
+    });
+    const tables = await readNamedTables(extras, named);
+    cells.calculation = calculationOf(workbook, contents, strings, tables);
   }
   for (const [sheet, content] of contents) {
     if (!isVisible(sheet)) continue;
@@ -184,13 +189,14 @@ function calculationOf(
   workbook: Document,
   contents: ReadonlyMap<Element, Document>,
   strings: readonly string[],
+  tables: NamedTables,
 ): Calculation | undefined {
   // Such a workbook counts its days from another one.
   if (countsFrom1904(workbook)) return undefined;
   const sheets = Array.from(
     contents,
     ([sheet, content]) =>
-      [sheet.getAttribute('name') ?? '', readStoredSheet(content, strings).cells] as const,
+      [sheet.getAttribute('name') ?? '', readStoredSheet(content, strings, tables).cells] as const,
   );
   return new Calculation(new Map(sheets), readDefinedNames(workbook));
 }

@@ -11,6 +11,7 @@ import {
   SLIDE_PATH,
   withOwnBudget,
 } from '../officePackage.ts';
+import { readNamedTables } from '../formulas/tableNames.ts';
 import { readWord } from '../word/wordReading.ts';
 import { relationshipId, xmlAttributeByLocalName, xmlElements, xmlText } from '../xmlParts.ts';
 import { typedMarks } from './amounts.ts';
@@ -133,17 +134,15 @@ async function loadSheets(file: OfficePackage, edits: Edits): Promise<EditPage[]
     const hidden = await readXmlPart(extras, path).catch(() => null);
     if (hidden) sheets.set(path, hidden);
   }
-  const changed = dropStaleResults(
-    book,
-    new Map(
-      Array.from(sheets, ([path, document]) => {
-        const name = parts.get(path)?.getAttribute('name') ?? '';
-        return [path, { document, name }];
-      }),
-    ),
-    shared.strings,
-    edits,
+  const nameOf = (path: string) => parts.get(path)?.getAttribute('name') ?? '';
+  const named = Array.from(sheets, ([path, document]) => {
+    return [path, { document, name: nameOf(path) }] as const;
+  });
+  const tables = await readNamedTables(
+    extras,
+    Array.from(parts.keys(), (path) => [path, nameOf(path)]),
   );
+  const changed = dropStaleResults(book, new Map(named), shared.strings, tables, edits);
   for (const path of changed) writeXmlPart(file.zip, path, sheets.get(path)!);
   askForCalculation(book);
   writeXmlPart(file.zip, main, book);

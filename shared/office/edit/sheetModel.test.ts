@@ -101,6 +101,28 @@ test('no reader meets a total from before an edit; results that it does not touc
   expect(rows.slice(0, 2)).toEqual([[['420', '1'], ['280', '2'], ['700']], [['高', '未计算']]]);
 });
 
+test('formulas that name the columns of a table keep their results, and get new ones', async () => {
+  const before = await officeFile('xlsx', {
+    [SHEET]: (text) =>
+      text.replace(
+        /(?<=<sheetData>).*<\/mergeCells>/s,
+        '<row r="1"><c r="A1"/><c r="B1"><f>SUM(goods[数量])&amp;"Goods[数量]"</f><v>7</v></c></row></sheetData>',
+      ),
+    [LIST]: (text) =>
+      text.replace(
+        /<row r="2".*?<\/row>/s,
+        '<row r="2"><c r="B2"><v>12</v></c><c r="C2"><f>Goods[[#This Row],[数量]]*2</f><v>24</v></c></row>',
+      ),
+  });
+  const elsewhere = await type(`${SHEET}#A1`, '1', before);
+  expect(await partText(elsewhere, SHEET)).toContain('<v>7</v>');
+  const inside = await extractSheetRows(await type(`${LIST}#B2`, '5', before));
+  expect(inside.map(({ rows }) => rows.at(-1)).slice(0, 2)).toEqual([
+    ['', '5Goods[数量]'],
+    ['', '5', '10'],
+  ]);
+});
+
 test('a hidden sheet that is too large to be read keeps no edit from being stored', async () => {
   const before = await officeFile('xlsx', {
     [SHEET]: (text) => text.replace('SUM(D2:D3)</f>', '隐藏!A1+1</f>'),

@@ -3,6 +3,7 @@ import { findCellPlace } from '../cellRefs.ts';
 import type { CellPosition } from '../formulas/calculation.ts';
 import { findDependents } from '../formulas/dependents.ts';
 import { readDefinedNames, readStoredSheet } from '../formulas/storedSheet.ts';
+import type { NamedTables } from '../formulas/tableNames.ts';
 import { childElements, xmlElements } from '../xmlParts.ts';
 import type { Edits } from './editPage.ts';
 import { createLike } from './xmlWriting.ts';
@@ -33,6 +34,7 @@ export function dropStaleResults(
   book: Document,
   sheets: ReadonlyMap<string, NamedSheet>,
   strings: readonly string[],
+  tables: NamedTables,
   edits: Edits,
 ): ReadonlySet<string> {
   const changed = new Set<string>();
@@ -47,7 +49,7 @@ export function dropStaleResults(
   }
   const stored = Array.from(
     sheets.values(),
-    ({ name, document }) => [name, readStoredSheet(document, strings)] as const,
+    ({ name, document }) => [name, readStoredSheet(document, strings, tables)] as const,
   );
   const paths = new Map(Array.from(sheets, ([path, { document }]) => [document, path]));
   for (const { elements } of findDependents(new Map(stored), readDefinedNames(book), edited)) {

@@ -3,6 +3,7 @@ import { type CellPlace, findCellPlace } from '../cellRefs.ts';
 import { childElements, xmlElements, xmlText } from '../xmlParts.ts';
 import type { SheetCells, StoredCell, StoredFormula } from './calculation.ts';
 import { CellError, type Value } from './formulaValues.ts';
+import { type NamedTables, spellOutTables } from './tableNames.ts';
 
 /** Nobody can work this out. */
 const UNREADABLE: StoredFormula = { text: '', down: 0, right: 0 };
@@ -46,14 +47,18 @@ function readValue(cell: Element, stored: string, strings: readonly string[]): V
 }
 
 /** A sheet as its part holds it. Stored results of formulas count as values. */
-export function readStoredSheet(sheet: Document, strings: readonly string[]): StoredSheet {
+export function readStoredSheet(
+  sheet: Document,
+  strings: readonly string[],
+  tables: NamedTables = new Map(),
+): StoredSheet {
   const cells: (StoredCell | undefined)[][] = [];
   const formulas: FormulaCell[] = [];
   /** A formula that was filled down or across is spelled out only in its first cell. */
   const firsts = new Map<string | null, { text: string; place: CellPlace }>();
 
   const readFormula = (element: Element, place: CellPlace): StoredFormula => {
-    const text = element.textContent ?? '';
+    const text = spellOutTables(element.textContent ?? '', place[0], tables);
     if (element.getAttribute('t') !== 'shared') return { text, down: 0, right: 0 };
     const id = element.getAttribute('si');
     if (text) firsts.set(id, { text, place });
