@@ -34,7 +34,7 @@ export function PhoneTab({ form, details }: TabProps) {
         onChange={({ target }) => form.change({ phone: target.value, codeSentTo: '', code: '' })}
       />
       <CurrentPasswordField form={form} />
-      <div className="flex flex-wrap gap-2">
+      <div className="mt-1 flex flex-wrap justify-end gap-2">
         <Button variant="outline" disabled={!canRegister} onClick={() => changePhone(form, 'save')}>
           登记手机号
         </Button>
