@@ -73,24 +73,23 @@ export function CalendarTab() {
           value={typedId}
           onChange={setTypedId}
         />
+        {isVideo && (
+          <Select
+            aria-label="筛选任务"
+            className="h-8 flex-1 basis-28 text-sm"
+            value={status}
+            options={[
+              { value: '', label: '全部状态' },
+              ...[...matrixTaskStatusLabels].map(([code, label]) => ({
+                value: String(code),
+                label,
+              })),
+            ]}
+            onValueChange={setStatus}
+          />
+        )}
       </div>
-      {isVideo ? (
-        <Select
-          aria-label="筛选任务"
-          className="h-8 text-sm"
-          value={status}
-          options={[
-            { value: '', label: '全部状态' },
-            ...[...matrixTaskStatusLabels].map(([code, label]) => ({
-              value: String(code),
-              label,
-            })),
-          ]}
-          onValueChange={setStatus}
-        />
-      ) : (
-        <MatrixAccountPicker values={creators} onPick={setCreators} />
-      )}
+      {!isVideo && <MatrixAccountPicker values={creators} onPick={setCreators} />}
       <p className="text-xs text-pretty text-text-tertiary">
         按本页排期排序，未排期的任务以创建时间显示。使用本机时区。
       </p>
