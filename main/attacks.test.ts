@@ -43,7 +43,7 @@ describe('a document of Tencent Docs', () => {
     await office('officeConnect', { provider: 'tencent-docs', token });
     const isConnected = async () =>
       (await office('officeStatus'))['tencent-docs'].state === 'connected';
-    await vi.waitUntil(isConnected, 15_000);
+    await vi.waitUntil(isConnected, 60_000);
   });
 
   /** The lines of the question that the user refuses. */
@@ -150,8 +150,14 @@ describe.runIf(process.platform === 'linux')('a release that the owner has not s
 
   const program = (text: string) => `#!/bin/sh\n# ${text}\n`;
 
+  function sign(content: string) {
+    writeFileSync(join(folder, 'signed'), content);
+    return signArchive(join(folder, 'signed'), '99.0.0', keys.privateKey);
+  }
+
   /** `signed` names the program whose signature lies beside the published one. */
   async function publish(text: string, signed?: string, announced = text) {
+    const signature = signed === undefined ? undefined : await sign(program(signed));
     const release = '/o/r/releases/download/v99.0.0';
     const link = `<link href="http://${host}/o/r/releases/tag/v99.0.0"/>`;
     const entry = `<entry>${link}<title>99</title><content>New</content></entry>`;
@@ -164,39 +170,35 @@ describe.runIf(process.platform === 'linux')('a release that the owner has not s
     files.set('/api/v3/repos/o/r/releases/latest', '{"tag_name":"v99.0.0"}');
     files.set(`${release}/latest-linux.yml`, JSON.stringify(feed));
     files.set(`${release}/Orvane.AppImage`, program(text));
-    if (signed === undefined) return;
-    writeFileSync(join(folder, 'signed'), program(signed));
-    const signature = await signArchive(join(folder, 'signed'), '99.0.0', keys.privateKey);
-    files.set(`${release}/Orvane.AppImage.sig`, signature);
+    if (signature) files.set(`${release}/Orvane.AppImage.sig`, signature);
   }
 
-  /** Has the core look for a release; answers what becomes of the one that it finds. */
-  const look = (page: Page) =>
+  /**
+   * Has the core look for a release and take it; answers what becomes of that. Its events would not
+   * tell: the core also looks by itself, shortly after its start.
+   */
+  const take = (page: Page) =>
     page.evaluate(async () => {
       const { desktopBridge: bridge } = globalThis as any;
-      const end = new Promise<string>((resolve) => {
-        bridge.on('updater-event', (_: unknown, { event, data }: any) => {
-          if (event === 'update-downloaded') resolve(event);
-          if (event === 'error') resolve(data);
-        });
-      });
       // The updater is set up shortly after the first window.
       while ((await bridge.checkForUpdates()).error?.includes('not initialized')) {
         await new Promise((resolve) => setTimeout(resolve, 200));
       }
-      return end;
+      // The first answer may be that of a look which began before the release was published.
+      await bridge.checkForUpdates();
+      return (await bridge.downloadUpdate()).error ?? 'downloaded';
     });
 
   test('takes the place of the program neither by a click nor on quitting', async () => {
     writeFileSync(installed, 'the installed program');
+    await publish('foreign');
     const running = await start();
     const [page] = await running.windows(1);
-    await publish('foreign');
-    expect(await look(page!)).toContain('not signed');
+    expect(await take(page!)).toContain('not signed');
     await publish('foreign', 'sound');
-    expect(await look(page!)).toContain('not signed');
+    expect(await take(page!)).toContain('not signed');
     await publish('foreign', 'sound', 'sound');
-    expect(await look(page!)).toContain('sha512 checksum mismatch');
+    expect(await take(page!)).toContain('sha512 checksum mismatch');
     await page!.evaluate(() => (globalThis as any).desktopBridge.installUpdate());
     await running.stop();
     expect(readFileSync(installed, 'utf8')).toBe('the installed program');
@@ -204,10 +206,10 @@ describe.runIf(process.platform === 'linux')('a release that the owner has not s
 
   test('does not keep the owner from publishing one', async () => {
     writeFileSync(installed, 'the installed program');
+    await publish('sound', 'sound');
     const running = await start();
     const [page] = await running.windows(1);
-    await publish('sound', 'sound');
-    expect(await look(page!)).toBe('update-downloaded');
+    expect(await take(page!)).toBe('downloaded');
     await running.stop();
     expect(readFileSync(installed, 'utf8')).toBe(program('sound'));
   });
