@@ -24,28 +24,31 @@ const scheduleId = 'sums';
 const never = '0 0 0 29 2 *';
 
 async function runsOf({ nimbrel }: Pick<AgentWindow, 'nimbrel'>) {
-  const { sessions } = await nimbrel.schedulesSessionsList_unstable({ scheduleId, limit: 20 });
+  const { sessions } = await nimbrel.schedulesSessionsList_unstable({ scheduleId, limit: 100 });
   return sessions;
 }
 
 test('each time runs once, whichever servers are open, and the runs go on when one dies', async () => {
-  const windows = [await openWindow(), await openWindow(), await openWindow()] as const;
-  await windows[0].nimbrel.schedulesCreate_unstable({
-    id: scheduleId,
-    recipe,
-    cron: '*/2 * * * * *',
-  });
-  const countRuns = async () => (await runsOf(windows[2])).length;
-  await expect.poll(countRuns).toBeGreaterThanOrEqual(3);
+  const first = await openWindow();
+  const begin = Date.now();
+  const job = { id: scheduleId, recipe, cron: '*/2 * * * * *' };
+  await first.nimbrel.schedulesCreate_unstable(job);
+  // They find the job as they start, and would run it at the same times.
+  const [second, third] = await Promise.all([openWindow(), openWindow()]);
+  const countRuns = async () => (await runsOf(third)).length;
+  const alone = await countRuns();
+  await expect.poll(countRuns).toBeGreaterThan(alone + 1);
   const before = await countRuns();
-  await Promise.all([windows[0].server.kill(), windows[1].server.kill()]);
+  await Promise.all([first.server.kill(), second.server.kill()]);
   await expect.poll(countRuns).toBeGreaterThan(before + 1);
 
-  const runs = await runsOf(windows[2]);
-  const times = runs.map(({ _meta }) =>
-    Math.floor(Date.parse(String(_meta?.['createdAt'])) / 2_000),
-  );
-  expect(new Set(times).size).toBe(times.length);
+  const runs = await runsOf(third);
+  // A run may begin late, but there are never more of them than times.
+  const countTimes = (until: number) => Math.floor(until / 2_000) - Math.floor(begin / 2_000);
+  const begins = runs
+    .map(({ _meta }) => Date.parse(String(_meta?.['createdAt'])))
+    .toSorted((a, b) => a - b);
+  for (const [at, time] of begins.entries()) expect(at + 1).toBeLessThanOrEqual(countTimes(time));
   expect(runs.at(-1)).toMatchObject({ title: 'Sums', _meta: { sessionType: 'scheduled' } });
 });
 
