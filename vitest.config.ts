@@ -15,7 +15,11 @@ function findChromium() {
 }
 
 /** Many tests start real programs; a limit only has to end one that hangs, also on a busy machine. */
-const limits = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 15_000 } } };
+const limits = {
+  testTimeout: 180_000,
+  hookTimeout: 180_000,
+  expect: { poll: { timeout: 45_000 } },
+};
 
 export default defineConfig({
   test: {

@@ -212,7 +212,7 @@ test.runIf(spawnSync('unshare', ['-rm', 'true']).status === 0)(
 // macOS runs no program that was changed after it was signed.
 test.skipIf(process.platform === 'darwin')(
   'the server also works as a real program, which Windows needs',
-  { timeout: 180_000 },
+  { timeout: 600_000 },
   async () => {
     vi.stubEnv('NIMBREL_BINARY', await buildAgentServer(join(folder, 'other'), 'win32'));
     onTestFinished(() => void vi.stubEnv('NIMBREL_BINARY', program));

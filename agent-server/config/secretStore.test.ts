@@ -190,6 +190,5 @@ describe.skipIf(keyringMissing)('a real keyring', () => {
       ['changeSecrets', removed],
     ]);
     expect([value, Object.values(await keyring.entries(root))]).toEqual([KEY_1, [KEY_1]]);
-    // A locked keyring sometimes looks for somebody to ask, and each question then takes its time.
-  }, 150_000);
+  });
 });

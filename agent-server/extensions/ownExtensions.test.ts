@@ -54,4 +54,4 @@ test('every provider takes the names and schemas of all tools that come with the
     expect(tools.filter(({ name }) => providerToolName(name) !== name)).toEqual([]);
     expect(tools.flatMap((tool) => faultsOf(toolParameters(tool), tool.name))).toEqual([]);
   }
-}, 60_000);
+});

@@ -20,9 +20,9 @@ function settingsWith(content?: string, secrets = safe) {
 }
 
 test('the file is whole whenever the program is killed while it writes', async () => {
-  const { path, folder } = settingsWith();
   const library = new URL('settingsFile.ts', import.meta.url).href;
-  for (let round = 0; round < 8; round += 1) {
+  const killAfter = async (milliseconds: number) => {
+    const { path } = settingsWith();
     const core = spawn(process.execPath, [
       '--input-type=module',
       '-e',
@@ -34,13 +34,13 @@ test('the file is whole whenever the program is killed while it writes', async (
          file.update((settings) => { settings.seenAnnouncementIds = Array(20_000).fill('id' + n); });`,
     ]);
     await once(core.stdout, 'data');
-    await sleep(20 + round * 7);
+    await sleep(milliseconds);
     core.kill('SIGKILL');
     await once(core, 'close');
     const { seenAnnouncementIds } = JSON.parse(readFileSync(path, 'utf8'));
     expect([seenAnnouncementIds.length, new Set(seenAnnouncementIds).size]).toEqual([20_000, 1]);
-  }
-  expect(readdirSync(folder)).toContain('settings.json');
+  };
+  await Promise.all([20, 27, 34, 41, 48, 55, 62, 69].map(killAfter));
 });
 
 test('a file that is not understood gives the defaults and is kept aside by the next write', () => {

@@ -62,7 +62,7 @@ test('a sign-in passes to the next chat, but never away from one that is at work
   first.endTurn();
   expect(await visit(second)).toContain('欢迎回来');
   expect([first, second].flatMap(({ workingDir }) => readdirSync(workingDir))).toEqual([]);
-}, 180_000);
+});
 
 test('the question names what a call really acts on, not what the model says of it', async () => {
   const chat = await openChat();
@@ -76,7 +76,7 @@ test('the question names what a call really acts on, not what the model says of 
   expect(await warningOf('browser_snapshot')).toBe(undefined);
   await chat.call('browser_evaluate', { function: '() => confirm("删除全部？\\n真的")' });
   expect(await warningOf('browser_handle_dialog', { accept: true })).toContain('删除全部？\n真的');
-}, 180_000);
+});
 
 test('sub-agents keep to their own pages, and their browsers end with their work', async () => {
   const chat = await openChat();
@@ -93,7 +93,7 @@ test('sub-agents keep to their own pages, and their browsers end with their work
   expect(readdirSync(profile)).toContain('SingletonLock');
   work.abort();
   await expect.poll(() => readdirSync(profile), { timeout: 60_000 }).not.toContain('SingletonLock');
-}, 180_000);
+});
 
 test('a profile that another window holds does not keep a chat from browsing', async () => {
   const profile = join(root, 'browsers', 'orvane-browser', 'profile');
@@ -101,7 +101,7 @@ test('a profile that another window holds does not keep a chat from browsing', a
   const other = await chromium.launchPersistentContext(profile, { executablePath });
   onTestFinished(() => other.close());
   expect(await visit(await openChat())).toMatch(/另一个任务正在使用浏览器[^]*button "提交"/);
-}, 180_000);
+});
 
 test.each([
   [['--executable-path', '/no/QQBrowser.exe'], '没有找到所选的浏览器，'],

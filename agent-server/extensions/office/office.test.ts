@@ -28,9 +28,6 @@ import { openOfficeEditor } from './officeEditor.ts';
 import { changeOfficeFile } from './officeFiles.ts';
 import { openOfficeMaker } from './officeMaker.ts';
 
-// Each call starts a thread that loads its libraries.
-vi.setConfig({ testTimeout: 60_000 });
-
 const [maker, editor] = [openOfficeMaker(300), openOfficeEditor(300)];
 const icon = join(import.meta.dirname, '../../../src/images/icon.png');
 let outside: string;

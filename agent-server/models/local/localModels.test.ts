@@ -20,7 +20,7 @@ let id = '';
 
 async function fetchModel(repository: string, variant = 'Q4_K_M'): Promise<string> {
   const fetched = await models.download(repository, variant);
-  await vi.waitFor(async () => expect(await models.ready()).toContain(fetched), 10_000);
+  await vi.waitFor(async () => expect(await models.ready()).toContain(fetched), 60_000);
   return fetched;
 }
 
@@ -125,7 +125,7 @@ test('an endless answer stops at once, and the next one comes', async () => {
   expect(textOf(await ask(id, [said('晚安')]))).toBe('好梦。');
 });
 
-test('each failure of an engine is a plain sentence, and the next question is answered', async () => {
+test('each failure to answer is a plain sentence, and the next question is answered', async () => {
   await models.saveSettings(id, { ...settings, contextSize: 512 });
   const long = said('x'.repeat(5_000));
   await expect(ask(id, [long])).rejects.toMatchObject({
@@ -144,7 +144,10 @@ test('each failure of an engine is a plain sentence, and the next question is an
   await expect(evicted).rejects.toThrow('模型已从内存中卸载，回答到此为止。');
   expect(models.isLoaded(id)).toBe(false);
   expect(textOf(await ask(id, [said('晚安')]))).toBe('好梦。');
+});
 
+test('a file that is no model is refused in a plain sentence, and takes no other model along', async () => {
+  await ask(id, [said('晚安')]);
   const broken = await fetchModel('orvane-demo/broken-chat-GGUF');
   await expect(ask(broken, [said('你好')])).rejects.toThrow(/^这个模型文件无法加载/);
   expect([models.isLoaded(broken), models.isLoaded(id)]).toEqual([false, true]);
