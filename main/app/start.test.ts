@@ -365,7 +365,7 @@ test('a cold start by a link ends with one window, whatever the link', async () 
 
 test('an agent server that is still starting ends with the program', async () => {
   const core = await start({ agent: { startsAfterMs: 60_000 } });
-  await expect.poll(core.output, { timeout: 45_000 }).toMatch(/Starting Orvane .* on port \d+\b/);
+  await expect.poll(core.output).toMatch(/Starting Orvane .* on port \d+\b/);
   const port = /Starting Orvane .* on port (\d+)/.exec(core.output())?.[1];
   const agents = () =>
     execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })

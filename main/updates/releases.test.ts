@@ -130,7 +130,7 @@ test.skipIf(process.platform === 'win32')(
       await installRelease(await download(), source, program, running.pid);
       expect(started(at)).toBe('');
       running.kill();
-      await expect.poll(() => started(at), { timeout: 10_000 }).not.toBe('');
+      await expect.poll(() => started(at)).not.toBe('');
       expect(existsSync(join(folder, `${at}.nimbrel-previous`))).toBe(false);
       return started(at);
     };
@@ -144,7 +144,7 @@ test.skipIf(process.platform === 'win32')(
     await installRelease(release, source, program, running.pid);
     rmSync(join(release.folder, 'extracted'), { recursive: true });
     running.kill();
-    await expect.poll(() => started('back'), { timeout: 10_000 }).toBe('1.2.3');
+    await expect.poll(() => started('back')).toBe('1.2.3');
   },
 );
 

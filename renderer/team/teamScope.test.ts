@@ -1,5 +1,5 @@
 import { bridge } from '../../tests/window.ts';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { AccountProfile } from '../../shared/account.ts';
 import { refreshAccount } from '../account/panel/accountState.ts';
 import { currentTeamScope, listScopedEnterpriseTeams } from './teamScope.ts';
@@ -21,7 +21,7 @@ test('the space stays while the profile cannot be read, and is read anew once it
   expect(currentTeamScope()).toEqual(scope);
   bridge.orvaneGetProfile = async () => ({ ...inTeam, billing: { ...billing, teamId: null } });
   await expect(listScopedEnterpriseTeams(scope)).rejects.toThrow('账号或空间已改变');
-  await vi.waitFor(() => expect(currentTeamScope()?.scope).toBe('["id-1",null]'));
+  await expect.poll(() => currentTeamScope()?.scope).toBe('["id-1",null]');
 });
 
 test.each<[string, AccountProfile | null, string[] | string]>([

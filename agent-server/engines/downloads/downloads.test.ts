@@ -90,6 +90,6 @@ test('another window sees a download, can cancel it, and takes up one that was l
   await expect.poll(() => hub.fetched.length).toBe(2);
   expect(hub.fetched[1]?.start).toBeGreaterThan(0);
   await first.cancel('m');
-  await expect.poll(() => second.list(), { timeout: 5_000 }).toEqual([]);
+  await expect.poll(() => second.list()).toEqual([]);
   await expect.poll(() => second.state('m')).toBeUndefined();
 });

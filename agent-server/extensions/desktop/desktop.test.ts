@@ -95,7 +95,7 @@ test('a refusal, an end and a stop are told, and the next step starts anew', asy
   expect(await outcomeOf('type', { text: 'break' })).toMatch(/true 电脑控制没有运行[^]*by policy/);
   const turn = new AbortController();
   const hanging = outcomeOf('type', { text: 'hang' }, turn.signal);
-  await expect.poll(() => heard().at(-1), { timeout: 30_000 }).toMatchObject({ text: 'hang' });
+  await expect.poll(() => heard().at(-1)).toMatchObject({ text: 'hang' });
   turn.abort();
   expect(await hanging).toMatch(/true 已停止/);
   expect(await outcomeOf('type', { text: '好' })).toMatch(/false 已完成/);

@@ -37,7 +37,7 @@ test('a refresh that began before a save does not undo it', async () => {
   const late = Promise.withResolvers<WorkbenchResult>();
   bridge.orvaneProfile = vi.fn(() => late.promise);
   const refreshed = refreshAccount();
-  await vi.waitFor(() => expect(bridge.orvaneProfile).toHaveBeenCalled());
+  await expect.poll(() => bridge.orvaneProfile).toHaveBeenCalled();
   storeDetails(detailsOf('lin', '小林'));
   late.resolve({ result: detailsOf('lin', '林晓') });
   await refreshed;

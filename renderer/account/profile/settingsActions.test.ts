@@ -19,7 +19,7 @@ function openForm(typed: Partial<SettingsState>, answer: object = details) {
   const form = createSettingsForm(details, { onChanged, onReauth: async () => undefined });
   form.change(typed);
   async function outcome() {
-    await vi.waitFor(() => expect(form.state.get().busy).toBe(false));
+    await expect.poll(() => form.state.get().busy).toBe(false);
     return { line: form.state.get().error || form.state.get().status, sent };
   }
   return { form, outcome, onChanged };

@@ -1,5 +1,5 @@
 import { bridge } from '../../../tests/window.ts';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { type ConnectorStatus, followConnectorStatus } from './connectorStatus.ts';
 import { toggleConnector } from './connectors.ts';
 import { createWorkbenchRequester } from '../../shell/workbenchRequest.ts';
@@ -37,19 +37,19 @@ afterEach(() => seen.splice(0));
 const last = () => JSON.parse(JSON.stringify(seen.at(-1) ?? null)) as unknown;
 
 test('states come from every source that answers, and a pause shows only on what is connected', async () => {
-  await vi.waitFor(() =>
-    expect(last()).toEqual({ ...channels, feishu: 'expired', wps: 'connected', sorvel: 'paused' }),
-  );
+  await expect
+    .poll(last)
+    .toEqual({ ...channels, feishu: 'expired', wps: 'connected', sorvel: 'paused' });
   await toggleConnector(createWorkbenchRequester('lin'), 'wps', false);
-  await vi.waitFor(() =>
-    expect(last()).toEqual({ ...channels, feishu: 'expired', wps: 'paused', sorvel: 'connected' }),
-  );
+  await expect
+    .poll(last)
+    .toEqual({ ...channels, feishu: 'expired', wps: 'paused', sorvel: 'connected' });
 });
 
 test('another account begins without the states of the one before', async () => {
   username = 'chen';
   window.dispatchEvent(new Event('focus'));
-  await vi.waitFor(() => expect(seen.length).toBeGreaterThan(1));
+  await expect.poll(() => seen.length).toBeGreaterThan(1);
   expect(seen[0]).toEqual({});
   expect(last()).toEqual({});
   stop();

@@ -52,7 +52,7 @@ const phase = () => liveVoiceState.get().phase;
 let unfollow = () => {};
 beforeEach(async () => {
   unfollow();
-  await vi.waitFor(() => expect(['idle', 'error']).toContain(phase()));
+  await vi.waitFor(() => expect(['idle', 'error']).toContain(phase()), 45_000);
   unfollow = followLiveVoice();
   agent.start = Promise.withResolvers();
   Object.assign(agent, { stopped: [] });
@@ -95,7 +95,7 @@ test('the microphone is open only while the window is seen; its loss ends the ca
   expect(media.muted).toEqual([false, true, false, true]);
   expect(liveVoiceState.get()).toEqual({ sessionId: 's1', phase: 'live', muted: true });
   media.fail();
-  await vi.waitFor(() => expect(phase()).toBe('error'));
+  await expect.poll(phase).toBe('error');
   expect(agent.stopped).toEqual(['call']);
 });
 

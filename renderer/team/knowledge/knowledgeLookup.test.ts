@@ -84,7 +84,7 @@ beforeEach(() => {
 const shownQuestion = () =>
   acpChatSessionStore.getSnapshot(sessionId)?.messages.map(getToolConfirmation).find(Boolean);
 
-const waitForQuestion = () => vi.waitUntil(shownQuestion, { timeout: 10_000 });
+const waitForQuestion = () => vi.waitUntil(shownQuestion, { timeout: 45_000 });
 
 /** Does what the user does with the card, once it is there. */
 async function decide(decision: 'allow_once' | 'deny_once'): Promise<string | undefined> {

@@ -37,7 +37,7 @@ async function open(name: string, text: string): Promise<editor.ICodeEditor> {
       />
     </div>,
   );
-  const view = await vi.waitUntil(() => editor.getEditors()[0], 15_000);
+  const view = await vi.waitUntil(() => editor.getEditors()[0], 45_000);
   view.focus();
   return view;
 }

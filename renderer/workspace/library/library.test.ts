@@ -115,7 +115,7 @@ test('what was begun before the user left the library shows after the return', a
   });
   const former = visitLibrary();
   const library = openLibrary();
-  await vi.waitFor(() => expect(library.state.get().snapshot?.files).toHaveLength(1));
+  await expect.poll(() => library.state.get().snapshot?.files).toHaveLength(1);
   await deleteItem(former, file('a'));
   expect(library.state.get().snapshot?.files).toEqual([]);
 });
@@ -128,9 +128,9 @@ test('a deletion that was made although its answer was lost shows beside the fai
     return { error: '连接失败，请刷新后检查操作结果。' };
   };
   const library = openLibrary();
-  await vi.waitFor(() => expect(library.state.get().snapshot?.files).toHaveLength(1));
+  await expect.poll(() => library.state.get().snapshot?.files).toHaveLength(1);
   await deleteItem(library, file('a'));
-  await vi.waitFor(() => expect(library.state.get().snapshot?.files).toEqual([]));
+  await expect.poll(() => library.state.get().snapshot?.files).toEqual([]);
   expect(library.state.get().error).toBe('连接失败，请刷新后检查操作结果。');
 });
 
