@@ -84,9 +84,13 @@ function handsOver(program: string, args: string[], own: string, text: string, r
       word.startsWith('-') || /^-[vF]$/.test(args[at - 1] ?? '');
     return args.every(isOption) && !own.startsWith('-') && !/^-[vFf]$/.test(args.at(-1) ?? '');
   }
-  // A name in the settings of `git` runs nothing, unlike an alias, an editor or a pager.
+  // A name in the settings of `git` runs nothing, unlike an alias, an editor or a pager; nor does a
+  // variable for a container.
   if (program === 'git' && text.startsWith('user.')) return false;
+  if (/^(?:docker|podman)$/.test(program) && /^\w+=/.test(text)) return false;
   if (CODE_OPTION.test(args.at(-1) ?? '') || CODE_WORD.test(own)) return true;
+  if (program === 'git') return text.startsWith('!') || args.includes('foreach');
+  if (program === 'watch') return true;
   // The rules of a makefile hand their variables to a shell.
   if (program === 'make') return text.includes('=');
   return program.startsWith('python') && args.includes('-m') && BEYOND_NAMES.test(text + rest);
