@@ -89,6 +89,8 @@ test('what is said is written, “submit” sends it, and the microphone closes 
   await microphone().click();
   await expect(page.getByText('没有接受 API Key')).toBeVisible();
   expect(await isListening()).toBe(true);
+  // An order to send that comes while the sentence before it waits sends nothing; a later one would.
+  await expect.poll(() => service.requests.length).toBe(4);
   await page.getByRole('button', { name: '重试' }).click();
   await expect(textBox()).toHaveValue('open the report');
   await page.getByRole('button', { name: '新对话', exact: true }).click();
