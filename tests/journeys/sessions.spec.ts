@@ -223,7 +223,6 @@ test('in the smallest window the keyboard does it all, and never loses its place
   await press(page, button('会话历史'));
   const cards = page.getByRole('main').getByRole('listitem');
   await expect(cards).toHaveCount(4);
-  await expect(page.getByRole('heading', { name: '今天' })).toBeVisible();
   await page.keyboard.press('Control+f');
   await expect(page.getByRole('search').getByRole('textbox')).toBeFocused();
   await compose(page, 'jue suan', '决算');

@@ -1,5 +1,4 @@
 import type { SessionListItem } from '../../agent/session/sessions.ts';
-import { locale } from '../../shell/i18n.ts';
 import { sessionActivityTime } from '../sidebarState.ts';
 
 export interface DayGroup {
@@ -11,30 +10,23 @@ export interface DayGroup {
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-const nearDay = new Intl.RelativeTimeFormat(locale, { numeric: 'auto' });
-const dayOfThisYear = new Intl.DateTimeFormat(locale, {
+const dayOfThisYear = new Intl.DateTimeFormat('en-US', {
   weekday: 'long',
   month: 'long',
   day: 'numeric',
 });
-const anyDay = new Intl.DateTimeFormat(locale, { year: 'numeric', month: 'long', day: 'numeric' });
+const anyDay = new Intl.DateTimeFormat('en-US', { year: 'numeric', month: 'long', day: 'numeric' });
 
 function midnightOf(time: Date): number {
   return new Date(time.getFullYear(), time.getMonth(), time.getDate()).getTime();
 }
 
-/** "Today" for 0, "Yesterday" for -1. */
-function nameOfDay(offset: number): string {
-  const name = nearDay.format(offset, 'day');
-  return name.charAt(0).toLocaleUpperCase(locale) + name.slice(1);
-}
-
 function labelOf(date: number, now: Date): string {
   if (!date) return 'Unknown';
   const today = midnightOf(now);
-  if (date === today) return nameOfDay(0);
+  if (date === today) return 'Today';
   // Half a day before midnight is yesterday, however long the day of a clock change was.
-  if (date === midnightOf(new Date(today - DAY_MS / 2))) return nameOfDay(-1);
+  if (date === midnightOf(new Date(today - DAY_MS / 2))) return 'Yesterday';
   const isThisYear = new Date(date).getFullYear() === now.getFullYear();
   return (isThisYear ? dayOfThisYear : anyDay).format(date);
 }
