@@ -154,6 +154,16 @@ test('what was not sent outlives the program, in one window, and waits for the u
   await write(page, '插一句');
   await sendNow(page).click();
   await expect(sendNow(page)).toBeHidden();
+  // The page before may take its time to go, and only then is there what it has kept.
+  await page.addInitScript(() => {
+    const { locks } = navigator;
+    const request = locks.request.bind(locks) as (...args: unknown[]) => Promise<unknown>;
+    const requestLate = async (...args: unknown[]) => {
+      await new Promise((resolve) => setTimeout(resolve, 1_000));
+      return request(...args);
+    };
+    locks.request = requestLate as typeof locks.request;
+  });
   await page.reload();
   await expect(page.getByText('正在答第一句')).toBeVisible();
   await expect(page.getByText('插一句')).toBeVisible();

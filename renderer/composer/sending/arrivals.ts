@@ -13,17 +13,20 @@ interface Fates {
 
 /**
  * What was on its way when a connection or the page broke may have arrived, and a turn that outlived
- * it still takes what was sent into it. The next load begins to tell; when that turn has ended, all of
- * it is in the conversation.
+ * it still takes what was sent into it. The next load begins to tell, or, for what the page before has
+ * left behind (`isLeft`), the one that may be over already; when that turn has ended, all of it is in
+ * the conversation.
  */
 export function followArrivals(
   sessionId: string,
   ids: Iterable<string>,
   { arrive, wait, miss }: Fates,
+  isLeft = false,
 ): void {
   const waiting = new Set(ids);
   let phase = '';
-  let isLoaded = false;
+  const now = acpChatSessionStore.getSnapshot(sessionId);
+  let isLoaded = isLeft && now?.session !== undefined;
   const look = (snapshot: AcpChatSessionSnapshot) => {
     const isLoading = snapshot.chatState === 'loadingConversation';
     const next = isLoading ? 'loading' : isBusy(snapshot) ? 'busy' : 'idle';
@@ -41,6 +44,5 @@ export function followArrivals(
     if (miss) waiting.forEach(miss);
   };
   const stop = acpChatSessionStore.subscribe(sessionId, look);
-  const now = acpChatSessionStore.getSnapshot(sessionId);
   if (now) look(now);
 }

@@ -301,24 +301,25 @@ export function keptQueue(sessionId: string): SendQueue {
   return queue;
 }
 
-/** `onLost`: the turn has ended without the message. */
+/** `onLost`, for one that the page before has sent: the turn has ended without the message. */
 export function keepUntilTaken(
   sessionId: string,
   message: QueuedMessage,
-  onLost: () => void = () => {},
+  onLost?: () => void,
 ): void {
   const { steered } = keptQueue(sessionId);
   steered.set([...steered.get(), message]);
   const forget = () => steered.set(steered.get().filter((other) => other !== message));
-  followArrivals(sessionId, [message.id], {
+  const fates = {
     arrive: forget,
     // Nobody should write it again.
     wait: () => showSteered(sessionId, message),
     miss: () => {
-      onLost();
+      onLost?.();
       forget();
     },
-  });
+  };
+  followArrivals(sessionId, [message.id], fates, onLost !== undefined);
 }
 
 /** In the conversation, where the turn will take it. */
