@@ -67,7 +67,10 @@ test('picks go in one call, in the order touched, and outlast a failed one', asy
   const saveButton = screen.getByRole('button', { name: 'Save Changes' });
   const pick = async (tool: string, level: string) => {
     await screen.getByRole('combobox', { name: tool }).click();
-    await screen.getByRole('option', { name: level }).click();
+    const option = screen.getByRole('option', { name: level });
+    await option.click();
+    // The next tool's list has the same ones.
+    await expect.element(option).not.toBeInTheDocument();
   };
   await screen.getByRole('button', { name: 'beta' }).click();
   await expect.element(screen.getByText('Reads.', { exact: true })).toBeVisible();
