@@ -1,8 +1,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { z } from 'zod';
 import { rm, rmSync } from '../config/busyFiles.ts';
+import { isObject } from '../config/records.ts';
 import type { ListedProcess } from './systemProcesses.ts';
 
 /**
@@ -13,16 +13,15 @@ import type { ListedProcess } from './systemProcesses.ts';
 /** The system tells ages in whole seconds, and a busy one takes its time to list them. */
 const CLOCK_SLACK_MS = 5_000;
 
-const noteRecord = z.object({
-  server: z.int(),
-  group: z.int().min(2),
-  started: z.number(),
+interface GroupNote {
+  server: number;
+  group: number;
+  started: number;
   /** The latest time at which the group is known to have been the server's. */
-  seen: z.number(),
+  seen: number;
   /** `started` is a single process's time of creation, and no other one's. */
-  isExact: z.boolean().optional(),
-});
-type GroupNote = z.infer<typeof noteRecord>;
+  isExact?: boolean;
+}
 
 let folder: string | undefined;
 
@@ -56,9 +55,24 @@ function judge(note: GroupNote, processes: readonly ListedProcess[]): 'owned' | 
   return processes.some(isMember) ? 'orphan' : 'gone';
 }
 
+/** By hand, since the core reads notes too and would load a schema library with its start. */
+function isNote(value: unknown): value is GroupNote {
+  if (!isObject(value)) return false;
+  const { server, group, started, seen } = value;
+  return (
+    Number.isInteger(server) &&
+    // Signals to the groups 0 and 1 reach far more than one program.
+    Number.isInteger(group) &&
+    Number(group) > 1 &&
+    typeof started === 'number' &&
+    typeof seen === 'number'
+  );
+}
+
 async function readNote(file: string): Promise<GroupNote | undefined> {
   try {
-    return noteRecord.parse(JSON.parse(await readFile(file, 'utf8')));
+    const note: unknown = JSON.parse(await readFile(file, 'utf8'));
+    return isNote(note) ? note : undefined;
   } catch {
     // Its server is just writing it, or has taken it back.
     return undefined;
