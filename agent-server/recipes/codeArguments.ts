@@ -9,6 +9,14 @@ const AWK = /(?:^|\/)[gmn]?awk$/;
 const CODE_OPTION = /^(?:-[a-z]{0,2}[ce]|--(?:eval|exec|execute|command))$/;
 /** The same options with their text in one word. */
 const CODE_WORD = /^(?:-[a-z]{0,2}[ce]['"]|--(?:eval|exec|execute|command)=)/;
+/** They put their arguments together to commands and give these to a shell. */
+const RUNS_ARGUMENTS =
+  /(?:^|\/)(?:watch|parallel|hyperfine|concurrently|start-server-and-test|cross-env-shell|tmux|entr)$/;
+export const INTERPRETER = String.raw`(?:(?:ba|da|k|z)?sh|python[\d.]*|node|perl|ruby|php)`;
+/** What is written goes to an interpreter, which has no file to run and so runs this. */
+const TO_INTERPRETER = new RegExp(
+  String.raw`^(?:'[^']*'|"(?:\\[^]|[^"\\])*"|\\[^]|[^'"\\\n;&|]|\|(?!\|))*\|\s*(?:sudo\s+)?${INTERPRETER}(?:\s+-\S*)*\s*(?:$|[\n;&|)"${'`'}])`,
+);
 /** More than a path, a name or an option has. */
 const BEYOND_NAMES = /[^\p{L}\p{N}\w./:=@%~-]/u;
 
@@ -66,15 +74,31 @@ export function codeBefore(before: string, after: string): string | undefined {
   const own = words.pop() ?? '';
   const text = unquoted(own);
   const [rest = ''] = quote ? after.split(quote) : after.split(/[\s;&|)]/);
-  if (text + rest === '') return undefined;
 
   const inner = words.slice(words.findLastIndex((word) => /^-(?:exec|ok)(?:dir)?$/.test(word)) + 1);
+  const runner = findRunner(inner, after.slice(rest.length + quote.length));
+  if (runner >= 0) {
+    const [first = ':::', ...more] = inner.slice(runner + 1).filter((word) => !LEADS.test(word));
+    // `parallel` quotes what it puts into its command.
+    if (more.some((word) => word.startsWith(':::'))) return undefined;
+    return text + rest !== '' || !first.startsWith(':::') ? text : undefined;
+  }
+  if (text + rest === '') return undefined;
+
   const awk = inner.findLastIndex((word) => AWK.test(word));
   const start = awk < 0 ? inner.findIndex((word) => !LEADS.test(word)) : awk;
   if (start < 0) return undefined;
   const program = unquoted(inner[start] ?? '').replace(/.*\//s, '');
   const args = inner.slice(start + 1);
   return handsOver(program, args, own, text, rest) ? text : undefined;
+}
+
+/** Where the program stands whose arguments a shell or another interpreter runs. */
+function findRunner(words: string[], behind: string): number {
+  const start = words.findIndex((word) => !LEADS.test(word));
+  const program = words[start] ?? '';
+  if (/^(?:echo|printf)$/.test(program) && TO_INTERPRETER.test(behind)) return start;
+  return PLAIN_PROGRAM.test(program) ? -1 : words.findIndex((word) => RUNS_ARGUMENTS.test(word));
 }
 
 function handsOver(program: string, args: string[], own: string, text: string, rest: string) {
@@ -90,8 +114,14 @@ function handsOver(program: string, args: string[], own: string, text: string, r
   if (/^(?:docker|podman)$/.test(program) && /^\w+=/.test(text)) return false;
   if (CODE_OPTION.test(args.at(-1) ?? '') || CODE_WORD.test(own)) return true;
   if (program === 'git') return text.startsWith('!') || args.includes('foreach');
-  if (program === 'watch') return true;
   // The rules of a makefile hand their variables to a shell.
   if (program === 'make') return text.includes('=');
-  return program.startsWith('python') && args.includes('-m') && BEYOND_NAMES.test(text + rest);
+  const isCode =
+    program === 'sqlite3' ||
+    (program === 'deno' && args.includes('eval')) ||
+    (program.startsWith('python') && args.includes('-m'));
+  if (isCode) return BEYOND_NAMES.test(text + rest);
+  // What any other program does with a text that reads as a command, nobody can tell here.
+  const [first = '', ...more] = text.trimStart().split(/\s+/);
+  return more.length > 0 && PLAIN_PROGRAM.test(first) && !args.at(-1)?.startsWith('-');
 }

@@ -78,6 +78,16 @@ test.each([
   ['awk -F: {{ count }}==1 list', 'system("id")'],
   ['cd src && make test FILE={{ count }}', '$(shell id)'],
   ['flock lock -c "test -f {{ count }}"', 'a; id'],
+  ['parallel "echo {{ count }}" ::: a b', 'a; id'],
+  ['sudo -u lin parallel test -f {{ count }}', 'a; id'],
+  ['watch -g ls {{ count }}', 'a; id'],
+  ['npx concurrently "npm test" "./serve {{ count }}"', 'a; id'],
+  ['./in-container "ls {{ count }}"', 'a; id'],
+  ['deno eval "open({{ count }})"', 'exit()'],
+  [`sqlite3 list.db "select '{{ count }}'"`, "'||edit('', 'id')||'"],
+  ['[ "$(echo "ls {{ count }}" | sh)" ]', 'a; id'],
+  ['bash <<< "ls {{ count }}"', 'a; id'],
+  ['python3 - list <<END\nopen("{{ count }}")\nEND', '"); import os; ("'],
 ])('%s takes no value that could run there', (command, count) => {
   expect(() => fillCommand(command, { count }, 'linux')).toThrow('检查命令');
 });
@@ -108,6 +118,14 @@ test.each([
   ['awk -F: /a/ "src/{{ text }}"', 'a (1).txt'],
   ['awk /{{ text }}/ list', '报告.1'],
   ['make "{{ text }}"', "it's"],
+  ['parallel gzip -k {} ::: "{{ text }}.log" b', "it's (1)"],
+  ['watch -g -n 5 {{ text }}', 'ls | wc -l'],
+  ['grep -r parallel "src/{{ text }}"', "it's (1)"],
+  ['node check.js "报告 {{ text }}.docx" "Annual report {{ text }}"', "O'Brien (1)"],
+  ['sqlite3 "my {{ text }}.db" .tables', '报告-1'],
+  ['echo "{{ text }}" | sh', 'ls; id'],
+  ['echo "the {{ text }}" | python3 count.py', "it's (1)"],
+  ['python3 count.py <<END\nthe {{ text }}\nEND', "it's (1)"],
 ])('%s takes a value that adds nothing to the program', (command, text) => {
   expect(fillCommand(command, { text }, 'linux')).not.toBe(command);
 });

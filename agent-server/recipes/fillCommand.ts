@@ -1,4 +1,4 @@
-import { codeBefore } from './codeArguments.ts';
+import { codeBefore, INTERPRETER } from './codeArguments.ts';
 import type { RecipeValues } from './recipe.ts';
 
 type Quote = "'" | '"';
@@ -93,8 +93,12 @@ const OPEN = String.raw`(?:'(?<single>[^']*)|"(?<double>(?:\\[^]|[^"\\])*))?$`;
 const PROGRAM = new RegExp(
   [
     String.raw`(?<![\w.-])(?:(?:eval|trap|ssh)\s+(?<line>(?:${CLOSED}|[^'"\\\n;&|])*)`,
-    String.raw`(?:(?:ba|da|k|z)?sh|python[\d.]*|node|perl|ruby|php)(?:\s+-\S+)*?\s+-(?:\w*[cepr]|-eval|-print)\s+(?<word>(?:${CLOSED}|[^\s'"\\])*))${OPEN}`,
+    String.raw`${INTERPRETER}(?:\s+-\S*)*?\s*(?:\s-(?:\w*[cepr]|-eval|-print)\s+|<<<\s*)(?<word>(?:${CLOSED}|[^\s'"\\])*))${OPEN}`,
   ].join('|'),
+);
+/** A document that an interpreter runs, up to a place in it. */
+const RUN_DOCUMENT = new RegExp(
+  String.raw`(?<![\w.-])(?:${INTERPRETER}(?:\s+-\S*)*(?:\s+-s?\s[^\n;&|]*)?|ssh\s[^\n;&|]*)\s*${hereDocument.source}(?<document>[^]*)$`,
 );
 const ENDS_TEXT = /['"`$\\\r\n]/;
 const BEGINS_COMMAND = /[;&|<>(){}]/;
@@ -107,7 +111,8 @@ function addsToProgram(before: string, value: string, after: string): boolean {
   const { line = '', word = '', single, double } = PROGRAM.exec(before)?.groups ?? {};
   const inProgram = single ?? double?.replace(/\\(["\\$`])/g, '$1') ?? '';
   const isKnown = `${line}${word}${inProgram}`.trim() !== '';
-  const text = isKnown ? inProgram : codeBefore(before, after);
+  const document = RUN_DOCUMENT.exec(before.replace(endedDocument, '\n'))?.groups?.['document'];
+  const text = document ?? (isKnown ? inProgram : codeBefore(before, after));
   if (text === undefined) return false;
   const isNested = PROGRAM.test(text) || codeBefore(text, after) !== undefined;
   const isQuoted = !isNested && /^['"]$/.test(placeBehind(text, '\\') ?? '');
