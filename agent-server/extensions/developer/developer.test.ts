@@ -98,7 +98,7 @@ test('files are created, edited, read, found and deleted', async () => {
 
 test('a search takes patterns and single files, and leaves out what version control does', async () => {
   const files = {
-    '.gitignore': '/dist\n*.py[co]\nlogs/**\n!logs/keep.log\n#x\n',
+    '.gitignore': '// made by hand\n/dist\n*.py[co]\nlogs/**\n!logs/keep.log\n#x\n',
     'src/a.ts': 'export function readAll(x) {}\nconst f = readAll(y);\n',
     'src/.gitignore': 'made/\n',
     'src/made/b.ts': 'readAll(y)',
@@ -119,6 +119,7 @@ test('a search takes patterns and single files, and leaves out what version cont
   expect(await search('readAll(y)')).toEqual(['logs/keep.log:1: readAll(y)', line]);
   expect(await search('function \\w+\\(')).toEqual(['src/a.ts:1: export function readAll(x) {}']);
   expect(await search('const|let', 'src/a.ts')).toEqual(['a.ts:2: const f = readAll(y);']);
+  expect(await search('{}\nconst')).not.toContain('Nothing found.');
   expect(await search('src/*.ts')).toEqual(['src/a.ts']);
   expect(await search('readAll', 'dist')).toEqual(['a.js:1: readAll(y)']);
   expect(await search('readAll', 'src')).toHaveLength(2);

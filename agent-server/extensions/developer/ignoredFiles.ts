@@ -34,7 +34,9 @@ function readRule(line: string): Rule[] {
   const pattern = line.replace(/^!/, '').replace(/(?<!\\)\s+$/, '');
   const path = pattern.replace(/^\/|\/$/g, '');
   if (path === '' || pattern.startsWith('#')) return [];
-  const names = path.split('/').map((name) => (name === '**' ? ANY_FOLDERS : name.match(tokens)!));
+  const names = path
+    .split('/')
+    .map((name) => (name === '**' ? ANY_FOLDERS : (name.match(tokens) ?? [])));
   // "a/**" means what is in it.
   if (names.at(-1) === ANY_FOLDERS) names.push(['*']);
   const isAnywhere = !pattern.replace(/\/$/, '').includes('/');

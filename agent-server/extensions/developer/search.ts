@@ -46,6 +46,8 @@ export const searchTools: readonly OwnTool[] = [
     inspect: ({ path }, workingDir, sessionId) =>
       inspectPath(path || '.', workingDir, { isOpen: async (real) => isOutputOf(sessionId, real) }),
     async run({ pattern, path }, { workingDir, signal }) {
+      if (pattern.includes('\n'))
+        throw new Error('Lines are searched one by one: take a text within one.');
       const place = await realPath(resolvePath(path || '.', workingDir));
       const search = new TextSearch(pattern);
       const matches = (await stat(place)).isFile()
