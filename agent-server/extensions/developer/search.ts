@@ -13,6 +13,8 @@ import { TextSearch } from './textSearch.ts';
 const TREE_LIMIT = 500;
 const SEARCH_LIMIT_MS = 20_000;
 const SEARCHED_FILE_BYTES = 2_000_000;
+/** To wait for each file by itself would take most of the time. */
+const READ_AT_ONCE = 32;
 
 /** Folders with more files than anybody wants to see. */
 const skipped = new Set(['.git', '.hg', '.svn', '.venv', '__pycache__', 'node_modules']);
@@ -122,13 +124,17 @@ async function searchFolder(
   const onIgnored = () => (hasIgnored = true);
   // To read all files takes long, so names come first.
   for (const isReading of search.isForNames ? [false, true] : [true]) {
-    for await (const path of filesBelow(folder, isLeftOut, onIgnored)) {
+    for await (const paths of inGroups(filesBelow(folder, isLeftOut, onIgnored), READ_AT_ONCE)) {
       signal.throwIfAborted();
-      const shown = relative(folder, path).replaceAll(sep, '/');
-      search.addName(shown);
-      const content = isReading ? await readText(path) : undefined;
-      if (content) search.addContent(shown, content);
-      if (search.isFull || performance.now() > deadline) return search.result(false);
+      const contents = isReading ? await Promise.all(paths.map(readText)) : [];
+      for (const [index, path] of paths.entries()) {
+        const shown = relative(folder, path).replaceAll(sep, '/');
+        search.addName(shown);
+        const content = contents[index];
+        if (content) search.addContent(shown, content);
+        if (search.isFull) return search.result(false);
+      }
+      if (performance.now() > deadline) return search.result(false);
     }
     if (search.hasFound) break;
   }
@@ -136,6 +142,16 @@ async function searchFolder(
   return matches.length > 0 || !hasIgnored
     ? matches
     : ['Nothing found outside of what .gitignore leaves out.'];
+}
+
+async function* inGroups<T>(items: AsyncIterable<T>, size: number): AsyncGenerator<T[]> {
+  let group: T[] = [];
+  for await (const item of items) {
+    if (group.push(item) < size) continue;
+    yield group;
+    group = [];
+  }
+  if (group.length > 0) yield group;
 }
 
 async function* filesBelow(
