@@ -92,6 +92,19 @@ test('a category of Chinese text is full before it would vanish from the list', 
   expect(await openMemory(config).instructions?.(project)).toMatch(/There is more: .*recall/);
 });
 
+test('what the user has saved in another encoding stays', async () => {
+  const path = join(personalMemoryFolder(), '偏好.txt');
+  await mkdir(personalMemoryFolder(), { recursive: true });
+  await writeFile(path, Buffer.from('cfb2bbb6b2e8', 'hex'));
+  await call('remember', { category: '偏好', content: '早睡' });
+  expect(await readFile(path, 'utf8')).toBe('喜欢茶\n早睡\n');
+  const unknown = Buffer.from('636166e9', 'hex');
+  await writeFile(path, unknown);
+  await call('remember', { category: '偏好', content: '早睡' });
+  await call('forget', { category: '偏好', content: '早睡' });
+  expect(await readFile(path)).toEqual(unknown);
+});
+
 test('a write never leaves the memory folders', async () => {
   await writeFile(join(folder, 'secret.txt'), 'x');
   await symlink(folder, join(project, '.nimbrel'));

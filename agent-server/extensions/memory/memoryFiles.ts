@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { rm } from '../../config/busyFiles.ts';
 import { isMissing, lock, replaceFile } from '../../config/changeFile.ts';
 import { readPlainFile } from '../../config/plainFile.ts';
+import { decodeText } from '../developer/textEncoding.ts';
 
 const FILE_LIMIT_BYTES = 100_000;
 /** The user may have written more by hand, and still removes a line. */
@@ -77,7 +78,8 @@ export async function listMemories(folder: string): Promise<Memory[]> {
       const path = join(folder, `${category}.txt`);
       const found = await findEntry(path);
       if (!found?.isFile() || found.size > FILE_LIMIT_BYTES) return [];
-      return [{ category, content: await readText(path) }];
+      const content = await readText(path);
+      return content === undefined ? [] : [{ category, content }];
     }),
   );
   return memories.flat().toSorted((a, b) => a.category.localeCompare(b.category, 'zh-CN'));
@@ -181,14 +183,16 @@ async function hasFile(path: string): Promise<boolean> {
 
 async function readCategory(folder: string, category: string): Promise<string> {
   const path = pathOf(folder, category);
-  return (await hasFile(path)) ? readText(path) : '';
+  const text = (await hasFile(path)) ? await readText(path) : '';
+  // Half a file must not be written back, nor what only looks like its text.
+  if (text === undefined) throw new Error('记忆文件无效');
+  return text;
 }
 
-async function readText(path: string): Promise<string> {
+/** The user's editor may have chosen another encoding. Undefined for what cannot be read whole. */
+async function readText(path: string): Promise<string | undefined> {
   const bytes = await readPlainFile(path, READ_LIMIT_BYTES);
-  // Half a file must not be written back.
-  if (bytes.length === READ_LIMIT_BYTES) throw new Error('记忆文件无效');
-  return bytes.toString().trim();
+  return bytes.length === READ_LIMIT_BYTES ? undefined : decodeText(bytes)?.text.trim();
 }
 
 async function writeCategory(folder: string, category: string, content: string): Promise<void> {
