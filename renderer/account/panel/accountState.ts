@@ -81,9 +81,10 @@ let awaited: number | undefined;
 
 function takeProfile(profile: AccountProfile | null): void {
   const { profile: former, dialog } = accountState.get();
-  const isSame = former?.username === profile?.username;
-  if (!isSame) void endFullAccess();
-  if (former === undefined || isSame) return change({ profile, ...readable });
+  if (former === undefined || former?.username === profile?.username) {
+    return change({ profile, ...readable });
+  }
+  void endFullAccess();
   // Nothing that was shown or begun for the former account goes on under the next one.
   const stays = dialog?.kind === 'sign-in' || dialog?.kind === 'memory';
   change({ profile, ...readable, details: null, rewards: null, dialog: stays ? dialog : null });
@@ -164,6 +165,11 @@ export function dropAccount(): void {
 /** Keeps the state fresh until the returned function is called. */
 export function followAccount(): () => void {
   const refresh = () => void refreshAccount();
+  const followCore = () => {
+    // Before the first reading nobody can tell whether it was the same account that allowed it.
+    if (accountState.get().profile === undefined) void endFullAccess();
+    refresh();
+  };
   // A window that nobody sees catches up when it gets the focus.
   const timer = setInterval(() => document.hidden || refresh(), REFRESH_STEP_MS);
   window.addEventListener('focus', refresh);
@@ -171,7 +177,7 @@ export function followAccount(): () => void {
   const stops = [
     listenAppEvent(appEvents.BILLING_CHANGED, refresh),
     // Also told when any window signs in or out.
-    desktopBridge.onAccessDefaultChanged(refresh),
+    desktopBridge.onAccessDefaultChanged(followCore),
   ];
   // What is drawn with the account's space has asked for it a moment ago.
   if (awaited !== generation) refresh();
