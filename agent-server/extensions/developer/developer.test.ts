@@ -106,6 +106,7 @@ test('a search takes patterns and single files, and leaves out what version cont
     'a.pyc': 'readAll(y)',
     'logs/other.log': 'readAll(y)',
     'logs/keep.log': 'readAll(y)',
+    '发票 1.xlsx': '\0',
   };
   for (const [path, content] of Object.entries(files)) {
     await mkdir(dirname(join(folder, path)), { recursive: true });
@@ -119,6 +120,7 @@ test('a search takes patterns and single files, and leaves out what version cont
   expect(await search('readAll(y)')).toEqual(['logs/keep.log:1: readAll(y)', line]);
   expect(await search('function \\w+\\(')).toEqual(['src/a.ts:1: export function readAll(x) {}']);
   expect(await search('const|let', 'src/a.ts')).toEqual(['a.ts:2: const f = readAll(y);']);
+  expect(await search('^keep|发票.*x$')).toEqual(['发票 1.xlsx', 'logs/keep.log']);
   expect(await search('{}\nconst')).not.toContain('Nothing found.');
   expect(await search('src/*.ts')).toEqual(['src/a.ts']);
   expect(await search('readAll', 'dist')).toEqual(['a.js:1: readAll(y)']);

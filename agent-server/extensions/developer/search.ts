@@ -130,8 +130,7 @@ async function searchFolder(
       for (const [index, path] of paths.entries()) {
         const shown = relative(folder, path).replaceAll(sep, '/');
         search.addName(shown);
-        const content = contents[index];
-        if (content) search.addContent(shown, content);
+        if (isReading) search.addFile(shown, contents[index]);
         if (search.isFull) return search.result(false);
       }
       if (performance.now() > deadline) return search.result(false);

@@ -63,7 +63,8 @@ export class TextSearch {
   readonly isForNames: boolean;
   #found: string[] = [];
   #expressed: string[] = [];
-  #waiting: { path: string; content: string }[] = [];
+  /** Without a content the name itself is what is searched. */
+  #waiting: { path: string; content?: string }[] = [];
   #waitingLength = 0;
 
   constructor(pattern: string) {
@@ -90,9 +91,19 @@ export class TextSearch {
       const find = (line: string) => line.toLowerCase().indexOf(this.#text);
       this.#found.push(...linesWith(path, content, find));
     }
+    this.#keepForExpression({ path, content });
+  }
+
+  /** The content of a file among others, whose name counts too. What is no text has none. */
+  addFile(path: string, content: string | undefined): void {
+    this.#keepForExpression({ path });
+    if (content) this.addContent(path, content);
+  }
+
+  #keepForExpression(searched: { path: string; content?: string }): void {
     if (!this.#expression || this.hasFound || this.#expressed.length >= MATCH_LIMIT) return;
-    this.#waiting.push({ path, content });
-    this.#waitingLength += content.length;
+    this.#waiting.push(searched);
+    this.#waitingLength += (searched.content ?? searched.path).length;
     if (this.#waitingLength > BATCH_LENGTH) this.#express(this.#expression);
   }
 
@@ -101,8 +112,12 @@ export class TextSearch {
     this.#waiting = [];
     this.#waitingLength = 0;
     withinLimit(() => {
-      for (const { path, content } of waiting)
-        this.#expressed.push(...linesWith(path, content, (line) => line.search(expression)));
+      for (const { path, content } of waiting) {
+        if (content !== undefined)
+          this.#expressed.push(...linesWith(path, content, (line) => line.search(expression)));
+        else if (expression.test(fileName(path)) || expression.test(path))
+          this.#expressed.push(path);
+      }
     });
   }
 
