@@ -66,6 +66,20 @@ test('a new search begins on the first page, and the old one’s late answer is 
   await expect.element(page.getByText('@ab-1')).toBeVisible();
 });
 
+test('a list whose last page has gone shows the one before it', async () => {
+  let pages = 3;
+  playCloud(({ payload }) => ({ ...accounts(`page-${payload?.pageNum}`), pages }));
+  await renderScreen(<MatrixApp account="lin" onClose={() => {}} />);
+  await button('下一页').click();
+  await expect.element(page.getByText('@page-2')).toBeVisible();
+  await button('下一页').click();
+  await expect.element(page.getByText('@page-3')).toBeVisible();
+  pages = 2;
+  await button('重新加载').click();
+  await expect.element(page.getByText('@page-2')).toBeVisible();
+  await expect.element(page.getByText('2 / 2')).toBeVisible();
+});
+
 test('a code that is no picture is refused, and a double click asks for one', async () => {
   const cloud = playCloud(({ op }) =>
     op === 'qr' ? { qr: 'https://example.com/qr.png', expiresAt: 9_999_999_999 } : accounts('one'),

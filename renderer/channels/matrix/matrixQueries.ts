@@ -81,5 +81,8 @@ export function useMatrixPagedQuery<Operation extends PagedOperation>(
   const [turned, setTurned] = useState({ list, page: 1 });
   const page = turned.list === list ? turned.page : 1;
   const query = useMatrixQuery(operation, { ...params, pageNum: page, pageSize }, enabled);
+  // Whoever has just deleted or moved all of the last page is not shown an empty list.
+  const lastPage = Math.max(1, query.data?.pages ?? page);
+  if (page > lastPage) setTurned({ list, page: lastPage });
   return { ...query, page, turn: (next) => setTurned({ list, page: next }) };
 }
