@@ -111,7 +111,10 @@ export function compare(left: Value, right: Value): number {
   if (typeof a !== typeof b) {
     return ranks[typeof a as keyof typeof ranks] - ranks[typeof b as keyof typeof ranks];
   }
-  return withoutNoise(Number(a)) - withoutNoise(Number(b));
+  const difference = Number(a) - Number(b);
+  // To round takes far longer, and only close numbers can turn out the same.
+  const isClose = Math.abs(difference) <= Math.abs(Number(a)) * 1e-14;
+  return isClose ? withoutNoise(Number(a)) - withoutNoise(Number(b)) : difference;
 }
 
 /** Texts with `*` and `?` as in a search; `~` takes their meaning away. */
