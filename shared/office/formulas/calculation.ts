@@ -94,14 +94,23 @@ export class Calculation {
   readonly #names: ReadonlyMap<string, string>;
   readonly #expressions = new Map<string, Expression | UnknownResult>();
   /** Undefined for what cannot be known; a formula that waits for itself is such a case. */
+/** A name can mean something else on one sheet, as on the copy of another: "sheet!name", in lower case. */
+export function findNamed(
+  names: ReadonlyMap<string, string>,
+  name: string,
+  sheet: string,
+): string | undefined {
+  return names.get(`${sheet}!${name}`.toLowerCase()) ?? names.get(name.toLowerCase());
+}
+
   readonly #results = new Map<StoredCell, Value | undefined>();
   #depth = 0;
   #readings = 0;
 
-  /** `names` stand for the formulas that the workbook gives them. */
+  /** `names` stand for the formulas that the workbook gives them, as `findNamed` looks them up. */
   constructor(sheets: ReadonlyMap<string, SheetCells>, names: ReadonlyMap<string, string>) {
     this.#sheets = new Map(Array.from(sheets, ([name, cells]) => [name.toLowerCase(), cells]));
-    this.#names = new Map(Array.from(names, ([name, text]) => [name.toLowerCase(), text]));
+    this.#names = names;
   }
 
   /** Nothing where it would be a guess. */
@@ -212,7 +221,7 @@ export class Calculation {
 
   #named(name: string, at: FormulaPlace, takesRanges: boolean): Operand {
     if (/^(?:true|false)$/i.test(name)) return name.toLowerCase() === 'true';
-    const text = this.#names.get(name.toLowerCase());
+    const text = findNamed(this.#names, name, at.sheet);
     if (text === undefined || this.#depth >= DEEPEST_CHAIN) throw new UnknownResult();
     this.#depth += 1;
     try {

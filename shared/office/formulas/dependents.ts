@@ -1,5 +1,5 @@
 import { LAST_COLUMN } from '../cellRefs.ts';
-import { type CellPosition, moved } from './calculation.ts';
+import { type CellPosition, findNamed, moved } from './calculation.ts';
 import { type Expression, parseFormula, type Reference } from './formulaSyntax.ts';
 import { isUnknown } from './formulaValues.ts';
 import type { FormulaCell, StoredSheet } from './storedSheet.ts';
@@ -28,10 +28,11 @@ interface Range {
 function referencesIn(
   expression: Expression | undefined,
   names: ReadonlyMap<string, string>,
+  sheet: string,
   depth = 0,
 ): Reference[] | undefined {
   const all = (parts: readonly (Expression | undefined)[]) => {
-    const found = parts.map((part) => referencesIn(part, names, depth));
+    const found = parts.map((part) => referencesIn(part, names, sheet, depth));
     return found.some((part) => !part) ? undefined : found.flatMap((part) => part ?? []);
   };
   if (!expression) return [];
@@ -46,9 +47,9 @@ function referencesIn(
       return UNSTEADY.test(expression.name) ? undefined : all(expression.args);
     default: {
       if (/^(?:true|false)$/i.test(expression.name)) return [];
-      const text = names.get(expression.name);
+      const text = findNamed(names, expression.name, sheet);
       if (text === undefined || depth > 10) return undefined;
-      return referencesIn(parseFormula(text), names, depth + 1);
+      return referencesIn(parseFormula(text), names, sheet, depth + 1);
     }
   }
 }
@@ -56,9 +57,12 @@ function referencesIn(
 function readReferences(
   { formula }: FormulaCell,
   names: ReadonlyMap<string, string>,
+  sheet: string,
 ): Reference[] | undefined {
   try {
-    return referencesIn(parseFormula(formula.text), names)?.map((one) => moved(one, formula));
+    return referencesIn(parseFormula(formula.text), names, sheet)?.map((one) =>
+      moved(one, formula),
+    );
   } catch (error) {
     if (isUnknown(error)) return undefined;
     throw error;
@@ -116,7 +120,7 @@ export function findDependents(
     for (const cell of formulas) {
       const reader = { cell, sheet, isFound: false };
       readers.push(reader);
-      const references = readReferences(cell, names);
+      const references = readReferences(cell, names, sheet);
       const isClear = references?.every((one) => known.has((one.sheet ?? sheet).toLowerCase()));
       // What happens in a sheet that could not be read is not known.
       if (!isClear) find(reader);

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { parseXml } from '../xmlParts.ts';
-import { readStoredSheet } from './storedSheet.ts';
+import { Calculation } from './calculation.ts';
+import { findDependents } from './dependents.ts';
+import { readDefinedNames, readStoredSheet } from './storedSheet.ts';
 
 const readRows = (rows: string) => readStoredSheet(parseXml(`<sheet>${rows}</sheet>`, ''), []);
 
@@ -18,4 +20,23 @@ test('a sheet of array formulas, as newer programs write them, is read at once',
     return `<c r="${cell}"><f t="array" ref="${cell}">1+1</f><v>2</v></c>`;
   });
   expect(readRows(rows.join('')).formulas).toHaveLength(rows.length);
+});
+
+test('on the copy of a sheet, a name stands for the cells of the copy', () => {
+  const book =
+    '<book><sheet name="A"/><sheet name="B"/><definedName name="Rate">A!$A$2</definedName>' +
+    '<definedName name="Rate" localSheetId="1">B!$A$2</definedName></book>';
+  const sheetWith = (rate: number) =>
+    readRows(`<row><c r="A1"><f>Rate*2</f></c></row><row><c r="A2"><v>${rate}</v></c></row>`);
+  const sheets = new Map([
+    ['A', sheetWith(1)],
+    ['B', sheetWith(5)],
+  ]);
+  const names = readDefinedNames(parseXml(book, ''));
+  const cells = new Map(Array.from(sheets, ([name, sheet]) => [name, sheet.cells]));
+  const calculation = new Calculation(cells, names);
+  const results = ['A', 'B'].map((sheet) => calculation.resultAt({ sheet, row: 1, column: 1 }));
+  expect(results).toEqual([2, 10]);
+  const found = findDependents(sheets, names, [{ sheet: 'B', row: 2, column: 1 }]);
+  expect(found).toEqual(sheets.get('B')!.formulas);
 });

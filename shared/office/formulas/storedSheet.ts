@@ -106,11 +106,14 @@ function cellsWithin(
   );
 }
 
-/** The formulas that a workbook has given a name. */
+/** The formulas that a workbook has given a name, as `findNamed` looks them up. */
 export function readDefinedNames(workbook: Document): ReadonlyMap<string, string> {
   return new Map(
-    xmlElements(workbook, 'definedName')
-      .filter((name) => !name.getAttribute('localSheetId'))
-      .map((name) => [name.getAttribute('name') ?? '', name.textContent ?? '']),
+    xmlElements(workbook, 'definedName').map((element) => {
+      const own = element.getAttribute('localSheetId');
+      const name = `${own ? `${sheets[Number(own)]}!` : ''}${element.getAttribute('name')}`;
+      return [name.toLowerCase(), element.textContent ?? ''];
+    }),
   );
 }
+  const sheets = xmlElements(workbook, 'sheet').map((sheet) => sheet.getAttribute('name'));
