@@ -12,6 +12,7 @@ import {
   isArea,
   isUnknown,
   type Operand,
+  type LeftOut,
   toNumber,
   toText,
   UnknownResult,
@@ -27,7 +28,11 @@ export interface StoredFormula {
 }
 
 /** A cell holds a value, or a formula whose result is to be found. */
-export type StoredCell = { readonly value: Value } | { readonly formula: StoredFormula };
+export type StoredCell = ({ readonly value: Value } | { readonly formula: StoredFormula }) & {
+  readonly leftOut?: LeftOut | undefined;
+};
+
+export const isSubtotal = (formula: string): boolean => /\b(?:SUBTOTAL|AGGREGATE)\(/i.test(formula);
 
 /** Row by row; both count from 1, and gaps are no cells. */
 export type SheetCells = readonly (readonly (StoredCell | undefined)[] | undefined)[];
@@ -245,6 +250,7 @@ export function findNamed(
       usedHeight: Math.max(0, Math.min(height, cells.length - top)),
       usedWidth: Math.max(0, Math.min(width, this.#widthOf(cells) - left)),
       at: (row, column) => {
+      leftOut: (row, column) => cells[top + row]?.[left + column]?.leftOut,
         this.#count(1);
         return this.#read({ sheet: name, row: top + row, column: left + column });
       },

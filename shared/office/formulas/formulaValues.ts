@@ -18,7 +18,10 @@ export const isUnknown = (error: unknown): boolean =>
 /** Null stands for an empty cell. */
 export type Value = string | number | boolean | null | CellError;
 
-/** The values of a range. Beyond what is used there is nothing. */
+/** Why a subtotal may leave out a cell: it is one itself, or its row is hidden, maybe by a filter. */
+export type LeftOut = 'subtotal' | 'hidden' | 'filtered';
+
+/** The values of a range. Beyond what is used, all rows are alike, and so are all columns. */
 export interface Area {
   readonly height: number;
   readonly width: number;
@@ -26,6 +29,7 @@ export interface Area {
   readonly usedWidth: number;
   /** Both count from 0. */
   readonly at: (row: number, column: number) => Value;
+  readonly leftOut?: (row: number, column: number) => LeftOut | undefined;
 }
 
 export type Operand = Value | Area;

@@ -22,6 +22,21 @@ test('a sheet of array formulas, as newer programs write them, is read at once',
   expect(readRows(rows.join('')).formulas).toHaveLength(rows.length);
 });
 
+/** Rows 1 to 4 are 1, 2 (hidden), a subtotal of both, and 10. */
+test.each([
+  ['SUBTOTAL(9,A1:A4)', '', 13],
+  ['SUBTOTAL(109,A1:A4)', '', 11],
+  ['SUBTOTAL(9,A1:A4)', '<autoFilter ref="A1:A4"/>', undefined],
+])('%s with %j counts nothing twice: %j', (total, filter, result) => {
+  const rows =
+    '<row r="1"><c r="A1"><v>1</v></c></row><row r="2" hidden="1"><c r="A2"><v>2</v></c></row>' +
+    '<row r="3"><c r="A3"><f>SUBTOTAL(9,A1:A2)</f><v>3</v></c></row>' +
+    `<row r="4"><c r="A4"><v>10</v></c></row><row r="5"><c r="A5"><f>${total}</f></c></row>`;
+  const { cells } = readRows(rows + filter);
+  const calculation = new Calculation(new Map([['a', cells]]), new Map());
+  expect(calculation.resultAt({ sheet: 'a', row: 5, column: 1 })).toBe(result);
+});
+
 test('on the copy of a sheet, a name stands for the cells of the copy', () => {
   const book =
     '<book><sheet name="A"/><sheet name="B"/><definedName name="Rate">A!$A$2</definedName>' +

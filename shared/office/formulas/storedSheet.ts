@@ -1,8 +1,8 @@
 import type { Document, Element } from '@xmldom/xmldom';
 import { type CellPlace, findCellPlace } from '../cellRefs.ts';
 import { childElements, xmlElements, xmlText } from '../xmlParts.ts';
-import type { SheetCells, StoredCell, StoredFormula } from './calculation.ts';
-import { CellError, type Value } from './formulaValues.ts';
+import { isSubtotal, type SheetCells, type StoredCell, type StoredFormula } from './calculation.ts';
+import { CellError, type LeftOut, type Value } from './formulaValues.ts';
 import { type NamedTables, spellOutTables } from './tableNames.ts';
 
 /** Nobody can work this out. */
@@ -46,6 +46,8 @@ function readValue(cell: Element, stored: string, strings: readonly string[]): V
   }
 }
 
+const isHidden = (row: Element) => /^(?:1|true)$/.test(row.getAttribute('hidden') ?? '');
+
 /** A sheet as its part holds it. Stored results of formulas count as values. */
 export function readStoredSheet(
   sheet: Document,
@@ -67,6 +69,8 @@ export function readStoredSheet(
     return { text: first.text, down: place[0] - first.place[0], right: place[1] - first.place[1] };
   };
 
+  const hasFilter = ['autoFilter', 'tablePart'].some((name) => xmlElements(sheet, name).length > 0);
+  const hidden: LeftOut = hasFilter ? 'filtered' : 'hidden';
   const placed = xmlElements(sheet, 'c').flatMap((element): PlacedCell[] => {
     const place = findCellPlace(element.getAttribute('r') ?? '');
     return place ? [{ element, place }] : [];
@@ -84,10 +88,13 @@ export function readStoredSheet(
         : [element];
       formulas.push({ row, column, formula, elements: filled });
     }
-    (cells[row] ??= [])[column] =
+    const content =
       formula && !stored
         ? { formula: range ? UNREADABLE : formula }
         : { value: readValue(element, stored?.textContent ?? '', strings) };
+    const unseen = isHidden(element.parentNode as Element) ? hidden : undefined;
+    const leftOut = formula && isSubtotal(formula.text) ? 'subtotal' : unseen;
+    (cells[row] ??= [])[column] = leftOut ? { ...content, leftOut } : content;
   }
   return { cells, formulas };
 }
@@ -108,6 +115,7 @@ function cellsWithin(
 
 /** The formulas that a workbook has given a name, as `findNamed` looks them up. */
 export function readDefinedNames(workbook: Document): ReadonlyMap<string, string> {
+  const sheets = xmlElements(workbook, 'sheet').map((sheet) => sheet.getAttribute('name'));
   return new Map(
     xmlElements(workbook, 'definedName').map((element) => {
       const own = element.getAttribute('localSheetId');
@@ -116,4 +124,3 @@ export function readDefinedNames(workbook: Document): ReadonlyMap<string, string
     }),
   );
 }
-  const sheets = xmlElements(workbook, 'sheet').map((sheet) => sheet.getAttribute('name'));

@@ -67,11 +67,46 @@ function subtotal(given: Arguments): number {
     5: least,
     9: sum,
   };
-  // Hidden rows and other subtotals would have to be left out.
-  for (const index of indexes(given, 1)) if (!given.reference(index)) throw new UnknownResult();
-  const work = works[whole(given, 0) % 100];
+  const kind = whole(given, 0);
+  const work = works[kind % 100];
   if (!work) throw new UnknownResult();
-  return work(numbers(given, 1));
+  return work(
+    indexes(given, 1).flatMap((index) => {
+      const { leftOut, ...area } = given.area(index);
+      if (!leftOut) throw new UnknownResult();
+      const at = (row: number, column: number) => {
+        const reason = leftOut(row, column);
+        // Below 100, rows that were hidden by hand count.
+        if (reason === 'filtered' && kind < 100) throw new UnknownResult();
+        const isCounted = !reason || (reason === 'hidden' && kind < 100);
+        return isCounted ? area.at(row, column) : null;
+      };
+      return numbersIn({ ...area, at });
+    }),
+  );
+}
+
+function sumOfProducts(given: Arguments): number {
+  const areas = indexes(given).map((index) => given.area(index));
+  const [{ height, width } = fail('#VALUE!')] = areas;
+  if (areas.some((area) => area.height !== height || area.width !== width)) fail('#VALUE!');
+  const usedHeight = most(areas.map((area) => area.usedHeight));
+  const usedWidth = most(areas.map((area) => area.usedWidth));
+  let total = 0;
+  // The first row that is not used stands for all of them, as with the blanks that A1:A9="" finds.
+  for (let row = 0; row < Math.min(height, usedHeight + 1); row++) {
+    for (let at = 0; at < Math.min(width, usedWidth + 1); at++) {
+      const rows = row < usedHeight ? 1 : height - usedHeight;
+      const columns = at < usedWidth ? 1 : width - usedWidth;
+      const product = areas.reduce((result, area) => {
+        const value = area.at(row, at);
+        if (value instanceof CellError) throw value;
+        return result * (typeof value === 'number' ? value : 0);
+      }, 1);
+      total += product * rows * columns;
+    }
+  }
+  return total;
 }
 
 /** The value of payments, each a period later than the one before. */
@@ -144,23 +179,9 @@ export const figureFunctions: Readonly<Record<string, FormulaFunction>> = {
   'VAR.S': ofAll((list) => variance(list, true)),
   'VAR.P': ofAll((list) => variance(list, false)),
   SUBTOTAL: subtotal,
-  SUMPRODUCT: (given) => {
-    const areas = indexes(given).map((index) => given.area(index));
-    const [{ height, width, usedHeight, usedWidth } = fail('#VALUE!')] = areas;
-    if (areas.some((area) => area.height !== height || area.width !== width)) fail('#VALUE!');
-    let total = 0;
-    for (let row = 0; row < usedHeight; row++) {
-      for (let at = 0; at < usedWidth; at++) {
-        total += areas.reduce((product, area) => {
-          const value = area.at(row, at);
-          if (value instanceof CellError) throw value;
-          return product * (typeof value === 'number' ? value : 0);
-        }, 1);
-      }
-    }
-    return total;
-  },
-  LARGE: (given) => sorted(numbersIn(given.area(0))).at(-whole(given, 1)) ?? fail('#NUM!'),
+  SUMPRODUCT: sumOfProducts,
+  LARGE: (given) =>
+    sorted(numbersIn(given.area(0))).toReversed()[whole(given, 1) - 1] ?? fail('#NUM!'),
   SMALL: (given) => sorted(numbersIn(given.area(0)))[whole(given, 1) - 1] ?? fail('#NUM!'),
   'RANK.EQ': rank,
   'PERCENTILE.INC': (given) => percentile(numbersIn(given.area(0)), number(given, 1)),

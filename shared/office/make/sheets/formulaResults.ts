@@ -2,14 +2,24 @@
  * Previews, and Excel with a file from the internet, show only the results stored with formulas.
  * What cannot be worked out here stays without one until it is opened.
  */
-import { Calculation, type SheetCells, type StoredCell } from '../../formulas/calculation.ts';
+import {
+  Calculation,
+  isSubtotal,
+  type SheetCells,
+  type StoredCell,
+} from '../../formulas/calculation.ts';
 import type { Value } from '../../formulas/formulaValues.ts';
 import type { Cell } from './sheetCells.ts';
 
 type Grid = readonly (readonly Cell[])[];
 
 const toStoredCell = ({ kind, value }: Cell): StoredCell =>
-  kind === 'formula' ? { formula: { text: value, down: 0, right: 0 } } : { value };
+  kind === 'formula'
+    ? {
+        formula: { text: value, down: 0, right: 0 },
+        leftOut: isSubtotal(value) ? 'subtotal' : undefined,
+      }
+    : { value };
 
 /** Rows and columns of a sheet count from 1. */
 const toSheetCells = (grid: Grid): SheetCells => [
