@@ -19,13 +19,19 @@ import {
   whole,
 } from './arguments.ts';
 
+/** Numbers in Chinese characters, and other parts that the library leaves out or shows in its own way. */
+const UNKNOWN_FORMAT = /\[dbnum|上午|(?<!a)aaa(?!a)/i;
+
 function formatted(given: Arguments): string {
   const value = given.value(0);
   if (value instanceof CellError) throw value;
   const pattern = text(given, 1);
+  if (UNKNOWN_FORMAT.test(pattern)) throw new UnknownResult();
   const shown = typeof value === 'string' ? (numberIn(value) ?? value) : value;
+  // Spreadsheets have a spelling of its own for the Chinese names of days; the others are English.
+  const locale = /aaaa/i.test(pattern) ? 'zh-CN' : 'en';
   try {
-    return format(pattern, shown, { locale: 'zh-CN' });
+    return format(pattern, shown, { locale });
   } catch {
     throw new UnknownResult();
   }
