@@ -3,6 +3,7 @@
  * unknown: a wrong number is worse than none.
  */
 import { formulaFunctions } from './formulaFunctions.ts';
+import type { Arguments, FormulaFunction } from './functions/arguments.ts';
 import { type Corner, type Expression, parseFormula, type Reference } from './formulaSyntax.ts';
 import {
   type Area,
@@ -11,8 +12,8 @@ import {
   compare,
   isArea,
   isUnknown,
-  type Operand,
   type LeftOut,
+  type Operand,
   toNumber,
   toText,
   UnknownResult,
@@ -93,12 +94,6 @@ function operate(operator: string, left: Value, right: Value): Value {
   return isNoise ? 0 : result;
 }
 
-export class Calculation {
-  readonly #sheets: ReadonlyMap<string, SheetCells>;
-  readonly #widths = new Map<SheetCells, number>();
-  readonly #names: ReadonlyMap<string, string>;
-  readonly #expressions = new Map<string, Expression | UnknownResult>();
-  /** Undefined for what cannot be known; a formula that waits for itself is such a case. */
 /** A name can mean something else on one sheet, as on the copy of another: "sheet!name", in lower case. */
 export function findNamed(
   names: ReadonlyMap<string, string>,
@@ -108,6 +103,12 @@ export function findNamed(
   return names.get(`${sheet}!${name}`.toLowerCase()) ?? names.get(name.toLowerCase());
 }
 
+export class Calculation {
+  readonly #sheets: ReadonlyMap<string, SheetCells>;
+  readonly #widths = new Map<SheetCells, number>();
+  readonly #names: ReadonlyMap<string, string>;
+  readonly #expressions = new Map<string, Expression | UnknownResult>();
+  /** Undefined for what cannot be known; a formula that waits for itself is such a case. */
   readonly #results = new Map<StoredCell, Value | undefined>();
   #depth = 0;
   #readings = 0;
@@ -213,7 +214,7 @@ export function findNamed(
       case 'name':
         return this.#named(expression.name, at, takesRanges);
       case 'call':
-        return this.#call(expression.name, expression.args, at);
+        return this.#call(expression.name, expression.args, at, takesRanges);
       default: {
         const { operator } = expression;
         const sides = [expression.left, expression.right].map((side) =>
@@ -249,8 +250,8 @@ export function findNamed(
       width,
       usedHeight: Math.max(0, Math.min(height, cells.length - top)),
       usedWidth: Math.max(0, Math.min(width, this.#widthOf(cells) - left)),
-      at: (row, column) => {
       leftOut: (row, column) => cells[top + row]?.[left + column]?.leftOut,
+      at: (row, column) => {
         this.#count(1);
         return this.#read({ sheet: name, row: top + row, column: left + column });
       },
@@ -266,32 +267,44 @@ export function findNamed(
     return width;
   }
 
-  #call(name: string, args: readonly (Expression | undefined)[], at: FormulaPlace): Operand {
+  #call(
+    name: string,
+    args: readonly (Expression | undefined)[],
+    at: FormulaPlace,
+    takesRanges: boolean,
+  ): Operand {
     const work = formulaFunctions.get(name);
     if (!work) throw new UnknownResult();
-    const result = work({
+    const evaluate = (index: number, isRange: boolean) => {
+      const argument = args[index];
+      return argument ? this.#evaluate(argument, at, isRange) : null;
+    };
+    const given: Arguments = {
       count: args.length,
       at,
+      takesRanges,
       isGiven: (index) => args[index] !== undefined,
       value: (index) => {
         const argument = args[index];
         return argument ? this.#single(argument, at) : null;
       },
-      operand: (index) => {
-        const argument = args[index];
-        return argument ? this.#evaluate(argument, at, false) : null;
-      },
+      operand: (index) => evaluate(index, takesRanges),
       area: (index) => {
-        const argument = args[index];
-        const operand = argument ? this.#evaluate(argument, at, true) : null;
+        const operand = evaluate(index, true);
         return isArea(operand) ? operand : areaOf([[operand]]);
       },
       reference: (index) => {
         const argument = args[index];
         return argument?.kind === 'reference' ? moved(argument, at.formula) : undefined;
       },
-    });
-    return requireShort(result);
+    };
+    const result = takesRanges ? workOnAll(work, given) : work(given);
+    if (!isArea(result)) return requireShort(result);
+    const read = (row: number, column: number) => {
+      this.#count(1);
+      return result.at(row, column);
+    };
+    return { ...result, at: read };
   }
 }
 
@@ -315,13 +328,16 @@ export function moved(
   return { ...reference, first: move(reference.first), last: move(reference.last) };
 }
 
-/** With ranges on one or both sides, pair by pair. */
-function operateOnAll(operator: string, left: Operand, right: Operand): Operand {
-  if (!isArea(left) && !isArea(right)) return operate(operator, left, right);
-  const sides = [left, right].map((side) => (isArea(side) ? side : areaOf([[side]])));
-  const most = (size: (area: Area) => number) => Math.max(...sides.map(size));
-  const pick = (side: Area, row: number, column: number) =>
-    side.at(side.height === 1 ? 0 : row, side.width === 1 ? 0 : column);
+/** That of a single row or column stands for all. */
+function pick(area: Area, row: number, column: number): Value {
+  const [line, place] = [area.height === 1 ? 0 : row, area.width === 1 ? 0 : column];
+  if (line >= area.height || place >= area.width) throw new CellError('#N/A');
+  return area.at(line, place);
+}
+
+/** What is worked out for each place of the ranges. */
+function joinAreas(areas: readonly Area[], work: (row: number, column: number) => Value): Area {
+  const most = (size: (area: Area) => number) => Math.max(...areas.map(size));
   return {
     height: most(({ height }) => height),
     width: most(({ width }) => width),
@@ -329,11 +345,46 @@ function operateOnAll(operator: string, left: Operand, right: Operand): Operand 
     usedWidth: most(({ usedWidth }) => usedWidth),
     at: (row, column) => {
       try {
-        return operate(operator, pick(sides[0]!, row, column), pick(sides[1]!, row, column));
+        return work(row, column);
       } catch (error) {
         if (error instanceof CellError) return error;
         throw error;
       }
     },
   };
+}
+
+/** With ranges on one or both sides, pair by pair. */
+function operateOnAll(operator: string, left: Operand, right: Operand): Operand {
+  if (!isArea(left) && !isArea(right)) return operate(operator, left, right);
+  const [one, other] = [left, right].map((side) => (isArea(side) ? side : areaOf([[side]])));
+  return joinAreas([one!, other!], (row, column) =>
+    operate(operator, pick(one!, row, column), pick(other!, row, column)),
+  );
+}
+
+/** A function that wants a single value and is given a range works on each of its values. */
+function workOnAll(work: FormulaFunction, given: Arguments): Operand {
+  const operands = new Map<number, Operand>();
+  const ranges = new Set<Area>();
+  const workAt = (row: number, column: number): Operand => {
+    const value = (index: number): Value => {
+      const operand = operands.get(index) ?? given.operand(index);
+      operands.set(index, operand);
+      if (!isArea(operand)) return operand;
+      ranges.add(operand);
+      return pick(operand, row, column);
+    };
+    return work({ ...given, value });
+  };
+  try {
+    const first = workAt(0, 0);
+    if (ranges.size === 0) return first;
+  } catch (error) {
+    if (!(error instanceof CellError) || ranges.size === 0) throw error;
+  }
+  return joinAreas([...ranges], (row, column) => {
+    const result = workAt(row, column);
+    return requireShort(isArea(result) ? pick(result, row, column) : result);
+  });
 }

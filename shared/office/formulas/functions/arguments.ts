@@ -14,6 +14,8 @@ import {
 export interface Arguments {
   readonly count: number;
   readonly at: { readonly row: number; readonly column: number };
+  /** Whether a range may come out, as within SUMPRODUCT. */
+  readonly takesRanges: boolean;
   readonly isGiven: (index: number) => boolean;
   readonly value: (index: number) => Value;
   /** A range stays one. */

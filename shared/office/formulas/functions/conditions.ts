@@ -52,8 +52,12 @@ const ofOneCondition =
 
 const ofConditions =
   (work: (list: number[]) => number): FormulaFunction =>
-  (given) =>
-    work(numbersWhere(given.area(0), matches(conditions(given, 1))));
+  (given) => {
+    const [values, pairs] = [given.area(0), conditions(given, 1)];
+    const { height, width } = pairs[0]!.area;
+    if (values.height !== height || values.width !== width) fail('#VALUE!');
+    return work(numbersWhere(values, matches(pairs)));
+  };
 
 function countMatches(given: Arguments): number {
   const pairs = conditions(given, 0);

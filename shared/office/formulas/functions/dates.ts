@@ -69,10 +69,11 @@ function now(): number {
   return toSerial(new Date(date.getTime() - date.getTimezoneOffset() * 60_000));
 }
 
+/** An empty cell counts as the day before the first one, 0 January 1900. */
 const ofDay =
-  (work: (date: Date) => number): FormulaFunction =>
+  (ofEmpty: number, work: (date: Date) => number): FormulaFunction =>
   (given) =>
-    work(day(given, 0));
+    number(given, 0) === 0 ? ofEmpty : work(day(given, 0));
 
 export const dateFunctions: Readonly<Record<string, FormulaFunction>> = {
   TODAY: () => Math.floor(now()),
@@ -83,9 +84,9 @@ export const dateFunctions: Readonly<Record<string, FormulaFunction>> = {
       new Date(Date.UTC(year < 1900 ? year + 1900 : year, whole(given, 1) - 1, whole(given, 2))),
     );
   },
-  YEAR: ofDay((date) => date.getUTCFullYear()),
-  MONTH: ofDay((date) => date.getUTCMonth() + 1),
-  DAY: ofDay((date) => date.getUTCDate()),
+  YEAR: ofDay(1900, (date) => date.getUTCFullYear()),
+  MONTH: ofDay(1, (date) => date.getUTCMonth() + 1),
+  DAY: ofDay(0, (date) => date.getUTCDate()),
   HOUR: (given) => toDate(number(given, 0)).getUTCHours(),
   MINUTE: (given) => toDate(number(given, 0)).getUTCMinutes(),
   WEEKDAY: weekday,

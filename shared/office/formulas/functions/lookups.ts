@@ -80,6 +80,18 @@ function pickFrom(given: Arguments): Operand {
   return row > area.height || at > area.width ? fail('#REF!') : area.at(row - 1, at - 1);
 }
 
+const placeOf =
+  (side: 'row' | 'column'): FormulaFunction =>
+  (given) => {
+    if (!given.isGiven(0)) return given.at[side];
+    const { first, last } = given.reference(0) ?? fail('#VALUE!');
+    const height = last[side] - first[side] + 1;
+    if (!given.takesRanges || height <= 1) return first[side];
+    const at = (row: number) => first[side] + row;
+    const places: Area = { height, width: 1, usedHeight: height, usedWidth: 1, at };
+    return side === 'row' ? places : turned(places);
+  };
+
 export const lookupFunctions: Readonly<Record<string, FormulaFunction>> = {
   VLOOKUP: lookUp((area) => area),
   HLOOKUP: lookUp(turned),
@@ -87,10 +99,8 @@ export const lookupFunctions: Readonly<Record<string, FormulaFunction>> = {
   INDEX: pickFrom,
   MATCH: (given) =>
     findPlace(given.value(0), asList(given.area(1)), Math.sign(whole(given, 2, 1))) + 1,
-  ROW: (given) =>
-    given.isGiven(0) ? (given.reference(0) ?? fail('#VALUE!')).first.row : given.at.row,
-  COLUMN: (given) =>
-    given.isGiven(0) ? (given.reference(0) ?? fail('#VALUE!')).first.column : given.at.column,
+  ROW: placeOf('row'),
+  COLUMN: placeOf('column'),
   ROWS: (given) => given.area(0).height,
   COLUMNS: (given) => given.area(0).width,
 };
