@@ -85,6 +85,7 @@ export function ChatComposer({
 }: ChatComposerProps) {
   const input = useRef<HTMLTextAreaElement>(null);
   useImperativeHandle(inputRef, () => input.current!, []);
+  const message = useRef<HTMLDivElement>(null);
   const mentions = useRef<MentionsHandle>(null);
   const focusInput = () => input.current?.focus();
   const focusSoon = () => requestAnimationFrame(focusInput);
@@ -149,28 +150,31 @@ export function ChatComposer({
     <cloudSessionContext.Provider value={isCloud}>
       <div data-drop-zone="true" className="@container">
         <div className="px-3 pt-3 pb-2">
-          <MessageShelf
-            sessionId={sessionId}
-            place={place}
-            appSkill={appSkill}
-            focusInput={focusInput}
-          />
-          <MessageField
-            ref={input}
-            sessionId={sessionId}
-            place={place}
-            dictation={dictation}
-            placeholder={newChat?.placeholder}
-            isHigh={Boolean(projectPicker)}
-            onTyping={sending.noteTyping}
-            onEdited={() => mentions.current?.follow()}
-            onEnter={sendByKey}
-            answerKey={(event) => mentions.current?.answerKey(event) || browsing.answerKey(event)}
-          />
+          <div ref={message}>
+            <MessageShelf
+              sessionId={sessionId}
+              place={place}
+              appSkill={appSkill}
+              focusInput={focusInput}
+            />
+            <MessageField
+              ref={input}
+              sessionId={sessionId}
+              place={place}
+              dictation={dictation}
+              placeholder={newChat?.placeholder}
+              isHigh={Boolean(projectPicker)}
+              onTyping={sending.noteTyping}
+              onEdited={() => mentions.current?.follow()}
+              onEnter={sendByKey}
+              answerKey={(event) => mentions.current?.answerKey(event) || browsing.answerKey(event)}
+            />
+          </div>
           {composerActive && (
             <Mentions
               ref={mentions}
               field={input}
+              frame={message}
               onSelectSkill={select}
               onEnter={sendByKey}
               inlineSkills={ask}

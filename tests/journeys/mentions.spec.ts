@@ -61,6 +61,8 @@ test('a skill and a file go into one message by keyboard and input method', asyn
   await page.keyboard.type('@');
   await expect(option(/^资料/).first()).toBeVisible();
   await expect(option(/^录像/)).toHaveCount(0);
+  // What the message takes along stays in reach under the list.
+  await button('移除技能 文字润色').click({ trial: true });
   await compose(page, 'bao gao', '报告');
   await expect(page.getByRole('option')).toHaveCount(1);
   await page.keyboard.press('Enter');

@@ -175,7 +175,7 @@ export function MentionPopover({
       className="pointer-events-none fixed inset-x-2 top-2 flex flex-col justify-end"
       style={{
         zIndex: zIndexLayers.POPOVER,
-        bottom: `calc(anchor(${anchor} top) + 20px)`,
+        bottom: `calc(anchor(${anchor} top) + 12px)`,
         left: `clamp(8px, anchor(${anchor} left), max(8px, 100vw - 520px))`,
       }}
     >

@@ -27,6 +27,7 @@ function Composer() {
       <Mentions
         ref={mentions}
         field={field}
+        frame={field}
         onSelectSkill={() => {}}
         onEnter={onEnter}
         inlineSkills={false}

@@ -25,6 +25,8 @@ export interface MentionsHandle {
 interface MentionsProps {
   ref: Ref<MentionsHandle>;
   field: RefObject<HTMLTextAreaElement | null>;
+  /** The list opens above it: the text box with all that goes along with the text. */
+  frame: RefObject<HTMLElement | null>;
   onSelectSkill: (skill: ComposerSelection) => void;
   /** Enter was pressed, and it was not for the list. */
   onEnter: () => void;
@@ -34,7 +36,7 @@ interface MentionsProps {
 }
 
 /** Watches what is typed in a text box for "@" and "/", and offers what can stand there. */
-export function Mentions({ ref, field, onSelectSkill, onEnter, ...rest }: MentionsProps) {
+export function Mentions({ ref, field, frame, onSelectSkill, onEnter, ...rest }: MentionsProps) {
   const [triggers] = useState(() => createStore<MentionTrigger | undefined>(undefined));
   const trigger = useStore(triggers);
   const [selectedIndex, setSelectedIndex] = useState(0);
@@ -115,8 +117,9 @@ export function Mentions({ ref, field, onSelectSkill, onEnter, ...rest }: Mentio
   const isOpen = trigger !== undefined;
   useEffect(() => {
     const box = field.current;
-    if (!box || !isOpen) return;
-    box.style.setProperty('anchor-name', `--${id}`);
+    const anchor = frame.current;
+    if (!box || !anchor || !isOpen) return;
+    anchor.style.setProperty('anchor-name', `--${id}`);
     box.setAttribute('aria-controls', id);
     // Its keys would not be heard any more. A window in the background keeps its focus.
     const closeWhenLeft = () => document.activeElement !== box && close();
@@ -127,11 +130,11 @@ export function Mentions({ ref, field, onSelectSkill, onEnter, ...rest }: Mentio
     return () => {
       box.removeEventListener('compositionstart', forgetEnter);
       box.removeEventListener('blur', closeWhenLeft);
-      box.style.removeProperty('anchor-name');
+      anchor.style.removeProperty('anchor-name');
       box.removeAttribute('aria-controls');
       box.removeAttribute('aria-activedescendant');
     };
-  }, [field, id, isOpen, close]);
+  }, [field, frame, id, isOpen, close]);
   useEffect(() => {
     if (isOpen) field.current?.setAttribute('aria-activedescendant', `${id}-${selectedIndex}`);
   }, [field, id, isOpen, selectedIndex]);
