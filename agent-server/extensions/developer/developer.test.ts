@@ -106,7 +106,7 @@ test('a search takes patterns and single files, and leaves out what version cont
     'a.pyc': 'readAll(y)',
     'logs/other.log': 'readAll(y)',
     'logs/keep.log': 'readAll(y)',
-    '发票 1.xlsx': '\0',
+    '发票 1.png': '\0',
   };
   for (const [path, content] of Object.entries(files)) {
     await mkdir(dirname(join(folder, path)), { recursive: true });
@@ -120,13 +120,23 @@ test('a search takes patterns and single files, and leaves out what version cont
   expect(await search('readAll(y)')).toEqual(['logs/keep.log:1: readAll(y)', line]);
   expect(await search('function \\w+\\(')).toEqual(['src/a.ts:1: export function readAll(x) {}']);
   expect(await search('const|let', 'src/a.ts')).toEqual(['a.ts:2: const f = readAll(y);']);
-  expect(await search('^keep|发票.*x$')).toEqual(['发票 1.xlsx', 'logs/keep.log']);
+  expect(await search('^keep|发票.*g$')).toEqual(['发票 1.png', 'logs/keep.log']);
   expect(await search('{}\nconst')).not.toContain('Nothing found.');
   expect(await search('src/*.ts')).toEqual(['src/a.ts']);
   expect(await search('readAll', 'dist')).toEqual(['a.js:1: readAll(y)']);
   expect(await search('readAll', 'src')).toHaveLength(2);
   expect(await search('*.pyc')).toEqual(['Nothing found outside of what .gitignore leaves out.']);
   expect(textOf(await call('tree', {}))).toContain('  dist/ …\n');
+});
+
+test('a search tells which files with text it has not looked into', async () => {
+  await writeFile(join(folder, 'contract.docx'), 'PK\0');
+  await writeFile(join(folder, 'app.log'), 'line\n'.repeat(500_000));
+  await writeFile(join(folder, 'film.mp4'), Buffer.alloc(2_500_000));
+  const search = async (pattern: string) => textOf(await call('search_files', { pattern }));
+  const unread = '[Not searched, as documents or too large: app.log, contract.docx]';
+  expect(await search('甲公司')).toBe(`Nothing found.\n${unread}`);
+  expect(await search('*.docx')).toBe('contract.docx');
 });
 
 test('an expression that would never end is given up', async () => {

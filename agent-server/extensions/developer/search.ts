@@ -1,6 +1,7 @@
-import type { Dirent } from 'node:fs';
+import { createReadStream, type Dirent } from 'node:fs';
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join, relative, sep } from 'node:path';
+import { buffer } from 'node:stream/consumers';
 import { z } from 'zod';
 import { isOutputOf } from '../chatFolder.ts';
 import { ownTool, success, text, type OwnTool } from '../ownTools.ts';
@@ -13,6 +14,10 @@ import { TextSearch } from './textSearch.ts';
 const TREE_LIMIT = 500;
 const SEARCH_LIMIT_MS = 20_000;
 const SEARCHED_FILE_BYTES = 2_000_000;
+/** So much of a larger one tells whether it is text. */
+const SAMPLE_BYTES = 4_000;
+const DOCUMENT = /\.(?:docx?|xlsx?|pptx?|pdf|wps|et|dps)$/i;
+const NAMED_UNREAD = 5;
 /** To wait for each file by itself would take most of the time. */
 const READ_AT_ONCE = 32;
 
@@ -122,6 +127,7 @@ async function searchFolder(
   const isLeftOut = isPrivate(folder) ? () => false : isPrivate;
   let hasIgnored = false;
   const onIgnored = () => (hasIgnored = true);
+  const unread: string[] = [];
   // To read all files takes long, so names come first.
   for (const isReading of search.isForNames ? [false, true] : [true]) {
     for await (const paths of inGroups(filesBelow(folder, isLeftOut, onIgnored), READ_AT_ONCE)) {
@@ -130,7 +136,9 @@ async function searchFolder(
       for (const [index, path] of paths.entries()) {
         const shown = relative(folder, path).replaceAll(sep, '/');
         search.addName(shown);
-        if (isReading) search.addFile(shown, contents[index]);
+        const content = contents[index];
+        if (content === null) unread.push(shown);
+        if (isReading) search.addFile(shown, content ?? undefined);
         if (search.isFull) return search.result(false);
       }
       if (performance.now() > deadline) return search.result(false);
@@ -138,9 +146,15 @@ async function searchFolder(
     if (search.hasFound) break;
   }
   const matches = search.result(true);
-  return matches.length > 0 || !hasIgnored
-    ? matches
-    : ['Nothing found outside of what .gitignore leaves out.'];
+  if (matches.length === 0)
+    matches.push(`Nothing found${hasIgnored ? ' outside of what .gitignore leaves out' : ''}.`);
+  return unread.length > 0 ? [...matches, describeUnread(unread)] : matches;
+}
+
+function describeUnread(paths: readonly string[]): string {
+  const more = paths.length > NAMED_UNREAD ? ` and ${paths.length - NAMED_UNREAD} more` : '';
+  const named = paths.slice(0, NAMED_UNREAD).join(', ');
+  return `[Not searched, as documents or too large: ${named}${more}]`;
 }
 
 async function* inGroups<T>(items: AsyncIterable<T>, size: number): AsyncGenerator<T[]> {
@@ -194,9 +208,15 @@ async function readFolder(folder: string, above: IgnoreRules | undefined, asked:
   return { found, rules: hasRules ? await IgnoreRules.in(folder, above) : above };
 }
 
-async function readText(path: string): Promise<string | undefined> {
+/** Null for a file that has text, but none that a search among others could see. */
+async function readText(path: string): Promise<string | null | undefined> {
   const { size } = await stat(path).catch(() => ({ size: 0 }));
   // Files of the system that claim to be empty may be endless, or wait for something to happen.
-  if (size === 0 || size > SEARCHED_FILE_BYTES) return undefined;
-  return decodeText(await readFile(path).catch(() => Buffer.alloc(0)))?.text;
+  if (size === 0) return undefined;
+  const isWhole = size <= SEARCHED_FILE_BYTES;
+  const reading = isWhole ? readFile(path) : buffer(createReadStream(path, { end: SAMPLE_BYTES }));
+  const bytes = await reading.catch(() => Buffer.of(0));
+  const text = decodeText(bytes, { isStart: !isWhole })?.text;
+  if (isWhole && text !== undefined) return text;
+  return text !== undefined || DOCUMENT.test(path) ? null : undefined;
 }
