@@ -285,8 +285,14 @@ test('keys of an input method belong to it', async () => {
   await input.send('Input.insertText', { text: '你好' });
   await expect(textBox(page)).toHaveValue('你好');
   await page.keyboard.press('Enter');
+  // The chat that is being made may not break off what is composed meanwhile.
+  await compose('xia yi bu');
+  await expect(page.locator('[data-session-id]')).toHaveCount(1);
+  await compose('xia yi bu ne');
+  await input.send('Input.insertText', { text: '下一步呢' });
   await expect(page).toHaveURL(/resumeSessionId/);
   await expect(page.getByRole('paragraph').filter({ hasText: /^你好$/ })).toBeVisible();
+  await expect(textBox(page)).toHaveValue('下一步呢');
   expect(application.windows()).toHaveLength(1);
 });
 

@@ -1,7 +1,8 @@
-import { type RefObject, useEffect, useRef } from 'react';
+import type { RefObject } from 'react';
 import { useIntl } from '../../shell/i18n.ts';
 import { showErrorToast } from '../../shell/toasts/toasts.ts';
 import { keptDraft } from '../input/drafts.ts';
+import { useComposition } from '../input/useComposition.ts';
 import { dictationMessages } from './dictationMessages.ts';
 import { useDictation } from './useDictation.tsx';
 
@@ -10,22 +11,6 @@ interface DictatingComposer {
   place: string;
   input: RefObject<HTMLTextAreaElement | null>;
   send: () => void;
-}
-
-/** Holds a promise that resolves once nothing is being composed with an input method. */
-function useComposition(input: RefObject<HTMLTextAreaElement | null>) {
-  const ended = useRef(Promise.resolve());
-  useEffect(() => {
-    const field = input.current;
-    const begin = () => {
-      ended.current = new Promise((resolve) => {
-        field?.addEventListener('compositionend', () => resolve(), { once: true });
-      });
-    };
-    field?.addEventListener('compositionstart', begin);
-    return () => field?.removeEventListener('compositionstart', begin);
-  }, [input]);
-  return ended;
 }
 
 /** Puts what the user says into a composer's draft; "submit" on its own sends it. */

@@ -23,6 +23,7 @@ import { keptFiles } from '../attachments/droppedFiles.ts';
 import { useAttachmentDropSurface } from '../attachments/dropSurface.ts';
 import { attachFiles } from '../attachments/useFileDrop.ts';
 import { insertText } from '../input/insertText.ts';
+import { useComposition } from '../input/useComposition.ts';
 import type { AppEntry } from '../skills/appInstructions.ts';
 import { marketSkillSelection } from '../skills/catalogInstructions.ts';
 import { keptSelections } from '../sending/keptSelections.ts';
@@ -109,6 +110,7 @@ export function TaskHome({
   const location = useLocation();
   const { extensionsList, getExtensions } = useConfig();
   const input = useRef<HTMLTextAreaElement>(null);
+  const composition = useComposition(input);
   const draft = keptDraft(homeName);
   const shownVisit = useShownVisit(location.key);
   const isCreating = useStore(isCreatingTask);
@@ -176,6 +178,8 @@ export function TaskHome({
         sidebarGroupId: groupId || noProjectGroupId,
       });
       sendAppEvent(appEvents.ADD_ACTIVE_SESSION, { sessionId, initialMessage });
+      // The chat has begun. To show it now would break off what is being composed.
+      await composition.current;
       const isStaying = shownVisit.current !== visit;
       // What was written on behind the sent text goes with its user.
       if (draft.get().startsWith(text)) {
