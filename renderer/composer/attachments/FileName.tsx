@@ -13,7 +13,7 @@ export function FileName({ name }: { name: string }) {
   const end = ENDING.exec(name)?.index ?? name.length;
   return (
     <span className="flex min-w-0 whitespace-pre [text-autospace:no-autospace]">
-      <span key={name} ref={followRoom} className="truncate">
+      <span key={name} ref={followRoom} className="overflow-hidden text-ellipsis">
         {name.slice(0, end)}
       </span>
       <span className="shrink-0">{name.slice(end)}</span>
