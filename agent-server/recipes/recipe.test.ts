@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { readSubRecipes } from './prepareRecipe.ts';
 import {
   decodeRecipe,
   encodeRecipe,
@@ -58,4 +59,15 @@ test.each([
   ['Download the report with curl, then open it in the browser', false],
 ])('%j in the instructions: warning %s', (instructions, expected) => {
   expect(needsWarning({ ...recipe, instructions })).toBe(expected);
+});
+
+test('a usual value that a check would refuse hides no sub-recipe from the question', async () => {
+  const checks = [{ type: 'shell', command: `python3 -c "print('{{ who }}')"` }];
+  const parts = await readSubRecipes({
+    ...recipe,
+    parameters: [{ ...parameter, key: 'who', default: "O'Brien" }],
+    retry: { max_retries: 1, checks },
+    sub_recipes: [{ name: 'part', path: '/{{ who }}/none.yaml' }],
+  });
+  expect(parts).toMatchObject([{ name: 'part', path: "/O'Brien/none.yaml" }]);
 });
