@@ -25,6 +25,7 @@ import {
 } from '../../contracts.ts';
 import { openDeveloper } from './developer.ts';
 import { copyKnownFiles } from './knownFiles.ts';
+import { OutputFile } from './outputFile.ts';
 
 const developer = openDeveloper(300);
 let folder: string;
@@ -430,6 +431,15 @@ test('what a background program writes after the call is kept', async () => {
   expect(result).toMatch(/^started\n/);
   await writeFile(join(folder, 'go'), '');
   await expect.poll(() => outputNamedIn(result)).toBe('started\nlate');
+});
+
+test('the output of a program that still runs outlives that of many later ones', async () => {
+  const running = new OutputFile('s1', 1);
+  for (let pid = 2; pid < 30; pid += 1) new OutputFile('s1', pid).close();
+  running.add('Exit code 0.\n', '');
+  running.close();
+  expect(await readFile(running.path!, 'utf8')).toBe('Exit code 0.\n');
+  expect((await readdir(dirname(running.path!))).length).toBeLessThan(25);
 });
 
 test('a very long time-out does not end a command at once', async () => {

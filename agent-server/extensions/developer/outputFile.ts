@@ -20,9 +20,14 @@ const MOST_FILES = 20;
 const STEP_MS = 200;
 const STEP_LENGTH = 500_000;
 
+/** The agent was told to look here for what a running program still writes. */
+const openFiles = new Set<string>();
+
 /** Makes room for one more. */
 function removeOldest(folder: string): void {
-  const files = readdirSync(folder).map((name) => join(folder, name));
+  const files = readdirSync(folder)
+    .map((name) => join(folder, name))
+    .filter((file) => !openFiles.has(file));
   if (files.length < MOST_FILES) return;
   const times = new Map(files.map((file) => [file, statSync(file).mtimeMs]));
   const byTime = files.toSorted((one, other) => times.get(one)! - times.get(other)!);
@@ -56,6 +61,7 @@ export class OutputFile {
       removeOldest(folder);
       this.#file = openSync(path, 'wx+', 0o600);
       this.path = path;
+      openFiles.add(path);
     } catch {
       // Whoever asks for the path says so.
     }
@@ -72,6 +78,7 @@ export class OutputFile {
     this.write();
     if (this.#file !== undefined) closeSync(this.#file);
     this.#file = undefined;
+    if (this.path !== undefined) openFiles.delete(this.path);
   }
 
   /** What waits for the next step comes now. */
