@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { bridge, renderScreen } from '../../../tests/screen.tsx';
+import { appEvents, sendAppEvent } from '../../agent/appEvents.ts';
 import { MatrixApp } from './MatrixApp.tsx';
 
 const summary = {
@@ -118,6 +119,30 @@ test('a half-written request survives a look at the products', async () => {
   await button('新建发布').click();
   await expect.element(page.getByLabelText('作品标题与话题')).toHaveValue('晨间桌面');
   await expect.element(page.getByRole('textbox', { name: '商品 ID' })).toBeVisible();
+});
+
+test('a half-written request waits for its space while the user looks elsewhere', async () => {
+  const ask = playCloud(() => accounts('one')).getMockImplementation()!;
+  let scope = 'user:1';
+  bridge.orvaneWorkbenchRequest = (async (area: string, operation: string, asked: Asked) =>
+    asked.op === 'summary'
+      ? { result: { ...summary, scope } }
+      : ask(area, operation, asked)) as never;
+  const title = page.getByLabelText('作品标题与话题');
+  const open = async () => {
+    const screen = await renderScreen(<MatrixApp account="wang" onClose={() => {}} />);
+    await button('新建发布').click();
+    return screen;
+  };
+  const screen = await open();
+  await title.fill('晨间桌面');
+  scope = 'team:2';
+  sendAppEvent(appEvents.BILLING_CHANGED);
+  await expect.element(title).toHaveValue('');
+  scope = 'user:1';
+  await screen.unmount();
+  await open();
+  await expect.element(title).toHaveValue('晨间桌面');
 });
 
 test('behind a long list, what came of the chosen videos is one press away', async () => {

@@ -14,7 +14,7 @@ import { Spinner } from '../../shell/ui/Spinner.tsx';
 import { SuccessLine } from '../../shell/ui/SuccessLine.tsx';
 import { useFocusKept } from '../../shell/ui/useFocusKept.ts';
 import type { Notice } from '../actionRunner.ts';
-import { effectiveTab, isOpen, MatrixState, providerFor } from './matrixState.ts';
+import { draftFor, effectiveTab, isOpen, MatrixState, providerFor } from './matrixState.ts';
 import { matrixTabs } from './matrixTabs.tsx';
 import {
   type MatrixTabKey,
@@ -200,8 +200,9 @@ function MatrixContent({ state, info, epoch, busy, tab }: MatrixContentProps) {
   const { scope } = info;
   const provider = useMemo(() => providerFor(account, scope), [account, scope]);
   const workspace = useMemo<MatrixWorkspace>(() => {
-    const { go, refresh, actions, draft } = state;
+    const { go, refresh, actions } = state;
     const { perform } = actions;
+    const draft = draftFor(account, info.scope);
     return { account, info, go, provider, perform, busy, refresh, epoch, draft };
   }, [state, account, info, provider, busy, epoch]);
   const { title, Screen } = matrixTabs.find(({ key }) => key === tab)!;

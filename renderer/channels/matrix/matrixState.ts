@@ -24,7 +24,6 @@ export class MatrixState {
     isLoading: true,
   });
   readonly tab = createStore<MatrixTabKey>('accounts');
-  readonly draft = createStore<PublishDraft | undefined>(undefined);
   readonly actions = createActionRunner(matrixErrorText);
   readonly #ask = latestOnly();
 
@@ -53,10 +52,7 @@ export class MatrixState {
       const info = await matrixRequest(this.account, 'summary');
       if (!isLatest()) return;
       if (!info?.scope) throw new Error('工作区不可用，请重新登录。');
-      const { former, epoch: before } = this.summary.get();
-      // Its accounts and assets are those of the former space.
-      if (former && former.scope !== info.scope) this.draft.set(undefined);
-      const epoch = before + 1;
+      const epoch = this.summary.get().epoch + 1;
       this.summary.set({ info, former: info, epoch, isLoading: false });
     } catch (error) {
       if (!isLatest()) return;
@@ -78,6 +74,16 @@ export const providerFor =
   (account: string, scope: string): MatrixWorkspace['provider'] =>
   async (operation, payload) =>
     (await matrixRequest(account, 'provider', { scope, operation, payload })) as never;
+
+const drafts = new Map<string, MatrixWorkspace['draft']>();
+
+/** What the account is writing for one space. It waits while they look elsewhere. */
+export function draftFor(account: string, scope: string): MatrixWorkspace['draft'] {
+  const key = `${account} ${scope}`;
+  const draft = drafts.get(key) ?? createStore<PublishDraft | undefined>(undefined);
+  drafts.set(key, draft);
+  return draft;
+}
 
 export const isOpen = ({ configured, active }: MatrixWorkspaceSummary): boolean =>
   configured && active;

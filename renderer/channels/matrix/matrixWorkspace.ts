@@ -39,8 +39,8 @@ export interface MatrixWorkspace {
   /** Raised with every loaded summary. */
   readonly epoch: number;
   /**
-   * The request to publish that is being written. It outlives a look at another tab, where people
-   * find and synchronise the products that it names.
+   * The request to publish that is being written for this space. It outlives a look at another tab,
+   * where people find and synchronise the products that it names, and at another screen.
    */
   readonly draft: Store<PublishDraft | undefined>;
 }
