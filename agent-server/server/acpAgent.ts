@@ -44,7 +44,7 @@ function modesOf(currentModeId: SessionMode) {
   return { currentModeId, availableModes };
 }
 
-function openedReply({ session, extensionResults }: Opened) {
+function openedReply({ session, extensionResults, runsElsewhere }: Opened) {
   const { mode, workingDir, recipe, recipeValues } = session;
   return {
     modes: modesOf(mode),
@@ -52,6 +52,7 @@ function openedReply({ session, extensionResults }: Opened) {
       extensionResults,
       workingDir,
       ...(recipe && { recipe, userRecipeValues: recipeValues }),
+      ...(runsElsewhere && { runsElsewhere }),
     },
   };
 }

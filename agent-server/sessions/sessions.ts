@@ -55,6 +55,8 @@ export interface SessionServices extends TurnServices {
 export interface Opened {
   session: Session;
   extensionResults: ExtensionLoadResult[];
+  /** A turn of another process goes on; the client got what is stored of it so far. */
+  runsElsewhere?: boolean;
 }
 
 /** Whoever looks through old sessions would otherwise start the extensions of each and keep them. */
@@ -231,7 +233,8 @@ export class Sessions {
     if (this.#services.locks.clearDead(runLock(id))) this.tell(id, CUT_OFF);
     const loading = startExtensions(live, session);
     await this.#replay(client, live, takesBatches);
-    return { session, extensionResults: await loading };
+    const runsElsewhere = this.#runsElsewhere(id);
+    return { session, extensionResults: await loading, runsElsewhere };
   }
 
   async #replay(client: Client, live: LiveSession, takesBatches: boolean): Promise<void> {
@@ -381,12 +384,16 @@ export class Sessions {
     return run;
   }
 
+  #runsElsewhere(id: string): boolean {
+    return !this.#live.get(id)?.run && this.#services.locks.isTaken(runLock(id));
+  }
+
   /** The turn of another window goes on with what its user has allowed it there. */
   setMode(id: string, mode: SessionMode): void {
-    const { store, locks } = this.#services;
+    const { store } = this.#services;
     // Windows say it before each message.
     if (this.stored(id).mode === mode) return;
-    if (!this.#live.get(id)?.run && locks.isTaken(runLock(id))) throw new Error(RUNS_ELSEWHERE);
+    if (this.#runsElsewhere(id)) throw new Error(RUNS_ELSEWHERE);
     store.update(id, { mode });
   }
 

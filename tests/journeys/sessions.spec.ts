@@ -90,8 +90,14 @@ test('the sidebar tells which chat waits for its user, until it has the answer',
   await send(page, '演示指令：工具 developer__shell {"command":"echo fertig"}');
   const approval = page.getByRole('region', { name: '访问审核' });
   await expect(approval).toBeVisible();
-  const asking = sessions(page).getByRole('listitem').filter({ hasText: '演示指令' });
+  const askingIn = (window: Page) =>
+    sessions(window).getByRole('listitem').filter({ hasText: '演示指令' });
+  const asking = askingIn(page);
   await expect(asking.getByTitle('等待你确认')).toBeVisible();
+  // Another window can neither answer nor tell when it will end.
+  const other = await openWindow();
+  await askingIn(other).getByRole('button').first().click();
+  await expect(shownChat(other).getByRole('article')).toContainText('尚未完成 · 1 个步骤');
 
   await startSession(page, '周报');
   await expect(asking.getByTitle('等待你确认')).toBeVisible();
@@ -104,6 +110,7 @@ test('the sidebar tells which chat waits for its user, until it has the answer',
   await expect(asking.getByTitle('等待你确认')).toBeVisible();
   await approval.getByRole('button', { name: '允许执行' }).click();
   await expect(said(page, '「fertig」')).toBeVisible();
+  await expect(said(other, '「fertig」')).toBeVisible();
   await expect(asking.getByTitle(/等待你确认|正在生成|有新动态/)).toHaveCount(0);
 });
 

@@ -37,6 +37,8 @@ export interface Session {
   user_recipe_values?: Record<string, string> | undefined;
   user_set_name?: boolean | undefined;
   last_message_snippet?: string | undefined;
+  /** Another window was at work on the last turn when the session was loaded. */
+  runs_elsewhere?: boolean | undefined;
 }
 
 /** One entry of a session list. */
@@ -83,6 +85,7 @@ const loadMeta = z.object({
   userRecipeValues: textMap.optional().catch(undefined),
   extensionResults: z.array(extensionLoadResult).optional().catch(undefined),
   workingDir: text,
+  runsElsewhere: flag,
 });
 
 const loadResponse = z.looseObject({
@@ -350,6 +353,7 @@ export function toSessionRecord(info: SessionInfo, loaded: SessionLoadMeta = {})
     user_recipe_values: loaded.userRecipeValues,
     user_set_name: meta.userSetName,
     last_message_snippet: meta.lastMessageSnippet,
+    runs_elsewhere: loaded.runsElsewhere,
   };
 }
 

@@ -75,16 +75,17 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
   const { rows, messages, isRunning, isLatest, isComplete, expert } = turn;
   const { sessionId, employee } = use(ConversationScopeContext);
   // One tool names a file from the folder on, another by its whole path.
-  const folder = acpChatSessionStore.getSnapshot(sessionId)?.session?.working_dir;
+  const session = acpChatSessionStore.getSnapshot(sessionId)?.session;
   const project = useChatFiles()?.root;
-  const root = project ?? folder ?? '';
+  const root = project ?? session?.working_dir ?? '';
   const stepsId = useId();
   const answerBox = useRef<HTMLDivElement>(null);
   const [isOpened, setOpened] = useState(false);
   const [wasOpened, setWasOpened] = useState(false);
   const runningTime = useRunningTime(turn);
 
-  const summary = useMemo(() => summarizeTurn(turn), [turn]);
+  const runsElsewhere = session?.runs_elsewhere;
+  const summary = useMemo(() => summarizeTurn(turn, runsElsewhere), [turn, runsElsewhere]);
   const images = useMemo(() => collectGeneratedImages(messages), [messages]);
   const apps = useMemo(() => collectAppCalls(rows), [rows]);
   const changedFiles = useMemo(
@@ -100,10 +101,11 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
   const isListed =
     project !== undefined && changedFiles?.every(({ path, changes }) => canOnlyOpen(path, changes));
 
-  const { steps, answer, hasSteps, isWaiting, statusWord, liveLine, counts } = summary;
+  const { steps, answer, hasSteps, isWaiting, isOpenEnded, statusWord, liveLine, counts } = summary;
   const isOpen = hasSteps && (isOpened || isWaiting);
   const work = isWaiting ? '等待确认' : isRunning ? '正在处理' : '已处理';
-  const headline = [`${work} ${formatElapsed(elapsedSeconds(turn, runningTime))}`, ...counts];
+  const time = `${work} ${formatElapsed(elapsedSeconds(turn, runningTime))}`;
+  const headline = [isOpenEnded ? statusWord : time, ...counts];
   const latestOutput = steps.findLast(({ message }) =>
     message.content.some(({ type }) => type === 'text' || type === 'image'),
   );

@@ -33,6 +33,8 @@ export interface TurnSummary {
   readonly hasSteps: boolean;
   /** Something in the turn waits for the user's decision. */
   readonly isWaiting: boolean;
+  /** Another window may still be at work on it. */
+  readonly isOpenEnded: boolean;
   readonly statusWord: string;
   /** What the turn does right now, until its answer begins. */
   readonly liveLine: string;
@@ -108,7 +110,11 @@ function liveLineOf(calls: readonly StepCall[], searchCount: number): string {
   return calls.length > 0 ? '正在分析工具返回的结果' : '正在思考，分析你的需求';
 }
 
-export function summarizeTurn({ rows, messages, isRunning, isComplete }: Turn): TurnSummary {
+/** With `runsElsewhere` the latest turn was at work in another window when it was loaded. */
+export function summarizeTurn(
+  { rows, messages, isRunning, isLatest, isComplete }: Turn,
+  runsElsewhere = false,
+): TurnSummary {
   const answerStart = findAnswer(rows);
   const steps = rows.slice(0, answerStart);
   const answer = rows.slice(answerStart);
@@ -122,7 +128,8 @@ export function summarizeTurn({ rows, messages, isRunning, isComplete }: Turn): 
       ({ message }) =>
         getThinkingText(message) || getToolConfirmationPart(message) || getElicitationPart(message),
     );
-  const problem = problemOf(calls);
+  const isOpenEnded = runsElsewhere && isLatest && !isRunning && answer.length === 0;
+  const problem = isOpenEnded ? '尚未完成' : problemOf(calls);
   const searchCount = calls.filter(
     ({ name, status }) => status === 'success' && webToolKind(name) === '搜索网页',
   ).length;
@@ -132,12 +139,13 @@ export function summarizeTurn({ rows, messages, isRunning, isComplete }: Turn): 
     answer,
     hasSteps,
     isWaiting,
+    isOpenEnded,
     statusWord: isPending ? '等待审批' : isRunning ? '正在处理' : problem || '已完成',
     liveLine: isLive ? liveLineOf(calls, searchCount) : '',
     counts: [
       searchCount > 0 ? `已搜索网页 ${searchCount} 次` : '',
       calls.length > 0 ? `${calls.length} 个步骤` : '',
-      isRunning ? '' : problem,
+      isRunning || isOpenEnded ? '' : problem,
     ].filter(Boolean),
   };
 }
