@@ -17,7 +17,11 @@ export async function runJob<Name extends keyof OfficeJobs>(
     const signal = AbortSignal.any(stop ? [stop, limit] : [limit]);
     return await runInThread<OfficeJobs, Name>(program, name, args, signal);
   } catch (cause) {
-    if (!limit.aborted) throw cause;
-    throw new Error(`The work did not end in ${limitSeconds} seconds.`, { cause });
+    if (limit.aborted)
+      throw new Error(`The work did not end in ${limitSeconds} seconds.`, { cause });
+    if ((cause as NodeJS.ErrnoException).code !== 'ERR_WORKER_OUT_OF_MEMORY') throw cause;
+    throw new Error('The file holds too much for this tool; use the shell to look into it.', {
+      cause,
+    });
   }
 }
