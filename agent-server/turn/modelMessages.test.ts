@@ -60,6 +60,20 @@ test('each call has its result, in the order of the calls, before anything else 
   ]);
 });
 
+test('an answer that broke off before its first word is not sent', () => {
+  const thinking = { type: 'thinking' as const, text: 'Hm', signature: 'SIGNED' };
+  const inference = { provider: 'mine', requestedModel: 'm' };
+  const broken = message('assistant', thinking, text('\n\n'));
+  const messages = [
+    message('user', text('One')),
+    { ...broken, metadata: { ...VISIBLE, inference } },
+    message('user', text('Two')),
+  ];
+  expect(toModelMessages(messages, true, 'mine')).toEqual([
+    { role: 'user', parts: [text('One'), text('Two')] },
+  ]);
+});
+
 const data = Buffer.alloc(3_000, 'x').toString('base64');
 const note = (facts: string) => text(`[Binary content, not shown: ${facts}3000 bytes]`);
 

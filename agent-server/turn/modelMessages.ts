@@ -77,6 +77,9 @@ export function fromSummaryOn(messages: readonly Message[]): readonly Message[] 
   return [summary, ...messages.slice(last + 1).filter(({ metadata }) => !metadata.summaryUpTo)];
 }
 
+const isWordless = (part: MessagePart) =>
+  part.type === 'thinking' || (part.type === 'text' && part.text.trim() === '');
+
 /**
  * The conversation as a model gets it: hidden messages left out, neighbours of one speaker joined,
  * and a result for each tool call, even one that a crash has cut off. Thinking and extras are
@@ -90,8 +93,8 @@ export function toModelMessages(
   const joined: ModelMessage[] = [];
   for (const message of withToolSummaries(fromSummaryOn(messages))) {
     if (!message.metadata.agentVisible || message.metadata.fallbackContent) continue;
-    // An answer that was stopped while the model still thought is none, and providers refuse it.
-    if (message.parts.every(({ type }) => type === 'thinking')) continue;
+    // An answer that was stopped before its first word is none, and providers refuse it.
+    if (message.role === 'assistant' && message.parts.every(isWordless)) continue;
     const isOwn = provider !== undefined && message.metadata.inference?.provider === provider;
     const parts = message.parts
       .flatMap((part) => (isOwn ? toOwnPart(part) : toForeignPart(part)) ?? [])
