@@ -58,6 +58,8 @@ interface Output {
   tell?(text: string): void;
   /** Tells how to store at once what has come so far. */
   writing(save: () => void): void;
+  /** Nobody sees the answer, so one that breaks off is asked for again. */
+  isHidden?: true;
 }
 
 /** Turns the events of one model request into one message, its updates and its stored form. */
@@ -248,12 +250,13 @@ export async function requestAnswer(
       return writer.finish(request);
     } catch (error) {
       writer.breakOff();
+      const isShown = writer.started && !output.isHidden;
       // A shorter request would begin a second answer behind what was shown.
-      if (writer.started && error instanceof ModelError && error.kind === 'context') {
+      if (isShown && error instanceof ModelError && error.kind === 'context') {
         throw new ModelError(error.message, 'other');
       }
       const temporary = error instanceof ModelError && error.kind === 'temporary';
-      if (signal.aborted || writer.started || !temporary) throw error;
+      if (signal.aborted || isShown || !temporary) throw error;
       if (error.details.isBusy) {
         const pause = pauseForBusy(error, attempt);
         waitedMs += pause;

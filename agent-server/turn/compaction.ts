@@ -148,7 +148,7 @@ function summarise(
     requestAnswer(
       model,
       request,
-      { send: tellProgress, save: () => {}, writing: () => {} },
+      { send: tellProgress, save: () => {}, writing: () => {}, isHidden: true },
       run.signal,
     ),
   );

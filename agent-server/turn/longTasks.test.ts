@@ -131,6 +131,18 @@ test('a long conversation is summarised for a much smaller model, and a paste to
   expect(small.accepted.map(knowsTask)).not.toContain(false);
 });
 
+test('a summary that breaks off is asked for again, since nobody has seen it', async () => {
+  const summaries = [[{ choices: [{ delta: { content: 'Half' } }] }], deltas({ content: 'Whole' })];
+  const played = await playProvider((body) =>
+    isSummaryRequest(body) ? summaries.shift()! : deltas({ content: 'Done' }),
+  );
+  const agent = testAgent(opened);
+  const id = agent.newSession(await agent.addProvider(played.url));
+  for (const text of [TASK, '/compact', 'go on'])
+    expect(await agent.say(id, text)).toBe('end_turn');
+  expect(JSON.stringify(played.accepted.at(-1))).toMatch(/Whole.*go on/);
+});
+
 test('a refusal without a reason is taken for one of the length once, and leaves no summary if it is none', async () => {
   let isOdd = false;
   const played = await playProvider((body): Reply => {

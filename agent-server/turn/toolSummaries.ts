@@ -76,7 +76,7 @@ async function summarisePair(
     messages: [{ role: 'user', parts: [{ type: 'text', text }] }],
     tools: [],
   };
-  const unseen = { send: () => {}, save: () => {}, writing: () => {} };
+  const unseen = { send: () => {}, save: () => {}, writing: () => {}, isHidden: true as const };
   const { message, usage, reason } = await requestAnswer(model, request, unseen, signal);
   countUsage(store, sessionId, usage);
   const summary = textOf(message).trim();
