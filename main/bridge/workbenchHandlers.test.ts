@@ -119,6 +119,14 @@ test('a request serves only the account that it names and that it began with', a
   expect(await request('cloud/list')).toEqual({ error: '请重新登录 Orvane。', status: 401 });
 });
 
+test('what is only passed on does not wait for the profile again, what works here does', async () => {
+  await readProfile();
+  cloud.disturbNext('/api/user/self', { loseAnswer: true });
+  expect(await request('library/list')).toEqual({ result: expect.anything() });
+  expect(await request('cloud/matrix', { op: 'summary' })).toEqual({ result: expect.anything() });
+  expect(await request('publishing/scanStatus', { platform: 'wechat' })).toHaveProperty('error');
+});
+
 test('paused connectors are kept sealed and apart for each account', async () => {
   const toggle = (id: string, enabled: unknown) =>
     request('publishing/connectorToggle', { id, enabled });

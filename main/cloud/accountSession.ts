@@ -189,6 +189,12 @@ function readBilling(value: unknown): BillingAccount | undefined {
   return { teamId, name, blocked };
 }
 
+let lastFetched: { accessToken: string; profile: AccountProfile } | undefined;
+
+/** The profile as it was fetched last with this token, which never passes to another account. */
+export const knownProfile = (accessToken: string): AccountProfile | undefined =>
+  lastFetched?.accessToken === accessToken ? lastFetched.profile : undefined;
+
 export async function fetchAccountProfile(accessToken: string): Promise<AccountProfile> {
   const body = await fetchServiceBody('/api/user/self', { headers: bearer(accessToken) });
   const data = isRecord(body['data']) ? body['data'] : {};
@@ -197,12 +203,14 @@ export async function fetchAccountProfile(accessToken: string): Promise<AccountP
     throw new Error('Orvane 未返回有效的积分余额');
   }
   const billing = readBilling(data['billing']);
-  return {
+  const profile = {
     username: typeof username === 'string' && username ? username : 'Orvane 用户',
     ...(typeof storageId === 'string' && storageId ? { storageId } : {}),
     balance: quota / QUOTA_PER_POINT,
     ...(billing ? { billing } : {}),
   };
+  lastFetched = { accessToken, profile };
+  return profile;
 }
 
 export async function signOutOfService(accessToken: string, username: string): Promise<true> {

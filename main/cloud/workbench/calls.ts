@@ -39,6 +39,8 @@ interface OwnerRoute extends RouteBase {
 export interface SessionRoute extends RouteBase {
   needs: 'session';
   run: (call: SessionCall) => unknown;
+  /** One request to the service and no work here: a profile that was fetched before will do. */
+  isPassedOn?: true;
   /** With it, any failure is answered in its own words, else in these, and nothing runs twice. */
   failure?: string;
 }

@@ -1,5 +1,5 @@
 import { ownerIdOf, type WorkbenchResult } from '../../../shared/account.ts';
-import { withAccountSession } from '../accountSession.ts';
+import { knownProfile, withAccountSession } from '../accountSession.ts';
 import { AccountChangedError, accountRevision, assertAccountRevision } from '../accountSwitch.ts';
 import { cachedProfile, ownerContext, verifySignedInUser } from '../owner.ts';
 import { hasActiveShares } from '../phone/linkState.ts';
@@ -7,9 +7,10 @@ import { ServiceError, workbenchRequest } from '../serviceClient.ts';
 import type { SessionCall, SessionRoute, WorkbenchCall } from './calls.ts';
 import { localRoutes } from './localRoutes.ts';
 
-type SessionWork = Pick<SessionRoute, 'run' | 'failure'>;
+type SessionWork = Omit<SessionRoute, 'area' | 'needs'>;
 
 const toService: SessionWork = {
+  isPassedOn: true,
   run: ({ area, operation, payload, remote }) => remote(area, operation, payload),
 };
 
@@ -20,8 +21,17 @@ function assertCurrent({ caller, revision }: WorkbenchCall): void {
   assertAccountRevision(revision);
 }
 
-async function confirmUser(call: WorkbenchCall, token: string): Promise<SessionCall> {
-  const profile = await verifySignedInUser(call.caller, call.username, call.revision, token);
+async function confirmUser(
+  call: WorkbenchCall,
+  token: string,
+  { isPassedOn }: SessionWork,
+): Promise<SessionCall> {
+  const { caller, username, revision } = call;
+  const known = isPassedOn && knownProfile(token);
+  const profile =
+    known?.username === username
+      ? known
+      : await verifySignedInUser(caller, username, revision, token);
   const assertActive = () => assertCurrent(call);
   const remote: SessionCall['remote'] = async (area, action, data) => {
     assertActive();
@@ -30,9 +40,10 @@ async function confirmUser(call: WorkbenchCall, token: string): Promise<SessionC
   return { ...call, token, profile, owner: ownerIdOf(profile), assertActive, remote };
 }
 
-async function runWithSession(call: WorkbenchCall, { run, failure }: SessionWork) {
+async function runWithSession(call: WorkbenchCall, work: SessionWork) {
+  const { run, failure } = work;
   const answer = await withAccountSession(async (token): Promise<WorkbenchResult> => {
-    const confirmed = await confirmUser(call, token);
+    const confirmed = await confirmUser(call, token, work);
     try {
       return { result: await run(confirmed) };
     } catch (error) {

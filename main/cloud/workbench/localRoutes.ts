@@ -86,5 +86,5 @@ export const localRoutes: readonly LocalRoute[] = [
     failure: '请核对生成记录。',
     run: runMediaGeneration,
   },
-  { area: 'cloud', operations: ['matrix'], needs: 'session', run: requestMatrix },
+  { area: 'cloud', operations: ['matrix'], needs: 'session', isPassedOn: true, run: requestMatrix },
 ];
