@@ -21,15 +21,17 @@ const text = () => page.getByLabelText('编辑正文');
 
 async function edit(name: string, content: BlobPart, active = true) {
   const tab = { source: undefined, project: undefined, active, status, onSaved };
-  await renderScreen(
+  const draw = (bits: BlobPart) => (
     <div className="flex h-96 flex-col">
-      <EditablePreview file={new File([content], name)} {...tab}>
+      <EditablePreview file={new File([bits], name)} {...tab}>
         预览
       </EditablePreview>
       <MessageBoxHost />
-    </div>,
+    </div>
   );
+  const { rerender } = await renderScreen(draw(content));
   await button('编辑').click();
+  return (changed: BlobPart) => rerender(draw(changed));
 }
 
 test.each([
@@ -78,6 +80,16 @@ test('while a save is under way nothing changes and no second one starts', async
   await expect.element(button('保存')).toBeEnabled();
   await expect.element(text()).toHaveValue('ab');
   expect(saveDocument).toHaveBeenCalledOnce();
+});
+
+test('a file that changes while nothing is typed yet is edited as it is now', async () => {
+  const change = await edit('a.txt', 'a');
+  await expect.element(text()).toHaveValue('a');
+  await change('b');
+  await expect.element(text()).toHaveValue('b');
+  await text().fill('bc');
+  await change('d');
+  await expect.element(text()).toHaveValue('bc');
 });
 
 test('a tab that is not on the screen ignores the key; the old text is no edit; giving up asks', async () => {

@@ -105,7 +105,11 @@ function Editable({ children, ...tab }: EditablePreviewProps) {
           {explainSystemErrors(error)}
         </p>
       )}
-      {model ? <EditPages model={model} edits={session.edits} update={session.update} /> : children}
+      {model ? (
+        <EditPages key={model.digest} model={model} edits={session.edits} update={session.update} />
+      ) : (
+        children
+      )}
     </>
   );
 }

@@ -28,7 +28,11 @@ export class EditSession {
   }
 
   follow(tab: EditorProps): void {
+    const isChanged = tab.file !== this.#tab.file;
     this.#tab = tab;
+    const { model, isDirty } = this.state.get();
+    // What would be typed into the old text could not be saved over the new one.
+    if (isChanged && model && !isDirty) void this.start();
   }
 
   #change(change: Partial<EditState>): void {
