@@ -132,12 +132,11 @@ function Conversation({
   quote,
   focusInput,
 }: ConversationProps) {
-  const { session, messages, chatState } = stream;
+  const { session, messages, chatState, isInTurn } = stream;
   const column = useRef<HTMLDivElement>(null);
   const recipe = session?.recipe;
   const employee = employeeOfSession(sessionId);
   const isSubagent = session?.session_type === 'sub_agent';
-  const isBusy = isWorking(chatState);
   return (
     <ConversationScrollArea
       ref={scroll}
@@ -166,7 +165,9 @@ function Conversation({
                 sessionId={sessionId}
                 messages={messages}
                 toolCallNotifications={stream.notifications}
-                isStreamingMessage={isBusy && chatState !== 'restartingAgent'}
+                isStreamingMessage={
+                  isInTurn && isWorking(chatState) && chatState !== 'restartingAgent'
+                }
                 onMessageUpdate={isSubagent ? undefined : stream.onMessageUpdate}
                 submitElicitationResponse={stream.submitElicitationResponse}
                 hidePendingElicitation

@@ -159,6 +159,8 @@ export function useChatStream(sessionId: string) {
     sessionLoadError: snapshot?.sessionLoadError,
     notifications,
     activeRunId: snapshot?.activeRunId ?? null,
+    /** Not while the page of an extension asks: that belongs to no turn. */
+    isInTurn: Boolean(snapshot?.activePromptAttemptId),
     ...actions,
   };
 }

@@ -4,7 +4,11 @@ import type { ChannelAccount } from '../../../shared/channelAccounts.ts';
 import { bridge, renderScreen } from '../../../tests/screen.tsx';
 import { Dialog, DialogContent } from '../../shell/ui/Dialog.tsx';
 import { createWorkbenchRequester } from '../../shell/workbenchRequest.ts';
-import { ConnectorWorkspacePage } from './ConnectorWorkspacePage.tsx';
+import {
+  ConnectorWorkspacePage,
+  type WorkspaceConnectorId,
+  type WorkspaceTab,
+} from './ConnectorWorkspacePage.tsx';
 import { WeComArchivePanel } from './weCom/WeComArchivePanel.tsx';
 
 const accountOf = (name: string, state: ChannelAccount['state'] = 'connected'): ChannelAccount => ({
@@ -19,14 +23,21 @@ const accountOf = (name: string, state: ChannelAccount['state'] = 'connected'): 
 bridge.orvaneWorkbenchRequest = async () => ({ error: '连接失败' });
 const request = createWorkbenchRequester('lin');
 const nothing = () => {};
+bridge.reportUnsavedEdits = nothing;
 
-function Workspace({ accounts }: { accounts: readonly ChannelAccount[] }) {
+interface WorkspaceProps {
+  id?: WorkspaceConnectorId;
+  accounts?: readonly ChannelAccount[];
+  tab?: WorkspaceTab;
+}
+
+function Workspace({ id = 'wecom-documents', accounts = [], tab = 'workspace' }: WorkspaceProps) {
   return (
     <Dialog open>
       <DialogContent>
         <ConnectorWorkspacePage
-          id="wecom-documents"
-          page="workspace"
+          id={id}
+          page={tab}
           accountKey={undefined}
           request={request}
           directory={{ accounts, loading: false, incomplete: false, reload: nothing }}
@@ -51,6 +62,16 @@ test('what is typed for an account stays, whichever others come and whatever bec
   await expect.element(typed).toHaveValue('改好的正文');
   await screen.rerender(<Workspace accounts={[accountOf('乙')]} />);
   await expect.element(page.getByLabelText('资料 乙')).toHaveValue('');
+});
+
+test('credentials that are being typed outlive a look at the workspace', async () => {
+  const screen = await renderScreen(<Workspace id="wecom-archive" tab="accounts" />);
+  const typed = page.getByLabelText('企业 ID');
+  await typed.fill('ww0123456789');
+  await screen.rerender(<Workspace id="wecom-archive" />);
+  await expect.element(typed).not.toBeVisible();
+  await screen.rerender(<Workspace id="wecom-archive" tab="accounts" />);
+  await expect.element(typed).toHaveValue('ww0123456789');
 });
 
 test('the state of the archive can be asked for again when the first answer was lost', async () => {
