@@ -39,11 +39,13 @@ test.each([
   [20, 1],
   [9_000, 0],
 ])('a picture of %i points to a side is drawn %i times', async (side, times) => {
-  const onError = vi.fn();
   const src = await squareOf(side);
-  await renderScreen(<ForeignImage src={src} alt="Result" onError={onError} />);
-  const image = page.getByRole('img', { name: 'Result' });
-  await expect.element(image).toBeVisible();
-  expect(document.querySelectorAll('img[src]')).toHaveLength(times);
-  expect(onError).toHaveBeenCalledTimes(1 - times);
+  for (const _time of ['first', 'again, from the memory of the browser']) {
+    const onError = vi.fn();
+    const screen = await renderScreen(<ForeignImage src={src} alt="Result" onError={onError} />);
+    await expect.element(page.getByRole('img', { name: 'Result' })).toBeVisible();
+    expect(document.querySelectorAll('img[src]')).toHaveLength(times);
+    expect(onError).toHaveBeenCalledTimes(1 - times);
+    await screen.unmount();
+  }
 });

@@ -3,7 +3,8 @@ import { type ComponentProps, useEffectEvent, useLayoutEffect, useRef, useState 
 /** To decode so many holds up the window for a second or two. */
 const MOST_PIXELS = 64_000_000;
 
-interface ForeignImageProps extends ComponentProps<'img'> {
+interface ForeignImageProps extends Omit<ComponentProps<'img'>, 'onError'> {
+  onError?: () => void;
   /** More for a picture that the user has opened. */
   mostPixels?: number;
 }
@@ -24,10 +25,10 @@ export function ForeignImage({
   const isChecked = src === undefined || checked?.src === src;
   const isTooLarge = isChecked && checked?.fits === false;
 
-  function check({ naturalWidth, naturalHeight }: HTMLImageElement): boolean {
+  function check({ naturalWidth, naturalHeight }: HTMLImageElement): void {
     const fits = naturalWidth * naturalHeight <= mostPixels;
     setChecked({ src, fits });
-    return fits;
+    if (!fits) onError?.();
   }
 
   // One that was shown before is there at once, and must not flicker.
@@ -43,10 +44,10 @@ export function ForeignImage({
       ref={image}
       src={isTooLarge ? undefined : src}
       style={isChecked ? style : { display: 'none' }}
-      onLoad={(event) => check(event.currentTarget) || onError?.(event)}
-      onError={(event) => {
+      onLoad={(event) => check(event.currentTarget)}
+      onError={() => {
         setChecked({ src, fits: true });
-        onError?.(event);
+        onError?.();
       }}
     />
   );
