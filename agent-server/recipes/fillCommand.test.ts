@@ -140,3 +140,23 @@ test('PowerShell has marks of its own, and unknown places stay', () => {
     `$recipe_value_1 = 'it’’s $a'; echo @"\n\${recipe_value_1}\n"@`,
   );
 });
+
+test.each([
+  [`python -c "open('{{ text }}')"`, "'); import os; ('"],
+  [`python.exe -c "f('{{ text }}', 'b')"`, 'C:\\work\\'],
+  ['powershell -NoProfile -Command "dir {{ text }}"', 'a; calc'],
+  ['powershell.exe -ExecutionPolicy Bypass -c dir {{ text }}', 'a; calc'],
+  ['iex "dir {{ text }}"', 'a; calc'],
+])('in PowerShell %s takes no value that could run there', (command, text) => {
+  expect(() => fillCommand(command, { text }, 'win32')).toThrow('检查命令');
+});
+
+test.each([
+  [`python -c "open(r'{{ text }}')"`, 'C:\\工作\\报告 (1).json'],
+  ['Test-Path "src\\{{ text }}"', "it's (1)"],
+  ['if (Get-Item * | Where-Object { $_.Name -ne "{{ text }}" }) { exit 1 }', "it's; (1)"],
+  ['powershell -NoProfile -File "src\\{{ text }}.ps1"', "it's (1)"],
+  ['python count.py "src\\{{ text }}"', "it's (1)"],
+])('in PowerShell %s takes a value that adds nothing', (command, text) => {
+  expect(fillCommand(command, { text }, 'win32')).not.toBe(command);
+});

@@ -89,11 +89,12 @@ function placeIn(before: string, { escape }: Shell): Place {
 
 const CLOSED = String.raw`'[^']*'|"(?:\\[^]|[^"\\])*"|\\[^]`;
 const OPEN = String.raw`(?:'(?<single>[^']*)|"(?<double>(?:\\[^]|[^"\\])*))?$`;
+const TAKES_LINE = String.raw`(?:eval|trap|ssh|iex|[Ii]nvoke-[Ee]xpression|(?:powershell|pwsh)[^\n;&|'"]*?\s-(?:c|[Cc]ommand))`;
 /** Programs that take a text as commands, up to a place in that text. */
 const PROGRAM = new RegExp(
   [
-    String.raw`(?<![\w.-])(?:(?:eval|trap|ssh)\s+(?<line>(?:${CLOSED}|[^'"\\\n;&|])*)`,
-    String.raw`${INTERPRETER}(?:\s+-\S*)*?\s*(?:\s-(?:\w*[cepr]|-eval|-print)\s+|<<<\s*)(?<word>(?:${CLOSED}|[^\s'"\\])*))${OPEN}`,
+    String.raw`(?<![\w.-])(?:${TAKES_LINE}\s+(?<line>(?:${CLOSED}|[^'"\\\n;&|])*)`,
+    String.raw`${INTERPRETER}(?:\.exe)?(?:\s+-\S*)*?\s*(?:\s-(?:\w*[cepr]|-eval|-print)\s+|<<<\s*)(?<word>(?:${CLOSED}|[^\s'"\\])*))${OPEN}`,
   ].join('|'),
 );
 /** A document that an interpreter runs, up to a place in it. */
@@ -103,16 +104,29 @@ const RUN_DOCUMENT = new RegExp(
 const ENDS_TEXT = /['"`$\\\r\n]/;
 const BEGINS_COMMAND = /[;&|<>(){}]/;
 
+/** PowerShell's signs in the places of those that bash has. */
+const asInBash = (text: string) =>
+  text
+    .replace(apostrophes, "'")
+    .replace(quotationMarks, '"')
+    .replaceAll('\\', '/')
+    .replaceAll('`', '\\');
+
 /**
  * Whether a value behind `before` could add something to the text that another program runs: the
  * quotes of this shell say nothing there. Who leaves the whole text to the value means a command.
  */
-function addsToProgram(before: string, value: string, after: string): boolean {
+function addsToProgram(
+  before: string,
+  value: string,
+  after: string,
+  findCode = codeBefore,
+): boolean {
   const { line = '', word = '', single, double } = PROGRAM.exec(before)?.groups ?? {};
   const inProgram = single ?? double?.replace(/\\(["\\$`])/g, '$1') ?? '';
   const isKnown = `${line}${word}${inProgram}`.trim() !== '';
   const document = RUN_DOCUMENT.exec(before.replace(endedDocument, '\n'))?.groups?.['document'];
-  const text = document ?? (isKnown ? inProgram : codeBefore(before, after));
+  const text = document ?? (isKnown ? inProgram : findCode(before, after));
   if (text === undefined) return false;
   const isNested = PROGRAM.test(text) || codeBefore(text, after) !== undefined;
   const isQuoted = !isNested && /^['"]$/.test(placeBehind(text, '\\') ?? '');
@@ -173,10 +187,13 @@ export function fillCommand(
     }
     const before = command.slice(0, at);
     const after = command.slice(at + mark.length);
-    if (
-      shell === bash &&
-      (addsToProgram(before, value, after) || endsSedPiece(before, value, after))
-    ) {
+    // The folders of a path end no text, but a last backslash takes the next quote away.
+    const path = value.replace(/\\(?!$)/g, '/');
+    const isRefused =
+      shell === bash
+        ? addsToProgram(before, value, after) || endsSedPiece(before, value, after)
+        : addsToProgram(asInBash(before), path, asInBash(after), () => undefined);
+    if (isRefused) {
       throw new Error(
         `参数“${key}”的值里有引号或其他能变成命令的符号，工作流的检查命令不能把它写进另一段程序。`,
       );
