@@ -143,6 +143,23 @@ test('a summary that breaks off is asked for again, since nobody has seen it', a
   expect(JSON.stringify(played.accepted.at(-1))).toMatch(/Whole.*go on/);
 });
 
+test('a summary that the provider refuses halfway stands for nothing', async () => {
+  const half = [{ choices: [{ delta: { content: 'Half' }, finish_reason: 'content_filter' }] }];
+  const played = await playProvider((body) =>
+    isSummaryRequest(body) ? half : deltas({ content: 'Done' }),
+  );
+  const agent = testAgent(opened);
+  const id = agent.newSession(await agent.addProvider(played.url));
+  await agent.say(id, TASK);
+  await expect(agent.say(id, '/compact')).rejects.toThrow('没有得到摘要，对话保持原样');
+  await agent.say(id, 'go on');
+  expect(played.accepted.at(-1)?.messages.slice(1)).toEqual([
+    { role: 'user', content: TASK },
+    { role: 'assistant', content: 'Done' },
+    { role: 'user', content: 'go on' },
+  ]);
+});
+
 test('a refusal without a reason is taken for one of the length once, and leaves no summary if it is none', async () => {
   let isOdd = false;
   const played = await playProvider((body): Reply => {
