@@ -90,6 +90,9 @@ test('an app keeps its state in every mode, calls tools with consent and writes 
     // After a refusal it may ask only somebody who turns to it.
     await mode.click();
     const refused = ask('tools/call', { name: 'for_page' });
+    await expect(page.getByRole('region', { name: '访问审核' })).toBeVisible();
+    // The turn that showed it is over all the same.
+    await expect(page.getByRole('article').getByText(/^已处理/)).toBeVisible();
     await refuse();
     expect(await refused).toBe('用户未允许这次操作。');
   }
