@@ -108,7 +108,6 @@ export class ListLabels {
     const list = this.#lists.get(listId);
     const level = list?.levels.get(depth);
     if (!list || !level) return '';
-    if (level.spelling === 'bullet') return showBullet(level);
     const { counts, levels, ownStarts } = list;
     const last = counts[depth];
     counts[depth] = ownStarts.get(depth) ?? (last === undefined ? level.start : last + 1);
@@ -116,6 +115,7 @@ export class ListLabels {
     for (let below = depth + 1; below < MOST_LEVELS; below += 1) {
       if (depth < (levels.get(below)?.restartsBelow ?? below)) counts[below] = undefined;
     }
+    if (level.spelling === 'bullet') return showBullet(level);
     return level.pattern
       .replace(/%([1-9])/g, (_, place: string) => {
         const above = levels.get(Number(place) - 1);

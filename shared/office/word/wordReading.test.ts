@@ -25,7 +25,9 @@ const kinds = [
   level(0, 'bullet', '\uF0B7').replace(
     '</w:lvl>',
     '<w:rPr><w:rFonts w:ascii="Symbol"/></w:rPr>$&',
-  ) + level(1, 'bullet', 'o'),
+  ) +
+    level(1, 'bullet', 'o') +
+    level(2, 'decimal', '%3.'),
 ];
 const numbering = `<w:numbering ${WORD}>${kinds
   .map((levels, id) => `<w:abstractNum w:abstractNumId="${id}">${levels}</w:abstractNum>`)
@@ -53,6 +55,9 @@ const contract = [
   styled('付款', 'Clause'),
   inList('电汇', 2),
   inList('当月', 2, 1),
+  inList('首付', 2, 2),
+  inList('次月', 2, 1),
+  inList('尾款', 2, 2),
   inList('附则', 3),
   paragraph('完', `<w:pStyle w:val="Clause"/><w:numPr><w:numId w:val="0"/></w:numPr>`),
 ].join('');
@@ -79,6 +84,9 @@ test('headings, clause numbers and bullets are the same for the agent, the previ
     '2.1 付款',
     '• 电汇',
     '◦ 当月',
+    '1. 首付',
+    '◦ 次月',
+    '1. 尾款',
     '第一章 附则',
     '完',
   ]);
