@@ -37,10 +37,11 @@ test('the shown slides under their numbers', async () => {
   expect(await extract(slides)).toBe(text);
 });
 
-test('what a speaker is to say, and comments, follow their slide', async () => {
+test('what a speaker is to say, and comments, follow their slide, whose number is no text', async () => {
   const shape = (type: string, text: string) =>
     `<p:sp><p:ph type="${type}"/><a:p><a:r><a:t>${text}</a:t></a:r></a:p></p:sp>`;
-  const text = await extract([slide(['结论'])], undefined, {
+  const content = slide(['结论']).replace('</p:sld>', `${shape('sldNum', '7')}$&`);
+  const text = await extract([content], undefined, {
     'ppt/slides/_rels/s0.xml.rels':
       '<R><Relationship Id="a" Target="../notesSlides/n1.xml"/><Relationship Id="b" Target="../comments/c1.xml"/></R>',
     'ppt/notesSlides/n1.xml': `<p:notes xmlns:p="urn:p" xmlns:a="urn:a">${shape('body', '先问好')}${shape('sldNum', '1')}</p:notes>`,

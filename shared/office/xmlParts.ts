@@ -235,7 +235,13 @@ function isSecondCopy({ localName, parentNode }: Element): boolean {
   );
 }
 
-const shownChildren = (node: Node) => childElements(node).filter((child) => !isSecondCopy(child));
+/** The box for the number of a slide. Among the texts it would read like one more figure. */
+export const isSlideNumber = (shape: Element): boolean =>
+  shape.localName === 'sp' &&
+  xmlElements(shape, 'ph').some((role) => role.getAttribute('type') === 'sldNum');
+
+const shownChildren = (node: Node) =>
+  childElements(node).filter((child) => !isSecondCopy(child) && !isSlideNumber(child));
 
 /** Each paragraph inside `node` once; those of a text box follow the one that holds it. */
 export function xmlParagraphs(node: Node): Element[] {

@@ -8,7 +8,13 @@ import {
   withOwnBudget,
 } from '../officePackage.ts';
 import { readSlideNotes } from '../slideNotes.ts';
-import { childElements, relationshipId, xmlElements, xmlParagraphs } from '../xmlParts.ts';
+import {
+  childElements,
+  isSlideNumber,
+  relationshipId,
+  xmlElements,
+  xmlParagraphs,
+} from '../xmlParts.ts';
 import { BlockReader } from './blockReader.ts';
 import {
   type DocumentPreviewModel,
@@ -21,9 +27,10 @@ const PRESENTATION = 'ppt/presentation.xml';
 const TITLE = /^(?:title|ctrTitle|subTitle)$/;
 
 function listShapes(group: Element): Element[] {
-  return childElements(group).flatMap((child) =>
-    child.localName === 'grpSp' ? listShapes(child) : [child],
-  );
+  return childElements(group).flatMap((child) => {
+    if (isSlideNumber(child)) return [];
+    return child.localName === 'grpSp' ? listShapes(child) : [child];
+  });
 }
 
 function readTexts(shape: Element, reader: BlockReader): PreviewBlock[] {

@@ -27,7 +27,7 @@ test('points that do not fit go on under the same title, and none is lost', asyn
   const texts = (kind: string) =>
     blocks.flatMap((block) => (block.kind === kind && 'text' in block ? block.text : []));
   expect(texts('heading')).toEqual(['进展', '进展（续）', '进展（续）']);
-  expect(texts('paragraph').filter((text) => text.includes('要点'))).toEqual(bullets);
+  expect(texts('paragraph')).toEqual(bullets);
 });
 
 test('a long table goes on with its headings', async () => {
