@@ -27,11 +27,11 @@ interface Asked {
 }
 
 /** Answers the operations of the space; `answer` may hold one back or refuse it. */
-function playCloud(answer: (asked: Asked) => unknown) {
+function playCloud(answer: (asked: Asked) => unknown, labels: object[] = []) {
   const ask = vi.fn(async (_area: string, _operation: string, parameters: object) => {
     const asked = parameters as Asked;
     if (asked.op === 'summary') return { result: summary };
-    if (asked.operation === 'labels') return { result: [] };
+    if (asked.operation === 'labels') return { result: labels };
     return { result: await answer(asked) };
   });
   bridge.orvaneWorkbenchRequest = ask as never;
@@ -182,4 +182,15 @@ test('a video is looked at in the browser without being chosen', async () => {
   expect(open.mock.calls).toEqual([[videoUrl]]);
   await expect.element(page.getByRole('checkbox', { name: '上传 7' })).not.toBeChecked();
   await expect.element(button('播放 上传 8')).not.toBeInTheDocument();
+});
+
+test('a label that is to be renamed has its name under the keyboard', async () => {
+  playCloud(() => accounts('one'), [{ labelId: '1', labelName: '新品', authCount: 1 }]);
+  await renderScreen(<MatrixApp account="lin" onClose={() => {}} />);
+  await button('标签').click();
+  await button('新品 · 1').click();
+  await button('重命名当前标签').click();
+  const name = page.getByLabelText('标签名称');
+  await expect.element(name).toHaveFocus();
+  await expect.element(name).toHaveValue('新品');
 });

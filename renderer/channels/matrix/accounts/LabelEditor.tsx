@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type { MatrixLabel } from '../../../../shared/matrix.ts';
 import { showConfirmDialog } from '../../../shell/dialogs/messageBox.ts';
 import { Button } from '../../../shell/ui/Button.tsx';
@@ -21,6 +21,7 @@ export function LabelEditor({ current, changeLabels }: LabelEditorProps) {
   const { busy } = useMatrixWorkspace();
   const [typed, setTyped] = useState('');
   const [edited, setEdited] = useState<MatrixLabel>();
+  const nameField = useRef<HTMLInputElement>(null);
   const labelName = typed.trim();
   const edit = (label?: MatrixLabel) => {
     setEdited(label);
@@ -53,6 +54,7 @@ export function LabelEditor({ current, changeLabels }: LabelEditorProps) {
         }}
       >
         <Input
+          ref={nameField}
           aria-label="标签名称"
           placeholder="标签名称"
           maxLength={LONGEST_NAME}
@@ -71,7 +73,14 @@ export function LabelEditor({ current, changeLabels }: LabelEditorProps) {
       </Form>
       {current && !edited && (
         <div className="flex gap-1">
-          <Button size="xs" variant="ghost" onClick={() => edit(current)}>
+          <Button
+            size="xs"
+            variant="ghost"
+            onClick={() => {
+              edit(current);
+              nameField.current?.focus();
+            }}
+          >
             重命名当前标签
           </Button>
           <Button size="xs" variant="ghost" disabled={busy} onClick={() => void remove(current)}>
