@@ -124,6 +124,9 @@ test('a search takes patterns and single files, and leaves out what version cont
   expect(await search('^keep|发票.*g$')).toEqual(['发票 1.png', 'logs/keep.log']);
   expect(await search('{}\nconst')).not.toContain('Nothing found.');
   expect(await search('src/*.ts')).toEqual(['src/a.ts']);
+  expect(await search('**/*.{png,ts}')).toEqual(['发票 1.png', 'src/a.ts']);
+  expect(await search('./src/**/A.*')).toEqual(['src/a.ts']);
+  expect(await search('src/A.ts')).toEqual(['src/a.ts']);
   expect(await search('readAll', 'dist')).toEqual(['a.js:1: readAll(y)']);
   expect(await search('readAll', 'src')).toHaveLength(2);
   expect(await search('*.pyc')).toEqual(['Nothing found outside of what .gitignore leaves out.']);

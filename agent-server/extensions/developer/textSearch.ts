@@ -31,12 +31,42 @@ function readExpression(pattern: string): RegExp | undefined {
 
 const fileName = (path: string) => path.split('/').at(-1) ?? path;
 
+/** Few braces can stand for very many patterns. */
+const MOST_VARIANTS = 1_000;
+
+/** Folders of any depth may also be none, and braces stand for each of their parts. */
+function variantsOf(pattern: string): string[] {
+  let variants = [pattern];
+  for (let known = 0; known < variants.length && variants.length < MOST_VARIANTS;) {
+    known = variants.length;
+    const spelled = variants.flatMap((variant) => {
+      const [choice, parts] = /\*\*\/|\{([^{}]*,[^{}]*)\}/.exec(variant) ?? [];
+      if (!choice) return variant;
+      const options = parts?.split(',') ?? ['', '*/'];
+      return options.map((option) => variant.replace(choice, () => option));
+    });
+    variants = spelled.slice(0, MOST_VARIANTS);
+  }
+  return variants;
+}
+
 /** Paths have slashes on every system; a pattern may also have Windows' own separators there. */
 function nameTest(pattern: string): (path: string) => boolean {
-  const wanted = pattern.toLowerCase().replaceAll(sep, '/');
-  if (!/[*?]/.test(pattern)) return (path) => fileName(path).toLowerCase().includes(wanted);
-  const whole = wanted.includes('/');
-  return (path) => matchesWildcards((whole ? path : fileName(path)).toLowerCase(), wanted);
+  const wanted = pattern.toLowerCase().replaceAll(sep, '/').replace(/^\.\//, '');
+  const names = (path: string) => [fileName(path), path].map((name) => name.toLowerCase());
+  if (!/[*?]/.test(pattern)) {
+    return (path) => {
+      const [name = '', whole = ''] = names(path);
+      return name.includes(wanted) || whole.endsWith(wanted);
+    };
+  }
+  const variants = variantsOf(wanted);
+  return (path) => {
+    const [name = '', whole = ''] = names(path);
+    return variants.some((variant) =>
+      matchesWildcards(variant.includes('/') ? whole : name, variant),
+    );
+  };
 }
 
 /** The lines in which `find` finds a place, cut around it. */
