@@ -53,6 +53,8 @@ export function ConnectorWorkspacePage(props: ConnectorWorkspacePageProps) {
   // Another account that is connected meanwhile, or comes first, must not take away what was typed.
   const selected = accountKey ? find(accountKey) : (find(shown) ?? connected[0]);
   if (selected && selected.key !== shown) setShown(selected.key);
+  const [hasShownAccounts, setShownAccounts] = useState(false);
+  if (page === 'accounts' && !hasShownAccounts) setShownAccounts(true);
 
   return (
     <Tabs
@@ -91,7 +93,12 @@ export function ConnectorWorkspacePage(props: ConnectorWorkspacePageProps) {
           </TabsList>
         </div>
       </header>
-      <TabsContent value="accounts" className="-mx-6 min-h-0 flex-1 overflow-y-auto px-6">
+      <TabsContent
+        value="accounts"
+        // Credentials that are being typed and a scan under way outlive a look at the workspace.
+        keepMounted={hasShownAccounts}
+        className="-mx-6 min-h-0 flex-1 overflow-y-auto px-6"
+      >
         <AccountsTab {...props} accounts={accounts} />
       </TabsContent>
       <TabsContent
