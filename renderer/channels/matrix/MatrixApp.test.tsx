@@ -184,11 +184,15 @@ test('a video is looked at in the browser without being chosen', async () => {
   await expect.element(button('播放 上传 8')).not.toBeInTheDocument();
 });
 
-test('a label that is to be renamed has its name under the keyboard', async () => {
+test('a chosen label leaves the search readable, and its name is there to be typed over', async () => {
+  await page.viewport(346, 640);
   playCloud(() => accounts('one'), [{ labelId: '1', labelName: '新品', authCount: 1 }]);
   await renderScreen(<MatrixApp account="lin" onClose={() => {}} />);
   await button('标签').click();
   await button('新品 · 1').click();
+  await expect.element(button('标签：新品')).toBeVisible();
+  const search = page.getByRole('textbox', { name: '搜索用户名或备注' });
+  expect(search.element().clientWidth).toBeGreaterThan(120);
   await button('重命名当前标签').click();
   const name = page.getByLabelText('标签名称');
   await expect.element(name).toHaveFocus();

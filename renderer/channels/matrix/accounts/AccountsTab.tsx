@@ -52,39 +52,44 @@ export function AccountsTab() {
   return (
     <div className="grid gap-2 text-sm">
       <MatrixAuthorizationCard note="仅显示当前空间的授权账号。标签保存在 Orvane，发布时会再次核对配额。" />
-      <div className="flex items-center gap-1">
-        {([1, 2] as const).map((choice) => (
-          <FilterButton
-            key={choice}
-            isPressed={type === choice}
-            onClick={() => {
-              setType(choice);
-              setLabelId('');
-            }}
+      <div className="flex flex-wrap items-center gap-2">
+        <div className="flex gap-1">
+          {([1, 2] as const).map((choice) => (
+            <FilterButton
+              key={choice}
+              isPressed={type === choice}
+              onClick={() => {
+                setType(choice);
+                setLabelId('');
+              }}
+            >
+              {accountTypes[choice].name}账号
+            </FilterButton>
+          ))}
+        </div>
+        {/* The name of a label leaves too little room for the search beside the buttons. */}
+        <div className={classes('flex flex-1 gap-2', current ? 'min-w-52' : 'min-w-0')}>
+          <SearchField
+            placeholder="搜索用户名或备注"
+            className="w-auto min-w-0 flex-1"
+            value={search}
+            onChange={setSearch}
+          />
+          <Button
+            size="sm"
+            variant="outline"
+            className="max-w-28 shrink has-[>svg]:px-2"
+            title={current ? `标签：${current.labelName}` : '标签'}
+            aria-label={current ? `标签：${current.labelName}` : '标签'}
+            aria-expanded={showsLabels}
+            onClick={() => setShowsLabels(!showsLabels)}
           >
-            {accountTypes[choice].name}账号
-          </FilterButton>
-        ))}
-        <SearchField
-          placeholder="搜索用户名或备注"
-          className="mx-1 w-auto min-w-0 flex-1"
-          value={search}
-          onChange={setSearch}
-        />
-        <Button
-          size="sm"
-          variant="outline"
-          className="max-w-28 shrink has-[>svg]:px-2"
-          title={current ? `标签：${current.labelName}` : '标签'}
-          aria-label={current ? `标签：${current.labelName}` : '标签'}
-          aria-expanded={showsLabels}
-          onClick={() => setShowsLabels(!showsLabels)}
-        >
-          <Tag aria-hidden />
-          <span className={classes('truncate', !current && 'hidden @min-[400px]:inline')}>
-            {current?.labelName ?? '标签'}
-          </span>
-        </Button>
+            <Tag aria-hidden />
+            <span className={classes('truncate', !current && 'hidden @min-[400px]:inline')}>
+              {current?.labelName ?? '标签'}
+            </span>
+          </Button>
+        </div>
       </div>
       {/* Hidden, it keeps a half-written name. */}
       <div hidden={!showsLabels} className="grid gap-2 rounded-lg border p-2">
