@@ -8,6 +8,7 @@ import {
   type ToolOutcome,
   type ToolSource,
 } from '../contracts.ts';
+import { isObject } from '../config/records.ts';
 import { plainSchema } from './plainSchema.ts';
 
 /** A tool that this program runs itself. What it throws becomes the text of a failed result. */
@@ -44,8 +45,12 @@ export function ownTool<T>(
 function readInput<T>(record: z.ZodType<T>, input: unknown): T {
   const exact =
     record instanceof z.ZodObject ? (record.strict() as z.ZodType as z.ZodType<T>) : record;
-  const { success: fits, data, error } = exact.safeParse(input);
-  if (!fits) throw new Error(z.prettifyError(error));
+  const read = exact.safeParse(input);
+  if (read.success) return read.data;
+  // Many models write null for what they leave out.
+  const given = Object.entries(isObject(input) ? input : {}).filter(([, value]) => value !== null);
+  const { success: fits, data } = exact.safeParse(Object.fromEntries(given));
+  if (!fits) throw new Error(z.prettifyError(read.error));
   return data;
 }
 

@@ -143,6 +143,13 @@ test('a search tells which files with text it has not looked into', async () => 
   expect(await search('*.docx')).toBe('contract.docx');
 });
 
+test('an argument that is null counts as left out', async () => {
+  await writeFile(join(folder, 'a.txt'), 'a');
+  const read = (input: JsonObject) => call('read_file', input).then(textOf);
+  expect(await read({ path: 'a.txt', offset: null, limit: null })).toBe('a');
+  expect(await read({ path: null })).toContain('at path');
+});
+
 test('an expression that would never end is given up', async () => {
   await writeFile(join(folder, 'a.txt'), `${'a'.repeat(50)}!`);
   const found = await call('search_files', { pattern: '(a+)+$' });
