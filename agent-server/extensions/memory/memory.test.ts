@@ -50,6 +50,8 @@ test('memories go into the files that the user can edit, and into every conversa
   expect(await readFile(path, 'utf8')).toBe('以后用中文 回答。\n喜欢表格\n');
   await call('remember', { category: 'build', content: 'Use make', scope: 'project' });
   expect(await readFile(join(project, '.nimbrel/memory/build.txt'), 'utf8')).toBe('Use make\n');
+  expect(await call('recall', { category: 'Build' })).toContain('Use make');
+  expect(await call('recall', { category: '习惯' })).toContain('偏好, build');
   expect(await openMemory(config).instructions?.(project)).toContain(
     '[偏好]\n以后用中文 回答。\n喜欢表格\n\n[build]\nUse make',
   );

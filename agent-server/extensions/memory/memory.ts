@@ -44,9 +44,14 @@ const tools = [
     input: z.object({ category: category.optional() }),
     readOnly: true,
     async run({ category }, context) {
-      const memories = await allMemories(context.workingDir);
-      const wanted = memories.filter((memory) => !category || memory.category === category);
-      return success(text(describe(wanted) || 'Nothing is remembered.'));
+      const all = await allMemories(context.workingDir);
+      const memories = all.filter((memory) => memory.content !== '');
+      const name = category?.toLowerCase();
+      const wanted = memories.filter((memory) => !name || memory.category.toLowerCase() === name);
+      const known = describe(wanted);
+      if (known || memories.length === 0) return success(text(known || 'Nothing is remembered.'));
+      const others = new Set(memories.map((memory) => memory.category));
+      return success(text(`There is no such category, but: ${[...others].join(', ')}`));
     },
   }),
   ownTool({
