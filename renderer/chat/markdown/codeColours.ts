@@ -12,6 +12,8 @@ export interface CodeColours extends ColourQuestion {
 
 interface Client {
   wanted: ColourQuestion;
+  /** For the next frame. A hidden window draws none, and its code may grow for long. */
+  newest?: CodeColours | undefined;
   readonly show: (colours: CodeColours) => void;
 }
 
@@ -37,6 +39,18 @@ function keep(colours: CodeColours): void {
   if (kept.size > MAX_KEPT && oldest !== undefined) kept.delete(oldest);
 }
 
+/** What is drawn between two frames is laid out twice. */
+function showWithFrame(client: Client, colours: CodeColours): void {
+  const isDue = client.newest !== undefined;
+  client.newest = colours;
+  if (isDue) return;
+  requestAnimationFrame(() => {
+    const { newest } = client;
+    client.newest = undefined;
+    if (newest) flushSync(() => client.show(newest));
+  });
+}
+
 /** A thread of its own: neither the grammars nor long code ever hold the window up. */
 function startWorker(): Worker {
   const started = new Worker(new URL('codeColours.worker.ts', import.meta.url), { type: 'module' });
@@ -46,8 +60,7 @@ function startWorker(): Worker {
     if (asked) {
       const colours = { ...asked.question, chunks: data };
       keep(colours);
-      // What is drawn between two frames is laid out twice.
-      requestAnimationFrame(() => flushSync(() => asked.client.show(colours)));
+      showWithFrame(asked.client, colours);
     }
     askNext();
   });
