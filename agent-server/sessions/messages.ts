@@ -100,6 +100,13 @@ export function isShown(part: MessagePart): boolean {
   return part.type !== 'thinking' || part.text !== '';
 }
 
+/** Thinking and blanks alone are none. */
+export function isAnswer({ parts }: Message): boolean {
+  return parts.some(
+    (part) => part.type !== 'thinking' && (part.type !== 'text' || part.text.trim() !== ''),
+  );
+}
+
 export function textOf(message: Message): string {
   return message.parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('');
 }

@@ -1,7 +1,13 @@
 import type { JsonObject, ModelMessage, ModelPart, ModelRequest } from '../contracts.ts';
 import { withoutPictures } from '../models/leaveOut.ts';
 import { oncePerObject } from '../oncePerObject.ts';
-import { contentsOf, isMeantFor, type Message, type MessagePart } from '../sessions/messages.ts';
+import {
+  contentsOf,
+  isAnswer,
+  isMeantFor,
+  type Message,
+  type MessagePart,
+} from '../sessions/messages.ts';
 import { contentPart, picturePart, structuredPart, textPart } from './toolContent.ts';
 
 const NO_REASON = '(It failed without a reason.)';
@@ -77,9 +83,6 @@ export function fromSummaryOn(messages: readonly Message[]): readonly Message[] 
   return [summary, ...messages.slice(last + 1).filter(({ metadata }) => !metadata.summaryUpTo)];
 }
 
-const isWordless = (part: MessagePart) =>
-  part.type === 'thinking' || (part.type === 'text' && part.text.trim() === '');
-
 /**
  * The conversation as a model gets it: hidden messages left out, neighbours of one speaker joined,
  * and a result for each tool call, even one that a crash has cut off. Thinking and extras are
@@ -94,7 +97,7 @@ export function toModelMessages(
   for (const message of withToolSummaries(fromSummaryOn(messages))) {
     if (!message.metadata.agentVisible || message.metadata.fallbackContent) continue;
     // An answer that was stopped before its first word is none, and providers refuse it.
-    if (message.role === 'assistant' && message.parts.every(isWordless)) continue;
+    if (message.role === 'assistant' && !isAnswer(message)) continue;
     const isOwn = provider !== undefined && message.metadata.inference?.provider === provider;
     const parts = message.parts
       .flatMap((part) => (isOwn ? toOwnPart(part) : toForeignPart(part)) ?? [])

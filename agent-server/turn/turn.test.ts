@@ -270,6 +270,16 @@ test.each<{
     told: [...usage('m1', 10), 'notice 模型没有给出回答。'],
   },
   {
+    name: 'thoughts without an answer',
+    answers: [[{ type: 'thinking', text: 'Hm' }, say('\n\n'), ...end()]],
+    told: [
+      'm1 agent_thought: Hm',
+      'm1 agent: \n\n',
+      ...usage('m1', 10),
+      'notice 模型没有给出回答。',
+    ],
+  },
+  {
     name: 'an answer cut by the output limit',
     answers: [[say('Half'), ...end('length')]],
     told: ['m1 agent: Half', 'm1 agent:  (partial)', ...usage('m1', 10)],

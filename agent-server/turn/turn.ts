@@ -13,12 +13,12 @@ import {
   type MessagePart,
   type Notice,
   VISIBLE,
+  isAnswer,
   nowInSeconds,
   textOf,
 } from '../sessions/messages.ts';
 import { SessionGoneError, type SessionStore, mustGet } from '../sessions/sessionStore.ts';
 import {
-  type Update,
   activeRun,
   messageUsage,
   noticeUpdate,
@@ -301,8 +301,9 @@ async function runRequests(
     keepSteers(store, session, run);
     life.waitFor('');
     const answer = await askWithinContext(session, nextRequest, (next) =>
-      askModel(store, session, run, life, next, answered),
+      askModel(store, session, run, life, next),
     );
+    if (isAnswer(answer.message)) answered();
     addUsage(store, session, answer, life);
     if (answer.calls.length > 0) {
       const results = await runToolCalls(turn, answer.message, answer.calls);
@@ -331,7 +332,6 @@ async function askModel(
   run: Run,
   life: SignOfLife,
   { model, request, isShortened, missingTools }: NextRequest,
-  answered: () => void,
 ): Promise<Answer> {
   const isFirstRequest = request.messages.at(-1)?.parts[0]?.type !== 'tool_result';
   if (isFirstRequest && isShortened) {
@@ -344,10 +344,7 @@ async function askModel(
   };
   const isFirstOfChat = request.messages.every(({ role }) => role === 'user');
   const output = {
-    send: (update: Update) => {
-      if (!update.own) answered();
-      life.send(update);
-    },
+    send: life.send,
     save: (message: Message) => store.saveMessage(session.id, message),
     tell,
     writing: (save: () => void) => (run.saveAnswer = save),
