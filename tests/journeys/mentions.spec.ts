@@ -54,10 +54,19 @@ test('a skill and a file go into one message by keyboard and input method', asyn
   await expect(option(/^压缩对话上下文/)).toBeAttached();
   await compose(page, 'wen zi run se', '文字润色');
   await expect(page.getByRole('option')).toHaveCount(1);
+  // The text of the skill comes while the user writes on.
+  const skill = Promise.withResolvers<void>();
+  const skills = '/orvane/skills/catalog-v2.json';
+  application.cloud.disturbNext(skills, { meanwhile: () => skill.promise });
   await page.keyboard.press('Enter');
-  await expect(textBox()).toHaveValue('');
-
-  await compose(page, 'qing kan', '请看');
+  await compose(page, 'qing', '请');
+  const input = await page.context().newCDPSession(page);
+  const composed = { text: 'kan', selectionStart: 3, selectionEnd: 3 };
+  await input.send('Input.imeSetComposition', composed);
+  skill.resolve();
+  await page.waitForTimeout(300);
+  await input.send('Input.insertText', { text: '看' });
+  await expect(textBox()).toHaveValue('请看');
   await page.keyboard.type('@');
   await expect(option(/^资料/).first()).toBeVisible();
   await expect(option(/^录像/)).toHaveCount(0);

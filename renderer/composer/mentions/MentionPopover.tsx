@@ -42,6 +42,8 @@ export interface MentionPopoverHandle {
   getDisplayFiles: () => readonly MentionItem[];
   /** The list is still empty, but more may come. */
   isWaiting: () => boolean;
+  /** The chosen skill is on its way. What the user writes meanwhile is not for the list. */
+  isFetching: () => boolean;
   selectFile: (index: number) => void;
 }
 
@@ -57,7 +59,7 @@ interface MentionPopoverProps {
   onSelectedIndexChange: (index: number) => void;
   /** Gets the text that takes the place of the typed one. */
   onSelect: (text: string) => void;
-  onSelectSkill: (skill: ComposerSelection) => void;
+  onSelectSkill: (skill: ComposerSelection) => Promise<void>;
   onClose: () => void;
   /** What the list has to offer is known now. */
   onLoaded: () => void;
@@ -123,9 +125,9 @@ export function MentionPopover({
     else {
       setFetching(skill.deferred);
       const selection = skill.deferred ? await sources.resolve(skill) : skill;
+      if (selection) await onSelectSkill(toSelection(selection));
       setFetching(false);
       if (!selection) return;
-      onSelectSkill(toSelection(selection));
     }
     onClose();
   }
@@ -135,6 +137,7 @@ export function MentionPopover({
   useImperativeHandle(ref, () => ({
     getDisplayFiles: () => items,
     isWaiting: () => isWaiting,
+    isFetching: () => isFetching,
     selectFile: (index) => {
       const item = items[index];
       if (item) void select(item);

@@ -11,6 +11,7 @@ import {
 } from 'react';
 import { createStore, useStore } from '../../lib/store.ts';
 import { insertText } from '../input/insertText.ts';
+import { useComposition } from '../input/useComposition.ts';
 import type { ComposerSelection } from '../sending/selections.ts';
 import { MentionPopover, type MentionPopoverHandle } from './MentionPopover.tsx';
 import { findTrigger, type MentionTrigger } from './mentionTrigger.ts';
@@ -41,6 +42,7 @@ export function Mentions({ ref, field, frame, onSelectSkill, onEnter, ...rest }:
   const trigger = useStore(triggers);
   const [selectedIndex, setSelectedIndex] = useState(0);
   const popover = useRef<MentionPopoverHandle>(null);
+  const composition = useComposition(field);
   const id = useId();
   /** Enter was pressed before it was known whether there is anything to choose. */
   const isEnterDue = useRef(false);
@@ -49,16 +51,29 @@ export function Mentions({ ref, field, frame, onSelectSkill, onEnter, ...rest }:
     triggers.set(undefined);
   }, [triggers]);
 
-  /** In place of the typed mention. It may have changed while a skill was fetched. */
+  /** In place of the typed mention, if it still stands there. What was written behind it stays. */
   function replace(text: string): boolean {
     const current = triggers.get();
-    if (!field.current || !current) return false;
-    const { mentionStart, query } = current;
-    field.current.setSelectionRange(mentionStart, mentionStart + 1 + query.length);
-    insertText(field.current, text);
+    const box = field.current;
+    if (!box || !current) return false;
+    const start = current.mentionStart;
+    const end = start + 1 + current.query.length;
+    const isThere = box.value.slice(start + 1, end) === current.query;
+    if (isThere) {
+      const caret = start + text.length + Math.max(0, box.selectionStart - end);
+      box.setSelectionRange(start, end);
+      insertText(box, text);
+      box.setSelectionRange(caret, caret);
+    }
     // The new text may look like another mention.
     close();
-    return true;
+    return isThere;
+  }
+
+  async function takeSkill(skill: ComposerSelection): Promise<void> {
+    // The user may be writing on since it was chosen, or have closed this list.
+    await composition.current;
+    if (triggers.get() === trigger && replace('')) onSelectSkill(skill);
   }
 
   const move = (step: number) => {
@@ -69,6 +84,7 @@ export function Mentions({ ref, field, frame, onSelectSkill, onEnter, ...rest }:
   function keyActions(): Readonly<Record<string, () => void>> {
     const list = popover.current;
     if (!trigger || !list) return {};
+    if (list.isFetching()) return { Escape: close, Enter: () => {} };
     if (list.getDisplayFiles().length === 0) {
       return {
         Escape: close,
@@ -96,6 +112,7 @@ export function Mentions({ ref, field, frame, onSelectSkill, onEnter, ...rest }:
     follow: () => {
       const { value = '', selectionStart = 0 } = field.current ?? {};
       isEnterDue.current = false;
+      if (popover.current?.isFetching()) return;
       triggers.set(findTrigger(value, selectionStart));
       setSelectedIndex(0);
     },
@@ -150,9 +167,7 @@ export function Mentions({ ref, field, frame, onSelectSkill, onEnter, ...rest }:
         selectedIndex={selectedIndex}
         onSelectedIndexChange={setSelectedIndex}
         onSelect={replace}
-        onSelectSkill={(skill) => {
-          if (replace('')) onSelectSkill(skill);
-        }}
+        onSelectSkill={takeSkill}
         onClose={close}
         onLoaded={answerDueEnter}
         {...rest}
