@@ -22,6 +22,21 @@ test('nothing of the former account stays when another window signs in', async (
   await expect.element(page.getByRole('alert')).toHaveTextContent('wang 的空间');
 });
 
+test('whoever is signed in can open the workspace again after the cloud was out of reach', async () => {
+  let isReachable = false;
+  const summary = { scope: 'user:1', scopeName: 'lin 的空间', plans: [], orders: [], reviews: [] };
+  bridge.orvaneWorkbenchRequest = async () =>
+    isReachable ? { result: summary } : { error: '连接失败' };
+  signIn('lin');
+  bridge.orvaneGetProfile = () => Promise.reject(new Error('offline'));
+  await renderScreen(<MatrixDock />);
+  const retry = page.getByRole('button', { name: '重试' });
+  await expect.element(retry).toBeVisible();
+  isReachable = true;
+  await retry.click();
+  await expect.element(page.getByText('lin 的空间')).toBeVisible();
+});
+
 test('a half-written request survives news of the balance, also while nothing can be read', async () => {
   const lists = { plans: [], orders: [], reviews: [] };
   const summary = { scope: 'user:1', configured: true, active: true, boundCount: 1, ...lists };

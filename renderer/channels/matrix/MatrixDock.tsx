@@ -33,7 +33,7 @@ function useAccount(): string | undefined {
         const profile = await desktopBridge.orvaneGetProfile();
         if (isLatest()) setAccount(profile?.username ?? '');
       } catch {
-        if (isLatest()) setAccount((known = '') => known);
+        if (isLatest()) setAccount((known = '') => signedIn ?? known);
       }
     };
     const stopListening = listenAppEvent(appEvents.BILLING_CHANGED, () => void read());
