@@ -7,7 +7,7 @@ const NAME = '.gitignore';
 const LIMIT_BYTES = 100_000;
 
 /** One character of a name: itself, any, or one of a set such as `[a-z]`. */
-const tokens = /\\.|\[[!^]?\]?[^\]]*\]|[^]/gu;
+const tokenForms = /\\.|\[[!^]?\]?[^\]]*\]|[^]/gu;
 
 function fitsToken(character: string, token: string): boolean {
   if (token === '?') return true;
@@ -20,25 +20,37 @@ function fitsToken(character: string, token: string): boolean {
   return isListed !== isNegated;
 }
 
+interface NamePattern {
+  tokens: readonly string[];
+  /** Its first and last character, where they are plain: most names differ there already. */
+  start: string;
+  end: string;
+}
+
 interface Rule {
-  /** Names of folders on the way and of the entry, as tokens. */
-  names: readonly (readonly string[])[];
+  /** Folders on the way and the entry. */
+  names: readonly NamePattern[];
   isException: boolean;
   onlyFolders: boolean;
 }
 
-const ANY_FOLDERS: readonly string[] = ['**'];
+const plainSign = (token = '') => (token.length === 1 && !/[*?]/.test(token) ? token : '');
+
+function readName(name: string): NamePattern {
+  const tokens = name.match(tokenForms) ?? [];
+  return { tokens, start: plainSign(tokens[0]), end: plainSign(tokens.at(-1)) };
+}
+
+const ANY_FOLDERS = readName('**');
 
 function readRule(line: string): Rule[] {
   const isException = line.startsWith('!');
   const pattern = line.replace(/^!/, '').replace(/(?<!\\)\s+$/, '');
   const path = pattern.replace(/^\/|\/$/g, '');
   if (path === '' || pattern.startsWith('#')) return [];
-  const names = path
-    .split('/')
-    .map((name) => (name === '**' ? ANY_FOLDERS : (name.match(tokens) ?? [])));
+  const names = path.split('/').map((name) => (name === '**' ? ANY_FOLDERS : readName(name)));
   // "a/**" means what is in it.
-  if (names.at(-1) === ANY_FOLDERS) names.push(['*']);
+  if (names.at(-1) === ANY_FOLDERS) names.push(readName('*'));
   const isAnywhere = !pattern.replace(/\/$/, '').includes('/');
   return [
     {
@@ -49,8 +61,10 @@ function readRule(line: string): Rule[] {
   ];
 }
 
-const fitsName = (name: string, wanted: readonly string[]) =>
-  matchesItems(Array.from(name), wanted, '*', fitsToken);
+const fitsName = (name: string, { tokens, start, end }: NamePattern) =>
+  name.startsWith(start) &&
+  name.endsWith(end) &&
+  matchesItems(Array.from(name), tokens, '*', fitsToken);
 
 /** Which files the user's version control leaves out, by the `.gitignore` of each folder. */
 export class IgnoreRules {
