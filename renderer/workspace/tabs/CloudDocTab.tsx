@@ -1,10 +1,13 @@
 import type { CloudDocRef } from '../../../shared/cloudDocs.ts';
+import { accountState } from '../../account/panel/accountState.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { useLoaded } from '../../lib/useLoaded.ts';
 import { CloudDocPage } from '../bodies.tsx';
 import { TabNote } from './TabNote.tsx';
 
-const fetchUsername = async () => (await desktopBridge.orvaneGetProfile())?.username ?? '';
+/** Mostly it is known already, and nothing waits for the cloud. */
+const fetchUsername = async () =>
+  accountState.get().profile?.username ?? (await desktopBridge.orvaneGetProfile())?.username ?? '';
 
 export function CloudDocTab({ doc, close }: { doc: CloudDocRef; close: () => void }) {
   const { value: username, hasFailed } = useLoaded(doc.key, fetchUsername);

@@ -4,9 +4,11 @@ import { renderHook } from 'vitest-browser-react';
 import type { CloudDocRequest, CloudDocState } from '../../../shared/embeddedViews.ts';
 import { assistant, call, result, user } from '../../../tests/messages.ts';
 import { bridge, renderScreen } from '../../../tests/screen.tsx';
+import { accountState } from '../../account/panel/accountState.ts';
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import type { Message } from '../../agent/message.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../../shell/ui/Popover.tsx';
+import { CloudDocTab } from '../tabs/CloudDocTab.tsx';
 import { CloudDocPage } from './CloudDocPage.tsx';
 import { PreviewBrowser } from './PreviewBrowser.tsx';
 import { useAutoBrowsePreview } from './useAutoBrowsePreview.ts';
@@ -50,6 +52,14 @@ test('a popup hides the view, which then comes back to its place', async () => {
   await userEvent.keyboard('{Escape}');
   await lastBounds().toEqual(bounds);
   expect(asked('bounds').map((one) => one.bounds)).toEqual([bounds, null, bounds]);
+});
+
+test('a document opens for whoever is signed in, also when the cloud cannot say who that is', async () => {
+  accountState.set({ ...accountState.get(), profile: { username: 'lin', balance: 0 } });
+  bridge.orvaneGetProfile = () => Promise.reject(new Error('offline'));
+  const doc = { key: 'a', provider: 'tencent', url: 'https://docs.qq.com/doc/a' } as const;
+  await renderScreen(<CloudDocTab doc={doc} close={() => {}} />);
+  await expect.poll(() => asked('open')).toMatchObject([{ username: 'lin' }]);
 });
 
 test('a retry opens a new view, and the former one has no say any more', async () => {
