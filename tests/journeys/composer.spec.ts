@@ -208,12 +208,17 @@ test('a chat that works goes on, however many others are opened and whatever tak
   await chooseProvider(page, provider);
   const firstAnswer = Promise.withResolvers<void>();
   provider.replies.push({ text: '正在答第一句', endsWith: firstAnswer.promise });
+  const agents = findProcesses(application, 'nimbrel.mjs');
+  for (const agent of agents) process.kill(agent, 'SIGSTOP');
   await write(page, '第一句');
   // Still on the home, where the chat is being made.
   await page.keyboard.insertText('第二');
+  await attach(page, '甲.txt', '一');
+  for (const agent of agents) process.kill(agent, 'SIGCONT');
   await expect(page.getByText('正在答第一句')).toBeVisible();
   await page.keyboard.insertText('句');
   await expect(textBox(page)).toHaveValue('第二句');
+  await expect(page.getByRole('button', { name: '甲.txt', exact: true })).toBeVisible();
   await page.keyboard.press('Enter');
   for (let index = 0; index < 11; index++) {
     await page.getByRole('button', { name: '新对话' }).click();
@@ -223,7 +228,9 @@ test('a chat that works goes on, however many others are opened and whatever tak
   await page.evaluate(() => (location.hash = '#/configure-providers'));
   await expect(page.getByRole('heading', { level: 1 })).toBeVisible();
   firstAnswer.resolve();
-  await expect.poll(() => heardByModel()).toEqual(['第一句', '第二句']);
+  await expect
+    .poll(() => heardByModel())
+    .toEqual(['第一句', '第二句', '{"name":"甲.txt","text":"一"}']);
   await page.evaluate(() => (location.hash = '#/'));
   await expect(page.getByTitle('正在生成')).toHaveCount(0);
 });

@@ -181,16 +181,18 @@ export function TaskHome({
       // The chat has begun. To show it now would break off what is being composed.
       await composition.current;
       const isStaying = shownVisit.current !== visit;
-      // What was written on behind the sent text goes with its user.
+      for (const { id } of files) intake.remove(id);
+      // What was written on behind the sent text, and added to it, goes with its user.
       if (draft.get().startsWith(text)) {
         const rest = draft.get().slice(text.length);
         draft.write(isStaying ? rest : '');
         if (!isStaying) keptDraft(sessionId).set(rest);
       }
       if (chosen.get() === selections) chosen.set([]);
-      for (const { id } of files) intake.remove(id);
       // Who has asked for another new task stays here.
       if (isStaying) return;
+      keptFiles(sessionId).restore(intake.files.get());
+      intake.clear();
       setView('pair', { disableAnimation: true, resumeSessionId: sessionId, initialMessage });
     } catch (error) {
       tellFailure(error);
