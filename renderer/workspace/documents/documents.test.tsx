@@ -4,12 +4,14 @@ import type { DesktopBridge } from '../../../shared/bridge.ts';
 import { bridge, renderScreen } from '../../../tests/screen.tsx';
 import { smallPdf } from '../../../tests/smallPdf.ts';
 import { MessageBoxHost } from '../../shell/dialogs/MessageBoxHost.tsx';
+import { FileTab } from '../tabs/FileTab.tsx';
 import { EditablePreview } from './edit/EditablePreview.tsx';
 import { EmployeePreview } from './preview/EmployeePreview.tsx';
 
 const saveDocument = vi.fn<DesktopBridge['saveDocument']>();
 const status = vi.fn<(dirty: boolean, busy: boolean) => void>();
 const onSaved = vi.fn<(file: File) => void>();
+const readAgain = vi.fn<() => void>();
 
 beforeEach(() => {
   vi.resetAllMocks();
@@ -20,7 +22,7 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const text = () => page.getByLabelText('编辑正文');
 
 async function edit(name: string, content: BlobPart, active = true) {
-  const tab = { source: undefined, project: undefined, active, status, onSaved };
+  const tab = { source: undefined, project: undefined, active, status, onSaved, readAgain };
   const draw = (bits: BlobPart) => (
     <div className="flex h-96 flex-col">
       <EditablePreview file={new File([bits], name)} {...tab}>
@@ -90,6 +92,30 @@ test('a file that changes while nothing is typed yet is edited as it is now', as
   await text().fill('bc');
   await change('d');
   await expect.element(text()).toHaveValue('bc');
+});
+
+test('who gives up edits sees what was made of the file meanwhile', async () => {
+  let stored = 'old';
+  bridge.composerRead = async () => ({
+    path: '/project/a.txt',
+    bytes: new TextEncoder().encode(stored),
+    name: 'a.txt',
+    type: 'text/plain',
+  });
+  const tab = { path: '/project/a.txt', root: '/project' };
+  const props = { tab, quote: undefined, pick: vi.fn(), active: true, locked: false, status };
+  await renderScreen(
+    <>
+      <FileTab {...props} />
+      <MessageBoxHost />
+    </>,
+  );
+  await button('编辑').click();
+  await text().fill('mine');
+  stored = 'new';
+  await button('取消').click();
+  await button('放弃修改').click();
+  await expect.element(page.getByText('new', { exact: true })).toBeVisible();
 });
 
 test('a tab that is not on the screen ignores the key; the old text is no edit; giving up asks', async () => {

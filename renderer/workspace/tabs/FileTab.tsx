@@ -109,7 +109,7 @@ export const FileTab = memo(function FileTab({
       return <LazyCodeEditor key={content.version} {...editor} path={name} quote={quote} />;
     }
     return (
-      <EditablePreview {...editor}>
+      <EditablePreview {...editor} readAgain={() => readFrom(folder)}>
         <FilePreview file={file} active={active} fallback={fallback} />
       </EditablePreview>
     );

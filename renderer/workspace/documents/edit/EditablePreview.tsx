@@ -4,10 +4,9 @@ import { atFirstUse } from '../../../lib/atFirstUse.tsx';
 import { useStore } from '../../../lib/store.ts';
 import { explainSystemErrors } from '../../../shell/failures/systemErrors.ts';
 import { Button } from '../../../shell/ui/Button.tsx';
-import type { EditorProps } from '../../tabs/editorProps.ts';
 import { FileActions } from '../../tabs/FileActions.tsx';
 import { editableFilePattern } from './editModel.ts';
-import { EditSession } from './editSession.ts';
+import { type DocumentEditorProps, EditSession } from './editSession.ts';
 
 const loadPages = async () => (await import('./EditPages.tsx')).EditPages;
 const EditPages = atFirstUse(loadPages);
@@ -39,7 +38,7 @@ function useFocusHeir(isEditing: boolean, isBusy: boolean) {
   return heir;
 }
 
-interface EditablePreviewProps extends EditorProps {
+interface EditablePreviewProps extends DocumentEditorProps {
   /** Shown while nothing is being edited. */
   children: ReactNode;
 }

@@ -15,19 +15,24 @@ interface EditState {
   readonly note: string;
 }
 
+export interface DocumentEditorProps extends EditorProps {
+  /** Shows the file as it is on the disk by now. */
+  readAgain: () => void;
+}
+
 /** The editing of one tab's file. No failure ever costs the edits. */
 export class EditSession {
   readonly state = createStore<EditState>({ isBusy: false, isDirty: false, error: '', note: '' });
   /** Apart from the state, so that a key draws only its own field again. */
   readonly edits = createStore<Edits>(new Map());
-  #tab: EditorProps;
+  #tab: DocumentEditorProps;
   #isAsking = false;
 
-  constructor(tab: EditorProps) {
+  constructor(tab: DocumentEditorProps) {
     this.#tab = tab;
   }
 
-  follow(tab: EditorProps): void {
+  follow(tab: DocumentEditorProps): void {
     const isChanged = tab.file !== this.#tab.file;
     this.#tab = tab;
     const { model, isDirty } = this.state.get();
@@ -78,7 +83,10 @@ export class EditSession {
     this.#isAsking = true;
     const isConfirmed = !this.state.get().isDirty || (await confirmDiscarding());
     this.#isAsking = false;
-    if (isConfirmed && !this.state.get().isBusy) this.#leave('');
+    if (!isConfirmed || this.state.get().isBusy) return;
+    this.#leave('');
+    // While there were edits, nothing that a run has made of the file was shown.
+    this.#tab.readAgain();
   }
 
   /** After a copy the file itself is as it was, so the edits remain unsaved. */
