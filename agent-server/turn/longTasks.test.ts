@@ -131,6 +131,24 @@ test('a long conversation is summarised for a much smaller model, and a paste to
   expect(small.accepted.map(knowsTask)).not.toContain(false);
 });
 
+test('a chat goes on after its database has lost a message', async () => {
+  const played = await playProvider(({ messages }) => {
+    const hasCall = messages.every(
+      ({ role }, at) => role !== 'tool' || /tool|assistant/.test(messages[at - 1]?.['role']),
+    );
+    if (!hasCall) return refuse("messages with role 'tool' must follow 'tool_calls'");
+    return deltas(messages.length < 3 ? { tool_calls: [readCall()] } : { content: 'Done' });
+  });
+  const agent = testAgent(opened);
+  const id = agent.newSession(await agent.addProvider(played.url));
+  await agent.say(id, TASK);
+  const [, call] = opened.store.messages(id);
+  opened.database.run('DELETE FROM messages WHERE session_id = ? AND id = ?', id, call!.id);
+  opened.store.dropMessages(id);
+  expect(await agent.say(id, 'go on')).toBe('end_turn');
+  expect(played.refused).toHaveLength(0);
+});
+
 test('a summary that breaks off is asked for again, since nobody has seen it', async () => {
   const summaries = [[{ choices: [{ delta: { content: 'Half' } }] }], deltas({ content: 'Whole' })];
   const played = await playProvider((body) =>

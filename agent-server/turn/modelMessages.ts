@@ -175,6 +175,20 @@ function latestTurns(messages: readonly ModelMessage[], tokens: number): readonl
 }
 
 const LEFT_OUT_RESULT: ModelPart[] = [{ type: 'text', text: '[An old result, left out.]' }];
+
+/** Providers refuse a result whose call is gone, as a damaged database may have lost it. */
+export function withoutStrayResults(messages: readonly ModelMessage[]): ModelMessage[] {
+  return messages.map((message, index) => {
+    const before = messages[index - 1]?.parts ?? [];
+    const isStray = (part: ModelPart) =>
+      part.type === 'tool_result' &&
+      !before.some((call) => call.type === 'tool_call' && call.id === part.callId);
+    if (!message.parts.some(isStray)) return message;
+    const parts = message.parts.flatMap((part) => (isStray(part) ? LEFT_OUT_RESULT : [part]));
+    return { ...message, parts };
+  });
+}
+
 const LEFT_OUT_TEXT: ModelPart = { type: 'text', text: '[An earlier message, left out.]' };
 
 const LEFT_OUT = '\n[… left out …]\n';

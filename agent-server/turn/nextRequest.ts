@@ -8,6 +8,7 @@ import {
   latestWithin,
   requestTokens,
   toModelMessages,
+  withoutStrayResults,
 } from './modelMessages.ts';
 import { fitSystem, fitTools } from './smallContext.ts';
 import { type ExtensionInstructions, type PromptSection, systemPrompt } from './systemPrompt.ts';
@@ -78,7 +79,8 @@ export async function buildNextRequest(
     ...(typeof temperature === 'number' && { temperature }),
   };
   const room = conversationRoom(model.contextLimit, requestTokens(request));
-  const all = toModelMessages(store.messages(session.id), model.seesImages, model.provider);
+  const said = store.messages(session.id);
+  const all = withoutStrayResults(toModelMessages(said, model.seesImages, model.provider));
   const messages = latestWithin(all, room);
   const isShortened = messages.length < all.length;
   const isForgetful = earlierTokens(messages) < earlierTokens(all);
