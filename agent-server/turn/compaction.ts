@@ -173,10 +173,11 @@ async function compactOnce(
   if (!last || messages.length === 0) return false;
   life.waitFor('正在整理较早的对话');
   const { message, usage, reason } = await summarise(services, session, messages, run, life, wish);
-  const summary = textOf(message).trim();
+  const hasFailed = reason === 'refusal' || message.metadata.fallbackContent;
+  const summary = hasFailed ? '' : textOf(message).trim();
   const { contextLimit } = await chooseModel(services, session);
   const limit = await readCompactionLimit(services, session.id);
-  if (!summary || reason === 'refusal') throw new Error('没有得到摘要，对话保持原样。');
+  if (!summary) throw new Error('没有得到摘要，对话保持原样。');
 
   store.saveMessage(session.id, {
     id: `msg_${randomUUID()}`,

@@ -161,10 +161,14 @@ test('a summary that breaks off is asked for again, since nobody has seen it', a
   expect(JSON.stringify(played.accepted.at(-1))).toMatch(/Whole.*go on/);
 });
 
-test('a summary that the provider refuses halfway stands for nothing', async () => {
-  const half = [{ choices: [{ delta: { content: 'Half' }, finish_reason: 'content_filter' }] }];
+test.for([
+  { end: 'is refused halfway', delta: { content: 'Half' }, finish_reason: 'content_filter' },
+  { end: 'ends in thoughts', delta: { reasoning_content: 'Hm' }, finish_reason: 'length' },
+])('a summary that $end stands for nothing', async ({ delta, finish_reason }) => {
   const played = await playProvider((body) =>
-    isSummaryRequest(body) ? half : deltas({ content: 'Done' }),
+    isSummaryRequest(body)
+      ? [{ choices: [{ delta, finish_reason }] }]
+      : deltas({ content: 'Done' }),
   );
   const agent = testAgent(opened);
   const id = agent.newSession(await agent.addProvider(played.url));
