@@ -165,6 +165,20 @@ test('behind a long list, what came of the chosen videos is one press away', asy
   await expect.element(figures).toBeInViewport();
 });
 
+test('a new folder is named at once, and a half-written name survives a look at the list', async () => {
+  playCloud(({ operation }) =>
+    operation === 'assets' ? { records: [], pages: 1, total: 0 } : accounts('one'),
+  );
+  await renderScreen(<MatrixApp account="lin" onClose={() => {}} />);
+  await button('素材库').click();
+  await button('新建文件夹').click();
+  await userEvent.keyboard('summer');
+  await button('收起新建').click();
+  await button('新建文件夹').click();
+  await userEvent.keyboard(' 2027');
+  await expect.element(page.getByLabelText('文件夹名称')).toHaveValue('summer 2027');
+});
+
 test('a video is looked at in the browser without being chosen', async () => {
   const open = vi.fn(async () => 'opened' as const);
   bridge.openExternal = open;

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type Ref, useState } from 'react';
 import type { MatrixAsset } from '../../../../shared/matrix.ts';
 import { showConfirmDialog } from '../../../shell/dialogs/messageBox.ts';
 import { Button } from '../../../shell/ui/Button.tsx';
@@ -26,9 +26,10 @@ interface FolderFormProps {
   /** Where the new folder is made. */
   folderId: string;
   onChanged: () => void;
+  nameField: Ref<HTMLInputElement> | undefined;
 }
 
-export function FolderForm({ assetType, folderId, onChanged }: FolderFormProps) {
+export function FolderForm({ assetType, folderId, onChanged, nameField }: FolderFormProps) {
   const { busy } = useMatrixWorkspace();
   const [folderName, setFolderName] = useState('');
   const change = useChange(() => {
@@ -45,6 +46,7 @@ export function FolderForm({ assetType, folderId, onChanged }: FolderFormProps) 
       }}
     >
       <Input
+        ref={nameField}
         aria-label="文件夹名称"
         placeholder="文件夹名称"
         maxLength={LONGEST_NAME}

@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import type { MatrixAsset } from '../../../../shared/matrix.ts';
 import { Button } from '../../../shell/ui/Button.tsx';
 import { FilterButton } from '../../../shell/ui/FilterButton.tsx';
@@ -34,6 +35,7 @@ export function AssetsTab() {
   const { kinds, ...choice } = useAssetChoice();
   const [isUploading, setUploading] = useState(false);
   const [makesFolder, setMakesFolder] = useState(false);
+  const folderName = useRef<HTMLInputElement>(null);
   return (
     <div className="grid grid-cols-1 gap-2 text-sm">
       <div className="flex items-center gap-1">
@@ -44,7 +46,10 @@ export function AssetsTab() {
             size="xs"
             variant="outline"
             aria-expanded={makesFolder}
-            onClick={() => setMakesFolder(!makesFolder)}
+            onClick={() => {
+              flushSync(() => setMakesFolder(!makesFolder));
+              folderName.current?.focus();
+            }}
           >
             {makesFolder ? '收起新建' : '新建文件夹'}
           </Button>
@@ -68,6 +73,7 @@ export function AssetsTab() {
         {...choice}
         manage
         makesFolder={makesFolder}
+        folderNameField={folderName}
         drawTools={
           info.canManage
             ? (onChanged) => <SelectionTools selected={choice.selected} onChanged={onChanged} />

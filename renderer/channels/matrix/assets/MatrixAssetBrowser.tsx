@@ -1,5 +1,5 @@
 import { ChevronRight, Film, Folder, ImageIcon, Play } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, type Ref, useState } from 'react';
 import type { MatrixAsset } from '../../../../shared/matrix.ts';
 import { desktopBridge } from '../../../agent/bridge.ts';
 import { classes } from '../../../shell/classes.ts';
@@ -23,6 +23,7 @@ interface MatrixAssetBrowserProps {
   manage?: boolean;
   /** Asks for the name of a new folder in the one that is shown. */
   makesFolder?: boolean;
+  folderNameField?: Ref<HTMLInputElement>;
   /** What can be done with the selection. It stays in reach while the list is longer than the panel. */
   drawTools?: ((onChanged: () => void) => ReactNode) | undefined;
 }
@@ -39,6 +40,7 @@ export function MatrixAssetBrowser({
   onPick,
   manage = false,
   makesFolder = false,
+  folderNameField,
   drawTools,
 }: MatrixAssetBrowserProps) {
   const [path, setPath] = useState<readonly PathEntry[]>([]);
@@ -90,7 +92,12 @@ export function MatrixAssetBrowser({
       </nav>
       {/* Hidden, it keeps a half-written name. */}
       <div hidden={!makesFolder}>
-        <FolderForm assetType={assetType} folderId={folderId} onChanged={startAnew} />
+        <FolderForm
+          assetType={assetType}
+          folderId={folderId}
+          onChanged={startAnew}
+          nameField={folderNameField}
+        />
       </div>
       <div>
         <ul className="grid grid-cols-1 gap-x-3 border-t @min-[370px]:grid-cols-2">
