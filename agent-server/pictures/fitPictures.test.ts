@@ -53,3 +53,14 @@ test('a large photo goes out small, held as it was; a drawing gets a white groun
     { size: [2_000, 1_333], first: 40, isTurned: true },
   ]);
 });
+
+test('a screenshot that would be a larger file as a JPEG is made smaller all the same', async () => {
+  const points = new Uint8Array(2_560 * 1_600 * 4).map((_, at) =>
+    at % 4 === 3 || ((at >> 2) % 2_560) % 7 < 3 ? 255 : 0,
+  );
+  const shot = Buffer.from(new PhotonImage(points, 2_560, 1_600).get_bytes()).toString('base64');
+  const [part] = await sent(picture(shot));
+  const data = part?.type === 'image' ? part.data : '';
+  expect(data.length).toBeGreaterThan(shot.length);
+  expect(PhotonImage.new_from_byteslice(Buffer.from(data, 'base64')).get_width()).toBe(2_000);
+});

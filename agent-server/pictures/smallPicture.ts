@@ -45,7 +45,9 @@ async function scale({ data }: Picture, signal: AbortSignal): Promise<Picture | 
   const jpeg = await runInThread<ScalingJobs, 'scale'>(program, 'scale', [bytes], limit);
   if (!jpeg) return undefined;
   const small = Buffer.from(jpeg).toString('base64');
-  return small.length < data.length ? { data: small, mimeType: 'image/jpeg' } : undefined;
+  // A small file is here for its long sides, which providers refuse among many pictures.
+  const isOfUse = data.length <= LARGE || small.length < data.length;
+  return isOfUse ? { data: small, mimeType: 'image/jpeg' } : undefined;
 }
 
 /** A picture as providers take it; one that cannot be made smaller stays as it is. */
