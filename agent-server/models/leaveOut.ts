@@ -100,6 +100,7 @@ function findSuspects(refused: Refused, messages: readonly ModelMessage[]): Mode
   if (!last) return [];
   const pictures = messages.flatMap(({ parts }) => picturesIn(parts));
   const latest = picturesIn(last.parts);
+  const earlier = pictures.slice(0, pictures.length - latest.length);
   // What was said before got no answer.
   const unanswered = last.parts
     .slice(0, Math.max(newestText(last), 0))
@@ -107,7 +108,7 @@ function findSuspects(refused: Refused, messages: readonly ModelMessage[]): Mode
   const results = last.parts.filter(({ type }) => type === 'tool_result');
   const isLong = JSON.stringify(results).length > LONG_RESULT;
   const groups = {
-    size: [pictures.slice(0, -1), pictures],
+    size: [latest.length > 1 ? earlier : [], pictures.slice(0, -1), pictures],
     pictures: [latest, pictures],
     content: [unanswered, results, pictures],
     // What is too long is better shortened.

@@ -206,6 +206,16 @@ test.for<Row>([
   expect(told).toHaveLength(row.told ? 1 : 0);
 });
 
+test('where a request may hold only some pictures, the latest message keeps all of its own', async () => {
+  const played = await playProvider(refuseIf(/(data:image.*){4}/, 'Too many images: at most 3'));
+  const agent = testAgent(opened);
+  const id = agent.newSession(await agent.addProvider(played.url));
+  const [one, two, three, four] = ['A', 'B', 'C', 'D'].map((end) => picture(`iVBORw0KGgo${end}`));
+  await agent.say(id, 'Look', one!, two!);
+  await agent.say(id, 'Compare these', three!, four!);
+  expect(JSON.stringify(played.accepted.at(-1)).match(/(?<=Ggo)[A-D]/g)).toEqual(['C', 'D']);
+});
+
 const NOW = Date.parse('2026-01-02T03:00:00Z');
 
 test.for<[headers: Record<string, string>, error: object, seconds: number | undefined]>([
