@@ -37,6 +37,40 @@ test('the shown slides under their numbers', async () => {
   expect(await extract(slides)).toBe(text);
 });
 
+test('points have their bullets and numbers, which count on within one text', async () => {
+  const numbered = (type: string, more = '') => `<a:buAutoNum type="${type}"${more}/>`;
+  const point = ([text, bullet, level]: readonly [string, string, number?]) =>
+    `<a:p><a:pPr lvl="${level ?? 0}">${bullet}</a:pPr><a:r><a:t>${text}</a:t></a:r></a:p>`;
+  const first = [
+    ['选址', numbered('arabicPeriod')],
+    ['看房', numbered('alphaLcParenR'), 1],
+    ['签约', numbered('alphaLcParenR'), 1],
+    ['', numbered('arabicPeriod')],
+    ['装修', numbered('arabicPeriod')],
+    ['设计', numbered('alphaLcParenR'), 1],
+    ['说明', '<a:buNone/>'],
+    ['开业', numbered('arabicPeriod')],
+    ['宣传', '<a:buFont typeface="Wingdings"/><a:buChar char="&#xA7;"/>'],
+  ] as const;
+  const second = [['试营业', numbered('ea1ChsPlain', ' startAt="3"')]] as const;
+  const texts = [first, second].map(
+    (points) => `<p:txBody>${points.map(point).join('')}</p:txBody>`,
+  );
+  const content = slide([]).replace('</p:sld>', `${texts.join('')}$&`);
+  expect((await extract([content])).split('\n')).toEqual([
+    '第 1 页',
+    '1. 选址',
+    'a) 看房',
+    'b) 签约',
+    '2. 装修',
+    'a) 设计',
+    '说明',
+    '1. 开业',
+    '▪ 宣传',
+    '三 试营业',
+  ]);
+});
+
 test('what a speaker is to say, and comments, follow their slide, whose number is no text', async () => {
   const shape = (type: string, text: string) =>
     `<p:sp><p:ph type="${type}"/><a:p><a:r><a:t>${text}</a:t></a:r></a:p></p:sp>`;

@@ -7,7 +7,8 @@ import {
   withOwnBudget,
 } from './officePackage.ts';
 import { readSlideNotes } from './slideNotes.ts';
-import { officeTextBudget, relationshipId, textOfParagraphs, xmlElements } from './xmlParts.ts';
+import { textOfSlide } from './slideLists.ts';
+import { officeTextBudget, relationshipId, xmlElements } from './xmlParts.ts';
 import { spellStruck } from './struckText.ts';
 
 const MOST_SLIDES = 150;
@@ -34,7 +35,7 @@ export async function extractPptxText(
     if (!content) throw new Error('缺少幻灯片内容。');
     if (/^(?:0|false)$/.test(content.documentElement?.getAttribute('show') ?? '')) continue;
     const notes = await readSlideNotes(extras, path);
-    const text = [textOfParagraphs(content), ...notes].filter(Boolean).join('\n');
+    const text = [textOfSlide(content), ...notes].filter(Boolean).join('\n');
     if (text) texts.push(`第 ${index + 1} 页\n${text}`);
   }
   return spellStruck(texts.join('\n\n'));

@@ -12,6 +12,7 @@ import {
   withOwnBudget,
 } from '../officePackage.ts';
 import { readNamedTables } from '../formulas/tableNames.ts';
+import { readSlideLooks } from '../slideLists.ts';
 import { readWord } from '../word/wordReading.ts';
 import { relationshipId, xmlAttributeByLocalName, xmlElements, xmlText } from '../xmlParts.ts';
 import { typedMarks } from './amounts.ts';
@@ -82,7 +83,9 @@ async function loadSlides(file: OfficePackage, edits: Edits): Promise<EditPage[]
   for (const [path] of await findListedParts(file, main, entries, SLIDE_PATH)) {
     const slide = await readRequiredPart(file, path);
     const name = `第 ${pages.length + 1} 页`;
-    const content = { document: slide, path, name, isPresentation: true };
+    const looks = readSlideLooks(slide);
+    const lookOf = (paragraph: Element) => looks.get(paragraph) ?? {};
+    const content = { document: slide, path, name, isPresentation: true, lookOf };
     pages.push(readParagraphs(content, edits));
     writeIfEdited(file, path, slide, edits);
   }

@@ -115,12 +115,12 @@ export interface ParagraphPart {
   readonly path: string;
   readonly name: string;
   readonly isPresentation: boolean;
-  readonly lookOf?: LookOf;
+  readonly lookOf: LookOf;
 }
 
 /** The texts of a Word body or a slide as they were read. The edits are made in its document. */
 export function readParagraphs(
-  { document, path, name, isPresentation, lookOf = () => ({}) }: ParagraphPart,
+  { document, path, name, isPresentation, lookOf }: ParagraphPart,
   edits: Edits,
 ): EditPage {
   const fields = findGroups(document, lookOf).map(({ text, copies, struckOut, look }, index) => {

@@ -7,6 +7,7 @@ import {
   SLIDE_PATH,
   withOwnBudget,
 } from '../officePackage.ts';
+import { readSlideLooks, type SlideLooks } from '../slideLists.ts';
 import { readSlideNotes } from '../slideNotes.ts';
 import {
   childElements,
@@ -33,22 +34,27 @@ function listShapes(group: Element): Element[] {
   });
 }
 
-function readTexts(shape: Element, reader: BlockReader): PreviewBlock[] {
+function readTexts(shape: Element, reader: BlockReader, looks: SlideLooks): PreviewBlock[] {
   const isTitle = xmlElements(shape, 'ph').some((role) =>
     TITLE.test(role.getAttribute('type') ?? ''),
   );
   return xmlParagraphs(shape)
-    .map((paragraph) => reader.readText([paragraph]))
-    .filter(Boolean)
-    .map((text) => ({ kind: isTitle ? 'heading' : 'paragraph', text }));
+    .map((paragraph): PreviewBlock & { text: string } => {
+      const text = reader.readText([paragraph]);
+      return isTitle
+        ? { kind: 'heading', text }
+        : { kind: 'paragraph', text, ...looks.get(paragraph) };
+    })
+    .filter(({ text }) => text);
 }
 
 async function readShape(
   shape: Element,
   reader: BlockReader,
   targets: ReadonlyMap<string, string>,
+  looks: SlideLooks,
 ): Promise<PreviewBlock[]> {
-  if (shape.localName === 'sp') return readTexts(shape, reader);
+  if (shape.localName === 'sp') return readTexts(shape, reader, looks);
   if (shape.localName === 'pic') return reader.loadEmbeddedImages(shape, targets);
   if (shape.localName !== 'graphicFrame') return [];
   return xmlElements(shape, 'tbl').map((table) => reader.readTable(table));
@@ -68,10 +74,13 @@ export async function parsePptxPreview(file: OfficePackage): Promise<DocumentPre
   for (const path of ids.map((id) => slidePaths.get(id) ?? '')) {
     const slide = SLIDE_PATH.test(path) && (await readXmlPart(file, path));
     const [tree] = slide ? xmlElements(slide, 'spTree') : [];
-    if (!tree) continue;
+    if (!slide || !tree) continue;
     const targets = await readPartRelationships(file, path);
+    const looks = readSlideLooks(slide);
     const blocks: PreviewBlock[][] = [];
-    for (const shape of listShapes(tree)) blocks.push(await readShape(shape, reader, targets));
+    for (const shape of listShapes(tree)) {
+      blocks.push(await readShape(shape, reader, targets, looks));
+    }
     const notes = (await readSlideNotes(extras, path)).map((text): PreviewBlock => {
       return { kind: 'note', text: reader.join([text]) };
     });

@@ -58,7 +58,7 @@ const readLevels = (parent: Element) =>
     (level) => [Number(xmlAttributeByLocalName(level, 'ilvl')), readLevel(level)] as const,
   );
 
-function showBullet({ pattern, font }: ListLevel): string {
+export function showBullet(pattern: string, font: string): string {
   const sign = pattern.trim();
   if (!sign) return '';
   const picture = showSymbol(font, sign.charCodeAt(0));
@@ -115,7 +115,7 @@ export class ListLabels {
     for (let below = depth + 1; below < MOST_LEVELS; below += 1) {
       if (depth < (levels.get(below)?.restartsBelow ?? below)) counts[below] = undefined;
     }
-    if (level.spelling === 'bullet') return showBullet(level);
+    if (level.spelling === 'bullet') return showBullet(level.pattern, level.font);
     return level.pattern
       .replace(/%([1-9])/g, (_, place: string) => {
         const above = levels.get(Number(place) - 1);

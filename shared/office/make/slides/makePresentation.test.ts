@@ -1,6 +1,7 @@
 import JSZip from 'jszip';
 import { expect, test } from 'vitest';
 import { findMisplaced } from '../../../../tests/officeFiles.ts';
+import { loadOfficeDocument } from '../../edit/officeDocument.ts';
 import { openOfficePackage } from '../../preview/officePreview.ts';
 import { childElements, parseXml, xmlElements } from '../../xmlParts.ts';
 import { makePresentation } from './makePresentation.ts';
@@ -28,6 +29,15 @@ test('points that do not fit go on under the same title, and none is lost', asyn
     blocks.flatMap((block) => (block.kind === kind && 'text' in block ? block.text : []));
   expect(texts('heading')).toEqual(['进展', '进展（续）', '进展（续）']);
   expect(texts('paragraph')).toEqual(bullets);
+});
+
+test('the preview and the editor show the levels of points', async () => {
+  const slide = { title: '进展', bullets: ['选址', '  看房'] };
+  const points = [{ label: '•' }, { label: '–', depth: 1 }];
+  const [page] = await pagesOf(slide);
+  expect(page!.blocks.slice(1)).toMatchObject(points);
+  const { pages } = await loadOfficeDocument(await make(slide), 'pptx');
+  expect(pages[1]!.fields.slice(1)).toMatchObject(points);
 });
 
 test('a long table goes on with its headings', async () => {
