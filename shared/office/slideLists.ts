@@ -45,7 +45,8 @@ function readLooks(paragraphs: readonly Element[]): [Element, ParagraphLook][] {
   const counts: (Count | undefined)[] = [];
   return paragraphs.map((paragraph) => {
     const [settings] = childElements(paragraph, 'pPr');
-    const depth = Number(settings?.getAttribute('lvl')) || 0;
+    const level = settings?.getAttribute('lvl') ?? '';
+    const depth = /^[0-8]$/.test(level) ? Number(level) : 0;
     const [numbered] = settings ? childElements(settings, 'buAutoNum') : [];
     const last = counts[depth];
     counts.length = depth;

@@ -48,7 +48,7 @@ test('points have their bullets and numbers, which count on within one text', as
     ['', numbered('arabicPeriod')],
     ['装修', numbered('arabicPeriod')],
     ['设计', numbered('alphaLcParenR'), 1],
-    ['说明', '<a:buNone/>'],
+    ['说明', '<a:buNone/>', 4_294_967_296],
     ['开业', numbered('arabicPeriod')],
     ['宣传', '<a:buFont typeface="Wingdings"/><a:buChar char="&#xA7;"/>'],
   ] as const;
