@@ -5,6 +5,7 @@ import { bridge, renderScreen } from '../../../tests/screen.tsx';
 import { smallPdf } from '../../../tests/smallPdf.ts';
 import { MessageBoxHost } from '../../shell/dialogs/MessageBoxHost.tsx';
 import { FileTab } from '../tabs/FileTab.tsx';
+import type { WorkspaceTab } from '../tabs/workspaceTabs.ts';
 import { EditablePreview } from './edit/EditablePreview.tsx';
 import { EmployeePreview } from './preview/EmployeePreview.tsx';
 
@@ -116,6 +117,27 @@ test('who gives up edits sees what was made of the file meanwhile', async () => 
   await button('取消').click();
   await button('放弃修改').click();
   await expect.element(page.getByText('new', { exact: true })).toBeVisible();
+});
+
+test('edits that were begun while a file was read again outlive that file', async () => {
+  const stored = { path: '/project/a.txt', name: 'a.txt', type: 'text/plain' };
+  bridge.composerRead = async () => ({ ...stored, bytes: new TextEncoder().encode('old') });
+  const props = { quote: undefined, pick: vi.fn(), active: true, status };
+  const draw = (tab: WorkspaceTab, locked: boolean) => (
+    <FileTab tab={tab} locked={locked} {...props} />
+  );
+  const tab = { path: '/project/a.txt', root: '/project' };
+  const screen = await renderScreen(draw(tab, false));
+  await button('编辑').click();
+  const reading = Promise.withResolvers<never>();
+  bridge.composerRead = () => reading.promise;
+  const again = { ...tab };
+  await screen.rerender(draw(again, false));
+  await text().fill('mine');
+  await screen.rerender(draw(again, true));
+  reading.reject(new Error('ENOENT: no such file or directory'));
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  await expect.element(text()).toHaveValue('mine');
 });
 
 test('a tab that is not on the screen ignores the key; the old text is no edit; giving up asks', async () => {

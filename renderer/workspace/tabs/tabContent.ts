@@ -72,8 +72,9 @@ export function useTabContent(
     last?.reading.tab.path === reading.tab.path && last.reading.folder === reading.folder;
   const shown = isSameFile && !reading.isFresh && last.content.file ? last.content : undefined;
   const update = useEffectEvent(async (content: TabContent) => {
+    if (shown && locked) return shown;
     if (!shown?.file || !content.file) return content;
-    return locked || (await holdsTheSame(shown.file, content.file)) ? shown : content;
+    return (await holdsTheSame(shown.file, content.file)) ? shown : content;
   });
   useEffect(() => {
     if (reading.tab.file) return;
