@@ -298,7 +298,7 @@ export class Calculation {
         return argument?.kind === 'reference' ? moved(argument, at.formula) : undefined;
       },
     };
-    const result = takesRanges ? workOnAll(work, given) : work(given);
+    const result = takesRanges ? workOnAll(name, work, given) : work(given);
     if (!isArea(result)) return requireShort(result);
     const read = (row: number, column: number) => {
       this.#count(1);
@@ -363,8 +363,11 @@ function operateOnAll(operator: string, left: Operand, right: Operand): Operand 
   );
 }
 
+/** In a plain formula spreadsheets disagree on what these make of a range. */
+const CHOOSE_ONE = new Set(['IF', 'IFS', 'SWITCH', 'CHOOSE', 'IFERROR', 'IFNA']);
+
 /** A function that wants a single value and is given a range works on each of its values. */
-function workOnAll(work: FormulaFunction, given: Arguments): Operand {
+function workOnAll(name: string, work: FormulaFunction, given: Arguments): Operand {
   const operands = new Map<number, Operand>();
   const ranges = new Set<Area>();
   const workAt = (row: number, column: number): Operand => {
@@ -383,6 +386,7 @@ function workOnAll(work: FormulaFunction, given: Arguments): Operand {
   } catch (error) {
     if (!(error instanceof CellError) || ranges.size === 0) throw error;
   }
+  if (CHOOSE_ONE.has(name)) throw new UnknownResult();
   return joinAreas([...ranges], (row, column) => {
     const result = workAt(row, column);
     return requireShort(isArea(result) ? pick(result, row, column) : result);

@@ -48,9 +48,23 @@ export function areaOf(rows: readonly (readonly Value[])[]): Area {
   };
 }
 
+const MOST_CALCULATED = 100_000;
+
+/** How far an area has values. A calculation such as `A1:A99=""` has them also beyond what is used. */
+export function extentOf(area: Area): { height: number; width: number } {
+  const { height, width, usedHeight, usedWidth } = area;
+  const goesOn =
+    (usedHeight < height && area.at(usedHeight, 0) !== null) ||
+    (usedWidth < width && area.at(0, usedWidth) !== null);
+  if (!goesOn) return { height: usedHeight, width: usedWidth };
+  if (height * width > MOST_CALCULATED) throw new UnknownResult();
+  return { height, width };
+}
+
 export function* valuesIn(area: Area): Generator<Value> {
-  for (let row = 0; row < area.usedHeight; row++) {
-    for (let column = 0; column < area.usedWidth; column++) yield area.at(row, column);
+  const { height, width } = extentOf(area);
+  for (let row = 0; row < height; row++) {
+    for (let column = 0; column < width; column++) yield area.at(row, column);
   }
 }
 

@@ -61,7 +61,8 @@ const readLevels = (parent: Element) =>
 export function showBullet(pattern: string, font: string): string {
   const sign = pattern.trim();
   if (!sign) return '';
-  const picture = showSymbol(font, sign.charCodeAt(0));
+  // A character that the font has no place for is shown as itself.
+  const picture = /^[!-\u00FF\uF020-\uF0FF]/.test(sign) && showSymbol(font, sign.charCodeAt(0));
   if (picture) return picture;
   // Some fonts have a ring in the place of this letter, and it is meant as one.
   if (sign === 'o') return '◦';

@@ -2,6 +2,7 @@ import {
   type Area,
   CellError,
   compare,
+  extentOf,
   type Operand,
   toTruth,
   UnknownResult,
@@ -33,8 +34,9 @@ function findPlace(wanted: Value, list: Area, order: number, hasWildcards = true
   if (wanted instanceof CellError) throw wanted;
   const pattern =
     hasWildcards && typeof wanted === 'string' && /[*?~]/.test(wanted) && wildcardPattern(wanted);
+  const { height } = extentOf(list);
   let found = -1;
-  for (let row = 0; row < list.usedHeight; row++) {
+  for (let row = 0; row < height; row++) {
     const value = list.at(row, 0);
     if (typeof value !== typeof (wanted ?? 0) || value instanceof CellError) continue;
     if (order === 0) {

@@ -20,7 +20,7 @@ import {
 } from './arguments.ts';
 
 /** Numbers in Chinese characters, and other parts that the library leaves out or shows in its own way. */
-const UNKNOWN_FORMAT = /\[dbnum|上午|(?<!a)aaa(?!a)/i;
+const UNKNOWN_FORMAT = /\[dbnum|上午|(?<!a)aaa(?!a)|^(?=.*aaaa).*(?:mmm|ddd|am\/pm)/i;
 
 function formatted(given: Arguments): string {
   const value = given.value(0);
