@@ -122,6 +122,8 @@ test('a search takes patterns and single files, and leaves out what version cont
   expect(await search('function \\w+\\(')).toEqual(['src/a.ts:1: export function readAll(x) {}']);
   expect(await search('const|let', 'src/a.ts')).toEqual(['a.ts:2: const f = readAll(y);']);
   expect(await search('^keep|发票.*g$')).toEqual(['发票 1.png', 'logs/keep.log']);
+  // Not all that lies below a folder of that name.
+  expect(await search('src|const f')).toEqual([line]);
   expect(await search('{}\nconst')).not.toContain('Nothing found.');
   expect(await search('src/*.ts')).toEqual(['src/a.ts']);
   expect(await search('**/*.{png,ts}')).toEqual(['发票 1.png', 'src/a.ts']);

@@ -210,10 +210,12 @@ async function readFolder(folder: string, above: IgnoreRules | undefined, asked:
 
 /** Null for a file that has text, but none that a search among others could see. */
 async function readText(path: string): Promise<string | null | undefined> {
-  const { size } = await stat(path).catch(() => ({ size: 0 }));
+  const { size, blocks } = await stat(path).catch(() => ({ size: 0, blocks: 0 }));
   // Files of the system that claim to be empty may be endless, or wait for something to happen.
   if (size === 0) return undefined;
   const isWhole = size <= SEARCHED_FILE_BYTES;
+  // To read a part of what lies only in the cloud may fetch all of it.
+  if (!isWhole && blocks === 0) return DOCUMENT.test(path) ? null : undefined;
   const reading = isWhole ? readFile(path) : buffer(createReadStream(path, { end: SAMPLE_BYTES }));
   const bytes = await reading.catch(() => Buffer.of(0));
   const text = decodeText(bytes, { isStart: !isWhole })?.text;

@@ -145,7 +145,8 @@ export class TextSearch {
       for (const { path, content } of waiting) {
         if (content !== undefined)
           this.#expressed.push(...linesWith(path, content, (line) => line.search(expression)));
-        else if (expression.test(fileName(path)) || expression.test(path))
+        // Else all that lies below a folder of such a name would be found.
+        else if (expression.test(expression.source.includes('/') ? path : fileName(path)))
           this.#expressed.push(path);
       }
     });

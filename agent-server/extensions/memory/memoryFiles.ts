@@ -161,13 +161,13 @@ export async function removeMemory(
   category: string,
   line: string | undefined,
 ): Promise<boolean> {
-  const before = await readCategory(folder, category);
   if (line === undefined) {
-    if (!(await findEntry(pathOf(folder, category)))) return false;
-    await rm(pathOf(folder, category));
+    const path = pathOf(folder, category);
+    if (!(await hasFile(path))) return false;
+    await rm(path);
     return true;
   }
-  const lines = before.split('\n');
+  const lines = (await readCategory(folder, category)).split('\n');
   const kept = lines.filter((known) => memoryKey(known) !== memoryKey(line));
   if (kept.length === lines.length) return false;
   await writeCategory(folder, category, kept.join('\n'));
