@@ -172,6 +172,7 @@ function Conversation({
                 submitElicitationResponse={stream.submitElicitationResponse}
                 hidePendingElicitation
                 employee={employee}
+                runsElsewhere={session?.runs_elsewhere}
               />
             </div>
           </SearchView>

@@ -26,6 +26,8 @@ export function startAttempt(state: ChatSessionState, attemptId: string): void {
   state.lastRunActivityAt = Date.now();
   state.chatState = 'streaming';
   state.sessionLoadError = undefined;
+  // The latest turn is this window's own from now on.
+  if (state.session?.runs_elsewhere) state.session = { ...state.session, runs_elsewhere: false };
   state.notifications = SharedList.of();
 }
 

@@ -124,6 +124,7 @@ export const MessageList = memo(function MessageList({
   submitElicitationResponse,
   hidePendingElicitation,
   employee,
+  runsElsewhere,
 }: MessageListProps) {
   /** How many pieces stood behind the fold when the middle was asked for. */
   const [behindFold, setBehindFold] = useState<number>();
@@ -164,8 +165,16 @@ export const MessageList = memo(function MessageList({
       submitElicitationResponse,
       hidePendingElicitation,
       employee,
+      runsElsewhere,
     }),
-    [sessionId, onMessageUpdate, submitElicitationResponse, hidePendingElicitation, employee],
+    [
+      sessionId,
+      onMessageUpdate,
+      submitElicitationResponse,
+      hidePendingElicitation,
+      employee,
+      runsElsewhere,
+    ],
   );
   return (
     <ConversationScopeContext value={scope}>

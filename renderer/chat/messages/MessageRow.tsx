@@ -45,6 +45,8 @@ export interface ConversationScope {
   readonly hidePendingElicitation: boolean;
   /** The digital employee whose session it is. */
   readonly employee?: TeamMember | undefined;
+  /** Another window was at work on the latest turn when the session was loaded. */
+  readonly runsElsewhere?: boolean | undefined;
 }
 
 export const ConversationScopeContext = createContext<ConversationScope>({

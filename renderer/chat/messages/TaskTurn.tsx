@@ -73,18 +73,17 @@ interface TaskTurnProps {
 /** Everything the agent did in answer to one message: the steps folded away, the answer below. */
 export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurnProps) {
   const { rows, messages, isRunning, isLatest, isComplete, expert } = turn;
-  const { sessionId, employee } = use(ConversationScopeContext);
+  const { sessionId, employee, runsElsewhere } = use(ConversationScopeContext);
   // One tool names a file from the folder on, another by its whole path.
-  const session = acpChatSessionStore.getSnapshot(sessionId)?.session;
+  const folder = acpChatSessionStore.getSnapshot(sessionId)?.session?.working_dir;
   const project = useChatFiles()?.root;
-  const root = project ?? session?.working_dir ?? '';
+  const root = project ?? folder ?? '';
   const stepsId = useId();
   const answerBox = useRef<HTMLDivElement>(null);
   const [isOpened, setOpened] = useState(false);
   const [wasOpened, setWasOpened] = useState(false);
   const runningTime = useRunningTime(turn);
 
-  const runsElsewhere = session?.runs_elsewhere;
   const summary = useMemo(() => summarizeTurn(turn, runsElsewhere), [turn, runsElsewhere]);
   const images = useMemo(() => collectGeneratedImages(messages), [messages]);
   const apps = useMemo(() => collectAppCalls(rows), [rows]);

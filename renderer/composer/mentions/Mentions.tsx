@@ -58,7 +58,8 @@ export function Mentions({ ref, field, frame, onSelectSkill, onEnter, ...rest }:
     if (!box || !current) return false;
     const start = current.mentionStart;
     const end = start + 1 + current.query.length;
-    const isThere = box.value.slice(start + 1, end) === current.query;
+    const isThere =
+      /[/／@＠]/.test(box.value.charAt(start)) && box.value.slice(start + 1, end) === current.query;
     if (isThere) {
       const caret = start + text.length + Math.max(0, box.selectionStart - end);
       box.setSelectionRange(start, end);

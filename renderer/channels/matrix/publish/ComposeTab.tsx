@@ -68,7 +68,8 @@ function PostComposer({ draft }: { draft: PublishDraft }) {
       }
     }, '已送交审核，核准之前不会发布。');
     if (!hasFiled) return;
-    kept.set(undefined);
+    // Whoever looked elsewhere meanwhile may have begun another one.
+    if (kept.get() === draft) kept.set(undefined);
     go('reviews');
   }
 
