@@ -1,12 +1,12 @@
 import { useEffect, useRef, useState } from 'react';
 import type { ConfiguredExtension } from '../../agent/extensions/extensions.ts';
 import type { ConnectorStatus } from '../../channels/connectors/connectorStatus.ts';
+import { useConfig } from '../../shell/config/ConfigContext.tsx';
+import { formatExtensionName } from '../../shell/config/extensionNames.ts';
 import {
   disableExtensionWithToast,
   enableExtensionWithToast,
-} from '../../shell/config/builtinExtensions.ts';
-import { useConfig } from '../../shell/config/ConfigContext.tsx';
-import { formatExtensionName } from '../../shell/config/extensionNames.ts';
+} from '../../shell/config/extensionSwitches.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { toastService } from '../../shell/toasts/toasts.ts';
 import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';

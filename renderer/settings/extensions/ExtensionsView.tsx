@@ -5,7 +5,7 @@ import type { ConfiguredExtension } from '../../agent/extensions/extensions.ts';
 import { extensionConfig } from '../../agent/records/extensions.ts';
 import { z } from '../../agent/records/zod.ts';
 import type { ViewState } from '../../agent/views.ts';
-import { addExtensionAsDefault } from '../../shell/config/builtinExtensions.ts';
+import { addExtensionAsDefault } from '../../shell/config/extensionSwitches.ts';
 import { useConfig } from '../../shell/config/ConfigContext.tsx';
 import { SearchView } from '../../shell/find/SearchView.tsx';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';

@@ -1,17 +1,17 @@
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import type { ConfiguredExtension, ExtensionConfig } from '../../agent/extensions/extensions.ts';
 import { moveToolPermissions } from '../../agent/extensions/tools.ts';
-import {
-  COMPONENT_MISSING,
-  configKeyOf,
-  removeExtensionFromConfig,
-  toggleExtensionDefault,
-} from '../../shell/config/builtinExtensions.ts';
+import { configKeyOf } from '../../shell/config/builtinExtensions.ts';
 import { removeConfig } from '../../shell/config/config.ts';
 import {
   getExtensionDisplayName,
   normalizeExtensionKey,
 } from '../../shell/config/extensionNames.ts';
+import {
+  COMPONENT_MISSING,
+  removeExtensionFromConfig,
+  toggleExtensionDefault,
+} from '../../shell/config/extensionSwitches.ts';
 import { toastService } from '../../shell/toasts/toasts.ts';
 import { isHeaderSecret } from './form/headerSecrets.ts';
 
