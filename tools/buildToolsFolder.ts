@@ -70,7 +70,9 @@ export async function buildToolsFolder(folder = join(root, 'src', 'bin')): Promi
   const mark = join(packages, '.built');
   const lock = createHash('sha256').update(readFileSync(join(root, 'package-lock.json')));
   const state = [process.version, process.arch, lock.digest('hex')].join(' ');
-  if (existsSync(mark) && readFileSync(mark, 'utf8') === state) return;
+  // Whoever cleans the folder but for its packages has the mark, and not the rest.
+  const isWhole = [mark, runtime, list].every((path) => existsSync(path));
+  if (isWhole && readFileSync(mark, 'utf8') === state) return;
 
   copyNode(runtime);
   rmSync(packages, { recursive: true, force: true });
