@@ -28,7 +28,7 @@ function formatted(given: Arguments): string {
   const pattern = text(given, 1);
   if (UNKNOWN_FORMAT.test(pattern)) throw new UnknownResult();
   const shown = typeof value === 'string' ? (numberIn(value) ?? value) : value;
-  // Spreadsheets have a spelling of its own for the Chinese names of days; the others are English.
+  // "aaaa" stands for the Chinese names of days; all other names are English.
   const locale = /aaaa/i.test(pattern) ? 'zh-CN' : 'en';
   try {
     return format(pattern, shown, { locale });
