@@ -28,6 +28,8 @@ const outside = vi.hoisted(() => ({
   startPath: '',
   owner: '',
   canEncrypt: true,
+  /** Only the one that has sealed a text opens it. */
+  keychain: 'login:',
   /** Runs when a new file has been opened for writing. */
   whileWriting: (_file: fs.promises.FileHandle): unknown => undefined,
   hasLinks: true,
@@ -44,8 +46,8 @@ vi.mock('electron', () => ({
   safeStorage: {
     setUsePlainTextEncryption: () => undefined,
     isEncryptionAvailable: () => outside.canEncrypt,
-    encryptString: (text: string) => Buffer.from(text),
-    decryptString: String,
+    encryptString: (text: string) => Buffer.from(outside.keychain + text),
+    decryptString: (sealed: Buffer) => String(sealed).replace(outside.keychain, ''),
   },
 }));
 vi.mock('../cloud/owner.ts', () => ({
@@ -100,6 +102,7 @@ beforeEach(async () => {
     home,
     chosenPath: '',
     canEncrypt: true,
+    keychain: 'login:',
     hasLinks: true,
     whileWriting: () => undefined,
   });
@@ -193,6 +196,32 @@ describe('reading', () => {
     await chooseDirectory(caller.window, chosen);
     expect(outside.startPath).toBe(chosen);
     await expect.poll(() => rights()).toEqual([true, true, false]);
+  });
+
+  test.each([
+    ['is locked', { canEncrypt: false }],
+    ['has another in its place', { keychain: 'other:' }],
+  ])('chosen folders outlast a start while the keychain %s', async (_, closed) => {
+    const start = () => switchAccount((outside.owner = 'lin'));
+    const folders = ['first', 'second'].map((name) => dirname(write(`../${name}/a.md`)));
+    const rights = () => Promise.all(folders.map((folder) => mayRead(newWindow(), folder)));
+    start();
+    await rememberChosenFolder(folders[0]!);
+    const open = { canEncrypt: outside.canEncrypt, keychain: outside.keychain };
+    start();
+    Object.assign(outside, closed);
+    expect(await rights()).toEqual([false, false]);
+    if (outside.canEncrypt) {
+      await rememberChosenFolder(folders[1]!);
+      start();
+      expect(await rights()).toEqual([false, true]);
+      start();
+    }
+    Object.assign(outside, open);
+    expect(await rights()).toEqual([true, false]);
+    await rememberChosenFolder(folders[1]!);
+    start();
+    expect(await rights()).toEqual([true, true]);
   });
 
   test('a window begins in the folder that was chosen last, whoever has signed in since', async () => {

@@ -38,24 +38,35 @@ const writes = new SerialQueue();
 
 const recordsFolder = () => join(app.getPath('userData'), 'chosen-folders');
 
-async function readFolders(file: string): Promise<Folders> {
-  const stored = await readSecureStore(file).catch((error: unknown) => {
+/** Undefined for what this keychain cannot open. */
+async function readFolders(file: string): Promise<Folders | undefined> {
+  try {
+    const stored = await readSecureStore(file);
+    const folders: Folders = new Map();
+    for (const [path, record] of Object.entries(isRecord(stored) ? stored : {})) {
+      const folder = parseIdentity(record);
+      if (folder) folders.set(path, folder);
+    }
+    return folders;
+  } catch (error) {
     mainLog.warn(`The chosen folders are asked for anew: ${errorMessage(error)}`);
-  });
-  const folders: Folders = new Map();
-  for (const [path, record] of Object.entries(isRecord(stored) ? stored : {})) {
-    const folder = parseIdentity(record);
-    if (folder) folders.set(path, folder);
+    return undefined;
   }
-  return folders;
 }
 
 async function readAccountFolders(): Promise<AccountFolders> {
-  const file = join(recordsFolder(), `${hash('sha256', await localOwnerId())}.enc`);
-  return { file, folders: await readFolders(file) };
+  // A locked keychain hides the folders and whose they are.
+  if (!canEncrypt()) throw new Error('The secure storage is not available');
+  const owner = hash('sha256', await localOwnerId());
+  const file = join(recordsFolder(), `${owner}.enc`);
+  const folders = await readFolders(file);
+  if (folders) return { file, folders };
+  // The keychain that sealed them may come back. What is chosen until then has a file of its own.
+  const second = join(recordsFolder(), `${owner}-2.enc`);
+  return { file: second, folders: (await readFolders(second)) ?? new Map() };
 }
 
-/** Fails when the service does not tell who is signed in; the next caller asks again. */
+/** Fails while it cannot be told who is signed in; the next caller asks again. */
 function accountFolders(): Promise<AccountFolders> {
   const revision = accountRevision();
   if (known?.revision !== revision) {
@@ -113,7 +124,7 @@ async function findRemembered(path: string): Promise<DirectoryIdentity | undefin
 export async function wasChosenHere(path: string): Promise<boolean> {
   const records = await readdir(recordsFolder()).catch(() => []);
   for (const name of records) {
-    const folder = (await readFolders(join(recordsFolder(), name))).get(resolve(path));
+    const folder = (await readFolders(join(recordsFolder(), name)))?.get(resolve(path));
     if (folder && (await isSameDirectory(folder))) return true;
   }
   return false;
