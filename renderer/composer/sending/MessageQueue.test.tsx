@@ -1,7 +1,8 @@
 import { renderScreen } from '../../../tests/screen.tsx';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { MessageQueue } from './MessageQueue.tsx';
-import { SendQueue } from './sendQueue.ts';
+import { accountState } from '../../account/panel/accountState.ts';
+import { keptQueue, SendQueue } from './sendQueue.ts';
 
 test('the queue cannot be folded over an edit, which goes as it was saved', async () => {
   const sent: string[] = [];
@@ -21,4 +22,26 @@ test('the queue cannot be folded over an edit, which goes as it was saved', asyn
   expect(sent).toEqual([]);
   await screen.getByRole('button', { name: 'Save' }).click();
   expect(sent).toEqual(['new']);
+});
+
+test('a change that was not saved comes back with its message, and sends nothing when it is dropped', async () => {
+  const signIn = (username: string) =>
+    accountState.set({ ...accountState.get(), profile: { username, balance: 0 } });
+  signIn('lin');
+  const submit = vi.fn(() => true);
+  const queue = keptQueue('changed');
+  const host = { isBlocked: false, submit, stop: () => undefined };
+  queue.update({ ...host, isBusy: true });
+  queue.add({ body: 'old', content: 'old', images: [] }, '');
+  const screen = await renderScreen(<MessageQueue queue={queue} leaving={(act) => act} />);
+  await screen.getByRole('button', { name: '编辑排队消息' }).click();
+  await screen.getByRole('textbox').fill('half a new one');
+  signIn('wang');
+  await expect.element(screen.getByRole('textbox')).not.toBeInTheDocument();
+  signIn('lin');
+  await expect.element(screen.getByRole('textbox')).toHaveValue('half a new one');
+  queue.update({ ...host, isBusy: false });
+  await screen.getByRole('button', { name: 'Cancel' }).click();
+  await expect.element(screen.getByText('old')).toBeVisible();
+  expect([queue.edits.get(), submit.mock.calls]).toEqual([[], []]);
 });

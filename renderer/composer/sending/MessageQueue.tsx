@@ -294,6 +294,8 @@ function QueueEntry({ queue, leaving, message, position, moveBy }: QueueEntryPro
       </span>
       {isEditing ? (
         <EditField
+          edits={queue.edits}
+          id={message.id}
           text={visibleMessageText(message.content)}
           isDisabled={isSending}
           finish={(edited) =>
@@ -346,15 +348,18 @@ function QueueEntry({ queue, leaving, message, position, moveBy }: QueueEntryPro
 }
 
 interface EditFieldProps {
+  edits: SendQueue['edits'];
+  /** The message, and its text as it was. */
+  id: string;
   text: string;
   isDisabled: boolean;
   /** Without a text the message stays as it was. */
   finish: (text?: string) => void;
 }
 
-function EditField({ text, isDisabled, finish }: EditFieldProps) {
+function EditField({ edits, id, text, isDisabled, finish }: EditFieldProps) {
   const { formatMessage } = useIntl();
-  const [edited, setEdited] = useState(text);
+  const edited = useStore(edits, ([edit]) => (edit?.id === id ? edit.text : text));
   const keys = (event: KeyboardEvent) => {
     if (isEscape(event)) finish();
     else if (isEnter(event) && (event.ctrlKey || event.metaKey)) finish(edited);
@@ -372,7 +377,7 @@ function EditField({ text, isDisabled, finish }: EditFieldProps) {
         disabled={isDisabled}
         value={edited}
         className="block w-full resize-none rounded-sm border border-border-tertiary bg-background-primary px-2 py-1"
-        onChange={({ target }) => setEdited(target.value)}
+        onChange={({ target }) => edits.set([{ id, text: target.value }])}
         onKeyDown={keys}
       />
       <div className="mt-1 flex gap-1">

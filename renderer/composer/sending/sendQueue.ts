@@ -36,6 +36,12 @@ export interface QueueState {
   readonly editingId: string | null;
 }
 
+/** What the user has made of a waiting message and not saved yet. */
+interface MessageEdit {
+  readonly id: string;
+  readonly text: string;
+}
+
 /** The chat that the messages go to, as it is now. */
 export interface QueueHost {
   readonly isBusy: boolean;
@@ -57,6 +63,9 @@ const emptyQueue: QueueState = {
   editingId: null,
 };
 
+/** A change in the making is saved this far apart, not with every key. */
+const EDIT_PAUSE_MS = 500;
+
 /** The last line of a context that asks for a look into the knowledge bases. */
 const KNOWLEDGE_REQUEST = /检索请求 [\da-f-]{36}$/;
 const STEERED_KNOWLEDGE_REQUEST =
@@ -77,6 +86,10 @@ export class SendQueue {
   readonly leaving = createStore<readonly QueuedMessage[]>([]);
   /** Was put into the running turn, which has it in its memory alone until its next step. */
   readonly steered = createStore<readonly QueuedMessage[]>([]);
+  /** One at most. It is not in `state`: nothing else is drawn again with each key. */
+  readonly edits = createStore<readonly MessageEdit[]>([]);
+  /** The change goes on from before a reload or a restart. */
+  #isEditRestored = false;
   #host: QueueHost | undefined;
   /** The chat was held since the last message went; a queue that comes back goes on, too. */
   #isNextDue = true;
@@ -131,6 +144,7 @@ export class SendQueue {
   }
 
   #drop(id: string): void {
+    if (this.edits.get().some((edit) => edit.id === id)) this.edits.set([]);
     const { messages, designatedId, editingId } = this.state.get();
     const rest = without(messages, id);
     if (rest.length === 0) return this.state.set(emptyQueue);
@@ -209,16 +223,22 @@ export class SendQueue {
   }
 
   startEditing(id: string): void {
-    if (!this.state.get().sendingIds.has(id)) this.#change({ editingId: id });
+    if (this.state.get().sendingIds.has(id)) return;
+    this.#isEditRestored = false;
+    this.#change({ editingId: id });
   }
 
-  /** With a text the message changes to it. Then the queue goes on, paused or not. */
+  /**
+   * With a text the message changes to it. Then the queue goes on, paused or not; only to drop a
+   * change that has come back by itself is no word to send anything.
+   */
   finishEditing(content?: string): void {
-    const { messages, editingId, sendingIds } = this.state.get();
+    const { messages, editingId, sendingIds, isPaused } = this.state.get();
     const isChanged = content !== undefined && editingId && !sendingIds.has(editingId);
+    this.edits.set([]);
     this.#change({
       editingId: null,
-      isPaused: false,
+      isPaused: isPaused && content === undefined && this.#isEditRestored,
       interruption: null,
       ...(isChanged && {
         messages: messages.map((message) =>
@@ -237,7 +257,9 @@ export class SendQueue {
   }
 
   clear(): void {
-    if (this.state.get().sendingIds.size === 0) this.state.set(emptyQueue);
+    if (this.state.get().sendingIds.size > 0) return;
+    this.edits.set([]);
+    this.state.set(emptyQueue);
   }
 
   /** Lets everything go, also what is on its way: it was written for another account or space. */
@@ -257,6 +279,22 @@ export class SendQueue {
       messages: waiting.toSpliced(interruption ? 1 : 0, 0, ...messages),
       isPaused: true,
     });
+    this.#resumeEditing();
+  }
+
+  /** Takes back what was being made of a message before a reload or a restart. */
+  restoreEdits(edits: readonly MessageEdit[]): void {
+    this.edits.set(edits);
+    this.#resumeEditing();
+  }
+
+  /** The message and its change come back one after the other, in either order. */
+  #resumeEditing(): void {
+    const { messages, editingId } = this.state.get();
+    const edited = messages.find(({ id }) => this.edits.get().some((edit) => edit.id === id));
+    if (!edited || editingId !== null) return;
+    this.startEditing(edited.id);
+    this.#isEditRestored = true;
   }
 
   /** A message that went past the queue lets the waiting ones follow it. */
@@ -281,7 +319,14 @@ export function keptQueue(sessionId: string): SendQueue {
     clear: () => queue.abandon(),
     restore: (messages: readonly QueuedMessage[]) => queue.restore(messages),
   });
-  const { leaving, steered } = queue;
+  const { leaving, steered, edits } = queue;
+  const listOfEdits = {
+    get: edits.get,
+    subscribe: edits.subscribe,
+    clear: () => edits.set([]),
+    restore: (kept: readonly MessageEdit[]) => queue.restoreEdits(kept),
+  };
+  keepForScope(sessionId, 'edits', listOfEdits, EDIT_PAUSE_MS);
   keepForScope(sessionId, 'sent', {
     get: leaving.get,
     subscribe: leaving.subscribe,
