@@ -211,8 +211,8 @@ test('a chat that works goes on, however many others are opened and whatever tak
   const agents = findProcesses(application, 'nimbrel.mjs');
   for (const agent of agents) process.kill(agent, 'SIGSTOP');
   await write(page, '第一句');
-  // Still on the home, where the chat is being made.
-  await page.keyboard.insertText('第二');
+  // Still on the home, where the chat is being made and the sent text stands until then.
+  await textBox(page).fill('第二');
   await attach(page, '甲.txt', '一');
   for (const agent of agents) process.kill(agent, 'SIGCONT');
   await expect(page.getByText('正在答第一句')).toBeVisible();

@@ -182,12 +182,11 @@ export function TaskHome({
       await composition.current;
       const isStaying = shownVisit.current !== visit;
       for (const { id } of files) intake.remove(id);
-      // What was written on behind the sent text, and added to it, goes with its user.
-      if (draft.get().startsWith(text)) {
-        const rest = draft.get().slice(text.length);
-        draft.write(isStaying ? rest : '');
-        if (!isStaying) keptDraft(sessionId).set(rest);
-      }
+      // What was written behind the sent text or in its place, and added to it, goes with its user.
+      const written = draft.get();
+      const rest = written.startsWith(text) ? written.slice(text.length) : written;
+      draft.write(isStaying ? rest : '');
+      if (!isStaying) keptDraft(sessionId).set(rest);
       if (chosen.get() === selections) chosen.set([]);
       // Who has asked for another new task stays here.
       if (isStaying) return;
