@@ -375,7 +375,7 @@ function workOnAll(name: string, work: FormulaFunction, given: Arguments): Opera
       const operand = operands.get(index) ?? given.operand(index);
       operands.set(index, operand);
       if (!isArea(operand)) return operand;
-      ranges.add(operand);
+      if (operand.height * operand.width > 1) ranges.add(operand);
       return pick(operand, row, column);
     };
     return work({ ...given, value });

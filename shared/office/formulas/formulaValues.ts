@@ -51,7 +51,7 @@ export function areaOf(rows: readonly (readonly Value[])[]): Area {
 const MOST_CALCULATED = 100_000;
 
 /** How far an area has values. A calculation such as `A1:A99=""` has them also beyond what is used. */
-export function extentOf(area: Area): { height: number; width: number } {
+function extentOf(area: Area): { height: number; width: number } {
   const { height, width, usedHeight, usedWidth } = area;
   const goesOn =
     (usedHeight < height && area.at(usedHeight, 0) !== null) ||

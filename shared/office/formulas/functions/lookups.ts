@@ -2,7 +2,6 @@ import {
   type Area,
   CellError,
   compare,
-  extentOf,
   type Operand,
   toTruth,
   UnknownResult,
@@ -34,14 +33,15 @@ function findPlace(wanted: Value, list: Area, order: number, hasWildcards = true
   if (wanted instanceof CellError) throw wanted;
   const pattern =
     hasWildcards && typeof wanted === 'string' && /[*?~]/.test(wanted) && wildcardPattern(wanted);
-  const { height } = extentOf(list);
+  const { height, usedHeight } = list;
   let found = -1;
-  for (let row = 0; row < height; row++) {
+  // The first row that is not used stands for all of them.
+  for (let row = 0; row < Math.min(height, usedHeight + 1); row++) {
     const value = list.at(row, 0);
     if (typeof value !== typeof (wanted ?? 0) || value instanceof CellError) continue;
     if (order === 0) {
       if (pattern ? pattern.test(String(value)) : compare(value, wanted) === 0) return row;
-    } else if (compare(value, wanted) * order <= 0) found = row;
+    } else if (compare(value, wanted) * order <= 0) found = row < usedHeight ? row : height - 1;
     else break;
   }
   return found >= 0 ? found : fail('#N/A');
