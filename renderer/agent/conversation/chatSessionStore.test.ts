@@ -121,6 +121,18 @@ test('a turn of the agent is followed to its end, one of this window ends with i
   expect(follow(null)).toEqual(['streaming', 'attempt', null]);
 });
 
+test('the latest turn is that of another window until the agent has begun one for this window', () => {
+  const { actions, now } = openChat();
+  actions.startSessionLoad('s');
+  actions.finishSessionLoad('s', { ...session, runs_elsewhere: true });
+  actions.startPromptAttempt('s', 'refused');
+  actions.finishPromptAttemptIfCurrent('s', 'refused');
+  expect(now().session?.runs_elsewhere).toBe(true);
+  actions.startPromptAttempt('s', 'taken');
+  actions.applyAcpSessionNotification(runs('r1'));
+  expect(now().session?.runs_elsewhere).toBe(false);
+});
+
 test('a listener may act: everybody hears of each change once and in order', () => {
   const { store, actions } = createChatSessionStore();
   const heard: string[] = [];

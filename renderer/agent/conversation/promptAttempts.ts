@@ -26,8 +26,6 @@ export function startAttempt(state: ChatSessionState, attemptId: string): void {
   state.lastRunActivityAt = Date.now();
   state.chatState = 'streaming';
   state.sessionLoadError = undefined;
-  // The latest turn is this window's own from now on.
-  if (state.session?.runs_elsewhere) state.session = { ...state.session, runs_elsewhere: false };
   state.notifications = SharedList.of();
 }
 
@@ -88,6 +86,8 @@ export function applyActiveRun(state: ChatSessionState, runId: string | null): v
     if (wasFollowed) becomeIdle(state);
     return;
   }
+  // The latest turn is this window's own from now on.
+  if (state.session?.runs_elsewhere) state.session = { ...state.session, runs_elsewhere: false };
   if (state.pendingCancelPromptAttemptId !== null) return;
   state.activeRunId = runId;
   if (state.activePromptAttemptId !== null) return;
