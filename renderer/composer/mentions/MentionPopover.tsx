@@ -57,7 +57,7 @@ interface MentionPopoverProps {
   query: string;
   selectedIndex: number;
   onSelectedIndexChange: (index: number) => void;
-  /** Gets the text that takes the place of the typed one. */
+  /** Gets the text that takes the place of the typed one, and closes the list, as the next one does. */
   onSelect: (text: string) => void;
   onSelectSkill: (skill: ComposerSelection) => Promise<void>;
   onClose: () => void;
@@ -119,17 +119,12 @@ export function MentionPopover({
     return orderCommands([...selectable, ...(loaded ?? [])], query);
   }, [skills, loaded, query]);
 
-  async function select(item: MentionItem): Promise<void> {
-    const { skill } = item;
-    if (!skill) onSelect(item.insertText);
-    else {
-      setFetching(skill.deferred);
-      const selection = skill.deferred ? await sources.resolve(skill) : skill;
-      if (selection) await onSelectSkill(toSelection(selection));
-      setFetching(false);
-      if (!selection) return;
-    }
-    onClose();
+  async function select({ skill, insertText }: MentionItem): Promise<void> {
+    if (!skill) return onSelect(insertText);
+    setFetching(skill.deferred);
+    const selection = skill.deferred ? await sources.resolve(skill) : skill;
+    if (selection) await onSelectSkill(toSelection(selection));
+    setFetching(false);
   }
 
   const isLoading = (!loaded && !hasFailed) || (isSlashCommand && sources.pending);

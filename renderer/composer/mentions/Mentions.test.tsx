@@ -1,6 +1,7 @@
 import { useRef } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import type { SkillCatalogEntry } from '../../../shared/cloudCatalogs.ts';
 import type { FolderScan } from '../../../shared/files.ts';
 import { bridge, renderScreen } from '../../../tests/screen.tsx';
 import { DraftField } from '../input/DraftField.tsx';
@@ -51,4 +52,28 @@ test.each([
   expect(onEnter).not.toHaveBeenCalled();
   scan.resolve({ root: '/reports', entries: [{ path: '四月.md', isDirectory: false }] });
   await expect.poll(() => [draft.get(), onEnter.mock.calls.length]).toEqual([text, sent]);
+});
+
+test('a skill that comes after its list was closed leaves the next list open', async () => {
+  const skill: SkillCatalogEntry = {
+    id: 'weekly',
+    kind: 'prompt',
+    title: '周报',
+    description: '',
+    category: '办公',
+    instructions: '',
+  };
+  const fetched = Promise.withResolvers<SkillCatalogEntry[]>();
+  bridge.orvaneGetSkillCatalog = async (ids) => (ids ? fetched.promise : [skill]);
+  draft.set('');
+  await renderScreen(<Composer />);
+  const option = page.getByRole('option', { name: /周报/ });
+  await userEvent.type(page.getByRole('textbox'), '/');
+  await expect.element(option).toBeVisible();
+  await userEvent.keyboard('{Enter}{Escape}{Backspace}/');
+  await expect.element(option).toBeVisible();
+  fetched.resolve([{ ...skill, instructions: '先列要点。' }]);
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  await expect.element(option).toBeVisible();
+  expect(draft.get()).toBe('/');
 });
