@@ -161,13 +161,15 @@ test('a link that an earlier call of the same answer makes is asked about', asyn
 
 test('calls of several extensions reach files one after the other, and only those', async () => {
   const log: string[] = [];
+  const posted = Promise.withResolvers<void>();
   const names = ['office__make', 'editor__change', 'web__post'];
   source = {
     tools: () => names.map((name) => ({ name, description: '', inputSchema: {}, readOnly: false })),
     async call(name) {
       log.push(`${name} begins`);
-      if (name === 'office__make') await new Promise((resolve) => setTimeout(resolve, 50));
+      if (name === 'office__make') await posted.promise;
       log.push(`${name} ends`);
+      if (name === 'web__post') posted.resolve();
       return success();
     },
     close: async () => {},

@@ -173,7 +173,8 @@ test('what was not sent outlives the program, in one window, and waits for the u
   await page.getByRole('button', { name: '新对话' }).click();
   await textBox(page).fill('另一个任务');
   await page.getByRole('button', { name: '收起导航' }).click();
-  await page.waitForTimeout(1_500);
+  // The browser writes down what a page stores only a second later, and a busy one later still.
+  await page.waitForTimeout(5_000);
   await killEverything(application);
   await application.restart();
 
@@ -216,6 +217,7 @@ test('a chat that works goes on, however many others are opened and whatever tak
   await attach(page, '甲.txt', '一');
   for (const agent of agents) process.kill(agent, 'SIGCONT');
   await expect(page.getByText('正在答第一句')).toBeVisible();
+  await expect(textBox(page)).toBeFocused();
   await page.keyboard.insertText('句');
   await expect(textBox(page)).toHaveValue('第二句');
   await expect(page.getByRole('button', { name: '甲.txt', exact: true })).toBeVisible();

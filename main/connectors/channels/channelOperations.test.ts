@@ -1,7 +1,6 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { settingsOf, startDouble } from '../../../standins/services/services.ts';
 import { createWeChat } from '../../../standins/services/weChat.ts';
 import { createWeCom, createWeComFiles } from '../../../standins/services/weCom.ts';
@@ -172,13 +171,18 @@ test('the official page closes once the scan has connected an account, or has ex
   await run('scanStatus');
   await run('scanStatus');
   expect(close).toHaveBeenCalledOnce();
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
   expires = Date.now() / 1_000 - 3_600;
   await run('scanBegin');
-  await sleep(20);
+  vi.advanceTimersByTime(60_000);
   expect(close, 'with a fast clock').toHaveBeenCalledOnce();
-  expires = Date.now() / 1_000 + 0.5;
+  expires = Date.now() / 1_000 + 60;
   await run('scanBegin');
-  await expect.poll(() => close.mock.calls.length).toBe(2);
+  vi.advanceTimersByTime(59_000);
+  expect(close).toHaveBeenCalledOnce();
+  vi.advanceTimersByTime(1_000);
+  expect(close).toHaveBeenCalledTimes(2);
 });
 
 test.each<[string, JsonRecord, string]>([

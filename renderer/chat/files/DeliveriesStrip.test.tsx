@@ -128,5 +128,5 @@ test('a file that an answer names and that was there before the turn neither ope
   const screen = await renderScreen(view(true));
   await screen.rerender(view(false));
   await expect.poll(cards).toEqual(['周报.md文本 · 本地 · 5 B打开']);
-  expect(files.openDocument.mock.calls.flat()).toEqual(['周报.md']);
+  await expect.poll(() => files.openDocument.mock.calls.flat()).toEqual(['周报.md']);
 });
