@@ -14,6 +14,9 @@ export const keyringMissing = programs.every((name) => spawnSync('which', [name]
   ? undefined
   : `This system lacks ${programs.join(' or ')}: the keychain is not tested.`;
 
+/** The keyring itself crashes once in some hundred times when two programs use it at once. */
+export const KEYRING_RETRIES = 2;
+
 export interface TestKeyring {
   /** Lets a program find this keyring and no other. */
   env: NodeJS.ProcessEnv;
@@ -53,7 +56,7 @@ export async function startKeyring(): Promise<TestKeyring> {
   let daemon: ChildProcess | undefined;
 
   async function end(): Promise<void> {
-    if (!daemon || daemon.exitCode !== null) return;
+    if (!daemon || daemon.exitCode !== null || daemon.signalCode !== null) return;
     daemon.kill();
     await once(daemon, 'exit');
   }

@@ -51,9 +51,7 @@ export function systemKeychain(root: string): Keychain {
         () => false,
       ),
     async write(entry, value) {
-      const place = await open(entry);
-      await answerOf(place.setPassword(value));
-      if ((await answerOf(place.getPassword())) !== value) throw new KeychainError('refused');
+      await answerOf((await open(entry)).setPassword(value));
     },
     async read(entry) {
       let reading = known.get(entry);

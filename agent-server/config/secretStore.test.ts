@@ -4,8 +4,13 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
-import { keyringMissing, startKeyring, type TestKeyring } from '../../tests/keyring.ts';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import {
+  KEYRING_RETRIES,
+  keyringMissing,
+  startKeyring,
+  type TestKeyring,
+} from '../../tests/keyring.ts';
 import { type Keychain, KeychainError } from './keychain.ts';
 import { openSecretStore } from './secretStore.ts';
 
@@ -125,6 +130,25 @@ test('a keychain that fails for a while neither hides its keys nor makes a file'
   expect([await store.read('A_KEY'), keychain.values()]).toEqual(['a', ['a']]);
 });
 
+test('a keychain that breaks off after it has stored a key keeps no copy that nobody knows', async () => {
+  writeTenKeys();
+  const keychain = playKeychain();
+  const store = openSecretStore(root, keychain);
+  const read = keychain.read.bind(keychain);
+  keychain.read = async (entry) => {
+    if (entry.startsWith('KEY_3/')) throw new KeychainError('failed');
+    return read(entry);
+  };
+  await store.takeOver();
+  expect(readFileSync(file, 'utf8')).toBe('KEY_3: value 3\n');
+
+  keychain.read = read;
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60 * 60_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  await store.takeOver();
+  expect([existsSync(file), keychain.values()]).toEqual([false, Object.values(tenKeys)]);
+});
+
 const program = `
   import { openConfigStore } from ${JSON.stringify(new URL('store.ts', import.meta.url).href)};
   const store = openConfigStore(process.argv[1]);
@@ -159,7 +183,7 @@ test.runIf(process.platform === 'linux')('without a bus keys lie in the file', a
 });
 
 if (keyringMissing) console.warn(keyringMissing);
-describe.skipIf(keyringMissing)('a real keyring', () => {
+describe.skipIf(keyringMissing)('a real keyring', { retry: KEYRING_RETRIES }, () => {
   let keyring: TestKeyring;
   beforeEach(async () => {
     keyring = await startKeyring();

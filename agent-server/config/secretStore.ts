@@ -126,6 +126,8 @@ export function openSecretStore(root: string, keychain: Keychain | undefined): S
       if (wasRefused) await changeIndex((index) => delete index.discarded[entry]);
       throw error;
     }
+    // One that cannot be read back stays discarded, so that no copy is left that nobody knows.
+    if ((await keys.read(entry)) !== value) throw new KeychainError('refused');
     return entry;
   }
 

@@ -1,13 +1,15 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from '@playwright/test';
-import { keyringMissing, startKeyring } from '../keyring.ts';
+import { KEYRING_RETRIES, keyringMissing, startKeyring } from '../keyring.ts';
 import { send, signIn, startApplication } from './application.ts';
 import { startModelServer } from './modelServer.ts';
 import { placesOf } from './processes.ts';
 import { addProvider, leaveProviders, openProviders } from './providerScreens.ts';
 
 const KEY = 'key-of-the-keychain-journey';
+
+test.describe.configure({ retries: KEYRING_RETRIES });
 
 test('a provider’s key lies in the keychain alone, over restarts and while it is locked', async () => {
   test.skip(keyringMissing !== undefined, keyringMissing);
