@@ -147,6 +147,6 @@ test('a published release shows in the tray, and none is looked for without a so
     },
   });
   const firstEntry = async () => (await describe()).tray?.entries[0].label;
-  await expect.poll(firstEntry, { timeout: 20_000 }).toBe('有可用更新…');
+  await expect.poll(firstEntry).toBe('有可用更新…');
   releases.close();
 });

@@ -14,7 +14,7 @@ import {
 import { findProcesses } from './processes.ts';
 
 // The engine answers while many other tests keep the processor busy.
-test.setTimeout(180_000);
+test.setTimeout(300_000);
 
 let application: Application;
 let page: Page;

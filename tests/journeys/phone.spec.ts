@@ -180,11 +180,11 @@ test('a shared chat follows the phone, and its project takes approved reports', 
   await expect(shownChat(other).getByText('回答：旧消息')).toBeVisible();
   await say('新消息');
   const contents = async () => (await seen()).shares[0].rows.map(({ content }: any) => content);
-  await expect.poll(contents, { timeout: 20_000 }).toEqual(['新消息', '回答：新消息']);
+  await expect.poll(contents).toEqual(['新消息', '回答：新消息']);
 
   await onPhone('write', { shareId, text: '加上八月的数字' });
   const fromPhone = page.getByRole('region', { name: '手机同步消息' });
-  await expect(fromPhone.getByText('加上八月的数字')).toBeVisible({ timeout: 15_000 });
+  await expect(fromPhone.getByText('加上八月的数字')).toBeVisible();
   await fromPhone.getByRole('button', { name: '引用' }).first().click();
   const textBox = page.getByRole('textbox', { name: '消息', exact: true });
   await expect(textBox.filter({ visible: true })).toHaveValue(/加上八月的数字/);

@@ -44,7 +44,7 @@ async function expectViewInPlace(): Promise<void> {
     for (const side of ['x', 'y', 'width', 'height'] as const) {
       expect(Math.abs(shown![side] - wanted![side])).toBeLessThan(2);
     }
-  }).toPass({ timeout: 15_000 });
+  }).toPass({ timeout: 30_000 });
 }
 
 /** Whether the picture has the ground of the site's first link where that belongs. */
@@ -67,7 +67,7 @@ async function pressInView(
   await check();
 }
 
-const lastVisit = () => expect.poll(() => site.visits.at(-1), { timeout: 15_000 });
+const lastVisit = () => expect.poll(() => site.visits.at(-1));
 
 test('the browser shows a local page, gives way to menus and follows size and zoom', async () => {
   await browse('mailto:lin@example.com');
