@@ -10,7 +10,7 @@ import {
   type SubRecipe,
   withoutHiddenCharacters,
 } from './recipe.ts';
-import { parseRecipe } from './recipeText.ts';
+import { parseRecipe, textOfFile } from './recipeText.ts';
 
 const LIMIT_BYTES = 5_000_000;
 
@@ -24,7 +24,7 @@ async function loadSubRecipe(part: SubRecipe): Promise<LoadedSubRecipe> {
   try {
     if (!isAbsolute(part.path)) throw new Error(`路径不完整：${part.path}`);
     // The recipe may come from a stranger, and name a file that never ends.
-    const text = (await readBytes(part.path, LIMIT_BYTES)).toString();
+    const text = textOfFile(await readBytes(part.path, LIMIT_BYTES));
     const recipe = withoutHiddenCharacters(parseRecipe(text));
     if (recipe.sub_recipes?.length) throw new Error('它自己不能再有子工作流。');
     return { ...part, recipe };

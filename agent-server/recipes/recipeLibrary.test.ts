@@ -9,6 +9,8 @@ import {
   buildRecipeFromForm,
   recipeToFormValues,
 } from '../../renderer/workflows/form/recipeForm.ts';
+import { decodeText, encodeText } from '../extensions/developer/textEncoding.ts';
+import { readSubRecipes } from './prepareRecipe.ts';
 import { RecipeLibrary } from './recipeLibrary.ts';
 import { parseRecipe, recipeToYaml } from './recipeText.ts';
 
@@ -19,7 +21,7 @@ beforeEach(() => {
   rmSync(folder, { recursive: true, force: true });
   mkdirSync(folder, { recursive: true });
 });
-const write = (name: string, text: string) => writeFileSync(join(folder, name), text);
+const write = (name: string, text: string | Buffer) => writeFileSync(join(folder, name), text);
 const read = (name: string) => readFileSync(join(folder, name), 'utf8');
 const library = new RecipeLibrary(root);
 
@@ -89,6 +91,27 @@ test('a broken file hides no other, and is not written over', async () => {
   expect(recipes.map(({ id }) => id)).toEqual(['good.yml']);
   expect(faults).toEqual([expect.stringContaining('broken.yaml：第 3 行有误')]);
   await expect(library.save(recipe, 'broken')).rejects.toThrow('第 3 行有误');
+});
+
+test('a file that another editor has saved in its own encoding is read and written whole', async () => {
+  const text = 'title: 周报\ndescription: d # 每周一\nprompt: 写周报\n';
+  const gbk = encodeText(text, decodeText(Buffer.from('d6dc', 'hex'))!.encoding)!;
+  write('weekly.yaml', gbk);
+  const { recipe: stored } = await library.get('weekly');
+  expect(stored).toEqual({ title: '周报', description: 'd', prompt: '写周报' });
+  const sub_recipes = [{ name: 'part', path: 'weekly.yaml' }];
+  const [part] = await readSubRecipes({ ...recipe, sub_recipes }, folder);
+  expect(part).toMatchObject({ recipe: stored });
+  await library.save(edit(stored, { title: '周报 📈' }), 'weekly');
+  expect(read('weekly.yaml')).toBe(text.replace('周报', '周报 📈'));
+
+  const unknown = Buffer.from('title: caf\xe9\ndescription: d\nprompt: p\n', 'latin1');
+  write('menu.yaml', unknown);
+  expect((await library.list()).faults).toEqual([
+    'menu.yaml：第 1 行有误：文件的编码不是 UTF-8，请另存为 UTF-8。',
+  ]);
+  await expect(library.save(recipe, 'menu')).rejects.toThrow('第 1 行有误');
+  expect(readFileSync(join(folder, 'menu.yaml'))).toEqual(unknown);
 });
 
 test.each([

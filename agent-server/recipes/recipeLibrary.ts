@@ -6,7 +6,7 @@ import { fileNameOf } from '../../shared/fileNames.ts';
 import { messageOf } from '../contracts.ts';
 import { type Recipe, recipeRecord } from './recipe.ts';
 import { changeRecipe } from './recipeChanges.ts';
-import { readDocument, recipeToYaml } from './recipeText.ts';
+import { readDocument, recipeToYaml, textOfFile } from './recipeText.ts';
 
 export interface SavedRecipe {
   id: string;
@@ -49,7 +49,7 @@ export class RecipeLibrary {
     const stamp = `${mtimeMs} ${size}`;
     let known = this.#read.get(name);
     if (known?.stamp !== stamp) {
-      known = { stamp, recipe: readSafely(name, await readFile(path, 'utf8')) };
+      known = { stamp, recipe: readSafely(name, await readFile(path)) };
       this.#read.set(name, known);
     }
     const { recipe } = known;
@@ -124,16 +124,16 @@ function idOf(fileName: string): string {
   return fileName.replace(/\.yaml$/, '');
 }
 
-function readSafely(name: string, text: string): Recipe | Error {
+function readSafely(name: string, bytes: Buffer): Recipe | Error {
   try {
-    return readDocument(text).recipe;
+    return readDocument(textOfFile(bytes)).recipe;
   } catch (error) {
     return new Error(`${name}：${messageOf(error)}`, { cause: error });
   }
 }
 
 async function changed(path: string, record: Recipe): Promise<string> {
-  const { document, recipe } = readDocument(await readFile(path, 'utf8'));
+  const { document, recipe } = readDocument(textOfFile(await readFile(path)));
   changeRecipe(document, recipe, record);
   return document.toString({ lineWidth: 0 });
 }

@@ -1,5 +1,6 @@
 import { isMap, LineCounter, parseDocument, stringify, type Document, type ErrorCode } from 'yaml';
 import { z } from 'zod';
+import { decodeText } from '../extensions/developer/textEncoding.ts';
 import { type Recipe, recipeRecord } from './recipe.ts';
 
 /** The faults that people make; the library has English words for the others. */
@@ -42,9 +43,22 @@ function hasRange(node: unknown): node is { range: [number, number, number] } {
   return typeof node === 'object' && node !== null && 'range' in node && Array.isArray(node.range);
 }
 
-export function parseRecipe(text: string): Recipe {
+function refuseGarbled(text: string): void {
   const garbled = text.split('\n').findIndex((line) => line.includes('\ufffd'));
   if (garbled >= 0) throw fault(garbled + 1, '文件的编码不是 UTF-8，请另存为 UTF-8。');
+}
+
+/** The user's editor may have chosen another encoding. Fails for what cannot be read whole. */
+export function textOfFile(bytes: Buffer): string {
+  const decoded = decodeText(bytes);
+  if (decoded) return decoded.text;
+  const text = bytes.toString();
+  refuseGarbled(text);
+  return text;
+}
+
+export function parseRecipe(text: string): Recipe {
+  refuseGarbled(text);
   const { recipe } = readDocument(text);
   if (!recipe.instructions?.trim() && !recipe.prompt?.trim()) {
     throw fault(1, '工作流需要 instructions 或 prompt。');
