@@ -1,5 +1,6 @@
 import { ExternalLink } from 'lucide-react';
 import { useState } from 'react';
+import type { PublishingChannel } from '../../../shared/publishingChannels.ts';
 import { useStore } from '../../lib/store.ts';
 import { Badge } from '../../shell/ui/Badge.tsx';
 import { Button } from '../../shell/ui/Button.tsx';
@@ -53,11 +54,13 @@ function BrowserPublishing({
   onStartBrowser,
   isReady,
 }: DeliveryPanelsProps & { isReady: boolean }) {
-  const [typed, setTyped] = useState('');
+  const channel = useStore(desk.state, (state) => state.channel);
+  const [accounts, setAccounts] = useState<Partial<Record<PublishingChannel, string>>>({});
+  const typed = accounts[channel] ?? '';
   const expectedAccount = typed.trim();
   const prepare = () =>
     desk.actions.report(async () => {
-      const { channel, drafts, attachments } = desk.state.get();
+      const { drafts, attachments } = desk.state.get();
       const { title, body } = drafts[channel];
       const names = attachments[channel].map(({ name }) => name);
       const publication = { channel, expectedAccount, title, body, attachments: names };
@@ -74,7 +77,11 @@ function BrowserPublishing({
       {!browserReady && <p className="text-text-secondary">先在「技能」启用 Orvane 浏览器。</p>}
       <Form className="grid justify-items-start gap-3" onSubmit={() => void prepare()}>
         <Field label="目标平台账号名或账号 ID" className="w-full">
-          <Input maxLength={120} value={typed} onChange={({ target }) => setTyped(target.value)} />
+          <Input
+            maxLength={120}
+            value={typed}
+            onChange={({ target }) => setAccounts({ ...accounts, [channel]: target.value })}
+          />
         </Field>
         <Button
           type="submit"

@@ -32,12 +32,13 @@ export function OfficialAccountSection({ desk }: { desk: PublishingDesk }) {
           <span className="min-w-0 truncate text-text-secondary">{describeAccount(state)}</span>
         )}
       </header>
-      {state.isReading ? (
+      {state.isReading && (
         <output className="flex items-center gap-2 text-text-secondary">
           <Spinner className="size-4" />
           正在读取授权状态…
         </output>
-      ) : (
+      )}
+      <div hidden={state.isReading}>
         <div className="grid grid-cols-1 items-start gap-5 @3xl:grid-cols-2">
           <div className="grid grid-cols-1 justify-items-start gap-3">
             <AccountChoice desk={desk} />
@@ -62,7 +63,7 @@ export function OfficialAccountSection({ desk }: { desk: PublishingDesk }) {
             />
           )}
         </div>
-      )}
+      </div>
     </section>
   );
 }

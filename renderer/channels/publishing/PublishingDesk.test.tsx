@@ -1,11 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { renderScreen } from '../../../tests/screen.tsx';
+import { bridge, renderScreen } from '../../../tests/screen.tsx';
 import { PublishingDesk } from './PublishingDesk.tsx';
 
 const key = 'orvane:publishing-desk:v1:lin';
 const readStored = () => JSON.parse(localStorage.getItem(key)!);
 const draft = (title: string) => ({ title, body: '正文', notes: '', approved: true });
+
+bridge.reportUnsavedEdits = () => {};
 
 /** What the core answers, and what it was asked. */
 const answers: Record<string, unknown> = {};
@@ -114,6 +116,24 @@ test('the draft reaches the agent as data, and a chat that takes nothing is told
   expect(lines[1]).toContain('https://creator.xiaohongshu.com/');
   const data = { expectedAccount: '茶铺', title: '茶', body, attachments: [] };
   expect(lines[5]).toBe(JSON.stringify(data));
+});
+
+test('what is being typed for a channel outlives a look at another one', async () => {
+  Object.assign(answers, { status: { configured: false }, scanStatus: { configured: false } });
+  await openDesk();
+  await field('目标平台账号名或账号 ID').fill('茶铺');
+  await button('微信公众号').click();
+  await expect.element(field('目标平台账号名或账号 ID')).toHaveValue('');
+  const secret = page.getByLabelText('AppSecret');
+  await field('AppID').fill('wx0123456789');
+  await secret.fill('s3cret');
+  await button('小红书').click();
+  await expect.element(field('目标平台账号名或账号 ID')).toHaveValue('茶铺');
+  await expect.element(field('AppID')).not.toBeInTheDocument();
+  await button('微信公众号').click();
+  await expect.element(field('AppID')).toHaveValue('wx0123456789');
+  await expect.element(secret).toHaveValue('s3cret');
+  expect(JSON.stringify([localStorage, sessionStorage])).not.toContain('s3cret');
 });
 
 test('each request names the chosen account; another one starts without cover and draft', async () => {

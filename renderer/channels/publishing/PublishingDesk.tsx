@@ -59,14 +59,14 @@ function AccountDesk({ accountId, request, ...browser }: PublishingDeskProps) {
             ))}
           </fieldset>
         </div>
-        <div
-          key={channel}
-          className="grid grid-cols-1 items-start gap-5 @3xl:grid-cols-[minmax(0,1fr)_340px]"
-        >
-          <DraftFields desk={desk} />
+        <div className="grid grid-cols-1 items-start gap-5 @3xl:grid-cols-[minmax(0,1fr)_340px]">
+          <DraftFields key={channel} desk={desk} />
           <DeliveryPanels desk={desk} {...browser} />
         </div>
-        {channel === 'wechat' && <OfficialAccountSection desk={desk} />}
+        {/* Credentials that are being typed outlive a look at another channel. */}
+        <div hidden={channel !== 'wechat'}>
+          <OfficialAccountSection desk={desk} />
+        </div>
       </fieldset>
       <DeliveryBar desk={desk} />
     </div>
