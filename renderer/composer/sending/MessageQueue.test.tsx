@@ -1,5 +1,6 @@
 import { renderScreen } from '../../../tests/screen.tsx';
 import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { MessageQueue } from './MessageQueue.tsx';
 import { accountState } from '../../account/panel/accountState.ts';
 import { keptQueue, SendQueue } from './sendQueue.ts';
@@ -44,4 +45,24 @@ test('a change that was not saved comes back with its message, and sends nothing
   await screen.getByRole('button', { name: 'Cancel' }).click();
   await expect.element(screen.getByText('old')).toBeVisible();
   expect([queue.edits.get(), submit.mock.calls]).toEqual([[], []]);
+});
+
+test('a change that is left for another message opens again with what was typed at its end', async () => {
+  const sent: string[] = [];
+  const submit = ({ msg }: { msg: string }) => sent.push(msg) > 0;
+  const host = { isBlocked: false, submit, stop: () => undefined };
+  const queue = new SendQueue();
+  queue.update({ ...host, isBusy: true });
+  for (const content of ['one', 'two']) queue.add({ body: content, content, images: [] }, '');
+  const screen = await renderScreen(<MessageQueue queue={queue} leaving={(act) => act} />);
+  await screen.getByRole('button', { name: '编辑排队消息' }).click();
+  await userEvent.keyboard(', changed');
+  await screen.getByText('two').click();
+  await userEvent.keyboard(', too');
+  queue.update({ ...host, isBusy: false });
+  await screen.getByRole('button', { name: 'Save' }).click();
+  expect(sent).toEqual([]);
+  await expect.element(screen.getByRole('textbox')).toHaveValue('one, changed');
+  await screen.getByRole('button', { name: 'Save' }).click();
+  expect([sent, queue.state.get().messages[0]?.content]).toEqual([['one, changed'], 'two, too']);
 });

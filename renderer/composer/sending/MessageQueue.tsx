@@ -294,7 +294,7 @@ function QueueEntry({ queue, leaving, message, position, moveBy }: QueueEntryPro
       </span>
       {isEditing ? (
         <EditField
-          edits={queue.edits}
+          queue={queue}
           id={message.id}
           text={visibleMessageText(message.content)}
           isDisabled={isSending}
@@ -348,7 +348,7 @@ function QueueEntry({ queue, leaving, message, position, moveBy }: QueueEntryPro
 }
 
 interface EditFieldProps {
-  edits: SendQueue['edits'];
+  queue: SendQueue;
   /** The message, and its text as it was. */
   id: string;
   text: string;
@@ -357,9 +357,15 @@ interface EditFieldProps {
   finish: (text?: string) => void;
 }
 
-function EditField({ edits, id, text, isDisabled, finish }: EditFieldProps) {
+const putCaretLast = (field: HTMLTextAreaElement | null) =>
+  field?.setSelectionRange(field.value.length, field.value.length);
+
+function EditField({ queue, id, text, isDisabled, finish }: EditFieldProps) {
   const { formatMessage } = useIntl();
-  const edited = useStore(edits, ([edit]) => (edit?.id === id ? edit.text : text));
+  const edited = useStore(
+    queue.edits,
+    (edits) => edits.find((edit) => edit.id === id)?.text ?? text,
+  );
   const keys = (event: KeyboardEvent) => {
     if (isEscape(event)) finish();
     else if (isEnter(event) && (event.ctrlKey || event.metaKey)) finish(edited);
@@ -372,12 +378,13 @@ function EditField({ edits, id, text, isDisabled, finish }: EditFieldProps) {
       <textarea
         // oxlint-disable-next-line jsx-a11y/no-autofocus -- the user has just asked for it
         autoFocus
+        ref={putCaretLast}
         aria-label={formatMessage(messages.messageQueue)}
         rows={Math.min(4, Math.max(1, Math.ceil(text.length / 60)))}
         disabled={isDisabled}
         value={edited}
         className="block w-full resize-none rounded-sm border border-border-tertiary bg-background-primary px-2 py-1"
-        onChange={({ target }) => edits.set([{ id, text: target.value }])}
+        onChange={({ target }) => queue.edit(id, target.value)}
         onKeyDown={keys}
       />
       <div className="mt-1 flex gap-1">

@@ -86,7 +86,7 @@ export class SendQueue {
   readonly leaving = createStore<readonly QueuedMessage[]>([]);
   /** Was put into the running turn, which has it in its memory alone until its next step. */
   readonly steered = createStore<readonly QueuedMessage[]>([]);
-  /** One at most. It is not in `state`: nothing else is drawn again with each key. */
+  /** Not in `state`: nothing else is drawn again with each key. */
   readonly edits = createStore<readonly MessageEdit[]>([]);
   /** The change goes on from before a reload or a restart. */
   #isEditRestored = false;
@@ -144,15 +144,30 @@ export class SendQueue {
   }
 
   #drop(id: string): void {
-    if (this.edits.get().some((edit) => edit.id === id)) this.edits.set([]);
+    this.#dropEdit(id);
     const { messages, designatedId, editingId } = this.state.get();
     const rest = without(messages, id);
     if (rest.length === 0) return this.state.set(emptyQueue);
     this.#change({
       messages: rest,
       designatedId: designatedId === id ? null : designatedId,
-      editingId: editingId === id ? null : editingId,
+      editingId: editingId === id ? this.#findBegunEdit(rest) : editingId,
     });
+  }
+
+  edit(id: string, text: string): void {
+    this.edits.set([...this.edits.get().filter((edit) => edit.id !== id), { id, text }]);
+  }
+
+  #dropEdit(id: string | null): void {
+    const others = this.edits.get().filter((edit) => edit.id !== id);
+    if (others.length < this.edits.get().length) this.edits.set(others);
+  }
+
+  /** The change of a message that was begun, and left for that of another one or for a reload. */
+  #findBegunEdit(messages: readonly QueuedMessage[]): string | null {
+    const begun = messages.find(({ id }) => this.edits.get().some((edit) => edit.id === id));
+    return begun?.id ?? null;
   }
 
   #pauseRest(): void {
@@ -235,9 +250,9 @@ export class SendQueue {
   finishEditing(content?: string): void {
     const { messages, editingId, sendingIds, isPaused } = this.state.get();
     const isChanged = content !== undefined && editingId && !sendingIds.has(editingId);
-    this.edits.set([]);
+    this.#dropEdit(editingId);
     this.#change({
-      editingId: null,
+      editingId: this.#findBegunEdit(messages),
       isPaused: isPaused && content === undefined && this.#isEditRestored,
       interruption: null,
       ...(isChanged && {
@@ -291,9 +306,9 @@ export class SendQueue {
   /** The message and its change come back one after the other, in either order. */
   #resumeEditing(): void {
     const { messages, editingId } = this.state.get();
-    const edited = messages.find(({ id }) => this.edits.get().some((edit) => edit.id === id));
-    if (!edited || editingId !== null) return;
-    this.startEditing(edited.id);
+    const begun = this.#findBegunEdit(messages);
+    if (!begun || editingId !== null) return;
+    this.startEditing(begun);
     this.#isEditRestored = true;
   }
 
