@@ -378,6 +378,18 @@ describe('a window', () => {
     await button.click().catch(() => undefined);
     expect(await answer).toEqual({ response: 1, checkboxChecked: false });
   });
+
+  test('is asked by a message box that crashes, which counts as closed', async () => {
+    const opened = page.context().waitForEvent('page');
+    const answer = core.run(({ dialog }) =>
+      dialog.showMessageBox({ message: 'Delete it?', buttons: ['Delete', 'Cancel'] }),
+    );
+    const box = await opened;
+    await box.getByRole('button', { name: 'Delete' }).waitFor();
+    const session = await box.context().newCDPSession(box);
+    session.send('Page.crash').catch(() => undefined);
+    expect(await answer).toEqual({ response: 1, checkboxChecked: false });
+  });
 });
 
 test('a second start hands its arguments to the first and ends', async () => {

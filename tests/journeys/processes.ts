@@ -127,9 +127,3 @@ export function placesOf(
   const found = places.filter(({ text }) => forms.some((form) => text.includes(form)));
   return [...new Set(found.map(({ place }) => place))].toSorted();
 }
-
-/** The ids of the processes in which the application's pages run. */
-export function findPageProcesses(application: Application): number[] {
-  const pids = processTree(application.process.pid ?? 0);
-  return pids.filter((pid) => describeProcess(pid).commandLine.includes('--type=renderer'));
-}

@@ -4,7 +4,7 @@ import { expect, type Page, test } from '@playwright/test';
 import { AgentWindow } from '../agentWindow.ts';
 import { isRunning } from '../isRunning.ts';
 import { type Application, send, signIn, startApplication } from './application.ts';
-import { findPageProcesses, findProcesses } from './processes.ts';
+import { findProcesses } from './processes.ts';
 
 let application: Application;
 let project: string;
@@ -102,11 +102,13 @@ test('a message runs under the access that its own window shows', async () => {
   expect(existsSync(join(project, 'asked'))).toBe(false);
 });
 
-/** Waits until the core has noticed. */
+/** Only this one: the browser keeps another process for the next window. Waits until the core has noticed. */
 async function killPage(): Promise<void> {
   const count = () => application.output().split('The page of a window is gone').length;
   const before = count();
-  for (const pid of findPageProcesses(application)) process.kill(pid, 'SIGKILL');
+  const { page } = application;
+  const session = await page.context().newCDPSession(page);
+  session.send('Page.crash').catch(() => undefined);
   await expect.poll(count).toBeGreaterThan(before);
 }
 

@@ -89,9 +89,12 @@ class DialogWindow {
     const page = await openWindowPage();
     const { chromium, targetId } = page;
     const { browser } = chromium;
-    browser.on('Target.targetDestroyed', (event) => {
-      if (event.targetId === targetId) this.#closed.resolve(null);
-    });
+    // One whose own page has crashed could never be answered.
+    for (const end of ['Target.targetDestroyed', 'Target.targetCrashed'] as const) {
+      browser.on(end, (event) => {
+        if (event.targetId === targetId) this.#closed.resolve(null);
+      });
+    }
     const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
     await browser.send('Browser.setWindowBounds', { windowId, bounds: { left: x, top: y } });
     await browser.send('Browser.setContentsSize', { windowId, width, height });
