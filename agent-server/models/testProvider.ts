@@ -40,7 +40,8 @@ export const readCall = (path = 'a', more: object = {}) => ({
 export async function playProvider(reply: (body: Body) => Reply) {
   const accepted: Body[] = [];
   const refused: Body[] = [];
-  const server = createServer((request, response) => {
+  // Callers close a connection that rests: ended from here, it could take their next request with it.
+  const server = createServer({ keepAliveTimeout: 0 }, (request, response) => {
     void readText(request).then((text) => {
       const body: Body = JSON.parse(text);
       const answer = reply(body);

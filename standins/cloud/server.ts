@@ -112,7 +112,8 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
   const disturbances = new Map<string, Disturbance>();
   const routes = routeTables.flatMap((routesOf) => routesOf(service));
   if (options.secret) routes.push(proofRoute(service, options.secret));
-  const server = createServer((request, response) => {
+  // Callers close a connection that rests: ended from here, it could take their next request with it.
+  const server = createServer({ keepAliveTimeout: 0 }, (request, response) => {
     void handle(request, response).catch((error: unknown) => {
       if (response.headersSent) return response.destroy();
       const refusal = error instanceof Refusal ? error : new Refusal(500, '服务内部错误。');

@@ -52,7 +52,8 @@ export async function startDouble<Kind extends Double>(double: Kind): Promise<Ru
     response.end(isRaw ? reply.body : JSON.stringify(reply.body));
   }
 
-  const server = createServer((message, response) => {
+  // Callers close a connection that rests: ended from here, it could take their next request with it.
+  const server = createServer({ keepAliveTimeout: 0 }, (message, response) => {
     void handle(message, response).catch((error: unknown) => {
       console.error(`The double of ${double.origin} failed:`, error);
       message.destroy();

@@ -107,7 +107,8 @@ function send(response: ServerResponse, status: number, value: object | string):
 
 /** A provider that speaks all three interfaces and lets in only who knows its key. */
 export async function startModelServer(key?: string): Promise<ModelServer> {
-  const server = createServer((request, response) => {
+  // Callers close a connection that rests: ended from here, it could take their next request with it.
+  const server = createServer({ keepAliveTimeout: 0 }, (request, response) => {
     void (async () => {
       let body = '';
       for await (const piece of request.setEncoding('utf8')) body += String(piece);
