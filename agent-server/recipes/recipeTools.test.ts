@@ -48,11 +48,14 @@ const use = (name: string, input: JsonObject): ModelEvent => ({
 });
 
 /** Runs one prompt; `answer` gives the model's next events, of the parent and of sub-agents. */
-async function runRecipe(recipe: Recipe, answer: (request: ModelRequest) => ModelEvent[]) {
+async function runRecipe(
+  recipe: Recipe,
+  answer: (request: ModelRequest) => ModelEvent[] | Promise<ModelEvent[]>,
+) {
   const requests: ModelRequest[] = [];
   async function* stream(request: ModelRequest): AsyncIterable<ModelEvent> {
     requests.push(request);
-    yield* answer(request);
+    yield* await answer(request);
   }
   const providers = {
     choose: async (provider: string, model: string) => ({
@@ -133,16 +136,24 @@ test('parameters of a sub-recipe have names in any script, and fields that each 
 test('calls of a sub-recipe run side by side, or one after another when it says so', async () => {
   const runs = async (isSequential: boolean) => {
     const part = { name: 'count', path: './count.yaml', sequential_when_repeated: isSequential };
-    const { requests } = await runRecipe({ ...parent, sub_recipes: [part] }, (request) => {
+    const bothBegan = Promise.withResolvers<void>();
+    let begun = 0;
+    const { requests } = await runRecipe({ ...parent, sub_recipes: [part] }, async (request) => {
       const { system, messages } = request;
-      if (system.includes('Count x') && messages.length < 3) return [use('files__read', {})];
+      if (system.includes('Count x') && messages.length < 3) {
+        begun += 1;
+        if (begun === 2) bothBegan.resolve();
+        if (!isSequential) await bothBegan.promise;
+        return [use('files__read', {})];
+      }
       if (system.includes('Count x')) return [use('recipe__final_output', { summary: 'done' })];
       if (messages.length > 1) return [{ type: 'text', text: 'ok' }];
       return [1, 2].map((shop) => use('subrecipe__count', { shop, what: 'x' }));
     });
     return requests.flatMap(({ system }) => /Count x of (\d)/.exec(system)?.[1] ?? []).join('');
   };
-  expect([await runs(false), await runs(true)]).toEqual(['1212', '1122']);
+  expect(await runs(false)).toMatch(/^(12|21)/);
+  expect(await runs(true)).toBe('1122');
 });
 
 test('a result in the wrong form goes back to the model, the right one to the window', async () => {
