@@ -1,5 +1,6 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, type Page, test } from '@playwright/test';
 import type { CloudState } from '../../standins/cloud/state.ts';
 import {
@@ -215,6 +216,28 @@ test('the key of a former account is never used for the next one', async () => {
   await listFiles(page);
   const users = ['demo', 'demo-editor'].map((name) => cloud.state.findAccount(name)!);
   expect(users.map((user) => cloud.state.usageOf(user).length > 0)).toEqual([false, true]);
+});
+
+test('what the next user of the computer writes at once stays theirs', async () => {
+  await signIn(application, application.page);
+  await chooseInAccountMenu(application.page, '退出登录');
+  const confirm = application.page.getByRole('button', { name: '已保存，退出登录' });
+  await application.relaunch(() => confirm.click());
+  const { page, cloud } = application;
+  /** Every reading of the profile takes a second. */
+  const slowDown = (): void =>
+    cloud.disturbNext('/api/user/self', {
+      meanwhile: () => {
+        slowDown();
+        return sleep(1_000);
+      },
+    });
+  slowDown();
+  await sendSignInForm(application, page, { username: 'demo-editor', password: 'orvane-demo' });
+  const textBox = page.getByRole('textbox', { name: '消息', exact: true });
+  await textBox.fill('第一句话');
+  await expect(accountButton(page)).toContainText('demo-editor');
+  await expect(textBox).toHaveValue('第一句话');
 });
 
 test('whoever loses the keyring with the session signs in again', async () => {

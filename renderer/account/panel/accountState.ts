@@ -148,6 +148,18 @@ export async function refreshAccount(): Promise<void> {
   ]);
 }
 
+/** Ends as soon as the profile is known or cannot be read, before the rest is there. */
+export async function readNewAccount(): Promise<void> {
+  const answered = new Promise<void>((resolve) => {
+    const stop = accountState.subscribe(() => {
+      stop();
+      resolve();
+    });
+  });
+  void refreshAccount();
+  await answered;
+}
+
 /** Takes what the account settings have saved; no refresh under way may overwrite it. */
 export function storeDetails(details: AccountDetails): void {
   const former = accountState.get();

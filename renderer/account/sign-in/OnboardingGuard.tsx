@@ -5,6 +5,7 @@ import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { AppIcon } from '../../shell/ui/images.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
+import { readNewAccount } from '../panel/accountState.ts';
 import { CloudLoginPanel } from './CloudLoginPanel.tsx';
 import {
   checkAccount,
@@ -45,7 +46,10 @@ export function OnboardingGuard({ children }: { children: ReactNode }) {
   useEffect(followSignOuts, []);
   const isSignedOut = state === 'signed out';
   useEffect(
-    () => (isSignedOut ? followSignIns(() => setState('signed in')) : undefined),
+    () =>
+      isSignedOut
+        ? followSignIns(() => void readNewAccount().then(() => setState('signed in')))
+        : undefined,
     [isSignedOut],
   );
 
@@ -63,7 +67,8 @@ export function OnboardingGuard({ children }: { children: ReactNode }) {
             <CloudLoginPanel
               embedded
               onConfigured={async (configured) => {
-                await saveConfiguredModel(configured);
+                // Until the account is known, what is written counts as the former one's.
+                await Promise.all([saveConfiguredModel(configured), readNewAccount()]);
                 // A message that was handed over meanwhile is sent now.
                 if (!route?.initialMessage) await navigate('/', { replace: true });
                 setState('signed in');
