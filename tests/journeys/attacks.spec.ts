@@ -203,7 +203,8 @@ test("what a pull writes into a scheduled workflow's part runs only once it was 
   await page.getByRole('button', { name: '创建', exact: true }).click();
   const question = page.getByRole('dialog').filter({ hasText: '信任并执行' });
   await question.getByRole('button', { name: '信任并执行' }).click();
-  await expect(question).toBeHidden();
+  const run = page.getByRole('button', { name: '立即运行' });
+  await expect(run).toBeVisible();
   const { jobs } = await agent.nimbrel.schedulesList_unstable({});
   const scheduleId = jobs[0]!.id;
 
@@ -211,7 +212,6 @@ test("what a pull writes into a scheduled workflow's part runs only once it was 
   await expect(agent.nimbrel.schedulesRunNow_unstable({ scheduleId })).rejects.toThrow('有改动');
   await page.getByRole('button', { name: '刷新', exact: true }).click();
   await expect(page.getByText('子工作流有改动，待确认')).toBeVisible();
-  const run = page.getByRole('button', { name: '立即运行' });
   await run.click();
   await expect(question).toContainText('命令二');
   await question.getByRole('button', { name: '取消' }).click();

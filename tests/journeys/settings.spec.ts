@@ -245,9 +245,9 @@ test('a new window talks to the agent server whose address was entered', async (
     }
     await page.keyboard.press('Escape');
     await expect(page.getByRole('textbox', { name: '消息', exact: true })).toBeVisible();
-    expect(
-      await page.evaluate(() => window.desktopBridge.getSetting('externalNimbreld')),
-    ).toMatchObject({ certFingerprint: expect.stringMatching(/.{32}/) });
+    await expect
+      .poll(() => page.evaluate(() => window.desktopBridge.getSetting('externalNimbreld')))
+      .toMatchObject({ certFingerprint: expect.stringMatching(/.{32}/) });
 
     const second = await application.nextWindow(() =>
       application.startBeside('orvane://new-session?prompt=hello'),
