@@ -85,6 +85,8 @@ test('files are uploaded, put into a folder, found, read, fetched and deleted', 
   await page.getByRole('combobox', { name: '目标文件夹' }).click();
   await page.getByRole('option', { name: '我的资料 / 周报' }).click();
   await button('移动到这里').click();
+  // Behind the dialog, which stays until the file has moved, the row counts as hidden already.
+  await expect(page.getByRole('dialog')).toBeHidden();
   await expect(row('周报.txt')).toBeHidden();
 
   await application.restart();
@@ -171,7 +173,7 @@ test('what an agent wrote and what a folder holds is found, starred and opened a
   await row('纪要.md')
     .getByRole('link', { name: /^打开来源对话/ })
     .click();
-  expect(page.url()).toBe(chat);
+  await expect(page).toHaveURL(chat);
 
   const folder = join(application.folder, '门店');
   mkdirSync(folder);
