@@ -97,9 +97,11 @@ test('what a run delivers is listed and opens once; the menu copies and attaches
 test('an answer that names files leaves the panel to whoever works or has folded it', async () => {
   const { page } = chat.application;
   const answerWith = async (text: string) => {
+    const turns = shownChat(page).getByRole('article');
+    // Until the answer begins, the last turn is the one before.
+    const turn = turns.nth(await turns.count());
     chat.model.replies.push({ text });
     await send(page, '文件在哪里？');
-    const turn = shownChat(page).getByRole('article').last();
     await expect(turn.getByRole('region', { name: '本轮产物' })).toContainText('本地');
   };
   chat.write('slides.pptx', await officeFile('pptx'));
