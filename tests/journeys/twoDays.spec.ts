@@ -64,6 +64,8 @@ test('on the second day both projects open their documents, and the sidebar alon
     model.replies.push(reply);
     await open(chat);
     await send(page, '接着做');
+    // Whichever chat asks the model first gets the next reply.
+    await expect.poll(() => model.replies).toHaveLength(0);
   }
   for (const chat of ['门店合同', '总部合同']) {
     model.replies.push(work);
