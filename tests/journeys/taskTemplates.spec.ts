@@ -60,8 +60,10 @@ test('a template is found and kept, and a task made from one runs, all by keyboa
     await page.keyboard.press('Enter');
     await expect(tiles).toContainText(['周报与下周计划'], { timeout: 1_000 });
   }).toPass();
-  await press(page, tiles.getByRole('button'));
+  // It may have run again by now.
+  await press(page, tiles.getByRole('button').first());
   await expect(page.getByRole('paragraph').filter({ hasText: '我是内置演示模型' })).toBeVisible();
   const sessions = page.getByRole('region', { name: '无项目会话' });
-  await expect(sessions.getByRole('button', { name: '周报与下周计划', exact: true })).toBeVisible();
+  const run = sessions.getByRole('button', { name: '周报与下周计划', exact: true });
+  await expect(run.first()).toBeVisible();
 });
