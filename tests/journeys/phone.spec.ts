@@ -87,8 +87,9 @@ test('the phone sees only what was ticked, without paths and keys', async () => 
   await ready(page);
   await button(page, '撤销共享').click();
   await button(page, '确认').click();
+  // Behind the question the region counts as gone already.
+  await expect.poll(async () => (await seen()).shares).toEqual([]);
   await expect(page.getByRole('region', { name: '当前共享' })).toHaveCount(0);
-  expect((await seen()).shares).toEqual([]);
 });
 
 test('a conversation from the phone goes on here, and a turn is never paid twice', async () => {
