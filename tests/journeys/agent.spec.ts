@@ -59,11 +59,14 @@ test('a computer that wakes up goes on with its task and keeps a half-filled for
   const application = await startApplication({ env: { NODE_OPTIONS: `--import ${preload}` } });
   const { page, folder } = application;
   const wake = async () => {
-    const woken = page.evaluate(
-      () => new Promise((resolve) => window.desktopBridge.on('system-resume', resolve)),
-    );
+    // The page listens before the clock jumps.
+    const woken = await page.evaluateHandle(() => ({
+      told: new Promise<void>((resolve) =>
+        window.desktopBridge.on('system-resume', () => resolve()),
+      ),
+    }));
     application.process.kill('SIGUSR2');
-    await woken;
+    await woken.evaluate(({ told }) => told);
   };
   try {
     await signIn(application, page);

@@ -196,7 +196,10 @@ test('a problem report holds the session but no secret; a deleted credential is 
   await button('生成诊断包').press('Enter');
   await button('下载').click();
   const saved = () => globSync(join(application.folder, 'Downloads/diagnostics_*.json'));
-  await expect.poll(saved).toHaveLength(1);
+  // A browser puts an empty file in the place first.
+  await expect
+    .poll(() => saved().map((path) => readFileSync(path, 'utf8')))
+    .toEqual([expect.stringMatching(/./)]);
   const report = readFileSync(saved()[0]!, 'utf8');
   expect(JSON.parse(report)).toMatchObject({
     system: { provider: 'custom_other', model: 'first-model', os: process.platform },

@@ -29,6 +29,7 @@ test('channel accounts are connected by credentials and by scan, and their secre
 
     const scan = await application.nextWindow(() => ask('scanBegin', { platform: 'wechat' }));
     const button = scan.getByRole('link', { name: '完成授权' });
+    await expect(button).toBeVisible();
     const address = scan.url();
     await scan.getByRole('link', { name: '了解授权范围' }).click();
     await expect(button).toBeVisible();

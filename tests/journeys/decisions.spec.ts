@@ -1,8 +1,9 @@
 import { join } from 'node:path';
-import { expect, type Locator, type Page, test } from '@playwright/test';
+import { expect, type Page, test } from '@playwright/test';
 import {
   type Application,
   installExtension,
+  reach,
   send,
   signIn,
   startApplication,
@@ -67,14 +68,6 @@ test('a tool runs only with consent, and the files it changed are told', async (
   await expect(cancelled).toHaveCount(2);
 });
 
-async function tabTo(target: Locator): Promise<void> {
-  const tab = async () => {
-    await page.keyboard.press('Tab');
-    return target.evaluate((element) => element === document.activeElement);
-  };
-  await expect.poll(tab, { intervals: [0] }).toBe(true);
-}
-
 /** Opens the list that has the focus, and goes down to an entry. */
 async function chooseByKeys(entry: string): Promise<void> {
   await page.keyboard.press('Enter');
@@ -94,9 +87,9 @@ test('an extension asks by a form that is filled in by keyboard alone', async ()
   const receiver = form.getByLabel('receiver');
   await expect(receiver).toBeVisible();
   await expect(form).toContainText('提问方：asking');
-  await tabTo(receiver);
+  await reach(page, receiver);
   await page.keyboard.type('林');
-  await tabTo(form.getByLabel('count'));
+  await reach(page, form.getByLabel('count'));
   await page.keyboard.press('Control+a');
   await page.keyboard.type('12');
   await expect(form.getByText('不能大于 9')).toBeVisible();
@@ -107,15 +100,15 @@ test('an extension asks by a form that is filled in by keyboard alone', async ()
   await expect(receiver).toBeFocused();
   await page.keyboard.press('End');
   await page.keyboard.type('晓');
-  await tabTo(form.getByLabel('count'));
+  await reach(page, form.getByLabel('count'));
   await page.keyboard.press('Control+a');
   await page.keyboard.type('3');
-  await tabTo(form.getByLabel('size'));
+  await reach(page, form.getByLabel('size'));
   await chooseByKeys('中');
   await expect(form.getByLabel('size')).toContainText('中');
-  await tabTo(form.getByLabel('需要礼品包装'));
+  await reach(page, form.getByLabel('需要礼品包装'));
   await page.keyboard.press('Space');
-  await tabTo(form.getByRole('button', { name: '提交' }));
+  await reach(page, form.getByRole('button', { name: '提交' }));
   await page.keyboard.press('Enter');
   // The remark was left open: an empty one would break its rule.
   const order = { receiver: '林晓', count: 3, size: '中', gift: true };
@@ -157,7 +150,7 @@ test('a recipe link asks for trust and for its parameters, by keyboard alone', a
   await expect(question).toBeHidden();
 
   await openLink();
-  await tabTo(question.getByRole('button', { name: '信任并执行' }));
+  await reach(page, question.getByRole('button', { name: '信任并执行' }));
   await page.keyboard.press('Enter');
   await expect(form.getByLabel('门店')).toBeFocused();
   await expect(form.getByLabel('门店')).toHaveValue('徐汇店');
@@ -165,10 +158,10 @@ test('a recipe link asks for trust and for its parameters, by keyboard alone', a
   await expect(form.getByText('第几周 is required')).toBeVisible();
   await expect(form.getByLabel('第几周')).toBeFocused();
   await page.keyboard.type('12');
-  await tabTo(form.getByLabel('格式'));
+  await reach(page, form.getByLabel('格式'));
   await chooseByKeys('文字');
   await expect(form.getByLabel('格式')).toContainText('文字');
-  await tabTo(form.getByRole('button', { name: '启动工作流' }));
+  await reach(page, form.getByRole('button', { name: '启动工作流' }));
   await page.keyboard.press('Enter');
 
   await expect(page.getByRole('button', { name: '徐汇店的周报' }).first()).toBeVisible();

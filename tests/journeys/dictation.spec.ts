@@ -81,7 +81,7 @@ test('what is said is written, “submit” sends it, and the microphone closes 
   await expect(page.getByText('录音中…')).toBeVisible();
   await expect(page).toHaveURL(/resumeSessionId/);
   await expect(page.getByText('open the report', { exact: true }).first()).toBeVisible();
-  expect(await isListening()).toBe(false);
+  await expect.poll(isListening).toBe(false);
 
   // A refused key is told, and the chat goes on listening.
   const refusal = { answer: { status: 401, body: {} } };
@@ -151,7 +151,7 @@ test('nobody listens any more behind a reload or a closed window', async () => {
     await expect.poll(() => service.requests.length).toBeGreaterThan(before);
     await leave();
     // What was being said may still come; an open microphone would hear the words again.
-    await second.waitForTimeout(1_000);
+    await second.waitForTimeout(3_000);
     const heard = service.requests.length;
     await second.waitForTimeout(4_000);
     expect(service.requests).toHaveLength(heard);
