@@ -1,7 +1,7 @@
 import { expect, test } from '@playwright/test';
 import JSZip from 'jszip';
 import { officeFile } from '../officeFiles.ts';
-import { newestCaptcha, send } from './application.ts';
+import { accountButton, newestCaptcha, send } from './application.ts';
 import { shownChat, startWorkspaceChat, type WorkspaceChat } from './workspaceChat.ts';
 
 let chat: WorkspaceChat;
@@ -78,6 +78,7 @@ test('the agent reads the library page by page, and only for the account that is
     (read) => window.desktopBridge.orvaneSignIn('demo-editor', 'orvane-demo', read),
     captcha,
   );
+  await expect(accountButton(page)).toContainText('demo-editor');
   expect(await useTool('library_list', {})).toMatchObject({ total: 0 });
 });
 

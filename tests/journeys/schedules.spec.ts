@@ -18,7 +18,7 @@ const NEVER = '0 0 0 29 2 *';
 
 /** Once, a few seconds from now. */
 function soon(): string {
-  const time = new Date(Date.now() + 8_000);
+  const time = new Date(Date.now() + 15_000);
   return `${time.getSeconds()} ${time.getMinutes()} ${time.getHours()} * * *`;
 }
 
