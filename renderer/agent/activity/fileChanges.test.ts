@@ -135,13 +135,15 @@ test('line counts are the smallest possible, as git finds them, and the diff lea
   }
 });
 
-test('one changed line in a long file is found; a change too large to compare has no counts', () => {
+test('one changed line and a rename throughout a long file are found; what takes too long to compare has no counts', () => {
   const lines = Array.from({ length: 10_000 }, (_, index) => `line ${index}`);
   const change: FileChange = { kind: 'edit', path: 'a' };
-  const changed = lineDiff(change, lines.join('\n'), lines.with(5_000, 'new').join('\n'));
+  const compare = (next: string[]) => lineDiff(change, lines.join('\n'), next.join('\n'));
+  const changed = compare(lines.with(5_000, 'new'));
   expect(changed).toEqual({ ...change, added: 1, removed: 1, diff: '-line 5000\n+new' });
-  const other = lines.slice(0, 700).map((line) => `other ${line}`);
-  expect(lineDiff(change, lines.slice(0, 800).join('\n'), other.join('\n'))).toBe(change);
+  const renamed = compare(lines.map((line, at) => (at % 3 ? line : line.replace('line', 'row'))));
+  expect(renamed).toMatchObject({ added: 3_334, removed: 3_334 });
+  expect(compare(lines.toReversed())).toBe(change);
 });
 
 function wrote(...steps: [tool: string, path: string][]): Message[] {
