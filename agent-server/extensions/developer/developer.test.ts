@@ -26,6 +26,7 @@ import {
 import { openDeveloper } from './developer.ts';
 import { copyKnownFiles } from './knownFiles.ts';
 import { OutputFile } from './outputFile.ts';
+import { decodeText, encodeText } from './textEncoding.ts';
 
 const developer = openDeveloper(300);
 let folder: string;
@@ -170,11 +171,11 @@ test('edits of one file that run side by side all stay', async () => {
 test('an edit never touches what it does not fully understand', async () => {
   const bytes = Buffer.from([0xc4, 0xe3, 0xba, 0xc3, 0x20, 0x61, 0x20, 0x61]);
   await writeFile(join(folder, 'gbk.txt'), bytes);
-  await writeFile(join(folder, 'latin.txt'), 'café a', 'latin1');
+  await writeFile(join(folder, 'binary.dat'), 'café a\x01', 'latin1');
   await writeFile(join(folder, 'twice.txt'), 'a a');
   const outcomes = await Promise.all([
     call('edit', { path: 'gbk.txt', before: 'a', after: '😀', replace_all: true }),
-    call('edit', { path: 'latin.txt', before: ' a', after: 'b' }),
+    call('edit', { path: 'binary.dat', before: ' a', after: 'b' }),
     call('edit', { path: 'twice.txt', before: 'a', after: 'b' }),
     call('edit', { path: 'twice.txt', before: 'x', after: 'b' }),
     call('edit', { path: 'missing.txt', before: 'x', after: 'b' }),
@@ -231,9 +232,29 @@ test.each([
   }
 });
 
+test('western words with accents are no Chinese, and Chinese beside Latin letters is', async () => {
+  const gbk = decodeText(Buffer.of(0xd6, 0xd0))!.encoding;
+  const western = 'Größe;Straße;cœur;déjà vu;créée;ÜBER;5 €\n';
+  const chinese = ['T恤,20', 'U盘 32G', 'A型B型', 'x轴y', 'L码,M码', 'AA制'];
+  const bytes = [
+    Buffer.from(western.replace('œ', '\x9c').replace('€', '\x80'), 'latin1'),
+    ...chinese.map((text) => encodeText(text, gbk)!),
+  ];
+  expect(bytes.map((each) => decodeText(each)?.text)).toEqual([western, ...chinese]);
+
+  const path = join(folder, 'towns.csv');
+  await writeFile(path, 'München\n', 'latin1');
+  await call('edit', { path, before: 'München', after: 'München\nDüsseldorf' });
+  expect(await readFile(path, 'latin1')).toBe('München\nDüsseldorf\n');
+  // The next reader would take the whole file for Chinese.
+  const refused = await call('edit', { path, before: 'München', after: '“München”' });
+  expect(textOf(refused)).toContain('Windows-1252, which lacks a character');
+});
+
 test.each([
   ['c4e3', 'changed from GBK'],
-  ['636166e9 20', 'no known encoding'],
+  ['4dfc6e6368656e', 'changed from Windows-1252'],
+  ['636166e9 01', 'no known encoding'],
 ])('writing over %s says that the encoding is another now', async (before, said) => {
   const path = join(folder, 'old.txt');
   await writeFile(path, hex(before));

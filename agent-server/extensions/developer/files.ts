@@ -116,7 +116,7 @@ export const fileTools: readonly OwnTool[] = [
         const decoded = decodeText(bytes);
         // Written back, what is not replaced must be the same bytes.
         if (!decoded || !encodeText(decoded.text, decoded.encoding)?.equals(bytes)) {
-          throw new Error(`${path} is not text in UTF-8, UTF-16 or GBK.`);
+          throw new Error(`${path} is not text in a known encoding.`);
         }
         const { text: content, encoding } = decoded;
         const { changed, count } = replaceText(content, before, after);

@@ -7,6 +7,8 @@ export interface TextEncoding {
   mark: Buffer;
   /** Null when a character has no place in it. */
   encode(text: string): Buffer | null;
+  /** For an encoding in which any bytes can be read. */
+  fits?: (text: string, isStart: boolean) => boolean;
 }
 
 const utf8 = (text: string) => Buffer.from(text);
@@ -30,6 +32,13 @@ const encodings: readonly TextEncoding[] = [
     encode: (text) => utf16(text).swap16(),
   },
   UTF_8,
+  {
+    name: 'Windows-1252',
+    label: 'windows-1252',
+    mark: Buffer.of(),
+    encode: encodeWestern,
+    fits: isWestern,
+  },
   { name: 'GBK', label: 'gb18030', mark: Buffer.of(), encode: encodeGbk },
 ];
 
@@ -41,11 +50,12 @@ export interface DecodedText {
 /** Null for what is no text. The mere start of a file may end within a character. */
 export function decodeText(bytes: Buffer, { isStart = false } = {}): DecodedText | null {
   for (const encoding of encodings) {
-    const { label, mark } = encoding;
+    const { label, mark, fits } = encoding;
     if (!mark.equals(bytes.subarray(0, mark.length))) continue;
     try {
       const decoder = new TextDecoder(label, { fatal: true, ignoreBOM: true });
       const text = decoder.decode(bytes.subarray(mark.length), { stream: isStart });
+      if (fits && !fits(text, isStart)) continue;
       return text.includes('\0') ? null : { text, encoding };
     } catch {
       // The next one may fit.
@@ -58,6 +68,44 @@ export function encodeText(text: string, encoding: TextEncoding): Buffer | null 
   const { mark } = encoding;
   const bytes = encoding.encode(mark.length > 0 ? text.replace(/^\uFEFF/, '') : text);
   return bytes && Buffer.concat([mark, bytes]);
+}
+
+const CAPITAL = 'A-ZÀ-ÖØ-ÞŠŒŽŸ';
+const SMALL = 'a-zß-öø-ÿšœž';
+const westernWord = new RegExp(`^(?:[${CAPITAL}]?[${SMALL}]+|[${CAPITAL}]+)$`);
+/** Two bytes beside Latin letters are rather a Chinese character, as in "U盘" and "T恤". */
+const doubtful = new RegExp(`[^A-Za-z]{3}|^[^A-Za-z]{2}|[^A-Za-z]{2}$|[^A-Za-z${SMALL}]{2}`);
+
+/** Nearly all bytes are text in GBK too, so only words with accents in them count: "Größe". */
+function isWestern(text: string, isStart = false): boolean {
+  // oxlint-disable-next-line no-control-regex -- binary files have them
+  if (/[\0-\x08\x0e-\x1f]/.test(text)) return false;
+  for (const { 0: word, index } of text.matchAll(/[A-Za-z\x80-\uffff]+/g)) {
+    // Both encodings have the same byte for the euro sign.
+    if (word === '€' || /^[A-Za-z]+$/.test(word)) continue;
+    const isCut = isStart && index + word.length === text.length;
+    if (!isCut && (!westernWord.test(word) || doubtful.test(word))) return false;
+  }
+  return true;
+}
+
+/** The other letters have the same number in Latin-1 and Unicode. */
+const westernCodes: Readonly<Record<string, string>> = {
+  '€': '\x80',
+  Š: '\x8a',
+  Œ: '\x8c',
+  Ž: '\x8e',
+  š: '\x9a',
+  œ: '\x9c',
+  ž: '\x9e',
+  Ÿ: '\x9f',
+};
+
+/** Null also for what would be read as GBK the next time. */
+function encodeWestern(text: string): Buffer | null {
+  if (!isWestern(text)) return null;
+  const codes = text.replace(/[€ŠŒŽšœžŸ]/g, (letter) => westernCodes[letter] ?? letter);
+  return Buffer.from(codes, 'latin1');
 }
 
 let gbkCodes: Map<string, number> | undefined;
