@@ -24,8 +24,8 @@ function exportedPart(part: MessagePart): JsonObject {
     case 'notice': {
       const { text: msg, creditsExhausted, failure } = part;
       const kind = creditsExhausted ? 'creditsExhausted' : 'inlineMessage';
-      const url = creditsExhausted?.url;
-      const data = url !== undefined && { data: { top_up_url: url } };
+      const { url: top_up_url, provider } = creditsExhausted ?? {};
+      const data = creditsExhausted && { data: { top_up_url, provider } };
       return { type: 'systemNotification', notificationType: kind, msg, failure, ...data };
     }
     case 'tool_call':
@@ -141,7 +141,10 @@ const partRecord = z.discriminatedUnion('type', [
     msg: z.string(),
     notificationType: z.string().optional(),
     failure: z.enum(['model', 'other']).optional().catch(undefined),
-    data: z.object({ top_up_url: z.string() }).optional().catch(undefined),
+    data: z
+      .object({ top_up_url: z.string().optional(), provider: z.string().optional() })
+      .optional()
+      .catch(undefined),
   }),
   z.object({
     type: z.literal('toolRequest'),
@@ -225,7 +228,9 @@ function importedPart(value: unknown): MessagePart[] {
       const { msg: text, notificationType, data, failure } = part;
       const notice = { type: 'notice' as const, text, ...(failure && { failure }) };
       if (notificationType !== 'creditsExhausted') return [notice];
-      return [{ ...notice, creditsExhausted: { ...(data && { url: data.top_up_url }) } }];
+      const { top_up_url: url, provider } = data ?? {};
+      const creditsExhausted = { ...(provider && { provider }), ...(url && { url }) };
+      return [{ ...notice, creditsExhausted }];
     }
     case 'toolRequest': {
       const { name, arguments: input } = part.toolCall.value;

@@ -38,8 +38,8 @@ export type MessagePart =
 export interface Notice {
   type: 'notice';
   text: string;
-  /** The provider's credits are used up; `url` is where more can be bought. */
-  creditsExhausted?: { url?: string };
+  /** The credits of this provider are used up; `url` is where more can be bought. */
+  creditsExhausted?: { provider?: string; url?: string };
   /** The turn ended without its answer; `model`: through the model or its provider. */
   failure?: 'model' | 'other';
 }

@@ -144,9 +144,10 @@ export async function runTurn(
     const reason = messageOf(error);
     const isCredits = error instanceof ModelError && error.kind === 'credits';
     const url = isCredits && error.details.url !== undefined && { url: error.details.url };
+    const provider = store.get(session.id)?.provider;
     showNotice(store, session, reason, {
       failure: error instanceof ModelError ? 'model' : 'other',
-      ...(isCredits && { creditsExhausted: { ...url } }),
+      ...(isCredits && { creditsExhausted: { ...(provider && { provider }), ...url } }),
     });
     throw new BrokenTurnError(reason, { cause: error });
   } finally {

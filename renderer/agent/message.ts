@@ -160,8 +160,8 @@ export interface SystemNotificationPart {
   readonly type: 'systemNotification';
   readonly notificationType: 'inlineMessage' | 'creditsExhausted';
   readonly msg: string;
-  /** Where credits can be bought; for `creditsExhausted` only. */
-  readonly data?: { readonly top_up_url: string } | undefined;
+  /** Whose credits are used up, and where more can be bought; for `creditsExhausted` only. */
+  readonly data?: { readonly provider?: string; readonly top_up_url?: string } | undefined;
   /** The turn ended without its answer; `model`: through the model or its provider. */
   readonly failure?: 'model' | 'other' | undefined;
 }
@@ -262,10 +262,14 @@ export function createUserMessage(text: string, images: readonly MessageImage[] 
 export function createNotice(
   id: string,
   msg: string,
-  credits?: { readonly url?: string | null | undefined },
+  credits?: {
+    readonly provider?: string | null | undefined;
+    readonly url?: string | null | undefined;
+  },
   failure?: SystemNotificationPart['failure'],
 ): Message {
-  const url = credits?.url;
+  const { provider, url } = credits ?? {};
+  const data = { ...(provider && { provider }), ...(url && { top_up_url: url }) };
   return {
     id,
     role: 'assistant',
@@ -275,7 +279,7 @@ export function createNotice(
         type: 'systemNotification',
         notificationType: credits ? 'creditsExhausted' : 'inlineMessage',
         msg,
-        ...(typeof url === 'string' && { data: { top_up_url: url } }),
+        ...(credits && { data }),
         ...(failure && { failure }),
       },
     ],

@@ -25,8 +25,11 @@ const usageUpdate = z.object({
 const statusRecord = z.object({
   type: z.enum(['notice', 'progress']),
   message: z.string(),
-  /** The notice is about spent credits; `url` is where more can be bought. */
-  creditsExhausted: z.object({ url: optionalText }).optional().catch(undefined),
+  /** The credits of this provider are used up; `url` is where more can be bought. */
+  creditsExhausted: z
+    .object({ provider: optionalText, url: optionalText })
+    .optional()
+    .catch(undefined),
   /** The turn ended without its answer; `model`: through the model or its provider. */
   failure: z.enum(['model', 'other']).optional().catch(undefined),
 });

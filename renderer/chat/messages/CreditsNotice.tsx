@@ -5,6 +5,7 @@ import { accountState, currentBilling } from '../../account/panel/accountState.t
 import { useSettledSession } from '../../agent/conversation/liveSession.ts';
 import type { SystemNotificationPart } from '../../agent/message.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
+import { providerNames } from '../../agent/providers/providerNames.ts';
 import { useStore } from '../../lib/store.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { Button } from '../../shell/ui/Button.tsx';
@@ -26,22 +27,23 @@ interface CreditsNoticeProps {
   sessionId: string | undefined;
 }
 
-/** The account's own points are sold here; those of an enterprise come from its administrator. */
-function useSellsPoints(sessionId = ''): boolean {
-  const provider = useSettledSession(sessionId)?.session?.provider_name;
-  const billing = currentBilling(useStore(accountState));
-  return isCloudProvider(provider ?? '') && !billing?.teamId;
-}
-
-/** Says that the account has nothing left to answer with. */
+/** Says that the account, or one of the user's own at a provider, has nothing left to answer with. */
 export function CreditsNotice({ notification, sessionId }: CreditsNoticeProps) {
   const { formatMessage } = useIntl();
   const url = topUpUrlOf(notification.data);
-  const sellsPoints = useSellsPoints(sessionId);
+  const current = useSettledSession(sessionId ?? '')?.session?.provider_name ?? '';
+  const provider = notification.data?.provider ?? current;
+  const name = useStore(providerNames)[provider] ?? provider;
+  const isCloud = isCloudProvider(provider);
+  // Those of an enterprise come from its administrator.
+  const sellsPoints = !currentBilling(useStore(accountState))?.teamId && isCloud;
   return (
     <AnswerNotice
       isWarning
-      title={formatMessage(creditsExhaustedNotificationMessages.insufficientCredits)}
+      title={
+        (!isCloud && name) ||
+        formatMessage(creditsExhaustedNotificationMessages.insufficientCredits)
+      }
       text={notification.msg}
     >
       <FailureActions sessionId={sessionId} isOfModel>

@@ -1,7 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { renderScreen } from '../../../tests/screen.tsx';
+import { createNotice, type SystemNotificationPart } from '../../agent/message.ts';
+import { noteProviderName } from '../../agent/providers/providerNames.ts';
 import { CopyMessageButton } from './CopyMessageButton.tsx';
+import { FailureNotice } from './FailureNotice.tsx';
 import { topUpUrlOf } from './topUpUrl.ts';
 import { UsageFooter } from './UsageFooter.tsx';
 
@@ -16,6 +19,16 @@ test.each([
     <UsageFooter provider={provider} usage={{ ...used, isCompaction: false }} />,
   );
   expect(container.textContent).toBe(text);
+});
+
+test.each([
+  ['custom_deepseek', 'DeepSeek'],
+  ['custom_orvane_cloud', 'Insufficient Credits'],
+])('spent credits of %s are told as those of %s', async (provider, title) => {
+  noteProviderName('custom_deepseek', 'DeepSeek');
+  const notice = createNotice('n', '余额不足。', { provider }).content[0] as SystemNotificationPart;
+  await renderScreen(<FailureNotice notification={notice} sessionId={undefined} />);
+  await expect.element(page.getByText(title, { exact: true })).toBeVisible();
 });
 
 test('a clipboard that refuses formatting gets the plain text', async () => {
