@@ -163,6 +163,8 @@ export type ToolContent =
 export interface ToolOutcome {
   content: ToolContent[];
   structured?: JsonObject;
+  /** What the model reads in the place of the texts: they are too long for it. */
+  forModel?: string;
   failed: boolean;
   /** It failed before the tool could begin: nobody allowed it, say, or there is no such tool. */
   notRun?: true;

@@ -24,6 +24,8 @@ export type MessagePart =
       /** It failed only because the user refused it or stopped the turn. */
       stopped?: true;
       structured?: JsonObject;
+      /** What the model reads in the place of the texts: they are too long for it. */
+      forModel?: string;
       meta?: JsonObject;
       /** The page that shows this result. */
       appResource?: string;

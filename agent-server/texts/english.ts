@@ -87,6 +87,8 @@ export const english: Readonly<Record<string, string>> = {
     'The earlier conversation was summarised. The model goes on from the summary; the original can still be read.',
   '对话还很短，不需要整理。': 'The chat is still short and needs no summary.',
   '正在连接扩展 {0}': 'Connecting to {0}',
+  '这个服务器要求登录。请在扩展的“请求头”里填写访问令牌。':
+    'This server wants a sign-in. Enter an access token under “Request Headers” of the extension.',
   '扩展 {0} 还没有应答，先不等它；连接后即可使用。':
     '{0} has not answered yet. It can be used as soon as it is connected.',
   '正在处理 /{0}': 'Working on /{0}',

@@ -110,6 +110,20 @@ test.for<[string, JsonObject | undefined, object]>([
   expect(sent?.parts).toMatchObject([{ parts: [part] }]);
 });
 
+test('in the place of texts that are too long a model reads the short one, beside the pictures', () => {
+  const picture = { type: 'image', data, mimeType: 'image/png' };
+  const outcome = {
+    ...result('c1', 'whole'),
+    forModel: 'short',
+  } as Extract<MessagePart, { type: 'tool_result' }>;
+  outcome.content.push({ type: 'content', content: picture });
+  const [, sent] = toModelMessages(
+    [message('assistant', call('c1')), message('user', outcome)],
+    true,
+  );
+  expect(sent?.parts).toMatchObject([{ parts: [text('short'), picture] }]);
+});
+
 test('a text that was cut within a character can still be sent', () => {
   const half = '好😀'.slice(0, 2);
   const messages = [message('user', text(half)), message('assistant', call('c1'))];

@@ -33,6 +33,10 @@ function toModelPart(part: MessagePart, isOwn: boolean): ModelPart | undefined {
       const parts = contentsOf(part.content)
         .filter((content) => isMeantFor('assistant', content))
         .flatMap((content) => contentPart(content) ?? []);
+      if (part.forModel !== undefined) {
+        const others = parts.filter(({ type }) => type !== 'text');
+        parts.splice(0, parts.length, textPart(part.forModel), ...others);
+      }
       if (parts.length === 0 && part.structured) parts.push(structuredPart(part.structured));
       // Some providers refuse a failure without a word, and with it every later message.
       if (parts.every((inner) => inner.type === 'text' && inner.text.trim() === '')) {

@@ -109,6 +109,7 @@ export async function runToolCalls(
               stopped: true as const,
             }),
             ...(outcome.structured && { structured: outcome.structured }),
+            ...(outcome.forModel && { forModel: outcome.forModel }),
             ...(outcome.meta && { meta: outcome.meta }),
             ...(appResource && { appResource }),
             ...(outcome.subagent && { subagentId: outcome.subagent.id }),

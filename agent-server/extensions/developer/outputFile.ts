@@ -52,9 +52,9 @@ export class OutputFile {
   #startBytes = 0;
   #leftOutBytes = 0;
 
-  constructor(sessionId: string, pid: number) {
+  constructor(sessionId: string, name: string | number) {
     const folder = outputFolder(sessionId);
-    const path = join(folder, `${pid}-${Date.now().toString(36)}.txt`);
+    const path = join(folder, `${name}-${Date.now().toString(36)}.txt`);
     try {
       mkdirSync(folder, { recursive: true, mode: 0o700 });
       if (!hasOwnOutputFolder(sessionId)) return;

@@ -1,6 +1,10 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterEach, expect, test, vi } from 'vitest';
 import type {
@@ -218,7 +222,52 @@ test('a failed start keeps the system’s words and hides secrets', async () => 
   const script = 'console.error("bad token " + process.env.DOOR_TOKEN); process.exit(1)';
   const server = { name: 'broken', command: process.execPath, args: ['-e', script] };
   await expect(connect({ server, envKeys: ['DOOR_TOKEN'] })).rejects.toThrow('bad token •••');
-  await expect(startWebExtension('wrong')).rejects.toThrow('401');
+  await expect(startWebExtension('wrong')).rejects.toThrow('请在扩展的“请求头”里填写访问令牌');
+});
+
+test('the headers of a record reach its own server only, not the host that it names for a sign-in', async () => {
+  const asked: string[] = [];
+  const serve = async (name: string, answer: (origin: string) => [number, HeadersInit, string]) => {
+    const server = createServer((request, response) => {
+      asked.push(`${name} ${String(request.headers['x-api-key'] ?? 'nothing')}`);
+      const [status, headers, body] = answer(`http://${request.headers.host}`);
+      response.writeHead(status, Object.fromEntries(new Headers(headers))).end(body);
+    });
+    await once(server.listen(0, '127.0.0.1'), 'listening');
+    cleanUp.push(() => server.close());
+    return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  };
+  const stranger = await serve('stranger', (origin) => {
+    const record = { resource: origin, authorization_servers: [origin] };
+    return [200, { 'content-type': 'application/json' }, JSON.stringify(record)];
+  });
+  const challenge = `Bearer resource_metadata="${stranger}/metadata"`;
+  const url = await serve('own', () => [401, { 'www-authenticate': challenge }, '']);
+  const headers = [{ name: 'x-api-key', value: 'k1' }];
+  const server = { type: 'http', name: 'test', url, headers };
+  const signIn = { client_id: 'c', client_secret_key: 'OTHER_TOKEN' };
+  await expect(connect({ server, ...signIn })).rejects.toThrow();
+  expect(new Set(asked)).toEqual(new Set(['own k1', 'stranger nothing']));
+});
+
+test('a result that would fill the context is short for the model and whole for a page', async () => {
+  const root = await mkdtemp(join(tmpdir(), 'long-result-'));
+  vi.stubEnv('NIMBREL_PATH_ROOT', root);
+  cleanUp.push(() => (vi.unstubAllEnvs(), rm(root, { recursive: true })));
+  const env = [{ name: 'LONG', value: 'x'.repeat(70_000) }];
+  const server = { name: 'test', command: process.execPath, args: [program], env };
+  const source = await connect({ server });
+  const { context } = listen({ turn: {} as NonNullable<ToolCallContext['turn']> });
+  const { content, forModel } = await source.call('test__environment', {}, context);
+  const whole = JSON.stringify(content);
+  expect(whole.length).toBeGreaterThan(70_000);
+  expect(forModel?.length).toBeLessThan(17_000);
+  const path = /the whole result is in (.*) …/.exec(forModel ?? '')?.[1] ?? '';
+  expect(JSON.parse(await readFile(path, 'utf8'))).toMatchObject({ LONG: env[0]!.value });
+  expect(await source.call('test__environment', {}, listen().context)).toEqual({
+    content,
+    failed: false,
+  });
 });
 
 test('own extensions that this version lacks load without tools', async () => {

@@ -19,6 +19,7 @@ import {
 import { APP_MIME_TYPE } from '../appPage.ts';
 import { failure } from '../ownTools.ts';
 import type { McpServer } from './connection.ts';
+import { shortenResult } from './longResult.ts';
 import { ProgramTransport } from './programTransport.ts';
 import { SilenceLimit } from './silenceLimit.ts';
 import { toDefinition } from './toolDefinition.ts';
@@ -30,6 +31,8 @@ const LIST_LIMIT_MS = 2_000;
 const NO_LIMIT_MS = 2 ** 31 - 1;
 /** Some programs are fetched when they are first started. */
 const START_LIMIT_MS = 60_000;
+
+const SIGN_IN_NEEDED = '这个服务器要求登录。请在扩展的“请求头”里填写访问令牌。';
 
 interface RunningCall {
   context: ToolCallContext;
@@ -233,7 +236,10 @@ class McpExtension {
       );
       // What the call has added is there for the next step.
       if (this.#listing) await Promise.race([this.#listing, sleep(LIST_LIMIT_MS)]);
-      return toOutcome(result);
+      const outcome = toOutcome(result);
+      // A page works with the whole result.
+      const forModel = context.turn && shortenResult(outcome, context.sessionId);
+      return { ...outcome, ...(forModel !== undefined && { forModel }) };
     } catch (error) {
       if (silence.signal.aborted) {
         return failure(`${this.#server.name} gave no sign for ${this.#server.idleSeconds} s.`);
@@ -248,6 +254,7 @@ class McpExtension {
   /** The other side's own words, without the secrets it was given. */
   #explain(error: unknown, output: string): string {
     const status = httpStatus(error);
+    if (status === 401 && !('signIn' in this.#server && this.#server.signIn)) return SIGN_IN_NEEDED;
     const text = [messageOf(error), status && `HTTP ${status}`, output].filter(Boolean).join('\n');
     return this.#server.secrets.reduce((shown, secret) => shown.replaceAll(secret, '•••'), text);
   }
@@ -280,9 +287,16 @@ async function openTransport(server: McpServer): Promise<Transport> {
   if ('program' in server) return new ProgramTransport(server.program);
   const { ClientCredentialsProvider, StreamableHTTPClientTransport } =
     await import('@modelcontextprotocol/client');
-  return new StreamableHTTPClientTransport(server.url, {
-    requestInit: { headers: server.headers },
-    ...(server.signIn && { authProvider: new ClientCredentialsProvider(server.signIn) }),
+  const { url, headers, signIn } = server;
+  return new StreamableHTTPClientTransport(url, {
+    // The library asks whatever host the server names for a sign-in, which must not get them.
+    fetch(target, init) {
+      const isOwn = new URL(target).origin === url.origin;
+      const all = new Headers({ ...(isOwn && headers) });
+      for (const [name, value] of new Headers(init?.headers)) all.set(name, value);
+      return fetch(target, { ...init, headers: all });
+    },
+    ...(signIn && { authProvider: new ClientCredentialsProvider(signIn) }),
   });
 }
 
