@@ -1,6 +1,9 @@
 import { codeBefore, INTERPRETER } from './codeArguments.ts';
 import type { RecipeValues } from './recipe.ts';
 
+/** A name may hold blanks. Those around it are cut off afterwards, not matched: that takes long. */
+export const PLACEHOLDER = /\{\{([^{}]+)\}\}/g;
+
 type Quote = "'" | '"';
 
 interface Shell {
@@ -177,8 +180,8 @@ export function fillCommand(
 ): string {
   const shell = platform === 'win32' ? powerShell : bash;
   const variables = new Map<string, string>();
-  const filled = command.replace(/\{\{\s*([^{}\s]+)\s*\}\}/g, (mark, name: string, at: number) => {
-    const key = name.normalize();
+  const filled = command.replace(PLACEHOLDER, (mark, name: string, at: number) => {
+    const key = name.trim().normalize();
     const value = Object.hasOwn(values, key) ? values[key] : undefined;
     if (value === undefined) return mark;
     // Where bash calculates, it runs the commands in the brackets of a text, however it is quoted.

@@ -14,6 +14,10 @@ const recipe = {
   description: '+/=?',
   instructions: '看 {{shop}} {{ x }}',
 };
+const retry = {
+  max_retries: 1,
+  checks: [{ type: 'shell' as const, command: 'test {{ 客户 名称 }}' }],
+};
 const parameter = { input_type: 'string', requirement: 'optional', description: '' } as const;
 
 test('a recipe stands in a link as it is, and a broken link says so', () => {
@@ -26,6 +30,17 @@ test('a recipe stands in a link as it is, and a broken link says so', () => {
 test('values take their places once, also one that looks like a place itself', () => {
   const filled = fillRecipe(recipe, { shop: '{{ x }}', x: '$&' });
   expect(filled).toMatchObject({ title: '周报 {{ x }}', instructions: '看 {{ x }} $&' });
+});
+
+test('a parameter with a blank in its name is filled in, also in a check, and blanks cost no time', () => {
+  const named = { ...recipe, prompt: '写给{{ 客户 名称 }}', retry };
+  const filled = fillRecipe(named, { '客户 名称': '王芳' });
+  expect(filled).toMatchObject({
+    prompt: '写给王芳',
+    retry: { checks: [{ command: "test '王芳'" }] },
+  });
+  const blanks = { ...recipe, prompt: `{{${' '.repeat(100_000)}` };
+  expect(fillRecipe(blanks, {})).toMatchObject(blanks);
 });
 
 test('a parameter left open has its default; a required one is never missing', () => {

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 import { z } from 'zod';
 import { withoutHiddenInText } from '../../shared/hiddenCharacters.ts';
-import { fillCommand } from './fillCommand.ts';
+import { fillCommand, PLACEHOLDER } from './fillCommand.ts';
 
 const optionalText = z.string().nullish();
 const optionalCount = z.int().min(0).nullish();
@@ -148,8 +148,8 @@ function fillRetry(retry: RecipeRetry, values: RecipeValues): RecipeRetry {
 export function fillRecipe(recipe: Recipe, values: RecipeValues, folder?: string): Recipe {
   const places = folder === undefined ? values : { ...values, recipe_dir: folder };
   const fill = (text: string) =>
-    text.replace(/\{\{\s*([^{}\s]+)\s*\}\}/g, (mark, name: string) => {
-      const key = name.normalize();
+    text.replace(PLACEHOLDER, (mark, name: string) => {
+      const key = name.trim().normalize();
       return Object.hasOwn(places, key) ? (places[key] ?? mark) : mark;
     });
   const { title, description, instructions, prompt, activities } = recipe;
