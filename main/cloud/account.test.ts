@@ -158,7 +158,12 @@ test('an area answers its own account, refuses too much, and never quotes the to
   const start = '长'.repeat(160);
   const text = JSON.stringify({ message: start + token + start });
   cloud.disturbNext('/orvane/workbench', { answer: { status: 400, text } });
-  await expect(ask('demo')).rejects.toMatchObject({ message: `${start}***${'长'.repeat(7)}` });
+  const refusal = { message: `${start}***${'长'.repeat(7)}` };
+  await expect(ask('demo')).rejects.toMatchObject(refusal);
+  const refused = JSON.stringify({ success: false, message: start + token + start });
+  cloud.disturbNext('/orvane/library', { answer: { status: 200, text: refused } });
+  const download = client.workbenchDownload(token, 'demo', 'library', 'download', {});
+  await expect(download).rejects.toMatchObject(refusal);
 });
 
 test.each([

@@ -8,6 +8,7 @@ import { serviceOrigin } from './serviceOrigin.ts';
 
 const ACCOUNT_TIMEOUT_MS = 15_000;
 const MESSAGE_LIMIT = 170;
+const LONGEST_REFUSAL = 10_000;
 
 /** A refusal of the cloud service. Status 401 means that the access token is no longer accepted. */
 export class ServiceError extends Error {
@@ -176,7 +177,21 @@ export async function workbenchDownload(
   const pieces: Uint8Array<ArrayBuffer>[] = [];
   // Copied, since several may lie in the same memory, which can be handed to a thread only once.
   for await (const piece of reply.body ?? []) pieces.push(new Uint8Array(piece));
+  const refusal = findRefusal(pieces);
+  if (refusal) throw new ServiceError(refusalText(refusal, accessToken), reply.status);
   return pieces;
+}
+
+/** Some come with status 200. None is as long as a file. */
+function findRefusal(pieces: readonly Uint8Array[]): JsonRecord | undefined {
+  if (pieces.reduce((size, piece) => size + piece.length, 0) > LONGEST_REFUSAL) return undefined;
+  try {
+    const body: unknown = JSON.parse(Buffer.concat(pieces).toString());
+    return isRecord(body) && body['success'] === false ? body : undefined;
+  } catch {
+    // Whoever opens the download says what is wrong with it.
+    return undefined;
+  }
 }
 
 function refusalText(body: unknown, accessToken: string): string {
