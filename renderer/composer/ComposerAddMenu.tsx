@@ -103,7 +103,7 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
         {props.extras && (
           <>
             <PickDivider />
-            {props.extras}
+            {hosted(props.extras)}
           </>
         )}
         <PickDivider />

@@ -62,7 +62,9 @@ test('a task begins by a starter, in a typed folder and on a chosen branch', asy
   await button('older').click();
   // What git itself says of the refusal names the file.
   await expect(page.getByText(/a\.txt/).first()).toBeVisible();
-  await expect(page.getByRole('dialog')).toHaveCount(1);
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await button('添加').click();
+  await button('添加文件').click();
   await button('main').click();
   await page.getByRole('textbox', { name: '搜索分支' }).fill('SA');
   await button('same').click();

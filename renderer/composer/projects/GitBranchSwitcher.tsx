@@ -1,11 +1,12 @@
 import { GitBranch, Search } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { use, useEffect, useState } from 'react';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { isEnter } from '../../shell/ui/keys.ts';
 import { showErrorToast } from '../../shell/toasts/toasts.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../../shell/ui/Popover.tsx';
+import { addMenuCloseContext } from '../addMenuClose.ts';
 import { PickItem, PickList } from '../PickList.tsx';
 
 const messages = defineMessages({
@@ -43,6 +44,7 @@ function useBranch(dir: string) {
 /** Shows the git branch of a folder and checks out another one; nothing outside a repository. */
 export function GitBranchSwitcher({ dir }: { dir: string }) {
   const { formatMessage } = useIntl();
+  const closeMenu = use(addMenuCloseContext);
   const [branch, setBranch] = useBranch(dir);
   const [isOpen, setOpen] = useState(false);
   const [isSwitching, setSwitching] = useState(false);
@@ -50,6 +52,7 @@ export function GitBranchSwitcher({ dir }: { dir: string }) {
 
   async function switchTo(next: string): Promise<void> {
     setOpen(false);
+    closeMenu?.();
     if (next === branch || isSwitching) return;
     setSwitching(true);
     const { success, error } = await desktopBridge

@@ -1,5 +1,5 @@
 import { Folder, FolderOpen, FolderSearch, GitBranch, SquareArrowOutUpRight } from 'lucide-react';
-import { type KeyboardEvent, type MouseEvent, useEffect, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, use, useEffect, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { classes } from '../../shell/classes.ts';
@@ -8,6 +8,7 @@ import { isEnter } from '../../shell/ui/keys.ts';
 import { showErrorToast, toast } from '../../shell/toasts/toasts.ts';
 import { Input } from '../../shell/ui/Input.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '../../shell/ui/Popover.tsx';
+import { addMenuCloseContext } from '../addMenuClose.ts';
 import { PickDivider, PickHeading, PickItem, PickList } from '../PickList.tsx';
 import { isTaskWorkspaceDir, normalizeDirPath } from '../../sessions/sidebarState.ts';
 import { moveSession } from './moveSession.ts';
@@ -78,6 +79,7 @@ export function WorkingDirSwitcher({
   chooseFolder,
 }: WorkingDirSwitcherProps) {
   const { formatMessage } = useIntl();
+  const closeMenu = use(addMenuCloseContext);
   const [isOpen, setOpen] = useState(false);
   const [isChoosing, setChoosing] = useState(false);
   const isNone = !workingDir || isTaskWorkspaceDir(workingDir);
@@ -100,12 +102,17 @@ export function WorkingDirSwitcher({
     void desktopBridge.addRecentDir(directory);
   }
 
+  function pick(directory: string): void {
+    closeMenu?.();
+    void apply(directory);
+  }
+
   async function choose(): Promise<void> {
     setOpen(false);
     setChoosing(true);
     try {
       const { canceled, filePaths } = await desktopBridge.directoryChooser();
-      if (!canceled && filePaths[0]) await apply(filePaths[0]);
+      if (!canceled && filePaths[0]) pick(filePaths[0]);
     } catch (error) {
       console.error('Failed to choose a folder:', error);
       toast.error('无法选择文件夹，请重试');
@@ -136,6 +143,7 @@ export function WorkingDirSwitcher({
         <DirectoryList
           workingDir={workingDir}
           apply={(directory) => void apply(directory)}
+          pick={pick}
           choose={() => void choose()}
           openFolder={openFolder}
         />
@@ -146,13 +154,15 @@ export function WorkingDirSwitcher({
 
 interface DirectoryListProps {
   workingDir: string;
+  /** For a typed path: whoever types goes on with the keyboard. */
   apply: (directory: string) => void;
+  pick: (directory: string) => void;
   choose: () => void;
   openFolder: () => void;
 }
 
 /** Built anew each time the list opens, and with it what it offers. */
-function DirectoryList({ workingDir, apply, choose, openFolder }: DirectoryListProps) {
+function DirectoryList({ workingDir, apply, pick, choose, openFolder }: DirectoryListProps) {
   const { formatMessage } = useIntl();
   const { worktrees, recent } = useDirectories(workingDir);
   const [typed, setTyped] = useState('');
@@ -192,7 +202,7 @@ function DirectoryList({ workingDir, apply, choose, openFolder }: DirectoryListP
       <PickDivider />
       <PickHeading>{formatMessage(messages.gitWorktrees)}</PickHeading>
       {worktrees.map((path) => (
-        <PickItem key={path} title={path} onClick={() => apply(path)}>
+        <PickItem key={path} title={path} onClick={() => pick(path)}>
           <GitBranch aria-hidden />
           <DirLabel path={path} />
         </PickItem>
@@ -207,7 +217,7 @@ function DirectoryList({ workingDir, apply, choose, openFolder }: DirectoryListP
           <PickDivider />
           <PickHeading>{formatMessage(messages.recentDirectories)}</PickHeading>
           {recent.map((path) => (
-            <PickItem key={path} title={path} onClick={() => apply(path)}>
+            <PickItem key={path} title={path} onClick={() => pick(path)}>
               <Folder aria-hidden />
               <DirLabel path={path} />
             </PickItem>

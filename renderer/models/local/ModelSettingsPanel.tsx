@@ -1,3 +1,4 @@
+import { dequal } from 'dequal/lite';
 import { type ReactNode, useState } from 'react';
 import {
   defaultLocalModelSettings,
@@ -221,7 +222,6 @@ export function ModelSettingsPanel({ modelId }: { modelId: string }) {
           onChange={(toolCalling) => change({ toolCalling })}
         />
         <ChatTemplateFields
-          key={JSON.stringify(settings.chatTemplate)}
           template={settings.chatTemplate}
           names={state.templates}
           onChange={(chatTemplate) => change({ chatTemplate })}
@@ -239,8 +239,15 @@ interface ChatTemplateFieldsProps {
 
 function ChatTemplateFields({ template, names, onChange }: ChatTemplateFieldsProps) {
   const { formatMessage } = useIntl();
-  const [source, setSource] = useState(template.type === 'custom_inline' ? template.template : '');
-  const name = (template.type === 'builtin' && template.name) || USUAL_TEMPLATE;
+  const [name, setName] = useState(USUAL_TEMPLATE);
+  const [source, setSource] = useState('');
+  const [last, setLast] = useState<LocalChatTemplate>();
+  // What was entered for one kind is there again after a look at the others.
+  if (!dequal(template, last)) {
+    setLast(template);
+    if (template.type === 'builtin') setName(template.name || USUAL_TEMPLATE);
+    if (template.type === 'custom_inline') setSource(template.template);
+  }
   const offered = names.includes(name) ? names : [name, ...names];
 
   function choose(type: LocalChatTemplate['type']): void {
