@@ -28,10 +28,19 @@ const sales = sheetOf([
   ['华北', '苹果', 7.25, 9, 46_387],
 ]);
 
+/** As they were typed or pasted; only the last column holds real times. */
+const texts = sheetOf([
+  ['上班', '下班', '到期', '时间'],
+  ['09:00', '17:30', '05/02/2026', 0.375],
+  ['1:30 PM', '22:15', '02/05/2026', 0.5],
+  ['午前', '', '05/02/2026', 0.75],
+]);
+
 function resultOf(formula: string, names: [string, string][] = []): Value | undefined {
   const sheets = new Map([
     ['式', sheetOf([[`=${formula}`]])],
     ['数据', sales],
+    ['文本', texts],
   ]);
   const result = new Calculation(sheets, new Map(names)).resultAt({
     sheet: '式',
@@ -41,7 +50,7 @@ function resultOf(formula: string, names: [string, string][] = []): Value | unde
   return result instanceof CellError ? result.code : result;
 }
 
-/** As Excel and LibreOffice answer. */
+/** As Excel and LibreOffice answer, and Excel where they differ. */
 test.each<[string, Value | undefined]>([
   ['SUM(数据!C2:C8)', 1776.75],
   ['SUM(数据!C:C)', 1776.75],
@@ -84,6 +93,38 @@ test.each<[string, Value | undefined]>([
   ['"12"+1', 13],
   ['"a"+1', '#VALUE!'],
   ['1/0', '#DIV/0!'],
+  ['(文本!B2-文本!A2)*24+(文本!B3-文本!A3)*24', 17.25],
+  ['IFERROR(文本!B4-文本!A4,"缺")', '缺'],
+  ['SUM(文本!A2:B4)', 0],
+  ['SUM(INDEX(数据!C2:C8,5))+SUM(CHOOSE(2,数据!C2:C3,数据!D2:D3))', 8],
+  ['COUNTIF(文本!D2:D4,">9:00")', 2],
+  ['COUNTIF(文本!A2:A4,">9:00")', 0],
+  ['COUNTIF(文本!C2:C4,文本!C2)', 2],
+  ['COUNTIF(文本!C2:C4,DATE(2026,5,2))', undefined],
+  ['COUNTIF(文本!A2:A4,0.375)', undefined],
+  ['SUMIFS(数据!C:C,数据!E:E,">=1/1/2026",数据!E:E,"<=2/28/2026")', 1799.5],
+  ['SUMIFS(数据!C:C,数据!E:E,">=1/2/2026")', undefined],
+  ['MATCH("9:00",文本!D2:D4,0)', '#N/A'],
+  ['"10">5', true],
+  ['"$1,234.50"+"¥1,200"+"(500)"+"15%"', 1934.65],
+  ['"1/31/2026"-"2026年1月30日"+"下午6:00"', 1.75],
+  ['IFERROR("1/2/2026"+1,0)', undefined],
+  ['IF(DAY("31.1.2026")=31,1,0)', undefined],
+  ['IFERROR("3-4"+0,0)', undefined],
+  ['"１２"*1', undefined],
+  ['"2026-02-30"+1', '#VALUE!'],
+  ['DATEVALUE("1/31/2026 9:00")+TIMEVALUE("9:00 AM")', 46_053.375],
+  ['TIME(27,30,0)*24', 3.5],
+  ['HOUR(文本!A2-文本!B2)', '#NUM!'],
+  ['DATE(数据!A7,数据!A7,数据!A7)', '#NUM!'],
+  ['IFERROR(PMT(数据!A7,数据!A7,数据!A7),"缺")', '缺'],
+  ['LOG(数据!A7)', '#NUM!'],
+  ['LOG(5,数据!A7)', '#NUM!'],
+  ['POWER(-8,1/3)', '#NUM!'],
+  ['0^0', '#NUM!'],
+  ['POWER(0,-1)', '#DIV/0!'],
+  ['NPV(-1,100)', '#DIV/0!'],
+  ['TEXT(数据!A7,"0.00")&TEXT("17:30","h:mm AM/PM")', '0.005:30 PM'],
   ['TEXT(0.256,"0.0%")&TEXT(DATE(2026,3,5),"yyyy年m月d日")', '25.6%2026年3月5日'],
   ['TEXT(DATE(2026,3,5),"mmm dddd")&TEXT(DATE(2026,3,5),"aaaa")', 'Mar Thursday星期四'],
   ['TEXT(128,"[DBNum2]")', undefined],

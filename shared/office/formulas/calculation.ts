@@ -10,10 +10,12 @@ import {
   areaOf,
   CellError,
   compare,
+  divide,
   isArea,
   isUnknown,
   type LeftOut,
   type Operand,
+  power,
   toNumber,
   toText,
   UnknownResult,
@@ -73,22 +75,30 @@ function besideFormula(area: Area, operand: Reference | undefined, at: CellPosit
   throw new CellError('#VALUE!');
 }
 
-function requireShort<Result extends Operand>(result: Result): Result {
+/** A cell holds neither more text nor what is no number. */
+function requireSound<Result extends Operand>(result: Result): Result {
   if (typeof result === 'string' && result.length > LONGEST_TEXT) throw new CellError('#VALUE!');
+  if (typeof result === 'number' && !Number.isFinite(result)) throw new CellError('#NUM!');
   return result;
 }
 
+const calculations: Readonly<Record<string, (left: number, right: number) => number>> = {
+  '+': (left, right) => left + right,
+  '-': (left, right) => left - right,
+  '*': (left, right) => left * right,
+  '/': divide,
+  '^': power,
+};
+
 function operate(operator: string, left: Value, right: Value): Value {
-  if (operator === '&') return requireShort(toText(left) + toText(right));
+  if (operator === '&') return requireSound(toText(left) + toText(right));
   if (/[<>=]/.test(operator)) {
     const order = compare(left, right);
     if (order === 0) return operator !== '<' && operator !== '>' && operator !== '<>';
     return operator === '<>' || operator.startsWith(order < 0 ? '<' : '>');
   }
   const [a, b] = [toNumber(left), toNumber(right)];
-  if (operator === '/' && b === 0) throw new CellError('#DIV/0!');
-  const result = { '+': a + b, '-': a - b, '*': a * b, '/': a / b, '^': a ** b }[operator]!;
-  if (!Number.isFinite(result)) throw new CellError('#NUM!');
+  const result = requireSound(calculations[operator]!(a, b));
   // What is left of two equal sums is no difference.
   const isNoise = /[+-]/.test(operator) && Math.abs(result) < Math.abs(a) * 1e-15;
   return isNoise ? 0 : result;
@@ -299,7 +309,7 @@ export class Calculation {
       },
     };
     const result = takesRanges ? workOnAll(name, work, given) : work(given);
-    if (!isArea(result)) return requireShort(result);
+    if (!isArea(result)) return requireSound(result);
     const read = (row: number, column: number) => {
       this.#count(1);
       return result.at(row, column);
@@ -389,6 +399,6 @@ function workOnAll(name: string, work: FormulaFunction, given: Arguments): Opera
   if (CHOOSE_ONE.has(name)) throw new UnknownResult();
   return joinAreas([...ranges], (row, column) => {
     const result = workAt(row, column);
-    return requireShort(isArea(result) ? pick(result, row, column) : result);
+    return requireSound(isArea(result) ? pick(result, row, column) : result);
   });
 }

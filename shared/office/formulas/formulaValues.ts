@@ -1,3 +1,5 @@
+import { type Meanings, readNumber } from './textNumbers.ts';
+
 /** What a spreadsheet shows instead of a result, such as #N/A. */
 export class CellError extends Error {
   readonly code: string;
@@ -75,18 +77,11 @@ export const toSerial = (date: Date): number => (date.getTime() - FIRST_DAY_MS) 
 export const toDate = (serial: number): Date =>
   new Date(Math.round(serial * DAY_MS) + FIRST_DAY_MS);
 
-const NUMBER = /^[-+]?(?:\d{1,3}(?:,\d{3})+|\d+)?(?:\.\d*)?(?:e[-+]?\d+)?(%?)$/i;
-const DATE = /^(\d{4})[-/年](\d{1,2})[-/月](\d{1,2})日?$/;
-
-/** Nothing where the text is no number, amount or date. */
+/** Nothing where the text is no number, amount, date or time. */
 export function numberIn(text: string): number | undefined {
-  const trimmed = text.trim();
-  const [, year, month, day] = DATE.exec(trimmed) ?? [];
-  if (year) return toSerial(new Date(Date.UTC(Number(year), Number(month) - 1, Number(day))));
-  const found = /\d/.test(trimmed) && NUMBER.exec(trimmed);
-  if (!found) return undefined;
-  const number = Number(trimmed.replace(/[,%]/g, ''));
-  return found[1] ? number / 100 : number;
+  const { meanings } = readNumber(text);
+  if (meanings.length > 1) throw new UnknownResult();
+  return meanings[0];
 }
 
 export function toNumber(value: Value): number {
@@ -95,6 +90,16 @@ export function toNumber(value: Value): number {
   const number = numberIn(value);
   if (number === undefined) throw new CellError('#VALUE!');
   return number;
+}
+
+export function divide(dividend: number, divisor: number): number {
+  if (divisor === 0) throw new CellError('#DIV/0!');
+  return dividend / divisor;
+}
+
+export function power(base: number, exponent: number): number {
+  if (base === 0 && exponent <= 0) throw new CellError(exponent ? '#DIV/0!' : '#NUM!');
+  return base ** exponent;
 }
 
 /** A sum such as 0.1 + 0.2 has more digits than a spreadsheet counts. */
@@ -150,40 +155,85 @@ export function wildcardPattern(text: string): RegExp {
   return new RegExp(`^${first}${between.join('')}${end}$`, 'isu');
 }
 
+const signs: Readonly<Record<string, (order: number) => boolean>> = {
+  '<': (order) => order < 0,
+  '>': (order) => order > 0,
+  '<=': (order) => order <= 0,
+  '>=': (order) => order >= 0,
+};
+
 /** Whether a value meets a condition such as `>=60`, `华东*` or 5. */
 export function condition(criterion: Value): (value: Value) => boolean {
   if (criterion === null) return condition(0);
   const text = criterion instanceof CellError ? criterion.code : toText(criterion);
   const [, sign = '', wanted = ''] = /^(<=|>=|<>|<|>|=)?(.*)$/s.exec(text) ?? [];
-  const number = typeof criterion === 'number' ? criterion : numberIn(wanted);
-  if (sign === '' || sign === '=' || sign === '<>') {
-    const isWanted = equals(wanted, number, sign === '');
-    return sign === '<>' ? (value) => !isWanted(value) : isWanted;
+  const numbers = typeof criterion === 'number' ? [criterion] : readNumber(wanted).meanings;
+  const holds = signs[sign];
+  if (holds) {
+    const tests = numbers.map((number) => {
+      const limit = number ?? wanted;
+      return (value: Value) =>
+        value !== null && typeof value === typeof limit && holds(compare(value, limit));
+    });
+    return tests.length === 1
+      ? tests[0]!
+      : (value) => agreed(tests.length, (reader) => tests[reader]!(value));
   }
-  const holds = {
-    '<': (order: number) => order < 0,
-    '>': (order: number) => order > 0,
-    '<=': (order: number) => order <= 0,
-    '>=': (order: number) => order >= 0,
-  }[sign as '<' | '>' | '<=' | '>='];
-  const limit = number ?? wanted;
-  return (value) => value !== null && typeof value === typeof limit && holds(compare(value, limit));
+  const isWanted = equals(wanted, numbers, sign === '');
+  if (sign !== '<>') return isWanted;
+  const isNumber = numbers.some((number) => number !== undefined);
+  return (value) => {
+    const isFound = isWanted(value);
+    // "=5" finds the text "5" too, but spreadsheets disagree on whether "<>5" passes over it.
+    if (isFound && isNumber && typeof value === 'string') throw new UnknownResult();
+    return !isFound;
+  };
 }
 
-function equals(wanted: string, number: number | undefined, takesEmptyText: boolean) {
+/** The answer that holds however a text is read. */
+function agreed(readers: number, holds: (reader: number) => boolean): boolean {
+  const first = holds(0);
+  for (let reader = 1; reader < readers; reader++) {
+    if (holds(reader) !== first) throw new UnknownResult();
+  }
+  return first;
+}
+
+function equals(wanted: string, numbers: Meanings, takesEmptyText: boolean) {
   if (wanted === '') {
     return (value: Value) => value === null || (takesEmptyText && value === '');
   }
-  if (number !== undefined) {
-    return (value: Value) =>
-      (typeof value === 'number' || typeof value === 'string') &&
-      compare(typeof value === 'string' ? (numberIn(value) ?? value) : value, number) === 0;
-  }
+  const isText = equalsText(wanted);
+  const [only] = numbers;
+  if (numbers.length === 1 && only === undefined) return isText;
+  return (value: Value) => {
+    if (typeof value === 'number') {
+      return numbers.length === 1 ? compare(value, only!) === 0 : areSame([value], numbers);
+    }
+    if (typeof value !== 'string') return false;
+    const { kind, meanings } = readNumber(value);
+    if (kind === 'text') return false;
+    if (isText(value)) return true;
+    const isSame = areSame(meanings, numbers);
+    // Not every program looks for dates and times in texts.
+    if (isSame && kind !== 'number') throw new UnknownResult();
+    return isSame;
+  };
+}
+
+function areSame(one: Meanings, other: Meanings): boolean {
+  return agreed(Math.max(one.length, other.length), (reader) => {
+    const [left, right] = [one[one.length > 1 ? reader : 0], other[other.length > 1 ? reader : 0]];
+    return left !== undefined && right !== undefined && compare(left, right) === 0;
+  });
+}
+
+function equalsText(wanted: string): (value: Value) => boolean {
   if (/^(?:true|false)$/i.test(wanted)) {
-    return (value: Value) => value === (wanted.toLowerCase() === 'true');
+    return (value) => value === (wanted.toLowerCase() === 'true');
   }
   const pattern = wildcardPattern(wanted);
-  return (value: Value) =>
+  return (value) =>
     value instanceof CellError
       ? value.code === wanted
       : typeof value === 'string' && pattern.test(value);

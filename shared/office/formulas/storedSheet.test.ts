@@ -6,6 +6,11 @@ import { readDefinedNames, readStoredSheet } from './storedSheet.ts';
 
 const readRows = (rows: string) => readStoredSheet(parseXml(`<sheet>${rows}</sheet>`, ''), []);
 
+test('a date that is stored as one counts as its day', () => {
+  const { cells } = readRows('<row><c r="A1" t="d"><v>2026-01-31T06:00:00</v></c></row>');
+  expect(cells[1]?.[1]).toEqual({ value: 46_053.25 });
+});
+
 test('an array formula holds the results of its whole range', () => {
   const { formulas } = readRows(
     '<row><c r="A1"><f t="array" ref="A1:B2">X</f><v>1</v></c><c r="B1"><v>2</v></c><c r="C1"/></row>' +

@@ -2,7 +2,7 @@ import type { Document, Element } from '@xmldom/xmldom';
 import { type CellPlace, findCellPlace } from '../cellRefs.ts';
 import { childElements, xmlElements, xmlText } from '../xmlParts.ts';
 import { isSubtotal, type SheetCells, type StoredCell, type StoredFormula } from './calculation.ts';
-import { CellError, type LeftOut, type Value } from './formulaValues.ts';
+import { CellError, type LeftOut, numberIn, type Value } from './formulaValues.ts';
 import { type NamedTables, spellOutTables } from './tableNames.ts';
 
 /** Nobody can work this out. */
@@ -39,8 +39,9 @@ function readValue(cell: Element, stored: string, strings: readonly string[]): V
     case 'e':
       return new CellError(stored);
     case 'str':
-    case 'd':
       return stored;
+    case 'd':
+      return numberIn(stored.replace(/[TZ]/g, ' ')) ?? stored;
     default:
       return stored === '' ? null : Number(stored);
   }

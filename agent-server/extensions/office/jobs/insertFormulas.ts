@@ -3,7 +3,7 @@ import type { EditPage } from '../../../../shared/office/edit/editPage.ts';
 import { createLike, writeXmlPart } from '../../../../shared/office/edit/xmlWriting.ts';
 import { Calculation } from '../../../../shared/office/formulas/calculation.ts';
 import { readStoredSheet } from '../../../../shared/office/formulas/storedSheet.ts';
-import { parseXml, xmlElements } from '../../../../shared/office/xmlParts.ts';
+import { parseXml, xmlElements, xmlText } from '../../../../shared/office/xmlParts.ts';
 
 async function readSheet(zip: JSZip, { name, prefix = '' }: EditPage) {
   const path = prefix.slice(0, -1);
@@ -29,8 +29,10 @@ export async function insertFormulas(
   }
   if (formulas.size > 0) writeXmlPart(zip, changed.path, changed.document);
 
+  const table = await zip.file('xl/sharedStrings.xml')?.async('string');
+  const strings = table ? xmlElements(parseXml(table, ''), 'si').map(xmlText) : [];
   const stored = new Map(
-    sheets.map(({ name, document }) => [name, readStoredSheet(document, [])] as const),
+    sheets.map(({ name, document }) => [name, readStoredSheet(document, strings)] as const),
   );
   const cells = new Map(Array.from(stored, ([name, part]) => [name, part.cells]));
   const calculation = new Calculation(cells, new Map());

@@ -1,4 +1,12 @@
-import { toDate, toSerial, UnknownResult } from '../formulaValues.ts';
+import {
+  type Area,
+  numberIn,
+  toDate,
+  toSerial,
+  UnknownResult,
+  valuesIn,
+} from '../formulaValues.ts';
+import { readNumber } from '../textNumbers.ts';
 import {
   type Arguments,
   fail,
@@ -9,20 +17,25 @@ import {
   whole,
 } from './arguments.ts';
 
-function day(given: Arguments, index: number): Date {
-  const serial = number(given, index);
+const LAST_DAY = 2_958_465;
+
+/** The number of a day that spreadsheets know. */
+function known(serial: number): number {
+  if (!(serial >= 0 && serial < LAST_DAY + 1)) fail('#NUM!');
   // Spreadsheets count a 29 February 1900.
-  if (serial < 0) fail('#NUM!');
   if (serial < 61) throw new UnknownResult();
-  return toDate(Math.floor(serial));
+  return serial;
 }
+
+const day = (given: Arguments, index: number): Date =>
+  toDate(Math.floor(known(number(given, index))));
 
 /** The same day some months later, or the last of a shorter month. */
 function monthsLater(date: Date, months: number, isEnd = false): number {
   const [year, month] = [date.getUTCFullYear(), date.getUTCMonth() + months];
   const last = new Date(Date.UTC(year, month + 1, 0));
   if (!isEnd) last.setUTCDate(Math.min(date.getUTCDate(), last.getUTCDate()));
-  return toSerial(last);
+  return known(toSerial(last));
 }
 
 function wholeMonths(from: Date, to: Date): number {
@@ -42,9 +55,17 @@ function dateDifference(given: Arguments): number {
   throw new UnknownResult();
 }
 
+/** Spreadsheets disagree on dates that stand there as texts. */
+function daysIn(area: Area): number[] {
+  for (const value of valuesIn(area)) {
+    if (typeof value === 'string' && readNumber(value).kind !== 'text') throw new UnknownResult();
+  }
+  return numbersIn(area);
+}
+
 function workingDays(given: Arguments): number {
   const [one, other] = [toSerial(day(given, 0)), toSerial(day(given, 1))];
-  const free = new Set(given.isGiven(2) ? numbersIn(given.area(2)) : []);
+  const free = new Set(given.isGiven(2) ? daysIn(given.area(2)) : []);
   const [first, last] = [Math.min(one, other), Math.max(one, other)];
   if (last - first > 100_000) throw new UnknownResult();
   let days = 0;
@@ -69,6 +90,24 @@ function now(): number {
   return toSerial(new Date(date.getTime() - date.getTimezoneOffset() * 60_000));
 }
 
+/** Its number has the time behind the point; there is none before the first day. */
+function time(given: Arguments): Date {
+  const serial = number(given, 0);
+  return serial < 0 ? fail('#NUM!') : toDate(serial);
+}
+
+/** The day or the time in a text. Spreadsheets disagree on a text that holds only the other one. */
+const writtenIn =
+  (wanted: 'date' | 'time', part: (serial: number) => number): FormulaFunction =>
+  (given) => {
+    const written = text(given, 0);
+    const { kind } = readNumber(written);
+    if (kind !== 'date' && kind !== 'time') fail('#VALUE!');
+    const found = part(numberIn(written)!);
+    if (kind !== wanted && found === 0) throw new UnknownResult();
+    return found;
+  };
+
 /** An empty cell counts as the day before the first one, 0 January 1900. */
 const ofDay =
   (ofEmpty: number, work: (date: Date) => number): FormulaFunction =>
@@ -80,15 +119,24 @@ export const dateFunctions: Readonly<Record<string, FormulaFunction>> = {
   NOW: now,
   DATE: (given) => {
     const year = whole(given, 0);
-    return toSerial(
-      new Date(Date.UTC(year < 1900 ? year + 1900 : year, whole(given, 1) - 1, whole(given, 2))),
+    if (year < 0) fail('#NUM!');
+    return known(
+      toSerial(
+        new Date(Date.UTC(year < 1900 ? year + 1900 : year, whole(given, 1) - 1, whole(given, 2))),
+      ),
     );
+  },
+  DATEVALUE: writtenIn('date', Math.floor),
+  TIMEVALUE: writtenIn('time', (serial) => serial % 1),
+  TIME: (given) => {
+    const seconds = whole(given, 0) * 3_600 + whole(given, 1) * 60 + whole(given, 2);
+    return seconds < 0 ? fail('#NUM!') : (seconds / 86_400) % 1;
   },
   YEAR: ofDay(1900, (date) => date.getUTCFullYear()),
   MONTH: ofDay(1, (date) => date.getUTCMonth() + 1),
   DAY: ofDay(0, (date) => date.getUTCDate()),
-  HOUR: (given) => toDate(number(given, 0)).getUTCHours(),
-  MINUTE: (given) => toDate(number(given, 0)).getUTCMinutes(),
+  HOUR: (given) => time(given).getUTCHours(),
+  MINUTE: (given) => time(given).getUTCMinutes(),
   WEEKDAY: weekday,
   EDATE: (given) => monthsLater(day(given, 0), whole(given, 1)),
   EOMONTH: (given) => monthsLater(day(given, 0), whole(given, 1), true),

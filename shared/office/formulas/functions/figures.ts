@@ -1,4 +1,12 @@
-import { CellError, isArea, numberIn, UnknownResult, valuesIn } from '../formulaValues.ts';
+import {
+  CellError,
+  divide,
+  isArea,
+  numberIn,
+  power,
+  UnknownResult,
+  valuesIn,
+} from '../formulaValues.ts';
 import {
   allValues,
   type Arguments,
@@ -111,7 +119,7 @@ function sumOfProducts(given: Arguments): number {
 
 /** The value of payments, each a period later than the one before. */
 const presentValue = (rate: number, payments: readonly number[], first: number) =>
-  sum(payments.map((payment, index) => payment / (1 + rate) ** (index + first)));
+  sum(payments.map((payment, index) => payment && divide(payment, (1 + rate) ** (index + first))));
 
 function payment(given: Arguments): number {
   const [rate, count, value] = [number(given, 0), number(given, 1), number(given, 2)];
@@ -140,10 +148,8 @@ function countNumbers(given: Arguments): number {
 
 const ofOne =
   (work: (value: number) => number): FormulaFunction =>
-  (given) => {
-    const result = work(number(given, 0));
-    return Number.isFinite(result) ? result : fail('#NUM!');
-  };
+  (given) =>
+    work(number(given, 0));
 
 const ofAll =
   (work: (list: number[]) => number): FormulaFunction =>
@@ -155,7 +161,7 @@ const toMultiple =
   (work: (scaled: number) => number): FormulaFunction =>
   (given) => {
     const [value, step] = [number(given, 0), number(given, 1, 1)];
-    if (step === 0) return 0;
+    if (step === 0) return value === 0 || work === Math.ceil ? 0 : fail('#DIV/0!');
     if (value > 0 && step < 0) fail('#NUM!');
     return work(Number((value / step).toPrecision(15))) * step;
   };
@@ -197,12 +203,15 @@ export const figureFunctions: Readonly<Record<string, FormulaFunction>> = {
   EXP: ofOne(Math.exp),
   LN: ofOne(Math.log),
   LOG10: ofOne(Math.log10),
-  LOG: (given) => Math.log(number(given, 0)) / Math.log(number(given, 1, 10)),
+  LOG: (given) => {
+    const [value, base] = [number(given, 0), number(given, 1, 10)];
+    return base > 0 ? divide(Math.log(value), Math.log(base)) : fail('#NUM!');
+  },
   PI: () => Math.PI,
-  POWER: (given) => number(given, 0) ** number(given, 1),
+  POWER: (given) => power(number(given, 0), number(given, 1)),
   MOD: (given) => {
     const [value, divisor] = [number(given, 0), number(given, 1)];
-    return divisor === 0 ? fail('#DIV/0!') : value - divisor * Math.floor(value / divisor);
+    return value - divisor * Math.floor(divide(value, divisor));
   },
   CEILING: toMultiple(Math.ceil),
   FLOOR: toMultiple(Math.floor),

@@ -1,4 +1,12 @@
-import { CellError, compare, isArea, toTruth, type Value, valuesIn } from '../formulaValues.ts';
+import {
+  CellError,
+  compare,
+  isArea,
+  type Operand,
+  toTruth,
+  type Value,
+  valuesIn,
+} from '../formulaValues.ts';
 import { type Arguments, fail, type FormulaFunction, indexes, whole } from './arguments.ts';
 
 const caught =
@@ -37,19 +45,19 @@ function truths(given: Arguments): boolean[] {
   return found.length > 0 ? found : fail('#VALUE!');
 }
 
-function firstThatHolds(given: Arguments): Value {
+function firstThatHolds(given: Arguments): Operand {
   for (let index = 0; index + 1 < given.count; index += 2) {
-    if (toTruth(given.value(index))) return given.value(index + 1);
+    if (toTruth(given.value(index))) return given.operand(index + 1);
   }
   return fail('#N/A');
 }
 
-function switched(given: Arguments): Value {
+function switched(given: Arguments): Operand {
   const wanted = given.value(0);
   for (let index = 1; index + 1 < given.count; index += 2) {
-    if (compare(wanted, given.value(index)) === 0) return given.value(index + 1);
+    if (compare(wanted, given.value(index)) === 0) return given.operand(index + 1);
   }
-  return given.count % 2 === 0 ? given.value(given.count - 1) : fail('#N/A');
+  return given.count % 2 === 0 ? given.operand(given.count - 1) : fail('#N/A');
 }
 
 export const logicFunctions: Readonly<Record<string, FormulaFunction>> = {
@@ -62,7 +70,7 @@ export const logicFunctions: Readonly<Record<string, FormulaFunction>> = {
   SWITCH: switched,
   CHOOSE: (given) => {
     const index = whole(given, 0);
-    return index >= 1 && index < given.count ? given.value(index) : fail('#VALUE!');
+    return index >= 1 && index < given.count ? given.operand(index) : fail('#VALUE!');
   },
   IFERROR: caught(() => true),
   IFNA: caught(({ code }) => code === '#N/A'),

@@ -28,6 +28,15 @@ const turned = (area: Area): Area => ({
 /** As a column, whichever way it lies. */
 const asList = (area: Area): Area => (area.width > 1 && area.height === 1 ? turned(area) : area);
 
+/** It stays a cell of its range, so that a sum passes over texts in it. */
+const cellOf = (area: Area, row: number, at: number): Area => ({
+  height: 1,
+  width: 1,
+  usedHeight: 1,
+  usedWidth: 1,
+  at: () => area.at(row, at),
+});
+
 /** 0 looks for the same value, 1 for the last that is not larger, -1 for the last not smaller. */
 function findPlace(wanted: Value, list: Area, order: number, hasWildcards = true): number {
   if (wanted instanceof CellError) throw wanted;
@@ -65,7 +74,7 @@ function crossLookUp(given: Arguments): Operand {
   const [keys, values] = [asList(given.area(1)), asList(given.area(2))];
   if (values.width > 1) throw new UnknownResult();
   try {
-    return values.at(findPlace(given.value(0), keys, 0, order === 2), 0);
+    return cellOf(values, findPlace(given.value(0), keys, 0, order === 2), 0);
   } catch (error) {
     if (error instanceof CellError && error.code === '#N/A' && given.isGiven(3)) {
       return given.value(3);
@@ -79,7 +88,7 @@ function pickFrom(given: Arguments): Operand {
   const isRow = area.height === 1 && !given.isGiven(2);
   const [row, at] = isRow ? [1, whole(given, 1)] : [whole(given, 1), whole(given, 2, 1)];
   if (row < 1 || at < 1) throw new UnknownResult();
-  return row > area.height || at > area.width ? fail('#REF!') : area.at(row - 1, at - 1);
+  return row > area.height || at > area.width ? fail('#REF!') : cellOf(area, row - 1, at - 1);
 }
 
 const placeOf =

@@ -27,7 +27,7 @@ function formatted(given: Arguments): string {
   if (value instanceof CellError) throw value;
   const pattern = text(given, 1);
   if (UNKNOWN_FORMAT.test(pattern)) throw new UnknownResult();
-  const shown = typeof value === 'string' ? (numberIn(value) ?? value) : value;
+  const shown = typeof value === 'string' ? (numberIn(value) ?? value) : (value ?? 0);
   // "aaaa" stands for the Chinese names of days; all other names are English.
   const locale = /aaaa/i.test(pattern) ? 'zh-CN' : 'en';
   try {
@@ -78,7 +78,10 @@ export const textFunctions: Readonly<Record<string, FormulaFunction>> = {
   CONCAT: (given) => allValues(given).map(toText).join(''),
   TEXTJOIN: joined,
   TEXT: formatted,
-  VALUE: (given) => toNumber(given.value(0)),
+  VALUE: (given) => {
+    const value = given.value(0);
+    return typeof value === 'boolean' ? fail('#VALUE!') : toNumber(value);
+  },
   LEFT: (given) => truncated(given, (characters, count) => characters.slice(0, count)),
   RIGHT: (given) =>
     truncated(given, (characters, count) =>
