@@ -9,9 +9,14 @@ import {
   type StoredCell,
 } from '../../formulas/calculation.ts';
 import type { Value } from '../../formulas/formulaValues.ts';
+import { findDatesAndTimes, type Grid } from './formulaKinds.ts';
 import type { Cell } from './sheetCells.ts';
 
-type Grid = readonly (readonly Cell[])[];
+export interface FormulaResult {
+  /** Undefined where it is not certain. */
+  readonly value: NonNullable<Value> | undefined;
+  readonly kind: 'date' | 'time' | undefined;
+}
 
 const toStoredCell = ({ kind, value }: Cell): StoredCell =>
   kind === 'formula'
@@ -27,19 +32,20 @@ const toSheetCells = (grid: Grid): SheetCells => [
   ...grid.map((row) => [undefined, ...row.map(toStoredCell)]),
 ];
 
-/** The results that are certain, by their cell. */
 export function workOutFormulas(
   sheets: ReadonlyMap<string, Grid>,
-): ReadonlyMap<Cell, NonNullable<Value>> {
+): ReadonlyMap<Cell, FormulaResult> {
   const cells = new Map(Array.from(sheets, ([name, grid]) => [name, toSheetCells(grid)]));
   const calculation = new Calculation(cells, new Map());
-  const results = new Map<Cell, NonNullable<Value>>();
+  const kinds = findDatesAndTimes(sheets);
+  const results = new Map<Cell, FormulaResult>();
   for (const [sheet, grid] of sheets) {
     for (const [row, cellsInRow] of grid.entries()) {
       for (const [column, cell] of cellsInRow.entries()) {
         if (cell.kind !== 'formula') continue;
-        const result = calculation.resultAt({ sheet, row: row + 1, column: column + 1 });
-        if (result !== undefined && result !== null) results.set(cell, result);
+        const value =
+          calculation.resultAt({ sheet, row: row + 1, column: column + 1 }) ?? undefined;
+        results.set(cell, { value, kind: kinds.get(cell) });
       }
     }
   }

@@ -55,6 +55,25 @@ test.each([
   expect(sheet!.rows[1]![0]).toBe(result);
 });
 
+const amounts = '$#,##0.00';
+
+/** B2 is 3. */
+test.each([
+  ['=DATE(2026,1,31)+B2', amounts, '2026-02-03'],
+  ['=EDATE("2026-01-31",1)', amounts, '2026-02-28'],
+  ['=IF(B2="","",DATE(2026,1,31)-WEEKDAY(DATE(2026,1,31),2)+1)', undefined, '2026-01-26'],
+  ['=DATE(2026,1,31)+TIME(9,30,0)', amounts, '2026-01-31 09:30:00'],
+  ['="17:30"-"9:00"+"20:00"', undefined, '28:30'],
+  ['=("17:30"-"9:00")*24', undefined, '8.5'],
+  ['=DATE(2026,1,31)-DATE(2026,1,1)', amounts, '$30.00'],
+  ['=YEAR(DATE(2026,1,31))', amounts, '$2,026.00'],
+  ['=DATEDIF(DATE(2026,1,31),DATE(2026,3,1),"D")', undefined, '29'],
+  ['=DATE(2026,1,31)-VLOOKUP(3,B2:B2,1,0)', amounts, '$46,050.00'],
+])('%s in a column of format %j shows %j', async (formula, format, shown) => {
+  const [sheet] = await extractSheetRows(await workbookWith(formula, format), { asShown: true });
+  expect(sheet!.rows[1]![0]).toBe(shown);
+});
+
 test.each([
   ['=SUM(B2', 'unbalanced'],
   ['=SUM（B2）', 'stray （'],

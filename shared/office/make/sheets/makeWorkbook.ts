@@ -1,15 +1,15 @@
 import writeExcelFile, { type CellObject } from 'write-excel-file/universal';
 import { columnLetters } from '../../cellRefs.ts';
 import { showsDate } from '../../cellDates.ts';
-import { CellError, type Value } from '../../formulas/formulaValues.ts';
+import { CellError } from '../../formulas/formulaValues.ts';
 import { colours, FONT } from '../design.ts';
 import { sum, textWidth } from '../measure.ts';
-import { workOutFormulas } from './formulaResults.ts';
+import { type FormulaResult, workOutFormulas } from './formulaResults.ts';
 import { DIGITS_PER_EM, heightFor, linesIn, widthFor } from './cellSizes.ts';
 import { type Cell, sheetCells, type SheetColumn, type SheetContent } from './sheetCells.ts';
 import { finishWorkbook, type SheetFacts, workbookRevisions } from './workbookParts.ts';
 
-type Results = ReadonlyMap<Cell, NonNullable<Value>>;
+type Results = ReadonlyMap<Cell, FormulaResult>;
 
 const FONT_POINTS = 10;
 const WIDTH = { unknownResult: 14, ofPortraitPage: 90 };
@@ -30,11 +30,24 @@ const dateFormats: Partial<Record<Cell['kind'], string>> = {
   moment: 'yyyy-mm-dd hh:mm',
 };
 
+/** Nothing where a formula gives no date or time; there is none before the first day. */
+function formulaDateFormat({ value, kind }: FormulaResult): string | undefined {
+  const number = typeof value === 'number' ? value : 1;
+  if (kind === 'date' && number >= 1) {
+    return Number.isInteger(number) ? dateFormats.date : dateFormats.moment;
+  }
+  // A total of hours may grow past a day.
+  return kind === 'time' && number >= 0 ? '[h]:mm' : undefined;
+}
+
 function formatOf(cell: Cell, { format }: SheetColumn, results: Results): string | undefined {
   if (cell.kind === 'text' || cell.kind === 'empty') return format === '@' ? format : undefined;
   if (cell.kind === 'truth') return undefined;
-  if (dateFormats[cell.kind]) return format && showsDate(format) ? format : dateFormats[cell.kind];
-  const number = results.get(cell) ?? cell.value;
+  const result = results.get(cell);
+  const dateFormat = dateFormats[cell.kind] ?? (result && formulaDateFormat(result));
+  if (dateFormat)
+    return format && (showsDate(format) || result?.kind === 'time') ? format : dateFormat;
+  const number = result?.value ?? cell.value;
   if (format || typeof number !== 'number') return format;
   // Left to itself, a long number turns into 1.2E+11 and a third fills its column with digits.
   if (Number.isInteger(number)) return Math.abs(number) >= 1e11 ? '0' : undefined;
@@ -46,7 +59,7 @@ function formatOf(cell: Cell, { format }: SheetColumn, results: Results): string
 
 /** A number in too narrow a column shows as ###. */
 function neededWidth(cell: Cell, format: string | undefined, results: Results): number {
-  const value = cell.kind === 'formula' ? results.get(cell) : cell.value;
+  const value = cell.kind === 'formula' ? results.get(cell)?.value : cell.value;
   if (value === undefined || value instanceof CellError)
     return Math.max(WIDTH.unknownResult, format?.length ?? 0);
   if (typeof value !== 'number' || !format) return textWidth(String(value ?? '')) * DIGITS_PER_EM;
@@ -67,7 +80,7 @@ function columnWidth(column: SheetColumn, cells: readonly Cell[], results: Resul
 /** Dates stand like texts, whether they are given or worked out. */
 function isFigure(cell: Cell, column: SheetColumn, results: Results): boolean {
   if (cell.kind !== 'number' && cell.kind !== 'formula') return false;
-  const isNumber = typeof (results.get(cell) ?? 0) === 'number';
+  const isNumber = typeof (results.get(cell)?.value ?? 0) === 'number';
   return isNumber && !showsDate(formatOf(cell, column, results) ?? '');
 }
 
@@ -133,7 +146,7 @@ function resultsByReference(grid: readonly Cell[][], results: Results): SheetFac
   return new Map(
     grid.flatMap((row, index) =>
       row.flatMap((cell, at) => {
-        const result = results.get(cell);
+        const result = results.get(cell)?.value;
         return result === undefined
           ? []
           : [[`${columnLetters(at + 1)}${index + 1}`, result] as const];
