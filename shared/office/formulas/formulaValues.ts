@@ -172,8 +172,17 @@ export function condition(criterion: Value): (value: Value) => boolean {
   if (holds) {
     const tests = numbers.map((number) => {
       const limit = number ?? wanted;
-      return (value: Value) =>
-        value !== null && typeof value === typeof limit && holds(compare(value, limit));
+      return (value: Value) => {
+        if (typeof value === typeof limit) return holds(compare(value, limit));
+        // Spreadsheets pass over a typed "9:30" here, which looks like a wrong count to everybody.
+        const isMeant =
+          typeof value === 'string' &&
+          readNumber(value).meanings.some(
+            (meaning) => meaning !== undefined && holds(compare(meaning, limit)),
+          );
+        if (isMeant) throw new UnknownResult();
+        return false;
+      };
     });
     return tests.length === 1
       ? tests[0]!
