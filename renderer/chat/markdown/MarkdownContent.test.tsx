@@ -65,6 +65,12 @@ test.each([
   ['brackets may hold any word', 'a[constructor] [b][__proto__]', 'p', 'a[constructor] [b]'],
   ['so too beside a link', '[constructor]\n\n[1]: https://a.example/', 'p', '[constructor]'],
   ['a formula too deep to typeset', `$$x$$ $$${'{'.repeat(9_000)}$$`, 'p:has(.katex)', '{{{'],
+  [
+    'a formula too deep to lay out',
+    `$$${'\\frac{1}{'.repeat(120)}x${'}'.repeat(120)}$$`,
+    '.ov-formula:not(:has(*))',
+    '\\frac{1}{\\frac',
+  ],
   ['bold that ends in Chinese punctuation', '**注意：**这是**重点**', 'strong', '注意：'],
   ['bold that begins with it', '叫作**“毛利”**的数', 'strong', '“毛利”'],
   ['an address ends there', '见 https://a.example/x，再看', 'a[href="https://a.example/x"]', 'x'],

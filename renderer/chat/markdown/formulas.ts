@@ -11,6 +11,8 @@ interface Formula {
 /** Typesetting takes at most so much of one frame. */
 const BUDGET_MS = 6;
 const MAX_KEPT = 500;
+/** Elements inside each other. Laying out some 700 ends the whole window. */
+const MAX_DEPTH = 400;
 
 const options: KatexOptions = {
   throwOnError: false,
@@ -44,6 +46,16 @@ async function load(): Promise<void> {
   }
 }
 
+/** Level by level: a function that calls itself for each would itself run out of room. */
+function isTooDeep(box: Element): boolean {
+  let level = [...box.children];
+  for (let depth = 0; level.length > 0; depth++) {
+    if (depth === MAX_DEPTH) return true;
+    level = level.flatMap((element) => [...element.children]);
+  }
+  return false;
+}
+
 function draw(formula: Formula, typeset: Render): void {
   const { element, tex, display } = formula;
   const key = `${display}${tex}`;
@@ -53,6 +65,7 @@ function draw(formula: Formula, typeset: Render): void {
     const box = document.createElement('span');
     try {
       typeset(tex, box, { ...options, displayMode: display });
+      if (isTooDeep(box)) box.textContent = tex;
     } catch (error) {
       // The library answers only for faults of TeX, not for a formula that is too deep for it.
       console.error('Failed to typeset a formula:', error);
