@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
 import {
   existsSync,
   mkdtempSync,
@@ -8,6 +9,8 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
@@ -96,12 +99,37 @@ describe('a branch of a strange folder', () => {
     expect(ran()).toBe(false);
   });
 
-  test('stays where it is when it needs a filter of its own', async () => {
-    git('config', 'filter.x.smudge', program);
-    git('config', 'filter.x.required', 'true');
-    const error = expect.stringContaining('filter.x.smudge');
+  test.each([
+    ['a filter of its own', { 'filter.x.smudge': program, 'filter.x.required': 'true' }],
+    ['a program for large files', { 'lfs.customtransfer.x.path': program }],
+  ])('stays where it is when it needs %s', async (_kind, settings) => {
+    for (const [key, value] of Object.entries(settings)) git('config', key, value);
+    const error = expect.stringContaining(Object.keys(settings)[0]!);
     expect(await switchGitBranch(folder, 'other')).toEqual({ success: false, error });
     expect(String(git('status', '--porcelain'))).toBe('');
+  });
+
+  test('connects to nobody for files that a partial copy lacks, and removes none', async () => {
+    const asked: unknown[] = [];
+    const server = createServer(({ url }, response) => {
+      asked.push(url);
+      response.end();
+    }).listen(0, '127.0.0.1');
+    await once(server, 'listening');
+    const complete = String(git('rev-parse', 'main')).trim();
+    loseFile(`http://127.0.0.1:${(server.address() as AddressInfo).port}/a`);
+    const results = [await switchGitBranch(folder, 'other')];
+    const left = String(git('status', '--porcelain'));
+    git('update-ref', 'refs/remotes/origin/complete', complete);
+    git('config', 'remote.origin.fetch', '+refs/heads/*:refs/remotes/origin/*');
+    results.push(await switchGitBranch(folder, 'complete'));
+    server.close();
+    const error = expect.stringContaining('终端');
+    expect({ asked, left, results }).toEqual({
+      asked: [],
+      left: '',
+      results: [{ success: false, error }, { success: true }],
+    });
   });
 
   test('goes nowhere else, and passes the filters of the user', async () => {

@@ -1,6 +1,6 @@
 import { ProcessError, runProcess } from '../lib/childProcesses.ts';
 import { errorMessage } from '../lib/errorTexts.ts';
-import { findWorkTree, listPrograms, replacedSettings } from './gitSafety.ts';
+import { findWorkTree, isPartialCopy, listPrograms, replacedSettings } from './gitSafety.ts';
 
 const READ_TIMEOUT_MS = 3_000;
 const SWITCH_TIMEOUT_MS = 30_000;
@@ -13,6 +13,12 @@ const safeOptions = [
   'submodule.recurse=false',
 ].flatMap((option) => ['-c', option]);
 
+/**
+ * The folder also says from where git fetches what a partial copy lacks, and what it runs and writes
+ * while it does so. It fetches nothing: older versions know only the second of these.
+ */
+const offline = { GIT_NO_LAZY_FETCH: '1', GIT_ALLOW_PROTOCOL: '' };
+
 const isBlank = (text: unknown) => typeof text !== 'string' || text.trim() === '';
 
 async function runGit(
@@ -23,7 +29,7 @@ async function runGit(
 ): Promise<string> {
   const { stdout } = await runProcess('git', [...safeOptions, '-C', directory, ...args], {
     timeoutMs,
-    env: { ...process.env, GIT_TERMINAL_PROMPT: '0', ...variables },
+    env: { ...process.env, GIT_TERMINAL_PROMPT: '0', ...offline, ...variables },
   });
   return stdout.trim();
 }
@@ -38,19 +44,28 @@ async function listSettings(directory: string, variables = {}): Promise<string> 
   }
 }
 
+/** Git would first remove files of the work tree and then miss those of the branch. */
+async function assertComplete(directory: string, branch: string): Promise<void> {
+  const names = [`refs/heads/${branch}`, `refs/remotes/*/${branch}`];
+  const [found] = await listLines(directory, ['for-each-ref', '--format=%(refname)', ...names]);
+  const args = ['rev-list', '--quiet', '--objects', '--no-walk', found || branch, '--'];
+  await runGit(directory, args, SWITCH_TIMEOUT_MS).catch(() => {
+    throw new Error(
+      '此分支有文件尚未下载，切换时 git 会连接仓库指定的地址。确认可信后，请在终端中切换分支。',
+    );
+  });
+}
+
 async function checkOut(directory: string, branch: string): Promise<void> {
   const [inFolder, elsewhere] = await Promise.all([
     listSettings(directory),
     listSettings(directory, { GIT_DIR: '/dev/null' }),
   ]);
+  if (isPartialCopy(inFolder)) await assertComplete(directory, branch);
   const place = await findWorkTree(directory);
   // Without the dashes a file of that name would be reset to its committed state instead.
   const args = [...replacedSettings(inFolder, elsewhere), 'checkout', branch, '--'];
-  await runGit(directory, args, SWITCH_TIMEOUT_MS, {
-    ...(place && { GIT_WORK_TREE: place }),
-    // What a partial copy lacks is fetched, but in no way that runs a program of the folder's choice.
-    GIT_ALLOW_PROTOCOL: 'http:https:ssh',
-  });
+  await runGit(directory, args, SWITCH_TIMEOUT_MS, place ? { GIT_WORK_TREE: place } : {});
 }
 
 async function listLines(directory: string, args: readonly string[]): Promise<string[]> {

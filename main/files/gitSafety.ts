@@ -9,22 +9,29 @@ import { dirname, join, resolve } from 'node:path';
 const usualFilters =
   /^(?:git-lfs (?:(?:clean|smudge)(?: --skip)? -- %f|filter-process(?: --skip)?)|"?git-crypt"? (?:clean|smudge)(?: --key-name=[\w-]+)?|cat)$/;
 
-/** Settings that name programs, what git would run without them, and the values that do no harm. */
-const programs: readonly [key: RegExp, usual: string, harmless: RegExp][] = [
+/**
+ * Settings that name programs, what git would run without them, and the values that do no harm.
+ * Large files that their own program has stored cannot be read without it.
+ */
+const programs: readonly [key: RegExp, usual: string | undefined, harmless: RegExp][] = [
   [/^filter\..*\.(?:clean|smudge|process)$/, '', usualFilters],
   [/^hook\..*\.command$/, 'true', /^true$/],
   // One without a path is git's own.
   [/^credential\.(?:.*\.)?helper$/, '', /^[\w-]*$/],
   [/^core\.askpass$/, '', /^$/],
   [/^core\.sshcommand$/, 'ssh', /^ssh$/],
+  [/^lfs\.(?:customtransfer\..*\.path|extension\..*\.(?:clean|smudge))$/, undefined, /^$/],
 ];
 
-/** Its output is what `replacedSettings` reads. */
+/** In a partial copy, of which git fetches the rest when it needs it. */
+const partial = /^(?:extensions\.partialclone|remote\..*\.(?:promisor|partialclonefilter))$/;
+
+/** Its output is what `replacedSettings` and `isPartialCopy` read. */
 export const listPrograms = [
   'config',
   '--null',
   '--get-regexp',
-  String.raw`^(filter|hook|credential|core)\.`,
+  String.raw`^(filter|hook|credential|core|lfs|extensions|remote)\.`,
 ];
 
 function readSettings(listed: string): Map<string, string[]> {
@@ -35,6 +42,9 @@ function readSettings(listed: string): Map<string, string[]> {
   }
   return settings;
 }
+
+export const isPartialCopy = (inFolder: string): boolean =>
+  [...readSettings(inFolder).keys()].some((key) => partial.test(key));
 
 /**
  * Options that put the user's own programs into the place of those that the folder names. `inFolder`
@@ -51,7 +61,7 @@ export function replacedSettings(inFolder: string, elsewhere: string): string[] 
     // Without a filter that it requires git would break off half-way. In an option it would take
     // what follows the first sign for the value.
     const required = all.get(key.replace(/[^.]*$/, 'required'))?.at(-1) ?? 'false';
-    if (key.includes('=') || required !== 'false') {
+    if (usual === undefined || key.includes('=') || required !== 'false') {
       throw new Error(`仓库自带的设置 ${key} 会运行程序。确认可信后，请在终端中切换分支。`);
     }
     return [usual, ...usersOwn].flatMap((value) => ['-c', `${key}=${value}`]);
