@@ -1,6 +1,6 @@
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
-import { existsSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from '@playwright/test';
 import {
@@ -25,9 +25,16 @@ const button = (name: string) =>
 const card = () => shownChat(chat.application.page).getByRole('region', { name: '访问审核' });
 const shell = (command: string) => ({ call: { name: 'developer__shell', input: { command } } });
 
-test('full access that one account gave runs nothing for the next one', async () => {
+test('what one account allowed runs nothing for the next one', async () => {
   const { application, model, project } = chat;
   const { page } = application;
+  const unasked = join(project, 'unasked');
+  model.replies.push(shell('touch unasked'));
+  await send(page, '先试一下');
+  await card().getByRole('button', { name: '本次会话内始终允许相同操作' }).click();
+  await expect.poll(() => existsSync(unasked)).toBe(true);
+  rmSync(unasked);
+
   await button('访问审核').click();
   await page.getByRole('menuitemcheckbox', { name: '允许完全访问' }).click();
   await page.getByRole('dialog').getByRole('button', { name: '允许完全访问' }).click();
@@ -50,7 +57,7 @@ test('full access that one account gave runs nothing for the next one', async ()
     await card().getByRole('button', { name: '拒绝' }).click();
     await expect(button('访问审核')).toBeEnabled();
   }
-  expect(existsSync(join(project, 'unasked'))).toBe(false);
+  expect(existsSync(unasked)).toBe(false);
 });
 
 test('an imported chat chooses no folder, and tells the model nothing that the user cannot read', async () => {

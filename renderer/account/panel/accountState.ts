@@ -5,7 +5,7 @@ import {
 } from '../../../shared/account.ts';
 import { appEvents, listenAppEvent, sendAppEvent } from '../../agent/appEvents.ts';
 import { coreErrorText, desktopBridge } from '../../agent/bridge.ts';
-import { endFullAccess } from '../../agent/decisions/accessMode.ts';
+import { takeBackAccess } from '../../agent/decisions/accessMode.ts';
 import { createStore } from '../../lib/store.ts';
 import { cancelMessageBoxes } from '../../shell/dialogs/messageBox.ts';
 import type { AccountDetails } from '../profile/accountDetails.ts';
@@ -84,7 +84,7 @@ function takeProfile(profile: AccountProfile | null): void {
   if (former === undefined || former?.username === profile?.username) {
     return change({ profile, ...readable });
   }
-  void endFullAccess();
+  void takeBackAccess();
   // Nothing that was shown or begun for the former account goes on under the next one.
   const stays = dialog?.kind === 'sign-in' || dialog?.kind === 'memory';
   change({ profile, ...readable, details: null, rewards: null, dialog: stays ? dialog : null });
@@ -179,7 +179,7 @@ export function followAccount(): () => void {
   const refresh = () => void refreshAccount();
   const followCore = () => {
     // Before the first reading nobody can tell whether it was the same account that allowed it.
-    if (accountState.get().profile === undefined) void endFullAccess();
+    if (accountState.get().profile === undefined) void takeBackAccess();
     refresh();
   };
   // A window that nobody sees catches up when it gets the focus.

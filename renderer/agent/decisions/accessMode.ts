@@ -11,6 +11,7 @@ import {
 } from '../extensions/extensions.ts';
 import { isBusy } from '../conversation/promptAttempts.ts';
 import { extensionsGivenUp, isAsk, markAsk, unmarkAsk } from './askOnly.ts';
+import { forgetAllowedOperations } from './permissions.ts';
 import type { Session, SessionMode } from '../session/sessions.ts';
 import { listTools } from '../extensions/tools.ts';
 
@@ -43,7 +44,8 @@ export function currentPolicy(sessionId?: string, mode?: string | null): Compose
  * Takes back what the former account allowed. A turn that runs goes on, and asks from its next call
  * on. Where the next account has allowed it as well, its chats get it from there.
  */
-export async function endFullAccess(): Promise<void> {
+export async function takeBackAccess(): Promise<void> {
+  forgetAllowedOperations();
   const sessionIds = new Set([...fullAccess, ...inherited]);
   fullAccess.clear();
   inherited.clear();

@@ -116,6 +116,9 @@ export function cancelSessionPermissions(sessionId: string): void {
   }
 }
 
+/** From now on each session asks again about what was allowed for the rest of it. */
+export const forgetAllowedOperations = (): void => allowedScopes.clear();
+
 /** Ends the questions about calls of the session's apps, which need no turn. */
 export function cancelAppPermissions(sessionId: string): void {
   for (const entry of pending.values()) {
