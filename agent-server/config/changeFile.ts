@@ -60,6 +60,19 @@ async function changeLocked(
 }
 
 /**
+ * Windows notes in a second content of a file that it came from the internet. Office opens such a
+ * file protected, also when an edited one takes its place. A disk without room for it stops nothing.
+ */
+export async function copyDownloadMark(from: string, to: string): Promise<void> {
+  // Elsewhere this is the name of another file.
+  if (process.platform !== 'win32') return;
+  const mark = ':Zone.Identifier';
+  await readFile(from + mark)
+    .then((content) => writeFile(to + mark, content))
+    .catch(() => undefined);
+}
+
+/**
  * `lastCheck` runs when the content is on the disk, in the file `beside`; its failure leaves `path`
  * as it is.
  */

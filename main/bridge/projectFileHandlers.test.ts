@@ -3,7 +3,7 @@ import { EventEmitter } from 'node:events';
 import * as fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { SaveDocumentRequest } from '../../shared/files.ts';
 import { expectMode } from '../../tests/expectMode.ts';
 import {
@@ -368,6 +368,26 @@ describe('saving', () => {
     expect([await save({ project: undefined }, picked), read('../a.md')]).toEqual(['saved', 'new']);
     expect(fs.readdirSync(root)).toEqual(['a.md']);
   });
+
+  test.runIf(process.platform === 'linux')(
+    'on Windows it goes on counting as downloaded, and so does a copy',
+    async () => {
+      const mark = ':Zone.Identifier';
+      write(`a.md${mark}`, 'ZoneId=3');
+      onTestFinished(() => void Object.defineProperty(process, 'platform', { value: 'linux' }));
+      Object.defineProperty(process, 'platform', { value: 'win32' });
+      outside.chosenPath = join(root, 'b.md');
+      await handlers.copyProjectFile(caller, root, [], 'a.md');
+      expect([await save(), read('a.md'), read(`b.md${mark}`)]).toEqual([
+        'saved',
+        'new',
+        'ZoneId=3',
+      ]);
+      // There it is part of the file and gets the new name with it.
+      const beside = fs.readdirSync(root).find((name) => name.endsWith(`.tmp${mark}`));
+      expect(read(beside ?? '')).toBe('ZoneId=3');
+    },
+  );
 
   const INVALID = '文件类型无效或超过 16 MB。';
   test.each<[string, () => Promise<unknown>, string, string?]>([

@@ -14,7 +14,7 @@ import {
 } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { expectMode } from '../../../tests/expectMode.ts';
 import { isRunning } from '../../../tests/isRunning.ts';
 import {
@@ -322,6 +322,21 @@ test.each([
   expectMode(join(folder, plain), 0o666);
   expect(await readdir(folder)).toHaveLength(4);
 });
+
+test.runIf(process.platform === 'linux')(
+  'on Windows a downloaded file that is edited goes on counting as one',
+  async () => {
+    const mark = ':Zone.Identifier';
+    await writeFile(join(folder, 'a.csv'), 'old');
+    await writeFile(join(folder, `a.csv${mark}`), 'ZoneId=3');
+    onTestFinished(() => void Object.defineProperty(process, 'platform', { value: 'linux' }));
+    Object.defineProperty(process, 'platform', { value: 'win32' });
+    await call('edit', { path: 'a.csv', before: 'old', after: 'new' });
+    // There it is part of the file and gets the new name with it.
+    const beside = (await readdir(folder)).find((name) => name.endsWith(`.tmp${mark}`));
+    expect(await readFile(join(folder, beside ?? ''), 'utf8')).toBe('ZoneId=3');
+  },
+);
 
 test('a huge file is written over without being read whole', async () => {
   const path = join(folder, 'huge.csv');

@@ -1,5 +1,5 @@
 import { access, chmod, chown, constants, open, readFile, stat } from 'node:fs/promises';
-import { replaceFile } from '../../config/changeFile.ts';
+import { copyDownloadMark, replaceFile } from '../../config/changeFile.ts';
 import { realPath } from './places.ts';
 import { READ_LIMIT_BYTES, readBytes } from './readBytes.ts';
 
@@ -35,6 +35,7 @@ export async function replaceExisting(
     try {
       await replaceFile(real, 0o600, bytes, async (beside) => {
         await chown(beside, found.uid, found.gid);
+        await copyDownloadMark(real, beside);
         await chmod(beside, found.mode & 0o777);
         await lastCheck?.();
       });

@@ -3,6 +3,7 @@ import { extname, join, parse } from 'node:path';
 import type { Readable } from 'node:stream';
 import { app, dialog, type BrowserWindow } from 'electron';
 import { rm } from '../../../agent-server/config/busyFiles.ts';
+import { copyDownloadMark } from '../../../agent-server/config/changeFile.ts';
 import { openChecked, resolveFile, type FileAddress } from './projectFiles.ts';
 
 export const hasSameExtension = (one: string, other: string): boolean =>
@@ -35,6 +36,7 @@ export async function copyProjectFile(
   const { file } = await openChecked(address, 'copy');
   try {
     await streamIntoNewFile(filePath, () => file.createReadStream());
+    await copyDownloadMark(path, filePath);
     return true;
   } finally {
     await file.close();

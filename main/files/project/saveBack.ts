@@ -4,6 +4,7 @@ import { constants, type BigIntStats } from 'node:fs';
 import { access, chown, copyFile, link } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, parse } from 'node:path';
 import { rename, rm } from '../../../agent-server/config/busyFiles.ts';
+import { copyDownloadMark } from '../../../agent-server/config/changeFile.ts';
 import { NotPlainFileError, openPlainFile } from '../../../agent-server/config/plainFile.ts';
 import { hasCodeLanguage } from '../../../shared/codeLanguages.ts';
 import {
@@ -87,6 +88,7 @@ async function saveOver(
     await chown(temporary, Number(uid), Number(gid))
       .catch(() => chown(temporary, -1, Number(gid)))
       .catch(() => undefined);
+    await copyDownloadMark(path, temporary);
     if ((await locate()) !== path) throw new Error('文件位置已变更。');
     await verifyOriginal(path, digest);
     await rename(temporary, path);
