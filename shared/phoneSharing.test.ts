@@ -42,6 +42,10 @@ test.each([
   '邮箱授权码：NEVERSHOWN',
   'root:NEVERSHOWN@tcp(db:3306)',
   'curl -u admin:NEVERSHOWN',
+  'export OPENAI_KEY=NEVERSHOWN',
+  'Cookie 里是 JSESSIONID=NEVERSHOWN',
+  'AppSecret 为 NEVERSHOWN1',
+  'client_secret 是 `NEVERSHOWN1`',
 ])('the secret in %j stays on the computer', (text) => {
   const shared = redactSharedText(text);
   expect(shared).not.toContain('NEVERSHOWN');
@@ -54,6 +58,8 @@ test.each([
   '重置密码的步骤：先打开设置。密码是用户自己设的，2024 年改过。',
   '记账凭证：0012 号；联系人邮箱:bob1@example.com',
   '今天的 token 是 12000 个。关键字：营销',
+  'primary_key=True，KEY=值，if (env.OPENAI_KEY === undefined)。JSESSIONID 是 Java 的会话编号；session=2024 届',
+  'AppSecret 为必填，是 32 位字符。AppSecret 是什么？在 2024 年的后台里找。',
 ])('%j is shared as it is', (text) => expect(redactSharedText(text)).toBe(text));
 
 test.each([

@@ -74,6 +74,7 @@ const SECRET_WORDS = [
   PASSWORDS,
   'token|cookie|authorization|密钥|秘钥|私钥|令牌|授权码|[_-]pass(?![a-z])',
   '(?:api|app|access|account|private|secret|aes)[ _-]?key',
+  '(?:jsession|phpsess)id(?=[^\\S\\n]*=)',
   '[\\w-]secret|(?:client|app|api|shared) secret|secret(?=[_"\'`]|[^\\S\\n]*=)',
 ].join('|');
 
@@ -119,10 +120,12 @@ const REDACTIONS: readonly [pattern: RegExp, replacement: string][] = [
     ),
     '[凭据已隐藏]',
   ],
+  // A variable of the environment. In small letters it is often the key of a table.
+  [/(?<=[A-Z\d])_KEY[^\S\n]*=(?!=).*/g, '[凭据已隐藏]'],
   // Without a colon only what looks like a password: "密码是 abc123", a cell of a table.
   [
     new RegExp(
-      `(?:${PASSWORDS})["'\`*]{0,3}[^\\S\\n]*(?:为|是|is|\\|)[^\\S\\n]*["'\`*]{0,3}(?=[!-~]{0,64}\\d)[!-~]{6,}`,
+      `(?:${PASSWORDS}|(?:app|client|corp)[ _-]?secret)["'\`*]{0,3}[^\\S\\n]*(?:为|是|is|\\|)[^\\S\\n]*["'\`*]{0,3}(?=[!-~]{0,64}\\d)[!-~]{6,}`,
       'gi',
     ),
     '[凭据已隐藏]',
