@@ -4,6 +4,7 @@ import { withoutHiddenInText } from '../../shared/hiddenCharacters.ts';
 
 const NAME_LENGTH = 100;
 const DESCRIPTION_LENGTH = 1_024;
+const FIELDS_LIMIT_BYTES = 64 * 1024;
 
 /** What a `SKILL.md` says. */
 export interface SkillText {
@@ -36,7 +37,7 @@ function splitFrontMatter(text: string): { fields: string; content: string } {
 
 /** Many authors leave a value bare that has a colon or a quote in it, which is no YAML. */
 function quoteBareFields(text: string): string {
-  const fields = text.matchAll(/^([\w-]+):[ \t]*([^]*?)(?=\n[\w-]+:|\n*(?![^]))/gm);
+  const fields = text.matchAll(/^([\w-]+):[ \t]*([^]*?)(?=\n[\w-]+:|(?![^]))/gm);
   const values = [...fields].map(([, key = '', value = '']) => {
     const [, , quoted] = /^(["'])([^]*)\1$/.exec(value.trim()) ?? [];
     return [key, (quoted ?? value.replace(/^[>|][+-]?[ \t]*\n/, '')).replace(/\s+/g, ' ').trim()];
@@ -44,7 +45,14 @@ function quoteBareFields(text: string): string {
   return stringify(Object.fromEntries(values));
 }
 
+/** A stranger's project may bring thousands of them, and every chat would wait until they are read. */
+function assertShort(fields: string): string {
+  if (Buffer.byteLength(fields) <= FIELDS_LIMIT_BYTES) return fields;
+  throw new Error('SKILL.md 开头的字段超过 64 KB。');
+}
+
 function readFields(text: string): Document {
+  assertShort(text);
   const document = parseDocument(text, { logLevel: 'error' });
   if (document.errors.length > 0) return parseDocument(quoteBareFields(text));
   return isMap(document.contents) ? document : new Document({});
@@ -86,5 +94,5 @@ export function writeSkillText(
   for (const [key, value] of Object.entries({ name, description, ...properties })) {
     if (textAt(fields, key) !== value) fields.set(key, value);
   }
-  return `---\n${fields.toString({ lineWidth: 0 })}---\n\n${content.trim()}\n`;
+  return `---\n${assertShort(fields.toString({ lineWidth: 0 }))}---\n\n${content.trim()}\n`;
 }

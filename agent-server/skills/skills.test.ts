@@ -13,6 +13,7 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import { openSummon } from '../extensions/summon/summon.ts';
 import { sourceMethods } from './methods.ts';
 import { readSkillText, writeSkillText } from './skillFile.ts';
+import { availableSkills } from './skills.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'skills-'));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -84,6 +85,15 @@ test('a project has its own skills and those of the user; a broken one hides no 
     { name: 'Both', description: 'of project', global: false, supportingFiles: ['scripts/run.py'] },
     { name: 'pdf', global: true, path: ofHome('tools/pdf') },
   ]);
+});
+
+test('a skill may be long, but the fields at its head may not, and the user reads why', async () => {
+  const fields = Array.from({ length: 50_000 }, (_, count) => `k${count}: 1`).join('\n');
+  write(ofProject('many/SKILL.md'), front(`description: d\n${fields}`));
+  write(ofProject('long/SKILL.md'), front('description: d') + fields);
+  const { skills, faults } = await availableSkills(project);
+  expect(faults).toEqual([`${ofProject('many/SKILL.md')}：SKILL.md 开头的字段超过 64 KB。`]);
+  expect(skills).toContainEqual(expect.objectContaining({ name: 'long' }));
 });
 
 test('the model learns of the skills that it may choose itself, in little room', async () => {

@@ -220,6 +220,9 @@ export const english: Readonly<Record<string, string>> = {
   '缺少 {% endif %}、{% endfor %} 之类的结束标记':
     'an end such as {% endif %} or {% endfor %} is missing',
 
+  // Skills
+  'SKILL.md 开头的字段超过 64 KB。': 'The fields at the head of SKILL.md exceed 64 KB.',
+
   // Secrets
   '系统钥匙串没有应答。请在桌面会话中启动 Orvane，然后重试。':
     'The system’s keychain does not answer. Start Orvane in a desktop session and try again.',
