@@ -25,7 +25,7 @@ function endsPage(paragraph: Element): boolean {
 /** The paragraphs and tables of the body, also those inside content controls. */
 function listContent(parent: Element): Element[] {
   return childElements(parent).flatMap((child) => {
-    if (child.localName === 'sdt' || child.localName === 'sdtContent') return listContent(child);
+    if (/^(?:sdt|sdtContent|customXml)$/.test(child.localName ?? '')) return listContent(child);
     return child.localName === 'p' || child.localName === 'tbl' ? [child] : [];
   });
 }
@@ -67,12 +67,14 @@ export async function parseDocxPreview(file: OfficePackage): Promise<DocumentPre
     notes.push(...word.notesIn(element).map(toNote));
     isAtBreak ||= isParagraph && endsPage(element);
   }
+  // A letterhead may have nothing but these.
+  if (sections.length === 0) sections.push([]);
   notes.push(...word.pageEdges.map(toNote));
   endSection();
 
   const pages =
     sections.length > 1
       ? sections.map((blocks, index) => ({ name: `第 ${index + 1} 部分`, blocks }))
-      : [{ name: '正文', blocks: sections[0] ?? [] }];
+      : [{ name: '正文', blocks: sections[0]! }];
   return { format: 'Word 内容提取预览', pages };
 }

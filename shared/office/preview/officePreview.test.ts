@@ -88,7 +88,8 @@ test('controls around the cells and rows of a form hide none of them', async () 
   const rows =
     `<w:tr>${cell('品名')}${control(cell('台灯'))}${cell('450')}</w:tr>` +
     control(`<w:tr>${cell('数量')}${cell('2')}${cell('')}</w:tr>`);
-  const [page] = await preview(wordFile(`<w:tbl>${rows}</w:tbl>`));
+  const form = `<w:customXml w:element="a"><w:tbl>${rows}</w:tbl></w:customXml>`;
+  const [page] = await preview(wordFile(form));
   expect(page).toEqual(['正文', '品名|台灯|450;数量|2|']);
 });
 

@@ -171,19 +171,23 @@ test('a chart stands where the text has it, and what all pages bear comes last',
   const header = `<w:hdr ${WORD}>${paragraph('机密')}</w:hdr>`;
   const chart =
     '<w:r><w:drawing><c:chart xmlns:c="urn:c" xmlns:r="urn:r" r:id="c"/></w:drawing></w:r>';
-  const file = await wordFile(`<w:p>${run('见')}${chart}</w:p>`, {
-    'word/_rels/document.xml.rels': (text) =>
+  const parts = {
+    'word/_rels/document.xml.rels': (text: string) =>
       text.replace('</Relationships>', `${links.join('')}$&`),
     'word/charts/chart1.xml': `<c:chartSpace xmlns:c="urn:c">${series}</c:chartSpace>`,
     'word/header1.xml': header,
     'word/header2.xml': header,
     'word/footer1.xml': `<w:ftr ${WORD}>${paragraph('3')}</w:ftr>`,
-  });
+  };
+  const file = await wordFile(`<w:p>${run('见')}${chart}</w:p>`, parts);
   expect(await extractOfficeText(file, true)).toBe(
     '见[图表1]\n[图表1] \t门店\n上海\t12.3\n北京\t9\n页眉：机密',
   );
   const { pages } = await openOfficePackage(file, 'docx');
   expect(pages[0]!.blocks.map(({ kind }) => kind)).toEqual(['paragraph', 'note', 'note']);
+
+  const letterhead = await openOfficePackage(await wordFile('<w:p/>', parts), 'docx');
+  expect(letterhead.pages[0]!.blocks).toEqual([{ kind: 'note', text: '页眉：机密' }]);
 });
 
 test('a prompt that is filled in stops being one', async () => {
