@@ -32,7 +32,9 @@ test('a workbook has a text cell for each piece between tabs', async () => {
       ['=1+1', '2026-03-01'],
     ],
   });
-  expect(await partText(bytes, 'xl/worksheets/sheet1.xml')).not.toMatch(/<f>|t="n"/);
+  const xml = await partText(bytes, 'xl/worksheets/sheet1.xml');
+  expect(xml).not.toMatch(/<f>|t="n"/);
+  expect(xml).toContain('<dimension ref="A1:B2"/>');
   expect(await partText(bytes, 'docProps/core.xml')).toContain('<dc:creator>Orvane</dc:creator>');
   expect(await extractSheetRows(await make('空.xlsx', ''))).toEqual([]);
 });

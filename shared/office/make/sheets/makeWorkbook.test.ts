@@ -92,7 +92,7 @@ test('what the format orders stands in that order', async () => {
     font: ['b', 'sz', 'color', 'name', 'family'],
     styleSheet: ['numFmts', 'fonts', 'fills', 'borders', 'cellXfs'],
     workbook: ['workbookPr', 'bookViews', 'sheets', 'definedNames', 'calcPr'],
-    worksheet: ['sheetPr', 'sheetViews', 'cols', 'sheetData', 'pageSetup'],
+    worksheet: ['sheetPr', 'dimension', 'sheetViews', 'cols', 'sheetData', 'pageSetup'],
   });
   expect(misplaced).toEqual([]);
 });

@@ -1,3 +1,4 @@
+import { columnLetters, findCellPlace } from '../../cellRefs.ts';
 import { CellError, type Value } from '../../formulas/formulaValues.ts';
 import { AUTHOR } from '../design.ts';
 import { reviseParts, type Revision } from '../reviseParts.ts';
@@ -86,12 +87,33 @@ const stylesRevision: Revision = [
   (xml) => xml.replace(/<font>.*?<\/font>/gs, reviseFont),
 ];
 
+/** Without the extent of its cells, some programs find none on a sheet. */
+const extentRevision: Revision = [
+  /^xl\/worksheets\/sheet\d+\.xml$/,
+  (xml) => {
+    const places = Array.from(
+      xml.matchAll(/<c r="(\w+)"/g),
+      ([, reference = '']) => findCellPlace(reference) ?? [1, 1],
+    );
+    const [rows, columns] = places.reduce(
+      ([bottom, right], [row, column]) => [Math.max(bottom, row), Math.max(right, column)],
+      [1, 1],
+    );
+    const extent = `<dimension ref="A1:${columnLetters(columns)}${rows}"/>`;
+    return xml.replace(/<worksheet[^>]*>(?:<sheetPr>.*?<\/sheetPr>)?/s, `$&${extent}`);
+  },
+];
+
 /** The finished workbook, which names its author. */
 export function finishWorkbook(
   file: ArrayBuffer,
   revisions: readonly Revision[] = [],
 ): Promise<Uint8Array> {
-  return reviseParts(file, [...revisions, stylesRevision, ...propertiesRevisions], propertiesPart);
+  return reviseParts(
+    file,
+    [...revisions, extentRevision, stylesRevision, ...propertiesRevisions],
+    propertiesPart,
+  );
 }
 
 export function workbookRevisions(sheets: readonly SheetFacts[]): Revision[] {
