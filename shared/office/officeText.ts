@@ -4,8 +4,8 @@ import { countsFrom1904, findDateStyles, readCellFormats, showDate } from './cel
 import { findCellPlace } from './cellRefs.ts';
 import { Calculation } from './formulas/calculation.ts';
 import { CellError, toText } from './formulas/formulaValues.ts';
-import { readDefinedNames, readStoredSheet } from './formulas/storedSheet.ts';
-import { type NamedTables, readNamedTables } from './formulas/tableNames.ts';
+import { findStoredValue, readDefinedNames, readStoredSheet } from './formulas/storedSheet.ts';
+import { readNamedTables } from './formulas/tableNames.ts';
 import {
   findMainPart,
   type OfficePackage,
@@ -122,7 +122,19 @@ export async function extractSheetRows(
       return [sheetPath(sheet, targets) ?? '', sheet.getAttribute('name') ?? ''] as const;
     });
     const tables = await readNamedTables(extras, named);
-    cells.calculation = calculationOf(workbook, contents, strings, tables);
+    const stored = new Map(
+      Array.from(contents, ([sheet, content]) => {
+        const name = sheet.getAttribute('name') ?? '';
+        return [name, readStoredSheet(content, strings, tables)] as const;
+      }),
+    );
+    for (const { formulas } of stored.values()) {
+      for (const { elements } of formulas) for (const cell of elements) cells.results.add(cell);
+    }
+    // One that begins in 1904 counts its days from another one.
+    if (!countsFrom1904(workbook)) {
+      cells.calculation = new Calculation(stored, readDefinedNames(workbook));
+    }
   }
   for (const [sheet, content] of contents) {
     if (!isVisible(sheet)) continue;
@@ -183,23 +195,7 @@ function sheetPath(sheet: Element, targets: ReadonlyMap<string, string>): string
 
 /** An edit here takes away the results that it has changed, and some programs store none. */
 const lacksResults = (content: Document) =>
-  xmlElements(content, 'f').some(({ parentNode }) => childElements(parentNode!, 'v').length === 0);
-
-function calculationOf(
-  workbook: Document,
-  contents: ReadonlyMap<Element, Document>,
-  strings: readonly string[],
-  tables: NamedTables,
-): Calculation | undefined {
-  // Such a workbook counts its days from another one.
-  if (countsFrom1904(workbook)) return undefined;
-  const sheets = Array.from(
-    contents,
-    ([sheet, content]) =>
-      [sheet.getAttribute('name') ?? '', readStoredSheet(content, strings, tables).cells] as const,
-  );
-  return new Calculation(new Map(sheets), readDefinedNames(workbook));
-}
+  xmlElements(content, 'f').some(({ parentNode }) => !findStoredValue(parentNode as Element));
 
 /** A sum such as 0.1 + 0.2 is stored with all its digits; spreadsheets show the first fifteen. */
 function withoutNoise(value: string): string {
@@ -226,7 +222,9 @@ class CellReader {
   readonly #startsIn1904: boolean;
   readonly #reading: SheetReading;
   #length = 0;
-  /** For formulas without a stored result. */
+  /** The cells that formulas fill, as far as a stored result is missing anywhere. */
+  readonly results = new Set<Element>();
+  /** For those without a stored result. */
   calculation: Calculation | undefined;
 
   constructor(
@@ -269,9 +267,9 @@ class CellReader {
   #readValue(cell: Element, sheet: string): string {
     const type = cell.getAttribute('t');
     if (type === 'inlineStr') return markedText(cell);
-    const [stored] = childElements(cell, 'v');
-    const hasResult = stored || childElements(cell, 'f').length === 0;
-    const value = hasResult ? (stored?.textContent ?? '') : this.#workOut(cell, sheet);
+    const stored = findStoredValue(cell);
+    const isMissing = !stored && this.results.has(cell);
+    const value = isMissing ? this.#workOut(cell, sheet) : (stored?.textContent ?? '');
     if (type === 's') return (value && this.#strings[Number(value)]) ?? '';
     if (type === 'b') return value === '1' ? 'TRUE' : 'FALSE';
     if (type && type !== 'n') return cellText(value);

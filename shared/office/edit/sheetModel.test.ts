@@ -101,6 +101,39 @@ test('no reader meets a total from before an edit; results that it does not touc
   expect(rows.slice(0, 2)).toEqual([[['420', '1'], ['280', '2'], ['700']], [['高', '未计算']]]);
 });
 
+/** C1 fills what is below it; A5 to A8 read its results, one of them, and the cells below and beside. */
+test.each([
+  ['A1:A3*2', '', 'C1:C3', ['26', '18', '7', '7']],
+  ['A1:A3*2', 'cm="1"', 'C1:C3', ['26', '18', '0', '7']],
+  ['SUM(IF(A1:A3&gt;1,A1:A3))', 'cm="1"', 'C1', ['12', '0', '0', '7']],
+  ['_xlfn.UNIQUE(A1:A3)', 'cm="1"', 'C1:C3', ['未计算', '未计算', '未计算', '7']],
+  ['_xlfn.SEQUENCE(A2,A2)', 'cm="1"', 'C1:C3', ['未计算', '未计算', '未计算', '未计算']],
+])('after an edit, what reads the results of %s %s is right or unknown', async (...given) => {
+  const [formula, record, range, expected] = given;
+  const isAlone = !range.includes(':');
+  const result = (cell: string) => (isAlone ? '' : `<c r="${cell}"><v>7</v></c>`);
+  const readers = ['SUM(C1:C3)', 'C2', 'C4', 'D1'];
+  const before = await sheetFile(
+    `<row r="1"><c r="A1"><v>1</v></c><c r="C1" ${record}><f t="array" ref="${range}">${formula}</f><v>7</v></c></row>` +
+      `<row r="2"><c r="A2"><v>2</v></c>${result('C2')}</row><row r="3"><c r="A3"><v>3</v></c>${result('C3')}</row>` +
+      readers
+        .map((text, at) => `<row r="${at + 5}"><c r="A${at + 5}"><f>${text}</f><v>7</v></c></row>`)
+        .join(''),
+  );
+  const [sheet] = await extractSheetRows(await type(`${SHEET}#A2`, '9', before));
+  expect(sheet!.rows.slice(3).map(([total]) => total)).toEqual(expected);
+});
+
+test('a list that had no room may spill once the cell in its way is empty', async () => {
+  const list = '<f t="array" ref="A1">_xlfn.UNIQUE(D1:D9)</f><v>#VALUE!</v>';
+  const before = await sheetFile(
+    `<row r="1"><c r="A1" t="e" cm="1">${list}</c><c r="B1"><f>A3*2</f><v>0</v></c></row>` +
+      '<row r="2"><c r="A2"><v>5</v></c></row>',
+  );
+  const [sheet] = await extractSheetRows(await type(`${SHEET}#A2`, '', before));
+  expect(sheet!.rows[0]).toEqual(['未计算', '未计算']);
+});
+
 test('formulas that name the columns of a table keep their results, and get new ones', async () => {
   const before = await officeFile('xlsx', {
     [SHEET]: (text) =>

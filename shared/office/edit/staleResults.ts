@@ -1,7 +1,6 @@
 import type { Document } from '@xmldom/xmldom';
 import { findCellPlace } from '../cellRefs.ts';
-import type { CellPosition } from '../formulas/calculation.ts';
-import { findDependents } from '../formulas/dependents.ts';
+import { findDependents, type SheetRange } from '../formulas/dependents.ts';
 import { readDefinedNames, readStoredSheet } from '../formulas/storedSheet.ts';
 import type { NamedTables } from '../formulas/tableNames.ts';
 import { childElements, xmlElements } from '../xmlParts.ts';
@@ -38,14 +37,15 @@ export function dropStaleResults(
   edits: Edits,
 ): ReadonlySet<string> {
   const changed = new Set<string>();
-  const edited: CellPosition[] = [];
+  const edited: SheetRange[] = [];
   for (const id of edits.keys()) {
     const [path = '', reference = ''] = id.split('#');
     const place = findCellPlace(reference);
     const sheet = sheets.get(path)?.name;
     if (!place || sheet === undefined) continue;
     changed.add(path);
-    edited.push({ sheet, row: place[0], column: place[1] });
+    const [row, column] = place;
+    edited.push({ sheet, top: row, left: column, bottom: row, right: column });
   }
   const stored = Array.from(
     sheets.values(),

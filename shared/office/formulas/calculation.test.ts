@@ -1,20 +1,18 @@
 import { expect, test } from 'vitest';
-import { Calculation, type SheetCells } from './calculation.ts';
+import { type CalculatedSheet, Calculation } from './calculation.ts';
 import { CellError, type Value, wildcardPattern } from './formulaValues.ts';
 
 /** A text that begins with "=" is a formula. */
-function sheetOf(rows: readonly (readonly Value[])[]): SheetCells {
-  return [
-    [],
-    ...rows.map((row) => [
-      undefined,
-      ...row.map((value) =>
-        typeof value === 'string' && value.startsWith('=')
-          ? { formula: { text: value.slice(1), down: 0, right: 0 } }
-          : { value },
-      ),
-    ]),
-  ];
+function sheetOf(rows: readonly (readonly Value[])[]): CalculatedSheet {
+  const cells = rows.map((row) => [
+    undefined,
+    ...row.map((value) =>
+      typeof value === 'string' && value.startsWith('=')
+        ? { formula: { text: value.slice(1), down: 0, right: 0 } }
+        : { value },
+    ),
+  ]);
+  return { cells: [[], ...cells] };
 }
 
 const sales = sheetOf([

@@ -23,11 +23,26 @@ import {
   withoutNoise,
 } from './formulaValues.ts';
 
+/** The corners belong to it. */
+export interface CellRange {
+  readonly top: number;
+  readonly left: number;
+  readonly bottom: number;
+  readonly right: number;
+}
+
 export interface StoredFormula {
   readonly text: string;
   /** How far it lies from the cell for which the text was written. */
   readonly down: number;
   readonly right: number;
+  /** What its results filled when they were stored; one formula can fill many cells. */
+  readonly filled?: FilledRange;
+}
+
+export interface FilledRange extends CellRange {
+  /** It takes as many cells as it has results. */
+  readonly isSpilled: boolean;
 }
 
 /** A cell holds a value, or a formula whose result is to be found. */
@@ -39,6 +54,15 @@ export const isSubtotal = (formula: string): boolean => /\b(?:SUBTOTAL|AGGREGATE
 
 /** Row by row; both count from 1, and gaps are no cells. */
 export type SheetCells = readonly (readonly (StoredCell | undefined)[] | undefined)[];
+
+export interface CalculatedSheet {
+  readonly cells: SheetCells;
+  /**
+   * Where formulas may put results that are not stored, each beginning with the cell of the formula.
+   * What looks empty there is so only if the formula fills the same cells as before. From top to bottom.
+   */
+  readonly unsettled?: readonly CellRange[];
+}
 
 export interface CellPosition {
   readonly sheet: string;
@@ -63,6 +87,12 @@ class TooDeep extends Error {
     this.position = position;
   }
 }
+
+export const overlap = (one: CellRange, other: CellRange): boolean =>
+  one.top <= other.bottom &&
+  other.top <= one.bottom &&
+  one.left <= other.right &&
+  other.left <= one.right;
 
 /** Whoever holds a range where one value is wanted means the one beside the formula. */
 function besideFormula(area: Area, operand: Reference | undefined, at: CellPosition): Value {
@@ -114,19 +144,24 @@ export function findNamed(
 }
 
 export class Calculation {
-  readonly #sheets: ReadonlyMap<string, SheetCells>;
+  readonly #sheets: ReadonlyMap<string, CalculatedSheet>;
+  readonly #unsettled = new Map<SheetCells, Set<CellRange>>();
   readonly #widths = new Map<SheetCells, number>();
   readonly #names: ReadonlyMap<string, string>;
   readonly #expressions = new Map<string, Expression | UnknownResult>();
   /** Undefined for what cannot be known; a formula that waits for itself is such a case. */
   readonly #results = new Map<StoredCell, Value | undefined>();
+  readonly #filled = new Map<FilledRange, Area>();
   #depth = 0;
   #readings = 0;
 
   /** `names` stand for the formulas that the workbook gives them, as `findNamed` looks them up. */
-  constructor(sheets: ReadonlyMap<string, SheetCells>, names: ReadonlyMap<string, string>) {
-    this.#sheets = new Map(Array.from(sheets, ([name, cells]) => [name.toLowerCase(), cells]));
+  constructor(sheets: ReadonlyMap<string, CalculatedSheet>, names: ReadonlyMap<string, string>) {
+    this.#sheets = new Map(Array.from(sheets, ([name, sheet]) => [name.toLowerCase(), sheet]));
     this.#names = names;
+    for (const { cells, unsettled = [] } of sheets.values()) {
+      if (unsettled.length > 0) this.#unsettled.set(cells, new Set(unsettled));
+    }
   }
 
   /** Nothing where it would be a guess. */
@@ -153,7 +188,7 @@ export class Calculation {
   #sheet(name: string): SheetCells {
     const sheet = this.#sheets.get(name.toLowerCase());
     if (!sheet) throw new UnknownResult();
-    return sheet;
+    return sheet.cells;
   }
 
   #cellAt({ sheet, row, column }: CellPosition): StoredCell | undefined {
@@ -162,7 +197,7 @@ export class Calculation {
 
   #read(position: CellPosition): Value {
     const cell = this.#cellAt(position);
-    if (!cell) return null;
+    if (!cell || ('value' in cell && cell.value === null)) return this.#readEmpty(position);
     if ('value' in cell) return cell.value;
     if (!this.#results.has(cell)) this.#workOut(cell, cell.formula, position);
     const result = this.#results.get(cell);
@@ -170,12 +205,28 @@ export class Calculation {
     return result;
   }
 
+  #readEmpty({ sheet, row, column }: CellPosition): null {
+    const unsettled = this.#unsettled.get(this.#sheet(sheet));
+    const own = { top: row, left: column, bottom: row, right: column };
+    for (const range of unsettled ?? []) {
+      if (range.top > row) break;
+      this.#count(1);
+      if (!overlap(range, own)) continue;
+      // Has no result when other cells are filled than before.
+      this.#read({ sheet, row: range.top, column: range.left });
+      unsettled?.delete(range);
+    }
+    return null;
+  }
+
   #workOut(cell: StoredCell, formula: StoredFormula, position: CellPosition): void {
     if (this.#depth >= DEEPEST_CHAIN) throw new TooDeep(position);
     this.#depth += 1;
     this.#results.set(cell, undefined);
     try {
-      const value = this.#single(this.#parse(formula.text), { ...position, formula });
+      const value = formula.filled
+        ? this.#pickFilled(formula.text, formula.filled, position)
+        : this.#single(this.#parse(formula.text), { ...position, formula });
       this.#results.set(cell, typeof value === 'number' ? withoutNoise(value) : (value ?? 0));
     } catch (error) {
       if (error instanceof CellError) this.#results.set(cell, error);
@@ -184,6 +235,20 @@ export class Calculation {
     } finally {
       this.#depth -= 1;
     }
+  }
+
+  #pickFilled(text: string, filled: FilledRange, { sheet, row, column }: CellPosition): Value {
+    const { top, left, bottom, right, isSpilled } = filled;
+    let area = this.#filled.get(filled);
+    if (!area) {
+      const at = { sheet, row: top, column: left, formula: { ...UNMOVED, filled } };
+      const operand = valueOrError(() => this.#evaluate(this.#parse(text), at, true));
+      area = isArea(operand) ? operand : areaOf([[operand]]);
+      this.#filled.set(filled, area);
+    }
+    const isAsBefore = area.height === bottom - top + 1 && area.width === right - left + 1;
+    if (isSpilled && !isAsBefore) throw new UnknownResult();
+    return pick(area, row - top, column - left);
   }
 
   #parse(text: string): Expression {
@@ -255,11 +320,23 @@ export class Calculation {
     const right = Math.max(first.column, last.column);
     if (top < 1 || left < 1) throw new CellError('#REF!');
     const [height, width] = [bottom - top + 1, right - left + 1];
+    let usedHeight = Math.max(0, Math.min(height, cells.length - top));
+    let usedWidth = Math.max(0, Math.min(width, this.#widthOf(cells) - left));
+    // A single cell is read in any case.
+    const unsettled = height * width > 1 ? this.#unsettled.get(cells) : undefined;
+    for (const range of unsettled ?? []) {
+      if (range.top > bottom) break;
+      this.#count(1);
+      if (!overlap(range, { top, left, bottom, right })) continue;
+      // Whoever goes through the used cells is to meet one that may be filled.
+      usedHeight = Math.max(usedHeight, range.top - top + 1);
+      usedWidth = Math.max(usedWidth, range.left - left + 1);
+    }
     return {
       height,
       width,
-      usedHeight: Math.max(0, Math.min(height, cells.length - top)),
-      usedWidth: Math.max(0, Math.min(width, this.#widthOf(cells) - left)),
+      usedHeight,
+      usedWidth,
       leftOut: (row, column) => cells[top + row]?.[left + column]?.leftOut,
       at: (row, column) => {
         this.#count(1);
@@ -308,7 +385,9 @@ export class Calculation {
         return argument?.kind === 'reference' ? moved(argument, at.formula) : undefined;
       },
     };
-    const result = takesRanges ? workOnAll(name, work, given) : work(given);
+    const result = takesRanges
+      ? workOnAll(name, work, given, at.formula.filled !== undefined)
+      : work(given);
     if (!isArea(result)) return requireSound(result);
     const read = (row: number, column: number) => {
       this.#count(1);
@@ -322,7 +401,7 @@ const LONGEST_WAIT = 20_000;
 const UNMOVED = { down: 0, right: 0 };
 
 interface FormulaPlace extends CellPosition {
-  readonly formula: Pick<StoredFormula, 'down' | 'right'>;
+  readonly formula: Pick<StoredFormula, 'down' | 'right' | 'filled'>;
 }
 
 export function moved(
@@ -345,6 +424,15 @@ function pick(area: Area, row: number, column: number): Value {
   return area.at(line, place);
 }
 
+function valueOrError<Result extends Operand>(work: () => Result): Result | CellError {
+  try {
+    return work();
+  } catch (error) {
+    if (error instanceof CellError) return error;
+    throw error;
+  }
+}
+
 /** What is worked out for each place of the ranges. */
 function joinAreas(areas: readonly Area[], work: (row: number, column: number) => Value): Area {
   const most = (size: (area: Area) => number) => Math.max(...areas.map(size));
@@ -353,14 +441,7 @@ function joinAreas(areas: readonly Area[], work: (row: number, column: number) =
     width: most(({ width }) => width),
     usedHeight: most(({ usedHeight }) => usedHeight),
     usedWidth: most(({ usedWidth }) => usedWidth),
-    at: (row, column) => {
-      try {
-        return work(row, column);
-      } catch (error) {
-        if (error instanceof CellError) return error;
-        throw error;
-      }
-    },
+    at: (row, column) => valueOrError(() => work(row, column)),
   };
 }
 
@@ -373,11 +454,16 @@ function operateOnAll(operator: string, left: Operand, right: Operand): Operand 
   );
 }
 
-/** In a plain formula spreadsheets disagree on what these make of a range. */
+/** Unless a formula may fill a range, spreadsheets disagree on what these make of a range. */
 const CHOOSE_ONE = new Set(['IF', 'IFS', 'SWITCH', 'CHOOSE', 'IFERROR', 'IFNA']);
 
 /** A function that wants a single value and is given a range works on each of its values. */
-function workOnAll(name: string, work: FormulaFunction, given: Arguments): Operand {
+function workOnAll(
+  name: string,
+  work: FormulaFunction,
+  given: Arguments,
+  mayFillRange: boolean,
+): Operand {
   const operands = new Map<number, Operand>();
   const ranges = new Set<Area>();
   const workAt = (row: number, column: number): Operand => {
@@ -396,9 +482,18 @@ function workOnAll(name: string, work: FormulaFunction, given: Arguments): Opera
   } catch (error) {
     if (!(error instanceof CellError) || ranges.size === 0) throw error;
   }
-  if (CHOOSE_ONE.has(name)) throw new UnknownResult();
+  const choosesOne = CHOOSE_ONE.has(name);
+  if (choosesOne && !mayFillRange) throw new UnknownResult();
+  for (let index = 0; choosesOne && index < given.count; index++) {
+    // The first place has not asked for what others choose.
+    const operand = valueOrError(() => given.operand(index));
+    if (isArea(operand)) ranges.add(operand);
+  }
   return joinAreas([...ranges], (row, column) => {
     const result = workAt(row, column);
-    return requireSound(isArea(result) ? pick(result, row, column) : result);
+    const value = isArea(result) ? pick(result, row, column) : result;
+    // Whether an empty cell that was chosen counts is not agreed either.
+    if (choosesOne && value === null) throw new UnknownResult();
+    return requireSound(value);
   });
 }

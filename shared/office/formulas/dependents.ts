@@ -1,11 +1,11 @@
 import { LAST_COLUMN } from '../cellRefs.ts';
-import { type CellPosition, findNamed, moved } from './calculation.ts';
+import { type CellRange, findNamed, moved, overlap } from './calculation.ts';
 import { type Expression, parseFormula, type Reference } from './formulaSyntax.ts';
 import { isUnknown } from './formulaValues.ts';
 import type { FormulaCell, StoredSheet } from './storedSheet.ts';
 
 /** Their result hangs on the time, on chance or on cells that stand in a text. */
-const UNSTEADY = /^(?:CELL|INDIRECT|INFO|NOW|OFFSET|RAND|RANDBETWEEN|TODAY)$/;
+const UNSTEADY = /^(?:CELL|INDIRECT|INFO|NOW|OFFSET|RAND|RANDARRAY|RANDBETWEEN|TODAY)$/;
 const WIDEST_LISTED = 64;
 /** Comparisons, together: about a second. */
 const MOST_COMPARISONS = 30_000_000;
@@ -16,12 +16,12 @@ interface Reader {
   isFound: boolean;
 }
 
-interface Range {
-  readonly top: number;
-  readonly bottom: number;
-  readonly left: number;
-  readonly right: number;
+interface Range extends CellRange {
   readonly reader: Reader;
+}
+
+export interface SheetRange extends CellRange {
+  readonly sheet: string;
 }
 
 /** Undefined when it cannot be told what a formula reads. */
@@ -86,18 +86,19 @@ class RangeIndex {
   }
 
   /** Undefined when it takes too long. */
-  readersOf({ sheet, row, column }: CellPosition): Reader[] | undefined {
-    const near = [column, 0].flatMap(
-      (listed) => this.#columns.get(`${sheet.toLowerCase()}!${listed}`) ?? [],
-    );
-    this.#comparisons += near.length;
-    if (this.#comparisons > MOST_COMPARISONS) return undefined;
-    return near
-      .filter(
-        ({ top, bottom, left, right }) =>
-          top <= row && row <= bottom && left <= column && column <= right,
-      )
-      .map(({ reader }) => reader);
+  readersOf({ sheet, ...cells }: SheetRange): Reader[] | undefined {
+    const found: Reader[] = [];
+    const look = (column: number) => {
+      const near = this.#columns.get(`${sheet.toLowerCase()}!${column}`) ?? [];
+      this.#comparisons += near.length + 1;
+      for (const range of near) if (overlap(range, cells)) found.push(range.reader);
+    };
+    look(0);
+    for (let column = cells.left; column <= cells.right; column++) {
+      if (this.#comparisons > MOST_COMPARISONS) return undefined;
+      look(column);
+    }
+    return found;
   }
 }
 
@@ -105,7 +106,7 @@ class RangeIndex {
 export function findDependents(
   sheets: ReadonlyMap<string, StoredSheet>,
   names: ReadonlyMap<string, string>,
-  edited: readonly CellPosition[],
+  edited: readonly SheetRange[],
 ): FormulaCell[] {
   const index = new RangeIndex();
   const known = new Set(Array.from(sheets.keys(), (name) => name.toLowerCase()));
@@ -114,7 +115,7 @@ export function findDependents(
   const find = (reader: Reader) => {
     if (reader.isFound) return;
     reader.isFound = true;
-    waiting.push({ sheet: reader.sheet, row: reader.cell.row, column: reader.cell.column });
+    waiting.push({ sheet: reader.sheet, ...reader.cell.room });
   };
   for (const [sheet, { formulas }] of sheets) {
     for (const cell of formulas) {
@@ -122,6 +123,10 @@ export function findDependents(
       readers.push(reader);
       const references = readReferences(cell, names, sheet);
       const isClear = references?.every((one) => known.has((one.sheet ?? sheet).toLowerCase()));
+      // One that finds no room shows an error until the cells in its way are empty.
+      if (cell.formula.filled?.isSpilled && cell.elements[0]?.getAttribute('t') === 'e') {
+        index.add(sheet, { ...cell.room, reader });
+      }
       // What happens in a sheet that could not be read is not known.
       if (!isClear) find(reader);
       for (const { sheet: named, first, last } of references ?? []) {

@@ -27,6 +27,19 @@ test('a sheet of array formulas, as newer programs write them, is read at once',
   expect(readRows(rows.join('')).formulas).toHaveLength(rows.length);
 });
 
+test('an empty result is none, unless it is a text, and one without a cell is not taken for 0', () => {
+  const sheet = readRows(
+    '<row><c r="A1"><f>1+2</f><v/></c><c r="B1"><f>A1*2</f><v></v></c>' +
+      '<c r="C1" t="str"><f>ZZZ()</f><v></v></c><c r="D1"><f>SUM(E1:E2)</f></c>' +
+      '<c r="E1"><f t="array" ref="E1:E2">1+1</f></c></row>',
+  );
+  const calculation = new Calculation(new Map([['a', sheet]]), new Map());
+  const results = [1, 2, 3, 4].map((column) =>
+    calculation.resultAt({ sheet: 'a', row: 1, column }),
+  );
+  expect(results).toEqual([3, 6, '', undefined]);
+});
+
 /** Rows 1 to 4 are 1, 2 (hidden), a subtotal of both, and 10. */
 test.each([
   ['SUBTOTAL(9,A1:A4)', '', 13],
@@ -37,8 +50,7 @@ test.each([
     '<row r="1"><c r="A1"><v>1</v></c></row><row r="2" hidden="1"><c r="A2"><v>2</v></c></row>' +
     '<row r="3"><c r="A3"><f>SUBTOTAL(9,A1:A2)</f><v>3</v></c></row>' +
     `<row r="4"><c r="A4"><v>10</v></c></row><row r="5"><c r="A5"><f>${total}</f></c></row>`;
-  const { cells } = readRows(rows + filter);
-  const calculation = new Calculation(new Map([['a', cells]]), new Map());
+  const calculation = new Calculation(new Map([['a', readRows(rows + filter)]]), new Map());
   expect(calculation.resultAt({ sheet: 'a', row: 5, column: 1 })).toBe(result);
 });
 
@@ -53,10 +65,10 @@ test('on the copy of a sheet, a name stands for the cells of the copy', () => {
     ['B', sheetWith(5)],
   ]);
   const names = readDefinedNames(parseXml(book, ''));
-  const cells = new Map(Array.from(sheets, ([name, sheet]) => [name, sheet.cells]));
-  const calculation = new Calculation(cells, names);
+  const calculation = new Calculation(sheets, names);
   const results = ['A', 'B'].map((sheet) => calculation.resultAt({ sheet, row: 1, column: 1 }));
   expect(results).toEqual([2, 10]);
-  const found = findDependents(sheets, names, [{ sheet: 'B', row: 2, column: 1 }]);
+  const rate = { sheet: 'B', top: 2, left: 1, bottom: 2, right: 1 };
+  const found = findDependents(sheets, names, [rate]);
   expect(found).toEqual(sheets.get('B')!.formulas);
 });

@@ -1,8 +1,16 @@
 import type { Document, Element } from '@xmldom/xmldom';
 import { type CellPlace, findCellPlace } from '../cellRefs.ts';
 import { childElements, xmlElements, xmlText } from '../xmlParts.ts';
-import { isSubtotal, type SheetCells, type StoredCell, type StoredFormula } from './calculation.ts';
+import {
+  type CalculatedSheet,
+  type CellRange,
+  type FilledRange,
+  isSubtotal,
+  type StoredCell,
+  type StoredFormula,
+} from './calculation.ts';
 import { CellError, type LeftOut, numberIn, type Value } from './formulaValues.ts';
+import { SpillRooms } from './spillRooms.ts';
 import { type NamedTables, spellOutTables } from './tableNames.ts';
 
 /** Nobody can work this out. */
@@ -11,21 +19,26 @@ const UNREADABLE: StoredFormula = { text: '', down: 0, right: 0 };
 const RANGE_FORMULA = /^(?:array|dataTable)$/;
 
 export interface FormulaCell {
-  readonly row: number;
-  readonly column: number;
   readonly formula: StoredFormula;
-  /** Those that hold its results; one formula can fill a range. */
+  /** Where its results lie or may come to lie, beginning with its own cell. */
+  readonly room: CellRange;
+  /** Those that hold its results, its own first. */
   readonly elements: readonly Element[];
 }
 
-export interface StoredSheet {
-  readonly cells: SheetCells;
+export interface StoredSheet extends CalculatedSheet {
   readonly formulas: readonly FormulaCell[];
 }
 
 interface PlacedCell {
   readonly element: Element;
   readonly place: CellPlace;
+}
+
+/** The stored result or value. Some programs write an empty one with formulas that nobody has worked out. */
+export function findStoredValue(cell: Element): Element | undefined {
+  const [stored] = childElements(cell, 'v');
+  return stored?.textContent || cell.getAttribute('t') === 'str' ? stored : undefined;
 }
 
 function readValue(cell: Element, stored: string, strings: readonly string[]): Value {
@@ -49,6 +62,39 @@ function readValue(cell: Element, stored: string, strings: readonly string[]): V
 
 const isHidden = (row: Element) => /^(?:1|true)$/.test(row.getAttribute('hidden') ?? '');
 
+function readFilledRange(cell: Element, written: Element, [top, left]: CellPlace): FilledRange {
+  const last = written.getAttribute('ref')?.split(':').at(-1) ?? '';
+  const [bottom, right] = findCellPlace(last) ?? [top, left];
+  return {
+    top,
+    left,
+    bottom: Math.max(top, bottom),
+    right: Math.max(left, right),
+    // Only the cell of such a formula refers to a record beside the sheets.
+    isSpilled: cell.hasAttribute('cm'),
+  };
+}
+
+/** Wants to be given the formulas of a sheet in their order. */
+function formulaReader(tables: NamedTables) {
+  /** A formula that was filled down or across is spelled out only in its first cell. */
+  const firsts = new Map<string | null, { text: string; place: CellPlace }>();
+  return (cell: Element, written: Element, place: CellPlace): StoredFormula => {
+    const type = written.getAttribute('t') ?? '';
+    const text = spellOutTables(written.textContent ?? '', place[0], tables);
+    if (RANGE_FORMULA.test(type)) {
+      const filled = readFilledRange(cell, written, place);
+      return { ...UNREADABLE, text: type === 'array' ? text : '', filled };
+    }
+    if (type !== 'shared') return { text, down: 0, right: 0 };
+    const id = written.getAttribute('si');
+    if (text) firsts.set(id, { text, place });
+    const first = firsts.get(id);
+    if (!first) return UNREADABLE;
+    return { text: first.text, down: place[0] - first.place[0], right: place[1] - first.place[1] };
+  };
+}
+
 /** A sheet as its part holds it. Stored results of formulas count as values. */
 export function readStoredSheet(
   sheet: Document,
@@ -57,61 +103,62 @@ export function readStoredSheet(
 ): StoredSheet {
   const cells: (StoredCell | undefined)[][] = [];
   const formulas: FormulaCell[] = [];
-  /** A formula that was filled down or across is spelled out only in its first cell. */
-  const firsts = new Map<string | null, { text: string; place: CellPlace }>();
-
-  const readFormula = (element: Element, place: CellPlace): StoredFormula => {
-    const text = spellOutTables(element.textContent ?? '', place[0], tables);
-    if (element.getAttribute('t') !== 'shared') return { text, down: 0, right: 0 };
-    const id = element.getAttribute('si');
-    if (text) firsts.set(id, { text, place });
-    const first = firsts.get(id);
-    if (!first) return UNREADABLE;
-    return { text: first.text, down: place[0] - first.place[0], right: place[1] - first.place[1] };
-  };
-
+  const readFormula = formulaReader(tables);
   const hasFilter = ['autoFilter', 'tablePart'].some((name) => xmlElements(sheet, name).length > 0);
   const hidden: LeftOut = hasFilter ? 'filtered' : 'hidden';
   const placed = xmlElements(sheet, 'c').flatMap((element): PlacedCell[] => {
     const place = findCellPlace(element.getAttribute('r') ?? '');
     return place ? [{ element, place }] : [];
   });
-  for (const cell of placed) {
-    const { element, place } = cell;
+  const rooms = new SpillRooms();
+  const resultsOf = new Map<Element, StoredFormula>();
+  for (const [index, { element, place }] of placed.entries()) {
     const [row, column] = place;
     const [written] = childElements(element, 'f');
-    const [stored] = childElements(element, 'v');
-    const formula = written && readFormula(written, place);
-    const range = written && RANGE_FORMULA.test(written.getAttribute('t') ?? '');
-    if (formula) {
-      const filled = range
-        ? cellsWithin(written.getAttribute('ref') ?? '', cell, placed)
-        : [element];
-      formulas.push({ row, column, formula, elements: filled });
+    const stored = findStoredValue(element);
+    if (written || stored || element.getAttribute('t') === 'inlineStr') rooms.endAt(row, column);
+    if (written) {
+      const formula = readFormula(element, written, place);
+      const { filled = { top: row, left: column, bottom: row, right: column } } = formula;
+      const elements = cellsWithin(filled, placed, index);
+      // Results in cells that are not stored could be taken for empty cells.
+      const isWhole = countCells(filled) === elements.length;
+      for (const one of elements) resultsOf.set(one, isWhole ? formula : UNREADABLE);
+      const room = formula.filled?.isSpilled ? rooms.open(formula.text, filled) : filled;
+      formulas.push({ formula, room, elements });
     }
+    const formula = resultsOf.get(element);
     const content =
       formula && !stored
-        ? { formula: range ? UNREADABLE : formula }
+        ? { formula }
         : { value: readValue(element, stored?.textContent ?? '', strings) };
     const unseen = isHidden(element.parentNode as Element) ? hidden : undefined;
     const leftOut = formula && isSubtotal(formula.text) ? 'subtotal' : unseen;
     (cells[row] ??= [])[column] = leftOut ? { ...content, leftOut } : content;
   }
-  return { cells, formulas };
+  const unsettled = formulas.flatMap(({ room, elements }) => {
+    const isStored = 'value' in cells[room.top]![room.left]!;
+    return isStored || countCells(room) === elements.length ? [] : room;
+  });
+  return { cells, formulas, unsettled };
 }
 
+const countCells = ({ top, left, bottom, right }: CellRange) =>
+  (bottom - top + 1) * (right - left + 1);
+
+/** Those from the one at `start` on; they come row by row. */
 function cellsWithin(
-  range: string,
-  own: PlacedCell,
+  { left, bottom, right }: CellRange,
   placed: readonly PlacedCell[],
+  start: number,
 ): readonly Element[] {
-  // Newer programs write nearly every formula in this way.
-  if (range === own.element.getAttribute('r')) return [own.element];
-  const [first, last = first] = range.split(':').map(findCellPlace);
-  if (!first || !last) return [];
-  return placed.flatMap(({ element, place: [row, column] }) =>
-    first[0] <= row && row <= last[0] && first[1] <= column && column <= last[1] ? element : [],
-  );
+  const found: Element[] = [];
+  for (let at = start; at < placed.length; at++) {
+    const [row, column] = placed[at]!.place;
+    if (row > bottom || (row === bottom && column > right)) break;
+    if (left <= column && column <= right) found.push(placed[at]!.element);
+  }
+  return found;
 }
 
 /** The formulas that a workbook has given a name, as `findNamed` looks them up. */

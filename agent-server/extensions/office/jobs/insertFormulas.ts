@@ -34,11 +34,10 @@ export async function insertFormulas(
   const stored = new Map(
     sheets.map(({ name, document }) => [name, readStoredSheet(document, strings)] as const),
   );
-  const cells = new Map(Array.from(stored, ([name, part]) => [name, part.cells]));
-  const calculation = new Calculation(cells, new Map());
-  return Array.from(stored).flatMap(([name, part]) =>
-    part.formulas.filter(
-      ({ row, column }) => calculation.resultAt({ sheet: name, row, column }) === undefined,
-    ),
+  const calculation = new Calculation(stored, new Map());
+  return Array.from(stored).flatMap(([sheet, { formulas: known }]) =>
+    known.filter(({ room: { top: row, left: column } }) => {
+      return calculation.resultAt({ sheet, row, column }) === undefined;
+    }),
   ).length;
 }

@@ -35,7 +35,9 @@ const toSheetCells = (grid: Grid): SheetCells => [
 export function workOutFormulas(
   sheets: ReadonlyMap<string, Grid>,
 ): ReadonlyMap<Cell, FormulaResult> {
-  const cells = new Map(Array.from(sheets, ([name, grid]) => [name, toSheetCells(grid)]));
+  const cells = new Map(
+    Array.from(sheets, ([name, grid]) => [name, { cells: toSheetCells(grid) }] as const),
+  );
   const calculation = new Calculation(cells, new Map());
   const kinds = findDatesAndTimes(sheets);
   const results = new Map<Cell, FormulaResult>();
