@@ -63,6 +63,11 @@ export interface ModelMessage {
   parts: ModelPart[];
 }
 
+/** How many requests may still leave for one question. All that ask again for it share this. */
+export interface Tries {
+  left: number;
+}
+
 export interface ModelRequest {
   model: string;
   system: string;
@@ -71,6 +76,8 @@ export interface ModelRequest {
   thinkingEffort?: string;
   temperature?: number;
   maxTokens?: number;
+  /** Without it only the rules of whoever asks again hold. */
+  tries?: Tries;
 }
 
 export interface ModelUsage {

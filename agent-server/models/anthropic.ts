@@ -35,7 +35,8 @@ export function anthropicEngine(endpoint: AnthropicEndpoint): ModelEngine {
       if (endpoint.key) headers['x-api-key'] = endpoint.key;
       const write = (habits: AnthropicHabits) => anthropicBody(request, endpoint.streams, habits);
       const body = new AdaptingRequest(write, anthropicRules, endpoint.lessons, {});
-      const reply = await callModel({ url: endpoint.messagesUrl, headers, body }, endpoint, signal);
+      const call = { url: endpoint.messagesUrl, headers, body, tries: request.tries };
+      const reply = await callModel(call, endpoint, signal);
       if (body.habits.withoutOldThinking) yield FRESH_START;
       const answer = new Answer(toolNameReader(request.tools), reply.headers, endpoint);
       if (reply.whole) {

@@ -17,7 +17,8 @@ export function engineOf(
   lessons: Lessons,
 ): ModelEngine {
   const plain = plainEngine(provider, contextLimit, lessons);
-  const engine = withFittingTools(withThinkTags(learningItsLimit(plain, lessons)), lessons);
+  const asked = withinTries(learningItsLimit(plain, lessons));
+  const engine = withFittingTools(withThinkTags(asked), lessons);
   const knows = knowsTools && !provider.custom?.toolshim;
   return withoutRefused(knows ? engine : withToolsAsText(engine), lessons);
 }
@@ -31,6 +32,26 @@ function learningItsLimit(engine: ModelEngine, lessons: Lessons): ModelEngine {
         const contextLimit = error instanceof ModelError && error.details.contextLimit;
         if (contextLimit) await lessons.keep({ contextLimit });
         throw error;
+      }
+    },
+  };
+}
+
+/** Whoever would ask again looks for the mark of a refusal, so the last one that is paid for has none. */
+function withinTries(engine: ModelEngine): ModelEngine {
+  return {
+    async *stream(request, signal) {
+      try {
+        yield* engine.stream(request, signal);
+      } catch (error) {
+        const { tries } = request;
+        if (!tries || !(error instanceof ModelError)) throw error;
+        // Waiting for a busy provider has a limit of its own.
+        if (error.details.isBusy) tries.left += 1;
+        if (tries.left > 0) throw error;
+        const { message, kind, details } = error;
+        const last = kind === 'temporary' ? 'other' : kind;
+        throw new ModelError(message, last, { ...details, refused: undefined });
       }
     },
   };

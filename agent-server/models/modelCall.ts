@@ -1,5 +1,5 @@
 import { isObject } from '../config/records.ts';
-import { ModelError, type JsonObject, type ModelToolCall } from '../contracts.ts';
+import { ModelError, type JsonObject, type ModelToolCall, type Tries } from '../contracts.ts';
 import type { AdaptingRequest } from './adaptingRequest.ts';
 import type { Lessons } from './lessons.ts';
 import { describeFailure, toModelError, type Failure } from './refusals.ts';
@@ -24,6 +24,7 @@ export interface ModelCall {
   url: string;
   headers: Record<string, string>;
   body: Pick<AdaptingRequest<object>, 'text' | 'adapt' | 'accepted'>;
+  tries: Tries | undefined;
 }
 
 /** Holds before the first word too: local models read a long conversation for minutes. */
@@ -70,6 +71,7 @@ export async function callModel(
 
 async function send(call: ModelCall, endpoint: Endpoint, signal: AbortSignal): Promise<Response> {
   for (;;) {
+    if (call.tries) call.tries.left -= 1;
     const response = await fetch(call.url, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json', ...call.headers, ...endpoint.headers },
@@ -86,7 +88,8 @@ async function send(call: ModelCall, endpoint: Endpoint, signal: AbortSignal): P
     const error = toModelError(failure);
     const isTooLong = error.kind === 'context' && !failure.message.includes('max_tokens');
     const isAboutForm = failure.status < 500 && failure.status !== 429 && !isTooLong;
-    if (!isAboutForm || !call.body.adapt(failure.message)) throw error;
+    const isLast = call.tries?.left === 0;
+    if (!isAboutForm || isLast || !call.body.adapt(failure.message)) throw error;
   }
 }
 

@@ -43,7 +43,7 @@ export function ollamaEngine(endpoint: OllamaEndpoint): ModelEngine {
       if (endpoint.key) headers['Authorization'] = `Bearer ${endpoint.key}`;
       const write = (habits: OllamaHabits) => requestBody(request, endpoint, habits);
       const body = new AdaptingRequest(write, rules, endpoint.lessons, {});
-      const call = { url: endpoint.chatUrl, headers, body };
+      const call = { url: endpoint.chatUrl, headers, body, tries: request.tries };
       const reply = await callModel(call, endpoint, signal);
       let introduced = false;
       let called = false;

@@ -44,7 +44,8 @@ export function openAiEngine(endpoint: OpenAiEndpoint): ModelEngine {
       if (endpoint.key) headers['Authorization'] = `Bearer ${endpoint.key}`;
       const write = (habits: OpenAiHabits) => openAiBody(request, endpoint.streams, habits);
       const body = new AdaptingRequest(write, openAiRules, endpoint.lessons, usual);
-      const reply = await callModel({ url: endpoint.chatUrl, headers, body }, endpoint, signal);
+      const call = { url: endpoint.chatUrl, headers, body, tries: request.tries };
+      const reply = await callModel(call, endpoint, signal);
       const answer = new Answer(toolNameReader(request.tools), reply.headers, endpoint);
       if (reply.whole) yield* answer.readWhole(parseRecord(await readWhole(reply.text)));
       else yield* readStream(reply, answer);

@@ -206,6 +206,54 @@ test.for<Row>([
   expect(told).toHaveLength(row.told ? 1 : 0);
 });
 
+test.for<[refusal: string, reply: Reply]>([
+  ['one tool after another', refuse("Invalid 'tools[0].function': bad schema")],
+  [
+    'each field that may be left out',
+    refuse('tools[0], reasoning_effort, stream_options, max_completion_tokens, reasoning_content'),
+  ],
+  ['any length, without a word about the limit', refuse('context length exceeded')],
+  ['any size', { status: 413, body: {} }],
+])('a refusal of %s costs no more than ten requests, in a long chat too', async ([, refusal]) => {
+  let isBroken = false;
+  const played = await playProvider((body) => (isBroken ? refusal : usual(body)));
+  const agent = testAgent(opened);
+  agent.otherTools = Array.from({ length: 20 }, (_, at) => `more${at}__look`);
+  const id = agent.newSession(await agent.addProvider(played.url));
+  for (const end of ['A', 'B', 'C']) {
+    await agent.say(id, 'word '.repeat(16_000), picture(`iVBORw0KGgo${end}`));
+  }
+  isBroken = true;
+  for (const end of ['D', 'E']) {
+    played.refused.length = 0;
+    const pictures = [picture(`iVBORw0KGgo${end}`), picture(`iVBORw0KGgoA${end}`)];
+    await expect(agent.say(id, 'And now?', ...pictures)).rejects.toThrow();
+    expect(played.refused.length).toBeLessThanOrEqual(10);
+  }
+  isBroken = false;
+  expect(await agent.say(id, 'Thanks')).toBe('end_turn');
+});
+
+test('waiting for a busy provider uses up no try, and the last refusal is nobody’s to cure', async () => {
+  const replies: Reply[] = [
+    { status: 429, body: { error: { message: 'Slow' } } },
+    refuse('stream_options, image_url'),
+  ];
+  const played = await playProvider(() => replies.shift()!);
+  const agent = testAgent(opened);
+  const { engine } = await agent.providers.choose(await agent.addProvider(played.url), 'm');
+  const said = [{ type: 'text' as const, text: 'Hi' }, picture()];
+  const messages = [{ role: 'user' as const, parts: said }];
+  const request = { model: 'm', system: '', messages, tools: [], tries: { left: 1 } };
+  const ask = async () => {
+    for await (const event of engine.stream(request, AbortSignal.timeout(60_000))) return event;
+    return undefined;
+  };
+  await expect(ask()).rejects.toMatchObject({ kind: 'temporary', details: { isBusy: true } });
+  await expect(ask()).rejects.toMatchObject({ kind: 'other', details: {} });
+  expect(played.refused).toHaveLength(2);
+});
+
 test('where a request may hold only some pictures, the latest message keeps all of its own', async () => {
   const played = await playProvider(refuseIf(/(data:image.*){4}/, 'Too many images: at most 3'));
   const agent = testAgent(opened);

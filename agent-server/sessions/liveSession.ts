@@ -1,4 +1,4 @@
-import type { ChosenModel } from '../contracts.ts';
+import type { ChosenModel, Tries } from '../contracts.ts';
 import type { Run } from '../turn/run.ts';
 import { type Client, sendUpdate } from './client.ts';
 import type { SessionExtensions } from './sessionExtensions.ts';
@@ -24,6 +24,8 @@ export class LiveSession {
   readonly pageRuns = new Set<Run>();
   /** What the model takes at most, judged by the requests that it found too long. */
   foundLimit: Pick<ChosenModel, 'provider' | 'model' | 'contextLimit'> | undefined;
+  /** What the question that the model is asked now may still cost. */
+  tries: Tries | undefined;
 
   constructor(id: string, extensions: SessionExtensions) {
     this.id = id;

@@ -1,4 +1,4 @@
-import { type ChosenModel, ModelError, type ModelRequest } from '../contracts.ts';
+import { type ChosenModel, ModelError, type ModelRequest, type Tries } from '../contracts.ts';
 import { TOO_LONG } from '../models/refusals.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { mustGet } from '../sessions/sessionStore.ts';
@@ -7,6 +7,9 @@ import type { TurnServices } from './services.ts';
 
 /** What a model is believed to take of a request that it found too long without saying more. */
 const SHARE_OF_REFUSED = 0.75;
+
+/** Every request is paid for, and each of those who ask again judges a refusal anew. */
+export const MOST_TRIES = 10;
 
 /** In tokens. Shorter ones are refused for another reason. */
 const LONG = 6_000;
@@ -33,8 +36,10 @@ export async function chooseModel(
   return { ...chosen, contextLimit };
 }
 
-/** No shorter conversation would help; the server's own words may. */
-function aboutWindow({ message, kind, details }: ModelError): ModelError {
+/** Where no shorter conversation would help, the server's own words may. */
+function tooLong(error: ModelError, { messages }: ModelRequest): ModelError {
+  if (conversationTokens(messages) >= SHORT) return error;
+  const { message, kind, details } = error;
   return new ModelError(message.replace(TOO_LONG, TOO_SMALL), kind, details);
 }
 
@@ -47,9 +52,31 @@ function isMaybeTooLong({ kind, details }: ModelError, { messages }: ModelReques
  * Sends what `prepare` gives. Limits are often assumed and lengths only estimated, so a model that
  * finds it too long gets one prepared for a smaller limit, which the session keeps. A refusal that
  * does not name the length is tried once as one that does, and leaves nothing behind if it is none.
+ * Whatever is refused, no more than `MOST_TRIES` requests leave.
  */
 export async function askWithinContext<Prepared extends PreparedRequest, Result>(
   session: LiveSession,
+  prepare: (isTrial: boolean) => Promise<Prepared>,
+  ask: (prepared: Prepared) => Promise<Result>,
+): Promise<Result> {
+  const { tries: whole } = session;
+  // A summary is part of the question that needs it, for which one try stays.
+  const tries = { left: whole ? whole.left - 1 : MOST_TRIES };
+  if (tries.left === 0) throw new Error('No try is left for a summary.');
+  session.tries = tries;
+  try {
+    return await askShorter(session, tries, prepare, (prepared) =>
+      ask({ ...prepared, request: { ...prepared.request, tries } }),
+    );
+  } finally {
+    if (whole) whole.left = tries.left + 1;
+    session.tries = whole;
+  }
+}
+
+async function askShorter<Prepared extends PreparedRequest, Result>(
+  session: LiveSession,
+  tries: Tries,
   prepare: (isTrial: boolean) => Promise<Prepared>,
   ask: (prepared: Prepared) => Promise<Result>,
 ): Promise<Result> {
@@ -69,6 +96,8 @@ export async function askWithinContext<Prepared extends PreparedRequest, Result>
         throw error instanceof ModelError && error.details.refused ? unexplained : error;
       }
       if (isMaybe) unexplained = error;
+      // The next message goes on from the limit found so far.
+      if (tries.left === 0) throw tooLong(error, prepared.request);
       const refused = requestTokens(prepared.request);
       const named = error.details.contextLimit ?? Infinity;
       const contextLimit = named < refused ? named : Math.ceil(refused * SHARE_OF_REFUSED);
@@ -79,7 +108,7 @@ export async function askWithinContext<Prepared extends PreparedRequest, Result>
       // What cannot be made shorter is what the user has just said; it tells nothing of the limit.
       session.foundLimit = limitBefore;
       prepared.takeBack?.();
-      throw conversationTokens(prepared.request.messages) < SHORT ? aboutWindow(error) : error;
+      throw tooLong(error, prepared.request);
     }
   }
 }

@@ -1,9 +1,9 @@
-import type { ChosenModel, ModelRequest } from '../contracts.ts';
+import type { ChosenModel, ModelRequest, Tries } from '../contracts.ts';
 import { summaryTask } from '../prompts/templates.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { type Message, type MessagePart, textOf } from '../sessions/messages.ts';
 import { requestAnswer } from './answer.ts';
-import { chooseModel } from './contextLimit.ts';
+import { chooseModel, MOST_TRIES } from './contextLimit.ts';
 import { conversationTokens, fromSummaryOn, toModelMessages } from './modelMessages.ts';
 import type { Run } from './run.ts';
 import type { TurnServices } from './services.ts';
@@ -66,6 +66,7 @@ async function summarisePair(
   sessionId: string,
   model: ChosenModel,
   pair: ToolPair,
+  tries: Tries,
   signal: AbortSignal,
 ): Promise<void> {
   const room = model.contextLimit * PAIR_SHARE || Infinity;
@@ -75,6 +76,7 @@ async function summarisePair(
     system: await summaryTask(config, 'tool_summary.md'),
     messages: [{ role: 'user', parts: [{ type: 'text', text }] }],
     tools: [],
+    tries,
   };
   const unseen = { send: () => {}, save: () => {}, writing: () => {}, isHidden: true as const };
   const { message, usage, reason } = await requestAnswer(model, request, unseen, signal);
@@ -104,8 +106,10 @@ export async function summariseOldToolPairs(
   const due = findDuePairs(fromSummaryOn(store.messages(session.id)), cutoff);
   if (due.length === 0) return true;
   life.waitFor('正在整理较早的工具调用');
+  // Each may go out once; what they are refused costs no more than one question's.
+  const tries = { left: due.length + MOST_TRIES };
   const outcomes = await Promise.allSettled(
-    due.map((pair) => summarisePair(services, session.id, model, pair, run.signal)),
+    due.map((pair) => summarisePair(services, session.id, model, pair, tries, run.signal)),
   );
   life.waitFor('');
   run.signal.throwIfAborted();

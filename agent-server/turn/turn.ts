@@ -242,12 +242,13 @@ async function requestMaker(
 ): Promise<(isTrial: boolean) => Promise<NextRequest>> {
   const compactBefore = (end: Message, isTrial = false) =>
     tryCompaction(services, session, run, life, end, isTrial);
-  const isLong = await isPastCompactionLimit(services, session.id);
-  let mayCompact = !isLong || (await compactBefore(prompt));
+  let mayCompact: boolean | undefined;
   const instructions = await run.unlessStopped(readInstructions(services, session));
   const build = () => run.unlessStopped(buildNextRequest(services, session, instructions));
   let maySummarise = true;
   return async (isTrial) => {
+    mayCompact ??=
+      !(await isPastCompactionLimit(services, session.id)) || (await compactBefore(prompt));
     maySummarise &&= await summariseOldToolPairs(services, session, run, life);
     const next = await build();
     const end = mayCompact && (await findCompactionEnd(services, session.id, next, prompt));
