@@ -18,7 +18,7 @@ import {
   type ModelEndpoint,
 } from './modelCall.ts';
 import { count, responseEvent } from './openai.ts';
-import { describeFailure, toModelError } from './refusals.ts';
+import { describeFailure, toModelError, WITHIN_ANSWER } from './refusals.ts';
 import { toolNameReader } from './toolNames.ts';
 
 export interface AnthropicEndpoint extends ModelEndpoint {
@@ -127,7 +127,7 @@ class Answer {
         this.ended = true;
         return;
       case 'error':
-        throw toModelError(describeFailure(event, 500, this.#endpoint));
+        throw toModelError(describeFailure(event, WITHIN_ANSWER, this.#endpoint));
     }
   }
 
@@ -160,7 +160,7 @@ class Answer {
   *finish(): Generator<ModelEvent> {
     if (!this.complete) throw cutOff();
     // The last call of an answer that ran out of room is not whole.
-    const isLastCut = this.#reason === 'max_tokens' && this.#endsInCall;
+    const isLastCut = this.#endReason() === 'length' && this.#endsInCall;
     for (const [index, { id, name, input }] of this.#calls.entries()) {
       const isCut = isLastCut && index === this.#calls.length - 1;
       const tool = this.#toolName(name);
@@ -179,7 +179,7 @@ class Answer {
   }
 
   #endReason() {
-    if (this.#reason === 'max_tokens') return 'length';
+    if (/^(max_tokens|model_context_window_exceeded)$/.test(this.#reason)) return 'length';
     if (this.#reason === 'refusal') return 'refusal';
     return this.#calls.length > 0 ? 'tool_calls' : 'stop';
   }

@@ -1,4 +1,4 @@
-import { ModelError, type ModelEngine } from '../contracts.ts';
+import { ModelError, type ModelEngine, type ModelEvent } from '../contracts.ts';
 import { anthropicEngine, ANTHROPIC_VERSION } from './anthropic.ts';
 import { withFittingTools } from './fittingTools.ts';
 import { withoutRefused } from './leaveOut.ts';
@@ -7,6 +7,7 @@ import type { Endpoint } from './modelCall.ts';
 import { ollamaEngine } from './ollama.ts';
 import { openAiEngine } from './openai.ts';
 import { isCloud, type Provider } from './providers.ts';
+import { refusedContent } from './refusals.ts';
 import { withThinkTags } from './thinkTags.ts';
 import { withToolsAsText } from './toolsAsText.ts';
 
@@ -17,7 +18,7 @@ export function engineOf(
   lessons: Lessons,
 ): ModelEngine {
   const plain = plainEngine(provider, contextLimit, lessons);
-  const asked = withinTries(learningItsLimit(plain, lessons));
+  const asked = withinTries(learningItsLimit(tellingRefusals(plain), lessons));
   const engine = withFittingTools(withThinkTags(asked), lessons);
   const knows = knowsTools && !provider.custom?.toolshim;
   return withoutRefused(knows ? engine : withToolsAsText(engine), lessons);
@@ -32,6 +33,30 @@ function learningItsLimit(engine: ModelEngine, lessons: Lessons): ModelEngine {
         const contextLimit = error instanceof ModelError && error.details.contextLimit;
         if (contextLimit) await lessons.keep({ contextLimit });
         throw error;
+      }
+    },
+  };
+}
+
+const isSeen = (event: ModelEvent) =>
+  'text' in event ? event.text.trim() !== '' : event.type === 'response' || event.type === 'end';
+
+/** Some refuse with an answer that ends before its first word: that is a refusal like any other. */
+function tellingRefusals(engine: ModelEngine): ModelEngine {
+  return {
+    async *stream(request, signal) {
+      let hasSaid = false;
+      // Whoever asks again does so only before the answer has begun.
+      const unseen: ModelEvent[] = [];
+      for await (const event of engine.stream(request, signal)) {
+        if (!isSeen(event)) {
+          unseen.push(event);
+          continue;
+        }
+        hasSaid ||= event.type === 'text';
+        if (event.type === 'end' && event.reason === 'refusal' && !hasSaid) throw refusedContent();
+        yield* unseen.splice(0);
+        yield event;
       }
     },
   };

@@ -94,6 +94,17 @@ function leaveOut(request: ModelRequest, { cannotSee: isBlind, refusedParts }: H
   return { ...request, messages };
 }
 
+/** What was said and read from the user's last request on. */
+function lastTurn(messages: readonly ModelMessage[]): ModelPart[] {
+  const start = messages.findLastIndex(
+    (message) => message.role === 'user' && newestText(message) >= 0,
+  );
+  const parts = messages.slice(Math.max(start, 0)).flatMap((message) => message.parts);
+  return parts.filter(
+    (part) => part.type === 'tool_result' || (part.type === 'text' && !isSummary(part)),
+  );
+}
+
 /** Groups of parts of which one may be the reason for a refusal, the likeliest first. */
 function findSuspects(refused: Refused, messages: readonly ModelMessage[]): ModelPart[][] {
   const last = messages.at(-1);
@@ -106,11 +117,13 @@ function findSuspects(refused: Refused, messages: readonly ModelMessage[]): Mode
     .slice(0, Math.max(newestText(last), 0))
     .filter((part) => (part.type === 'text' && !isSummary(part)) || part.type === 'image');
   const results = last.parts.filter(({ type }) => type === 'tool_result');
+  // A filter may have ended the last answer halfway: what led to it was never taken whole.
+  const before = newestText(last) < 0 ? [] : lastTurn(messages.slice(0, -1));
   const isLong = JSON.stringify(results).length > LONG_RESULT;
   const groups = {
     size: [latest.length > 1 ? earlier : [], pictures.slice(0, -1), pictures],
     pictures: [latest, pictures],
-    content: [unanswered, results, pictures],
+    content: [unanswered, results, pictures, before],
     // What is too long is better shortened.
     form: [unanswered, latest, pictures, isLong ? [] : results],
     tools: [],
@@ -149,6 +162,7 @@ export function withoutRefused(engine: ModelEngine, lessons: Lessons): ModelEngi
         const sent = leaveOut(request, next);
         const isNew = next !== known;
         let begun = false;
+        let hasSaid = false;
         try {
           const asked = next.toolsAsText ? asText : engine;
           for await (const event of asked.stream(sent, signal)) {
@@ -162,11 +176,14 @@ export function withoutRefused(engine: ModelEngine, lessons: Lessons): ModelEngi
                 yield { type: 'left_out', text: TOOLS_AS_TEXT };
               }
             }
+            hasSaid ||= event.type === 'text';
             yield event;
           }
           return;
         } catch (error) {
           const refused = error instanceof ModelError ? error.details.refused : undefined;
+          if (begun && !hasSaid && refused === 'content')
+            await lessons.keep(withoutNewest(able, request));
           if (begun || signal.aborted || !refused) throw error;
           refusal ??= error;
           const learnt = learnAbility(able, error as ModelError, request);
@@ -187,6 +204,14 @@ export function withoutRefused(engine: ModelEngine, lessons: Lessons): ModelEngi
       }
     },
   };
+}
+
+/** Nothing is asked again behind thoughts that were shown: the next message goes without the cause. */
+function withoutNewest({ refusedParts }: Habits, { messages }: ModelRequest): Partial<Habits> {
+  const parts = messages.at(-1)?.parts ?? [];
+  const said = parts.filter((part) => part.type !== 'text' || !isSummary(part));
+  const marks = said.flatMap((part) => markOf(part) ?? []);
+  return { refusedParts: [...refusedParts, ...marks].slice(-MOST_REMEMBERED) };
 }
 
 function learnAbility(

@@ -19,7 +19,7 @@ import {
 } from './modelCall.ts';
 import { count, responseEvent } from './openai.ts';
 import { joinText, temperatureOf } from './openAiRequest.ts';
-import { describeFailure, toModelError } from './refusals.ts';
+import { describeFailure, toModelError, WITHIN_ANSWER } from './refusals.ts';
 import { toolParameters } from './toolNames.ts';
 
 export interface OllamaEndpoint extends ModelEndpoint {
@@ -49,7 +49,7 @@ export function ollamaEngine(endpoint: OllamaEndpoint): ModelEngine {
       let called = false;
       for await (const line of readLines(reply.text)) {
         const record = parseRecord(line);
-        if (record['error']) throw toModelError(describeFailure(record, 500, endpoint));
+        if (record['error']) throw toModelError(describeFailure(record, WITHIN_ANSWER, endpoint));
         if (!introduced) yield responseEvent(reply.headers, record['model']);
         introduced = true;
         for (const event of readMessage(record['message'])) {

@@ -21,7 +21,7 @@ import {
 } from './modelCall.ts';
 import { addCallPiece, type OpenCall } from './openAiCalls.ts';
 import { openAiBody, openAiRules, type OpenAiHabits } from './openAiRequest.ts';
-import { describeFailure, toModelError } from './refusals.ts';
+import { describeFailure, toModelError, WITHIN_ANSWER } from './refusals.ts';
 import { toolNameReader } from './toolNames.ts';
 
 export interface OpenAiEndpoint extends ModelEndpoint {
@@ -104,7 +104,7 @@ class Answer {
 
   *read(record: JsonObject): Generator<ModelEvent> {
     const failure = findFailure(record);
-    if (failure) throw toModelError(describeFailure(failure, 500, this.#endpoint));
+    if (failure) throw toModelError(describeFailure(failure, WITHIN_ANSWER, this.#endpoint));
     if (!this.#introduced) {
       this.#introduced = true;
       yield responseEvent(this.#headers, record['model']);

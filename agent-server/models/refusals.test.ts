@@ -50,6 +50,32 @@ function strict(body: Body): Reply {
   return { whole: { type: 'message', content, stop_reason: 'end_turn' } };
 }
 
+const ending = (finish_reason: string, delta = {}) => [{ choices: [{ delta, finish_reason }] }];
+const claudeRefuses = { type: 'message', content: [], stop_reason: 'refusal' };
+
+/** What stands in an answer that is none. */
+const filters: { filter: string; answer: Reply; engine?: 'anthropic'; isSeen?: true }[] = [
+  { filter: 'Claude', answer: { whole: claudeRefuses }, engine: 'anthropic' },
+  { filter: 'Gemini', answer: ending('content_filter: PROHIBITED_CONTENT') },
+  {
+    filter: 'MiniMax',
+    answer: [{ base_resp: { status_code: 1026, status_msg: 'input new_sensitive' } }],
+  },
+  { filter: 'GLM', answer: [{ error: { code: '1301', message: '系统检测到不安全内容' } }] },
+  {
+    filter: 'Qwen',
+    answer: [{ error: { code: 'data_inspection_failed', message: 'Output data may contain …' } }],
+  },
+  {
+    filter: 'Qwen, behind thoughts',
+    isSeen: true,
+    answer: [
+      { choices: [{ delta: { reasoning_content: 'Hm' } }] },
+      { error: { code: 'data_inspection_failed', message: 'Output data may contain …' } },
+    ],
+  },
+];
+
 interface Row {
   refusal: string;
   reply: (body: Body) => Reply;
@@ -112,6 +138,25 @@ test.for<Row>([
     read: 'BAD',
     told: /没有接受工具返回的内容/,
   },
+  ...filters.flatMap(({ filter, answer, engine, isSeen }) => {
+    const reply = (body: Body) => {
+      if (holds(body, 'BAD')) return answer;
+      return engine ? strict(body) : usual(body);
+    };
+    const row = { reply, ...(engine && { engine }), refusals: 0 };
+    const fails = /没有通过.*审核.*修改消息/;
+    const read = { says: 'Read it', read: 'BAD', told: /没有接受工具返回的内容/ };
+    const said = { says: 'BAD', fails, told: /没有接受之前的一条消息/ };
+    return [
+      {
+        ...row,
+        ...read,
+        ...(isSeen && { fails }),
+        refusal: `what a tool answered, within an answer, by ${filter}`,
+      },
+      { ...row, ...said, refusal: `what the user said, within an answer, by ${filter}` },
+    ];
+  }),
   {
     refusal: 'tools',
     reply: refuseIf(
@@ -204,6 +249,20 @@ test.for<Row>([
     .flatMap(({ parts }) => parts.filter((part): part is Notice => part.type === 'notice'));
   const told = notices.map(({ text }) => text).filter((text) => row.told?.test(text));
   expect(told).toHaveLength(row.told ? 1 : 0);
+});
+
+test('half an answer that a filter has ended is told, and its chat goes on', async () => {
+  const played = await playProvider((body) => {
+    if (!holds(body, 'BAD')) return usual(body);
+    return ending('content_filter', body.messages.length > 2 ? {} : { content: 'Half' });
+  });
+  const agent = testAgent(opened);
+  const id = agent.newSession(await agent.addProvider(played.url));
+  expect(await agent.say(id, 'BAD')).toBe('refusal');
+  const [answer, notice] = store.messages(id).slice(-2);
+  expect([textOf(answer!), notice?.parts]).toMatchObject(['Half', [{ failure: 'model' }]]);
+  expect(await agent.say(id, 'Go on')).toBe('end_turn');
+  expect(textOf(store.messages(id).at(-1)!)).toBe('Done');
 });
 
 test.for<[refusal: string, reply: Reply]>([

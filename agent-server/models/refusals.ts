@@ -4,6 +4,9 @@ import { ModelError, type JsonObject, type Refused } from '../contracts.ts';
 import type { Endpoint } from './modelCall.ts';
 import { findWait } from './waits.ts';
 
+/** The status of a failure that is told within an answer. */
+export const WITHIN_ANSWER = 200;
+
 export interface Failure {
   status: number;
   message: string;
@@ -136,7 +139,7 @@ const noTools = /\bsupport(ing)? (tools?|functions?)\b/i;
 /** The fault lies in what one tool says of itself. */
 const oneTool = /schema|tools?\W{0,2}\d|function_declarations|parameters|\bname\b/i;
 const inspected =
-  /inspection|content.?(filter|policy|management|moderation|exists)|inappropriate|sensitive|违规|敏感|不当|安全审核/i;
+  /inspection|content.?(filter|policy|management|moderation|exists)|inappropriate|sensitive|flagged|违规|敏感|不当|安全审核/i;
 
 /** What another request could leave out. */
 function findRefused(words: string, status: number): { refused?: Refused; isLasting?: boolean } {
@@ -156,8 +159,14 @@ function findRefused(words: string, status: number): { refused?: Refused; isLast
 export const TOO_LONG = '对话太长，超出了模型的上下文';
 const KEY_REFUSED = '模型服务没有接受 API Key，它可能填错了或已失效。';
 
+export function refusedContent(reason = '。'): ModelError {
+  const text = `内容没有通过模型服务的审核，可以修改消息后重新发送${reason}`;
+  return new ModelError(text, 'other', { refused: 'content' });
+}
+
 export function toModelError(failure: Failure): ModelError {
-  const { status, message, code, url, waitMs, keyRefusal = KEY_REFUSED } = failure;
+  const status = failure.status === WITHIN_ANSWER ? 500 : failure.status;
+  const { message, code, url, waitMs, keyRefusal = KEY_REFUSED } = failure;
   const all = `${code} ${message}`;
   const meaning = code
     .split(' ')
@@ -190,7 +199,8 @@ export function toModelError(failure: Failure): ModelError {
   if (isLimited || status === 429 || isAskedToWait || loading.test(message)) {
     return new ModelError(text, 'temporary', { isBusy: true, waitMs });
   }
-  const refusal = meaning === 'content' ? { refused: meaning } : findRefused(all, status);
+  const refusal = meaning === 'content' ? { refused: meaning } : findRefused(all, failure.status);
+  if (refusal.refused === 'content') return refusedContent(reason);
   if (status === 413) return new ModelError(text, 'context', { refused: 'size' });
   const isPassing = status === 408 || status >= 500 || passing.test(code);
   if (isPassing && !refusal.isLasting) return new ModelError(text, 'temporary');

@@ -68,6 +68,10 @@ export const english: Readonly<Record<string, string>> = {
   '模型服务的地址会跳转到别处，请填写最终地址。':
     'The address of the provider leads elsewhere. Enter the final address.',
   '模型服务返回错误（{0}）：{1}': 'The provider returned an error ({0}): {1}',
+  '内容没有通过模型服务的审核，可以修改消息后重新发送：{0}':
+    'The provider’s content filter refused this. You can edit the message and send it again: {0}',
+  '内容没有通过模型服务的审核，可以修改消息后重新发送。':
+    'The provider’s content filter refused this. You can edit the message and send it again.',
   '模型服务返回错误（{0}）。': 'The provider returned an error ({0}).',
   '{0} 今天的用量已用完，可以先换用其他模型。':
     '{0} Today’s quota is used up; another model can go on.',
@@ -82,6 +86,8 @@ export const english: Readonly<Record<string, string>> = {
   // Notices in a chat
   '模型没有给出回答。': 'The model gave no answer.',
   '模型拒绝了这个请求。': 'The model refused this request.',
+  '模型服务的内容审核中断了这个回答，它没有写完。可以修改消息后重新发送。':
+    'The provider’s content filter ended this answer before it was complete. You can edit the message and send it again.',
   '模型达到了输出上限，没有给出回答。': 'The model reached its output limit without an answer.',
   '较早的对话已整理成摘要，模型从摘要继续，原文仍可查看。':
     'The earlier conversation was summarised. The model goes on from the summary; the original can still be read.',

@@ -206,7 +206,8 @@ class AnswerWriter {
   }
 
   finish(request: ModelRequest): Answer {
-    const calls = this.#calls;
+    // What a filter has ended is not whole.
+    const calls = this.reason === 'refusal' ? [] : this.#calls;
     for (const call of calls) {
       this.#introduce();
       this.message.parts.push(call);

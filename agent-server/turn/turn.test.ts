@@ -19,7 +19,7 @@ type Script = (ModelEvent | Error | ((run: Run) => void))[];
 
 const say = (text: string): ModelEvent => ({ type: 'text', text });
 const use = (name: string, input = {}): ModelEvent => ({ type: 'tool_call', id: 'x', name, input });
-const end = (reason: 'stop' | 'tool_calls' | 'length' = 'stop'): ModelEvent[] => [
+const end = (reason: 'stop' | 'tool_calls' | 'length' | 'refusal' = 'stop'): ModelEvent[] => [
   { type: 'usage', usage: { inputTokens: 10, outputTokens: 2 } },
   { type: 'end', reason },
 ];
@@ -265,17 +265,51 @@ test.each<{
     outcome: 'BrokenTurnError: Nothing left',
   },
   {
-    name: 'an answer without a word',
-    answers: [end()],
-    told: [...usage('m1', 10), 'notice 模型没有给出回答。'],
+    name: 'silence behind a result, which is asked about once more',
+    answers: [[use('files__look'), ...end('tool_calls')], end(), lastAnswer],
+    mode: 'auto',
+    told: [
+      'm1 c1 look',
+      ...usage('m1', 10),
+      'c1 in_progress',
+      'c1 completed did {}',
+      ...usage('m2', 20),
+      'm3 agent: Done',
+      ...usage('m3', 30),
+    ],
+  },
+  {
+    name: 'lasting silence behind a result',
+    answers: [[use('files__look'), ...end('tool_calls')], end(), end(), lastAnswer],
+    mode: 'auto',
+    told: [
+      'm1 c1 look',
+      ...usage('m1', 10),
+      'c1 in_progress',
+      'c1 completed did {}',
+      ...usage('m2', 20),
+      ...usage('m3', 30),
+      'notice 模型没有给出回答。',
+    ],
+  },
+  {
+    name: 'half an answer that a filter has ended, without its call',
+    answers: [[say('Half'), use('files__change'), ...end('refusal')]],
+    told: [
+      'm1 agent: Half',
+      ...usage('m1', 10),
+      'notice 模型服务的内容审核中断了这个回答，它没有写完。可以修改消息后重新发送。',
+    ],
+    outcome: 'refusal',
   },
   {
     name: 'thoughts without an answer',
-    answers: [[{ type: 'thinking', text: 'Hm' }, say('\n\n'), ...end()]],
+    answers: [[{ type: 'thinking', text: 'Hm' }, say('\n\n'), ...end()], end()],
     told: [
       'm1 agent_thought: Hm',
       'm1 agent: \n\n',
       ...usage('m1', 10),
+      ...usage('m2', 20),
       'notice 模型没有给出回答。',
     ],
   },

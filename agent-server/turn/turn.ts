@@ -52,6 +52,7 @@ import { summariseOldToolPairs } from './toolSummaries.ts';
 const DEFAULT_MAX_TURNS = 1_000;
 const NO_ANSWER = '模型没有给出回答。';
 const REFUSED = '模型拒绝了这个请求。';
+const FILTERED = '模型服务的内容审核中断了这个回答，它没有写完。可以修改消息后重新发送。';
 /** A model that writes too much each time would go on for as long as it may. */
 const MOST_CUT_ANSWERS = 3;
 const CUT_AGAIN = `模型连续 ${MOST_CUT_ANSWERS} 次达到输出上限，没有写完要做的操作，先停在这里。可以请它分成几部分来写。`;
@@ -123,11 +124,10 @@ export async function runTurn(
     const turn = { ...services, session, run, life, guard, caller: 'model' as const };
     const attempt = async () => {
       let answered = false;
-      const reason = await runRequests(turn, prompt, () => (answered = true));
-      const refused = reason === 'refusal';
-      if (!answered) {
-        showNotice(store, session, refused ? REFUSED : NO_ANSWER, { failure: 'model' });
-      }
+      const reason = await runRequests(turn, prompt, (message) => (answered = isAnswer(message)));
+      const refusal = reason === 'refusal' && (answered ? FILTERED : REFUSED);
+      const missing = refusal || (!answered && NO_ANSWER);
+      if (missing) showNotice(store, session, missing, { failure: 'model' });
       return reason;
     };
     const retry = started ? started.retry : recipe?.retry;
@@ -289,7 +289,7 @@ function guardOf(
 async function runRequests(
   turn: ToolTurn,
   prompt: Message,
-  answered: () => void,
+  tellAnswer: (message: Message) => void,
 ): Promise<StopReason> {
   const { store, config, session, run, life } = turn;
   const configured = await config.read('NIMBREL_MAX_TURNS');
@@ -302,10 +302,15 @@ async function runRequests(
     await run.untilResumed();
     keepSteers(store, session, run);
     life.waitFor('');
-    const answer = await askWithinContext(session, nextRequest, (next) =>
-      askModel(store, session, run, life, next),
-    );
-    if (isAnswer(answer.message)) answered();
+    const ask = () =>
+      askWithinContext(session, nextRequest, (next) => askModel(store, session, run, life, next));
+    let answer = await ask();
+    // Some models fall silent behind a tool's result, and speak when they are asked again.
+    if (!isAnswer(answer.message) && answer.reason !== 'refusal') {
+      addUsage(store, session, answer, life);
+      answer = await ask();
+    }
+    tellAnswer(answer.message);
     addUsage(store, session, answer, life);
     if (answer.calls.length > 0) {
       const results = await runToolCalls(turn, answer.message, answer.calls);
