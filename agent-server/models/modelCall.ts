@@ -57,10 +57,11 @@ export async function callModel(
     const response = await send(call, endpoint, silence.signal);
     const type = response.headers.get('content-type') ?? '';
     if (type.startsWith('text/html')) throw notAnInterface(endpoint.url);
+    const text = readText(response, endpoint, signal, silence);
+    const isRecord = type.startsWith('application/json');
     return {
       headers: response.headers,
-      whole: type.startsWith('application/json'),
-      text: readText(response, endpoint, signal, silence),
+      ...(isRecord ? await withoutFalseLabel(text) : { whole: false, text }),
       expectEnd: () => silence.expectEnd(),
     };
   } catch (error) {
@@ -121,6 +122,27 @@ async function* readText(
   } finally {
     silence.end();
   }
+}
+
+/** Some label a stream as a record: its lines begin with the name of a field, or with nothing. */
+async function withoutFalseLabel(
+  text: AsyncGenerator<string>,
+): Promise<Pick<ModelReply, 'whole' | 'text'>> {
+  let start = '';
+  while (start.trimStart().length < 'event:'.length) {
+    const { value, done } = await text.next();
+    if (done) break;
+    start += value;
+  }
+  async function* all() {
+    try {
+      yield start;
+      yield* text;
+    } finally {
+      await text.return(undefined);
+    }
+  }
+  return { whole: !/^\s*(data|event|id|retry)?:/.test(start), text: all() };
 }
 
 function watchSilence(signal: AbortSignal) {

@@ -25,6 +25,10 @@ export interface OpenAiHabits {
   withoutExtras?: boolean;
   /** Stands for the extras of a call that came from another provider. */
   blankCallExtras?: JsonObject;
+  /** Each answer has a text, if an empty one. */
+  withoutNull?: boolean;
+  /** The system text stands in the user's first message. */
+  withoutSystem?: boolean;
   /** The user may not speak right behind a tool. */
   answersEachResult?: boolean;
 }
@@ -75,6 +79,11 @@ export const openAiRules: readonly RefusalRule<OpenAiHabits>[] = [
     refusal: /reasoning_content|messages.*\b(reasoning|thinking)\b|assistant.*content.*string/is,
     learn: () => ({ withoutReasoning: true }),
   },
+  { refusal: /content.*(\bnull\b|\bnone\b|valid string)/is, learn: () => ({ withoutNull: true }) },
+  {
+    refusal: /\b(developer|system) (instruction|message|prompt|role)s?\b.{0,40}\bnot\b/i,
+    learn: () => ({ withoutSystem: true }),
+  },
   {
     refusal: /role\W+user\W+after role\W+tool|roles must alternate/i,
     learn: () => ({ answersEachResult: true }),
@@ -100,11 +109,19 @@ function chooseEffort({ thinkingEffort = '', tools }: ModelRequest, habits: Open
   return wanted?.find((effort) => !refusedEfforts.includes(effort));
 }
 
+function withSystemInMessage(request: ModelRequest): ModelRequest {
+  const [first, ...others] = request.messages;
+  if (!first || !request.system) return request;
+  const parts = [{ type: 'text' as const, text: request.system }, ...first.parts];
+  return { ...request, system: '', messages: [{ ...first, parts }, ...others] };
+}
+
 export function openAiBody(
-  request: ModelRequest,
+  given: ModelRequest,
   mayStream: boolean,
   habits: OpenAiHabits,
 ): JsonObject {
+  const request = habits.withoutSystem ? withSystemInMessage(given) : given;
   const streams = mayStream && !habits.withoutStreaming;
   const effort = chooseEffort(request, habits);
   const nameCall = callNamer(request.messages);
@@ -168,7 +185,7 @@ function toAnswer(parts: readonly ModelPart[], habits: OpenAiHabits): JsonObject
     {
       ...(!habits.withoutExtras && fields.findLast(isObject)),
       role: 'assistant',
-      content: content || null,
+      content: content || (habits.withoutNull ? '' : null),
       ...(!habits.withoutReasoning && toReasoning(parts, content, habits)),
       ...(calls.length > 0 && {
         tool_calls: calls.map((call, index) => toCall(call, index, habits)),

@@ -99,6 +99,13 @@ function router(body: Body): Reply {
   ]);
 }
 
+function cloudflare(body: Body): Reply {
+  const at = body.messages.findIndex(({ content }) => content === null);
+  if (at < 0) return usual(body);
+  const message = `AiError: Bad input: Error: Type mismatch of '/messages/${at}/content', 'null' not in 'string'`;
+  return { status: 400, body: { errors: [{ message, code: 5006 }], success: false, result: {} } };
+}
+
 const twoCalls = (first: object, second: object) => (body: Body) =>
   usual(body, [], [readCall('a', first), readCall('b', second)]);
 const nameless = { index: undefined, id: '' };
@@ -227,6 +234,11 @@ test.for<Rule>([
     },
     refusals: 1,
   },
+  {
+    rule: 'a stream that is labelled as a record',
+    reply: (body) => ({ mislabelled: usual(body) }),
+  },
+  { rule: 'a text in each answer', reply: cloudflare, refusals: 1 },
   {
     rule: 'a whole answer without a reason for its end',
     reply: (body) => {

@@ -76,6 +76,13 @@ const filters: { filter: string; answer: Reply; engine?: 'anthropic'; isSeen?: t
   },
 ];
 
+function gemma(body: Body): Reply {
+  const hasSystem = body.messages[0]?.['role'] === 'system';
+  const part = hasSystem ? 'Developer instruction' : body['tools'] && 'Function calling';
+  if (part) return refuse(`${part} is not enabled for models/gemma-3-27b-it`);
+  return holds(body, 'You can use tools') ? usual(body) : refuse('The system text is missing.');
+}
+
 interface Row {
   refusal: string;
   reply: (body: Body) => Reply;
@@ -171,6 +178,13 @@ test.for<Row>([
     reply: refuseIf('"tools":', 'tools param requires --jinja flag', 500),
     says: 'Read it',
     told: /改用文字调用工具/,
+  },
+  {
+    refusal: 'the system text, then tools',
+    reply: gemma,
+    says: 'Read it',
+    told: /改用文字调用工具/,
+    refusals: 3,
   },
   {
     refusal: 'what one tool says of itself',
@@ -347,6 +361,14 @@ test.for<[headers: Record<string, string>, error: object, seconds: number | unde
 test.for<[status: number, error: object, kind: string]>([
   [429, { code: 'insufficient_quota', message: 'You exceeded your current quota' }, 'credits'],
   [429, { code: 'insufficient_quota', message: 'Allocated quota exceeded' }, 'temporary'],
+  [
+    429,
+    {
+      code: 'insufficient_quota',
+      message: 'You exceeded your current quota. See: https://help.example/error-code#token-limit',
+    },
+    'temporary',
+  ],
   [429, { code: '1113', message: 'Recharge' }, 'credits'],
   [429, { message: 'Please retry in 47s. Limit: GenerateRequestsPerDayPerProject' }, 'other'],
   [

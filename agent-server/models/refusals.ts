@@ -60,7 +60,7 @@ function reasonIn(value: unknown): string {
   if (Array.isArray(value)) return [...new Set(value.map(reasonIn))].filter(Boolean).join('; ');
   if (!isObject(value)) return '';
   const { message, detail, loc, metadata } = value;
-  const other = value['msg'] ?? value['status_msg'];
+  const other = value['msg'] ?? value['status_msg'] ?? value['errors'];
   const field = Array.isArray(loc) ? loc.join('.') : '';
   const passedOn = isObject(metadata) ? metadata['raw'] : '';
   return [field, message ?? detail ?? other, passedOn].map(reasonIn).filter(Boolean).join(': ');
@@ -78,7 +78,7 @@ function withoutKeys(message: string, endpoint: Endpoint): string {
 const noCredits =
   /insufficient[_ ]?(user_)?(quota|balance|credits)|exceeded_current_quota|credit_balance|spend_limit|usage_limit_exceeded|billing_error|AccountOverdue|FreeTierOnly|积分不足|额度不足|余额不足|欠费|not enough quota|credit balance is too low/i;
 /** What some call a quota is over within a minute. */
-const perMinute = /throttling|allocated quota|per ?min|\b[rt]pm\b|rate.?limit/i;
+const perMinute = /throttling|allocated quota|per ?min|\b[rt]pm\b|rate.?limit|#token-limit/i;
 /** Nobody waits until tomorrow. */
 const perDay = /per.?day|byday|per 86400|\b[rt]pd\b|daily|当日|今日|每日/i;
 /** Two makers have numbers of their own, at times with any status. */
@@ -127,7 +127,7 @@ const passing =
   /overloaded|rate_limit|server_error|api_error|timeout|tool_use_failed|malformed_function_call|network_error/i;
 
 const unable =
-  /support|unknown variant|unrecogni[sz]ed|not a multimodal|expected.{0,3}(text|string)|requires? --|不支持/i;
+  /support|not enabled|unknown variant|unrecogni[sz]ed|not a multimodal|expected.{0,3}(text|string)|requires? --|不支持/i;
 const pictures = /\bimages?\b|image_url|\bvision\b|multi-?modal|mmproj|图片|图像/i;
 /** The fault lies in this one picture. */
 const onePicture =

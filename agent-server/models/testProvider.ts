@@ -18,6 +18,8 @@ export type Body = Record<string, any> & { messages: Record<string, any>[] };
 export type Reply =
   | object[]
   | { whole: object }
+  /** A stream that is labelled as a record. */
+  | { mislabelled: object[] }
   | { status: number; body: object; headers?: Record<string, string> };
 
 export const refuse = (message: string): Reply => ({ status: 400, body: { error: { message } } });
@@ -36,6 +38,9 @@ export const readCall = (path = 'a', more: object = {}) => ({
   ...more,
 });
 
+const streamOf = (events: object[]) =>
+  events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join('');
+
 /** A provider on this machine that answers as `reply` says. It ends with the test. */
 export async function playProvider(reply: (body: Body) => Reply) {
   const accepted: Body[] = [];
@@ -46,8 +51,10 @@ export async function playProvider(reply: (body: Body) => Reply) {
       const body: Body = JSON.parse(text);
       const answer = reply(body);
       ('status' in answer ? refused : accepted).push(body);
-      if (Array.isArray(answer)) {
-        return response.end(answer.map((event) => `data: ${JSON.stringify(event)}\n\n`).join(''));
+      if (Array.isArray(answer)) return response.end(streamOf(answer));
+      if ('mislabelled' in answer) {
+        response.setHeader('content-type', 'application/json');
+        return response.end(streamOf(answer.mislabelled));
       }
       const status = 'status' in answer ? answer.status : 200;
       const headers = 'headers' in answer ? answer.headers : {};
