@@ -231,7 +231,8 @@ test('the conversation says why there is no answer, and keeps saying it', async 
     [{ text: '' }, '模型没有给出回答'],
   ];
   for (const [reply, reason] of reasons) {
-    provider.replies = [reply];
+    // A silent model is asked once more.
+    provider.replies = [reply, reply];
     await send(page, '你好');
     await expect(page.getByText(reason)).toBeVisible();
   }
