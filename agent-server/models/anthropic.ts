@@ -89,9 +89,9 @@ class Answer {
   readonly #toolName: (name: string) => string;
   readonly #headers: Headers;
   readonly #endpoint: Endpoint;
-  readonly #calls: { id: string; name: string; input: string }[] = [];
-  /** The open block is a call and has not been closed by another one. */
-  #endsInCall = false;
+  /** Known to be whole only when another block or the end of the answer follows. */
+  #openCall: { id: string; name: string; input: string } | undefined;
+  #hasCalled = false;
   #usage: JsonObject = {};
   #reason = '';
 
@@ -132,12 +132,20 @@ class Answer {
   }
 
   *#open(block: JsonObject): Generator<ModelEvent> {
+    yield* this.#closeCall(false);
     const { type, text, id, name } = block;
     if (type === 'text' && typeof text === 'string' && text) yield { type: 'text', text };
     if (type === 'redacted_thinking')
       yield { type: 'thinking', text: '', extras: { redacted: block['data'] } };
-    this.#endsInCall = type === 'tool_use';
-    if (this.#endsInCall) this.#calls.push({ id: String(id), name: String(name), input: '' });
+    if (type === 'tool_use') this.#openCall = { id: String(id), name: String(name), input: '' };
+  }
+
+  *#closeCall(isCut: boolean): Generator<ModelEvent> {
+    if (!this.#openCall) return;
+    const { id, name, input } = this.#openCall;
+    this.#openCall = undefined;
+    this.#hasCalled = true;
+    yield { type: 'tool_call', id, name: this.#toolName(name), ...readArguments(input, isCut) };
   }
 
   *#add(delta: JsonObject): Generator<ModelEvent> {
@@ -149,8 +157,7 @@ class Answer {
     if (type === 'signature_delta' && typeof signature === 'string') {
       yield { type: 'thinking', text: '', signature };
     }
-    const call = this.#calls.at(-1);
-    if (type === 'input_json_delta' && call) call.input += String(input);
+    if (type === 'input_json_delta' && this.#openCall) this.#openCall.input += String(input);
   }
 
   #count(usage: unknown): void {
@@ -160,12 +167,7 @@ class Answer {
   *finish(): Generator<ModelEvent> {
     if (!this.complete) throw cutOff();
     // The last call of an answer that ran out of room is not whole.
-    const isLastCut = this.#endReason() === 'length' && this.#endsInCall;
-    for (const [index, { id, name, input }] of this.#calls.entries()) {
-      const isCut = isLastCut && index === this.#calls.length - 1;
-      const tool = this.#toolName(name);
-      yield { type: 'tool_call', id, name: tool, ...readArguments(input, isCut) };
-    }
+    yield* this.#closeCall(this.#endReason() === 'length');
     const cacheReadTokens = count(this.#usage['cache_read_input_tokens']);
     const cacheWriteTokens = count(this.#usage['cache_creation_input_tokens']);
     const fresh = count(this.#usage['input_tokens']);
@@ -181,6 +183,6 @@ class Answer {
   #endReason() {
     if (/^(max_tokens|model_context_window_exceeded)$/.test(this.#reason)) return 'length';
     if (this.#reason === 'refusal') return 'refusal';
-    return this.#calls.length > 0 ? 'tool_calls' : 'stop';
+    return this.#hasCalled ? 'tool_calls' : 'stop';
   }
 }

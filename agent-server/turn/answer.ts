@@ -68,8 +68,11 @@ class AnswerWriter {
   readonly #output: Output;
   readonly #model: ChosenModel;
   readonly #tools: readonly ToolDefinition[];
-  /** Told only with the whole answer: a call of one that breaks off would never get its end. */
-  readonly #calls: ToolCall[] = [];
+  /**
+   * Told only with the whole answer: a call of one that breaks off would never get its end. Each
+   * stands before the part at `place`: providers want their thoughts and calls back in order.
+   */
+  readonly #calls: { call: ToolCall; place: number }[] = [];
   readonly #started = performance.now();
   #firstTokenMs: number | undefined;
   #savedAt = performance.now();
@@ -138,15 +141,21 @@ class AnswerWriter {
         // Some providers count their calls anew in each answer.
         const id = `call_${randomBytes(12).toString('hex')}`;
         const step = toolStep(event.name, event.input, tool);
-        this.#calls.push({ ...event, id, ...step });
+        this.#calls.push({ call: { ...event, id, ...step }, place: this.message.parts.length });
       }
     }
     if (performance.now() - this.#savedAt > SAVE_EVERY_MS) this.save();
   }
 
+  /** The part that a next piece may continue: none behind a call. */
+  #openPart(): MessagePart | undefined {
+    const { parts } = this.message;
+    return this.#calls.at(-1)?.place === parts.length ? undefined : parts.at(-1);
+  }
+
   #addText(text: string): void {
     if (!text) return;
-    const last = this.message.parts.at(-1);
+    const last = this.#openPart();
     if (last?.type === 'text') last.text += text;
     else this.message.parts.push({ type: 'text', text });
     this.#output.send(messageChunk(this.#head(), { type: 'text', text }));
@@ -155,7 +164,7 @@ class AnswerWriter {
   /** A signature ends a block of thinking; one with other extras, or with nothing else, is new. */
   #addThinking(piece: Thinking): void {
     const { text, signature, extras } = piece;
-    const last = this.message.parts.at(-1);
+    const last = this.#openPart();
     const isOpen = last?.type === 'thinking' && last.signature === undefined;
     if (isOpen && (text || signature !== undefined) && isDeepStrictEqual(last.extras, extras)) {
       last.text += text;
@@ -207,10 +216,11 @@ class AnswerWriter {
 
   finish(request: ModelRequest): Answer {
     // What a filter has ended is not whole.
-    const calls = this.reason === 'refusal' ? [] : this.#calls;
-    for (const call of calls) {
+    const placed = this.reason === 'refusal' ? [] : this.#calls;
+    const calls = placed.map(({ call }) => call);
+    for (const [index, { call, place }] of placed.entries()) {
       this.#introduce();
-      this.message.parts.push(call);
+      this.message.parts.splice(place + index, 0, call);
       this.#output.send(toolCallUpdate(this.message, call));
     }
     if (this.reason === 'length' && calls.length === 0) this.markLimit();

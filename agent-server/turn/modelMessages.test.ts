@@ -74,6 +74,19 @@ test('an answer that broke off before its first word is not sent', () => {
   ]);
 });
 
+test('words behind a call stand there only for the provider that wrote them', () => {
+  const inference = { provider: 'mine', requestedModel: 'm' };
+  const answer = message('assistant', call('c1'), text('Words'));
+  const messages = [{ ...answer, metadata: { ...VISIBLE, inference } }];
+  const order = ['mine', 'another'].map((provider) =>
+    toModelMessages(messages, true, provider)[0]?.parts.map(({ type }) => type),
+  );
+  expect(order).toEqual([
+    ['tool_call', 'text'],
+    ['text', 'tool_call'],
+  ]);
+});
+
 const data = Buffer.alloc(3_000, 'x').toString('base64');
 const note = (facts: string) => text(`[Binary content, not shown: ${facts}3000 bytes]`);
 

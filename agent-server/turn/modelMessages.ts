@@ -87,6 +87,8 @@ export function fromSummaryOn(messages: readonly Message[]): readonly Message[] 
   return [summary, ...messages.slice(last + 1).filter(({ metadata }) => !metadata.summaryUpTo)];
 }
 
+const isCall = ({ type }: ModelPart) => type === 'tool_call';
+
 /**
  * The conversation as a model gets it: hidden messages left out, neighbours of one speaker joined,
  * and a result for each tool call, even one that a crash has cut off. Thinking and extras are
@@ -106,6 +108,8 @@ export function toModelMessages(
     const parts = message.parts
       .flatMap((part) => (isOwn ? toOwnPart(part) : toForeignPart(part)) ?? [])
       .map((part) => (seesImages ? part : withoutPictures(part)));
+    // Only who wrote words behind a call is sure to take them there.
+    if (!isOwn) parts.sort((a, b) => Number(isCall(a)) - Number(isCall(b)));
     const last = joined.at(-1);
     if (last?.role === message.role) last.parts.push(...parts);
     else if (parts.length > 0) joined.push({ role: message.role, parts });
