@@ -40,7 +40,7 @@ const UNSIGNED = {
 
 export const openAiRules: readonly RefusalRule<OpenAiHabits>[] = [
   {
-    refusal: /tools.*reasoning_effort.*\bnone\b/is,
+    refusal: /tools.*(reasoning_effort.*\bnone\b|\/v1\/responses)/is,
     learn: () => ({ effortWithTools: 'none' }),
   },
   {

@@ -110,6 +110,10 @@ const twoCalls = (first: object, second: object) => (body: Body) =>
   usual(body, [], [readCall('a', first), readCall('b', second)]);
 const nameless = { index: undefined, id: '' };
 
+const noTools =
+  'Function tools with reasoning_effort are not supported for m in /v1/chat/completions.';
+const newerForm = 'Please use /v1/responses instead';
+
 interface Rule {
   rule: string;
   reply: (body: Body) => Reply;
@@ -127,16 +131,14 @@ test.for<Rule>([
   { rule: 'short ids, few fields, content as a list', reply: mistral, refusals: 1 },
   { rule: 'signed and redacted thinking, a lower limit', reply: claude, refusals: 1 },
   { rule: 'details of reasoning come back joined', reply: router },
-  {
-    rule: 'tools only without effort',
-    reply: (body) =>
-      body['reasoning_effort'] === 'none'
-        ? usual(body)
-        : refuse(
-            "Function tools with reasoning_effort are not supported for m in /v1/chat/completions. To use function tools, use /v1/responses or set reasoning_effort to 'none'.",
-          ),
-    refusals: 1,
-  },
+  ...["To use function tools, use /v1/responses or set reasoning_effort to 'none'", newerForm].map(
+    (wayOut) => ({
+      rule: `tools only without effort: ${wayOut}`,
+      reply: (body: Body) =>
+        body['reasoning_effort'] === 'none' ? usual(body) : refuse(`${noTools} ${wayOut}.`),
+      refusals: 1,
+    }),
+  ),
   {
     rule: 'its own reasoning is not wanted back',
     reply: (body) =>
