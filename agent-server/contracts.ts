@@ -92,8 +92,11 @@ export type ModelEvent =
   | { type: 'response'; requestId?: string; resolvedModel?: string }
   /** What takes its time before the first word; shown while it lasts. */
   | { type: 'progress'; text: string }
-  /** The provider refused a part of the request, which went out again without it. */
-  | { type: 'left_out'; text: string }
+  /**
+   * The provider refused a part of the request, which went out again without it. Where that holds
+   * for all requests, a chat says it once.
+   */
+  | { type: 'left_out'; text: string; isToldOnce?: true }
   | { type: 'text'; text: string }
   | Thinking
   /** Complete: the engine joins pieces before it reports a call. */
@@ -113,6 +116,8 @@ interface ModelErrorDetails {
   refused?: Refused | undefined;
   /** The model never takes such a part, whatever is in it. */
   isLasting?: boolean | undefined;
+  /** The provider has no such address or model. */
+  isAbsent?: boolean | undefined;
   /** The provider wants to be asked again later, after `waitMs` when it says so. */
   isBusy?: boolean | undefined;
   waitMs?: number | undefined;

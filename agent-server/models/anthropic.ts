@@ -2,12 +2,8 @@ import { readServerEvents } from '../../shared/serverEvents.ts';
 import { isObject } from '../config/records.ts';
 import { ModelError, type JsonObject, type ModelEngine, type ModelEvent } from '../contracts.ts';
 import { AdaptingRequest } from './adaptingRequest.ts';
-import {
-  anthropicBody,
-  anthropicRules,
-  FRESH_START,
-  type AnthropicHabits,
-} from './anthropicRequest.ts';
+import { anthropicBody, anthropicRules, type AnthropicHabits } from './anthropicRequest.ts';
+import { FRESH_START } from './freshStart.ts';
 import {
   callModel,
   cutOff,

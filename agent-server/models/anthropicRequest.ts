@@ -1,6 +1,7 @@
 import { isObject } from '../config/records.ts';
 import type { JsonObject, ModelMessage, ModelPart, ModelRequest, Thinking } from '../contracts.ts';
 import type { RefusalRule } from './adaptingRequest.ts';
+import { withValidThinking } from './freshStart.ts';
 import { temperatureOf } from './openAiRequest.ts';
 import { providerTool, providerToolName } from './toolNames.ts';
 
@@ -62,24 +63,6 @@ export const anthropicRules: readonly RefusalRule<AnthropicHabits>[] = [
   },
 ];
 
-/**
- * Marks an answer that was given without the thinking before it. That stays away from then on: it
- * would be refused again, and the new thinking is signed for the conversation without it.
- */
-export const FRESH_START: Thinking = { type: 'thinking', text: '', extras: { freshStart: true } };
-
-const isFreshStart = (part: ModelPart) => part.type === 'thinking' && part.extras?.['freshStart'];
-
-function withValidThinking(messages: readonly ModelMessage[], habits: AnthropicHabits) {
-  const start = habits.withoutOldThinking
-    ? messages.length
-    : messages.findLastIndex(({ parts }) => parts.some(isFreshStart));
-  return messages.map(({ role, parts }, index) => ({
-    role,
-    parts: index < start ? parts.filter(({ type }) => type !== 'thinking') : parts,
-  }));
-}
-
 /** What stays the same from request to request is read from the provider's memory up to here. */
 const remembered = { cache_control: { type: 'ephemeral' } };
 
@@ -88,7 +71,9 @@ export function anthropicBody(
   stream: boolean,
   habits: AnthropicHabits,
 ): JsonObject {
-  const messages = withValidThinking(request.messages, habits).flatMap(toMessage);
+  const messages = withValidThinking(request.messages, habits.withoutOldThinking).flatMap(
+    toMessage,
+  );
   const last = messages.at(-1)?.content;
   const end = last?.at(-1);
   if (last && end) last[last.length - 1] = { ...end, ...remembered };

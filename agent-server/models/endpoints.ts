@@ -1,11 +1,11 @@
 import { ModelError, type ModelEngine, type ModelEvent } from '../contracts.ts';
 import { anthropicEngine, ANTHROPIC_VERSION } from './anthropic.ts';
+import { eitherInterface } from './eitherInterface.ts';
 import { withFittingTools } from './fittingTools.ts';
 import { withoutRefused } from './leaveOut.ts';
 import type { Lessons } from './lessons.ts';
 import type { Endpoint } from './modelCall.ts';
 import { ollamaEngine } from './ollama.ts';
-import { openAiEngine } from './openai.ts';
 import { isCloud, type Provider } from './providers.ts';
 import { refusedContent } from './refusals.ts';
 import { withThinkTags } from './thinkTags.ts';
@@ -91,9 +91,10 @@ function plainEngine(provider: Provider, contextLimit: number, lessons: Lessons)
     case 'ollama':
       return ollamaEngine({ ...endpoint, chatUrl: apiUrl(provider, 'chat'), contextLimit });
     default:
-      return openAiEngine({
+      return eitherInterface({
         ...endpoint,
         chatUrl: apiUrl(provider, 'chat/completions'),
+        responsesUrl: apiUrl(provider, 'responses'),
         preservesThinking: provider.custom?.preserves_thinking ?? true,
       });
   }

@@ -6,12 +6,14 @@ import {
   type JsonObject,
   type ModelEngine,
   type ModelEvent,
+  type ModelPart,
   type ModelRequest,
 } from '../contracts.ts';
 import { anthropicEngine } from './anthropic.ts';
 import { describeFailure, toModelError } from './refusals.ts';
 import { ollamaEngine } from './ollama.ts';
 import { openAiEngine } from './openai.ts';
+import { responsesEngine } from './responses.ts';
 import { withThinkTags } from './thinkTags.ts';
 
 /** What the provider does: sends bytes, falls silent, or breaks the connection. */
@@ -69,6 +71,7 @@ afterEach(() => void vi.useRealTimers());
 
 const engines: Record<string, () => ModelEngine> = {
   openai: () => openAiEngine({ ...endpoint(), chatUrl: `${url}/chat`, preservesThinking: true }),
+  responses: () => responsesEngine({ ...endpoint(), responsesUrl: `${url}/responses` }),
   anthropic: () => anthropicEngine({ ...endpoint(), messagesUrl: `${url}/messages` }),
   ollama: () => ollamaEngine({ ...endpoint(), chatUrl: `${url}/api/chat`, contextLimit: 8_000 }),
 };
@@ -156,6 +159,55 @@ const messageEnd = (stop_reason: string) => [
   { type: 'message_stop' },
 ];
 
+/** An answer in OpenAI's newer form: its items, and the pieces in which they come. */
+const items = {
+  reasoning: {
+    type: 'reasoning',
+    id: 'rs_1',
+    status: null,
+    summary: [
+      { type: 'summary_text', text: 'Hm' },
+      { type: 'summary_text', text: 'So' },
+    ],
+    encrypted_content: 'SECRET',
+  },
+  message: {
+    type: 'message',
+    id: 'msg_1',
+    status: 'completed',
+    role: 'assistant',
+    content: [{ type: 'output_text', text: 'a你好', annotations: [] }],
+  },
+  call: {
+    type: 'function_call',
+    id: 'fc_1',
+    status: 'completed',
+    call_id: 'c1',
+    name: wireName,
+    arguments: '{"path":"a"}',
+  },
+};
+const responseUsage = {
+  input_tokens: 12,
+  output_tokens: 3,
+  input_tokens_details: { cached_tokens: 8 },
+};
+const completed = {
+  model: 'm1-large',
+  status: 'completed',
+  error: null,
+  output: Object.values(items),
+  usage: responseUsage,
+};
+const kept = (item: object) => ({
+  type: 'thinking',
+  text: '',
+  extras: { form: 'items', model: 'm1', item },
+});
+const added = (item: object) => ({ type: 'response.output_item.added', item });
+const done = (item: object) => ({ type: 'response.output_item.done', item });
+const said = (kind: string, words: string) => ({ type: `response.${kind}.delta`, delta: words });
+
 const response = { type: 'response', requestId: 'r1', resolvedModel: 'm1-large' };
 const call = { type: 'tool_call', id: 'c1', name: lookTool.name, input: { path: 'a' } };
 const text = (value: string) => ({ type: 'text', text: value });
@@ -208,6 +260,65 @@ const answers: [string, string, Step[], object[]][] = [
     ),
     [response, { ...call, input: {}, cutAfter: 4 }, end('length')],
   ],
+  [
+    'responses',
+    'thoughts in two parts, text cut inside a character, a call in pieces, usage with memory',
+    [
+      ...sse(
+        { type: 'response.created', response: { model: 'm1-large', status: 'in_progress' } },
+        added({ type: 'reasoning', id: 'rs_1', summary: [] }),
+        { type: 'response.reasoning_summary_part.added', summary_index: 0 },
+        said('reasoning_summary_text', 'Hm'),
+        { type: 'response.reasoning_summary_part.added', summary_index: 1 },
+        said('reasoning_summary_text', 'So'),
+        done(items.reasoning),
+        added({ type: 'message', id: 'msg_1', content: [] }),
+      ),
+      ...cutInCharacter(sse(said('output_text', 'a你好'))[0]!),
+      ...sse(
+        { type: 'response.output_text.done', text: 'a你好' },
+        done(items.message),
+        added({ ...items.call, arguments: '' }),
+        said('function_call_arguments', '{"path"'),
+        said('function_call_arguments', ':"a"}'),
+        done(items.call),
+        { type: 'response.completed', response: completed },
+      ),
+      { silent: true },
+    ],
+    [
+      response,
+      { type: 'thinking', text: 'Hm', extras: { form: 'items' } },
+      { type: 'thinking', text: '\n\n', extras: { form: 'items' } },
+      { type: 'thinking', text: 'So', extras: { form: 'items' } },
+      kept({
+        type: 'reasoning',
+        id: 'rs_1',
+        summary: items.reasoning.summary,
+        encrypted_content: 'SECRET',
+      }),
+      text('a你好'),
+      kept({ type: 'message', id: 'msg_1', status: 'completed' }),
+      call,
+      kept({ type: 'function_call', id: 'fc_1', status: 'completed' }),
+      { type: 'usage', usage: { inputTokens: 12, outputTokens: 3, cacheReadTokens: 8 } },
+      end('tool_calls'),
+    ],
+  ],
+  ...[
+    { reason: 'max_output_tokens', ends: 'length' },
+    { reason: 'content_filter', ends: 'refusal' },
+  ].map(({ reason, ends }): [string, string, Step[], object[]] => [
+    'responses',
+    `a call cut off by ${reason}`,
+    sse(
+      { type: 'response.created', response: { model: 'm1-large' } },
+      added({ type: 'function_call', call_id: 'c1', name: wireName, arguments: '' }),
+      said('function_call_arguments', '{"pa'),
+      { type: 'response.incomplete', response: { incomplete_details: { reason } } },
+    ),
+    [response, { ...call, input: {}, cutAfter: 4 }, kept({ type: 'function_call' }), end(ends)],
+  ]),
   [
     'anthropic',
     'signed thinking, text cut inside a character, a call in pieces, usage with memory',
@@ -339,7 +450,37 @@ test.for([
   });
 });
 
+test('responses: a whole answer instead of a stream', async () => {
+  const headers = { 'content-type': 'application/json' };
+  replies = [{ headers, steps: [JSON.stringify(completed)] }];
+  const { events } = await collect('responses');
+  expect(events.map((event) => ('text' in event && event.text) || event.type)).toEqual([
+    'response',
+    'Hm\n\nSo',
+    'thinking',
+    'a你好',
+    'thinking',
+    'tool_call',
+    'thinking',
+    'usage',
+    'end',
+  ]);
+});
+
+test('responses: reasoning stays away when what followed it has not come', async () => {
+  const own = (item: object) => kept(item) as ModelPart;
+  const parts = [own(items.reasoning), text('Half') as ModelPart, own({ type: 'reasoning' })];
+  const messages = [...question.messages, { role: 'assistant' as const, parts }];
+  await collect('responses', { ...question, messages });
+  expect(requests[0]?.body['input']).toMatchObject([
+    { role: 'user' },
+    { type: 'reasoning', encrypted_content: 'SECRET' },
+    { type: 'message', content: [{ text: 'Half' }] },
+  ]);
+});
+
 const firstWords: Record<string, Step[]> = {
+  responses: sse(said('output_text', 'Hi')),
   openai: sse(delta({ content: 'Hi' })),
   anthropic: sse(messageStart, blockDelta(0, { type: 'text_delta', text: 'Hi' })),
   ollama: lines({ model: 'm1-large', message: { content: 'Hi' } }),
@@ -425,6 +566,12 @@ test('a fault reported inside the stream is told apart like any other', async ()
     kind: 'credits',
     message: expect.stringContaining('Empty。') as string,
   });
+  const failed = { status: 'failed', error: { code: 'server_error', message: 'Sorry' } };
+  const reported = { type: 'error', code: 'rate_limit_exceeded', message: 'Slow' };
+  for (const event of [{ type: 'response.failed', response: failed }, reported]) {
+    replies = [{ steps: sse(event) }];
+    expect((await collect('responses')).error).toMatchObject({ kind: 'temporary' });
+  }
   replies = [{ steps: lines({ error: 'model "m1" not found' }) }];
   expect((await collect('ollama')).error).toMatchObject({
     message: expect.stringContaining('model "m1" not found') as string,
@@ -507,6 +654,25 @@ test('what a model does not know is left out of a second request', async () => {
   ]);
 
   requests = [];
+  replies = [refusal("Unsupported parameter: 'stream_options'")];
+  replies.push({ steps: sse(delta({}, 'stop')) });
+  await collect('openai');
+  expect(requests[1]?.body).toMatchObject({ stream: true });
+
+  requests = [];
+  replies = [
+    refusal('Your organization must be verified to generate reasoning summaries.'),
+    refusal("Unsupported value: 'xhigh' is not supported with the 'm1' model."),
+    { steps: sse({ type: 'response.completed', response: {} }) },
+  ];
+  await collect('responses', thinking);
+  expect(requests.map(({ body }) => body['reasoning'])).toEqual([
+    { effort: 'xhigh', summary: 'auto' },
+    { effort: 'xhigh' },
+    { effort: 'high' },
+  ]);
+
+  requests = [];
   replies = [
     refusal('max_tokens: 32000 > 8192, which is the maximum'),
     refusal('thinking is not supported'),
@@ -554,7 +720,7 @@ test('a conversation with tools, images and thinking takes each provider’s for
     ],
   };
   for (const engine of Object.keys(engines)) await collect(engine, conversation);
-  const [openai, anthropic, ollama] = requests;
+  const [openai, responses, anthropic, ollama] = requests;
   const imageUrl = { type: 'image_url', image_url: { url: 'data:image/png;base64,AAAA' } };
   expect(openai?.headers).toMatchObject({ authorization: 'Bearer key-123456', 'x-extra': 'yes' });
   expect(openai?.body['messages']).toEqual([
@@ -576,6 +742,24 @@ test('a conversation with tools, images and thinking takes each provider’s for
     {
       role: 'user',
       content: [text(`[From ${lookTool.name} {"path":"a"}:]`), imageUrl, text('And?')],
+    },
+  ]);
+  const inputText = (value: string) => ({ type: 'input_text', text: value });
+  const inputImage = { type: 'input_image', image_url: 'data:image/png;base64,AAAA' };
+  expect(responses?.headers).toMatchObject({ authorization: 'Bearer key-123456' });
+  expect(responses?.body).toMatchObject({ instructions: 'Be brief.', store: false });
+  expect(responses?.body['input']).toEqual([
+    { role: 'user', content: [inputText('Look'), inputImage] },
+    {
+      type: 'function_call',
+      call_id: '0PYxyh3bq',
+      name: wireName,
+      arguments: '{"path":"a"}',
+    },
+    { type: 'function_call_output', call_id: '0PYxyh3bq', output: 'no' },
+    {
+      role: 'user',
+      content: [inputText(`[From ${lookTool.name} {"path":"a"}:]`), inputImage, inputText('And?')],
     },
   ]);
   const source = { type: 'base64', media_type: 'image/png', data: 'AAAA' };

@@ -141,7 +141,8 @@ function explain(messages: readonly ModelMessage[]): string[] {
   return [...new Set(messages.flatMap(({ parts }) => linesIn(parts)))];
 }
 
-const hasBegun = (type: string) => type !== 'response' && type !== 'progress';
+const before = new Set(['response', 'progress', 'left_out']);
+const hasBegun = (type: string) => !before.has(type);
 
 /**
  * Asks again without what was refused, as long as nothing of an answer has come. What helped is

@@ -1,23 +1,30 @@
 import { isObject } from '../config/records.ts';
-import type {
-  JsonObject,
-  ModelMessage,
-  ModelPart,
-  ModelRequest,
-  ModelToolCall,
+import {
+  ModelError,
+  type JsonObject,
+  type ModelMessage,
+  type ModelPart,
+  type ModelRequest,
+  type ModelToolCall,
 } from '../contracts.ts';
 import type { RefusalRule } from './adaptingRequest.ts';
 import { callNamer, providerCallId, providerTool, providerToolName } from './toolNames.ts';
 
-/** Where a provider departs from the usual form. */
-export interface OpenAiHabits {
+/** Where a model departs from the usual form, in both interfaces. */
+export interface SharedHabits {
   refusedEfforts?: readonly unknown[];
-  /** The only effort that it takes together with tools. */
-  effortWithTools?: string;
-  withoutStreamOptions?: boolean;
   /** Answers come whole. */
   withoutStreaming?: boolean;
   withoutTemperature?: boolean;
+}
+
+/** Where a provider departs from the usual form. */
+export interface OpenAiHabits extends SharedHabits {
+  /** Whether the provider has the newer interface, to which it sends some models. */
+  responses?: 'used' | 'missing';
+  /** The only effort that it takes together with tools. */
+  effortWithTools?: string;
+  withoutStreamOptions?: boolean;
   limitField?: string;
   withoutReasoning?: boolean;
   /** Stands for the reasoning of an answer that has none. */
@@ -33,29 +40,44 @@ export interface OpenAiHabits {
   answersEachResult?: boolean;
 }
 
+/** The form of thinking that came over the newer interface and goes back only there. */
+export const ITEMS = 'items';
+
 /** What Gemini's documentation names for calls that it has not made itself. */
 const UNSIGNED = {
   extra_content: { google: { thought_signature: 'skip_thought_signature_validator' } },
 };
 
-export const openAiRules: readonly RefusalRule<OpenAiHabits>[] = [
-  {
-    refusal: /tools.*(reasoning_effort.*\bnone\b|\/v1\/responses)/is,
-    learn: () => ({ effortWithTools: 'none' }),
-  },
+/** The provider has another interface for such a request. */
+export class OtherInterfaceError extends ModelError {}
+
+export const sharedRules: readonly RefusalRule<SharedHabits>[] = [
   {
     refusal: /reasoning.?effort|xhigh/i,
-    learn: ({ body, habits }) => ({
-      refusedEfforts: [...(habits.refusedEfforts ?? []), body['reasoning_effort']],
-    }),
+    learn: ({ body, habits }) => {
+      const { reasoning, reasoning_effort: effort } = body;
+      const refused = isObject(reasoning) ? reasoning['effort'] : effort;
+      return { refusedEfforts: [...(habits.refusedEfforts ?? []), refused] };
+    },
   },
-  { refusal: /stream_options/, learn: () => ({ withoutStreamOptions: true }) },
   {
     refusal:
       /verified to stream|\bstream(ing)?\b.{0,40}(not support|unsupported|not available)|(not support|unsupported).{0,40}\bstream/i,
     learn: () => ({ withoutStreaming: true }),
   },
   { refusal: /temperature/i, learn: () => ({ withoutTemperature: true }) },
+];
+
+export const openAiRules: readonly RefusalRule<OpenAiHabits>[] = [
+  {
+    refusal: /tools.*reasoning_effort.*\bnone\b|\bv1\/responses\b/is,
+    learn: ({ words, habits }) => {
+      if (habits.responses !== 'missing') throw new OtherInterfaceError(words.input, 'other');
+      return { effortWithTools: 'none' };
+    },
+  },
+  { refusal: /stream_options/, learn: () => ({ withoutStreamOptions: true }) },
+  ...sharedRules,
   { refusal: /max_completion_tokens/, learn: () => ({ limitField: 'max_completion_tokens' }) },
   {
     refusal: /reasoning_content.*passed back|missing.*reasoning_content/is,
@@ -103,7 +125,10 @@ const efforts: Record<string, string[]> = {
   max: ['xhigh', 'high'],
 };
 
-function chooseEffort({ thinkingEffort = '', tools }: ModelRequest, habits: OpenAiHabits) {
+export function chooseEffort(
+  { thinkingEffort = '', tools }: ModelRequest,
+  habits: Pick<OpenAiHabits, 'effortWithTools' | 'refusedEfforts'>,
+): string | undefined {
   const { effortWithTools, refusedEfforts = [] } = habits;
   const wanted = effortWithTools && tools.length > 0 ? [effortWithTools] : efforts[thinkingEffort];
   return wanted?.find((effort) => !refusedEfforts.includes(effort));
@@ -114,6 +139,11 @@ function withSystemInMessage(request: ModelRequest): ModelRequest {
   if (!first || !request.system) return request;
   const parts = [{ type: 'text' as const, text: request.system }, ...first.parts];
   return { ...request, system: '', messages: [{ ...first, parts }, ...others] };
+}
+
+/** The user has chosen an effort that the model does not take together with tools. */
+export function losesEffort({ thinkingEffort = '', tools }: ModelRequest, habits: OpenAiHabits) {
+  return Boolean(habits.effortWithTools && tools.length > 0 && efforts[thinkingEffort]);
 }
 
 export function openAiBody(
@@ -152,27 +182,34 @@ function withAnsweredResults(messages: readonly JsonObject[], habits: OpenAiHabi
   );
 }
 
+/** A tool's answer can only be text here, so its images follow as if the user showed them. */
+export function splitResults(parts: readonly ModelPart[], nameCall: (callId: string) => string) {
+  const results = parts.filter((part) => part.type === 'tool_result');
+  const shown = results.flatMap((result) => {
+    const images = result.parts.filter((part) => part.type === 'image');
+    const text = `[From ${nameCall(result.callId)}:]`;
+    return images.length > 0 ? [{ type: 'text' as const, text }, ...images] : [];
+  });
+  return {
+    results: results.map((result) => ({
+      id: providerCallId(result.callId),
+      text: joinText(result.parts, 'text') || '(The picture follows.)',
+    })),
+    said: [...shown, ...parts],
+  };
+}
+
 function toMessages(
   { role, parts }: ModelMessage,
   nameCall: (callId: string) => string,
   habits: OpenAiHabits,
 ): JsonObject[] {
   if (role === 'assistant') return toAnswer(parts, habits);
-  const results = parts.filter((part) => part.type === 'tool_result');
-  // A tool's answer can only be text here, so its images follow as if the user showed them.
-  const shown = results.flatMap((result) => {
-    const images = result.parts.filter((part) => part.type === 'image');
-    const text = `[From ${nameCall(result.callId)}:]`;
-    return images.length > 0 ? [{ type: 'text' as const, text }, ...images] : [];
-  });
-  const said = [...shown, ...parts].flatMap(toContent);
+  const { results, said } = splitResults(parts, nameCall);
+  const content = said.flatMap(toContent);
   return [
-    ...results.map((result) => ({
-      role: 'tool',
-      tool_call_id: providerCallId(result.callId),
-      content: joinText(result.parts, 'text') || '(The picture follows.)',
-    })),
-    ...(said.length > 0 ? [{ role, content: plainWhenText(said) }] : []),
+    ...results.map(({ id, text }) => ({ role: 'tool', tool_call_id: id, content: text })),
+    ...(content.length > 0 ? [{ role, content: plainWhenText(content) }] : []),
   ];
 }
 
@@ -201,7 +238,7 @@ function toReasoning(
   { blankReasoning }: OpenAiHabits,
 ): JsonObject {
   const thoughts = parts.filter((part) => part.type === 'thinking');
-  const own = thoughts.filter(({ extras }) => !extras?.['fields']);
+  const own = thoughts.filter(({ extras }) => !extras?.['fields'] && extras?.['form'] !== ITEMS);
   const text = own.map((part) => part.text).join('');
   if (blankReasoning !== undefined) return { reasoning_content: text || blankReasoning };
   if (own.length === 0) return {};

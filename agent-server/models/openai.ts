@@ -20,7 +20,7 @@ import {
   type ModelReply,
 } from './modelCall.ts';
 import { addCallPiece, type OpenCall } from './openAiCalls.ts';
-import { openAiBody, openAiRules, type OpenAiHabits } from './openAiRequest.ts';
+import { losesEffort, openAiBody, openAiRules, type OpenAiHabits } from './openAiRequest.ts';
 import { describeFailure, toModelError, WITHIN_ANSWER } from './refusals.ts';
 import { toolNameReader } from './toolNames.ts';
 
@@ -30,6 +30,12 @@ export interface OpenAiEndpoint extends ModelEndpoint {
   /** The provider gets its own reasoning back with the conversation. */
   preservesThinking: boolean;
 }
+
+const EFFORT_LOST: ModelEvent = {
+  type: 'left_out',
+  text: '当前模型在这个模型服务中使用工具时不能思考，所选的思考强度没有生效。',
+  isToldOnce: true,
+};
 
 /** The chat completions form that most providers offer. */
 export function openAiEngine(endpoint: OpenAiEndpoint): ModelEngine {
@@ -46,6 +52,7 @@ export function openAiEngine(endpoint: OpenAiEndpoint): ModelEngine {
       const body = new AdaptingRequest(write, openAiRules, endpoint.lessons, usual);
       const call = { url: endpoint.chatUrl, headers, body, tries: request.tries };
       const reply = await callModel(call, endpoint, signal);
+      if (losesEffort(request, body.habits)) yield EFFORT_LOST;
       const answer = new Answer(toolNameReader(request.tools), reply.headers, endpoint);
       if (reply.whole) yield* answer.readWhole(parseRecord(await readWhole(reply.text)));
       else yield* readStream(reply, answer);

@@ -106,13 +106,29 @@ function cloudflare(body: Body): Reply {
   return { status: 400, body: { errors: [{ message, code: 5006 }], success: false, result: {} } };
 }
 
-const twoCalls = (first: object, second: object) => (body: Body) =>
-  usual(body, [], [readCall('a', first), readCall('b', second)]);
-const nameless = { index: undefined, id: '' };
-
 const noTools =
   'Function tools with reasoning_effort are not supported for m in /v1/chat/completions.';
 const newerForm = 'Please use /v1/responses instead';
+
+/** Encrypts its reasoning for one model, and with a key that may change. */
+function gpt(body: Body, key = 'SECRET'): Reply {
+  if (body.messages) return refuse(`${noTools} ${newerForm}.`);
+  const { model, input } = body as Record<string, any>;
+  const encrypted_content = `${key} of ${model}`;
+  const isForeign = (item: Record<string, unknown>) =>
+    item['type'] === 'reasoning' && item['encrypted_content'] !== encrypted_content;
+  if (input.some(isForeign)) return refuse('The encrypted content could not be verified.');
+  const answer = JSON.stringify(input.at(-1)).includes('Read it')
+    ? { type: 'function_call', call_id: 'c', name: 'files__read', arguments: '{"path":"a"}' }
+    : { type: 'message', content: [{ type: 'output_text', text: 'Done' }] };
+  const summary = [{ type: 'summary_text', text: 'Hm' }];
+  const output = [{ type: 'reasoning', id: 'rs', summary, encrypted_content }, answer];
+  return { whole: { status: 'completed', output } };
+}
+
+const twoCalls = (first: object, second: object) => (body: Body) =>
+  usual(body, [], [readCall('a', first), readCall('b', second)]);
+const nameless = { index: undefined, id: '' };
 
 interface Rule {
   rule: string;
@@ -136,7 +152,7 @@ test.for<Rule>([
       rule: `tools only without effort: ${wayOut}`,
       reply: (body: Body) =>
         body['reasoning_effort'] === 'none' ? usual(body) : refuse(`${noTools} ${wayOut}.`),
-      refusals: 1,
+      refusals: 2,
     }),
   ),
   {
@@ -275,6 +291,7 @@ test.for<Rule>([
   { rule: 'thinking in a list', reply: mistral },
   { rule: 'redacted thinking', reply: claude },
   { rule: 'details of reasoning', reply: router },
+  { rule: 'encrypted reasoning', reply: (body) => gpt(body) },
   {
     rule: 'thinking in tags',
     reply: (body) => usual(body, [{ content: '<think>SECRET</think>' }]),
@@ -336,6 +353,25 @@ test('thinking that a changed system text made void is refused once, and new thi
   expect(played.refused).toHaveLength(1);
   const starts = answers(played.accepted.at(-1)!).map(({ content }) => content[0].type);
   expect(starts).toEqual(['tool_use', 'text', 'thinking', 'thinking']);
+});
+
+test('encrypted reasoning goes back to its model alone; with another key it is refused once', async () => {
+  let key = 'FIRST';
+  const played = await playProvider((body) => gpt(body, key));
+  const agent = testAgent(opened);
+  const id = agent.newSession(await agent.addProvider(played.url));
+  await agent.say(id, 'Read it');
+  store.update(id, { model: 'another' });
+  await agent.say(id, 'Read it');
+  expect(played.refused.filter(({ messages }) => !messages)).toEqual([]);
+  key = 'SECOND';
+  played.refused.length = 0;
+  for (const text of ['Thanks', 'Read it', 'Bye']) {
+    await agent.say(id, text);
+    agent.restart();
+  }
+  expect(played.refused).toHaveLength(1);
+  expect(JSON.stringify(played.accepted.at(-1)).match(/SECOND of another/g)).toHaveLength(3);
 });
 
 test('a lesson holds for one model and a day, and a change that did not help is none', async () => {

@@ -287,6 +287,7 @@ test.for<[refusal: string, reply: Reply]>([
   ],
   ['any length, without a word about the limit', refuse('context length exceeded')],
   ['any size', { status: 413, body: {} }],
+  ['tools, in each interface that it names', refuse('Function tools: use /v1/responses instead.')],
 ])('a refusal of %s costs no more than ten requests, in a long chat too', async ([, refusal]) => {
   let isBroken = false;
   const played = await playProvider((body) => (isBroken ? refusal : usual(body)));

@@ -205,7 +205,8 @@ export function toModelError(failure: Failure): ModelError {
   const isPassing = status === 408 || status >= 500 || passing.test(code);
   if (isPassing && !refusal.isLasting) return new ModelError(text, 'temporary');
   if (status === 404) {
-    return new ModelError(`模型服务没有这个地址或模型（404）${reason}`, 'other', refusal);
+    const details = { ...refusal, isAbsent: true };
+    return new ModelError(`模型服务没有这个地址或模型（404）${reason}`, 'other', details);
   }
   return new ModelError(text, 'other', refusal);
 }

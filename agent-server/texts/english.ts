@@ -119,6 +119,8 @@ export const english: Readonly<Record<string, string>> = {
     'The provider did not accept an earlier message; the question went out without it.',
   '模型服务没有接受工具返回的内容，已不带它提问。':
     'The provider did not accept what a tool returned; the question went out without it.',
+  '当前模型在这个模型服务中使用工具时不能思考，所选的思考强度没有生效。':
+    'With this provider, the current model cannot think while it uses tools. The chosen thinking effort has no effect.',
   '当前模型服务不接受工具调用，已改用文字调用工具，效果可能差一些。':
     'This provider takes no tool calls, so tools are called in text, which may work less well.',
   '当前模型服务没有接受全部工具，少了 {0} 个，来自扩展 {1}。':

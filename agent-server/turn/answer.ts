@@ -55,7 +55,7 @@ interface Output {
   send(update: Update): void;
   save(message: Message): void;
   /** For a line that stays in the conversation. */
-  tell?(text: string): void;
+  tell?(text: string, isToldOnce?: boolean): void;
   /** Tells how to store at once what has come so far. */
   writing(save: () => void): void;
   /** Nobody sees the answer, so one that breaks off is asked for again. */
@@ -122,7 +122,7 @@ class AnswerWriter {
         this.#output.send(statusMessage('progress', event.text));
         return;
       case 'left_out':
-        this.#output.tell?.(event.text);
+        this.#output.tell?.(event.text, event.isToldOnce);
         return;
       case 'usage':
         this.usage = event.usage;

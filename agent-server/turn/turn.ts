@@ -345,8 +345,9 @@ async function askModel(
     life.send(statusMessage('progress', '对话很长，最早的内容这次没有发给模型。'));
   }
   store.update(session.id, { contextLimit: model.contextLimit });
-  const tell = (text: string) => {
-    if (!run.told.has(text)) showNotice(store, session, text);
+  const tell = (text: string, isToldOnce = false) => {
+    const isTold = run.told.has(text) || (isToldOnce && hasNotice(store, session, text));
+    if (!isTold) showNotice(store, session, text);
     run.told.add(text);
   };
   const isFirstOfChat = request.messages.every(({ role }) => role === 'user');
@@ -403,6 +404,11 @@ export function showNotice(
   } catch {
     // Often the disk is full, which is what the notice says.
   }
+}
+
+function hasNotice(store: SessionStore, { id }: LiveSession, text: string): boolean {
+  const isSame = (part: MessagePart) => part.type === 'notice' && part.text === text;
+  return store.messages(id).some(({ parts }) => parts.some(isSame));
 }
 
 function giveTitle(store: SessionStore, session: LiveSession, prompt: Message): void {
