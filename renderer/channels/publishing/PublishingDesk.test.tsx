@@ -169,6 +169,21 @@ test('each request names the chosen account; another one starts without cover an
   expect(asked('wechatReceipts')).toEqual([{ account: 'wx1' }]);
 });
 
+test('an account connected by hand waits for no relay, whose late answer takes no cover from it', async () => {
+  const scan = Promise.withResolvers<unknown>();
+  const { scanStatus } = answers;
+  answers['scanStatus'] = scan.promise;
+  localStorage.setItem(key, JSON.stringify({ wechat: draft('茶') }));
+  await openDesk();
+  await button('微信公众号').click();
+  await field('永久封面素材 ID').fill('cover');
+  scan.resolve(scanStatus);
+  await expect.element(page.getByRole('combobox', { name: '公众号授权方式' })).toBeVisible();
+  await expect.element(field('永久封面素材 ID')).toHaveValue('cover');
+  await button('发送到公众号草稿箱').click();
+  await expect.poll(() => asked('sendDraft')).toMatchObject([{ account: 'wx1' }]);
+});
+
 test('what was sent counts no longer once the text has changed, even while it was on its way', async () => {
   localStorage.setItem(key, JSON.stringify({ wechat: draft('茶') }));
   const sent = Promise.withResolvers<unknown>();

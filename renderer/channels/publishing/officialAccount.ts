@@ -7,6 +7,9 @@ import { notifyChannelAccountsChanged } from '../connectors/connectors.ts';
 import type { PublishingDraft } from './publishingDrafts.ts';
 
 const LARGEST_COVER = 2 * 1024 * 1024;
+const SCAN_PATIENCE_MS = 1_000;
+
+const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
 
 /** Names the account in each request, so that the core refuses when another one has taken its place. */
 export interface ChosenAccount {
@@ -109,20 +112,26 @@ export function createOfficialAccount(
     change({ ...part, ...(!isSame && nothingSent) });
   }
 
+  /** The scan is known to a relay, which may take long: whoever has connected by hand goes on. */
   async function read(): Promise<void> {
     const isLatest = startReading();
     change({ isReading: true });
-    const [manual, scan] = await Promise.allSettled([
-      request('status'),
-      request('scanStatus', { platform: 'wechat' }),
-    ]);
+    const scan = request('scanStatus', { platform: 'wechat' }).then(readAccount, () => undefined);
+    const manual = await request('status').then(
+      (reply) => ({ manual: readAccount(reply), isManualUnknown: false }),
+      () => ({ manual: undefined, isManualUnknown: true }),
+    );
+    const isInTime = await Promise.race([scan.then(() => true), pause(SCAN_PATIENCE_MS)]);
     if (!isLatest()) return;
-    setAccounts({
-      isReading: false,
-      manual: manual.status === 'fulfilled' ? readAccount(manual.value) : undefined,
-      isManualUnknown: manual.status === 'rejected',
-      scan: scan.status === 'fulfilled' ? readAccount(scan.value) : undefined,
-    });
+    if (isInTime) return setAccounts({ ...manual, scan: await scan, isReading: false });
+    setAccounts(manual);
+    change({ isReading: !chosenAccount(state.get()) });
+    const found = await scan;
+    if (!isLatest()) return;
+    // A cover, for example, belongs to the account in use.
+    const inUse = chosenAccount(state.get());
+    const keepsManual = inUse && !inUse.authorization && { prefersScan: false };
+    setAccounts({ scan: found, isReading: false, ...keepsManual });
   }
 
   return {

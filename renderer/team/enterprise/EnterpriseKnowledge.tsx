@@ -21,6 +21,7 @@ import {
   isLocked,
   type KnowledgeScreen,
   type KnowledgeSelection,
+  type KnowledgeState,
   type KnowledgeView,
   placeOf,
 } from './knowledgeScreen.ts';
@@ -64,6 +65,8 @@ function AccountKnowledge({
   useEffect(() => screen.setRequester(request), [screen, request]);
   useEffect(() => screen.open(), [screen]);
   const state = useStore(screen.state);
+  const readerKey = useReaderKey(state);
+  const isUnreadable = !state.listing && !isLocked(state);
   return (
     <Tabs
       value={documentsOnly ? 'wecom' : state.view}
@@ -78,7 +81,14 @@ function AccountKnowledge({
         idleText={documentsOnly ? '' : '企业成员按项目权限访问已导入的资料。'}
       />
       <div className="flex min-h-0 flex-1 flex-col border-t @4xl:flex-row in-[[role=dialog]]:border-t-0">
-        {!state.listing && !isLocked(state) && <Unreadable screen={screen} />}
+        {isUnreadable && !documentsOnly && (
+          <Unreadable screen={screen} canStartReport={onStartReport !== undefined} />
+        )}
+        {isUnreadable && documentsOnly && (
+          <div className="border-b py-2.5 @4xl:w-56 @4xl:border-r @4xl:border-b-0">
+            <RereadButton screen={screen} />
+          </div>
+        )}
         {state.listing && (
           <>
             <EnterpriseColumn screen={screen} />
@@ -92,29 +102,29 @@ function AccountKnowledge({
             <TabsContent value="admin" className={panel}>
               <AdminView screen={screen} />
             </TabsContent>
-            {channelRequest && (
-              <TabsContent value="wecom" className={panel}>
-                {!documentsOnly && (
-                  <Button
-                    variant="ghost"
-                    size="sm"
-                    className="mb-2 -ml-3"
-                    onClick={() => void closeLibraryForm(() => screen.showView('files'))}
-                  >
-                    <ArrowLeft aria-hidden />
-                    返回项目文件
-                  </Button>
-                )}
-                <WeComDocumentsReader
-                  key={placeOf(state)}
-                  request={channelRequest}
-                  destination={destinationIn(screen, state)}
-                  channelAccount={channelAccount}
-                  onConnect={documentsOnly ? undefined : () => openConnector('wecom-documents')}
-                />
-              </TabsContent>
-            )}
           </>
+        )}
+        {channelRequest && (
+          <TabsContent value="wecom" className={panel}>
+            {!documentsOnly && (
+              <Button
+                variant="ghost"
+                size="sm"
+                className="mb-2 -ml-3"
+                onClick={() => void closeLibraryForm(() => screen.showView('files'))}
+              >
+                <ArrowLeft aria-hidden />
+                返回项目文件
+              </Button>
+            )}
+            <WeComDocumentsReader
+              key={readerKey}
+              request={channelRequest}
+              destination={destinationIn(screen, state)}
+              channelAccount={channelAccount}
+              onConnect={documentsOnly ? undefined : () => openConnector('wecom-documents')}
+            />
+          </TabsContent>
         )}
       </div>
       <KnowledgeDialogs screen={screen} onStartReport={onStartReport} />
@@ -122,17 +132,43 @@ function AccountKnowledge({
   );
 }
 
+/** Another place begins anew. The list, which may come late, only names the first one. */
+function useReaderKey(state: KnowledgeState): string {
+  const place = placeOf(state);
+  const [first, setFirst] = useState<string>();
+  if (first === undefined && state.listing) setFirst(place);
+  return first === undefined || first === place ? 'first' : place;
+}
+
+function RereadButton({ screen }: { screen: KnowledgeScreen }) {
+  return (
+    <Button size="sm" onClick={() => void screen.refresh()}>
+      重新读取
+    </Button>
+  );
+}
+
+interface UnreadableProps {
+  screen: KnowledgeScreen;
+  canStartReport: boolean;
+}
+
 /** Whether the account belongs to an enterprise is not known then. */
-function Unreadable({ screen }: { screen: KnowledgeScreen }) {
+function Unreadable({ screen, canStartReport }: UnreadableProps) {
   return (
     <EmptyState
       icon={CircleAlert}
       title="未能读取企业资料"
       className="flex-1 content-center"
       actions={
-        <Button size="sm" onClick={() => void screen.refresh()}>
-          重新读取
-        </Button>
+        <>
+          <RereadButton screen={screen} />
+          {canStartReport && (
+            <Button variant="outline" size="sm" onClick={() => screen.openDialog('report')}>
+              导入脱敏报表
+            </Button>
+          )}
+        </>
       }
     />
   );
