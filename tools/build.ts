@@ -50,4 +50,9 @@ export function buildWhatIsStale(): void {
   writeFileSync(mark, state);
 }
 
-if (import.meta.main) buildWhatIsStale();
+if (import.meta.main) {
+  buildWhatIsStale();
+  if (!hasElectron()) {
+    console.log('Built with the desktop stand-in: this is for trying it out, not for an installer.');
+  }
+}

@@ -93,7 +93,8 @@ installChromium();
 installUnzip();
 if (name === 'test') installKeyring();
 const node = currentNode();
-if (name === 'start') installElectron(node);
+// What is built is what a publisher packs.
+if (name === 'start' || name === 'build') installElectron(node);
 const program = spawn(node, [join(root, 'tools', `${name}.ts`), ...args], {
   cwd: root,
   stdio: 'inherit',

@@ -46,7 +46,11 @@ async function waitForAgreement(): Promise<void> {
 function checkLogin(): string {
   const isSignedIn = existsSync(loginFile);
   if (tool === 'kdocs') return JSON.stringify({ authenticated: isSignedIn });
-  if (tool === 'feishu') return JSON.stringify({ status: isSignedIn ? 'valid' : 'no_token' });
+  if (tool === 'feishu') {
+    const missing = { available: false, status: 'missing', message: 'no user logged in' };
+    const user = isSignedIn ? { available: true, status: 'valid' } : missing;
+    return JSON.stringify({ identities: { bot: { available: true, status: 'valid' }, user } });
+  }
   if (!isSignedIn) throw new Error('login required');
   return JSON.stringify({ name: '演示用户' });
 }

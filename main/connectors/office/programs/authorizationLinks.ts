@@ -14,8 +14,9 @@ const LONGEST_REST = 4_000;
 
 function findAuthorizationLink(connector: OfficeCliId, text: string): string | undefined {
   // The escape character begins the colours that terminals show.
-  const candidates = text.replaceAll('\u001B', ' ').match(/https:\/\/[^\s"'<>]+/g) ?? [];
-  return candidates.find((candidate) => {
+  const candidates = text.replaceAll('\u001B', ' ').match(/https?:\/\/[^\s"'<>]+/g) ?? [];
+  const secure = candidates.map((candidate) => candidate.replace(/^http:/, 'https:'));
+  return secure.find((candidate) => {
     const url = parsePlainHttps(candidate);
     const isOfficial = url && isWithin(url.hostname, officialDomains[connector]);
     return isOfficial && AUTHORIZING.test(url.pathname);

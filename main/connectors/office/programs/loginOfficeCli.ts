@@ -26,18 +26,25 @@ interface LoginCommands {
   mayStandThoughFailed?: boolean;
 }
 
-function confirmFeishu(output: string): void {
-  if (/no_token|not.logged.in|未登录|unauthenticated/i.test(output)) {
-    throw new Error('飞书授权尚未生效，请核对企业权限后重试。');
-  }
-}
-
 function readStatus(output: string): unknown {
   try {
     return JSON.parse(output);
   } catch {
     return undefined;
   }
+}
+
+/** The application's own identity is there without any user. */
+function confirmFeishu(output: string): void {
+  const status = readStatus(output);
+  const identities = isRecord(status) ? status['identities'] : undefined;
+  const user = isRecord(identities) ? identities['user'] : undefined;
+  const isAvailable = isRecord(user) ? user['available'] : undefined;
+  const isMissing =
+    typeof isAvailable === 'boolean'
+      ? !isAvailable
+      : /no_token|not.logged.in|未登录|unauthenticated/i.test(output);
+  if (isMissing) throw new Error('飞书授权尚未生效，请核对企业权限后重试。');
 }
 
 function confirmKdocs(output: string): void {

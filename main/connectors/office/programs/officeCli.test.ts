@@ -116,10 +116,11 @@ test.each([
     'foreign hosts, a port, a name, another page',
     [
       'https://feishu.cn.example/auth https://feishu.cn:8443/auth https://a@feishu.cn/auth\n',
-      'https://www.feishu.cn/docx/1 http://www.feishu.cn/auth\n',
+      'https://www.feishu.cn/docx/1\n',
     ],
     [],
   ],
+  ['an address without encryption', [`${LINK.replace('https', 'http')}\n`], [LINK]],
 ])('the link to authorise is found in %s', (_, output, links) => {
   const found: string[] = [];
   const read = watchForLink('feishu', (url) => found.push(url));
