@@ -106,6 +106,13 @@ test('an official account is connected once WeChat lets this address in, for one
   expect(await ask('status')).toEqual({ result: { configured: false } });
 });
 
+test('a picture or a sound of the library comes as a file, which is no fault of the network', async () => {
+  await connectWeChat();
+  const body = Buffer.from('\xff\xd8\xff\xe0 picture', 'latin1');
+  weChat.disturbNext('/cgi-bin/material/get_material', { answer: { body } });
+  await expect(read('material_get', { media_id: 'm1' })).rejects.toThrow('微信返回的是文件本身');
+});
+
 test.each([
   [45009, 'connected', '微信接口返回错误码 45009。请检查公众号权限和 IP 白名单。'],
   ['40125', 'expired', '公众号授权已失效，请更新 AppSecret。'],

@@ -22,6 +22,8 @@ export class WeChatApiError extends Error {
   }
 }
 
+const ONLY_A_FILE =
+  '这是图片或语音素材，微信返回的是文件本身，这里没有可读的文字。请在公众号后台查看。';
 const UNKNOWN_RELEASE = '微信提交结果待核实，请先在公众号后台查看记录。';
 const unansweredTexts: Record<string, string> = {
   '/cgi-bin/draft/add': '未收到微信草稿箱的确认。请先到公众号草稿箱核对是否已创建，再重试。',
@@ -76,9 +78,14 @@ function buildRequest(endpoint: string, payload: JsonRecord, token: string | und
   return { address, request: { method: 'POST', headers, body: JSON.stringify(payload) } };
 }
 
+/** Pictures and sounds come themselves, not their description. */
+const isFile = (endpoint: string, bytes: Buffer) =>
+  endpoint === 'app:material_get' && !/^\s*[{<]/.test(bytes.toString('latin1', 0, 20));
+
 /** Null for anything but a successful answer that holds an object. */
-async function readAnswer(reply: Response): Promise<JsonRecord | null> {
+async function readAnswer(endpoint: string, reply: Response): Promise<JsonRecord | 'file' | null> {
   const bytes = reply.ok && (await readWithin(reply, LONGEST_ANSWER));
+  if (bytes && isFile(endpoint, bytes)) return 'file';
   const answer: unknown = bytes ? JSON.parse(bytes.toString(), keepLongIds) : null;
   return isRecord(answer) ? answer : null;
 }
@@ -106,9 +113,10 @@ export async function callWeChatApi(
   const { address, request } = buildRequest(endpoint, payload, token);
   // Without its cause, which could name the address and with it the token.
   const answer = await requestOutside(address, { ...request, timeoutMs: TIMEOUT_MS })
-    .then(readAnswer)
+    .then((reply) => readAnswer(endpoint, reply))
     .catch(() => null);
   if (!answer) throw new Error(unansweredText(endpoint));
+  if (answer === 'file') throw new Error(ONLY_A_FILE);
   const { errcode, errmsg } = answer;
   const isCodeText = typeof errcode === 'string' && /^-?\d+$/.test(errcode);
   const code = isCodeText ? Number(errcode) : errcode;
