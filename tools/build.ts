@@ -53,6 +53,8 @@ export function buildWhatIsStale(): void {
 if (import.meta.main) {
   buildWhatIsStale();
   if (!hasElectron()) {
-    console.log('Built with the desktop stand-in: this is for trying it out, not for an installer.');
+    console.log(
+      'Built with the desktop stand-in: this is for trying it out, not for an installer.',
+    );
   }
 }

@@ -215,7 +215,7 @@ function OpenQuestion({ stream }: { stream: Stream }) {
   const question = findOpenQuestion(stream.messages);
   if (!question) return null;
   return (
-    <div className="max-h-[38vh] overflow-y-auto border-b">
+    <div className="min-h-0 overflow-y-auto border-b">
       <ElicitationRequestCard
         key={question.data.id}
         compact
@@ -404,11 +404,12 @@ export const ChatSessionView = memo(function ChatSessionView({
                 onRefresh={stream.refreshSession}
               />
             ) : (
-              <ChatCard>
+              // A long question gives way to what is written, and both to some of the conversation.
+              <ChatCard className="flex max-h-[calc(100vh-10rem)] flex-col">
                 <div data-open-question>
                   <ToolApprovalCard messages={messages} sessionId={sessionId} />
                 </div>
-                <div data-open-question="own">
+                <div data-open-question="own" className="flex min-h-0 flex-col">
                   <OpenQuestion stream={stream} />
                   <AppMessageCard sessionId={sessionId} isBusy={isWorking(chatState)} />
                 </div>

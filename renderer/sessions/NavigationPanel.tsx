@@ -74,7 +74,7 @@ export function NavigationPanel({
     <div
       ref={panel}
       tabIndex={-1}
-      className="flex min-h-0 flex-1 flex-col text-sm focus-visible:shadow-none focus-visible:outline-none"
+      className="group/sidebar flex min-h-0 flex-1 flex-col text-sm focus-visible:shadow-none focus-visible:outline-none"
     >
       <nav className="px-2 pb-2">
         {navigationItems.map((item) => (

@@ -179,7 +179,8 @@ export function SessionGroups({
       <section
         ref={keepFocusInRows}
         aria-label="会话"
-        className="px-2 pb-2 [&_:is(button,input)]:scroll-mt-18"
+        // The card of a notice lies over the end of the list, which can be scrolled clear of it.
+        className="px-2 pb-2 group-has-[[data-orvane-campaign]]/sidebar:pb-52 [&_:is(button,input)]:scroll-mt-18"
         onKeyDown={(event) => moveByArrows(event, ENTRIES)}
       >
         <header className="sticky top-0 z-2 -mx-2 flex h-9 items-center justify-between bg-background-secondary pr-4 pl-5">

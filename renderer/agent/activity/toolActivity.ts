@@ -148,6 +148,7 @@ const LABELS: ReadonlyMap<string, string> = new Map([
   ['enterprise_knowledge_edit', '修改企业知识库'],
   ['video_read', '查看视频'],
   ['drama_research', '查询影视库'],
+  ['drama_check', '核对分镜'],
   ['update_list', '更新待办'],
   ['ask_user', '向你提问'],
   ['final_output', '提交结果'],

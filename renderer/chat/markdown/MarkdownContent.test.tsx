@@ -18,6 +18,12 @@ const draw = async (content: string) => {
   return container;
 };
 
+test('the boxes of a list of tasks are named by their entries', async () => {
+  const { getByRole } = await renderScreen(<MarkdownContent content={'- [x] Milk\n- [ ] Tea'} />);
+  await expect.element(getByRole('checkbox', { name: 'Milk' })).toBeChecked();
+  await expect.element(getByRole('checkbox', { name: 'Tea' })).not.toBeChecked();
+});
+
 test('outside text never becomes markup', async () => {
   const container = await draw(
     [

@@ -8,6 +8,8 @@ import {
   type ReactNode,
   useContext,
   useEffect,
+  useId,
+  useRef,
   useState,
 } from 'react';
 import type { Token } from 'marked';
@@ -63,6 +65,16 @@ function InlineFileButton({ path, hasIcon = true, children }: InlineFileButtonPr
       <span>{children}</span>
     </button>
   );
+}
+
+/** The box of a task is named by all that stands in its entry. */
+function TaskBox({ isDone }: { isDone: boolean }) {
+  const box = useRef<HTMLInputElement>(null);
+  const id = useId();
+  useEffect(() => {
+    box.current?.closest('li')?.setAttribute('id', id);
+  }, [id]);
+  return <input ref={box} type="checkbox" aria-labelledby={id} checked={isDone} disabled />;
 }
 
 /** No name of a file becomes a button in here, as inside a link or another file's button. */
@@ -206,7 +218,7 @@ export function drawPart(given: Token): ReactNode | ReactNode[] {
     case 'br':
       return <br />;
     case 'checkbox':
-      return <input type="checkbox" checked={token.checked} disabled />;
+      return <TaskBox isDone={token.checked} />;
     case 'math':
       return <Formula tex={token.tex} display={token.display} />;
     case 'link':

@@ -1,6 +1,7 @@
 import {
   type CSSProperties,
   type Ref,
+  type RefObject,
   useEffect,
   useEffectEvent,
   useImperativeHandle,
@@ -51,6 +52,8 @@ interface MentionPopoverProps {
   ref: Ref<MentionPopoverHandle>;
   /** The list has this id, its options this id with their place behind it. */
   id: string;
+  /** Names the current option to screen readers. */
+  field: RefObject<HTMLTextAreaElement | null>;
   /** The CSS anchor above which it stands. */
   anchor: string;
   isSlashCommand: boolean;
@@ -89,6 +92,7 @@ async function loadItems({ isSlashCommand, workingDir, sessionId }: Wanted) {
 export function MentionPopover({
   ref,
   id,
+  field,
   anchor,
   isSlashCommand,
   query,
@@ -139,6 +143,18 @@ export function MentionPopover({
     },
   }));
 
+  const isEmpty = items.length === 0;
+  useEffect(() => {
+    const box = field.current;
+    if (!box || isEmpty) return;
+    box.setAttribute('aria-controls', id);
+    box.setAttribute('aria-activedescendant', `${id}-${selectedIndex}`);
+    return () => {
+      box.removeAttribute('aria-controls');
+      box.removeAttribute('aria-activedescendant');
+    };
+  }, [field, id, isEmpty, selectedIndex]);
+
   const tellLoaded = useEffectEvent(onLoaded);
   useEffect(() => {
     if (!isWaiting) tellLoaded();
@@ -156,7 +172,9 @@ export function MentionPopover({
     ? isSlashCommand
       ? '指令未加载，请检查连接。'
       : '无法读取工作目录。'
-    : isSlashCommand && (sources.error || sources.local.error);
+    : isSlashCommand
+      ? sources.error || sources.local.error
+      : !isWaiting && isEmpty && !query && '工作目录中没有可以引用的文件。';
 
   function summarize(): string {
     const { scanningFiles, loadingCommands, itemsFound, noItemsFound, noCommandsFound } =

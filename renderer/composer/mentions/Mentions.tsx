@@ -138,7 +138,6 @@ export function Mentions({ ref, field, frame, onSelectSkill, onEnter, ...rest }:
     const anchor = frame.current;
     if (!box || !anchor || !isOpen) return;
     anchor.style.setProperty('anchor-name', `--${id}`);
-    box.setAttribute('aria-controls', id);
     // Its keys would not be heard any more. A window in the background keeps its focus.
     const closeWhenLeft = () => document.activeElement !== box && close();
     // Nothing may be put into the text while an input method is at work on it.
@@ -149,19 +148,15 @@ export function Mentions({ ref, field, frame, onSelectSkill, onEnter, ...rest }:
       box.removeEventListener('compositionstart', forgetEnter);
       box.removeEventListener('blur', closeWhenLeft);
       anchor.style.removeProperty('anchor-name');
-      box.removeAttribute('aria-controls');
-      box.removeAttribute('aria-activedescendant');
     };
   }, [field, frame, id, isOpen, close]);
-  useEffect(() => {
-    if (isOpen) field.current?.setAttribute('aria-activedescendant', `${id}-${selectedIndex}`);
-  }, [field, id, isOpen, selectedIndex]);
 
   return (
     trigger && (
       <MentionPopover
         ref={popover}
         id={id}
+        field={field}
         anchor={`--${id}`}
         isSlashCommand={trigger.isSlashCommand}
         query={trigger.query}

@@ -21,6 +21,8 @@ export function showDiff(
     ...editorOptions,
     theme: editorThemeFor(surface),
     readOnly: true,
+    originalAriaLabel: `${path} 修改前`,
+    modifiedAriaLabel: `${path} 修改后`,
     renderSideBySide: split,
     useInlineViewWhenSpaceIsLimited: false,
     // Each side has little room beside a chat.
