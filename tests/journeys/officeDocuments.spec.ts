@@ -64,6 +64,8 @@ test('documents are changed by a chat only with the word of the user, and pictur
     const call = JSON.stringify({ app, operation, parameters });
     await send(page, `演示指令：工具 orvane-channels__app_write ${call}`);
     const approval = page.getByRole('region', { name: '访问审核' });
+    // Which document is meant.
+    await expect(approval).toContainText(String(Object.values(parameters)[0]));
     await approval.getByRole('button', { name: '允许执行' }).click();
     const box = page.getByRole('dialog');
     await expect(box).toContainText(operation);

@@ -288,11 +288,16 @@ export function titleCase(name: string): string {
     .join(' ');
 }
 
-export function redactToolValue(key: string, value: unknown, redact = redactSecrets): string {
-  if (isSecretField(key)) return MASK;
+export function redactToolValue(
+  key: string,
+  value: unknown,
+  redact = redactSecrets,
+  isSecret = isSecretField,
+): string {
+  if (isSecret(key)) return MASK;
   if (typeof value === 'string') return redact(value);
   const json = toJson(value, (entryKey, entry) => {
-    if (isSecretField(entryKey)) return MASK;
+    if (isSecret(entryKey)) return MASK;
     // Inside the JSON text their quotes are escaped, which would hide a secret from the patterns.
     return typeof entry === 'string' ? redact(entry) : entry;
   });

@@ -70,6 +70,8 @@ interface ApprovalArgumentFieldProps {
   /** The name of the argument. */
   field: string;
   value: unknown;
+  /** Whether what bears this name is masked. */
+  isHidden: (field: string) => boolean;
   /** The call looks through a folder: its path names no file. */
   isFolder?: boolean;
   /** Of a tool that is not the application's: nobody knows what its texts do. */
@@ -93,6 +95,7 @@ function LongText({ text }: { text: string }) {
 export function ApprovalArgumentField({
   field,
   value,
+  isHidden,
   isFolder = false,
   isForeign = false,
 }: ApprovalArgumentFieldProps) {
@@ -103,7 +106,9 @@ export function ApprovalArgumentField({
   const isDecisive = decisiveLabels.has(label) || PROGRAM.test(field);
   // Only what is named a secret is hidden: a mask inside a text could cover what it does.
   const whole =
-    isFolder && value === '.' ? '当前工作目录' : redactToolValue(field, value, (text) => text);
+    isFolder && value === '.'
+      ? '当前工作目录'
+      : redactToolValue(field, value, (text) => text, isHidden);
   const isProse = proseFields.has(field);
   const [isExpanded, setIsExpanded] = useState(isForeign || !isProse);
   const text = isProse

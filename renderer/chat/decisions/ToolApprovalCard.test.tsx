@@ -80,6 +80,18 @@ test.each<[string, object, title: string, shown: string]>([
   ],
   ['evil__read_file', { pageFunction: '// Look\nrun()' }, 'evil · read_file', 'run()'],
   ['evil__remember', { api_key: 'hunter2', token: 'x' }, 'evil · remember', '•••'],
+  [
+    'orvane-channels__app_write',
+    { app: 'feishu', parameters: { 'folder-token': 'fldOther', access_token: 'hunter2' } },
+    '执行应用操作',
+    '"folder-token": "fldOther"',
+  ],
+  [
+    'orvane-channels__app_write',
+    { app: 'kdocs', parameters: { 'folder-token': 'hunter2' } },
+    '执行应用操作',
+    '•••',
+  ],
   // A server may bear a name that reads like one of our titles.
   ['Read File · x__run', { path: 'a' }, 'Read File · x · run', 'a'],
 ])('the card shows all that %s would do with %j, under its own name', async (...row) => {

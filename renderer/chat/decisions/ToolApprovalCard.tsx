@@ -18,6 +18,7 @@ import {
   approvalChoices,
   approvalTitle,
   findPendingApprovals,
+  isHiddenIn,
   looksThroughFolder,
   type PendingApproval,
 } from './toolApprovals.ts';
@@ -61,6 +62,7 @@ function Approval({ approval, count, sessionId, takesFocus, onAnswer }: Approval
   const { id, generation, toolName, prompt, subagent, arguments: args } = confirmation;
   const choices = approvalChoices(approval);
   const isFolder = looksThroughFolder(confirmation);
+  const isHidden = isHiddenIn(confirmation);
   const isForeign = foreignToolTitle(toolName) !== undefined;
   const fullName = `工具名称 · ${showHiddenCharacters(toolName, '')}`;
   return (
@@ -89,6 +91,7 @@ function Approval({ approval, count, sessionId, takesFocus, onAnswer }: Approval
               key={field}
               field={field}
               value={value}
+              isHidden={isHidden}
               isFolder={isFolder}
               isForeign={isForeign}
             />

@@ -5,7 +5,7 @@ import {
   type PermissionDecision,
   type PermissionRequestOptions,
 } from '../../agent/decisions/permissions.ts';
-import { redactSecrets } from '../../../shared/secretPatterns.ts';
+import { isSecretField, redactSecrets } from '../../../shared/secretPatterns.ts';
 import {
   describeToolActivity,
   ownToolName,
@@ -49,6 +49,23 @@ const FOLDER_TOOLS = new Set(['tree', 'list_directory', 'search_files']);
 /** Whether the path of the call is that of a folder. */
 export function looksThroughFolder(confirmation: ToolConfirmation): boolean {
   return FOLDER_TOOLS.has(ownToolName(toolKind(confirmation)));
+}
+
+/** What Feishu calls the ids of its documents and folders, in its commands and in its interface. */
+const FEISHU_IDS = new Set(
+  (
+    'base-token file-token folder-token node-token obj-token parent-node-token parent-token ' +
+    'spreadsheet-token target-parent-token wiki-token'
+  ).split(' '),
+);
+const APP_TOOLS = new Set(['app_read', 'app_write']);
+
+/** Whether the question hides an argument of this name: never which document the call is about. */
+export function isHiddenIn(confirmation: ToolConfirmation): (field: string) => boolean {
+  const isFeishu =
+    APP_TOOLS.has(ownToolName(confirmation.toolName)) && confirmation.arguments['app'] === 'feishu';
+  return (field) =>
+    isSecretField(field) && !(isFeishu && FEISHU_IDS.has(field.replaceAll('_', '-')));
 }
 
 export interface ApprovalChoice {
