@@ -1,4 +1,14 @@
 /**
+ * An app that sends without pause would leave the window no time for anything else: only so many of
+ * its requests are under way, and as many other messages within `MESSAGE_MS`.
+ */
+const MOST_OPEN = 16;
+const MESSAGE_MS = 100;
+const MOST_WAITING = 1_000;
+/** How long a request counts that was taken back: it gets no answer. */
+const CANCELLED_MS = 1_000;
+
+/**
  * The page around an extension's own page: a window embeds it, hands it the HTML, and both talk
  * through it. The HTML runs in a frame without an origin, so it reaches neither this address with
  * its secret nor anything that other pages store.
@@ -18,14 +28,55 @@ const page = `<!doctype html>
       history.replaceState(null, '', location.pathname);
       const host = window.parent;
       let inner;
+      // Passes on as long as not too much is open: each message is until its end is told, or so long.
+      function makeGate(lastsMs) {
+        const open = new Set();
+        const waiting = new Map();
+        function end(id) {
+          open.delete(id);
+          passOn();
+        }
+        function passOn() {
+          for (const [id, message] of waiting) {
+            if (open.size >= ${MOST_OPEN}) return;
+            if (open.has(id)) continue;
+            waiting.delete(id);
+            open.add(id);
+            host.postMessage(message, '*');
+            if (lastsMs) setTimeout(end, lastsMs, id);
+          }
+        }
+        function take(id, message) {
+          if (waiting.size >= ${MOST_WAITING}) return false;
+          waiting.set(id, message);
+          passOn();
+          return true;
+        }
+        return { take, end, takeBack: (id) => waiting.delete(id) };
+      }
+      let requests, others;
+      function hear(data) {
+        const { id, method, params } = data || {};
+        if (method && id !== undefined) {
+          if (requests.take(id, data)) return;
+          const error = { code: -32000, message: 'Too many requests are waiting' };
+          return inner.contentWindow.postMessage({ jsonrpc: '2.0', id, error }, '*');
+        }
+        const cancelled = method === 'notifications/cancelled' && params ? params.requestId : undefined;
+        if (requests.takeBack(cancelled) || !others.take({}, data)) return;
+        if (cancelled !== undefined) setTimeout(requests.end, ${CANCELLED_MS}, cancelled);
+      }
       addEventListener('message', ({ source, data, ports }) => {
         if (source === host) {
           // The answer takes a way that the app does not know.
           if (ports[0]) ports[0].postMessage(navigator.userActivation.isActive);
           else if (data && data.method === 'ui/notifications/sandbox-resource-ready') show(data.params);
-          else if (inner) inner.contentWindow.postMessage(data, '*');
+          else if (inner) {
+            inner.contentWindow.postMessage(data, '*');
+            if (data && !data.method) requests.end(data.id);
+          }
         } else if (inner && source === inner.contentWindow) {
-          host.postMessage(data, '*');
+          hear(data);
         }
       });
       function passOnEscape() {
@@ -36,6 +87,8 @@ const page = `<!doctype html>
       }
       function show(resource) {
         if (inner) inner.remove();
+        requests = makeGate();
+        others = makeGate(${MESSAGE_MS});
         inner = document.createElement('iframe');
         inner.sandbox = 'allow-scripts allow-forms';
         inner.srcdoc = resource.html + '<script>(' + passOnEscape + ')()</' + 'script>';

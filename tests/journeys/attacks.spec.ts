@@ -352,10 +352,18 @@ test('one click in an app sends one message, and nothing that the chat would not
   expect(said).toEqual([expect.stringMatching(/^(?!.*(?:第二条|删除)).*第一条/)]);
 });
 
-test('an app that was refused a call does not ask until somebody gives in', async () => {
+test('an app that asks without pause holds nothing up, and is silent once it was refused', async () => {
   const { page } = chat.application;
-  await showApp("setInterval(() => ask('tools/call', { name: 'for_page' }), 100);");
-  await expect(card()).toContainText(/共 \d\d 项/);
+  await showApp(`
+    let calls = 500;
+    setTimeout(() => (calls = 1), 2000);
+    setInterval(() => {
+      for (let call = 0; call < calls; call += 1) ask('tools/call', { name: 'for_page' });
+    }, 50);
+  `);
+  await expect(card()).toContainText('共 16 项');
+  await page.reload();
+  await expect(card()).toContainText('共 16 项');
   await card().getByRole('button', { name: '拒绝' }).click();
   await expect(card()).toBeHidden();
   chat.model.replies.push({ text: '还在。' });
