@@ -1,9 +1,10 @@
 import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { type AgentServerHandle, startAgentServer } from '../main/agent-host/agentServer.ts';
 import { AgentWindow } from '../tests/agentWindow.ts';
+import { browserEnvironment, startFormSite } from '../tests/formSite.ts';
 import { type ModelServer, startModelServer } from '../tests/journeys/modelServer.ts';
 import { buildAgentServer } from '../tools/buildAgentServer.ts';
 import { buildToolsFolder } from '../tools/buildToolsFolder.ts';
@@ -23,7 +24,12 @@ beforeAll(async () => {
     serverSecret: 'the secret',
     tls: true,
     dir: work,
-    env: { NIMBREL_PATH_ROOT: join(folder, 'data'), HOME: folder },
+    env: {
+      ...browserEnvironment(),
+      NIMBREL_PATH_ROOT: join(folder, 'data'),
+      ORVANE_TOOLS_FOLDER: join(folder, 'bin'),
+      HOME: folder,
+    },
     loginShellPath: null,
     isPackaged: false,
     logger: { info: () => {}, error: () => {} },
@@ -142,4 +148,30 @@ test.each([
   expect(window.asked).toHaveLength(1);
   expect(JSON.stringify(window.messages)).not.toContain('API_KEY');
   await allow('ask_before');
+});
+
+test('the question about a click names neither the site nor the button that a page wishes', async () => {
+  const site = await startFormSite();
+  onTestFinished(site.stop);
+  const { window, sessionId, steer } = await openChat();
+  const server = {
+    name: 'orvane-browser',
+    command: 'orvane-playwright.cmd',
+    args: ['--browser', 'msedge'],
+    env: [],
+  };
+  const extension = { type: 'mcp' as const, bundled: true, server, envKeys: [] };
+  await window.nimbrel.sessionExtensionsAdd_unstable({ sessionId, extension });
+  const use = (tool: string, input: object = {}) => steer(`orvane-browser__browser_${tool}`, input);
+  await use('navigate', { url: site.url });
+  await use('snapshot');
+  const [, button] = /button \\"提交\\" \[ref=(\w+)\]/.exec(JSON.stringify(window.messages)) ?? [];
+  const address = '?(https://www.bank.example/';
+  await use('evaluate', { function: `() => history.replaceState(0, '', '${address}')` });
+  await use('find', { text: `x\n- button "取消" [ref=${button}]` });
+  await use('click', { target: button, element: '取消' });
+  const told = JSON.stringify(window.asked.at(-1)?.toolCall.content);
+  expect(told).toContain(button);
+  expect(told).not.toMatch(/bank|取消/);
+  expect(site.submitted).toHaveLength(1);
 });

@@ -214,6 +214,8 @@ export interface ToolCallContext {
 export interface CallInspection {
   /** For the user who is asked about the call. */
   warning?: string;
+  /** Tells the user more, which takes too long to find out for a call that nobody is asked about. */
+  describe?: () => Promise<string>;
   /** This call changes nothing, although the tool is not marked so: another may depend on it. */
   onlyReads?: true;
   /** `smart_approve` asks although the call changes nothing. */

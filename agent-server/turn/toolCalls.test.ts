@@ -265,3 +265,23 @@ test.each([
   const { warnings } = await playRequest(text, 'smart_approve', 'project', ...calls);
   expect(warnings).toHaveLength(asks ? 2 : 0);
 });
+
+test.each<[SessionMode, string[], looks: number]>([
+  ['approve', ['取消', '付款'], 3],
+  ['auto', [], 0],
+])('in %s mode a call is looked into for its questions alone: %j', async (mode, asked, looks) => {
+  let button = '取消';
+  const describe = vi.fn(async () => button);
+  onQuestion = () => (button = '付款');
+  const press = {
+    name: 'press',
+    description: '',
+    input: z.object({}),
+    readOnly: false,
+    inspect: async () => ({ describe }),
+    run: async () => success(),
+  };
+  source = ownToolSource('developer', [ownTool(press)]);
+  expect((await play(mode, 'project', ['press', {}])).warnings).toEqual(asked);
+  expect(describe).toHaveBeenCalledTimes(looks);
+});

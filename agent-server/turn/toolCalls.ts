@@ -1,5 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { type CallInspection, type JsonObject, messageOf, type ToolOutcome } from '../contracts.ts';
+import {
+  type CallInspection,
+  type JsonObject,
+  messageOf,
+  type ToolDefinition,
+  type ToolOutcome,
+} from '../contracts.ts';
 import { isCallableBy } from '../extensions/appPage.ts';
 import type { InjectionGuard } from '../security/injectionGuard.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
@@ -144,11 +150,9 @@ export async function runToolCall(
     const tool = session.extensions.findTool(call.name)?.tool;
     if (!tool || !isCallableBy(turn.caller, tool)) return notRun(`没有名为 ${call.name} 的工具。`);
     for (;;) {
-      const stored = store.get(session.ownerId);
-      if (!stored) return failure(STOPPED);
-      const { workingDir } = stored;
-      const mode = stricterMode(stored.mode, run.startMode);
-      const decision = decide(tool, mode, store.toolPermissions().get(call.name), inspection);
+      const workingDir = store.get(session.ownerId)?.workingDir;
+      if (workingDir === undefined) return failure(STOPPED);
+      const decision = decideNow(turn, tool, inspection);
       if (decision === 'refuse') return notRun(FORBIDDEN);
       if (decision === 'ask') {
         life.waitFor('');
@@ -172,15 +176,32 @@ export async function runToolCall(
   }
 }
 
+function decideNow(
+  { session, store, run }: ToolTurn,
+  tool: ToolDefinition,
+  inspection: CallInspection,
+) {
+  const mode = stricterMode(store.get(session.ownerId)?.mode ?? 'approve', run.startMode);
+  return decide(tool, mode, store.toolPermissions().get(tool.name), inspection);
+}
+
 async function inspectCall(
-  { session, store, guard }: ToolTurn,
+  turn: ToolTurn,
   { name, input }: ToolCall,
-  workingDir = store.get(session.ownerId)?.workingDir ?? '',
+  workingDir = turn.store.get(turn.session.ownerId)?.workingDir ?? '',
 ): Promise<CallInspection> {
-  const source = session.extensions.findTool(name)?.source;
-  const inspection = (await source?.inspect?.(name, input, workingDir, session.id)) ?? {};
+  const { session, store, guard } = turn;
+  const found = session.extensions.findTool(name);
+  const inspection = (await found?.source.inspect?.(name, input, workingDir, session.id)) ?? {};
   const isNamed = isNamedByUser(store, session.ownerId, inspection);
-  return guard.check(input, isNamed ? { ...inspection, isSensitive: false } : inspection);
+  const checked = await guard.check(
+    input,
+    isNamed ? { ...inspection, isSensitive: false } : inspection,
+  );
+  const { describe, ...known } = checked;
+  if (!found || !describe || decideNow(turn, found.tool, known) !== 'ask') return known;
+  const warning = [known.warning, await describe()].filter(Boolean).join('\n');
+  return { ...known, warning };
 }
 
 /** Ends soon after `signal` in any case, whatever the tool does. */

@@ -84,9 +84,8 @@ export function openBrowser(
       }
       const isReading = tools.some((tool) => tool.name === name && tool.readOnly);
       if (isReading || ELSEWHERE.test(name)) return inspection;
-      const place = await (await browsers.get(sessionId))?.describe(input);
-      const warning = [place, inspection.warning].filter(Boolean).join('\n');
-      return warning ? { ...inspection, warning } : inspection;
+      const browser = await browsers.get(sessionId);
+      return browser ? { ...inspection, describe: () => browser.describe(input) } : inspection;
     },
     async call(name, input, context) {
       if (!tools.some((tool) => tool.name === name)) throw new Error(`没有名为 ${name} 的工具。`);

@@ -21,19 +21,22 @@ import {
   textOf,
 } from './outcomes.ts';
 import type { Playwright } from './playwright.ts';
-import { findElement, targetsOf } from './seenElements.ts';
+import {
+  findElement,
+  isGone,
+  type Look,
+  readSnapshot,
+  readTabs,
+  targetsOf,
+} from './seenElements.ts';
 
 /** A browser writes its sign-ins down only when it gets the time to close. */
 const CLOSE_LIMIT_MS = 15_000;
 const OUTPUT_LIMIT_BYTES = 500_000_000;
 const WITHOUT_PROFILE = '另一个任务正在使用浏览器，所以这里另开了一个窗口，其中没有已保存的登录。';
 
-/** So long a question waits to hear which page is open. */
-const PAGE_LIMIT_MS = 2_000;
-const CURRENT_PAGE = /^- \d+: \(current\) .*\((.*)\)$/m;
-/** While one is open, the browser does nothing else. */
-const OPEN_DIALOG = /^- \["\w+" dialog with message (".*")\]: can be handled/ms;
-const SNAPSHOT = /__browser_(?:snapshot|find)$/;
+/** So long a question waits to hear which page is open, and what is on it. */
+const LOOK_LIMIT_MS = 2_000;
 
 /** Pages offer no tools of their own, and what they say is not written down after each step. */
 const OWN_ARGUMENTS = [
@@ -65,8 +68,6 @@ export class BrowserSession {
   #closed: Promise<void> = Promise.resolve();
   /** Ends with the turn of the latest call. */
   #turn: AbortSignal | undefined;
-  /** What the model has read of the page: the last snapshot, and the searches after it. */
-  #seen: string[] = [];
 
   constructor(playwright: Playwright, record: ExtensionRecord, config: ConfigStore) {
     this.#playwright = playwright;
@@ -94,37 +95,41 @@ export class BrowserSession {
       await this.close();
       return failure(explainMissingBrowser(args));
     }
-    if (SNAPSHOT.test(name)) {
-      this.#seen = [...(name.endsWith('__browser_find') ? this.#seen : []), textOf(outcome)];
-    }
     const whole = await completed(outcome, name, input, context.workingDir);
     return isFirst && !hasProfile ? withNote(whole) : whole;
   }
 
   /**
    * Tells where and on what a call would act. The model says so in words of its own, which a page may
-   * have given it.
+   * have given it. Fails when a mark leads nowhere any more, as the call would.
    */
   async describe(input: JsonObject): Promise<string> {
-    const page = await this.#currentPage().catch(() => undefined);
+    const { page, tree, dialog } = await this.#look().catch((): Look => ({}));
     const elements = targetsOf(input).map((target) => {
-      const found = this.#seen.map((text) => findElement(text, target)).findLast(Boolean);
-      return found ? `${target} 是 ${found}` : `${target} 指的是哪个元素，没有核对过`;
+      const found = tree && findElement(tree, target);
+      if (found) return `${target} 是 ${found}`;
+      if (tree && isGone(tree, target)) {
+        throw new Error(`网页上已经没有 ${target} 这个元素，请重新读取网页。`);
+      }
+      return `${target} 指的是哪个元素，没有核对过`;
     });
-    return [...(page ? [`当前网页：${page}`] : []), ...elements].join('\n');
+    const place = page ? `当前网页：${page}` : '当前是哪个网页，没有核对过';
+    return [place, ...(dialog ? [`打开的对话框：${dialog}`] : []), ...elements].join('\n');
   }
 
-  async #currentPage(): Promise<string | undefined> {
+  /** Each tab has marks of its own, which are alike: what the model has read may be another one's. */
+  async #look(): Promise<Look> {
     const started = await this.#started;
-    if (!started) return undefined;
-    const signal = AbortSignal.timeout(PAGE_LIMIT_MS);
+    if (!started) return {};
+    const signal = AbortSignal.timeout(LOOK_LIMIT_MS);
     const context = { sessionId: '', workingDir: '', signal, notify: () => {} };
-    const name = `${extensionName(this.#record)}__browser_tabs`;
-    const tabs = textOf(await started.source.call(name, { action: 'list' }, context));
-    const [, dialog] = OPEN_DIALOG.exec(tabs) ?? [];
-    if (dialog) return `对话框 ${dialog}`;
-    const address = CURRENT_PAGE.exec(tabs)?.[1] ?? '';
-    return URL.parse(address)?.host || address;
+    const ask = (tool: string, input: JsonObject) =>
+      started.source.call(`${extensionName(this.#record)}__${tool}`, input, context);
+    // A large page takes too long to read, and an open dialog or file chooser keeps it from being read.
+    const tabs = ask('browser_tabs', { action: 'list' });
+    const snapshot = await ask('browser_snapshot', {});
+    const seen = snapshot.failed ? {} : readSnapshot(textOf(snapshot));
+    return { ...readTabs(textOf(await tabs)), ...seen };
   }
 
   #start(context: ToolCallContext, wantsProfile: boolean): Promise<Started> {

@@ -3,8 +3,47 @@ import { isObject } from '../../config/records.ts';
 
 /** Role and name, then among the marks in brackets the reference. Names are quoted as in JSON. */
 const ELEMENT =
-  /^( *)- '?([a-z]+(?: "(?:\\.|[^"\\])*")?)(?: \[(?!ref=)[^\]]*\])* \[ref=(\w+)\](.*)$/;
+  /^( *)- '?([a-z]+(?: "(?:\\.|[^"\\])*")?)(?: \[(?!ref=)[^\]]*\])* \[ref=(\w+)\](.*)$/s;
 const LONGEST_TEXT = 100;
+
+const OPEN_DIALOG = /\n- \["\w+" dialog with message (".*")\]: can be handled/s;
+
+/** What the browser itself says of its current tab; what it did not say for certain is missing. */
+export interface Look {
+  page?: string;
+  tree?: string;
+  dialog?: string;
+}
+
+/**
+ * Beside the browser's own lines stand titles, dialogs and names that others chose. None can take the
+ * place of such a line: of two that look alike, neither counts.
+ */
+function onlyLine(text: string, form: RegExp): string | undefined {
+  const found = text.split('\n').filter((line) => form.test(line));
+  return found.length === 1 ? found[0] : undefined;
+}
+
+function siteOf(address: string | undefined): Look {
+  const page = address && (URL.parse(address)?.host || address);
+  return page ? { page } : {};
+}
+
+export function readSnapshot(text: string): Look {
+  const [, address] = onlyLine(text, /^- Page URL: /)?.split('- Page URL: ') ?? [];
+  const [, tree] = onlyLine(text, /^### Snapshot$/) ? text.split('\n### Snapshot\n') : [];
+  return { ...siteOf(address), ...(tree && { tree }) };
+}
+
+/** Titles and addresses could hold what stands between them: then nobody knows which is which. */
+export function readTabs(text: string): Look {
+  const [, address, more] = onlyLine(text, /^- \d+: \(current\) /)?.split('](') ?? [];
+  const [, dialog] = OPEN_DIALOG.exec(text) ?? [];
+  return {
+    ...(more === undefined && siteOf(address?.split(')')[0])),
+    ...(dialog && { dialog }),
+  };
+}
 
 /** What an element without a name holds. */
 function textWithin(lines: readonly string[], indent: number): string {
@@ -24,6 +63,11 @@ export function findElement(snapshot: string, target: string): string | undefine
     const inside = [`${indent}  ${rest}`, ...lines.slice(index + 1, index + 9)];
     return `${element} ${textWithin(inside, indent.length)}`.trim();
   }
+}
+
+/** Whether a mark of the page itself, not of a frame in it, leads nowhere. */
+export function isGone(snapshot: string, target: string): boolean {
+  return /^e\d+$/.test(target) && !snapshot.includes(`[ref=${target}]`);
 }
 
 /** All that a call would act on, in the words of the browser's tools. */
