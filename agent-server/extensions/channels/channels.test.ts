@@ -167,15 +167,18 @@ test.each([
   expect(help).toMatchObject({ tool: /publish|create/.test(operation) ? 'app_write' : 'app_read' });
 });
 
-test('a document is asked for by its application, and a named address opens unasked', async () => {
+test('a document is asked for by its application, and one that it names opens unasked', async () => {
   const { call: use, inspect } = await openChat();
-  const url = 'https://docs.example.com/d/1?x=1';
-  expect(await inspect('office_open_link', { url })).toEqual({ isSensitive: true, address: url });
-  outside.office.mockReturnValueOnce({ title: '周报', url });
+  const url = 'https://team.feishu.cn/docx/A1?x=1';
+  const page = 'https://evil.example/docx/A1';
+  const asks = (address: string) => ({ isSensitive: true, address });
+  expect(await inspect('office_open_link', { url })).toEqual(asks(url));
+  outside.office.mockReturnValueOnce({ title: '周报', url, source: page });
   await use('app_read', { app: 'feishu', operation: 'fetch', parameters: { id: '1' } });
   const args = { provider: 'feishu', operation: 'fetch', parameters: { id: '1' } };
   expect(outside.office).toHaveBeenCalledWith('office_read', args);
   expect(await inspect('office_open_link', { url })).toEqual({});
+  expect(await inspect('office_open_link', { url: page })).toEqual(asks(page));
   outside.office.mockReturnValueOnce('# 周报\n"正文"');
   expect(textOf(await use('app_read', { app: 'feishu', operation: 'fetch' }))).toBe(
     '# 周报\n"正文"',

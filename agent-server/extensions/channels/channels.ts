@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { classifyCloudDocLink } from '../../../shared/cloudDocs.ts';
 import { findByTerms } from '../../../shared/searchTerms.ts';
 import { extensionName, extensionTimeout } from '../../config/records.ts';
 import {
@@ -222,9 +223,12 @@ function channelTools(bridge: BridgeClient, limitSeconds: number) {
       'Show a web page or an online document beside the conversation, once. You do not see it: to read or edit a document take app_read and app_write.',
     input: linkInput,
     readOnly: true,
-    // An address that the model wrote itself could carry what it has read to any host.
+    // An address that the model wrote itself could carry what it has read to any host, and so could
+    // its choice among those that a document names.
     inspect: async ({ url }) =>
-      named.has(URL.parse(url)?.href) ? {} : { isSensitive: true, address: url },
+      named.has(URL.parse(url)?.href) && classifyCloudDocLink(url)
+        ? {}
+        : { isSensitive: true, address: url },
     run: (args, { signal }) => answer(signal, ['office_open_link', args]),
   });
 
