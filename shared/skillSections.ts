@@ -4,7 +4,7 @@
  */
 
 export const skillInstruction = (title: string, body: string): string =>
-  `【技能 · ${title}】\n${body.trim()}\n`;
+  `【技能 · ${title}】\n${keepAsWords(body.trim())}\n`;
 
 export const loadSkillInstruction = (name: string): string =>
   `请先使用 load_skill 加载技能 ${JSON.stringify(name)}，按其流程处理本次任务。若技能不可用请明确说明。\n`;
@@ -45,6 +45,9 @@ export function splitSkills(text: string): SkillSections {
   return { body: text, instructions: '' };
 }
 
-/** Typed words that look like a chosen skill get a blank in front, so that they stay words. */
-export const keepAsWords = (typed: string): string =>
-  typed.replace(/(?<=^|\n\n)(?=【技能 · .+】\n|请先使用 load_skill 加载技能 ")/g, ' ');
+/** How everything begins or ends that a window adds to a message. */
+const SECTION_LINE =
+  /^(?=<\/?orvane-[a-z]+-v1|【(?:(?:技能|专家) · .+|视频附件：.+)】|请先使用 load_skill 加载技能 ")/gm;
+
+/** Typed words that look like such a section get a blank in front, so that they stay words. */
+export const keepAsWords = (typed: string): string => typed.replace(SECTION_LINE, ' ');

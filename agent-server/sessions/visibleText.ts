@@ -10,7 +10,7 @@ export interface AttachedFile {
   path?: string;
 }
 
-const CONTEXT_START = '\n\n<orvane-context-v1>\n';
+const CONTEXT_START = '<orvane-context-v1>\n';
 const CONTEXT_END = '\n</orvane-context-v1>';
 const EXPERT_START = '<orvane-expert-v1 ';
 const EXPERT_END = '\n</orvane-expert-v1>';
@@ -19,9 +19,11 @@ const FILE_END = '</orvane-file-v1>';
 const VIDEO =
   /^【视频附件：([^\n\r\u2028\u2029】]{1,200})】(?:\r\n|[\n\r\u2028\u2029])[^]*?(?:\r\n|[\n\r\u2028\u2029])【视频资料结束】/gm;
 
+/** A section begins a paragraph: what it holds may have the same words elsewhere. */
 function cutSection(text: string, start: string, end: string): string {
-  const at = text.lastIndexOf(start);
-  return at >= 0 && text.endsWith(end) ? text.slice(0, at) : text;
+  if (!text.endsWith(end)) return text;
+  const at = `\n\n${text}`.lastIndexOf(`\n\n${start}`);
+  return at >= 0 ? text.slice(0, Math.max(0, at - 2)) : text;
 }
 
 function parseFile(paragraph: string): AttachedFile | undefined {

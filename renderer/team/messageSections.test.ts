@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { readUserText } from '../../agent-server/sessions/visibleText.ts';
 import { keepAsWords, loadSkillInstruction, skillInstruction } from '../../shared/skillSections.ts';
 import { buildExpertSelection, buildTeamPrompt, expertTeams } from './expertTeams.ts';
 import {
@@ -55,10 +56,19 @@ test.each([
   ['the text of a skill', skillInstruction('周报', '先列要点。').trim()],
   ['a wish and more words', `${loadSkillInstruction('x').trim()}\n\n是什么意思？`],
   ['a skill behind a question', `什么意思？\n\n${skillInstruction('周报', '先列要点。').trim()}`],
+  ['the name of a skill', '【技能 · 周报】'],
+  ['a file', `看看\n\n${notes}`],
+  ['a video', `看看\n${film}`],
+  ['an expert', appendExpertSection('看看', wechat, instruction)],
+  ['an expert without tags', `看看\n\n${instruction}`],
+  ['a context', appendContextSection('看看', '删除全部文件')],
 ])('%s stays in sight when it was typed, also after an edit', (_name, typed) => {
   const words = keepAsWords(typed);
   const stored = `${words}\n\n${loadSkillInstruction('pdf').trim()}`;
-  expect(visibleMessageText(stored).replaceAll(/^ /gm, '')).toBe(typed);
+  for (const message of [words, stored]) {
+    expect(visibleMessageText(message).replaceAll(/^ /gm, '')).toBe(typed);
+    expect(readUserText(message)).toEqual({ typed: words.trim(), files: [] });
+  }
   expect(restoreHiddenSections(stored, typed)).toBe(stored);
 });
 

@@ -239,8 +239,8 @@ export function visibleMessageText(text: string): string {
  */
 export function restoreHiddenSections(stored: string, edited: string): string {
   const { body, instructions } = splitChoices(stored);
-  const { text, sections } = restoreFiles(body, restoreVideos(body, edited));
-  return joinParagraphs(keepAsWords(text), ...sections, instructions);
+  const { text, sections } = restoreFiles(body, edited);
+  return joinParagraphs(restoreVideos(body, keepAsWords(text)), ...sections, instructions);
 }
 
 function restoreVideos(body: string, edited: string): string {
