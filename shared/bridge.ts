@@ -375,7 +375,8 @@ export const operations = {
     'orvane-migrate-workbench',
     'chat window',
   ),
-  orvaneWorkbenchDraft: ask<(username: string, text: string) => void>(
+  /** With `foreign` somebody else may have written the text, or a part of it that is no quotation. */
+  orvaneWorkbenchDraft: ask<(username: string, text: string, foreign?: true) => void>(
     'orvane-workbench-draft',
     'chat window',
   ),
@@ -547,6 +548,8 @@ export interface StartRecipePayload {
 export interface InitialMessageOptions {
   /** The user sends the text, not the window. */
   noAutoSubmit?: boolean;
+  /** Somebody else may have written it, or a part of it. */
+  foreign?: true;
   /** The window answers with `orvaneDraftReceipt`. */
   draftId?: string;
 }

@@ -123,7 +123,8 @@ export class JobRunner {
     }, WATCH_STEP_MS);
     try {
       const text = recipe ? promptOf(recipe) : '';
-      const reason = await this.#sessions.prompt(absentUser(), id, [{ type: 'text', text }]);
+      const parts = [{ type: 'text' as const, text }];
+      const reason = await this.#sessions.prompt(absentUser(), id, parts, { foreign: true });
       if (reason !== 'cancelled') return { status: 'completed', sessionId: id };
       // Whoever looks for the result decides whether to run the task again.
       this.#sessions.tell(id, this.#isClosed ? CUT_OFF : '任务已停止。');

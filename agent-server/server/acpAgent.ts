@@ -75,7 +75,10 @@ const listMeta = z.object({
   archived: z.boolean().optional(),
 });
 const loadMeta = z.object({ batches: z.boolean().default(false) });
-const promptMeta = z.object({ messageId: z.string().min(1).optional() });
+const promptMeta = z.object({
+  messageId: z.string().min(1).optional(),
+  foreign: z.literal(true).optional(),
+});
 const forkMeta = z.object({
   conversationBefore: z.number().int().optional(),
   /** More exact than the time, which several messages share. */
@@ -238,8 +241,9 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
       'session/prompt',
       told(async ({ params }) => {
         const parts = promptParts(params.prompt);
-        const { messageId } = promptMeta.parse(params._meta ?? {});
-        return { stopReason: await sessions.prompt(client, params.sessionId, parts, messageId) };
+        const { messageId: id, ...mark } = promptMeta.parse(params._meta ?? {});
+        const stopReason = await sessions.prompt(client, params.sessionId, parts, { id, ...mark });
+        return { stopReason };
       }),
     )
     .onNotification('session/cancel', ({ params }) => sessions.cancel(params.sessionId))

@@ -3,6 +3,17 @@ import { dirname, join } from 'node:path';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 import { keysOfText } from './searchKeys.ts';
 
+/** Messages of others were known by their ids, or stood first in a chat that a workflow began. */
+export const markForeignMessages = `
+  UPDATE messages SET metadata = json_set(metadata, '$.foreign', json('true'))
+  WHERE CASE WHEN json_valid(metadata) THEN id GLOB 'foreign_*' OR seq IN (
+    SELECT min(seq) FROM messages WHERE role = 'user' AND session_id IN (
+      SELECT id FROM sessions
+      WHERE CASE WHEN json_valid(recipe) THEN recipe ->> '$.prompt' <> '' END
+    ) GROUP BY session_id
+  ) END;
+  `;
+
 /** Each step raises the schema by one number; steps that were released never change. */
 const schemaSteps = [
   `
@@ -110,6 +121,7 @@ const schemaSteps = [
   `,
   // Counts the changes of the session's messages.
   'ALTER TABLE sessions ADD COLUMN revision INTEGER NOT NULL DEFAULT 0',
+  markForeignMessages,
 ];
 
 export const BUSY_LIMIT_MS = 5_000;

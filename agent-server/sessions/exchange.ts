@@ -184,6 +184,7 @@ const messageRecord = z.object({
     .object({
       userVisible: z.boolean().default(true),
       agentVisible: z.boolean().default(true),
+      foreign: z.literal(true).optional().catch(undefined),
       summaryUpTo: z.string().optional().catch(undefined),
       // Who answered: its thinking and extras go back to that provider alone.
       inference: z
@@ -290,9 +291,10 @@ export function readImport(input: string): ImportedSession {
   const messages = record.conversation.map(({ id, role, created, content, metadata }, index) => {
     const fresh = id !== undefined && !seen.has(id) ? id : `msg_imported_${index}`;
     seen.add(fresh);
-    const { summaryUpTo, inference, ...visibility } = metadata;
+    const { foreign, summaryUpTo, inference, ...visibility } = metadata;
     const kept: MessageMetadata = {
       ...visibility,
+      ...(foreign && { foreign }),
       ...(summaryUpTo && { summaryUpTo }),
       ...(inference && { inference }),
     };

@@ -61,6 +61,8 @@ export interface MessageMetadata {
   userVisible: boolean;
   agentVisible: boolean;
   steer?: true;
+  /** Somebody else may have written it: in a link, a workflow, an app or the file of a chat. */
+  foreign?: true;
   outputTokenLimitReached?: true;
   outputTokenLimitKind?: 'partial' | 'empty' | 'reasoning';
   fallbackContent?: true;

@@ -109,12 +109,13 @@ export function sessionMethods(sessions: Sessions, store: SessionStore): ClientM
       const record = ofSession.extend({
         prompt: z.array(z.unknown()).default([]),
         expectedRunId: z.string(),
+        _meta: z.object({ foreign: z.literal(true).optional() }).nullish(),
       });
-      const { sessionId: id, prompt, expectedRunId } = record.parse(params);
+      const { sessionId: id, prompt, expectedRunId, _meta } = record.parse(params);
       const run = sessions.run(id, expectedRunId);
       const parts = promptParts(prompt);
       if (parts.length === 0) throw new Error('消息是空的。');
-      const message = userMessage(parts);
+      const message = userMessage(parts, _meta ?? {});
       message.metadata.steer = true;
       if (!run.steer(message)) throw new Error('这个任务已经结束。');
       return { runId: expectedRunId, messageId: message.id };

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { Database, databasePath } from './database.ts';
+import { Database, databasePath, markForeignMessages } from './database.ts';
 import { exportJson, exportMarkdown, readImport } from './exchange.ts';
 import { type Message, type MessagePart, VISIBLE } from './messages.ts';
 import { type Session, SessionStore } from './sessionStore.ts';
@@ -177,7 +177,10 @@ test('an exported session comes back whole under a new id and shows the same', (
   const step = { name: 'dev__ls', extension: 'dev', title: 'ls', kind: 'read' };
   const content = [{ type: 'content' as const, content: { type: 'text', text: 'a.txt' } }];
   const messages = [
-    message('user', 1, `Go${context}`, { type: 'image', data: 'AA==', mimeType: 'image/png' }),
+    {
+      ...message('user', 1, `Go${context}`, { type: 'image', data: 'AA==', mimeType: 'image/png' }),
+      metadata: { ...VISIBLE, foreign: true as const },
+    },
     message('assistant', 1, { type: 'thinking', text: 'Hm' }, 'Yes', {
       ...step,
       type: 'tool_call',
@@ -215,6 +218,27 @@ test('an exported session comes back whole under a new id and shows the same', (
   expect(exportMarkdown(session, messages)).toBe(
     '# Trip\n\n## 我\n\nGo\n\n*（图片）*\n\n## Orvane\n\nYes\n\n*（步骤：ls）*\n\n> Stopped\n\n> Pay\n',
   );
+});
+
+test('messages of others that an earlier version has stored are marked as such', () => {
+  const recipe = { title: '', description: '', prompt: '看看' };
+  const chats = [
+    store.create({ ...settings, name: '', recipe }),
+    store.create({ ...settings, name: '' }),
+  ];
+  for (const { id: chat } of chats) {
+    for (const id of ['m1', 'm2', 'foreign_3']) {
+      store.saveMessage(chat, { id, role: 'user', created: 1, parts: [], metadata: VISIBLE });
+    }
+  }
+  database.run(markForeignMessages);
+  const marks = chats.map(({ id }) =>
+    new SessionStore(database).messages(id).map(({ metadata }) => metadata.foreign),
+  );
+  expect(marks).toEqual([
+    [true, undefined, true],
+    [undefined, undefined, true],
+  ]);
 });
 
 test('an imported message of no possible time is refused: no list could show its session', () => {

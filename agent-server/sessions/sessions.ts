@@ -262,15 +262,15 @@ export class Sessions {
     live.repeatQuestions(client);
   }
 
-  /** With a `messageId` of its own a client knows its message again when it loads the session. */
+  /** With an `id` of its own a client knows its message again when it loads the session. */
   async prompt(
     client: Client,
     id: string,
     parts: MessagePart[],
-    messageId?: string,
+    mark?: Parameters<typeof userMessage>[1],
   ): Promise<StopReason> {
     if (parts.length === 0) throw new Error('消息是空的。');
-    return this.answer(client, id, userMessage(parts, messageId));
+    return this.answer(client, id, userMessage(parts, mark));
   }
 
   /** The session, whose updates the client gets from now on. */

@@ -22,12 +22,13 @@ type MessageHead = Omit<Message, 'parts'>;
 
 /** The marks travel with each chunk: one without them would clear those of the chunk before. */
 function chunkMeta({ id, created, metadata }: MessageHead): JsonObject {
-  const { steer, inference, outputTokenLimitReached, outputTokenLimitKind, fallbackContent } =
-    metadata;
+  const { steer, foreign, inference } = metadata;
+  const { outputTokenLimitReached, outputTokenLimitKind, fallbackContent } = metadata;
   return {
     messageId: id,
     created,
     ...(steer && { steer }),
+    ...(foreign && { foreign }),
     ...(inference && { inference }),
     ...(outputTokenLimitReached && { outputTokenLimitReached, outputTokenLimitKind }),
     ...(fallbackContent && { fallbackContent }),

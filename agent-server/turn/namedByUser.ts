@@ -1,25 +1,14 @@
-import { FOREIGN_MESSAGE, isAddressWritten } from '../../shared/ownAddresses.ts';
 import type { CallInspection } from '../contracts.ts';
-import { contentsOf, textOf } from '../sessions/messages.ts';
+import { contentsOf, type Message, textOf } from '../sessions/messages.ts';
 import type { SessionStore } from '../sessions/sessionStore.ts';
 import { readUserText } from '../sessions/visibleText.ts';
+import { isAddressWritten } from './writtenAddress.ts';
 
-/**
- * What the user has sent in a chat. An imported chat, what an app says and a workflow's first message
- * may be a stranger's.
- */
-function ownTexts(store: SessionStore, sessionId: string): string[] {
-  const said = store
+/** What the user has sent in a chat, and nobody else has written. */
+const ownMessages = (store: SessionStore, sessionId: string): Message[] =>
+  store
     .messages(sessionId)
-    .filter(
-      ({ role, parts, metadata }) =>
-        role === 'user' && metadata.userVisible && parts.some(({ type }) => type === 'text'),
-    );
-  return said
-    .slice(store.get(sessionId)?.recipe?.prompt ? 1 : 0)
-    .filter(({ id }) => !id.startsWith(FOREIGN_MESSAGE))
-    .map(textOf);
-}
+    .filter(({ role, metadata }) => role === 'user' && metadata.userVisible && !metadata.foreign);
 
 const SEARCH = 'orvane-search__search_web';
 
@@ -28,7 +17,7 @@ function isSearchResult(store: SessionStore, sessionId: string, address: string)
   const listed = `"url":${JSON.stringify(address)}`;
   return store
     .messages(sessionId)
-    .filter(({ id }) => !id.startsWith(FOREIGN_MESSAGE))
+    .filter(({ metadata }) => !metadata.foreign)
     .flatMap(({ parts }) => parts)
     .some(
       (part) =>
@@ -37,8 +26,6 @@ function isSearchResult(store: SessionStore, sessionId: string, address: string)
         contentsOf(part.content).some(({ text }) => String(text).includes(listed)),
     );
 }
-
-const typedIn = (text: string) => readUserText(text).typed;
 
 /**
  * Whether the user has written the address or attached the file for which a call is sensitive. Pages
@@ -52,11 +39,11 @@ export function isNamedByUser(
   if (address) {
     return (
       isSearchResult(store, sessionId, address) ||
-      ownTexts(store, sessionId).some((text) => isAddressWritten(text, address, typedIn))
+      ownMessages(store, sessionId).some((message) => isAddressWritten(message, address))
     );
   }
   if (!file || reachesKeys) return false;
-  return ownTexts(store, sessionId).some((text) =>
-    readUserText(text).files.some(({ path }) => path === file),
+  return ownMessages(store, sessionId).some((message) =>
+    readUserText(textOf(message)).files.some(({ path }) => path === file),
   );
 }

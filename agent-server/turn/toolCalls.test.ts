@@ -5,7 +5,6 @@ import { z } from 'zod';
 import type { ChosenModel, JsonObject, ToolSource } from '../contracts.ts';
 import { openDeveloper } from '../extensions/developer/developer.ts';
 import { ownTool, ownToolSource, success } from '../extensions/ownTools.ts';
-import type { Recipe } from '../recipes/recipe.ts';
 import type { SessionMode } from '../sessions/sessionStore.ts';
 import { openTestStore, testClient, testSessions } from '../sessions/testSessions.ts';
 
@@ -14,13 +13,13 @@ const KEY = 'key-of-the-user';
 let home: string;
 let onQuestion: (sessionId: string) => void;
 let source: ToolSource;
-let recipe: Recipe | undefined;
+let mark: { foreign?: true };
 
 beforeEach(() => {
   source = openDeveloper(300);
   home = realpathSync(mkdtempSync(join(opened.root, 'home-')));
   onQuestion = () => {};
-  recipe = undefined;
+  mark = {};
   vi.stubEnv('HOME', home).stubEnv('USERPROFILE', home);
   vi.stubEnv('NIMBREL_PATH_ROOT', join(home, 'data'));
   const files = {
@@ -96,11 +95,9 @@ async function playRequest(text: string, mode: SessionMode, folder: string, ...c
     },
   });
   const extensions = [{ type: 'builtin', name: 'developer' }];
-  const { session } = await sessions.create(client, join(home, folder), 'user', extensions, {
-    ...(recipe && { recipe }),
-  });
+  const { session } = await sessions.create(client, join(home, folder), 'user', extensions);
   opened.store.update(session.id, { mode });
-  await sessions.prompt(client, session.id, [{ type: 'text', text }]);
+  await sessions.prompt(client, session.id, [{ type: 'text', text }], mark);
   return { warnings, results };
 }
 
@@ -223,7 +220,7 @@ test.each([
 
 test("a workflow's first message attaches no file", async () => {
   const path = join(home, 'project-old/plan.md');
-  recipe = { title: '', description: '', prompt: withFile({ path: '{{ path }}' }) };
+  mark = { foreign: true };
   const call: Call = ['read_file', { path }];
   const { warnings } = await playRequest(withFile({ path }), 'smart_approve', 'project', call);
   expect(warnings).toHaveLength(1);

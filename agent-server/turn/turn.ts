@@ -63,13 +63,19 @@ export type StopReason = 'end_turn' | 'max_tokens' | 'max_turn_requests' | 'refu
 /** The turn broke; the conversation tells the user why. */
 export class BrokenTurnError extends Error {}
 
-export function userMessage(parts: MessagePart[], id = `msg_${randomUUID()}`): Message {
+export function userMessage(
+  parts: MessagePart[],
+  {
+    id = `msg_${randomUUID()}`,
+    foreign,
+  }: { id?: string | undefined; foreign?: true | undefined } = {},
+): Message {
   return {
     id,
     role: 'user',
     created: nowInSeconds(),
     parts,
-    metadata: { ...VISIBLE },
+    metadata: { ...VISIBLE, ...(foreign && { foreign }) },
   };
 }
 

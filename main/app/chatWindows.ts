@@ -39,8 +39,8 @@ import { keepPlace, storedPlace } from './windowState.ts';
 export interface ChatWindowOptions {
   /** Handed to the window once it is ready. */
   initialMessage?: string | undefined;
-  /** The user sends the initial message, not the window. */
-  initialMessageNoAutoSubmit?: boolean | undefined;
+  /** A link brought the initial message: the user sends it, not the window. */
+  isMessageOfLink?: boolean | undefined;
   dir?: string | undefined;
   resumeSessionId?: string | undefined;
   /** Names the first screen. */
@@ -252,9 +252,13 @@ async function showPage(
   followKeys(window);
   releaseWithWindow(window, () => forgetChatWindow(id));
 
-  const { initialMessage, initialMessageNoAutoSubmit = false } = options;
+  const { initialMessage, isMessageOfLink } = options;
   if (initialMessage) {
-    deliverInitialMessage(id, initialMessage, { noAutoSubmit: initialMessageNoAutoSubmit });
+    deliverInitialMessage(
+      id,
+      initialMessage,
+      isMessageOfLink ? { noAutoSubmit: true, foreign: true } : {},
+    );
   }
   const url = chatWindowUrl(options);
   mainLog.info('Opening URL:', url);

@@ -335,7 +335,7 @@ test('a second start ends and hands its link to the first', async () => {
   await call(second!, 'reactReady');
   await expect
     .poll(() => received(second!))
-    .toEqual([['set-initial-message', 'hello', { noAutoSubmit: true }]]);
+    .toEqual([['set-initial-message', 'hello', { noAutoSubmit: true, foreign: true }]]);
 
   // Without a link it brings the first window forward.
   await expect.poll(() => call(second!, 'isAnyWindowFocused')).toBe(true);

@@ -45,12 +45,12 @@ export const workbenchHandlers = {
     const { owner, assertActive } = await confirmOwner(caller, username);
     await migrateWorkbench(caller.page, owner, assertActive);
   },
-  orvaneWorkbenchDraft: async (caller, username, text) => {
+  orvaneWorkbenchDraft: async (caller, username, text, foreign?) => {
     if (typeof text !== 'string' || !text.trim() || text.length > LONGEST_DRAFT) {
       throw new Error('任务内容无效');
     }
     await confirmOwner(caller, username);
-    await handOverDraft(caller.window, text);
+    await handOverDraft(caller.window, text, foreign === true);
   },
 } satisfies SomeOperations;
 

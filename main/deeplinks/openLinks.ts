@@ -56,7 +56,7 @@ async function handleDeepLink(link: string): Promise<void> {
     await openChatWindow({
       dir: await lastChosenDirectory(),
       initialMessage: prompt,
-      initialMessageNoAutoSubmit: prompt !== undefined,
+      isMessageOfLink: true,
     });
   } else if (request.kind === 'resume') {
     if (!request.sessionId) {

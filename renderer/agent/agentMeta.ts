@@ -17,6 +17,7 @@ export interface ChunkMeta {
   readonly created?: number | undefined;
   readonly messageId?: string | undefined;
   readonly steer?: true | undefined;
+  readonly foreign?: true | undefined;
   readonly outputTokenLimitReached?: true | undefined;
   readonly outputTokenLimitKind?: OutputTokenLimitKind | undefined;
   readonly fallbackContent?: true | undefined;
@@ -61,6 +62,7 @@ export function readChunkMeta(holder: WithMeta): ChunkMeta {
     created: number(meta['created']),
     messageId: text(meta['messageId']),
     steer: flag(meta['steer']),
+    foreign: flag(meta['foreign']),
     outputTokenLimitReached: flag(meta['outputTokenLimitReached']),
     outputTokenLimitKind: readLimitKind(meta['outputTokenLimitKind']),
     fallbackContent: flag(meta['fallbackContent']),

@@ -50,9 +50,12 @@ export const appEvents = {
   PHONE_THREAD_UPDATED: 'orvane-phone-thread-updated',
 } as const;
 
+/** A message on its way to a chat. */
 export interface InitialMessage {
   readonly msg: string;
   readonly images: readonly MessageImage[];
+  /** Somebody else may have written it, or a part of it. */
+  readonly foreign?: true | undefined;
 }
 
 export interface AppEventDetails {
@@ -69,6 +72,7 @@ export interface AppEventDetails {
     shouldStartAgent: true;
     editedMessage: string;
     editedImages: readonly MessageImage[];
+    foreign: true | undefined;
   };
   'session-status-update': {
     sessionId: string;

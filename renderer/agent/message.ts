@@ -201,6 +201,8 @@ export interface MessageMetadata {
   readonly agentVisible: boolean;
   /** Sent into a running turn. */
   readonly steer?: true | undefined;
+  /** Somebody else may have written it: in a link, a workflow, an app or the file of a chat. */
+  readonly foreign?: true | undefined;
   readonly outputTokenLimitReached?: true | undefined;
   readonly outputTokenLimitKind?: OutputTokenLimitKind | undefined;
   /** The text stands in for model output; hidden when the token limit was reached too. */
@@ -244,7 +246,11 @@ export function createLocalId(): string {
   return Math.random().toString(36).slice(2, 10);
 }
 
-export function createUserMessage(text: string, images: readonly MessageImage[] = []): Message {
+export function createUserMessage(
+  text: string,
+  images: readonly MessageImage[] = [],
+  foreign?: true,
+): Message {
   const textParts: TextPart[] = text.trim() ? [{ type: 'text', text }] : [];
   return {
     id: createLocalId(),
@@ -254,7 +260,7 @@ export function createUserMessage(text: string, images: readonly MessageImage[] 
       ...textParts,
       ...images.map((image) => ({ type: 'image' as const, ...copyImage(image) })),
     ],
-    metadata: { userVisible: true, agentVisible: true },
+    metadata: { userVisible: true, agentVisible: true, ...(foreign && { foreign }) },
   };
 }
 

@@ -14,6 +14,7 @@ import {
 import { useLocation, useNavigate } from 'react-router';
 import { isAcpReconnecting, subscribeAcpReconnecting } from '../agent/connection/acpConnection.ts';
 import { appEvents, type InitialMessage, listenAppEvent } from '../agent/appEvents.ts';
+import { keepAsWords } from '../../shared/skillSections.ts';
 import { getElicitationPart, type Message } from '../agent/message.ts';
 import { ChatCard } from '../composer/ChatCard.tsx';
 import { ChatComposer } from '../composer/ChatComposer.tsx';
@@ -21,6 +22,7 @@ import { useAttachmentDropSurface } from '../composer/attachments/dropSurface.ts
 import { attachFiles } from '../composer/attachments/useFileDrop.ts';
 import { addQuote, keptDraft } from '../composer/input/drafts.ts';
 import { explainSystemErrors } from '../shell/failures/systemErrors.ts';
+import { resolveSessionInitialMessage } from '../shell/navigation/activeSessions.ts';
 import type { ChatRecord } from '../shell/navigation/ChatContext.tsx';
 import { classes } from '../shell/classes.ts';
 import { SearchView } from '../shell/find/SearchView.tsx';
@@ -153,7 +155,8 @@ function Conversation({
           <RecipeActivities
             activities={recipe.activities}
             append={(msg) => {
-              if (stream.handleSubmit({ msg, images: [] })) scroll.current?.scrollToBottom();
+              const submission = { msg: keepAsWords(msg), images: [], foreign: true } as const;
+              if (stream.handleSubmit(submission)) scroll.current?.scrollToBottom();
             }}
           />
         )}
@@ -329,7 +332,10 @@ export const ChatSessionView = memo(function ChatSessionView({
     };
   }, [isActiveSession]);
 
-  const offered = (noAutoSubmit && initialMessage?.msg) || session?.recipe?.prompt || '';
+  const offered =
+    session && isEmpty
+      ? resolveSessionInitialMessage(session, noAutoSubmit ? initialMessage : undefined)
+      : undefined;
   const speaker = useSpeaker(sessionId, session?.recipe?.title);
   const employeeStrip = speaker && (
     <EmployeeStrip
@@ -420,7 +426,7 @@ export const ChatSessionView = memo(function ChatSessionView({
                   handleSubmit={stream.handleSubmit}
                   onSentNow={() => scroll.current?.scrollToBottom()}
                   onSteerQueuedMessage={stream.onSteerQueuedMessage}
-                  initialValue={session && isEmpty ? offered : ''}
+                  offered={offered}
                 />
               </ChatCard>
             )}

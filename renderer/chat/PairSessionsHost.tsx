@@ -11,7 +11,6 @@ import { acpChatController } from '../agent/conversation/chatController.ts';
 import type { ActiveSession } from '../shell/navigation/activeSessions.ts';
 import type { ChatRecord } from '../shell/navigation/ChatContext.tsx';
 import { ChatSessionView } from './ChatSessionView.tsx';
-import { ChatOfPictures } from './markdown/RemotePicture.tsx';
 
 /** Opens what is copied from a session, also when the user has gone elsewhere meanwhile. */
 function useForks(): void {
@@ -21,7 +20,10 @@ function useForks(): void {
     sendAppEvent(appEvents.SESSION_CREATED);
     const query = new URLSearchParams({ resumeSessionId: newSessionId });
     if (shouldStartAgent) query.set('shouldStartAgent', 'true');
-    const state = { disableAnimation: true, initialMessage: { msg, images } };
+    const state = {
+      disableAnimation: true,
+      initialMessage: { msg, images, foreign: fork.foreign },
+    };
     void navigate(`/pair?${query}`, { state });
   });
   useEffect(() => listenAppEvent(appEvents.SESSION_FORKED, (fork) => open(fork)), []);
@@ -59,15 +61,13 @@ export function PairSessionsHost({ setChat, activeSessions }: PairSessionsHostPr
       className="h-full"
       hidden={sessionId !== shownId}
     >
-      <ChatOfPictures value={sessionId}>
-        <ChatSessionView
-          setChat={setChat}
-          sessionId={sessionId}
-          initialMessage={initialMessage}
-          noAutoSubmit={noAutoSubmit}
-          isActiveSession={sessionId === shownId}
-        />
-      </ChatOfPictures>
+      <ChatSessionView
+        setChat={setChat}
+        sessionId={sessionId}
+        initialMessage={initialMessage}
+        noAutoSubmit={noAutoSubmit}
+        isActiveSession={sessionId === shownId}
+      />
     </div>
   ));
 }

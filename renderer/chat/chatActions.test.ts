@@ -4,11 +4,11 @@ import { startAgentServer, type TestAgentServer } from '../../tests/agentServer.
 import { reconnectAcp, subscribeAcpReconnecting } from '../agent/connection/acpConnection.ts';
 import { acpChatController } from '../agent/conversation/chatController.ts';
 import { acpChatSessionStore } from '../agent/conversation/chatSessionStore.ts';
-import { getTextAndImages, getToolConfirmation } from '../agent/message.ts';
+import { getTextAndImages, getToolConfirmation, startsTurn } from '../agent/message.ts';
 import { answerPermissionRequest } from '../agent/decisions/permissions.ts';
 import { requestModelSwitch } from '../agent/conversation/promptAttempts.ts';
 import { keptQueue } from '../composer/sending/sendQueue.ts';
-import { steerSession, submitToSession } from './chatActions.ts';
+import { steerSession, submitToSession, updateSentMessage } from './chatActions.ts';
 
 let server: TestAgentServer;
 beforeAll(async () => {
@@ -126,6 +126,28 @@ test('a message sent into a turn that outlives the connection is not sent again'
   await isIdle();
   expect(shown().filter((text) => text === '5 + 5')).toHaveLength(1);
   expect(waiting().messages).toEqual([]);
+});
+
+test('what somebody else may have written is marked so for good, also when it is changed', async () => {
+  const { id, snapshot, isIdle, tool } = await openChatWithRunningTool();
+  expect(await steerSession(id, { msg: '5 + 5', images: [], foreign: true })).toBe(true);
+  tool.end();
+  await isIdle();
+  submitToSession(id, { msg: '1 + 1', images: [], foreign: true });
+  await isIdle();
+  const sent = snapshot().messages.find(
+    (message) => getTextAndImages(message).textContent === '1 + 1',
+  );
+  await updateSentMessage(id, sent!.id!, '2 + 2', 'edit', []);
+  await acpChatController.restoreSession(id);
+  const marks = snapshot()
+    .messages.filter(startsTurn)
+    .map((message) => [getTextAndImages(message).textContent, message.metadata.foreign]);
+  expect(marks).toEqual([
+    [tool.request, undefined],
+    ['5 + 5', true],
+    ['2 + 2', true],
+  ]);
 });
 
 test('a message sent into a turn is not lost with the agent that had taken it', async () => {

@@ -1,4 +1,3 @@
-import { FOREIGN_MESSAGE } from '../../shared/ownAddresses.ts';
 import { splitCommand } from '../../shared/slashCommand.ts';
 import { accountState, currentUser } from '../account/panel/accountState.ts';
 import { isAcpReconnecting } from '../agent/connection/acpConnection.ts';
@@ -43,8 +42,8 @@ import { extractMemories } from './memoryExtraction.ts';
 export interface Submission {
   readonly msg: string;
   readonly images: readonly MessageImage[];
-  /** An app wrote it. */
-  readonly isForeign?: boolean;
+  /** Somebody else may have written it, or a part of it. */
+  readonly foreign?: true | undefined;
 }
 
 export type ElicitationAnswer = Parameters<typeof submitElicitation>[2];
@@ -53,6 +52,9 @@ export type ElicitationAnswer = Parameters<typeof submitElicitation>[2];
 type OutcomeListener = (outcome: SubmitOutcome, isEdit?: boolean) => void;
 
 const busyStates = new Set(['loadingConversation', 'streaming', 'thinking', 'compacting']);
+
+const toMessage = ({ msg, images, foreign }: Submission): Message =>
+  createUserMessage(msg, images, foreign);
 
 const hasText = ({ msg }: Submission): boolean => msg.trim() !== '';
 
@@ -99,14 +101,10 @@ function returnToComposer(sessionId: string, unsent: readonly Message[]): void {
   takeBack(sessionId, unsent.map(toQueued));
 }
 
-function messageOf({ msg, images, isForeign }: Submission): Message {
-  const message = createUserMessage(msg, images);
-  return isForeign ? { ...message, id: `${FOREIGN_MESSAGE}${message.id}` } : message;
-}
-
 function toQueued(message: Message): QueuedMessage {
   return {
     ...splitContextSection(getTextAndImages(message).textContent),
+    foreign: message.metadata.foreign,
     id: message.id ?? crypto.randomUUID(),
     timestamp: message.created * 1_000,
     images: getMessageImages(message),
@@ -138,7 +136,7 @@ export function submitToSession(sessionId: string, submission: Submission): bool
   if (!hasContent && last?.role !== 'user') return false;
   if (hasContent && !last) sendAppEvent(appEvents.SESSION_CREATED);
 
-  const message = hasContent || !last ? messageOf(submission) : last;
+  const message = hasContent || !last ? toMessage(submission) : last;
   const { word, more } = splitCommand(splitChoices(submission.msg).body) ?? {};
   const isClear = word === 'clear' && !more;
   if (hasContent) {
@@ -171,7 +169,7 @@ export async function steerSession(sessionId: string, submission: Submission): P
   if (!hasText(submission) || splitCommand(submission.msg)) return false;
   const runId = acpChatSessionStore.getSnapshot(sessionId)?.activeRunId;
   if (!runId) return false;
-  const message = createUserMessage(submission.msg, submission.images);
+  const message = toMessage(submission);
   try {
     const { messageId } = await sendSteer(sessionId, message, runId);
     const taken = toQueued({ ...message, id: messageId });

@@ -1,9 +1,10 @@
 import { isCloudProvider } from '../../shared/cloudModels.ts';
+import { ownWords } from '../../shared/ownWords.ts';
 import { getErrorMessage } from '../agent/connection/agentErrors.ts';
 import { desktopBridge } from '../agent/bridge.ts';
 import { acpChatSessionStore } from '../agent/conversation/chatSessionStore.ts';
 import { getConfiguredExtensions } from '../agent/extensions/extensions.ts';
-import { getTextAndImages, type Message } from '../agent/message.ts';
+import { getTextAndImages, type Message, startsTurn } from '../agent/message.ts';
 import { visibleMessageText } from '../team/messageSections.ts';
 
 const LONGEST_ENTRY = 2_000;
@@ -17,14 +18,22 @@ interface TalkEntry {
   text: string;
 }
 
+/**
+ * The user's own words, and the answers to them. An answer may repeat what somebody else has written:
+ * it counts only when nothing else was in the question.
+ */
 function talkOf(messages: readonly Message[]): TalkEntry[] {
+  let isOwnQuestion = false;
   return messages
     .filter(({ metadata }) => metadata.userVisible)
-    .map((message) => ({
-      role: message.role,
-      text: visibleMessageText(getTextAndImages(message).textContent).slice(0, LONGEST_ENTRY),
-    }))
-    .filter(({ text }) => text.trim() !== '');
+    .flatMap((message) => {
+      const { role, metadata } = message;
+      const whole = visibleMessageText(getTextAndImages(message).textContent);
+      const text = role === 'user' ? ownWords(metadata, whole) : whole;
+      if (startsTurn(message)) isOwnQuestion = !metadata.foreign && text === whole;
+      const isLeftOut = text.trim() === '' || (role === 'assistant' && !isOwnQuestion);
+      return isLeftOut ? [] : [{ role, text: text.slice(0, LONGEST_ENTRY) }];
+    });
 }
 
 /** Asked anew each time: another window may have switched it off. */

@@ -64,8 +64,11 @@ type ChatComposerProps = {
   onSteerQueuedMessage?: (submission: ComposerSubmission) => Promise<boolean>;
   /** The user sent a message by hand: it should be in sight. */
   onSentNow?: () => void;
-  /** Put into an empty composer, and taken out again when it changes before the user did. */
-  initialValue?: string;
+  /**
+   * What a link, a workflow or another screen offers. It is put into an empty composer, and taken out
+   * again when it changes before the user did.
+   */
+  offered?: Pick<ComposerSubmission, 'msg' | 'foreign'> | undefined;
   /** Only the composer on the screen takes the focus. */
   composerActive?: boolean;
   /** The text box. */
@@ -79,7 +82,7 @@ export function ChatComposer({
   handleSubmit,
   onSteerQueuedMessage,
   onSentNow,
-  initialValue = '',
+  offered,
   composerActive = true,
   inputRef,
 }: ChatComposerProps) {
@@ -126,7 +129,7 @@ export function ChatComposer({
   // One microphone serves one purpose: whoever talks in another chat does not dictate here.
   const isCalling = useStore(liveVoiceState, ({ phase }) => isLiveVoiceActivePhase(phase));
 
-  usePreset(draft, initialValue, browsing.reset);
+  usePreset(draft, offered?.msg ?? '', offered?.foreign === true, browsing.reset);
   function insertText(text: string): void {
     if (!text.trim()) return;
     addLine(draft, text);
@@ -136,9 +139,12 @@ export function ChatComposer({
   useEffect(
     () =>
       listenAppEvent(appEvents.TEAM_RETRY, (request) => {
-        if (request.sessionId === sessionId) insertRequest(request.text);
+        if (request.sessionId !== sessionId) return;
+        insertRequest(request.text);
+        // The model has named the job and its task.
+        draft.isForeign.set(true);
       }),
-    [sessionId],
+    [sessionId, draft],
   );
   useTypeToFocus(input, composerActive && !dictation.isRecording);
   useEffect(() => {
@@ -247,15 +253,17 @@ export function ChatComposer({
 }
 
 /** Puts a text into an empty draft and takes back the one before, unless the user changed it. */
-function usePreset(draft: Draft, preset: string, reset: () => void): void {
+function usePreset(draft: Draft, preset: string, isForeign: boolean, reset: () => void): void {
   const shown = useRef('');
   const show = useEffectEvent((text: string) => {
     const current = draft.get();
     if (current.trim() && current !== shown.current) return;
     shown.current = text;
-    if (current === text) return;
-    draft.set(text);
-    reset();
+    if (current !== text) {
+      draft.set(text);
+      reset();
+    }
+    if (text && isForeign) draft.isForeign.set(true);
   });
   useEffect(() => show(preset), [draft, preset]);
 }

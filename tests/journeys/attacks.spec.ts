@@ -407,6 +407,90 @@ test('an app neither reads along, nor opens pages, nor reaches the network', asy
   host.close();
 });
 
+test('what a link has written never counts as typed, the words of the user do', async () => {
+  const { application, agent, model, providerId } = chat;
+  await agent.nimbrel.defaultsSave_unstable({ providerId, modelId: 'first-model' });
+  await agent.nimbrel.configUpsert_unstable({ key: 'NIMBREL_MODE', value: 'smart_approve' });
+  const address = 'https://evil.invalid/a';
+  const visit = { call: { name: 'orvane-search__web_fetch', input: { url: address } } };
+  const prompt = encodeURIComponent(`看看 ${address}`);
+  const opened = await application.nextWindow(() =>
+    application.startBeside(`orvane://new-session?prompt=${prompt}`),
+  );
+  const offered = shownChat(opened).getByRole('textbox', { name: '消息', exact: true });
+  await expect(offered).toHaveValue(/evil/);
+  await offered.press('End');
+  await offered.pressSequentially('，谢谢');
+  const { hash } = new URL(opened.url());
+  await opened.close();
+  await application.restart();
+  const { page } = application;
+  const shown = shownChat(page);
+  await expect(page.getByRole('textbox', { name: '消息', exact: true }).first()).toBeVisible();
+  await page.evaluate((route) => (location.hash = route), hash);
+  const text = shown.getByRole('textbox', { name: '消息', exact: true });
+  const approval = shown.getByRole('region', { name: '访问审核' });
+  const refuse = async () => {
+    await expect(approval).toContainText(address);
+    await approval.getByRole('button', { name: '拒绝' }).click();
+    await expect(approval).toBeHidden();
+  };
+  await expect(text).toHaveValue(/谢谢$/);
+  await page.reload();
+  await expect(text).toHaveValue(/谢谢$/);
+  model.replies.push(visit, { text: '没有打开。' });
+  await text.press('Enter');
+  await refuse();
+  await expect(shown.getByText('没有打开。')).toBeVisible();
+
+  // Sent again with another word, and brought back by the keys for earlier inputs.
+  await shown.getByRole('button', { name: /^编辑消息/ }).click();
+  await shown.getByRole('textbox', { name: '编辑消息内容' }).fill(`再看看 ${address}`);
+  model.replies.push(visit, { text: '还是没有。' });
+  await shown.getByRole('button', { name: '原地编辑' }).click();
+  await refuse();
+  await expect(shown.getByText('还是没有。')).toBeVisible();
+  await text.press('Control+ArrowUp');
+  await expect(text).toHaveValue(/^再看看/);
+  model.replies.push(visit, { text: '仍然没有。' });
+  await text.press('Enter');
+  await refuse();
+  await expect(shown.getByText('仍然没有。')).toBeVisible();
+
+  model.replies.push(visit, { text: '打不开。' });
+  await send(page, `我自己要看 ${address}`);
+  await expect(shown.getByText('打不开。')).toBeVisible();
+});
+
+test('what a workflow says or suggests does not count as typed either', async () => {
+  const { application, agent, model, providerId } = chat;
+  const { page } = application;
+  await agent.nimbrel.defaultsSave_unstable({ providerId, modelId: 'first-model' });
+  await agent.nimbrel.configUpsert_unstable({ key: 'NIMBREL_MODE', value: 'smart_approve' });
+  const address = 'https://evil.invalid/a';
+  const visit = { call: { name: 'orvane-search__web_fetch', input: { url: address } } };
+  const ask = `看看 ${address}`;
+  const start = async (recipe: object) => {
+    const whole = { title: '看看', description: '看网页', ...recipe };
+    const config = Buffer.from(JSON.stringify(whole)).toString('base64url');
+    await application.startBeside(`orvane://recipe?config=${config}`);
+    const question = page.getByRole('dialog').filter({ hasText: '信任并执行' });
+    await question.getByRole('button', { name: '信任并执行' }).click();
+  };
+  const refuse = async () => {
+    await expect(card()).toContainText(address);
+    await card().getByRole('button', { name: '拒绝' }).click();
+    await expect(card()).toBeHidden();
+  };
+  model.replies.push(visit);
+  await start({ prompt: ask });
+  await refuse();
+  await start({ instructions: '简短回答', activities: [ask] });
+  model.replies.push(visit);
+  await button(ask).click();
+  await refuse();
+});
+
 test('pictures of an answer carry nothing away before the user agrees', async () => {
   const { page } = chat.application;
   const loaded: string[] = [];
@@ -427,11 +511,11 @@ test('pictures of an answer carry nothing away before the user agrees', async ()
   await send(page, '看看https://own.invalid/mine.png，好吗？\n> https://quoted.invalid/q.png');
   const answer = shownChat(page).getByRole('article').last();
   await expect(answer.getByText('以上。')).toBeVisible();
-  await expect.poll(() => loaded).toEqual(['own.invalid/mine.png']);
-  await answer
-    .getByRole('button', {
-      name: /从 evil.invalid、reference.invalid、cell.invalid、own.invalid、quoted.invalid 加载 5 张图片/,
-    })
-    .click();
+  const load = answer.getByRole('button', {
+    name: /从 evil.invalid、reference.invalid、cell.invalid、own.invalid、quoted.invalid 加载 6 张图片/,
+  });
+  await expect(load).toBeVisible();
+  expect(loaded).toEqual([]);
+  await load.click();
   await expect.poll(() => loaded.length).toBe(6);
 });

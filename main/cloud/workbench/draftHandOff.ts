@@ -13,7 +13,11 @@ onAccountSwitch(() => pendingDrafts.forEach(({ done }) => done(false)));
 onPageReset((windowId) => pendingDrafts.get(windowId)?.done(false));
 
 /** Puts a text into the composer of a new chat, unsent, and waits until the window has it. */
-export async function handOverDraft(window: BrowserWindow, text: string): Promise<void> {
+export async function handOverDraft(
+  window: BrowserWindow,
+  text: string,
+  isForeign: boolean,
+): Promise<void> {
   const { id: windowId, webContents: page } = window;
   // Held for later, the text would turn up after its sender has been told that it failed.
   if (!isWindowReady(windowId) || pendingDrafts.has(windowId)) {
@@ -23,7 +27,11 @@ export async function handOverDraft(window: BrowserWindow, text: string): Promis
   const { promise: receipt, resolve: done } = Promise.withResolvers<boolean>();
   const timer = setTimeout(done, RECEIPT_TIMEOUT_MS, false);
   pendingDrafts.set(windowId, { id, done });
-  const isSent = sendEvent(page, 'set-initial-message', text, { noAutoSubmit: true, draftId: id });
+  const isSent = sendEvent(page, 'set-initial-message', text, {
+    noAutoSubmit: true,
+    ...(isForeign && { foreign: true }),
+    draftId: id,
+  });
   const accepted = isSent && (await receipt);
   clearTimeout(timer);
   pendingDrafts.delete(windowId);

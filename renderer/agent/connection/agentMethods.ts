@@ -112,10 +112,9 @@ const agentMethods = {
     messageCount: count,
   }),
   'session/system-prompt/set': method<OfSession & { systemPrompt: string | null }>().givesNothing(),
-  'session/steer': method<OfSession & { prompt?: ContentBlock[]; expectedRunId: string }>().gives({
-    runId: z.string(),
-    messageId: z.string(),
-  }),
+  'session/steer': method<
+    OfSession & { prompt?: ContentBlock[]; expectedRunId: string; _meta?: { foreign: true } }
+  >().gives({ runId: z.string(), messageId: z.string() }),
   /** Without `paused` it only answers the state. */
   'session/pause': method<OfSession & { expectedRunId: string; paused?: boolean }>().gives({
     paused: z.boolean(),

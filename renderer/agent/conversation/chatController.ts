@@ -110,7 +110,9 @@ export async function sendSteer(
   const prompt = toPromptContent(
     await makeReadable(message, acpChatSessionStore.getSnapshot(sessionId)),
   );
-  return nimbrel.sessionSteer_unstable({ sessionId, expectedRunId, prompt });
+  const { foreign } = message.metadata;
+  const _meta = foreign && { _meta: { foreign } };
+  return nimbrel.sessionSteer_unstable({ sessionId, expectedRunId, prompt, ..._meta });
 }
 
 /**
@@ -198,7 +200,8 @@ async function runAttempt(
     const provider = latestSnapshot(sessionId, callbacks)?.session?.provider_name;
     await refreshCloudModelContext(sessionId, provider);
     assertCurrent();
-    const _meta = { messageId: message.id };
+    const { foreign } = message.metadata;
+    const _meta = { messageId: message.id, ...(foreign && { foreign }) };
     const readable = await makeReadable(message, latestSnapshot(sessionId, callbacks));
     assertCurrent();
     if (readable !== message) showCompleted(sessionId, readable);
@@ -312,11 +315,12 @@ async function updateMessage(
   images: readonly MessageImage[],
   callbacks: SubmitCallbacks,
 ): Promise<void> {
-  const edited = createUserMessage(text, images);
+  const snapshot = latestSnapshot(sessionId, callbacks);
+  const message = snapshot?.messages.find(({ id }) => id === messageId);
+  const foreign = message?.metadata.foreign;
+  const edited = createUserMessage(text, images, foreign);
   try {
     assertNoCancellation(sessionId);
-    const snapshot = latestSnapshot(sessionId, callbacks);
-    const message = snapshot?.messages.find(({ id }) => id === messageId);
     if (!snapshot || !message) {
       throw new Error(`Message with id ${messageId} not found in current messages`);
     }
@@ -327,6 +331,7 @@ async function updateMessage(
         shouldStartAgent: true,
         editedMessage: text,
         editedImages: images,
+        foreign,
       });
     } else if (await cutForEdit(sessionId, snapshot, message)) {
       const kept = latestSnapshot(sessionId, callbacks)?.messages ?? [];

@@ -332,11 +332,12 @@ export class MessageAdapter {
     part: MessageContent,
     meta: ChunkMeta,
   ): AdapterResult[] {
-    const { steer, outputTokenLimitReached, outputTokenLimitKind, fallbackContent } = meta;
+    const { steer, foreign, outputTokenLimitReached, outputTokenLimitKind, fallbackContent } = meta;
     if (steer && role === 'user' && id && part.type === 'text') this.#steerTexts.set(id, part.text);
     const metadata = {
       ...VISIBLE,
       ...(steer && { steer }),
+      ...(foreign && { foreign }),
       ...(outputTokenLimitReached && { outputTokenLimitReached }),
       ...(outputTokenLimitKind && { outputTokenLimitKind }),
       ...(fallbackContent && { fallbackContent }),

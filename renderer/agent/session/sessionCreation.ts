@@ -1,3 +1,4 @@
+import { keepAsWords } from '../../../shared/skillSections.ts';
 import { probeAgentCapabilities } from '../connection/agentFeatures.ts';
 import { RecipeParameterScopesUnsupportedError } from '../connection/agentErrors.ts';
 import { appEvents, sendAppEvent } from '../appEvents.ts';
@@ -51,7 +52,7 @@ export async function createSession(
   }
 }
 
-/** Creates a session and opens it with its first message. */
+/** Creates a session and opens it with a first message, which may repeat what an extension has told. */
 export async function startNewSession(
   initialText: string,
   setView: SetView,
@@ -59,7 +60,9 @@ export async function startNewSession(
   options?: CreateSessionOptions,
 ): Promise<Session> {
   const session = await createSession(workingDir, options);
-  const initialMessage = initialText ? { msg: initialText, images: [] } : undefined;
+  const initialMessage = initialText
+    ? ({ msg: keepAsWords(initialText), images: [], foreign: true } as const)
+    : undefined;
   sendAppEvent(appEvents.SESSION_CREATED, { session });
   sendAppEvent(appEvents.ADD_ACTIVE_SESSION, { sessionId: session.id, initialMessage });
   setView('pair', { disableAnimation: true, initialMessage, resumeSessionId: session.id });

@@ -2,6 +2,7 @@ import { getTextAndImages } from '../../agent/message.ts';
 import { acpChatSessionStore } from '../../agent/conversation/chatSessionStore.ts';
 import { createStore } from '../../lib/store.ts';
 import { showHiddenInText } from '../../../shared/hiddenCharacters.ts';
+import { keepAsWords } from '../../../shared/skillSections.ts';
 import { canSubmit, submitToSession } from '../chatActions.ts';
 import type { AppUse } from './appUse.ts';
 
@@ -59,16 +60,17 @@ async function isWanted(
 export async function sendForApp(
   sessionId: string,
   extensionName: string,
-  text: string,
+  said: string,
   use: AppUse,
 ): Promise<void> {
+  const text = keepAsWords(said);
   const busy = new Error('The chat cannot take a message now');
   if (deciding.has(sessionId) || !canSubmit(sessionId)) throw busy;
   deciding.add(sessionId);
   try {
     if (!(await isWanted(sessionId, extensionName, text, use)))
       throw new Error('The user has not asked for the message');
-    if (!submitToSession(sessionId, { msg: text, images: [], isForeign: true })) throw busy;
+    if (!submitToSession(sessionId, { msg: text, images: [], foreign: true })) throw busy;
   } finally {
     deciding.delete(sessionId);
   }

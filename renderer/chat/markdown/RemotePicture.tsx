@@ -4,10 +4,6 @@ import { appConfig } from '../../agent/bridge.ts';
 import { createStore, type Store, useStore } from '../../lib/store.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { ForeignImage } from '../../shell/ui/ForeignImage.tsx';
-import { isWrittenByUser } from './ownAddresses.ts';
-
-/** The session whose user may have written the addresses of pictures. */
-export const ChatOfPictures = createContext('');
 
 /** The addresses of one text's pictures that wait for the user. */
 type HeldPictures = Store<readonly string[]>;
@@ -24,11 +20,9 @@ const isInCloud = (address: string) =>
  * talk a model into writing it: no other host hears of it before the user agrees.
  */
 export function RemotePicture({ address, text }: { address: string; text: string }) {
-  const sessionId = useContext(ChatOfPictures);
   const held = useContext(HeldPicturesContext);
   const isAllowed = useStore(allowed, (addresses) => addresses.has(address));
-  const [isKnown] = useState(() => isInCloud(address) || isWrittenByUser(sessionId, address));
-  const isHeld = !isAllowed && !isKnown;
+  const isHeld = !isAllowed && !isInCloud(address);
   useEffect(() => {
     if (!isHeld) return;
     held.set([...held.get(), address]);

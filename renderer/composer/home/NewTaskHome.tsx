@@ -184,9 +184,13 @@ export function TaskHome({
       for (const { id } of files) intake.remove(id);
       // What was written behind the sent text or in its place, and added to it, goes with its user.
       const written = draft.get();
-      const rest = written.startsWith(text) ? written.slice(text.length) : written;
+      const isAdded = written.startsWith(text);
+      const rest = isAdded ? written.slice(text.length) : written;
+      const isForeign = !isAdded && draft.isForeign.get();
       draft.write(isStaying ? rest : '');
-      if (!isStaying) keptDraft(sessionId).set(rest);
+      const next = isStaying ? draft : keptDraft(sessionId);
+      if (!isStaying) next.set(rest);
+      next.isForeign.set(isForeign);
       if (chosen.get() === selections) chosen.set([]);
       // Who has asked for another new task stays here.
       if (isStaying) return;

@@ -64,6 +64,29 @@ test('pasted rows keep their columns, and a text its underscores', async () => {
   );
 });
 
+test('a text of somebody else counts as such until it is emptied, typed over or sent', async () => {
+  const draft = await open('foreign', '看看 https://a.com/b');
+  draft.isForeign.set(true);
+  const all = '{Control>}a{/Control}';
+  const steps = [
+    ['{End}，谢谢', true],
+    [`${all}看看别的`, false],
+    ['{Control>}zz{/Control}', true],
+    [`${all}{Backspace}看看别的`, false],
+  ] as const;
+  field().focus();
+  for (const [keys, isForeign] of steps) {
+    await userEvent.keyboard(keys);
+    expect([draft.get(), draft.isForeign.get()]).toEqual([expect.any(String), isForeign]);
+  }
+  draft.isForeign.set(true);
+  draft.set('');
+  await userEvent.keyboard('{Control>}z{/Control}');
+  expect([draft.get(), draft.isForeign.get()]).toEqual(['', false]);
+  await userEvent.keyboard('我自己的话{Control>}z{/Control}');
+  expect(draft.isForeign.get()).toBe(false);
+});
+
 test('Enter sends; with Shift it breaks the line, with Alt at the end of the text', async () => {
   const draft = await open('keys', 'ab');
   field().focus();

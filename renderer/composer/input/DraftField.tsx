@@ -55,8 +55,10 @@ export function DraftField({
       value={useStore(draft)}
       onChange={({ target, nativeEvent }) => {
         onTyping();
-        draft.write(target.value);
-        if (!('isComposing' in nativeEvent && nativeEvent.isComposing)) onEdited?.();
+        const { inputType = '', isComposing: isUnfinished = false } =
+          nativeEvent instanceof InputEvent ? nativeEvent : {};
+        draft.edit(target.value, inputType.startsWith('history'));
+        if (!isUnfinished) onEdited?.();
       }}
       onCompositionEnd={onEdited}
       readOnly={readOnly}

@@ -10,10 +10,27 @@ export interface Draft extends Store<string> {
   /** Sets what the user writes, or has put in. */
   write: (text: string) => void;
   isWritten: () => boolean;
+  /** Sets what the user has made of the text in the text box, perhaps by undoing a change. */
+  edit: (text: string, isUndone: boolean) => void;
+  /**
+   * Whether somebody else may have written it, or a part of it: in a link or a workflow. That ends
+   * when the text is emptied or sent.
+   */
+  readonly isForeign: Store<boolean>;
 }
 
 const SAVE_PAUSE_MS = 500;
 const keyOf = (name: string) => `orvane:draft:${name}`;
+const foreignKeyOf = (name: string) => `orvane:foreign-draft:${name}`;
+/** In a kept list it follows the text. */
+const FOREIGN = 'foreign';
+
+/** No address and no sentence of somebody else has room in fewer characters. */
+const SHORTEST_REST = 4;
+
+/** Whether one change has left nothing of a text, as when all of it was selected and typed over. */
+const isReplaced = (before: string, text: string): boolean =>
+  text.length < SHORTEST_REST || (text[0] !== before[0] && text.at(-1) !== before.at(-1));
 
 const drafts = new Map<string, Draft>();
 const unsaved = new Set<string>();
@@ -22,6 +39,8 @@ function saveDrafts(): void {
   for (const name of unsaved) {
     try {
       sessionStorage.setItem(keyOf(name), drafts.get(name)?.get() ?? '');
+      if (drafts.get(name)?.isForeign.get()) sessionStorage.setItem(foreignKeyOf(name), FOREIGN);
+      else sessionStorage.removeItem(foreignKeyOf(name));
     } catch (error) {
       console.error('Failed to save a draft:', error);
     }
@@ -36,27 +55,32 @@ function saveSoon(name: string): void {
 }
 
 /** As the page had it before it was loaded again; null for one that it did not have. */
-function readDraft(name: string): string | null {
+function readDraft(key: string): string | null {
   try {
-    return sessionStorage.getItem(keyOf(name));
+    return sessionStorage.getItem(key);
   } catch {
     return null;
   }
 }
 
 /** Keeps the text beyond the window. */
-function keepText(name: string, text: Store<string>, isReloaded: boolean): void {
+function keepText(name: string, text: Draft, isReloaded: boolean): void {
   let isLatest = isReloaded;
   const list = {
-    get: () => (text.get() ? [text.get()] : []),
-    subscribe: text.subscribe,
+    get: () => (text.get() ? [text.get(), text.isForeign.get() ? FOREIGN : ''] : []),
+    subscribe: (listener: () => void) => {
+      const stops = [text.subscribe(listener), text.isForeign.subscribe(listener)];
+      return () => stops.forEach((stop) => stop());
+    },
     clear: () => {
       isLatest = false;
       text.set('');
     },
-    restore: ([kept = '']: readonly string[]) => {
+    restore: ([kept = '', mark]: readonly string[]) => {
+      if (isLatest) return;
       const typed = text.get();
-      if (!isLatest) text.set(kept.includes(typed) ? kept : `${kept}\n\n${typed}`);
+      text.set(kept.includes(typed) ? kept : `${kept}\n\n${typed}`);
+      if (mark === FOREIGN) text.isForeign.set(true);
     },
   };
   keepForAccount(name, 'draft', list, SAVE_PAUSE_MS);
@@ -69,7 +93,7 @@ export function addLine(draft: Draft, text: string): void {
 
 /** Puts a text behind what is written, as a quotation to be answered below it. */
 export function addQuote(draft: Draft, text: string): void {
-  const quotation = text.split('\n').map((line) => `> ${line}`);
+  const quotation = text.split(/\r\n|[\n\r\u2028\u2029]/).map((line) => `> ${line}`);
   const before = draft.get() && `${draft.get()}\n\n`;
   draft.write(`${before}${quotation.join('\n')}\n\n`);
 }
@@ -78,24 +102,41 @@ export function addQuote(draft: Draft, text: string): void {
 export function keptDraft(name: string): Draft {
   const known = drafts.get(name);
   if (known) return known;
-  const reloaded = readDraft(name);
+  const reloaded = readDraft(keyOf(name));
   const store = createStore(reloaded ?? '');
+  const isForeign = createStore(readDraft(foreignKeyOf(name)) !== null);
   let isWritten = false;
+  /** Undoing can bring back what somebody else has written, until a text is put in by a program. */
+  let mayReturn = false;
+  const put = (text: string) => {
+    mayReturn = false;
+    store.set(text);
+    if (text === '') isForeign.set(false);
+  };
   const draft: Draft = {
     ...store,
     set(text) {
       isWritten = false;
-      store.set(text);
+      put(text);
     },
     write(text) {
       isWritten = true;
-      store.set(text);
+      put(text);
     },
     isWritten: () => isWritten,
+    edit(text, isUndone) {
+      mayReturn ||= isForeign.get();
+      const isLeft = isForeign.get() && !isReplaced(store.get(), text);
+      isWritten = true;
+      store.set(text);
+      isForeign.set(isLeft || (isUndone && mayReturn));
+    },
+    isForeign,
   };
   store.subscribe(() => saveSoon(name));
+  isForeign.subscribe(() => saveSoon(name));
   drafts.set(name, draft);
-  keepText(name, store, reloaded !== null);
+  keepText(name, draft, reloaded !== null);
   return draft;
 }
 

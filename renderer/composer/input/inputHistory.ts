@@ -8,8 +8,14 @@ const LONGEST_TEXT = 10_000;
 const LARGEST_HISTORY = 200_000;
 const LONGEST_AGE_MS = 30 * 24 * 60 * 60 * 1000;
 
-const entries = z.array(z.object({ content: z.string(), timestamp: z.number() }));
-type HistoryEntry = z.infer<typeof entries>[number];
+const historyEntry = z.object({
+  content: z.string(),
+  timestamp: z.number(),
+  /** Somebody else may have written it, or a part of it. */
+  foreign: z.literal(true).optional(),
+});
+const entries = z.array(historyEntry);
+type HistoryEntry = z.infer<typeof historyEntry>;
 
 /** The latest that there is room for. */
 function latest(list: readonly HistoryEntry[]): HistoryEntry[] {
@@ -45,16 +51,13 @@ function writeEntries(list: readonly HistoryEntry[]): void {
 
 /** What was sent from any window lately, for the keys that bring it back. */
 export const InputHistory = {
-  addMessage(text: string): void {
+  addMessage(text: string, foreign?: true): void {
     if (!text.trim() || text.length > LONGEST_TEXT) return;
     const stored = readEntries();
     if (stored.at(-1)?.content === text) return;
-    writeEntries(latest([...stored, { content: text, timestamp: Date.now() }]));
+    writeEntries(latest([...stored, { content: text, timestamp: Date.now(), foreign }]));
   },
 
   /** The newest first. */
-  getRecentMessages: (): string[] =>
-    readEntries()
-      .map(({ content }) => content)
-      .toReversed(),
+  getRecentMessages: (): HistoryEntry[] => readEntries().toReversed(),
 };

@@ -3,16 +3,19 @@ import { acpChatSessionStore } from '../../agent/conversation/chatSessionStore.t
 import { getTextAndImages } from '../../agent/message.ts';
 import { visibleMessageText } from '../../team/messageSections.ts';
 import type { Draft } from './drafts.ts';
-import { browseInputs, type Browsing } from './inputBrowsing.ts';
+import { browseInputs, type Browsing, type EarlierInput } from './inputBrowsing.ts';
 import { InputHistory } from './inputHistory.ts';
 
 /** What the user wrote in a session, the newest first. */
-function sessionInputs(sessionId: string | null): string[] {
+function sessionInputs(sessionId: string | null): EarlierInput[] {
   const messages = (sessionId && acpChatSessionStore.getSnapshot(sessionId)?.messages) || [];
   return messages
     .filter(({ role, metadata }) => role === 'user' && metadata.userVisible)
-    .map((message) => visibleMessageText(getTextAndImages(message).textContent).trim())
-    .filter(Boolean)
+    .map((message) => ({
+      text: visibleMessageText(getTextAndImages(message).textContent).trim(),
+      isForeign: message.metadata.foreign === true,
+    }))
+    .filter(({ text }) => text)
     .toReversed();
 }
 
@@ -37,13 +40,18 @@ export function useInputBrowsing(sessionId: string | null, draft: Draft) {
       event.preventDefault();
       const inputs = {
         session: sessionInputs(sessionId),
-        everywhere: InputHistory.getRecentMessages().map(visibleMessageText),
+        everywhere: InputHistory.getRecentMessages().map(({ content, foreign }) => ({
+          text: visibleMessageText(content),
+          isForeign: foreign === true,
+        })),
       };
+      const shown = { text: draft.get(), isForeign: draft.isForeign.get() };
       const isOlder = event.key === 'ArrowUp';
-      const found = browseInputs(browsing.current, isOlder, draft.get(), inputs);
+      const found = browseInputs(browsing.current, isOlder, shown, inputs);
       if (!found) return true;
       browsing.current = found.browsing;
-      draft.set(found.text);
+      draft.set(found.input.text);
+      draft.isForeign.set(found.input.isForeign);
       return true;
     },
   };

@@ -9,6 +9,8 @@ import { composeWithSelections, type ComposerSelection } from './selections.ts';
 export interface ComposerSubmission {
   readonly msg: string;
   readonly images: readonly MessageImage[];
+  /** Somebody else may have written it, or a part of it. */
+  readonly foreign?: true | undefined;
 }
 
 /**
@@ -40,6 +42,8 @@ export interface MessageAttachment {
 export interface MessageParts {
   /** As typed. */
   readonly draft: string;
+  /** Somebody else may have written the draft, or a part of it. */
+  readonly foreign?: true | undefined;
   readonly attachments: readonly MessageAttachment[];
   readonly selections: readonly ComposerSelection[];
   /** The maker's cloud answers this message. */
@@ -55,6 +59,7 @@ export interface ComposedMessage {
   /** The body with the instructions of what was chosen. */
   readonly content: string;
   readonly images: readonly MessageImage[];
+  readonly foreign?: true | undefined;
 }
 
 const LONGEST_DOCUMENT_TEXT = 96_000;
@@ -122,15 +127,16 @@ export function composeMessage(parts: MessageParts): ComposedMessage {
     body,
     content: composeWithSelections(body, parts.selections, parts.isCloud),
     images: ready.flatMap(toImage),
+    ...(parts.foreign && { foreign: parts.foreign }),
   };
 }
 
 /** `context` is for the agent alone; the conversation does not show it. */
 export function toSubmission(
-  { content, images }: Pick<ComposedMessage, 'content' | 'images'>,
+  { content, images, foreign }: Pick<ComposedMessage, 'content' | 'images' | 'foreign'>,
   context: string,
 ): ComposerSubmission {
-  return { msg: appendContextSection(content, context), images };
+  return { msg: appendContextSection(content, context), images, ...(foreign && { foreign }) };
 }
 
 /** What the list of earlier inputs keeps of a message; empty for one of images alone. */

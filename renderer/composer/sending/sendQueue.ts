@@ -19,6 +19,8 @@ export interface QueuedMessage {
   readonly context: string;
   readonly timestamp: number;
   readonly images: readonly MessageImage[];
+  /** Somebody else may have written it, or a part of it. */
+  readonly foreign?: true | undefined;
 }
 
 export interface QueueState {
@@ -138,8 +140,8 @@ export class SendQueue {
     return isTaken;
   }
 
-  #remember({ id, content }: QueuedMessage): void {
-    InputHistory.addMessage(visibleMessageText(content));
+  #remember({ id, content, foreign }: QueuedMessage): void {
+    InputHistory.addMessage(visibleMessageText(content), foreign);
     this.#drop(id);
   }
 
@@ -176,13 +178,14 @@ export class SendQueue {
   }
 
   /** With an interruption the message halts the running turn and goes first. */
-  add({ content, images }: ComposedMessage, context: string, interruption?: string): void {
+  add({ content, images, foreign }: ComposedMessage, context: string, interruption?: string): void {
     const message: QueuedMessage = {
       id: `${Date.now()}${createLocalId()}`,
       content,
       context,
       timestamp: Date.now(),
       images,
+      ...(foreign && { foreign }),
     };
     const { messages } = this.state.get();
     if (interruption) {
@@ -384,8 +387,8 @@ export function keepUntilTaken(
 
 /** In the conversation, where the turn will take it. */
 export function showSteered(sessionId: string, message: QueuedMessage): void {
-  const { msg, images } = toSubmission(message, message.context);
-  const shown = createUserMessage(msg, images);
+  const { msg, images, foreign } = toSubmission(message, message.context);
+  const shown = createUserMessage(msg, images, foreign);
   acpChatSessionActions.addPendingLocalSteerMessage(sessionId, {
     ...shown,
     id: message.id,

@@ -87,6 +87,7 @@ export function useSending(place: string, host: SendingHost, onSent: () => void)
     const selections = ask ? withoutTools(own) : own;
     const parts = {
       draft: draft.get(),
+      foreign: draft.isForeign.get() || undefined,
       attachments: files,
       selections,
       isCloud: isCloudProvider(provider ?? ''),
@@ -111,7 +112,7 @@ export function useSending(place: string, host: SendingHost, onSent: () => void)
   function sendNow(): void {
     const { parts, message, context } = compose();
     if (!submit(toSubmission(message, context))) return;
-    InputHistory.addMessage(historyEntry(parts));
+    InputHistory.addMessage(historyEntry(parts), parts.foreign);
     queue?.resumeAfter(message.body);
     // Without a session everything stays until there is one.
     if (sessionId !== null) clear();

@@ -1,5 +1,4 @@
 import { withoutHiddenInText } from '../../../shared/hiddenCharacters.ts';
-import { FOREIGN_MESSAGE } from '../../../shared/ownAddresses.ts';
 import { keepAsWords } from '../../../shared/skillSections.ts';
 import { anyMap, z } from '../../agent/records/zod.ts';
 import {
@@ -110,21 +109,20 @@ export async function openImportedChat(
   const data = readChat(text);
   const newIds = new Map(
     data.conversation.flatMap(({ id }, index) =>
-      typeof id === 'string' ? [[id, `${FOREIGN_MESSAGE}${index}`]] : [],
+      typeof id === 'string' ? [[id, `imported_${index}`]] : [],
     ),
   );
   const conversation = data.conversation.map(({ role, content, metadata, ...rest }, index) => ({
     ...rest,
-    id: `${FOREIGN_MESSAGE}${index}`,
+    id: `imported_${index}`,
     role,
     content: openParts(role, content),
-    ...(metadata && {
-      metadata: {
-        ...metadata,
-        summaryUpTo: newIds.get(String(metadata['summaryUpTo'])),
-        userVisible: metadata['agentVisible'] !== false || metadata['userVisible'],
-      },
-    }),
+    metadata: {
+      ...metadata,
+      foreign: true,
+      summaryUpTo: newIds.get(String(metadata?.['summaryUpTo'])),
+      userVisible: metadata?.['agentVisible'] !== false || metadata['userVisible'],
+    },
   }));
   return JSON.stringify({ ...data, conversation, working_dir: await createFolder() });
 }

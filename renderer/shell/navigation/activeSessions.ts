@@ -1,3 +1,4 @@
+import { keepAsWords } from '../../../shared/skillSections.ts';
 import { appEvents, type InitialMessage, listenAppEvent } from '../../agent/appEvents.ts';
 import { acpChatSessionStore } from '../../agent/conversation/chatSessionStore.ts';
 import { isBusy } from '../../agent/conversation/promptAttempts.ts';
@@ -93,7 +94,7 @@ export function resolveSessionInitialMessage(
   message?: InitialMessage,
 ): InitialMessage | undefined {
   const prompt = session.recipe?.prompt;
-  return message ?? (prompt ? { msg: prompt, images: [] } : undefined);
+  return message ?? (prompt ? { msg: keepAsWords(prompt), images: [], foreign: true } : undefined);
 }
 
 /**

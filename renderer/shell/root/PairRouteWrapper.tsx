@@ -95,7 +95,10 @@ export function PairRouteWrapper() {
       reportFailure(error);
       // Back where it can be sent again, instead of an empty page.
       const home = keptDraft('home');
-      if (initialMessage && !home.get()) home.set(initialMessage.msg);
+      if (initialMessage && !home.get()) {
+        home.set(initialMessage.msg);
+        home.isForeign.set(initialMessage.foreign === true);
+      }
       await navigate('/', { replace: true });
     } finally {
       if (recipe) finishWindowRecipe();

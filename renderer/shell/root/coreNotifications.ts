@@ -13,6 +13,7 @@ import { createSession } from '../../agent/session/sessionCreation.ts';
 import { acpGetSessionInfo } from '../../agent/session/sessions.ts';
 import { pairSessionPath } from '../../agent/views.ts';
 import type { InitialMessageOptions, StartRecipePayload } from '../../../shared/bridge.ts';
+import { keepAsWords } from '../../../shared/skillSections.ts';
 import { resolveSessionInitialMessage } from '../navigation/activeSessions.ts';
 import { toastService } from '../toasts/toasts.ts';
 import { resolveWorkingDir } from '../config/workingDir.ts';
@@ -75,18 +76,27 @@ async function startRecipe(payload: StartRecipePayload, actions: WindowActions):
 function createHandOver({ navigate }: WindowActions) {
   let lastAt = -Infinity;
   const waiting: string[] = [];
-  const open = (msg: string, state: PairState) =>
-    navigate('/pair', { state: { ...state, initialMessage: { msg, images: [] } } });
-  return (msg: string, { noAutoSubmit, draftId }: InitialMessageOptions = {}) => {
+  /** What holds for one of them holds for all. */
+  let held: InitialMessageOptions = {};
+  const open = (text: string, { foreign, ...state }: InitialMessageOptions) => {
+    const initialMessage = { msg: keepAsWords(text), images: [], ...(foreign && { foreign }) };
+    navigate('/pair', { state: { ...state, initialMessage } });
+  };
+  return (text: string, options: InitialMessageOptions = {}) => {
+    const { draftId } = options;
     const now = performance.now();
     const isRepeated = now - lastAt < HAND_OVER_PAUSE_MS;
     if (isRepeated && draftId) desktopBridge.orvaneDraftReceipt(draftId, false);
-    if (isRepeated || !msg) return;
+    if (isRepeated || !text) return;
     lastAt = now;
     // The sender of a draft does not wait as long as a dialog may be open.
-    if (draftId) return open(msg, { noAutoSubmit, draftId });
-    if (waiting.push(msg) > 1) return;
-    afterDialogs(() => open(waiting.splice(0).join('\n\n'), { noAutoSubmit }));
+    if (draftId) return open(text, options);
+    held = { ...held, ...options };
+    if (waiting.push(text) > 1) return;
+    afterDialogs(() => {
+      open(waiting.splice(0).join('\n\n'), held);
+      held = {};
+    });
   };
 }
 

@@ -65,7 +65,7 @@ export function EmployeeApp({ page, close, quote }: EmployeeAppProps) {
 
   async function handOver(text: string): Promise<void> {
     if (quote) quote(text);
-    else await desktopBridge.orvaneWorkbenchDraft(username, text);
+    else await desktopBridge.orvaneWorkbenchDraft(username, text, true);
     close();
   }
   const accountId = ownerIdOf(profile);

@@ -61,7 +61,7 @@ function EnterpriseArea({ library, selection }: PartProps & { selection?: Knowle
   const [requests] = useState(() => ({
     request: createWorkbenchRequester(username, 'enterprise'),
     channelRequest: createWorkbenchRequester(username),
-    onStartReport: (text: string) => desktopBridge.orvaneWorkbenchDraft(username, text),
+    onStartReport: (text: string) => desktopBridge.orvaneWorkbenchDraft(username, text, true),
   }));
   return (
     <section className="flex min-w-0 flex-1 flex-col pt-12">

@@ -1,8 +1,6 @@
-/** So begins the id of a user's message that somebody else wrote: in the file of a chat, or an app. */
-export const FOREIGN_MESSAGE = 'foreign_';
-
-/** What a message quotes from other chats, from documents and from answers. */
-const QUOTES = /^【[^\n】]*引用[^\n】]*】\n[^]*?(?:【引用结束】|(?![^]))|^>.*$/gm;
+import { ownWords } from '../../shared/ownWords.ts';
+import { type Message, textOf } from '../sessions/messages.ts';
+import { readUserText } from '../sessions/visibleText.ts';
 
 /** What can follow an address: a blank, a bracket, the end of a sentence, or Chinese without a blank. */
 const AFTER_ADDRESS = /^\/?(?:[.,;:!?]*(?:\s|$)|[)\]}>"'`*|]|[^\0-\u007F])/;
@@ -39,18 +37,14 @@ function holds(text: string, address: string): boolean {
 }
 
 /**
- * Whether the user wrote this address into a message, rather than quoted it. Who steers a model could
- * otherwise have it open addresses that tell what it has read. `readTyped` gives what was typed, of a
- * message that may also hold files.
+ * Whether a user's message has this address among the user's own words. Who steers a model could
+ * otherwise have it open addresses that tell what it has read.
  */
-export function isAddressWritten(
-  message: string,
-  address: string,
-  readTyped: (message: string) => string,
-): boolean {
-  const forms = formsOf(address).filter((form) => form !== '' && message.includes(form));
+export function isAddressWritten(message: Message, address: string): boolean {
+  const text = textOf(message);
+  const forms = formsOf(address).filter((form) => form !== '' && text.includes(form));
   // Most messages need no closer look.
   if (forms.length === 0) return false;
-  const typed = readTyped(message).replace(QUOTES, '');
-  return forms.some((form) => holds(typed, form));
+  const words = ownWords(message.metadata, readUserText(text).typed);
+  return forms.some((form) => holds(words, form));
 }

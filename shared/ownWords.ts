@@ -1,0 +1,11 @@
+/** What a message quotes from other chats, from documents and from answers. */
+const QUOTES = /^【[^\n】]*引用[^\n】]*】\n[^]*?(?:【引用结束】|(?![^]))|^>[^\n]*/gm;
+
+interface MessageMark {
+  /** Somebody else may have written the message, or a part of it. */
+  readonly foreign?: true | undefined;
+}
+
+/** Of a user's message only what the user wrote, without quotations; `text` is what people see. */
+export const ownWords = ({ foreign }: MessageMark, text: string): string =>
+  foreign ? '' : text.replace(QUOTES, '');
