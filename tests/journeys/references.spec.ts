@@ -81,13 +81,13 @@ test('a cloud file, a project file, a part of the screen and another chat reach 
   const base64 = Buffer.from(smallPdf(content, { font: CHINESE_FONT })).toString('base64');
   await page.evaluate(
     (file) => window.desktopBridge.orvaneWorkbenchRequest('library', 'upload', file, 'demo'),
-    { name: '利润.pdf', base64 },
+    { name: '利润】.pdf', base64 },
   );
   chat.write('数据/六月.csv', '甲,乙');
 
   await add('添加文件', '资料库');
-  await page.getByRole('button', { name: /^利润\.pdf/ }).click();
-  await expect(textBox).toHaveValue('【云资料引用 · 利润.pdf】\n利润表\n【引用结束】');
+  await page.getByRole('button', { name: /^利润】\.pdf/ }).click();
+  await expect(textBox).toHaveValue('【云资料引用 · 利润].pdf】\n利润表\n【引用结束】');
   await add('引用分组文件', '数据');
   await page.getByRole('button', { name: '六月.csv' }).click();
   await expect(composer.getByTitle('六月.csv').getByTitle('移除文件')).toBeVisible();

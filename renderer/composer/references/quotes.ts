@@ -1,13 +1,20 @@
 /** References that stand in the draft as text. */
 import type { KnowledgeHit } from '../../../shared/account.ts';
 
-export const QUOTE_END = '【引用结束】';
+const QUOTE_END = '【引用结束】';
+const headingSigns: Record<string, string> = { '【': '[', '】': ']' };
 
-/** Nothing in a quoted text can end the quotation. */
-export const withoutQuoteEnd = (text: string): string => text.replaceAll(QUOTE_END, '[引用结束]');
+/**
+ * A quotation as `shared/ownWords.ts` knows it: `heading` has the word 引用. Nothing in either text can
+ * end it.
+ */
+export function quoteText(heading: string, text: string): string {
+  const line = heading.replaceAll(/[【】\n\r\u2028\u2029]/g, (sign) => headingSigns[sign] ?? ' ');
+  return `【${line}】\n${text.replaceAll(QUOTE_END, '[引用结束]')}\n${QUOTE_END}`;
+}
 
 export const quoteCloudFile = (name: string, text: string): string =>
-  `【云资料引用 · ${name}】\n${withoutQuoteEnd(text)}\n${QUOTE_END}`;
+  quoteText(`云资料引用 · ${name}`, text);
 
 export const hitTitle = ({ title }: KnowledgeHit): string => title || '未命名资料';
 
@@ -17,5 +24,5 @@ export const hitPlace = ({ library, source, position }: KnowledgeHit): string =>
 
 export function quoteKnowledgeHit(hit: KnowledgeHit): string {
   const heading = ['资料引用', hitTitle(hit), hitPlace(hit)].filter(Boolean).join(' · ');
-  return `【${heading}】\n${hit.text}`;
+  return quoteText(heading, hit.text);
 }

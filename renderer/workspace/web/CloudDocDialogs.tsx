@@ -1,5 +1,6 @@
 import { type ReactNode, useId, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
+import { quoteText } from '../../composer/references/quotes.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { ConfirmationModal } from '../../shell/ui/ConfirmationModal.tsx';
 import {
@@ -45,8 +46,8 @@ export function QuoteDialog({ service, username, selection, close }: QuoteDialog
   const fieldId = useId();
   const isTooLong = text.length > LONGEST_QUOTE;
   const { run, isBusy, hasFailed } = useAttempt(async () => {
-    const draft = `【${service}引用内容，仅供参考】\n${text.trim()}\n【引用结束】\n\n`;
-    await desktopBridge.orvaneWorkbenchDraft(username, draft);
+    const quote = quoteText(`${service}引用内容，仅供参考`, text.trim());
+    await desktopBridge.orvaneWorkbenchDraft(username, `${quote}\n\n`);
     close();
   });
   return (
