@@ -96,11 +96,7 @@ export default defineConfig(({ mode }) => ({
   environments: {
     client: { build: { rolldownOptions: { output: { assetFileNames, codeSplitting } } } },
     main: core(
-      [
-        'main/app/start.ts',
-        'main/files/office/officeWorker.ts',
-        'main/files/history/historyWorker.ts',
-      ],
+      ['main/app/start.ts', 'main/files/jobs/coreJobs.ts'],
       'es',
       '[name].js',
       mode === 'standin' ? [] : ['electron'],

@@ -6,8 +6,10 @@ import {
   mkdirSync,
   mkdtempSync,
   readFileSync,
+  readdirSync,
   renameSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { createServer } from 'node:http';
@@ -74,6 +76,16 @@ async function processOf(name: string): Promise<number> {
   const read = () => (existsSync(path) ? Number(readFileSync(path, 'utf8')) : 0);
   await expect.poll(read).toBeGreaterThan(0);
   return read();
+}
+
+/** Office files are made in a process of their own, which each form of the program starts. */
+async function makeDocument(window: AgentWindow): Promise<void> {
+  const place = mkdtempSync(join(folder, 'documents-'));
+  const sessionId = await window.newSession(place);
+  const extension = { type: 'builtin', name: 'orvane-office' } as const;
+  await window.nimbrel.sessionExtensionsAdd_unstable({ sessionId, extension });
+  await window.prompt(sessionId, '写一份文档：周报。本周：完成盘点');
+  expect(readdirSync(place)).toEqual(['周报.docx']);
 }
 
 const textOf = (message: Message | undefined) =>
@@ -184,6 +196,7 @@ test.runIf(spawnSync('unshare', ['-rm', 'true']).status === 0)(
     const window = await openWindow(await start('packed'));
     await window.prompt(await window.newSession(work), `运行 \`ls ${process.cwd()} | wc -l\``);
     expect(textOf(window.messages.at(-1))).toBe('结果是：「0」。');
+    await makeDocument(window);
 
     const { runtime, agent } = toolsLayout(process.platform);
     const engine = [join(folder, 'bin', runtime), join(folder, 'bin', agent), 'engine'];
@@ -215,10 +228,12 @@ test.skipIf(process.platform === 'darwin')(
   { timeout: 600_000 },
   async () => {
     vi.stubEnv('NIMBREL_BINARY', await buildAgentServer(join(folder, 'other'), 'win32'));
+    symlinkSync(join(folder, 'bin', 'orvane-node'), join(folder, 'other', 'orvane-node'));
     onTestFinished(() => void vi.stubEnv('NIMBREL_BINARY', program));
     const window = await openWindow(await start('executable'));
     await window.prompt(await window.newSession(work), '运行 `cat note.txt`');
     expect(textOf(window.messages.at(-1))).toBe('结果是：「Buy milk」。');
+    await makeDocument(window);
   },
 );
 

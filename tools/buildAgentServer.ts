@@ -71,9 +71,7 @@ export async function buildAgentServer(
       rolldownOptions: {
         input: {
           nimbrel: 'agent-server/start.ts',
-          officeWorker: 'agent-server/extensions/office/officeWorker.ts',
-          repairWorker: 'agent-server/sessions/repairWorker.ts',
-          scalingWorker: 'agent-server/pictures/scalingWorker.ts',
+          agentJobs: 'agent-server/jobs/agentJobs.ts',
         },
         output: {
           format: 'es',

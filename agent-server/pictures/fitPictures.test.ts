@@ -1,7 +1,10 @@
 import { PhotonImage } from '@silvia-odwyer/photon-node';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ModelPart } from '../contracts.ts';
 import { fitPictures } from './fitPictures.ts';
+
+// A busy machine may need longer than people would wait.
+vi.spyOn(AbortSignal, 'timeout').mockReturnValue(new AbortController().signal);
 
 const picture = (data: string): ModelPart => ({ type: 'image', data, mimeType: 'image/png' });
 

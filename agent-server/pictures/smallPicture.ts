@@ -1,10 +1,8 @@
 import { createHash } from 'node:crypto';
-import { extname } from 'node:path';
 import { findImageSize } from '../../shared/office/preview/imageHeaders.ts';
+import { agentProcesses } from '../jobs/agentProcesses.ts';
 import { oncePerObject } from '../oncePerObject.ts';
-import { runInThread } from '../threads/jobThread.ts';
 import { encodedPictureType } from './pictureType.ts';
-import type { ScalingJobs } from './scalingWorker.ts';
 
 /** Encoded, as in a request. */
 export interface Picture {
@@ -19,9 +17,6 @@ const LONGEST_SIDE = 2_000;
 const HEAD = 200_000;
 const LIMIT_MS = 20_000;
 const MOST_KEPT = 40;
-
-/** It lies beside this file among the sources, and beside every piece of the bundle. */
-const program = new URL(`scalingWorker${extname(import.meta.url)}`, import.meta.url);
 
 /** Conversations send the same pictures again with each request. */
 const kept = new Map<string, Promise<Picture | undefined>>();
@@ -41,8 +36,7 @@ const keyOf = oncePerObject(({ data }: Picture) =>
 
 async function scale({ data }: Picture, signal: AbortSignal): Promise<Picture | undefined> {
   const limit = AbortSignal.any([signal, AbortSignal.timeout(LIMIT_MS)]);
-  const bytes = new Uint8Array(Buffer.from(data, 'base64'));
-  const jpeg = await runInThread<ScalingJobs, 'scale'>(program, 'scale', [bytes], limit);
+  const jpeg = await agentProcesses.run('scalePicture', [Buffer.from(data, 'base64')], limit);
   if (!jpeg) return undefined;
   const small = Buffer.from(jpeg).toString('base64');
   // A small file is here for its long sides, which providers refuse among many pictures.

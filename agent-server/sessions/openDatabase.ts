@@ -1,11 +1,9 @@
 import { existsSync } from 'node:fs';
-import { extname } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { renameSync } from '../config/busyFiles.ts';
 import { lock } from '../config/changeFile.ts';
-import { runInThread } from '../threads/jobThread.ts';
+import { agentProcesses } from '../jobs/agentProcesses.ts';
 import { BUSY, BUSY_LIMIT_MS, codeOf, CORRUPT, Database } from './database.ts';
-import type { RepairJobs } from './repairWorker.ts';
 
 const OPEN_STEP_MS = 20;
 /** A window waits so long for its chats; a very large database becomes whole behind it. */
@@ -20,9 +18,6 @@ export interface Damage {
   /** Whether all that could be read of it is in the database again. */
   isRepaired: boolean;
 }
-
-/** It lies beside this file among the sources, and beside every piece of the bundle. */
-const repairProgram = new URL(`repairWorker${extname(import.meta.url)}`, import.meta.url);
 
 /** The library does not wait by itself while another process gives a new file its journal. */
 async function openWhenFree(path: string): Promise<Database> {
@@ -83,7 +78,7 @@ function readsChats(database: Database): boolean {
 
 /** Answers where the damaged file is kept; nothing when the database is whole already. */
 const repair = (path: string): Promise<string | undefined> =>
-  runInThread<RepairJobs, 'repair'>(repairProgram, 'repair', [path], new AbortController().signal);
+  agentProcesses.run('repairDatabase', [path], new AbortController().signal);
 
 async function openRepaired(path: string): Promise<Opened> {
   try {

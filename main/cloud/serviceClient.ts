@@ -163,7 +163,7 @@ export async function workbenchRequest(
 
 /**
  * Answers the pieces of the JSON text that holds the `data`. Windows would wait while a large one is
- * parsed, so that is left to a thread.
+ * parsed, so that is left to a process of its own.
  */
 export async function workbenchDownload(
   accessToken: string,
@@ -175,8 +175,7 @@ export async function workbenchDownload(
   const reply = await sendToArea(accessToken, account, { area, action, data });
   if (!reply.ok) throw new ServiceError(refusalText(await reply.json(), accessToken), reply.status);
   const pieces: Uint8Array<ArrayBuffer>[] = [];
-  // Copied, since several may lie in the same memory, which can be handed to a thread only once.
-  for await (const piece of reply.body ?? []) pieces.push(new Uint8Array(piece));
+  for await (const piece of reply.body ?? []) pieces.push(piece);
   const refusal = findRefusal(pieces);
   if (refusal) throw new ServiceError(refusalText(refusal, accessToken), reply.status);
   return pieces;

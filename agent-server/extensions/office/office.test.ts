@@ -170,6 +170,13 @@ test('a small PDF that unpacks to a huge one is given up at once', async () => {
   expect(await call('read_document', { path: 'a.pdf' })).toBe('!The PDF unpacks to too much');
 });
 
+test('a small document of more paragraphs than the memory holds is refused, and the next is read', async () => {
+  await put('a.docx', await wordFile('<w:p/>'.repeat(1_900_000)));
+  await put('b.docx', await wordFile('<w:p><w:r><w:t>周报</w:t></w:r></w:p>'));
+  expect(await read('a.docx')).toMatch('!The file holds too much for this tool');
+  expect(await read('b.docx')).toBe('周报');
+});
+
 test('text is replaced across runs, all of it or none', async () => {
   const runs =
     '<w:r><w:t>毛利</w:t></w:r><w:r><w:rPr><w:b/></w:rPr><w:t>率下降，毛利率</w:t></w:r>';

@@ -1,25 +1,21 @@
-import { extname } from 'node:path';
-import { runInThread } from '../../threads/jobThread.ts';
-import type { OfficeJobs } from './officeWorker.ts';
+import type { AgentJobs } from '../../jobs/agentJobs.ts';
+import { JobTooLarge } from '../../jobs/jobProcess.ts';
+import { agentProcesses } from '../../jobs/agentProcesses.ts';
 
-/** It lies beside this file among the sources, and beside every piece of the bundle. */
-const program = new URL(`officeWorker${extname(import.meta.url)}`, import.meta.url);
-
-/** Answers keep streaming while the job runs. */
-export async function runJob<Name extends keyof OfficeJobs>(
+export async function runJob<Name extends keyof AgentJobs>(
   name: Name,
-  args: Parameters<OfficeJobs[Name]>,
+  args: Parameters<AgentJobs[Name]>,
   limitSeconds: number,
   stop?: AbortSignal,
-): Promise<Awaited<ReturnType<OfficeJobs[Name]>>> {
+): Promise<Awaited<ReturnType<AgentJobs[Name]>>> {
   const limit = AbortSignal.timeout(limitSeconds * 1_000);
   try {
     const signal = AbortSignal.any(stop ? [stop, limit] : [limit]);
-    return await runInThread<OfficeJobs, Name>(program, name, args, signal);
+    return await agentProcesses.run(name, args, signal);
   } catch (cause) {
     if (limit.aborted)
       throw new Error(`The work did not end in ${limitSeconds} seconds.`, { cause });
-    if ((cause as NodeJS.ErrnoException).code !== 'ERR_WORKER_OUT_OF_MEMORY') throw cause;
+    if (!(cause instanceof JobTooLarge)) throw cause;
     throw new Error('The file holds too much for this tool; use the shell to look into it.', {
       cause,
     });

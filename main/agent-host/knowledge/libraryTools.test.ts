@@ -1,6 +1,6 @@
 import JSZip from 'jszip';
 import { expect, test } from 'vitest';
-import { officeFile, type PartChanges, sheetFile } from '../../../tests/officeFiles.ts';
+import { officeFile, type PartChanges, sheetFile, wordFile } from '../../../tests/officeFiles.ts';
 import { runLibraryTool } from './libraryTools.ts';
 
 type Args = Record<string, unknown>;
@@ -110,6 +110,15 @@ test('a presentation is summarised by slides, also out of an archive', async () 
   expect(summary['style'].palette).toMatchObject({ lt1: 'FFFFFF' });
   const last = await read('评审.pptx', review, { offset: summary['total'] - 1 });
   expect(last['next_offset']).toBeNull();
+});
+
+test('a small document of more paragraphs than the memory holds is refused, and the next is read', async () => {
+  const large = await wordFile('<w:p/>'.repeat(1_900_000));
+  // On a busy machine its time may be over first.
+  await expect(read('a.docx', large, { reference: true })).rejects.toThrow(
+    /^文档(内容过大|处理时间过长)，请拆分后重试。$/,
+  );
+  expect(await read('b.txt', '周报')).toMatchObject({ text: '周报' });
 });
 
 test('which document of an archive is meant must be clear', async () => {

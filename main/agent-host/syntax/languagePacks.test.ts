@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { beforeAll, describe, expect, test, vi } from 'vitest';
 import { findLanguagePack } from '../../../shared/languagePacks.ts';
 import { answerNext, cloud, folder } from '../../bridge/testing/coreWithCloud.ts';
 import { runSyntaxCheck } from './syntaxCheck.ts';
@@ -127,10 +127,11 @@ describe('a checker', () => {
   });
 
   test('is stopped after ten seconds', async () => {
-    vi.useFakeTimers();
-    onTestFinished(() => void vi.useRealTimers());
+    const limit = new AbortController();
+    const timeout = vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(limit.signal);
     const checking = runSyntaxCheck('for (;;);', 'js', '');
-    vi.advanceTimersByTime(10_000);
+    expect(timeout).toHaveBeenCalledWith(10_000);
+    limit.abort();
     await expect(checking).rejects.toThrow(FAILURE);
   });
 });

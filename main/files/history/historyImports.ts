@@ -1,16 +1,12 @@
 import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { extname, join } from 'node:path';
+import { join } from 'node:path';
 import { rm, rmdir } from '../../../agent-server/config/busyFiles.ts';
-import { JobThread } from '../../../agent-server/threads/jobThread.ts';
 import type { HistoryScanResult } from '../../../shared/maintenance.ts';
 import { SerialQueue } from '../../lib/serialQueue.ts';
+import { coreProcesses } from '../jobs/coreProcesses.ts';
 import { createTaskWorkspace } from '../taskWorkspaces.ts';
 import type { HistoryFile, HistoryFolders } from './historyScan.ts';
-import type { HistoryJobs } from './historyWorker.ts';
-
-/** It lies beside this file among the sources, and beside every piece of the bundle. */
-const program = new URL(`historyWorker${extname(import.meta.url)}`, import.meta.url);
 
 interface ImportFolders extends Omit<HistoryFolders, 'scratch'> {
   documents: string;
@@ -23,7 +19,6 @@ const handedOut = new Map<string, number>();
 
 /** What one window has found and may read. */
 class HistoryImport {
-  readonly #thread = new JobThread<HistoryJobs>(program);
   readonly #jobs = new SerialQueue();
   readonly #stopped = new AbortController();
   readonly #begun = ++moment;
@@ -37,7 +32,6 @@ class HistoryImport {
 
   stop(): void {
     this.#stopped.abort();
-    void this.#thread.end();
   }
 
   /** `authorize` answers what to ask again before each later step. */
@@ -53,7 +47,7 @@ class HistoryImport {
     const scratch = await mkdtemp(join(tmpdir(), 'orvane-history-'));
     try {
       const folders = { home, agentRoot, scratch };
-      const { files, ...rest } = await this.#thread.run('scanHistory', [folders], signal);
+      const { files, ...rest } = await coreProcesses.run('scanHistory', [folders], signal);
       this.#check();
       this.#files = new Map(files.map((file) => [file.key, file]));
       return { candidates: files.map(({ source, key }) => ({ source, key })), ...rest };
@@ -71,7 +65,7 @@ class HistoryImport {
     if ((handedOut.get(key) ?? 0) > this.#begun) throw new Error('会话已在另一个窗口中迁移');
     handedOut.set(key, ++moment);
     const record = await this.#jobs.add(() =>
-      this.#thread.run('readHistory', [file], this.#stopped.signal),
+      coreProcesses.run('readHistory', [file], this.#stopped.signal),
     );
     if (!record) return null;
     this.#check();

@@ -9,7 +9,7 @@ import type { PreviewBlock } from '../../../../shared/office/preview/previewMode
 import { extractPptxText } from '../../../../shared/office/slideText.ts';
 import { spellStruck } from '../../../../shared/office/struckText.ts';
 
-/** As much as the thread's memory holds once it is parsed. */
+/** As much as the memory of a job holds once it is parsed. */
 const XML_BYTES = 24_000_000;
 
 const rowLine = (cells: readonly string[]) =>

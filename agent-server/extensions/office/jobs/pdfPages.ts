@@ -11,7 +11,9 @@ const tables = import.meta.url.endsWith('.ts')
   ? new URL(import.meta.resolve('pdfjs-dist/cmaps/'))
   : new URL('cmaps/', import.meta.url);
 
-async function openPdf(data: Uint8Array) {
+async function openPdf(bytes: Uint8Array) {
+  // The library refuses a `Buffer`.
+  const data = new Uint8Array(bytes);
   const cMapUrl = fileURLToPath(tables).replaceAll('\\', '/');
   try {
     return await getDocument({ data, cMapUrl, useWasm: false, disableFontFace: true }).promise;
