@@ -41,6 +41,11 @@ test.each(['fillBuffers', 'crash'] as const)(
   },
 );
 
+test('a process that cannot be started leaves nobody waiting', async () => {
+  const missing = new JobProcesses<TestJobs>(program, join(folder, 'no-such-node'));
+  await expect(missing.run('ids', [], signal)).rejects.toThrow(JobTooLarge);
+});
+
 test('a job that never ends is stopped', async () => {
   const stop = new AbortController();
   const job = processes.run('spin', [join(folder, 'stopped')], stop.signal);

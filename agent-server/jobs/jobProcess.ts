@@ -39,6 +39,8 @@ async function answerOf(
   const lost = new AbortController();
   const lose = () => lost.abort();
   child.once('exit', lose);
+  // One that could not be started has no end either.
+  child.once('error', lose);
   try {
     child.send(request);
     const over = AbortSignal.any([signal, lost.signal]);
@@ -53,6 +55,7 @@ async function answerOf(
     throw cause;
   } finally {
     child.off('exit', lose);
+    child.off('error', lose);
   }
 }
 
