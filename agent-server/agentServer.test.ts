@@ -19,7 +19,7 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { resolveAgentBinary } from '../main/agent-host/agentEnvironment.ts';
 import { type AgentServerHandle, startAgentServer } from '../main/agent-host/agentServer.ts';
-import type { Message } from '../renderer/agent/message.ts';
+import { isFailure, type Message } from '../renderer/agent/message.ts';
 import { toolsLayout } from '../shared/toolsFolder.ts';
 import { buildAgentServer } from '../tools/buildAgentServer.ts';
 import { buildToolsFolder } from '../tools/buildToolsFolder.ts';
@@ -160,6 +160,78 @@ test('a server that is told to end takes its commands along', async () => {
   await server.cleanup();
   expect(server.getExitDetails()).toEqual({ code: 0, signal: null });
   await expect.poll(() => isRunning(command)).toBe(false);
+});
+
+/** What ends the turn, and whether the user has asked for that. */
+const ends = {
+  quit: { isCutOff: true, end: (server: AgentServerHandle) => server.cleanup() },
+  killed: {
+    isCutOff: true,
+    end: async ({ process }: AgentServerHandle) => process.kill('SIGKILL'),
+  },
+  stopped: {
+    isCutOff: false,
+    end: async (server: AgentServerHandle, stop: () => Promise<void>) => {
+      await stop();
+      await server.cleanup();
+    },
+  },
+};
+
+test.each(Object.entries(ends))(
+  'a turn that was %s is told to be cut off once, unless its user wanted that',
+  async (name, { isCutOff, end }) => {
+    const server = await start(name);
+    const window = await openWindow(server);
+    const session = await window.newSession(work);
+    const running = window.prompt(session, endlessCommand(name)).catch(() => {});
+    await processOf(name);
+    const copyOfRunning = await window.fork(session, work);
+    const exit = once(server.process, 'exit');
+    await end(server, () => window.cancel(session));
+    await Promise.all([running, exit]);
+
+    const restarted = await start(name);
+    const other = await openWindow(restarted);
+    const findCutOff = async () => {
+      const listed = await other.list();
+      return listed.flatMap(({ sessionId, _meta }) => (_meta?.['isCutOff'] ? sessionId : []));
+    };
+    const countFailures = async (id: string) => {
+      const reader = await openWindow(restarted);
+      await reader.load(id, work);
+      return reader.messages.filter(isFailure).length;
+    };
+    expect(await findCutOff()).toEqual(isCutOff ? [session] : []);
+    const copy = await other.fork(session, work);
+    const told = isCutOff ? 1 : 0;
+    for (const id of [session, session, copy]) expect(await countFailures(id)).toBe(told);
+    expect(await countFailures(copyOfRunning)).toBe(1);
+    expect(await findCutOff()).toEqual([]);
+    expect(await other.prompt(session, '1 + 1')).toBe('end_turn');
+  },
+);
+
+test('a scheduled run that is cut off tells it in its own words alone', async () => {
+  const server = await start('scheduled');
+  const { nimbrel } = await openWindow(server);
+  const recipe = {
+    title: 'Long',
+    description: '',
+    prompt: endlessCommand(join(work, 'scheduled')),
+  };
+  await nimbrel.schedulesCreate_unstable({ id: 'long', recipe, cron: '0 0 0 29 2 *' });
+  nimbrel.schedulesRunNow_unstable({ scheduleId: 'long' }).catch(() => {});
+  await processOf('scheduled');
+  await server.cleanup();
+
+  const window = await openWindow(await start('scheduled'));
+  const [run] = await window.list();
+  await window.load(run!.sessionId, work);
+  const notices = window.messages.flatMap(({ content }) =>
+    content.flatMap((part) => (part.type === 'systemNotification' ? part.msg : [])),
+  );
+  expect(notices).toEqual(['执行这次任务的窗口已关闭，任务没有完成。']);
 });
 
 test('a server starts only with a secret, and does not outlive the application', async () => {

@@ -126,6 +126,17 @@ export class AgentWindow {
     await this.#client.connection.agent.request('session/load', params);
   }
 
+  async list() {
+    return (await this.#client.connection.agent.request('session/list', {})).sessions;
+  }
+
+  /** The id of the copy. */
+  async fork(sessionId: string, cwd: string): Promise<string> {
+    const { agent } = this.#client.connection;
+    return (await agent.request<{ sessionId: string }>('session/fork', { sessionId, cwd }))
+      .sessionId;
+  }
+
   async setMode(sessionId: string, modeId: string): Promise<void> {
     await this.#client.connection.agent.request('session/set_mode', { sessionId, modeId });
   }

@@ -111,6 +111,8 @@ export class JobRunner {
   /** Stops all runs and waits until they are noted as ended. */
   async close(): Promise<void> {
     this.#isClosed = true;
+    // They tell it in their own words.
+    for (const id of this.#sessionIds) this.#sessions.cancel(id);
     await Promise.allSettled(this.#running);
   }
 

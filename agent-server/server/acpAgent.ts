@@ -205,7 +205,10 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
           ...(params.cwd && { workingDir: params.cwd }),
           ...(params.cursor && { cursor: params.cursor }),
         });
-        return { sessions: found.map(toSessionInfo), ...(nextCursor && { nextCursor }) };
+        const listed = found.map((session) =>
+          toSessionInfo({ ...session, isCutOff: sessions.isCutOff(session.id) }),
+        );
+        return { sessions: listed, ...(nextCursor && { nextCursor }) };
       }),
     )
     .onRequest(
@@ -219,6 +222,7 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
         // It goes on with another message, which gives it a title of its own.
         if (before !== undefined && !original.userSetName) values.name = '';
         const { id } = store.fork(original, values, before);
+        if (before === undefined) sessions.tellCopy(original.id, id);
         await copyKnownFiles(original.id, id);
         return { sessionId: id };
       }),

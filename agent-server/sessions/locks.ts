@@ -90,15 +90,23 @@ export class Locks {
     return found !== undefined && !this.#isFree(found);
   }
 
-  /** Frees a lock that its holder died with; tells whether this was one. Who only sleeps keeps it. */
-  clearDead(name: string): boolean {
+  /** Its holder has died with it. Who only sleeps keeps it. */
+  isLeft(name: string): boolean {
     const found = this.#find(name);
     if (!found) return false;
     // Since the computer started again, another process may have that number.
     const isOlder = this.#trustsClock() && found.heartbeat <= Date.now() - uptime() * 1_000;
-    if (!isOlder && !hasDied(found.owner)) return false;
-    const isSame = 'WHERE name = ? AND owner = ?';
-    return this.#database.run(`DELETE FROM locks ${isSame}`, name, found.owner) > 0;
+    return isOlder || hasDied(found.owner);
+  }
+
+  /** Frees a lock that was left and does `work` with it: both happen once, among all processes. */
+  clearLeft(name: string, work: () => void): void {
+    if (!this.isLeft(name)) return;
+    this.#database.transaction(() => {
+      if (!this.isLeft(name)) return;
+      this.revoke(name);
+      work();
+    });
   }
 
   /** Takes the lock from whoever holds it; the holder notices at its next sign. */
@@ -129,9 +137,18 @@ export class Locks {
   }
 
   release(name: string): void {
+    this.#letGo(name, 'DELETE FROM locks');
+  }
+
+  /** For a process that is about to end: others find the lock as if it had died with it. */
+  leave(name: string): void {
+    this.#letGo(name, 'UPDATE locks SET heartbeat = 0');
+  }
+
+  #letGo(name: string, change: string): void {
     this.#held.delete(name);
     try {
-      this.#database.run('DELETE FROM locks WHERE name = ? AND owner = ?', name, this.#owner);
+      this.#database.run(`${change} WHERE name = ? AND owner = ?`, name, this.#owner);
     } catch {
       // A full disk or a busy database: this process takes the lock again, for others it gets stale.
     }

@@ -3,8 +3,8 @@ import type { SessionSummary } from './sessionStore.ts';
 export const isoTime = (milliseconds: number) => new Date(milliseconds).toISOString();
 
 /** A session as lists and windows know it. */
-export function toSessionInfo(session: SessionSummary) {
-  const { archivedAt, projectId, lastMessage } = session;
+export function toSessionInfo(session: SessionSummary & { isCutOff?: boolean }) {
+  const { archivedAt, projectId, lastMessage, isCutOff } = session;
   return {
     sessionId: session.id,
     cwd: session.workingDir,
@@ -20,6 +20,7 @@ export function toSessionInfo(session: SessionSummary) {
       sessionType: session.type,
       ...(archivedAt !== undefined && { archivedAt: isoTime(archivedAt) }),
       ...(projectId !== undefined && { projectId }),
+      ...(isCutOff && { isCutOff }),
       ...(lastMessage && {
         lastMessageAt: isoTime(lastMessage.created * 1000),
         lastMessageSnippet: lastMessage.snippet,

@@ -64,7 +64,7 @@ const MAX_AWAKE = 10;
 /** Those opened before these let go of their tools, unless something still runs in the background. */
 const MAX_CONNECTED = 40;
 const RUNS_ELSEWHERE = '会话正在另一个窗口中运行。';
-const CUT_OFF = '程序意外退出，这个任务中断了。发送“继续”可以接着做。';
+const UNFINISHED = '这个任务还没有做完就中断了。发送“继续”可以接着做。';
 const REPLAY_BATCH = 200;
 /** The last messages of a running turn may still change while earlier ones are being sent. */
 const UNSETTLED = 10;
@@ -229,12 +229,35 @@ export class Sessions {
     const session = this.stored(id);
     const live = this.#open(id);
     live.unwatch(client);
-    // Half an answer must not pass for a whole one.
-    if (this.#services.locks.clearDead(runLock(id))) this.tell(id, CUT_OFF);
+    this.#tellCutOff(id);
     const loading = startExtensions(live, session);
     await this.#replay(client, live, takesBatches);
     const runsElsewhere = this.#runsElsewhere(id);
     return { session, extensionResults: await loading, runsElsewhere };
+  }
+
+  /** Half an answer must not pass for a whole one. */
+  #tellUnfinished(id: string): void {
+    showNotice(this.#services.store, this.#open(id), UNFINISHED, { failure: 'other' });
+  }
+
+  #tellCutOff(id: string): void {
+    try {
+      this.#services.locks.clearLeft(runLock(id), () => this.#tellUnfinished(id));
+    } catch {
+      // The disk is full or the database busy: the next loading tells it.
+    }
+  }
+
+  /** The last turn of the session was cut off, and no window has shown it since. */
+  isCutOff(id: string): boolean {
+    return this.#services.locks.isLeft(runLock(id));
+  }
+
+  /** Nobody goes on with the turn that the original is at, or was cut off in. */
+  tellCopy(originalId: string, id: string): void {
+    const isAtWork = this.#services.locks.isTaken(runLock(originalId));
+    if (isAtWork || this.isCutOff(originalId)) this.#tellUnfinished(id);
   }
 
   async #replay(client: Client, live: LiveSession, takesBatches: boolean): Promise<void> {
@@ -298,14 +321,17 @@ export class Sessions {
     }
     live.run = run;
     live.extensions.begin();
+    let reason: StopReason | undefined;
     try {
       // Scheduled tasks belong to the computer: whoever is signed in pays for them.
       const services = type === 'scheduled' ? this.#services : await forOnePayer(this.#services);
-      return await runTurn(services, live, run, prompt);
+      reason = await runTurn(services, live, run, prompt);
+      return reason;
     } finally {
       live.run = undefined;
       run.leave();
-      locks.release(runLock(id));
+      if (reason === 'cancelled' && run.isCutOff) locks.leave(runLock(id));
+      else locks.release(runLock(id));
       run.end();
     }
   }
@@ -452,6 +478,7 @@ export class Sessions {
   async closeAll(): Promise<void> {
     await Promise.allSettled(
       [...this.#live.values()].map(async (live) => {
+        live.run?.cutOff();
         live.stop();
         await live.run?.ended;
         await live.extensions.close();

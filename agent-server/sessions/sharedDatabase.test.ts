@@ -62,7 +62,7 @@ test.each([3_600_000, -3_600_000])('a clock that jumps by %i ms frees no lock', 
   vi.setSystemTime(Date.now() + jump);
   for (let step = 0; step < 8; step += 1) {
     expect([other.isTaken('turn'), other.take('turn', () => {})]).toEqual([true, false]);
-    expect(other.clearDead('turn')).toBe(false);
+    expect(other.isLeft('turn')).toBe(false);
     vi.advanceTimersByTime(2_000);
   }
   expect(lost).not.toHaveBeenCalled();

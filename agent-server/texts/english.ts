@@ -45,6 +45,8 @@ export const english: Readonly<Record<string, string>> = {
     'The connection to {0} broke off. Send “continue” to go on.',
   '模型服务的回答无法识别。': 'The answer of the provider cannot be read.',
   '模型服务的回答过长，已停止接收。': 'The answer of the provider was too long and was cut off.',
+  '这个任务还没有做完就中断了。发送“继续”可以接着做。':
+    'This task broke off before it was done. Send “continue” to go on.',
   '模型的回答中断了。': 'The answer of the model broke off.',
   '模型服务长时间没有响应。': 'The provider has not answered for a long time.',
   '无法连接模型服务 {0}：{1}。': 'Cannot connect to {0}: {1}.',

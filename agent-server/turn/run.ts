@@ -3,6 +3,9 @@ import { TURN_ENDED } from '../contracts.ts';
 import type { Message } from '../sessions/messages.ts';
 import type { SessionMode } from '../sessions/sessionStore.ts';
 
+/** Unlike a stop, the end of the program is nothing that the user has asked of the turn. */
+const PROGRAM_ENDS = new DOMException('The program ends.', 'AbortError');
+
 /** One running turn of a session, as the user steers, pauses and stops it. */
 export class Run {
   readonly id = randomUUID();
@@ -42,6 +45,14 @@ export class Run {
 
   stop(): void {
     this.#controller.abort();
+  }
+
+  cutOff(): void {
+    this.#controller.abort(PROGRAM_ENDS);
+  }
+
+  get isCutOff(): boolean {
+    return this.signal.reason === PROGRAM_ENDS;
   }
 
   /** A window that found the run on loading names it with a prefix. */

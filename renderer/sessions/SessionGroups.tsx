@@ -16,7 +16,7 @@ import { GroupSection } from './GroupSection.tsx';
 import { keepFocusInRows } from '../shell/ui/keepFocusInRows.ts';
 import { maxRecentSessions, recentSessions } from './recentSessions.ts';
 import { archiveSessions, askAndDeleteAll } from './sessionActions.ts';
-import { sessionStatuses } from './sessionStatuses.ts';
+import { sessionStatuses, statusOf } from './sessionStatuses.ts';
 import { SidebarGroupDialog } from './SidebarGroupDialog.tsx';
 import {
   buildSidebarGroups,
@@ -226,7 +226,7 @@ export function SessionGroups({
                     session={session}
                     active={session.id === activeSessionId}
                     isLiveVoiceActive={session.id === liveVoiceSessionId}
-                    status={statuses.get(session.id)}
+                    status={statusOf(session, statuses)}
                     pinned={state.pinnedSessions.includes(session.id)}
                     indented={indented}
                     groups={targets}

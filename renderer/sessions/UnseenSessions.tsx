@@ -1,7 +1,7 @@
 import type { SessionListItem } from '../agent/session/sessions.ts';
 import { useStore } from '../lib/store.ts';
 import { SessionIndicators } from '../shell/navigation/SessionIndicators.tsx';
-import { type SessionStatus, sessionStatuses } from './sessionStatuses.ts';
+import { type SessionStatus, sessionStatuses, statusOf } from './sessionStatuses.ts';
 
 /** The mark of a session, or of several: the most important of them all. */
 export function StatusMark({ statuses }: { statuses: readonly SessionStatus[] }) {
@@ -20,5 +20,5 @@ export function StatusMark({ statuses }: { statuses: readonly SessionStatus[] })
 /** For sessions whose rows are folded away. */
 export function UnseenSessions({ sessions }: { sessions: readonly SessionListItem[] }) {
   const known = useStore(sessionStatuses);
-  return <StatusMark statuses={sessions.flatMap(({ id }) => known.get(id) ?? [])} />;
+  return <StatusMark statuses={sessions.flatMap((session) => statusOf(session, known) ?? [])} />;
 }

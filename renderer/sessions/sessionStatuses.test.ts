@@ -1,7 +1,7 @@
 import '../../tests/window.ts';
 import { expect, test, vi } from 'vitest';
 import { appEvents, sendAppEvent } from '../agent/appEvents.ts';
-import { followSessionStatuses, sessionStatuses } from './sessionStatuses.ts';
+import { followSessionStatuses, sessionStatuses, showSessionStatus } from './sessionStatuses.ts';
 
 vi.stubGlobal('sessionStorage', localStorage);
 
@@ -20,5 +20,21 @@ test('only the end of a turn is news: neither a loaded chat nor a question is', 
   const end = { sessionId: 'asking', streamState: 'idle', messageCount: 2 } as const;
   sendAppEvent(appEvents.SESSION_STATUS_UPDATE, { ...end, hasFailed: true });
   expect(sessionStatuses.get().get('asking')?.hasUnreadFailure).toBe(true);
+  stop();
+});
+
+test('a chat out of sight that was cut off in another window is marked until it is read', () => {
+  const stop = followSessionStatuses();
+  const load = (hasFailed: boolean) => {
+    for (const streamState of ['loading', 'idle'] as const) {
+      const update = { sessionId: 'beside', streamState, messageCount: 1, hasFailed };
+      sendAppEvent(appEvents.SESSION_STATUS_UPDATE, update);
+    }
+    return sessionStatuses.get().get('beside')?.hasUnreadFailure;
+  };
+  expect([load(false), load(true)]).toEqual([false, true]);
+  showSessionStatus('beside');
+  showSessionStatus(null);
+  expect(load(true)).toBe(false);
   stop();
 });

@@ -5,6 +5,7 @@ import {
   sendAppEvent,
 } from '../agent/appEvents.ts';
 import { scheduledRuns } from '../agent/session/scheduledRuns.ts';
+import type { SessionListItem } from '../agent/session/sessions.ts';
 import { createStore } from '../lib/store.ts';
 
 export interface SessionStatus {
@@ -23,6 +24,20 @@ function setStatus(sessionId: string, status: SessionStatus): void {
 }
 
 let shownId: string | null = null;
+
+const cutOff: SessionStatus = {
+  streamState: 'idle',
+  hasUnreadActivity: true,
+  hasUnreadFailure: true,
+};
+
+/** What the sidebar tells of a session. */
+export function statusOf(
+  { id, isCutOff }: SessionListItem,
+  known: ReadonlyMap<string, SessionStatus>,
+): SessionStatus | undefined {
+  return isCutOff && id !== shownId ? cutOff : known.get(id);
+}
 
 /** Tells which session is on the screen: its news are read as they come. */
 export function showSessionStatus(sessionId: string | null): void {
@@ -76,6 +91,17 @@ function resumeWork(): void {
   }
 }
 
+/** Chats that were last seen to end with a failure. */
+const failed = new Set<string>();
+
+/** Tells whether a chat that was loaded anew has failed since, as when another window closed. */
+function noteFailure(sessionId: string, hasFailed: boolean): boolean {
+  const isNews = hasFailed && !failed.has(sessionId);
+  if (hasFailed) failed.add(sessionId);
+  else failed.delete(sessionId);
+  return isNews;
+}
+
 /** Returns the function that ends the following. */
 export function followSessionStatuses(): () => void {
   resumeWork();
@@ -87,8 +113,9 @@ export function followSessionStatuses(): () => void {
     const known = sessionStatuses.get().get(sessionId);
     if (streamState === 'streaming') noteWork(sessionId, true);
     const hasEnded = streamState === 'idle' && noteWork(sessionId, false);
+    const isNewFailure = streamState === 'idle' && noteFailure(sessionId, hasFailed);
     const hasUnreadActivity =
-      sessionId !== shownId && (hasEnded || (known?.hasUnreadActivity ?? false));
+      sessionId !== shownId && (hasEnded || isNewFailure || (known?.hasUnreadActivity ?? false));
     const hasUnreadFailure = hasUnreadActivity && hasFailed;
     const isKnown =
       known?.streamState === streamState && known.hasUnreadFailure === hasUnreadFailure;

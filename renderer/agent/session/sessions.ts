@@ -55,6 +55,8 @@ export interface SessionListItem {
   providerId?: string | undefined;
   modelId?: string | undefined;
   userSetName?: boolean | undefined;
+  /** The program ended in the middle of its turn, and nobody has opened it since. */
+  isCutOff?: boolean | undefined;
   hasRecipe?: boolean | undefined;
   sessionType?: string | undefined;
 }
@@ -76,6 +78,7 @@ const sessionMeta = z.object({
   modelId: text,
   userSetName: flag,
   hasRecipe: flag,
+  isCutOff: flag,
   sessionType: text,
   lastMessageSnippet: text,
 });
