@@ -572,6 +572,8 @@ export interface BridgeEvents {
   'theme-changed': [change: ThemeChange];
   'fullscreen-change': [isFullScreen: boolean];
   'mouse-back-button-clicked': [];
+  /** That of another window, perhaps in the middle of a turn. */
+  'agent-server-ended': [];
   'orvane-update-ready': [version: string | null];
   'updater-event': [event: UpdaterEvent];
   'orvane-access-changed': [];

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { app } from 'electron';
 import { endOrphanedGroups } from '../../agent-server/extensions/processGroup.ts';
 import { expertRoles } from '../../shared/expertRoles.ts';
+import { broadcastEvent } from '../bridge/events.ts';
 import { serviceOrigin } from '../cloud/serviceOrigin.ts';
 import { isFolder } from '../lib/fileIdentity.ts';
 import { mainLog } from '../lib/log.ts';
@@ -82,6 +83,7 @@ export async function startLocalAgentServer(workingDir: string): Promise<AgentSe
     await handle.cleanup().finally(() => pin.release());
     // Windows ends a program without letting it end what it has started.
     if (process.platform === 'win32') await endOrphanedGroups(agentRoot);
+    broadcastEvent('agent-server-ended', []);
   };
   return { ...handle, cleanup };
 }

@@ -14,6 +14,7 @@ let server: TestAgentServer;
 beforeAll(async () => {
   server = await startAgentServer();
   bridge.getAcpConnectionInfo = async () => server.connectionInfo;
+  bridge.on = () => () => {};
 });
 afterAll(() => server.stop());
 

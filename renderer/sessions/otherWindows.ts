@@ -4,7 +4,11 @@ import {
   listenAppEvent,
   sendAppEvent,
 } from '../agent/appEvents.ts';
+import { desktopBridge } from '../agent/bridge.ts';
 import { acpChatController } from '../agent/conversation/chatController.ts';
+import { acpChatSessionStore } from '../agent/conversation/chatSessionStore.ts';
+import { acpListRecentSessions } from '../agent/session/sessions.ts';
+import { fetchRecentSessions, maxRecentSessions } from './recentSessions.ts';
 
 const { SESSION_CONTINUED, SESSION_CREATED, SESSION_DELETED, SESSION_RENAMED, SESSIONS_CHANGED } =
   appEvents;
@@ -14,6 +18,21 @@ type News =
   | { continued: string }
   /** Without a new name the session was deleted. */
   | { sessionId: string; newName?: string; userInitiated?: boolean };
+
+const runsElsewhere = (id: string) =>
+  acpChatSessionStore.getSnapshot(id)?.session?.runs_elsewhere === true;
+
+/** Nobody tells any more how the turns of a window ended that has closed. */
+async function followClosedWindow(): Promise<void> {
+  const sessions = await acpListRecentSessions(maxRecentSessions);
+  void fetchRecentSessions(true);
+  for (const { id: sessionId, isCutOff } of sessions) {
+    if (!isCutOff && !runsElsewhere(sessionId)) continue;
+    acpChatController.catchUp(sessionId);
+    // The first window that loads it takes the mark away by which others would find it.
+    if (isCutOff) sendAppEvent(SESSION_CONTINUED, { sessionId });
+  }
+}
 
 /**
  * What happens to the sessions in one window is an event in every window. Returns the function that
@@ -34,7 +53,13 @@ export function shareSessionEvents(): () => void {
     isHeard = false;
   });
   const stops = [
-    listenAppEvent(SESSION_CONTINUED, ({ sessionId }) => tell({ continued: sessionId })),
+    desktopBridge.on('agent-server-ended', () => void followClosedWindow().catch(() => undefined)),
+    listenAppEvent(SESSION_CONTINUED, ({ sessionId }) => {
+      tell({ continued: sessionId });
+      // The agent still ends a turn that was stopped; who loads it now finds it at work.
+      if (!isHeard && acpChatController.isWorking(sessionId))
+        acpChatController.afterWork(sessionId, () => tell({ continued: sessionId }));
+    }),
     listenAppEvent(SESSION_DELETED, ({ sessionId }) => tell({ sessionId })),
     listenAppEvent(SESSION_RENAMED, tell),
     listenAppEvent(SESSION_CREATED, () => tell({ change: 'new' })),

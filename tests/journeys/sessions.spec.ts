@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
 import { AgentWindow } from '../agentWindow.ts';
 import { type Application, compose, press, send, signIn, startApplication } from './application.ts';
+import { type ModelServer, startModelServer } from './modelServer.ts';
+import { chooseProvider } from './ownProvider.ts';
 import { shownChat } from './workspaceChat.ts';
 
 let application: Application;
@@ -112,6 +114,74 @@ test('the sidebar tells which chat waits for its user, until it has the answer',
   await expect(said(page, '「fertig」')).toBeVisible();
   await expect(said(other, '「fertig」')).toBeVisible();
   await expect(asking.getByTitle(/等待你确认|正在生成|有新动态/)).toHaveCount(0);
+});
+
+/** Sends a question whose answer gets no further than `begin`. */
+async function askWithoutEnd(page: Page, model: ModelServer, question: string, begin: string) {
+  model.replies.push({ text: begin, endsWith: new Promise(() => {}) });
+  await page.getByRole('button', { name: '新对话' }).click();
+  await send(page, question);
+  await expect(said(page, begin)).toBeVisible();
+}
+
+const CUT_OFF = /中断了。发送“继续”可以接着做/;
+
+test('an answer that quitting has cut off says so once, and its chat is marked until then', async () => {
+  const model = await startModelServer();
+  await chooseProvider(application.page, model);
+  await askWithoutEnd(application.page, model, '写总结', '上半年我们');
+  await application.restart();
+
+  const { page } = application;
+  const marks = sessions(page).getByTitle('会话出错');
+  await expect(marks).toHaveCount(1);
+  await row(page, '写总结').click();
+  await expect(said(page, '上半年我们')).toBeVisible();
+  await expect(shownChat(page).getByText(CUT_OFF)).toBeVisible();
+  await expect(page.getByText('意外退出')).toHaveCount(0);
+  await expect(marks).toHaveCount(0);
+
+  await application.restart();
+  await row(application.page, '写总结').click();
+  await expect(shownChat(application.page).getByText(CUT_OFF)).toHaveCount(1);
+  await send(application.page, '继续');
+  await expect(said(application.page, '这里是 first-model。')).toBeVisible();
+  const { messages } = JSON.parse(model.questions.at(-1)!.body) as { messages: { role: string }[] };
+  expect(messages.map(({ role }) => role)).toEqual(['system', 'user', 'assistant', 'user']);
+  await model.stop();
+});
+
+test('a chat that another window works on is unfinished, and whole when that window has closed', async () => {
+  const { page } = application;
+  const model = await startModelServer();
+  await chooseProvider(page, model);
+  await send(page, '周报');
+  await expect(said(page, '这里是 first-model。')).toBeVisible();
+  const other = await openWindow();
+  const draft = shownChat(page).getByRole('textbox', { name: '消息', exact: true });
+  await draft.fill('还没写完');
+
+  await row(other, '周报').click();
+  model.replies.push({ text: '第一部分', endsWith: new Promise(() => {}) });
+  await send(other, '写总结');
+  await expect(said(other, '第一部分')).toBeVisible();
+  // The agent goes on, and stores what it has for the page that comes back.
+  await other.reload();
+  await expect(said(other, '第一部分')).toBeVisible();
+  const third = await openWindow();
+  await row(third, '周报').click();
+  const turn = shownChat(third).getByRole('article').filter({ hasText: '第一部分' });
+  await expect(turn).toContainText('尚未完成');
+  await expect(said(page, '第一部分')).toBeHidden();
+
+  await other.close();
+  for (const window of [page, third]) {
+    await expect(said(window, '第一部分')).toBeVisible();
+    await expect(shownChat(window).getByText(CUT_OFF)).toHaveCount(1);
+    await expect(shownChat(window).getByText('尚未完成')).toBeHidden();
+  }
+  await expect(draft).toHaveValue('还没写完');
+  await model.stop();
 });
 
 test('archiving a large group puts all of it away and leaves older chats in the sidebar', async () => {

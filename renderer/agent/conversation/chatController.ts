@@ -429,27 +429,33 @@ async function load(sessionId: string, { onSessionLoaded }: LoadOptions = {}): P
   onSessionLoaded?.();
 }
 
+/** The agent may tell of a run's end later than the window does, so that does not count. */
+function isWorking(sessionId: string): boolean {
+  const snapshot = acpChatSessionStore.getSnapshot(sessionId);
+  return snapshot !== undefined && isBusy({ ...snapshot, activeRunId: null });
+}
+
+/** Acts when this window has ended what it does in the session now. */
+function afterWork(sessionId: string, act: () => void): void {
+  const stop = acpChatSessionStore.subscribe(sessionId, () => {
+    if (isWorking(sessionId)) return;
+    stop();
+    act();
+  });
+}
+
 /** Sessions that have changed in another window while this one worked on them. */
 const behind = new Set<string>();
 
-/**
- * Loads what has changed in another window, as soon as this one does nothing in the session. The
- * other window's run does not count: the agent may tell of its end later than the window does.
- */
+/** Loads what has changed in another window, as soon as this one does nothing in the session. */
 function catchUp(sessionId: string): void {
-  const isWorking = () => {
-    const snapshot = acpChatSessionStore.getSnapshot(sessionId);
-    return snapshot !== undefined && isBusy({ ...snapshot, activeRunId: null });
-  };
-  if (!isWorking()) {
+  if (!isWorking(sessionId)) {
     if (acpChatSessionStore.getSnapshot(sessionId)?.session) void load(sessionId);
     return;
   }
   if (behind.has(sessionId)) return;
   behind.add(sessionId);
-  const stop = acpChatSessionStore.subscribe(sessionId, () => {
-    if (isWorking()) return;
-    stop();
+  afterWork(sessionId, () => {
     behind.delete(sessionId);
     // Screens must see that the work has ended; a message that waited for it may go first.
     setTimeout(() => catchUp(sessionId));
@@ -474,6 +480,8 @@ export const acpChatController = {
   loadSession,
   /** Loads again, as after the connection was lost. */
   restoreSession: (sessionId: string) => load(sessionId),
+  isWorking,
+  afterWork,
   catchUp,
   submitMessage,
   stop,

@@ -132,7 +132,7 @@ test('a turn that another window works on is not said to be over', () => {
   const seen = [step('shell'), [assistant(call('c', 'shell'))], [assistant('Done')]].map(
     (answers) => summarizeTurn(turnOf(answers), true).statusWord,
   );
-  expect(seen).toEqual(['尚未完成', '尚未完成', '已完成']);
+  expect(seen).toEqual(['尚未完成', '尚未完成', '尚未完成']);
 });
 
 test('a question that nobody waits for any more does not hold its step', () => {

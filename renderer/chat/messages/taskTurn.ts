@@ -33,7 +33,7 @@ export interface TurnSummary {
   readonly hasSteps: boolean;
   /** Something in the turn waits for the user's decision. */
   readonly isWaiting: boolean;
-  /** Another window may still be at work on it. */
+  /** Another window is still at work on it. */
   readonly isOpenEnded: boolean;
   readonly statusWord: string;
   /** What the turn does right now, until its answer begins. */
@@ -128,7 +128,7 @@ export function summarizeTurn(
       ({ message }) =>
         getThinkingText(message) || getToolConfirmationPart(message) || getElicitationPart(message),
     );
-  const isOpenEnded = runsElsewhere && isLatest && !isRunning && answer.length === 0;
+  const isOpenEnded = runsElsewhere && isLatest && !isRunning;
   const problem = isOpenEnded ? '尚未完成' : problemOf(calls);
   const searchCount = calls.filter(
     ({ name, status }) => status === 'success' && webToolKind(name) === '搜索网页',
