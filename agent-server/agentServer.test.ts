@@ -454,6 +454,29 @@ test('a saved recipe runs in a session of its own, or in any chat by its command
   expect(session).toMatchObject({ title: 'Sums', _meta: { hasRecipe: true } });
 });
 
+test('a recipe switches on what it names, as the user has set it up and for its chat alone', async () => {
+  const window = await openWindow(await start('named-extension'));
+  const { nimbrel } = window;
+  const developer = { type: 'builtin' as const, name: 'developer', description: '' };
+  const extension = { ...developer, available_tools: ['tree'] };
+  await nimbrel.configExtensionsAdd_unstable({ extension, enabled: false });
+  const recipe = { title: 'Look', description: '', extensions: [{ ...developer, timeout: 1 }] };
+  const { id: recipeId } = await nimbrel.recipesSave_unstable({ recipe });
+  const extensionsOf = async (sessionId: string) =>
+    (await nimbrel.sessionExtensionsList_unstable({ sessionId })).extensions;
+
+  const chat = await window.newSession(work, { recipeId });
+  const named = [{ extensionKey: 'developer', extension }];
+  expect(await extensionsOf(chat)).toEqual(named);
+  await window.load(chat, work);
+  expect(await extensionsOf(await window.fork(chat, work))).toEqual(named);
+
+  const limited = await window.newSession(work, { recipeId, enabledExtensions: [] });
+  expect(await extensionsOf(limited)).toEqual([]);
+  const keys = (await extensionsOf(await window.newSession(work))).map((it) => it.extensionKey);
+  expect(keys).not.toContain('developer');
+});
+
 test('a chat loads an installed skill, whose files the model may read', async () => {
   const home = join(folder, 'skill-home');
   const skill = join(home, '.config/agents/skills/greeting');

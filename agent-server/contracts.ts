@@ -298,8 +298,10 @@ export interface ConfigStore {
   readAll(): Promise<JsonObject>;
   /** The value of a secret: the secret store first, then the environment. */
   secret(key: string): Promise<string | undefined>;
-  /** The enabled extensions by key, for a new session. */
-  enabledExtensions(): Promise<{ key: string; record: ExtensionRecord }[]>;
+  /** The enabled extensions by key, for a new session; also those of `named` that are switched off. */
+  enabledExtensions(
+    named?: readonly ExtensionRecord[],
+  ): Promise<{ key: string; record: ExtensionRecord }[]>;
   /** What the user wrote in the place of a prompt template. */
   customPrompt(name: string): Promise<string | undefined>;
 }

@@ -149,8 +149,11 @@ export function openConfigStore(
       text === undefined
         ? rm(promptPath(name), { force: true })
         : changeFile(promptPath(name), 0o600, () => text),
-    async enabledExtensions() {
-      const enabled = (await extensions()).filter((extension) => extension.enabled);
+    async enabledExtensions(named = []) {
+      const keys = new Set(named.map(extensionKey));
+      const enabled = (await extensions()).filter(
+        (extension) => extension.enabled || keys.has(extensionKey(extension.record)),
+      );
       const installed = await Promise.all(enabled.map(({ record }) => isInstalled(record)));
       return enabled
         .filter((_, index) => installed[index])

@@ -162,7 +162,10 @@ export class JobRunner {
       this.#endRun(session.id);
       throw error;
     }
-    const records = await this.#sessions.enabledExtensions();
+    // The user's answer marks what was off and allowed all the same; what was on may be off by now.
+    const allowedWhileOff =
+      job.allowedTexts && recipe.extensions?.filter(({ enabled }) => enabled === false);
+    const records = await this.#sessions.enabledExtensions(allowedWhileOff);
     const { session, extensionResults } = await create(records, { recipe, name: recipe.title });
     for (const { name, error } of extensionResults) {
       if (error) this.#sessions.tell(session.id, `扩展 ${name} 没有启动：${error}`);

@@ -147,6 +147,29 @@ test('a sub-recipe that the user edits here stays allowed', async () => {
   await expect(nimbrel.schedulesRunNow_unstable({ scheduleId })).rejects.toThrow('有改动');
 });
 
+test('a run has an extension that is off only when the user has allowed it as such', async () => {
+  const { nimbrel } = await openWindow();
+  await nimbrel.configExtensionsSetEnabled_unstable({ configKey: 'developer', enabled: false });
+  const run = async (entry: object, consent: object) => {
+    const extensions = [{ type: 'builtin', name: 'developer', ...entry }];
+    const job = { ...recipe, prompt: '运行 `echo h""i`', extensions };
+    await nimbrel.schedulesCreate_unstable({
+      id: scheduleId,
+      recipe: job,
+      cron: never,
+      ...consent,
+    });
+    await nimbrel.schedulesRunNow_unstable({ scheduleId });
+    const sessionId = String((await runsOf({ nimbrel }))[0]?.sessionId);
+    await nimbrel.schedulesDelete_unstable({ scheduleId });
+    return (await nimbrel.sessionExport_unstable({ sessionId, format: 'markdown' })).data;
+  };
+  const allowed = { allowedTexts: {} };
+  expect(await run({ enabled: false }, allowed)).toContain('「hi」');
+  expect(await run({}, allowed)).toContain('developer 没有启动');
+  expect(await run({ enabled: false }, {})).toContain('developer 没有启动');
+});
+
 test('a run has the tools that its recipe names, its own model, and waits for nobody', async () => {
   const { nimbrel } = await openWindow();
   const run = async (changes: object) => {

@@ -165,12 +165,13 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
       'session/new',
       told(async ({ params }) => {
         const meta = newSessionMeta.parse(params._meta ?? {});
-        const records = meta.enabledExtensions ?? (await sessions.enabledExtensions());
         const type = meta.client === CHAT_WINDOW ? 'user' : 'acp';
         const { scheduledJobId, recipeParameterScopeId } = meta;
         const id = randomUUID();
         const source = await findRecipe(meta);
         const started = source && (await startRecipe(client, id, source, recipeParameterScopeId));
+        const records =
+          meta.enabledExtensions ?? (await sessions.enabledExtensions(started?.recipe.extensions));
         const opened = await sessions.create(
           client,
           params.cwd,

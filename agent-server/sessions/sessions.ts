@@ -184,9 +184,9 @@ export class Sessions {
     return isSessionMode(mode) ? mode : 'approve';
   }
 
-  /** What a session gets when nothing else is asked for. */
-  async enabledExtensions(): Promise<ExtensionRecord[]> {
-    const enabled = await this.#services.config.enabledExtensions();
+  /** What a session gets when nothing else is asked for: those of `named` also while switched off. */
+  async enabledExtensions(named?: readonly ExtensionRecord[] | null): Promise<ExtensionRecord[]> {
+    const enabled = await this.#services.config.enabledExtensions(named ?? []);
     return enabled.map(({ record }) => record);
   }
 

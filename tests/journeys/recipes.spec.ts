@@ -2,7 +2,8 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
 import { parse, stringify } from 'yaml';
-import { type Application, choosePath, signIn, startApplication } from './application.ts';
+import { AgentWindow } from '../agentWindow.ts';
+import { type Application, choosePath, send, signIn, startApplication } from './application.ts';
 
 let application: Application;
 let page: Page;
@@ -148,6 +149,42 @@ test('an imported recipe is asked about, also once it was edited here', async ()
   await editor.getByRole('button', { name: '保存工作流' }).click();
   await row('今日天气').getByRole('button', { name: '使用工作流' }).click();
   await expect(trustQuestion()).toContainText('说说天气');
+});
+
+test('a recipe has an extension that is switched off, for its chat alone, which keeps it', async () => {
+  const agent = await AgentWindow.openBeside(page);
+  await agent.nimbrel.configExtensionsSetEnabled_unstable({
+    configKey: 'developer',
+    enabled: false,
+  });
+  agent.close();
+  await page.reload();
+  const file = join(application.folder, '命令.yaml');
+  const extensions = [{ type: 'builtin', name: 'developer' }];
+  const prompt = '运行 `echo h""i`';
+  writeFileSync(file, stringify({ title: '命令', description: '运行命令', prompt, extensions }));
+  const run = async (output: string) => {
+    await page.getByRole('button', { name: '允许执行' }).press('1');
+    await expect(page.getByText(`「${output}」`)).toBeVisible();
+  };
+
+  await openWorkflows();
+  await openImport();
+  await chooseFile(file);
+  await confirmImport();
+  await row('命令').getByRole('button', { name: '使用工作流' }).click();
+  await expect(trustQuestion()).toContainText(/现已关闭，仅为此工作流开启：.+/);
+  await trustQuestion().getByRole('button', { name: '信任并执行' }).click();
+  await run('hi');
+  await application.restart();
+  page = application.page;
+  await page.getByRole('region', { name: '会话', exact: true }).getByText('命令').click();
+  await send(page, '运行 `echo y""es`');
+  await run('yes');
+
+  await button('新对话').click();
+  await send(page, prompt);
+  await expect(page.getByText('没有完成这件事所需的工具')).toBeVisible();
 });
 
 test('a recipe of another author keeps all but what is changed, and is shared without its secrets', async () => {

@@ -94,6 +94,16 @@ test.each<[string, CreateSessionOptions, unknown]>([
     },
     [memory],
   ],
+  [
+    'a recipe, whose extensions the agent knows',
+    { recipeDeeplink: 'link', allExtensions: [{ ...memory, enabled: true }] },
+    undefined,
+  ],
+  [
+    'a recipe and an exact choice',
+    { recipeDeeplink: 'link', extensionConfigs: [memory] },
+    [memory],
+  ],
 ])('with %s the session gets the right extensions', async (_name, options, expected) => {
   await createSession('/project', options);
   expect(created()[0]?.params).toMatchObject({ cwd: '/project' });

@@ -17,7 +17,7 @@ import type { SetView } from '../views.ts';
 export interface CreateSessionOptions {
   /** Exactly these extensions, even when there are none. */
   readonly extensionConfigs?: readonly ExtensionConfig[] | undefined;
-  /** The enabled ones of these; when none is, the agent's own choice. */
+  /** The enabled ones of these; when none is, and for a recipe, the agent's own choice. */
   readonly allExtensions?: readonly (ExtensionConfig & { enabled: boolean })[] | undefined;
   readonly recipeId?: string | undefined;
   /** The text of a recipe link behind its prefix. */
@@ -83,7 +83,11 @@ async function findRecipe(options: CreateSessionOptions): Promise<Recipe | undef
 async function chooseExtensions({
   extensionConfigs,
   allExtensions,
+  recipeId,
+  recipeDeeplink,
 }: CreateSessionOptions): Promise<NimbrelExtension[] | undefined> {
+  // The agent adds what the recipe names, also when it is switched off.
+  if (!extensionConfigs && (recipeId || recipeDeeplink)) return undefined;
   const enabled = allExtensions?.filter((extension) => extension.enabled);
   const chosen = extensionConfigs ?? (enabled?.length ? enabled : undefined);
   if (!chosen?.length) return chosen && [];

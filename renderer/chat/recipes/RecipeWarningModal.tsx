@@ -1,6 +1,9 @@
 import { useRef, useState } from 'react';
 import { showHiddenInText } from '../../../shared/hiddenCharacters.ts';
+import type { ConfiguredExtension } from '../../agent/extensions/extensions.ts';
 import type { Recipe, RecipeExtension, SubRecipeFile } from '../../agent/records/recipes.ts';
+import { useConfig } from '../../shell/config/ConfigContext.tsx';
+import { getExtensionDisplayName } from '../../shell/config/extensionNames.ts';
 import { defineMessages, type MessageDescriptor, useIntl } from '../../shell/i18n.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../shell/ui/Dialog.tsx';
@@ -10,6 +13,7 @@ import {
   extensionPickerMessages,
   modelPickerMessages,
 } from '../../workflows/form/pickerMessages.ts';
+import { findSwitchedOff } from '../../workflows/form/recipeExtensions.ts';
 import { RecipeExtensionSelector } from '../../workflows/form/RecipeExtensionSelector.tsx';
 import { subRecipeListMessages } from '../../workflows/form/subRecipes/subRecipeMessages.ts';
 import { isEmpty, outline } from './recipeOutline.ts';
@@ -41,6 +45,10 @@ const recipeWarningModalMessages = defineMessages({
     defaultMessage:
       'This recipe will run by itself, and nobody will confirm its steps. It gets only the extensions chosen below.',
   },
+  switchedOff: {
+    id: 'recipeWarningModal.switchedOff',
+    defaultMessage: 'Switched off now, and on for this recipe only:',
+  },
   retry: {
     id: 'settings.agentLoop.operations.recipeRetry.title',
     defaultMessage: 'Recipe retry',
@@ -59,12 +67,22 @@ const recipeWarningModalMessages = defineMessages({
   },
 });
 
-/** Its address and keys stay with the configured extension. */
-const nameOf = ({ type, name, available_tools }: RecipeExtension): RecipeExtension => ({
-  type,
-  name,
-  ...(available_tools !== undefined && { available_tools }),
-});
+/**
+ * Its address and keys stay with the configured extension. Later runs have one that is off only when
+ * the answer says so.
+ */
+function allow(
+  { type, name, available_tools }: RecipeExtension,
+  configured: readonly ConfiguredExtension[],
+): RecipeExtension {
+  const isOff = findSwitchedOff(configured, [{ type, name }]).length > 0;
+  return {
+    type,
+    name,
+    ...(available_tools !== undefined && { available_tools }),
+    ...(isOff && { enabled: false }),
+  };
+}
 
 /** What the fields of a recipe are called in its form. Others go by their own names. */
 const fieldLabels: Readonly<Record<string, MessageDescriptor>> = {
@@ -105,6 +123,8 @@ export function RecipeWarningModal({
   const cancelButton = useRef<HTMLButtonElement>(null);
   const { title, description, instructions, version: _unused, ...rest } = recipe;
   const [extensions, setExtensions] = useState<readonly RecipeExtension[]>(recipe.extensions ?? []);
+  const { extensionsList } = useConfig();
+  const switchedOff = findSwitchedOff(extensionsList, extensions);
   const fields = Object.entries(rest).filter(
     ([name, value]) => !isEmpty(value) && !(isUnattended && name === 'extensions'),
   );
@@ -186,12 +206,22 @@ export function RecipeWarningModal({
               onExtensionsChange={setExtensions}
             />
           )}
+          {switchedOff.length > 0 && (
+            <RecipeText
+              label={formatMessage(recipeWarningModalMessages.switchedOff)}
+              text={switchedOff.map(getExtensionDisplayName).join('\n')}
+            />
+          )}
         </div>
         <div className="flex justify-end gap-2">
           <Button ref={cancelButton} variant="outline" onClick={onCancel}>
             {formatMessage(recipeWarningModalMessages.cancel)}
           </Button>
-          <Button onClick={() => onConfirm(extensions.map(nameOf))}>
+          <Button
+            onClick={() =>
+              onConfirm(extensions.map((extension) => allow(extension, extensionsList)))
+            }
+          >
             {formatMessage(recipeWarningModalMessages.trustAndExecute)}
           </Button>
         </div>

@@ -1,4 +1,6 @@
+import { withoutHiddenInText } from '../../../shared/hiddenCharacters.ts';
 import type { RecipeExtension } from '../../agent/records/recipes.ts';
+import { normalizeExtensionKey } from '../../shell/config/extensionNames.ts';
 
 /** What a recipe says of an extension, by its kind. Other kinds are not offered. */
 const keptFields = new Map(
@@ -57,6 +59,16 @@ export function listRecipeExtensions(
       (first, second) =>
         Number(isChosen(second)) - Number(isChosen(first)) || first.name.localeCompare(second.name),
     );
+}
+
+/** Those of the chosen extensions that the user has switched off. */
+export function findSwitchedOff<Configured extends { name: string; enabled: boolean }>(
+  configured: readonly Configured[],
+  chosen: readonly RecipeExtension[],
+): Configured[] {
+  const keyOf = (name = '') => normalizeExtensionKey(withoutHiddenInText(name));
+  const keys = new Set(chosen.map(({ name }) => keyOf(name)));
+  return configured.filter(({ name, enabled }) => !enabled && keys.has(keyOf(name)));
 }
 
 export function toggleRecipeExtension(
