@@ -31,3 +31,9 @@ const SECRETS: readonly [pattern: RegExp, replacement: string][] = [
 export function redactSecrets(text: string): string {
   return SECRETS.reduce((masked, [pattern, mask]) => masked.replace(pattern, mask), text);
 }
+
+/** A blank in a name only parts its words: "Basic English.docx" tells no secret. */
+export function redactPath(path: string): string {
+  const words = path.split(/((?<![:=\s])\s+(?![:=\s]))/);
+  return words.map((word) => redactSecrets(word)).join('');
+}

@@ -1,5 +1,5 @@
 import { stat, writeFile } from 'node:fs/promises';
-import { extname, isAbsolute, join } from 'node:path';
+import { extname, isAbsolute, join, normalize } from 'node:path';
 import { app, dialog, shell, type BrowserWindow } from 'electron';
 import type { SaveDialogResult } from '../../shared/files.ts';
 
@@ -78,7 +78,8 @@ export async function showImageInFolder(path: unknown): Promise<void> {
     throw new Error('图片路径无效');
   }
   if (!(await isRegularFile(path))) throw new Error('图片文件不存在');
-  shell.showItemInFolder(path);
+  // Windows shows nothing for a path with "/".
+  shell.showItemInFolder(normalize(path));
 }
 
 /** A file the user picked or dropped; one on another computer is refused. */

@@ -6,6 +6,7 @@ export const isMediaPath = isMediaName;
 const OUTPUT_FILE =
   /\.(?:md|markdown|txt|csv|tsv|json|html?|docx?|pptx?|xlsx?|pdf|png|jpe?g|webp)$/i;
 const DRIVE = /^[a-z]:\//i;
+const ABSOLUTE = /^(?:[\\/]|[a-z]:)/i;
 
 /** A file as the core's file access addresses it. */
 export interface PathUnderRoot {
@@ -30,7 +31,7 @@ export function splitUnderRoot(root: string, path: string): PathUnderRoot | unde
   const file = path.replaceAll('\\', '/');
   if (!root || file.endsWith('/')) return undefined;
   let relative = file;
-  if (file.startsWith('/') || /^[a-z]:/i.test(file)) {
+  if (ABSOLUTE.test(file)) {
     const start = `${folder}/`;
     // Windows tells no difference between upper and lower case.
     const hasDrive = DRIVE.test(start);
@@ -43,6 +44,11 @@ export function splitUnderRoot(root: string, path: string): PathUnderRoot | unde
   const parts = relative.split('/').filter((part) => part && part !== '.');
   const name = parts.pop();
   return name === undefined || name === '..' || parts.includes('..') ? undefined : { parts, name };
+}
+
+/** A relative path starts at the root. */
+export function wholePath(root: string, path: string): string {
+  return !root || ABSOLUTE.test(path) ? path : `${root}/${path}`;
 }
 
 /** Equal for two ways of writing the path of one file. */
@@ -60,6 +66,12 @@ function decode(text: string): string {
   }
 }
 
+/** As "guide.md#part" does, or "#part" within a text. "C#.md" is a name. */
+function leadsIntoDocument(path: string): boolean {
+  const mark = path.indexOf('#', path.lastIndexOf('/') + 1);
+  return mark === 0 || (mark > 0 && OUTPUT_FILE.test(path.slice(0, mark)));
+}
+
 /** The plain path of a file that an answer names, or nothing when it cannot be an output file. */
 export function sanitizeOutputPath(text: string): string {
   const target = text
@@ -73,9 +85,10 @@ export function sanitizeOutputPath(text: string): string {
     .replace(/^\.\//, '');
   const isRefused =
     path.startsWith('//') ||
+    leadsIntoDocument(path) ||
     !(OUTPUT_FILE.test(path) || mimeTypeForPath(path)) ||
     // oxlint-disable-next-line no-control-regex -- a path must not hold them
-    /[:?#<>|"*\u0000-\u001f]/.test(path.replace(DRIVE, '')) ||
+    /[:?<>|"*\u0000-\u001f]/.test(path.replace(DRIVE, '')) ||
     path.split('/').includes('..');
   return isRefused ? '' : path;
 }

@@ -178,6 +178,17 @@ test.each<[string, Message[], string, string[]]>([
   ],
   ['a name after a telling word counts', [], '文档路径：/w/总结 1.docx。其他', ['/w/总结 1.docx']],
   [
+    'a word before a blank is no secret, a name that holds one is not listed',
+    wrote(
+      ['write', 'Basic English.md'],
+      ['write', 'password=4711.txt'],
+      ['write', 'token = 4711.txt'],
+      ['write', 'sk-0123456789ab.txt'],
+    ),
+    '',
+    ['Basic English.md'],
+  ],
+  [
     'of many files the last forty are left',
     wrote(
       ...Array.from({ length: 45 }, (_, index) => ['write', `${index}.md`] as [string, string]),
@@ -193,6 +204,10 @@ test.each([
   ['<file:///C:%5CUsers%5Cme%5Ca b.md>', 'C:/Users/me/a b.md'],
   ['sandbox:/mnt/data/a.csv', '/mnt/data/a.csv'],
   ['./a.PNG', 'a.PNG'],
+  ['C%23学习/C#入门.docx', 'C#学习/C#入门.docx'],
+  ['guide.md#part', ''],
+  ['guide.md#node.js', ''],
+  ['#node.js', ''],
   ['../a.md', ''],
   ['a/%2e%2e/b.md', ''],
   ['//host/a.md', ''],

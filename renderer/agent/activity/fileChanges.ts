@@ -1,3 +1,4 @@
+import { redactPath } from '../../../shared/secretPatterns.ts';
 import { isObject } from '../agentMeta.ts';
 import { type FileChange, lineDiff, splitLines } from './lineDiff.ts';
 import { getToolRequests, getToolResponses } from '../message.ts';
@@ -255,7 +256,7 @@ export interface Deliverable {
 
 /**
  * The files an answer delivers: first those it links to, then the ones its tools wrote and those it
- * names otherwise.
+ * names otherwise. None has a name that would have to be masked.
  */
 export function detectDeliverables(
   messages: readonly Message[],
@@ -276,7 +277,7 @@ export function detectDeliverables(
   }
   const offered = new Map(
     files.entries
-      .filter(([key]) => !excluded.has(key))
+      .filter(([key, path]) => !excluded.has(key) && redactPath(path) === path)
       .map(([key, path]) => {
         return [key, { path, isOnlyNamed: !written.has(key) && !linked.has(key) }] as const;
       }),

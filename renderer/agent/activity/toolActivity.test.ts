@@ -5,6 +5,7 @@ import { describeToolActivity, redactToolValue } from './toolActivity.ts';
 test.each([
   ['developer__shell', { command: ' ls   -l\n' }, 'running', '正在运行 ls -l', 'command'],
   ['text_editor', { command: 'view', path: 'a.txt' }, 'success', '已读取 a.txt', 'read'],
+  ['read_file', { path: 'Basic English.md' }, 'success', '已读取 Basic English.md', 'read'],
   ['text_editor', { command: 'insert', path: 'a.txt' }, 'success', '已编辑 a.txt', 'edit'],
   ['summon__delegate', { name: '小红' }, 'running', '小红 开始工作', 'delegated'],
   ['summon__delegate', {}, 'success', '子代理 已返回结果', 'delegated'],

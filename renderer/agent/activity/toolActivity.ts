@@ -1,6 +1,6 @@
 import { showHiddenCharacters } from '../../../shared/hiddenCharacters.ts';
 import { ownExtensionNames } from '../../../shared/ownExtensions.ts';
-import { isSecretField, MASK, redactSecrets } from '../../../shared/secretPatterns.ts';
+import { isSecretField, MASK, redactPath, redactSecrets } from '../../../shared/secretPatterns.ts';
 import type { JsonObject, ToolResponsePart } from '../message.ts';
 
 export type ToolCallStatus = 'running' | 'pending' | 'success' | 'error' | 'cancelled' | 'unknown';
@@ -216,10 +216,13 @@ export function describeToolActivity(
 ): ToolActivity {
   const shortName = ownToolName(name);
   const category = categoryOf(shortName, args);
-  const detail = detailText(detailValue(shortName, category, args));
+  const value = detailValue(shortName, category, args);
+  const isFile = (category === 'read' || category === 'edit') && value === pathValue(args);
+  const redact = isFile ? redactPath : redactSecrets;
+  const detail = detailText(value, redact);
   const title = category === 'delegated' ? '子代理' : (toolLabel(name) ?? titleOf(name));
   return {
-    label: redactSecrets(labelOf(title, category, status, detail)),
+    label: redact(labelOf(title, category, status, detail)),
     command: category === 'command',
     delegated: category === 'delegated',
     read: category === 'read',
@@ -232,15 +235,15 @@ function categoryOf(shortName: string, args: JsonObject): ToolCategory {
   return CATEGORIES.get(shortName) ?? 'other';
 }
 
+const pathValue = (args: JsonObject) => args['path'] ?? args['file_path'] ?? args['filePath'];
+
 function detailValue(shortName: string, category: ToolCategory, args: JsonObject): unknown {
   switch (category) {
     case 'command':
       return args['command'] ?? args['cmd'] ?? args['script'] ?? args['input'];
     case 'read':
     case 'edit':
-      return (
-        args['path'] ?? args['file_path'] ?? args['filePath'] ?? args['pattern'] ?? args['query']
-      );
+      return pathValue(args) ?? args['pattern'] ?? args['query'];
     case 'delegated':
       return args['name'] ?? args['role'] ?? args['task_name'];
     case 'other':
@@ -254,12 +257,12 @@ function detailValue(shortName: string, category: ToolCategory, args: JsonObject
   }
 }
 
-function detailText(value: unknown): string {
+function detailText(value: unknown, redact: (text: string) => string): string {
   const isTextList = Array.isArray(value) && value.every((entry) => typeof entry === 'string');
   const text = isTextList ? value.join(' ') : value;
   if (typeof text !== 'string') return '';
   // Mask before cutting: half a secret would no longer look like one.
-  const line = redactSecrets(text).replace(/\s+/g, ' ').trim();
+  const line = redact(text).replace(/\s+/g, ' ').trim();
   return line.length > DETAIL_LIMIT ? `${line.slice(0, DETAIL_LIMIT)}…` : line;
 }
 

@@ -1,7 +1,6 @@
 import { ChevronRight } from 'lucide-react';
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { cloudDocServices } from '../../../shared/cloudDocs.ts';
-import { redactSecrets } from '../../../shared/secretPatterns.ts';
 import { type CloudDocLink, collectCloudDocLinks } from '../../agent/activity/cloudDocLinks.ts';
 import { detectDeliverables } from '../../agent/activity/fileChanges.ts';
 import type { Message } from '../../agent/message.ts';
@@ -108,9 +107,7 @@ export function DeliveriesStrip({
   const root = files?.root;
   const candidates = useMemo((): ProjectPaths => {
     if (running || root === undefined) return NO_PATHS;
-    const found = detectDeliverables(messages, text, root, summarizedPaths).filter(
-      ({ path }) => redactSecrets(path) === path,
-    );
+    const found = detectDeliverables(messages, text, root, summarizedPaths);
     const [first] = messages;
     return {
       root,

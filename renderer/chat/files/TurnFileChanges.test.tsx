@@ -42,7 +42,7 @@ test('three files are shown, kind by kind, and the others when asked for', async
   await expect.poll(rows).toHaveLength(5);
 });
 
-test('a document without lines to compare is opened, code is compared', async () => {
+test('a document without lines to compare is opened, code and files of unknown kinds are compared', async () => {
   const done: string[] = [];
   const files = {
     open: (path: string) => void done.push(`open ${path}`),
@@ -59,7 +59,9 @@ test('a document without lines to compare is opened, code is compared', async ()
   await rerender(show('通知.docx', 'a.py'));
   await page.getByRole('button', { name: '查看变更' }).click();
   await page.getByRole('button', { name: '通知.docx' }).click();
-  expect(done).toEqual(['open 通知.docx', 'review a.py', 'open 通知.docx']);
+  await rerender(show('Dockerfile'));
+  await page.getByRole('button', { name: 'Dockerfile' }).click();
+  expect(done).toEqual(['open 通知.docx', 'review a.py', 'open 通知.docx', 'review Dockerfile']);
 });
 
 test('a recorded change is split into the old and the new text, without secrets', () => {

@@ -7,10 +7,13 @@ interface ChangeAction {
   readonly run: () => void;
 }
 
+/** The review tells what happened to these; the workspace cannot open a file of an unknown kind. */
+const REVIEWED_KINDS: ReadonlySet<string> = new Set(['代码与配置', '其他文件']);
+
 /** The file is there, and has no lines that could be compared. */
 export function canOnlyOpen(path: string, changes: readonly FileChange[]): boolean {
-  const hasLines = changes.some(({ diff }) => diff) || fileKindLabel(path) === '代码与配置';
-  return !hasLines && changes.at(-1)?.kind !== 'delete';
+  const isReviewed = changes.some(({ diff }) => diff) || REVIEWED_KINDS.has(fileKindLabel(path));
+  return !isReviewed && changes.at(-1)?.kind !== 'delete';
 }
 
 /** Shows what tool calls did to a file: its changed lines, or the file itself when it has none. */

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { step } from '../../../tests/messages.ts';
 import { bridge, renderScreen } from '../../../tests/screen.tsx';
@@ -19,6 +19,16 @@ test('pictures that tools made or took are shown, those they only read are not',
     { filePath: '/a.png', screenshot: false },
     { filePath: 'shot.png', screenshot: true },
   ]);
+});
+
+test('a screenshot with a relative name is found in the folder of its chat', async () => {
+  const reveal = vi.fn(async () => {});
+  bridge.orvaneShowImageInFolder = reveal;
+  await renderScreen(<GeneratedImageCard {...image} filePath="out/a.png" root="/project" />);
+  await page.getByRole('button', { name: '在文件夹中打开图片' }).click();
+  expect(reveal.mock.calls).toEqual([['/project/out/a.png']]);
+  const { chatFile, savedPath } = document.querySelector('img')!.dataset;
+  expect([chatFile, savedPath]).toEqual(['out/a.png', '/project/out/a.png']);
 });
 
 test('a picture can be found in its folder once it is saved', async () => {

@@ -2,7 +2,7 @@ import { Download, FolderOpen } from 'lucide-react';
 import { memo, useRef, useState } from 'react';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
-import { sanitizeOutputPath } from '../../agent/paths.ts';
+import { sanitizeOutputPath, wholePath } from '../../agent/paths.ts';
 import { toast } from '../../shell/toasts/toasts.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Dialog, DialogContent, DialogTitle } from '../../shell/ui/Dialog.tsx';
@@ -13,8 +13,9 @@ interface GeneratedImageCardProps {
   /** The bytes in base64. */
   data: string;
   mimeType: string;
-  /** Where the tool saved the image. */
+  /** Where the tool saved the image; a relative path starts at `root`, the chat's folder. */
   filePath?: string | undefined;
+  root?: string;
   alt?: string;
 }
 
@@ -23,6 +24,7 @@ export const GeneratedImageCard = memo(function GeneratedImageCard({
   data,
   mimeType,
   filePath,
+  root = '',
   alt = '生成的图片',
 }: GeneratedImageCardProps) {
   const [isSaving, setIsSaving] = useState(false);
@@ -30,7 +32,7 @@ export const GeneratedImageCard = memo(function GeneratedImageCard({
   const [isZoomed, setIsZoomed] = useState(false);
   // A second click may come before the button is drawn as busy.
   const saving = useRef(false);
-  const shownPath = savedPath ?? filePath;
+  const shownPath = savedPath ?? (filePath && wholePath(root, filePath));
 
   const save = async () => {
     if (saving.current) return;

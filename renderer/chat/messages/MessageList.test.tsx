@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { assistant, step, user } from '../../../tests/messages.ts';
-import { notify, renderScreen } from '../../../tests/screen.tsx';
+import { bridge, notify, renderScreen } from '../../../tests/screen.tsx';
 import type { Message } from '../../agent/message.ts';
+import { ChatFileContext, type ChatFiles } from '../../shell/files/chatFiles.ts';
 import { SearchView } from '../../shell/find/SearchView.tsx';
 import { ConversationScrollArea } from '../ConversationScrollArea.tsx';
 import { MessageList } from './MessageList.tsx';
@@ -15,20 +16,22 @@ const messageAt = (index: number): Message => ({
   metadata: { userVisible: true, agentVisible: true },
 });
 
-const showMessages = (messages: Message[]) =>
+const showMessages = (messages: Message[], files?: ChatFiles) =>
   renderScreen(
     <div style={{ height: 400, display: 'flex' }}>
       <ConversationScrollArea className="flex-1">
         <SearchView>
-          <MessageList
-            sessionId="shown"
-            messages={messages}
-            toolCallNotifications={new Map()}
-            isStreamingMessage={false}
-            onMessageUpdate={undefined}
-            submitElicitationResponse={undefined}
-            hidePendingElicitation
-          />
+          <ChatFileContext value={files}>
+            <MessageList
+              sessionId="shown"
+              messages={messages}
+              toolCallNotifications={new Map()}
+              isStreamingMessage={false}
+              onMessageUpdate={undefined}
+              submitElicitationResponse={undefined}
+              hidePendingElicitation
+            />
+          </ChatFileContext>
         </SearchView>
       </ConversationScrollArea>
     </div>,
@@ -81,4 +84,19 @@ test('an image is shown once, also when a notice cuts its turn', async () => {
   ]);
   await expect.element(page.getByText('Here it is.')).toBeVisible();
   expect(page.getByRole('img', { name: '生成的图片' }).elements()).toHaveLength(1);
+});
+
+test('each document of an answer is listed once: as a product, or masked among the changes', async () => {
+  bridge.previewSize = async () => 5;
+  const files = { root: '/project', open: () => {}, browse: () => {}, review: () => {} };
+  const paths = ['C#学习/Basic English.docx', 'password=4711.docx', 'a.py', 'Main.kt'];
+  await showMessages(
+    [user('Write'), ...paths.flatMap((path) => step('create_file', { path })), assistant('Done.')],
+    files,
+  );
+  const products = page.getByRole('region', { name: '本轮产物' });
+  await expect.element(products.getByRole('button', { name: /^打开 / })).toHaveTextContent('Basic');
+  const changes = page.getByRole('region', { name: '本轮文件变更' }).getByRole('listitem');
+  const names = changes.elements().map((row) => row.querySelector('[title]')?.textContent);
+  expect(names).toEqual(['password=•••', 'a.py', 'Main.kt']);
 });

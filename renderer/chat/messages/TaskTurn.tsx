@@ -1,6 +1,7 @@
 import { dequal } from 'dequal';
 import { ChevronRight } from 'lucide-react';
 import { memo, use, useEffect, useId, useMemo, useRef, useState } from 'react';
+import { detectDeliverables } from '../../agent/activity/fileChanges.ts';
 import { acpChatSessionStore } from '../../agent/conversation/chatSessionStore.ts';
 import type { ToolNotification } from '../../agent/conversation/snapshot.ts';
 import { getTextAndImages } from '../../agent/message.ts';
@@ -25,7 +26,10 @@ import { canOnlyOpen } from '../files/changeAction.ts';
 import { DeliveriesStrip } from '../files/DeliveriesStrip.tsx';
 import { TurnFilesScope } from '../files/TurnFilesScope.tsx';
 import { TurnFileChanges } from '../files/TurnFileChanges.tsx';
-import { collectTurnFileChanges } from '../../agent/activity/turnFileChanges.ts';
+import {
+  type ChangedFileEntry,
+  collectTurnFileChanges,
+} from '../../agent/activity/turnFileChanges.ts';
 
 type Notifications = ReadonlyMap<string, readonly ToolNotification[]>;
 
@@ -96,10 +100,6 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
     const code = changedFiles?.filter(({ path }) => fileKindLabel(path) === '代码与配置');
     return code && new Set(code.map(({ path }) => pathKey(root, path)));
   }, [changedFiles, root]);
-  // The strip lists them, too.
-  const isListed =
-    project !== undefined && changedFiles?.every(({ path, changes }) => canOnlyOpen(path, changes));
-
   const { steps, answer, hasSteps, isWaiting, isOpenEnded, statusWord, liveLine, counts } = summary;
   const isOpen = hasSteps && (isOpened || isWaiting);
   const work = isWaiting ? '等待确认' : isRunning ? '正在处理' : '已处理';
@@ -109,6 +109,16 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
     message.content.some(({ type }) => type === 'text' || type === 'image'),
   );
   const answerText = answer[0] ? getTextAndImages(answer[0].message).textContent : '';
+  const summarizedFiles = useMemo(() => {
+    const isDocument = ({ path, changes }: ChangedFileEntry) => canOnlyOpen(path, changes);
+    // Without a project there is no strip.
+    if (project === undefined || !changedFiles?.some(isDocument)) return changedFiles;
+    const delivered = detectDeliverables(messages, answerText, project, summarizedPaths);
+    const keys = new Set(delivered.map(({ path }) => pathKey(project, path)));
+    return changedFiles.filter(
+      (file) => !isDocument(file) || !keys.has(pathKey(project, file.path)),
+    );
+  }, [changedFiles, messages, answerText, project, summarizedPaths]);
   const member = expert ?? employee;
   // Below the name; a face is wider than our sign.
   const indent = member ? 'pl-8' : 'pl-7';
@@ -194,7 +204,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
         <div ref={answerBox} className="mt-1 grid min-w-0 grid-cols-1 gap-3">
           <Rows rows={hasSteps ? answer : rows} notifications={notifications} />
         </div>
-        {changedFiles && !isListed && <TurnFileChanges files={changedFiles} />}
+        {summarizedFiles && <TurnFileChanges files={summarizedFiles} />}
         {isComplete && (
           <DeliveriesStrip
             messages={messages}
@@ -212,6 +222,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
           data={data}
           mimeType={mimeType}
           filePath={filePath}
+          root={root}
           {...(screenshot && { alt: '网页或屏幕截图' })}
         />
       ))}

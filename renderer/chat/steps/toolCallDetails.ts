@@ -4,7 +4,7 @@ import { isUserAudience } from '../../agent/activity/fileChanges.ts';
 import type { FileChange } from '../../agent/activity/lineDiff.ts';
 import type { JsonObject, ToolResponsePart, ToolResultContent } from '../../agent/message.ts';
 import { baseName } from '../../agent/paths.ts';
-import { redactSecrets } from '../../../shared/secretPatterns.ts';
+import { redactPath, redactSecrets } from '../../../shared/secretPatterns.ts';
 import {
   toolShortName,
   type ToolActivity,
@@ -217,7 +217,7 @@ export function toolCallLabel(
 ): ToolCallLabel {
   const [change, ...others] = changes;
   if (change && others.length === 0) {
-    return { action: CHANGE_VERBS[change.kind], subject: redactSecrets(baseName(change.path)) };
+    return { action: CHANGE_VERBS[change.kind], subject: redactPath(baseName(change.path)) };
   }
   const { label, command, read, edit } = activity;
   const end = command || read || edit ? label.indexOf(' ') : -1;

@@ -1,10 +1,10 @@
 import { baseName } from '../../agent/paths.ts';
-import { redactSecrets } from '../../../shared/secretPatterns.ts';
+import { redactPath } from '../../../shared/secretPatterns.ts';
 import { classes } from '../classes.ts';
 
 /** A path on one line. Where it is too long its folders are cut, not its name. */
 export function FilePath({ path, className }: { path: string; className?: string }) {
-  const shown = redactSecrets(path);
+  const shown = redactPath(path);
   const name = baseName(shown);
   return (
     <span

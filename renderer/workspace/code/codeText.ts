@@ -1,5 +1,5 @@
 import { codeLanguageForPath } from '../../../shared/codeLanguages.ts';
-import { redactSecrets } from '../../../shared/secretPatterns.ts';
+import { redactPath, redactSecrets } from '../../../shared/secretPatterns.ts';
 import { sha256Hex } from '../../lib/sha256.ts';
 
 const MAX_CODE_BYTES = 2 * 1024 * 1024;
@@ -45,6 +45,6 @@ export async function loadCode(file: File): Promise<CodeText | { refusal: string
 export function formatCodeQuote(path: string, first: number, last: number, text: string): string {
   const longestRun = Math.max(2, ...(text.match(/`+/g) ?? []).map((run) => run.length));
   const fence = '`'.repeat(longestRun + 1);
-  const header = `${redactSecrets(path)} L${first}–${last}`;
+  const header = `${redactPath(path)} L${first}–${last}`;
   return [header, fence + codeLanguageForPath(path), redactSecrets(text), fence].join('\n');
 }

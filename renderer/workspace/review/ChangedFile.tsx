@@ -1,5 +1,5 @@
 import { ArrowUpRight } from 'lucide-react';
-import { redactSecrets } from '../../../shared/secretPatterns.ts';
+import { redactPath } from '../../../shared/secretPatterns.ts';
 import type { ChangedFileEntry } from '../../agent/activity/turnFileChanges.ts';
 import { FilePath } from '../../shell/files/FilePath.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
@@ -36,7 +36,7 @@ export function ChangedFile({ file, isExpanded, toggle, open, request, split }: 
         ) : (
           <IconButton
             size="sm"
-            label={`打开 ${redactSecrets(file.path)}`}
+            label={`打开 ${redactPath(file.path)}`}
             onClick={() => open(file.path)}
           >
             <ArrowUpRight aria-hidden />

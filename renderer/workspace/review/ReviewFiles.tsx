@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react';
-import { redactSecrets } from '../../../shared/secretPatterns.ts';
+import { redactPath } from '../../../shared/secretPatterns.ts';
 import type { ChangedFileEntry } from '../../agent/activity/turnFileChanges.ts';
 import { baseName } from '../../agent/paths.ts';
 import { FileName } from '../../composer/attachments/FileName.tsx';
@@ -65,7 +65,7 @@ export function ReviewFiles({
       <div className="min-h-0 flex-1 overflow-y-auto px-1.5 pb-2 @xl:pl-0">
         <Section title="已更改的文件">
           {files.map((file) => {
-            const shown = redactSecrets(file.path);
+            const shown = redactPath(file.path);
             return (
               <TreeRow
                 key={file.path}
