@@ -116,7 +116,7 @@ test('a new session opens with its first message', async () => {
   const navigate = vi.fn();
   await startNewSession('Hello', createSetView(navigate), '/project');
   stop();
-  const initialMessage = { msg: 'Hello', images: [] };
+  const initialMessage = { msg: 'Hello', images: [], foreign: true };
   expect(opened).toEqual([{ sessionId: 'new', initialMessage }]);
   expect(navigate).toHaveBeenCalledWith('/pair?resumeSessionId=new', {
     state: { disableAnimation: true, initialMessage, resumeSessionId: 'new' },
