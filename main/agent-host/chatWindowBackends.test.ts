@@ -46,13 +46,21 @@ function useExternal(setting: Partial<ExternalBackendSetting>): void {
 
 test('a window gets an agent server of its own, also after a failed start', async () => {
   behave({ exitsWith: 1 });
-  const closeWindow = vi.fn(() => expect(ask).not.toHaveBeenCalled());
+  const closeWindow = vi.fn(() => {
+    expect(ask).not.toHaveBeenCalled();
+    return true;
+  });
   const start = () => prepareWindowBackend({ dir: folder }, readSettings());
   choose(0);
   expect(await prepareWindowBackend({ dir: folder }, readSettings(), closeWindow)).toEqual({
     next: 'run again',
   });
   expect(closeWindow).toHaveBeenCalledTimes(1);
+  // Its user has closed the window: nobody waits for the server.
+  expect(await prepareWindowBackend({ dir: folder }, readSettings(), () => false)).toEqual({
+    next: 'quit',
+  });
+  expect(ask).toHaveBeenCalledTimes(1);
   choose(1);
   expect(await start()).toEqual({ next: 'quit' });
   expect(openPath.mock.calls).toEqual([[join(folder, 'logs', 'startup')]]);

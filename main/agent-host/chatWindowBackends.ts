@@ -27,7 +27,8 @@ export interface WindowBackend {
 
 /**
  * `run again`: the user wants another try, so the caller opens the window anew with the same
- * options and the settings as they are then. `quit`: the program is quitting.
+ * options and the settings as they are then. `quit`: the program is quitting, or the window was
+ * closed before its server had failed.
  */
 export type PreparedBackend =
   | ({ next: 'open window' } & WindowBackend)
@@ -62,12 +63,12 @@ export async function placeOfOwnServer(
 
 /**
  * Secures the agent server of a window, asking the user when it fails. By then no window of this
- * attempt may be left: `beforeAsking` closes it.
+ * attempt may be left: `beforeAsking` closes it, or answers false when its user has done so already.
  */
 export async function prepareWindowBackend(
   options: { dir?: string | undefined },
   settings: AppSettings,
-  beforeAsking: () => void = () => {},
+  beforeAsking: () => boolean = () => true,
 ): Promise<PreparedBackend> {
   let external: ExternalBackendConfig | null;
   try {
@@ -176,7 +177,7 @@ async function leaseExternalServer(external: ExternalBackendConfig): Promise<Bac
 
 async function prepareLocalBackend(
   dir: string,
-  beforeAsking: () => void,
+  beforeAsking: () => boolean,
 ): Promise<PreparedBackend> {
   const start = () => startLocalAgentServer(dir);
   try {
@@ -188,7 +189,7 @@ async function prepareLocalBackend(
     // Quitting ends a server that is still starting; nobody needs to be told.
     if (isQuitting) return { next: 'quit' };
     mainLog.error('Orvane 本地服务未能启动', error);
-    beforeAsking();
+    if (!beforeAsking()) return { next: 'quit' };
     return askAboutLocalServer(errorMessage(error));
   }
 }

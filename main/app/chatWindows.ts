@@ -34,6 +34,7 @@ import {
   forgetWindowDeliveries,
   markWindowLoading,
 } from './windowDeliveries.ts';
+import { whileOpening } from './windowOpenings.ts';
 import { keepPlace, storedPlace } from './windowState.ts';
 
 export interface ChatWindowOptions {
@@ -168,22 +169,34 @@ function isTypingInLauncher(): boolean {
  * Opens a chat window with an agent of its own. Answers nothing when the program quits instead or
  * when the window was closed before it was ready to be used.
  */
-export async function openChatWindow(
+export function openChatWindow(
   options: ChatWindowOptions = {},
 ): Promise<BrowserWindow | undefined> {
+  return whileOpening(() => openWithAgent(options));
+}
+
+async function openWithAgent(options: ChatWindowOptions): Promise<BrowserWindow | undefined> {
   const settings = readSettings();
   let window: BrowserWindow | undefined;
   let next: PreparedBackend['next'];
-  const preparing = prepareWindowBackend(options, settings, () => window?.destroy());
+  const closedByUser = Promise.withResolvers<{ next: 'quit' }>();
+  let isAsking = false;
+  const preparing = prepareWindowBackend(options, settings, () => {
+    if (window?.isDestroyed()) return false;
+    isAsking = true;
+    window?.destroy();
+    return true;
+  });
   try {
     // The page loads while its own agent server starts; another one is checked before that.
     const place = (await placeOfOwnServer(options, settings)) ?? (await preparing);
-    if ('workingDir' in place) {
+    if ('workingDir' in place && !isAsking) {
       window = createWindow(options, settings, place);
+      window.once('closed', () => isAsking || closedByUser.resolve({ next: 'quit' }));
       leaseWithWindow(window, preparing);
       await showPage(window, options, place.workingDir);
     }
-    ({ next } = await preparing);
+    ({ next } = await Promise.race([preparing, closedByUser.promise]));
   } catch (error) {
     window?.destroy();
     const backend = await preparing;

@@ -363,6 +363,47 @@ test('a cold start by a link ends with one window, whatever the link', async () 
   expect(Object.fromEntries(await Promise.all(opened))).toEqual(expected);
 });
 
+const waysToStart = [
+  { by: 'its icon', args: [] },
+  { by: 'a link', args: ['orvane://resume/20261226_1'] },
+];
+
+test.each(waysToStart)(
+  'when a start by $by finds no agent server, the user decides how it goes on',
+  async ({ args }) => {
+    const core = await start({ args, agent: { exitsWith: 1 } });
+    const answer = async (label: string) => {
+      const question = await core.question();
+      const closed = question.waitForEvent('close');
+      // The box may be gone before the button is let go.
+      await question
+        .getByRole('button', { name: label })
+        .click()
+        .catch(() => undefined);
+      await closed;
+    };
+    await core.question();
+    // Whoever sees no window may start the program once more.
+    await core.startAgain();
+    await answer('重试');
+    await core.question();
+    expect(core.output().match(/Starting Orvane/g)).toHaveLength(2);
+    const ended = once(core.process, 'exit');
+    await answer('退出');
+    expect(await ended).toEqual([0, null]);
+    expect(core.output().match(/Starting Orvane/g)).toHaveLength(2);
+  },
+);
+
+test.each(waysToStart)('closing the first window ends a start by $by', async ({ args }) => {
+  const core = await start({ args, agent: { startsAfterMs: 600_000 } });
+  const [chat] = await core.windows(1);
+  const ended = once(core.process, 'exit');
+  await chat!.close();
+  expect(await ended).toEqual([0, null]);
+  expect(core.output().match(/Starting Orvane/g)).toHaveLength(1);
+});
+
 test('an agent server that is still starting ends with the program', async () => {
   const core = await start({ agent: { startsAfterMs: 60_000 } });
   await expect.poll(core.output).toMatch(/Starting Orvane .* on port \d+\b/);

@@ -75,6 +75,7 @@ import { appSessions, secureSessions } from './sessions.ts';
 import { parseDirArgument } from './startArguments.ts';
 import { hasTray, showIconsAtStart } from './tray.ts';
 import { guardQuitting, mayDiscardEdits } from './unsavedEdits.ts';
+import { isWindowOpening, whileOpening } from './windowOpenings.ts';
 
 /** The first window comes first. */
 const UPDATER_DELAY_MS = 2_000;
@@ -82,10 +83,6 @@ const UPDATER_DELAY_MS = 2_000;
 /** Whoever sets it has things running for this program, and starts it again when it ends so. */
 const restartCode = Number(process.env['ORVANE_RESTART_CODE'] ?? 0);
 delete process.env['ORVANE_RESTART_CODE'];
-
-let isStarting = true;
-/** A small window may come and go before the first one is there. */
-let isEveryWindowClosed = false;
 
 /** Name and folders, on which everything else relies. */
 function nameProgram(): void {
@@ -177,14 +174,6 @@ function registerLinks(): void {
   // Unpackaged, that is the bare platform, which has to be told what to run.
   const [, script] = app.isPackaged ? [] : process.argv;
   app.setAsDefaultProtocolClient(linkScheme, program, script ? [resolve(script)] : []);
-  app.on('open-url', (event, url) => {
-    event.preventDefault();
-    void handleOpenedUrl(url);
-  });
-  app.on('open-file', (event, path) => {
-    event.preventDefault();
-    void openFromPath(path);
-  });
 }
 
 const ownArguments = () => process.argv.slice(app.isPackaged ? 0 : 2);
@@ -199,15 +188,35 @@ function startFolder(): string | undefined {
 }
 
 /** False when the program runs already: that one hears of this start and does what it asks. */
-function claimSingleInstance(): boolean {
-  if (process.platform === 'darwin') return true;
-  if (!app.requestSingleInstanceLock()) return false;
+const claimSingleInstance = (): boolean =>
+  process.platform === 'darwin' || app.requestSingleInstanceLock();
+
+/** Links, files and further starts, as the system hands them over. */
+function followSystem(): void {
+  app.on('open-url', (event, url) => {
+    event.preventDefault();
+    void whileOpening(() => handleOpenedUrl(url));
+  });
+  app.on('open-file', (event, path) => {
+    event.preventDefault();
+    void whileOpening(() => openFromPath(path));
+  });
+  if (process.platform === 'darwin') return;
   app.on('second-instance', (_event, args) => {
-    void handleSecondStart(args, () => isStarting);
+    void handleSecondStart(args);
   });
   const link = findLinkArgument(process.argv);
-  if (link !== undefined) void openStartupLink(link, startFolder());
-  return true;
+  if (link !== undefined) void whileOpening(() => openStartupLink(link, startFolder()));
+}
+
+/** These open windows too, and are there when no window is. */
+async function installMenus(): Promise<void> {
+  await installApplicationMenu();
+  const label = translateMenuLabel('New Window');
+  app.dock?.setMenu(Menu.buildFromTemplate([{ label, click: () => void openFirstWindow() }]));
+  app.on('activate', () => {
+    if (BrowserWindow.getAllWindows().length === 0 && !isWindowOpening()) void openFirstWindow();
+  });
 }
 
 /** The agent can use a stored connection before any window asks for it. */
@@ -223,15 +232,16 @@ async function appMain(): Promise<void> {
   migrateLegacyShortcut();
   registerGlobalShortcuts();
   showIconsAtStart();
+  const folder = isLaunchedByDeepLink() ? undefined : startFolder();
+  if (folder !== undefined) {
+    // Offered to new tasks, as after choosing a folder in the window.
+    void rememberChosenFolder(folder);
+    void addRecentDirectory(folder);
+  }
+  await installMenus();
   if (isLaunchedByDeepLink()) {
     mainLog.info('[Main] Skipping window creation in appMain - open-url already handled launch');
   } else {
-    const folder = startFolder();
-    if (folder !== undefined) {
-      // Offered to new tasks, as after choosing a folder in the window.
-      void rememberChosenFolder(folder);
-      void addRecentDirectory(folder);
-    }
     await openFirstWindow(folder);
   }
   setTimeout(() => {
@@ -239,12 +249,6 @@ async function appMain(): Promise<void> {
       mainLog.error('Error setting up auto-updater:', error);
     });
   }, UPDATER_DELAY_MS);
-  await installApplicationMenu();
-  const label = translateMenuLabel('New Window');
-  app.dock?.setMenu(Menu.buildFromTemplate([{ label, click: () => void openFirstWindow() }]));
-  app.on('activate', () => {
-    if (BrowserWindow.getAllWindows().length === 0) void openFirstWindow();
-  });
 }
 
 /** On macOS the icon in the menu bar opens the next window. */
@@ -261,10 +265,18 @@ async function runWhenReady(secured: Promise<void>): Promise<void> {
   } catch (error) {
     dialog.showErrorBox('Orvane Error', `Failed to create main window: ${String(error)}`);
     app.quit();
-  } finally {
-    isStarting = false;
-    if (isEveryWindowClosed && BrowserWindow.getAllWindows().length === 0) quitUnlessInTray();
   }
+}
+
+function startUp(): void {
+  // Before any link can open a window.
+  const secured = app.whenReady().then(() => {
+    secureSessions();
+    startSystemProxyRelay();
+    followSystemNetwork(systemProxyRelay());
+  });
+  followSystem();
+  void whileOpening(() => runWhenReady(secured));
 }
 
 async function cleanUp(): Promise<void> {
@@ -286,14 +298,7 @@ app.on('will-quit', () => {
   void cleanUp();
 });
 app.on('window-all-closed', () => {
-  if (isStarting) isEveryWindowClosed = true;
-  else quitUnlessInTray();
-});
-// Before any link can open a window.
-const secured = app.whenReady().then(() => {
-  secureSessions();
-  startSystemProxyRelay();
-  followSystemNetwork(systemProxyRelay());
+  if (!isWindowOpening()) quitUnlessInTray();
 });
 if (isInstallerEvent(process.argv) || !claimSingleInstance()) app.quit();
-else void runWhenReady(secured);
+else startUp();

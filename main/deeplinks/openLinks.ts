@@ -7,6 +7,7 @@ import { chatWindows, isChatWindow } from '../app/chatWindowRegistry.ts';
 import { openChatWindow, openFirstWindow } from '../app/chatWindows.ts';
 import { addRecentDirectory, lastChosenDirectory } from '../app/recentDirectories.ts';
 import { deliverExtensionLink, deliverRecipe } from '../app/windowDeliveries.ts';
+import { isWindowOpening } from '../app/windowOpenings.ts';
 import { rememberChosenFolder } from '../files/project/chosenFolders.ts';
 import { errorMessage } from '../lib/errorTexts.ts';
 import { mainLog } from '../lib/log.ts';
@@ -45,10 +46,13 @@ async function openInFirstWindow(link: string, isExtension: boolean): Promise<vo
   if (window && isExtension) deliverExtensionLink(window.id, link);
 }
 
-/** Does what a link asks for, once the platform is ready. A text that is no link does nothing. */
-async function handleDeepLink(link: string): Promise<void> {
+/**
+ * Does what a link asks for, once the platform is ready. False for a text that is no link and for one
+ * that names nothing to open.
+ */
+async function handleDeepLink(link: string): Promise<boolean> {
   const request = readLink(link);
-  if (!request) return;
+  if (!request) return false;
   await app.whenReady();
   if (request.kind === 'new session') {
     launchedByDeepLink = true;
@@ -61,7 +65,7 @@ async function handleDeepLink(link: string): Promise<void> {
   } else if (request.kind === 'resume') {
     if (!request.sessionId) {
       mainLog.warn('[Main] Ignoring orvane://resume URL without a session id');
-      return;
+      return false;
     }
     launchedByDeepLink = true;
     await openChatWindow({ dir: await lastChosenDirectory(), resumeSessionId: request.sessionId });
@@ -70,6 +74,7 @@ async function handleDeepLink(link: string): Promise<void> {
   } else {
     await openInFirstWindow(link, request.kind === 'extension');
   }
+  return true;
 }
 
 /**
@@ -84,7 +89,8 @@ export async function openStartupLink(link: string, directory: string | undefine
   launchedByDeepLink = true;
   await app.whenReady();
   try {
-    await handleDeepLink(link);
+    // By now its user may have closed what it has opened.
+    if (await handleDeepLink(link)) return;
   } catch (error) {
     mainLog.error('[Main] Failed to handle startup protocol URL:', errorMessage(error));
   }
@@ -101,16 +107,13 @@ async function followLink(link: string): Promise<void> {
 }
 
 /** Another start of the program has handed over its arguments and ended. */
-export async function handleSecondStart(
-  args: readonly string[],
-  isStarting: () => boolean,
-): Promise<void> {
+export async function handleSecondStart(args: readonly string[]): Promise<void> {
   const link = findLinkArgument(args);
   if (link !== undefined) return followLink(link);
   const [first] = chatWindows();
   if (first) {
     bringForward(first);
-  } else if (!isStarting()) {
+  } else if (!isWindowOpening()) {
     await app.whenReady();
     await openChatWindow({ dir: await lastChosenDirectory() });
   }

@@ -49,6 +49,8 @@ export interface RunningCore {
   output: () => string;
   /** The application's windows, as soon as there are `count`. */
   windows: (count: number) => Promise<Page[]>;
+  /** The box by which the system asks the user something, as soon as there is one. */
+  question: () => Promise<Page>;
   /** Starts the program once more on the same user data; resolves when that start has ended. */
   startAgain: (...args: string[]) => Promise<void>;
   stop: () => Promise<void>;
@@ -94,22 +96,35 @@ export async function startCore(
     throw new Error(`The core has ended:\n${output}`);
   };
 
+  async function findPages(count: number, isMeant: (page: Page) => unknown): Promise<Page[]> {
+    browser ??= await connect();
+    const deadline = Date.now() + WINDOW_LIMIT_MS;
+    while (Date.now() < deadline) {
+      const pages = browser.contexts().flatMap((context) => context.pages());
+      const meant = await Promise.all(pages.map(isMeant));
+      const found = pages.filter((_page, at) => meant[at]);
+      if (found.length >= count) return found;
+      await sleep(50);
+    }
+    throw new Error(`There are not ${count} windows:\n${output}`);
+  }
+
   return {
     process: core,
     output: () => output,
     windows: async (count) => {
-      browser ??= await connect();
-      const deadline = Date.now() + WINDOW_LIMIT_MS;
-      while (Date.now() < deadline) {
-        const pages = browser.contexts().flatMap((context) => context.pages());
-        const shown = pages.filter((window) => window.url().includes('/renderer/index.html'));
-        if (shown.length >= count) {
-          await Promise.all(shown.map((window) => window.waitForLoadState()));
-          return shown;
-        }
-        await sleep(50);
-      }
-      throw new Error(`There are not ${count} windows:\n${output}`);
+      const shown = await findPages(count, (page) => page.url().includes('/renderer/index.html'));
+      await Promise.all(shown.map((window) => window.waitForLoadState()));
+      return shown;
+    },
+    question: async () => {
+      const hasButtons = (page: Page) =>
+        page
+          .locator('footer button')
+          .count()
+          .catch(() => 0);
+      const [question] = await findPages(1, hasButtons);
+      return question!;
     },
     startAgain: async (...later) => {
       await once(start(later), 'exit');
