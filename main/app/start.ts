@@ -66,6 +66,7 @@ import { setUpReleaseUpdater } from '../updates/releaseUpdater.ts';
 import { updateHandlers } from '../updates/updateHandlers.ts';
 import { visibleChatWindow } from './chatWindowRegistry.ts';
 import { openFirstWindow } from './chatWindows.ts';
+import { askForRoom, hasRoomToStart } from './diskSpace.ts';
 import { reportUncaughtErrors } from './fatalErrors.ts';
 import { registerGlobalShortcuts } from './globalShortcuts.ts';
 import { isInstallerEvent, launcherExecutable } from './launcher.ts';
@@ -279,6 +280,11 @@ function startUp(): void {
   void whileOpening(() => runWhenReady(secured));
 }
 
+async function startOnceThereIsRoom(): Promise<void> {
+  if (await askForRoom()) await restartApp();
+  else app.quit();
+}
+
 async function cleanUp(): Promise<void> {
   closeBridgeServers();
   const count = backendLeases.activeLeaseCount();
@@ -301,4 +307,5 @@ app.on('window-all-closed', () => {
   if (!isWindowOpening()) quitUnlessInTray();
 });
 if (isInstallerEvent(process.argv) || !claimSingleInstance()) app.quit();
-else startUp();
+else if (hasRoomToStart()) startUp();
+else void startOnceThereIsRoom();

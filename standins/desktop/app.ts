@@ -256,7 +256,8 @@ class App extends EventEmitter {
     mkdirSync(userData, { recursive: true, mode: 0o700 });
     await startLoopbackServer();
     const switches = this.commandLine.toArguments();
-    const browser = await startWindowProcess(join(userData, 'web'), switches);
+    const profiles = join(this.getPath('sessionData'), 'web');
+    const browser = await startWindowProcess(profiles, switches);
     void browser.ended.then(() => {
       if (this.#isExiting) return;
       console.error('Chromium has ended unexpectedly.');

@@ -1,10 +1,11 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { chromium, expect, test } from '@playwright/test';
+import { chromium, expect, type Page, test } from '@playwright/test';
 import { findFreePort } from '../../main/agent-host/agentEnvironment.ts';
+import { startApplication } from './application.ts';
 
 const root = join(import.meta.dirname, '..', '..');
 let folder = '';
@@ -80,5 +81,50 @@ test('without a display the start says how to see the window; a second one only 
   } finally {
     first.program.kill();
     await first.ended;
+  }
+});
+
+test('a start without room on the disk waits for it, and leaves alone what is stored', async () => {
+  const space = join(folder, 'free-bytes');
+  const freeUp = (bytes: number) => writeFileSync(space, String(bytes));
+  freeUp(1e9);
+  const played = join(folder, 'disk.cjs');
+  writeFileSync(
+    played,
+    `const fs = require('node:fs');
+    const read = () => Number(fs.readFileSync(${JSON.stringify(space)}));
+    fs.statfsSync = () => ({ bsize: 1, blocks: 1e9, bavail: read() });
+    require('node:module').syncBuiltinESMExports();`,
+  );
+  const application = await startApplication({ env: { NODE_OPTIONS: `--require=${played}` } });
+  try {
+    await expect(application.page.getByAltText('四位图形验证码')).toBeVisible();
+    await application.page.evaluate(() => localStorage.setItem('groups', 'mine'));
+    const store = 'config/Orvane/web/windows/Default/Local Storage/leveldb/LOG';
+    // Begun anew whenever the store is opened.
+    const lastOpening = () => statSync(join(application.folder, store)).ino;
+    const opened = lastOpening();
+
+    freeUp(1e6);
+    await application.restart();
+    const question = application.page;
+    await expect(question.getByText('磁盘空间不足')).toBeVisible();
+    // The box may be gone before the button is let go.
+    const retry = (page: Page) =>
+      page
+        .getByRole('button', { name: '重试' })
+        .click()
+        .catch(() => undefined);
+    const again = await application.nextWindow(() => retry(question));
+    await expect(again.getByText('磁盘空间不足')).toBeVisible();
+    expect(await application.startBeside('orvane://new-session')).toBe(0);
+    expect([application.windows(), lastOpening()]).toEqual([[again], opened]);
+
+    freeUp(1e9);
+    await application.relaunch(() => retry(again));
+    await expect(application.page.getByAltText('四位图形验证码')).toBeVisible();
+    expect(await application.page.evaluate(() => localStorage.getItem('groups'))).toBe('mine');
+  } finally {
+    await application.stop();
   }
 });

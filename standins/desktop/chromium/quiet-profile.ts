@@ -47,5 +47,10 @@ const preferences = {
 export function prepareProfile(dataFolder: string): void {
   const profile = join(dataFolder, 'Default');
   const isNew = mkdirSync(profile, { recursive: true, mode: 0o700 }) !== undefined;
-  if (isNew) writeFileSync(join(profile, 'Preferences'), JSON.stringify(preferences));
+  if (!isNew) return;
+  try {
+    writeFileSync(join(profile, 'Preferences'), JSON.stringify(preferences));
+  } catch {
+    // On a full disk it still draws the box that says so.
+  }
 }

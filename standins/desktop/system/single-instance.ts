@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import {
   type FSWatcher,
-  linkSync,
   mkdirSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   renameSync,
   rmSync,
+  symlinkSync,
   watch,
   writeFileSync,
 } from 'node:fs';
@@ -36,6 +37,15 @@ function readText(path: string): string | null {
     return readFileSync(path, 'utf8');
   } catch {
     return null;
+  }
+}
+
+/** Null when nobody has the lock; former versions wrote it as a file, whose owner is gone. */
+function readOwner(lockFile: string): string | null {
+  try {
+    return readlinkSync(lockFile);
+  } catch (error) {
+    return error instanceof Error && 'code' in error && error.code === 'ENOENT' ? null : '';
   }
 }
 
@@ -77,24 +87,23 @@ export class InstanceLock {
     rmSync(this.#lockFile, { force: true });
   }
 
-  /** The lock appears with its owner in it: an empty one would be taken for a dead process's. */
+  /**
+   * The lock is a link to nowhere that names its owner: it appears with its text in it, and finds room
+   * on a full disk too.
+   */
   #take(): boolean {
-    const draft = `${this.#lockFile}.${randomUUID()}`;
-    writeFileSync(draft, identifyProcess(process.pid) ?? '', { mode: 0o600 });
     try {
-      linkSync(draft, this.#lockFile);
+      symlinkSync(identifyProcess(process.pid) ?? '?', this.#lockFile);
       return true;
     } catch (error) {
       if (error instanceof Error && 'code' in error && error.code === 'EEXIST') return false;
       throw error;
-    } finally {
-      rmSync(draft);
     }
   }
 
   /** Of several starts that find the same dead owner only one may remove its lock. */
   #removeStaleLock(): boolean {
-    const owner = readText(this.#lockFile);
+    const owner = readOwner(this.#lockFile);
     if (owner === null) return true;
     if (identifyProcess(Number.parseInt(owner, 10)) === owner) return false;
     const claim = `${this.#lockFile}.${owner.replace(' ', '-')}`;
@@ -103,7 +112,7 @@ export class InstanceLock {
     } catch {
       return false;
     }
-    if (readText(this.#lockFile) === owner) rmSync(this.#lockFile, { force: true });
+    if (readOwner(this.#lockFile) === owner) rmSync(this.#lockFile, { force: true });
     rmSync(claim, { force: true });
     return true;
   }
