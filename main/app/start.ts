@@ -165,7 +165,9 @@ async function restartApp(): Promise<void> {
   if (!(await mayDiscardEdits())) return;
   await cleanUp();
   const execPath = launcherExecutable();
-  if (!restartCode) app.relaunch(execPath === undefined ? {} : { execPath, args: [] });
+  // The link that has started this program was opened once.
+  const args = process.argv.slice(1).filter((argument) => !findLinkArgument([argument]));
+  if (!restartCode) app.relaunch(execPath === undefined ? { args } : { execPath, args: [] });
   app.exit(restartCode);
 }
 
