@@ -22,6 +22,21 @@ export function median(values: readonly number[]): number {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? NaN;
 }
 
+/** No work takes so long, not even on a busy machine. */
+const LONGEST_WAIT_MS = 300_000;
+
+/** For what has no limit of its own: fails when it does not end, and says what was waited for. */
+export async function inTime<Result>(what: string, work: Promise<Result>): Promise<Result> {
+  const limit = Promise.withResolvers<never>();
+  const fail = () => limit.reject(new Error(`Waited in vain for ${what}.`));
+  const timer = setTimeout(fail, LONGEST_WAIT_MS);
+  try {
+    return await Promise.race([work, limit.promise]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
 /** In milliseconds. */
 export async function measure(work: () => unknown): Promise<number> {
   const start = performance.now();

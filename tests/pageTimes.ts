@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { inTime } from './measures.ts';
 
 /** Milliseconds from the user's act, which causes the event, until a place holds the text. */
 export async function timeUntilShown(
@@ -23,7 +24,9 @@ export async function timeUntilShown(
     Object.assign(window, { time });
   }, sight);
   await act();
-  return page.evaluate(() => (window as unknown as { time: Promise<number> }).time);
+  const time = page.evaluate(() => (window as unknown as { time: Promise<number> }).time);
+  const [event, place, text] = sight;
+  return inTime(`"${text}" in ${place} after a ${event}`, time);
 }
 
 type WatchedWindow = Window & { frameTimes?: number[] };

@@ -1,15 +1,18 @@
 /** Times in the workspace panel, taken in the page. */
 import type { Locator } from '@playwright/test';
-import { median, report } from './measures.ts';
+import { inTime, median, report } from './measures.ts';
 
 export type Press = Awaited<ReturnType<typeof measurePress>>;
 
-/** From a press on `button` to the frame after `selector` shows, and the longest frame until then. */
+/**
+ * From a press on `button` to the frame after another `selector` shows in the panel of its chat, and
+ * the longest frame until then.
+ */
 export function measurePress(button: Locator, selector: string) {
-  return button.evaluate(async (element: HTMLElement, wanted) => {
-    const panel = element.closest('aside')!;
+  const press = button.evaluate(async (element: HTMLElement, wanted) => {
+    const chat = element.closest('[data-session-id]')!;
     const findShown = () =>
-      [...panel.querySelectorAll(wanted)].find((one) => one.checkVisibility());
+      [...chat.querySelectorAll(`aside :is(${wanted})`)].find((one) => one.checkVisibility());
     const old = findShown();
     const start = performance.now();
     let [last, longest] = [start, 0];
@@ -25,6 +28,7 @@ export function measurePress(button: Locator, selector: string) {
     for (let frame = 0; frame < 20; frame += 1) await nextFrame();
     return { shown, longest };
   }, selector);
+  return inTime(`another ${selector} in the panel`, press);
 }
 
 /** From a key to the end of the frame that shows it. */
@@ -37,7 +41,10 @@ export async function measureKey(field: Locator): Promise<number> {
     }),
   }));
   await field.press('7');
-  return painted.evaluate(({ time }) => time);
+  return inTime(
+    'a key to reach its field',
+    painted.evaluate(({ time }) => time),
+  );
 }
 
 export function reportPresses(what: string, presses: Press[], goal?: number) {

@@ -11,7 +11,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type AgentServerHandle, startAgentServer } from '../../main/agent-host/agentServer.ts';
 import { AgentWindow } from '../agentWindow.ts';
-import { measure, median, report } from '../measures.ts';
+import { inTime, measure, median, report } from '../measures.ts';
 
 const ROUNDS = 9;
 const CHUNKS = 20_000;
@@ -133,12 +133,12 @@ async function measureLongConversation(server: AgentServerHandle): Promise<void>
 }
 
 try {
-  await measureStart();
+  await inTime('an agent server to start', measureStart());
   const server = await start();
-  await measureFirstWords(server);
-  await measureLongConversation(server);
+  await inTime('the demo model to answer', measureFirstWords(server));
+  await inTime('a long conversation to load', measureLongConversation(server));
   await server.cleanup();
-  await measureLongAnswer();
+  await inTime('the end of a long answer', measureLongAnswer());
 } finally {
   rmSync(folder, { recursive: true, force: true });
 }

@@ -36,8 +36,8 @@ function workbook(): Promise<Buffer> {
 }
 
 /** Of 48 million pixels, as a telephone makes it. */
-async function photo(page: Page): Promise<Buffer> {
-  const bytes = await page.evaluate(async () => {
+function photo(page: Page): Promise<Uint8Array> {
+  return page.evaluate(async () => {
     const canvas = new OffscreenCanvas(8_000, 6_000);
     const context = canvas.getContext('2d')!;
     for (let count = 0; count < 20_000; count += 1) {
@@ -45,9 +45,8 @@ async function photo(page: Page): Promise<Buffer> {
       context.fillRect(Math.random() * 8_000, Math.random() * 6_000, 60, 60);
     }
     const blob = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.9 });
-    return Array.from(new Uint8Array(await blob.arrayBuffer()));
+    return new Uint8Array(await blob.arrayBuffer());
   });
-  return Buffer.from(bytes);
 }
 
 /** The longest time between two frames until the file is ready. */
@@ -82,7 +81,7 @@ try {
   const { page } = application;
   await signIn(application, page);
   const text = `BT /F1 9 Tf 50 780 Td ${`(${'word '.repeat(16)}) Tj 0 -12 Td `.repeat(10)} ET`;
-  const files: [name: string, content: Buffer][] = [
+  const files: [name: string, content: Uint8Array][] = [
     ['text.txt', Buffer.from('words '.repeat(15_000))],
     ['report.docx', await wordFile()],
     ['table.xlsx', await workbook()],

@@ -12,7 +12,7 @@ import { chromium, type Page } from '@playwright/test';
 import { AgentWindow } from '../agentWindow.ts';
 import { signIn, startApplication } from '../journeys/application.ts';
 import { shownChat, sidePanel } from '../journeys/workspaceChat.ts';
-import { median, report } from '../measures.ts';
+import { inTime, median, report } from '../measures.ts';
 import { measureScrolling, timeUntilShown, watchKeys } from '../pageTimes.ts';
 
 const SECTIONS = 100;
@@ -282,13 +282,13 @@ async function importSession(agent: AgentWindow, provider: string, length: numbe
       content: [{ type: 'text', text }],
     })),
   };
-  const imported = await agent.nimbrel.sessionImport_unstable({ input: JSON.stringify(record) });
-  return imported.sessionId;
+  const imported = agent.nimbrel.sessionImport_unstable({ input: JSON.stringify(record) });
+  return (await inTime('the agent server to take a session', imported)).sessionId;
 }
 
 /** Opens a session as a click in the sidebar does, and waits until its last message is painted. */
 function openSession(page: Page, sessionId: string, lastText: string): Promise<number> {
-  return page.evaluate(
+  const opening = page.evaluate(
     async ([id, text]) => {
       // Searching the page takes time of its own, so it waits until there is something to find.
       const isLoaded = new Promise<void>((done) => {
@@ -314,6 +314,7 @@ function openSession(page: Page, sessionId: string, lastText: string): Promise<n
     },
     [sessionId, lastText] as const,
   );
+  return inTime(`the message with "${lastText}"`, opening);
 }
 
 /** Sends the question that is in the text box, and waits until its answer has ended. */
@@ -332,7 +333,7 @@ async function streamAnswer(page: Page): Promise<void> {
       }),
   );
   await page.keyboard.press('Enter');
-  await isOver;
+  await inTime('the end of the answer', isOver);
 }
 
 /** The answer behind so many earlier messages; all that searches the page happens before or after. */
@@ -356,6 +357,8 @@ async function measureAnswer(
 async function shareWithPhone(page: Page): Promise<void> {
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   const panel = page.getByRole('complementary', { name: '共享到手机' });
+  // Asked for the names of thousands of boxes, the page would stand still for seconds.
+  const box = (text: string) => panel.locator('label', { hasText: text }).first();
   const open = async () => {
     await shownChat(page).getByRole('button', { name: '会话操作' }).click();
     return page.getByRole('menuitem', { name: '共享到手机' });
@@ -370,8 +373,8 @@ async function shareWithPhone(page: Page): Promise<void> {
   const rows = '[aria-label="选择文字"]';
   const opening = await timeUntilShown(page, () => entry.click(), 'click', rows, 'Question 0');
   report('phone panel, opening', opening, 'ms', { goal: 300 });
-  const [first] = await panel.getByRole('checkbox', { name: /^我(?!确认)/ }).all();
-  const ticking = await timeUntilShown(page, () => first!.click(), 'click', rows, '已选 1 条');
+  const tick = () => box('Question 0').click();
+  const ticking = await timeUntilShown(page, tick, 'click', rows, '已选 1 条');
   report('phone panel, ticking a message', ticking, 'ms', { goal: 100 });
   report('phone panel, longest frame while scrolling', await measureScrolling(page, rows), 'ms', {
     goal: 50,
@@ -379,9 +382,7 @@ async function shareWithPhone(page: Page): Promise<void> {
 
   await panel.getByRole('combobox', { name: '授权范围' }).click();
   await page.getByRole('option', { name: '双向同步' }).click();
-  for (const name of ['自动同步后续文字', /^我确认/]) {
-    await panel.getByRole('checkbox', { name }).check();
-  }
+  for (const text of ['自动同步后续文字', '我确认这条会话']) await box(text).check();
   await button('确认共享到手机').click();
   await button('确认').click();
   await panel.getByRole('region', { name: '当前共享' }).waitFor();

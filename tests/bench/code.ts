@@ -65,6 +65,8 @@ try {
     await field.waitFor({ state: 'attached' });
     const [presses, keys] = [[], []] as [Press[], number[]];
     for (let round = 0; round < ROUNDS; round += 1) {
+      // What has not changed stays as it is on the screen.
+      chat.write(name, source(lines, `price${round}`));
       presses.push(await measurePress(button('重新读取'), '.view-lines'));
     }
     reportPresses(`code file of ${what}`, presses, 1_000);

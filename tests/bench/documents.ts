@@ -2,7 +2,7 @@
  * How soon the largest documents show in the workspace, how long the window stands still meanwhile,
  * and how soon a key shows in their editors. Prints one JSON line for each figure.
  */
-import { sidePanel, startWorkspaceChat } from '../journeys/workspaceChat.ts';
+import { shownChat, sidePanel, startWorkspaceChat } from '../journeys/workspaceChat.ts';
 import { median, report } from '../measures.ts';
 import { sheetFile, wordFile } from '../officeFiles.ts';
 import { measureKey, measurePress, type Press, reportPresses } from '../panelMeasures.ts';
@@ -25,7 +25,9 @@ function sheet(rows: number): Promise<Uint8Array> {
 
 const chat = await startWorkspaceChat();
 try {
-  const panel = sidePanel(chat.application.page);
+  const { page } = chat.application;
+  const panel = sidePanel(page);
+  const lastLink = shownChat(page).getByRole('button', { name: /^链接/ }).last();
   const button = (name: string) => panel.getByLabel(name, { exact: true });
   const worded = (name: string) => panel.locator('button:visible', { hasText: name });
   const lines = `BT /F1 9 Tf 50 780 Td ${`(${'word '.repeat(24)}) Tj 0 -12 Td `.repeat(60)} ET`;
@@ -52,8 +54,12 @@ try {
       .first()
       .waitFor();
     const [previews, editors, keys] = [[], [], []] as [Press[], Press[], number[]];
-    for (let round = 0; preview && round < ROUNDS; round += 1) {
-      previews.push(await measurePress(button('重新读取'), preview));
+    const isRefused = preview === '[role=alert]';
+    for (let round = 1; preview && round <= ROUNDS; round += 1) {
+      // An unchanged file stays as it is on the screen. What lies behind the end of one is not read.
+      chat.write(name, Buffer.concat([Buffer.from(content), Buffer.alloc(round, '\n')]));
+      if (isRefused) await button(`关闭 ${name}`).click();
+      previews.push(await measurePress(isRefused ? lastLink : button('重新读取'), preview));
     }
     if (preview) reportPresses(`preview of ${what}`, previews, 1_000);
     if (!name.endsWith('.pdf')) {

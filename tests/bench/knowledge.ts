@@ -7,7 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from '@playwright/test';
 import { AgentWindow } from '../agentWindow.ts';
 import { signIn, startApplication } from '../journeys/application.ts';
-import { measure, median, report } from '../measures.ts';
+import { inTime, measure, median, report } from '../measures.ts';
 import { officeFile } from '../officeFiles.ts';
 
 const ROUNDS = 5;
@@ -50,12 +50,13 @@ async function longestCall(page: Page, work: () => Promise<unknown>): Promise<nu
     };
     return { state, asked: ask() };
   });
-  await work();
-  return calls.evaluate(async ({ state, asked }) => {
+  await inTime('the agent to read the workbook', work());
+  const longest = calls.evaluate(async ({ state, asked }) => {
     state.isOver = true;
     await asked;
     return state.longest;
   });
+  return inTime('the core to answer a call', longest);
 }
 
 const workbook = await largestWorkbook();
@@ -72,7 +73,7 @@ try {
   const { createdId } = result as { createdId: string };
 
   const agent = await AgentWindow.openBeside(page);
-  const sessionId = await agent.newSession(folder);
+  const sessionId = await inTime('a new session', agent.newSession(folder));
   const read = async () => {
     const { content, isError } = await agent.nimbrel.toolsCall_unstable({
       sessionId,

@@ -12,7 +12,7 @@ import type { CDPSession, Page } from '@playwright/test';
 import { AgentWindow } from '../agentWindow.ts';
 import { send } from '../journeys/application.ts';
 import { shownChat, startWorkspaceChat } from '../journeys/workspaceChat.ts';
-import { report } from '../measures.ts';
+import { inTime, report } from '../measures.ts';
 import { officeFile } from '../officeFiles.ts';
 import { smallPdf } from '../smallPdf.ts';
 
@@ -41,10 +41,11 @@ const inspected = `--inspect=127.0.0.1:0 --import=data:text/javascript,${encodeU
 /** Speaks to the inspector of a Node process. */
 async function inspect(program: string): Promise<Ask> {
   const socket = new WebSocket(readFileSync(join(addresses, program), 'utf8'));
-  await new Promise((resolve) => socket.addEventListener('open', resolve, { once: true }));
+  const opened = new Promise((resolve) => socket.addEventListener('open', resolve, { once: true }));
+  await inTime(`the inspector of ${program}`, opened);
   let lastId = 0;
-  return (method) =>
-    new Promise((resolve) => {
+  return (method) => {
+    const answered = new Promise<Record<string, unknown>>((resolve) => {
       const id = (lastId += 1);
       socket.addEventListener('message', function listen({ data }) {
         const answer = JSON.parse(String(data));
@@ -54,6 +55,8 @@ async function inspect(program: string): Promise<Ask> {
       });
       socket.send(JSON.stringify({ id, method }));
     });
+    return inTime(`${program} to answer ${method}`, answered);
+  };
 }
 
 /** Megabytes of objects that something still refers to. */
@@ -145,7 +148,8 @@ try {
       model_config: { model_name: 'first-model' },
     });
     while (sessions.length < ROUNDS + WARM_UP) {
-      sessions.push((await importer.nimbrel.sessionImport_unstable({ input })).sessionId);
+      const imported = importer.nimbrel.sessionImport_unstable({ input });
+      sessions.push((await inTime('the agent server to take a chat', imported)).sessionId);
     }
     importer.close();
   }

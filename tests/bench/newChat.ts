@@ -10,7 +10,7 @@ import { startAgentServer } from '../../main/agent-host/agentServer.ts';
 import { extensionConfigToNimbrelExtension } from '../../renderer/agent/extensions/extensions.ts';
 import { syncBuiltinExtensions } from '../../renderer/shell/config/builtinExtensions.ts';
 import { AgentWindow } from '../agentWindow.ts';
-import { measure, median, report } from '../measures.ts';
+import { inTime, measure, median, report } from '../measures.ts';
 
 const ROUNDS = 11;
 /** Nobody has written a first message sooner. */
@@ -84,7 +84,7 @@ async function untilFirstWords(window: AgentWindow, workedMs: () => number): Pro
 
 async function measureRound(setup: Setup): Promise<number[]> {
   const { startMs, window, workedMs, stop } = await start(setup);
-  const chat = () => untilFirstWords(window, workedMs);
+  const chat = () => inTime('the first words', untilFirstWords(window, workedMs));
   const started = [startMs, workedMs()];
   await sleep(TYPING_MS);
   const times = [...started, ...(await chat()), ...(await chat())];
@@ -93,7 +93,8 @@ async function measureRound(setup: Setup): Promise<number[]> {
 }
 
 try {
-  await Promise.all([configure('all'), configure('few')]);
+  const configured = Promise.all([configure('all'), configure('few')]);
+  await inTime('the agent server to take the extensions', configured);
   const rounds: Record<Setup, number[]>[] = [];
   for (let round = 0; round < ROUNDS; round += 1) {
     rounds.push({ all: await measureRound('all'), few: await measureRound('few') });

@@ -10,7 +10,7 @@ import { Database, databasePath } from '../../agent-server/sessions/database.ts'
 import type { Message } from '../../agent-server/sessions/messages.ts';
 import { SessionStore } from '../../agent-server/sessions/sessionStore.ts';
 import { type Application, signIn, startApplication } from '../journeys/application.ts';
-import { median, report } from '../measures.ts';
+import { inTime, median, report } from '../measures.ts';
 import { measureScrolling, timeUntilShown } from '../pageTimes.ts';
 
 const FEW = 10;
@@ -66,13 +66,13 @@ async function measureStarts(application: Application): Promise<number> {
     await application.restart();
     const { page } = application;
     await page.waitForURL(/index\.html/, { waitUntil: 'commit' });
-    const start = await page.evaluate(async (row) => {
+    const start = page.evaluate(async (row) => {
       while (!document.querySelector(row)) await new Promise((done) => requestAnimationFrame(done));
       await new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
       const [paint] = performance.getEntriesByName('first-paint');
       return performance.now() - (paint?.startTime ?? 0);
     }, ROW);
-    starts.push(start);
+    starts.push(await inTime('the first session in the sidebar', start));
   }
   return median(starts);
 }
