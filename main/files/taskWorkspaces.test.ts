@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { isTaskWorkspaceDir } from '../../renderer/sessions/sidebarState.ts';
 import { expectMode } from '../../tests/expectMode.ts';
-import { createTaskWorkspace } from './taskWorkspaces.ts';
+import { authorizedJobFolder, createTaskWorkspace } from './taskWorkspaces.ts';
 
 let folder: string;
 beforeEach(() => {
@@ -27,4 +27,23 @@ test('the documents folder may be a link, but no folder below it', async () => {
   expect(made).toContain(join(folder, 'real', 'Orvane'));
   symlinkSync(folder, join(folder, 'elsewhere', 'Orvane'));
   await expect(createTaskWorkspace(join(folder, 'elsewhere'))).rejects.toThrow('会话目录已改变');
+});
+
+test("of the agent's data a window reaches the folder of a scheduled task and nothing else", async () => {
+  const real = join(folder, 'real');
+  const agent = join(folder, 'agent');
+  for (const path of ['data/jobs/daily', 'data/sessions', 'config']) {
+    mkdirSync(join(real, path), { recursive: true });
+  }
+  symlinkSync(real, agent);
+  symlinkSync(join(real, 'config'), join(real, 'data/jobs/link'));
+  const reached = (path: string) => authorizedJobFolder(agent, path);
+  const daily = join(real, 'data/jobs/daily');
+  expect([await reached(join(agent, 'data/jobs/daily')), await reached(daily)]).toEqual([
+    daily,
+    daily,
+  ]);
+  const others = ['', 'config', 'data', 'data/jobs', 'data/sessions', 'data/jobs/link'];
+  const ways = ['data/jobs/daily/..', 'data/jobs/daily/../../sessions', 'data/jobs/../../config'];
+  for (const path of [...others, ...ways]) expect(await reached(`${agent}/${path}`)).toBeNull();
 });

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, mkdir } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
+import { jobsFolder } from '../../agent-server/config/dataRoot.ts';
 import { followLinks } from '../lib/fileIdentity.ts';
 
 const UUID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
@@ -28,6 +29,18 @@ export async function authorizedTaskFolder(
   const folder = resolve(path);
   if (!isAbsolute(path) || !UUID.test(basename(folder))) return null;
   if (dirname(folder) !== (await taskRoot(documents).catch(() => ''))) return null;
+  return plainFolder(folder);
+}
+
+/** The real path, if it is the folder of a scheduled task: nothing else of the agent's data is. */
+export async function authorizedJobFolder(agentRoot: string, path: string): Promise<string | null> {
+  const folder = resolve(path);
+  const jobs = jobsFolder(await followLinks(agentRoot).catch(() => agentRoot));
+  if (!isAbsolute(path) || ![jobsFolder(agentRoot), jobs].includes(dirname(folder))) return null;
+  return plainFolder(join(jobs, basename(folder)));
+}
+
+async function plainFolder(folder: string): Promise<string | null> {
   const isPlain = (await lstat(folder)).isDirectory() && (await followLinks(folder)) === folder;
   return isPlain ? folder : null;
 }

@@ -1,8 +1,9 @@
 import { lstat, realpath } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join } from 'node:path';
 import { app } from 'electron';
+import { agentRootFolder } from '../../agent-host/localAgentServer.ts';
 import { followLinks } from '../../lib/fileIdentity.ts';
-import { authorizedTaskFolder } from '../taskWorkspaces.ts';
+import { authorizedJobFolder, authorizedTaskFolder } from '../taskWorkspaces.ts';
 import { workingDirectories } from '../workingDirectories.ts';
 import { authorizedChosenFolder } from './chosenFolders.ts';
 import { authorizedLibraryFolder } from './libraryFolders.ts';
@@ -17,7 +18,8 @@ export async function authorizedRoot(windowId: number, root: unknown): Promise<s
   return (
     (await authorizedChosenFolder(windowId, root)) ??
     (await authorizedLibraryFolder(windowId, root)) ??
-    (await authorizedTaskFolder(app.getPath('documents'), root))
+    (await authorizedTaskFolder(app.getPath('documents'), root)) ??
+    (await authorizedJobFolder(agentRootFolder(), root))
   );
 }
 
