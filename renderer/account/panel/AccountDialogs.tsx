@@ -117,7 +117,7 @@ function SignOutDialog({ username }: { username: string }) {
     <ConfirmationModal
       isOpen
       title="退出登录？"
-      message="请先保存正在编辑的工作。退出将重启应用并回到登录页。"
+      message="请先保存正在编辑的工作。退出将重启应用并回到登录页。对话和记忆会留在这台电脑上，下一个登录的账号也能看到。"
       cancelLabel="取消"
       confirmLabel="已保存，退出登录"
       submittingLabel="正在退出…"
