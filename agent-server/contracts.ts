@@ -110,6 +110,8 @@ export type Refused = 'pictures' | 'size' | 'tools' | 'content' | 'form';
 interface ModelErrorDetails {
   /** Where the user can buy credits, when the provider names it. */
   url?: string | undefined;
+  /** The credits are those of an enterprise: what the user buys does not go there. */
+  isOfTeam?: boolean | undefined;
   /** How many tokens the model takes, when it names that on refusing more. */
   contextLimit?: number | undefined;
   /** Another request may go without this part. */

@@ -371,6 +371,7 @@ test.for<[status: number, error: object, kind: string]>([
     'temporary',
   ],
   [429, { code: '1113', message: 'Recharge' }, 'credits'],
+  [403, { code: 'billing_blocked', message: '当前计费账户不可用，请切换计费账户。' }, 'credits'],
   [429, { message: 'Please retry in 47s. Limit: GenerateRequestsPerDayPerProject' }, 'other'],
   [
     429,

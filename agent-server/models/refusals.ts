@@ -77,6 +77,8 @@ function withoutKeys(message: string, endpoint: Endpoint): string {
 
 const noCredits =
   /insufficient[_ ]?(user_)?(quota|balance|credits)|exceeded_current_quota|credit_balance|spend_limit|usage_limit_exceeded|billing_error|AccountOverdue|FreeTierOnly|积分不足|额度不足|余额不足|欠费|not enough quota|credit balance is too low/i;
+/** An enterprise has no credits left, or the user has left it. */
+const ofTeam = /billing_blocked|企业积分不足/;
 /** What some call a quota is over within a minute. */
 const perMinute = /throttling|allocated quota|per ?min|\b[rt]pm\b|rate.?limit|#token-limit/i;
 /** Nobody waits until tomorrow. */
@@ -172,12 +174,15 @@ export function toModelError(failure: Failure): ModelError {
     .split(' ')
     .map((word) => numbers[word])
     .find(Boolean);
+  const isOfTeam = ofTeam.test(all);
   const isLimited =
     meaning === 'busy' || (status === 429 && perMinute.test(all)) || (status === 402 && waitMs);
-  if (!isLimited && (status === 402 || meaning === 'credits' || noCredits.test(all))) {
+  if (!isLimited && (status === 402 || meaning === 'credits' || isOfTeam || noCredits.test(all))) {
     const reason = message.replace(/[。.]$/, '') || '模型服务的额度已用完';
-    const wayOut = '充值后可以继续，也可以在“设置 → 模型”中换用其他模型服务。';
-    return new ModelError(`${reason}。${wayOut}`, 'credits', { url });
+    const wayOut = isOfTeam
+      ? '可以在“企业管理”中选择由谁付费，也可以在“设置 → 模型”中换用其他模型服务。'
+      : '充值后可以继续，也可以在“设置 → 模型”中换用其他模型服务。';
+    return new ModelError(`${reason}。${wayOut}`, 'credits', { url, isOfTeam });
   }
   if (status === 401 || meaning === 'key') {
     return new ModelError(keyRefusal, 'sign-in');

@@ -40,8 +40,8 @@ export type MessagePart =
 export interface Notice {
   type: 'notice';
   text: string;
-  /** The credits of this provider are used up; `url` is where more can be bought. */
-  creditsExhausted?: { provider?: string; url?: string };
+  /** The credits of this provider are used up; `url` is where more can be bought, unless an enterprise pays. */
+  creditsExhausted?: { provider?: string; url?: string; isOfTeam?: true };
   /** The turn ended without its answer; `model`: through the model or its provider. */
   failure?: 'model' | 'other';
 }

@@ -60,6 +60,8 @@ export const english: Readonly<Record<string, string>> = {
   请检查地址和网络: 'check the address and the network',
   '{0} 返回的不是模型服务的回答，请检查 API 地址。':
     'What {0} returned is no answer of a provider. Check the API address.',
+  '{0}。可以在“企业管理”中选择由谁付费，也可以在“设置 → 模型”中换用其他模型服务。':
+    '{0}. Choose who pays in 企业管理, or use another provider in Settings → Models.',
   '{0}。充值后可以继续，也可以在“设置 → 模型”中换用其他模型服务。':
     '{0}. Top up to go on, or choose another provider in Settings → Models.',
   模型服务的额度已用完: 'The credits of the provider are used up',

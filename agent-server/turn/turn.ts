@@ -149,11 +149,17 @@ export async function runTurn(
     }
     const reason = messageOf(error);
     const isCredits = error instanceof ModelError && error.kind === 'credits';
-    const url = isCredits && error.details.url !== undefined && { url: error.details.url };
+    const { url, isOfTeam } = isCredits ? error.details : {};
     const provider = store.get(session.id)?.provider;
     showNotice(store, session, reason, {
       failure: error instanceof ModelError ? 'model' : 'other',
-      ...(isCredits && { creditsExhausted: { ...(provider && { provider }), ...url } }),
+      ...(isCredits && {
+        creditsExhausted: {
+          ...(provider && { provider }),
+          ...(url !== undefined && { url }),
+          ...(isOfTeam && { isOfTeam }),
+        },
+      }),
     });
     throw new BrokenTurnError(reason, { cause: error });
   } finally {

@@ -161,7 +161,9 @@ export interface SystemNotificationPart {
   readonly notificationType: 'inlineMessage' | 'creditsExhausted';
   readonly msg: string;
   /** Whose credits are used up, and where more can be bought; for `creditsExhausted` only. */
-  readonly data?: { readonly provider?: string; readonly top_up_url?: string } | undefined;
+  readonly data?:
+    | { readonly provider?: string; readonly top_up_url?: string; readonly isOfTeam?: boolean }
+    | undefined;
   /** The turn ended without its answer; `model`: through the model or its provider. */
   readonly failure?: 'model' | 'other' | undefined;
 }
@@ -271,11 +273,16 @@ export function createNotice(
   credits?: {
     readonly provider?: string | null | undefined;
     readonly url?: string | null | undefined;
+    readonly isOfTeam?: boolean | undefined;
   },
   failure?: SystemNotificationPart['failure'],
 ): Message {
-  const { provider, url } = credits ?? {};
-  const data = { ...(provider && { provider }), ...(url && { top_up_url: url }) };
+  const { provider, url, isOfTeam } = credits ?? {};
+  const data = {
+    ...(provider && { provider }),
+    ...(url && { top_up_url: url }),
+    ...(isOfTeam && { isOfTeam }),
+  };
   return {
     id,
     role: 'assistant',

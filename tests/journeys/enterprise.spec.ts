@@ -1,5 +1,6 @@
 import { expect, type Page, test } from '@playwright/test';
 import { DEMO_ID } from '../../standins/cloud/state.ts';
+import type { Team } from '../../standins/cloud/enterprise/teams.ts';
 import { smallPdf } from '../smallPdf.ts';
 import { accountButton, type Application, send, signIn, startApplication } from './application.ts';
 import { readFiles } from './processes.ts';
@@ -213,6 +214,18 @@ test('the enterprise pays for chats once it was chosen, and an empty wallet refu
   await send(other, '还在吗');
   await expect(other.getByText(/^企业积分不足/)).toBeVisible();
   expect(personal()).toBe(kept);
+  const payers = other.getByRole('combobox', { name: '选择模型计费账户' });
+  await button(other, '企业管理').click();
+  await expect(payers).toBeVisible();
+
+  // Whoever was removed from it finds the same way out.
+  const { teams } = cloud.state.section('enterprise', { teams: [] as Team[] });
+  teams.find(({ name }) => name === '星河文具')!.members = [];
+  await button(other, '你好').click();
+  await send(other, '又在吗');
+  await expect(other.getByText(/请切换计费账户/)).toBeVisible();
+  await button(other, '企业管理').click();
+  await expect(payers).toBeVisible();
 });
 
 test('a report goes on without what was removed from it', async () => {

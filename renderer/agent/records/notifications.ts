@@ -25,9 +25,9 @@ const usageUpdate = z.object({
 const statusRecord = z.object({
   type: z.enum(['notice', 'progress']),
   message: z.string(),
-  /** The credits of this provider are used up; `url` is where more can be bought. */
+  /** The credits of this provider are used up; `url` is where more can be bought, unless an enterprise pays. */
   creditsExhausted: z
-    .object({ provider: optionalText, url: optionalText })
+    .object({ provider: optionalText, url: optionalText, isOfTeam: z.boolean().optional() })
     .optional()
     .catch(undefined),
   /** The turn ended without its answer; `model`: through the model or its provider. */

@@ -1,4 +1,5 @@
 import { ArrowUpRight } from 'lucide-react';
+import { useNavigate } from 'react-router';
 import { isCloudProvider } from '../../../shared/cloudModels.ts';
 import { openWhenSignedIn } from '../../account/panel/accountActions.ts';
 import { accountState, currentBilling } from '../../account/panel/accountState.ts';
@@ -21,6 +22,20 @@ const creditsExhaustedNotificationMessages = defineMessages({
   addCredits: { id: 'creditsExhaustedNotification.addCredits', defaultMessage: 'Add credits' },
 });
 
+/** Leads to where the user chooses who pays. */
+function AdministrationButton({ team }: { team: string }) {
+  const navigate = useNavigate();
+  return (
+    <Button
+      size="xs"
+      variant="outline"
+      onClick={() => void navigate('/library', { state: { administrationOf: team } })}
+    >
+      企业管理
+    </Button>
+  );
+}
+
 interface CreditsNoticeProps {
   notification: SystemNotificationPart;
   /** Undefined for a chat that can only be looked at. */
@@ -35,25 +50,29 @@ export function CreditsNotice({ notification, sessionId }: CreditsNoticeProps) {
   const provider = notification.data?.provider ?? current;
   const name = useStore(providerNames)[provider] ?? provider;
   const isCloud = isCloudProvider(provider);
-  // Those of an enterprise come from its administrator.
-  const sellsPoints = !currentBilling(useStore(accountState))?.teamId && isCloud;
+  const billing = currentBilling(useStore(accountState));
+  // What is bought in the shop goes to the personal account.
+  const isOfTeam = isCloud && Boolean(notification.data?.isOfTeam ?? billing?.teamId);
   return (
     <AnswerNotice
       isWarning
       title={
         (!isCloud && name) ||
+        (isOfTeam && '企业额度不可用') ||
         formatMessage(creditsExhaustedNotificationMessages.insufficientCredits)
       }
       text={notification.msg}
     >
       <FailureActions sessionId={sessionId} isOfModel>
-        {url ? (
+        {isOfTeam ? (
+          <AdministrationButton team={billing?.teamId ?? ''} />
+        ) : url ? (
           <Button size="xs" variant="outline" onClick={() => void desktopBridge.openExternal(url)}>
             {formatMessage(creditsExhaustedNotificationMessages.addCredits)}
             <ArrowUpRight aria-hidden />
           </Button>
         ) : (
-          sellsPoints && (
+          isCloud && (
             <Button
               size="xs"
               variant="outline"

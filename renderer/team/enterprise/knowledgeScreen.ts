@@ -31,6 +31,7 @@ export interface KnowledgeSelection {
   readonly team: string;
   readonly project: string;
   readonly documentId?: string | undefined;
+  readonly view?: 'admin' | undefined;
 }
 
 export interface KnowledgeState {
@@ -105,7 +106,7 @@ export function createKnowledgeScreen(request: WorkbenchRequester, initial?: Kno
     status: '',
     teamId: initial?.team ?? '',
     projectId: initial?.project ?? '',
-    view: 'files',
+    view: initial?.view ?? 'files',
     dialog: null,
   });
   const change = (part: Partial<KnowledgeState>) => state.set({ ...state.get(), ...part });

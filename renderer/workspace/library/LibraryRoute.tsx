@@ -1,11 +1,14 @@
 import { CircleUser } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { useLocation } from 'react-router';
 import { ownerIdOf, serviceUnreachableMessage } from '../../../shared/account.ts';
+import { z } from '../../agent/records/zod.ts';
 import { accountState, refreshAccount } from '../../account/panel/accountState.ts';
 import { useStore } from '../../lib/store.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { EmptyState } from '../../shell/ui/EmptyState.tsx';
 import { useLibraryHasEdits } from '../../shell/navigation/unsavedEdits.ts';
+import type { KnowledgeSelection } from '../../team/enterprise/knowledgeScreen.ts';
 import { LibraryNote } from './LibraryNote.tsx';
 import { LibraryPage } from './LibraryPage.tsx';
 import type { LibrarySection, LibraryTeamSpace } from './libraryState.ts';
@@ -16,11 +19,21 @@ interface Place {
   readonly payer: string | null;
   readonly team?: LibraryTeamSpace | undefined;
   readonly initialPage: LibrarySection;
+  /** Where another screen has sent the user. */
+  readonly enterprise?: KnowledgeSelection | undefined;
+}
+
+const linkState = z.object({ administrationOf: z.string() });
+
+function enterpriseIn(state: unknown): KnowledgeSelection | undefined {
+  const team = linkState.safeParse(state).data?.administrationOf;
+  return team === undefined ? undefined : { team, project: '', view: 'admin' };
 }
 
 /** The library of the signed-in account. A profile that cannot be read again changes nothing. */
 export function LibraryRoute() {
   const { profile, expired, isUnreachable } = useStore(accountState);
+  const { state: navigationState } = useLocation();
   const [place, setPlace] = useState<Place>();
   const hasEdits = useLibraryHasEdits();
   useEffect(() => {
@@ -51,7 +64,8 @@ export function LibraryRoute() {
   const payer = profile.billing?.teamId ?? null;
   // When something else pays, the library begins anew; but first comes what is being typed in it.
   const stays = place?.account === account && (place.payer === payer || hasEdits);
-  const shown = stays ? place : { account, payer, initialPage: '最近' as const };
+  const enterprise = place ? undefined : enterpriseIn(navigationState);
+  const shown = stays ? place : { account, payer, initialPage: '最近' as const, enterprise };
   if (!stays) setPlace(shown);
   return (
     <LibraryPage
@@ -59,7 +73,10 @@ export function LibraryRoute() {
       profile={profile}
       team={shown.team}
       initialPage={shown.initialPage}
-      selectTeam={(team, initialPage = '最近') => setPlace({ ...shown, team, initialPage })}
+      enterprise={shown.enterprise}
+      selectTeam={(team, initialPage = '最近') =>
+        setPlace({ account, payer: shown.payer, team, initialPage })
+      }
     />
   );
 }

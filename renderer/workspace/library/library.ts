@@ -39,6 +39,8 @@ export interface LibraryVisit {
   profile: AccountProfile;
   team: LibraryTeamSpace | undefined;
   initialPage: LibrarySection;
+  /** Begins there, not with files. */
+  enterprise?: KnowledgeSelection | undefined;
   selectTeam: SelectTeam;
 }
 
@@ -61,7 +63,7 @@ export class Library {
   readonly #read = latestOnly();
   #asksForFolder: boolean;
 
-  constructor({ profile, team, initialPage, selectTeam }: LibraryVisit) {
+  constructor({ profile, team, initialPage, enterprise, selectTeam }: LibraryVisit) {
     const { username, billing } = profile;
     this.username = username;
     this.account = ownerIdOf(profile);
@@ -78,7 +80,7 @@ export class Library {
       section: team ? '我的资料' : initialPage,
       recentView: '最近访问',
       folderId: null,
-      destination: { kind: 'files' },
+      destination: enterprise ? { kind: 'enterprise', selection: enterprise } : { kind: 'files' },
       isCollapsed: false,
       isLoading: true,
       busy: '',
