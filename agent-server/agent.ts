@@ -107,7 +107,7 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
   const runner = new JobRunner(root, { jobs, library, recipeCommands, sessions, store });
   const scheduler = maySchedule
     ? // What went wrong stands in the session of the run.
-      startScheduler(jobs, ({ id }) => void runner.run(id).catch(() => {}))
+      startScheduler(jobs, ({ id }) => void runner.run(id, { atItsTime: true }).catch(() => {}))
     : undefined;
   const followJobs = () => scheduler?.look();
   // Whatever fails here fails again in the chat, which tells of it.
@@ -132,8 +132,8 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
     ...appMethods,
     ...sourceMethods,
     ...commandMethods(config, store, recipeCommands),
-    ...recipeMethods(library, recipeCommands, jobs, followJobs),
-    ...scheduleMethods(jobs, runner, store, followJobs),
+    ...recipeMethods(library, recipeCommands, jobs, config, followJobs),
+    ...scheduleMethods(jobs, runner, store, config, followJobs),
     ...dictation.methods,
     ...liveVoice.methods,
     ...absentFeatures,

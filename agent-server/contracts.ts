@@ -19,6 +19,8 @@ export interface ToolDefinition {
   saysReadOnly?: boolean;
   /** It only speaks to the user or the agent itself, so no mode asks about it. */
   onlySpeaks?: boolean;
+  /** Each call costs points of the cloud. */
+  costsPoints?: boolean;
   /** The address of the page that shows this tool's results, from `_meta.ui.resourceUri`. */
   appResource?: string;
   /** Who may call it, `model` and `app`, from `_meta.ui.visibility`; without a list both may. */

@@ -18,6 +18,7 @@ export interface OwnTool {
   input: z.ZodType;
   readOnly: boolean;
   onlySpeaks?: boolean;
+  costsPoints?: boolean;
   /** The page that shows its results; the source's `readResource` gives it. */
   appResource?: string;
   inspect(input: object, workingDir: string, sessionId?: string): Promise<CallInspection>;
@@ -72,7 +73,7 @@ export function ownToolSource(
 ): ToolSource {
   const byName = new Map(tools.map((tool) => [`${extension}__${tool.name}`, tool]));
   const definitions = [...byName].map(([name, tool]) => {
-    const { description, input, readOnly, onlySpeaks, appResource } = tool;
+    const { description, input, readOnly, onlySpeaks, costsPoints, appResource } = tool;
     const inputSchema = schemaOf(input);
     return {
       name,
@@ -80,6 +81,7 @@ export function ownToolSource(
       inputSchema,
       readOnly,
       ...(onlySpeaks && { onlySpeaks }),
+      ...(costsPoints && { costsPoints }),
       ...(appResource && { appResource }),
     };
   });

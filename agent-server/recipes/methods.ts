@@ -1,11 +1,12 @@
 import { basename, dirname } from 'node:path';
 import { z } from 'zod';
-import type { MethodTable } from '../contracts.ts';
+import type { ConfigStore, MethodTable } from '../contracts.ts';
 import type { JobStore } from '../schedules/jobStore.ts';
 import { consentRecord } from '../schedules/methods.ts';
 import { isoTime } from '../sessions/sessionInfo.ts';
+import { readPayer } from '../turn/onePayer.ts';
 import { readDigest, readSubRecipes } from './prepareRecipe.ts';
-import { decodeRecipe, encodeRecipe, unattendedValues } from './recipe.ts';
+import { decodeRecipe, encodeRecipe, recipeRecord, unattendedValues } from './recipe.ts';
 import type { RecipeCommands } from './recipeCommands.ts';
 import type { RecipeLibrary } from './recipeLibrary.ts';
 import { needsWarning } from './scanRecipe.ts';
@@ -18,6 +19,7 @@ export function recipeMethods(
   library: RecipeLibrary,
   commands: RecipeCommands,
   jobs: JobStore,
+  config: ConfigStore,
   scheduled: () => void,
 ): MethodTable {
   const forget = (id: string) => {
@@ -31,11 +33,18 @@ export function recipeMethods(
     async 'recipes/decode'(params) {
       return { recipe: decodeRecipe(z.object({ deeplink: z.string() }).parse(params).deeplink) };
     },
-    /** Also tells what the files of its sub-recipes say; `id` is that of a saved recipe. */
+    /**
+     * Also tells what the files of its sub-recipes say; `id` is that of a saved recipe. Fails for one
+     * that is to run `unattended` and cannot: nobody should read and allow it first.
+     */
     async 'recipes/scan'(params) {
-      const { recipe, id } = z
-        .object({ recipe: z.unknown(), id: z.string().optional() })
-        .parse(params);
+      const record = z.object({
+        recipe: z.unknown(),
+        id: z.string().optional(),
+        unattended: z.boolean().optional(),
+      });
+      const { recipe, id, unattended } = record.parse(params);
+      if (unattended) unattendedValues(recipeRecord.parse(recipe));
       const folder = id === undefined ? undefined : dirname((await library.get(id)).path);
       const parts = await readSubRecipes(recipe, folder);
       return { has_security_warnings: needsWarning([recipe, parts]), sub_recipes: parts };
@@ -76,6 +85,8 @@ export function recipeMethods(
       }
       // A file that was deleted by hand leaves its schedule behind; a new one must not run by that.
       if (saved.id !== id) forget(saved.id);
+      // Its schedule does from now on what this account has written.
+      else if (!jobs.find(saved.id)?.recipe) jobs.notePayer(saved.id, await readPayer(config));
       return { id: saved.id, file_name: basename(saved.path), file_path: saved.path };
     },
 
@@ -89,7 +100,7 @@ export function recipeMethods(
       const record = consentRecord.extend({ id: z.string(), cron_schedule: z.string().nullish() });
       const { id, cron_schedule: cron, ...consent } = record.parse(params);
       if (cron) unattendedValues((await library.get(id)).recipe);
-      jobs.scheduleRecipe(id, cron || null, consent);
+      jobs.scheduleRecipe(id, cron || null, consent, await readPayer(config));
       scheduled();
     },
 

@@ -16,7 +16,8 @@ import type { RecipeLibrary } from '../recipes/recipeLibrary.ts';
 import type { Client } from '../sessions/client.ts';
 import type { Session, SessionStore } from '../sessions/sessionStore.ts';
 import type { Sessions } from '../sessions/sessions.ts';
-import { BrokenTurnError } from '../turn/turn.ts';
+import { AbsentPayerError } from '../turn/onePayer.ts';
+import { BrokenTurnError, userMessage } from '../turn/turn.ts';
 import type { Job, JobRunRecord, JobStore } from './jobStore.ts';
 
 const WATCH_STEP_MS = 300;
@@ -94,12 +95,16 @@ export class JobRunner {
     for (const window of windows) window.notify(SCHEDULED_RUNS, { sessionIds });
   }
 
-  /** Resolves when the run has ended; fails with the reason when it could not do its work. */
-  async run(id: string): Promise<JobEnd> {
+  /**
+   * Resolves when the run has ended; fails with the reason when it could not do its work. The job's
+   * payer pays for a run `atItsTime`, and whoever asks for any other one.
+   */
+  async run(id: string, { atItsTime = false } = {}): Promise<JobEnd> {
     const job = this.#jobs.get(id);
     const record = this.#jobs.begin(id);
     if (!record) throw new Error('这个任务正在运行。');
-    const running = this.#work(job, record).finally(() => record.end());
+    const payer = atItsTime ? job.payer : undefined;
+    const running = this.#work(job, record, payer).finally(() => record.end());
     this.#running.add(running);
     try {
       return await running;
@@ -116,27 +121,30 @@ export class JobRunner {
     await Promise.allSettled(this.#running);
   }
 
-  async #work(job: Job, record: JobRunRecord): Promise<JobEnd> {
+  async #work(job: Job, record: JobRunRecord, payer: string | undefined): Promise<JobEnd> {
     const { id, recipe } = await this.#openSession(job);
     record.setSession(id);
     this.#beginRun(id);
     const watch = setInterval(() => {
       if (this.#isClosed || !record.isWanted()) this.#sessions.cancel(id);
     }, WATCH_STEP_MS);
+    let isUnpaid = false;
     try {
-      const text = recipe ? promptOf(recipe) : '';
-      const parts = [{ type: 'text' as const, text }];
-      const reason = await this.#sessions.prompt(absentUser(), id, parts, { foreign: true });
+      const parts = [{ type: 'text' as const, text: recipe ? promptOf(recipe) : '' }];
+      const prompt = userMessage(parts, { foreign: true });
+      const reason = await this.#sessions.answer(absentUser(), id, prompt, payer);
       if (reason !== 'cancelled') return { status: 'completed', sessionId: id };
       // Whoever looks for the result decides whether to run the task again.
       this.#sessions.tell(id, this.#isClosed ? CUT_OFF : '任务已停止。');
       return { status: 'cancelled', sessionId: id };
     } catch (error) {
+      isUnpaid = error instanceof BrokenTurnError && error.cause instanceof AbsentPayerError;
       // A broken turn has told it already.
       if (!(error instanceof BrokenTurnError)) this.#sessions.tell(id, messageOf(error));
       throw error;
     } finally {
       clearInterval(watch);
+      if (payer !== undefined) this.#jobs.noteUnpaid(job.id, isUnpaid);
       // Whoever goes on by hand is asked as in any other chat.
       this.#store.update(id, { mode: await this.#sessions.startingMode() });
       await this.#sessions.close(id);

@@ -17,6 +17,10 @@ export interface Job {
   allowedTexts?: SubRecipeTexts;
   /** A run was refused, as the user has not allowed what a sub-recipe says now. */
   hasChanged: boolean;
+  /** The account that pays for its timed runs; without one, whoever is signed in does. */
+  payer?: string;
+  /** Its last time passed without a run, as the payer was not signed in. */
+  isUnpaid: boolean;
   cron: string;
   paused: boolean;
   createdAt: number;
@@ -51,16 +55,19 @@ function toJob(row: Row): Job {
   const extensions = textIn(row, 'extensions');
   const allowedTexts = textIn(row, 'allowed_texts');
   const runSessionId = textIn(row, 'run_session_id');
+  const payer = textIn(row, 'payer');
   const lastRun = row['last_run'];
   return {
     id: textIn(row, 'id'),
     cron: textIn(row, 'cron'),
     paused: row['paused'] === 1,
     hasChanged: row['has_changed'] === 1,
+    isUnpaid: row['is_unpaid'] === 1,
     createdAt: Number(row['created_at']),
     ...(recipe && { recipe: JSON.parse(recipe) }),
     ...(extensions && { extensions: JSON.parse(extensions) }),
     ...(allowedTexts && { allowedTexts: JSON.parse(allowedTexts) }),
+    ...(payer && { payer }),
     ...(typeof lastRun === 'number' && { lastRun }),
     ...(runSessionId && { runSessionId }),
   };
@@ -199,7 +206,7 @@ export class JobStore {
   }
 
   /** Schedules a recipe of the library, or no longer. Another time needs no new consent. */
-  scheduleRecipe(id: string, cron: string | null, consent: JobConsent = {}): void {
+  scheduleRecipe(id: string, cron: string | null, consent: JobConsent = {}, payer?: string): void {
     const job = this.find(id);
     if (job?.recipe) {
       if (cron !== null) throw new Error(`已经有名为“${id}”的定时任务，请先删除它。`);
@@ -210,7 +217,9 @@ export class JobStore {
       // The workflows do not show a pause: whoever sets a time there is told that it will run.
       this.pause(id, false);
     }
-    if (cron !== null) this.allow(id, consent);
+    if (cron === null) return;
+    this.allow(id, consent);
+    this.notePayer(id, payer);
   }
 
   /** What is left out stays as it is. */
@@ -226,6 +235,16 @@ export class JobStore {
 
   noteChanged(id: string, hasChanged: boolean): void {
     this.#database.run('UPDATE jobs SET has_changed = ? WHERE id = ?', Number(hasChanged), id);
+  }
+
+  /** Whoever makes, changes or confirms a job pays for it. When nobody is signed in, it keeps its payer. */
+  notePayer(id: string, payer: string | undefined): void {
+    if (payer === undefined) return;
+    this.#database.run('UPDATE jobs SET payer = ?, is_unpaid = 0 WHERE id = ?', payer, id);
+  }
+
+  noteUnpaid(id: string, isUnpaid: boolean): void {
+    this.#database.run('UPDATE jobs SET is_unpaid = ? WHERE id = ?', Number(isUnpaid), id);
   }
 
   /** The user has edited the file of a sub-recipe here: whoever allowed the old text allows the new. */

@@ -1,8 +1,9 @@
 import { z } from 'zod';
-import type { MethodTable } from '../contracts.ts';
+import type { ConfigStore, MethodTable } from '../contracts.ts';
 import { recipeRecord, unattendedValues } from '../recipes/recipe.ts';
 import { isoTime, toSessionInfo } from '../sessions/sessionInfo.ts';
 import type { SessionStore } from '../sessions/sessionStore.ts';
+import { readPayer } from '../turn/onePayer.ts';
 import type { JobRunner } from './jobRunner.ts';
 import type { Job, JobStore } from './jobStore.ts';
 
@@ -17,7 +18,7 @@ export const consentRecord = z.object({
 
 /** A job as windows know it. */
 function toRecord(jobs: JobStore, job: Job) {
-  const { id, recipe, cron, paused, hasChanged, lastRun, runSessionId } = job;
+  const { id, recipe, cron, paused, hasChanged, payer, isUnpaid, lastRun, runSessionId } = job;
   const isRunning = jobs.isRunning(id);
   return {
     id,
@@ -25,6 +26,8 @@ function toRecord(jobs: JobStore, job: Job) {
     cron,
     paused,
     hasChanged,
+    isUnpaid,
+    ...(payer && { payer }),
     currentlyRunning: isRunning,
     ...(lastRun !== undefined && { lastRun: isoTime(lastRun) }),
     ...(isRunning && lastRun !== undefined && { jobStartTime: isoTime(lastRun) }),
@@ -37,6 +40,7 @@ export function scheduleMethods(
   jobs: JobStore,
   runner: JobRunner,
   store: SessionStore,
+  config: ConfigStore,
   changed: () => void,
 ): MethodTable {
   return {
@@ -58,9 +62,11 @@ export function scheduleMethods(
       const { id, recipe, cron, allowedTexts } = record.parse(params);
       unattendedValues(recipe);
       if (allowedTexts) await runner.refuseHiddenParts(recipe);
-      const job = jobs.create(id, cron, recipe, allowedTexts);
+      const payer = await readPayer(config);
+      jobs.create(id, cron, recipe, allowedTexts);
+      jobs.notePayer(id, payer);
       changed();
-      return { job: toRecord(jobs, job) };
+      return { job: toRecord(jobs, jobs.get(id)) };
     },
 
     async 'schedules/delete'(params) {
@@ -72,15 +78,20 @@ export function scheduleMethods(
     },
 
     async 'schedules/unpause'(params) {
-      jobs.pause(ofSchedule.parse(params).scheduleId, false);
+      const { scheduleId } = ofSchedule.parse(params);
+      const payer = await readPayer(config);
+      jobs.pause(scheduleId, false);
+      jobs.notePayer(scheduleId, payer);
       changed();
     },
 
     async 'schedules/update'(params) {
       const { scheduleId, cron } = ofSchedule.extend({ cron: z.string() }).parse(params);
-      const job = jobs.changeCron(scheduleId, cron);
+      const payer = await readPayer(config);
+      jobs.changeCron(scheduleId, cron);
+      jobs.notePayer(scheduleId, payer);
       changed();
-      return { job: toRecord(jobs, job) };
+      return { job: toRecord(jobs, jobs.get(scheduleId)) };
     },
 
     /** Also tells the id of a saved recipe, whose sub-recipes may lie beside it. */
@@ -95,6 +106,7 @@ export function scheduleMethods(
       const { scheduleId, ...consent } = consentRecord.extend(ofSchedule.shape).parse(params);
       jobs.allow(scheduleId, consent);
       jobs.noteChanged(scheduleId, false);
+      jobs.notePayer(scheduleId, await readPayer(config));
     },
 
     async 'schedules/run-now'(params) {

@@ -122,6 +122,10 @@ const schemaSteps = [
   // Counts the changes of the session's messages.
   'ALTER TABLE sessions ADD COLUMN revision INTEGER NOT NULL DEFAULT 0',
   markForeignMessages,
+  `
+  ALTER TABLE jobs ADD COLUMN payer TEXT;
+  ALTER TABLE jobs ADD COLUMN is_unpaid INTEGER NOT NULL DEFAULT 0;
+  `,
 ];
 
 export const BUSY_LIMIT_MS = 5_000;

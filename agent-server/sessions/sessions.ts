@@ -308,7 +308,13 @@ export class Sessions {
     for (let run = this.#live.get(id)?.run; run; run = this.#live.get(id)?.run) await run.ended;
   }
 
-  async answer(client: Client, id: string, prompt: Message): Promise<StopReason> {
+  /** `taskPayer` pays for a scheduled task at its time; for all else whoever is signed in does. */
+  async answer(
+    client: Client,
+    id: string,
+    prompt: Message,
+    taskPayer?: string,
+  ): Promise<StopReason> {
     const { locks } = this.#services;
     const { mode, type } = this.stored(id);
     if (type === 'sub_agent') throw new Error('子代理只接受主会话分配的任务。');
@@ -323,9 +329,7 @@ export class Sessions {
     live.extensions.begin();
     let reason: StopReason | undefined;
     try {
-      // Scheduled tasks belong to the computer: whoever is signed in pays for them.
-      const services = type === 'scheduled' ? this.#services : await forOnePayer(this.#services);
-      reason = await runTurn(services, live, run, prompt);
+      reason = await runTurn(await forOnePayer(this.#services, taskPayer), live, run, prompt);
       return reason;
     } finally {
       live.run = undefined;

@@ -192,6 +192,7 @@ async function inspectCall(
 ): Promise<CallInspection> {
   const { session, store, guard } = turn;
   const found = session.extensions.findTool(name);
+  if (found?.tool.costsPoints) await turn.requireTaskPayer?.();
   const inspection = (await found?.source.inspect?.(name, input, workingDir, session.id)) ?? {};
   const isNamed = isNamedByUser(store, session.ownerId, inspection);
   const checked = await guard.check(

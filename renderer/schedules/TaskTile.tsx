@@ -1,5 +1,6 @@
 import { History, Monitor, Play, Square, Trash2 } from 'lucide-react';
 import { memo, useLayoutEffect } from 'react';
+import { useProfileOwner } from '../account/profileOwner.ts';
 import type { ScheduledJob } from '../agent/records/sessions.ts';
 import { useIsNear } from '../lib/useIsNear.ts';
 import { MenuButton } from '../sessions/MenuButton.tsx';
@@ -61,6 +62,12 @@ function placeOf(local: LocalTaskMetadata | undefined): { text: string; hint: st
   };
 }
 
+/** Whose points its timed runs cost. No account learns the name of another. */
+function payerOf({ payer }: ScheduledJob, owner: string | undefined): string[] {
+  if (!payer || owner === undefined) return [];
+  return [payer === owner ? '本账号付费' : '其他账号付费'];
+}
+
 function Controls({ task: { job, title }, isBusy, actions }: TaskTileProps) {
   const { id, paused, currentlyRunning } = job;
   return (
@@ -113,18 +120,23 @@ function Content(props: TaskTileProps) {
   const { task, now, isBusy, isSelected, actions } = props;
   const { job, title, local } = task;
   const { id, paused, currentlyRunning, hasChanged } = job;
+  const owner = useProfileOwner();
   const isManaged = isSelected !== undefined;
   const open = () => (isManaged ? actions.select(id) : actions.detail(id));
   const { label, next } = describeScheduleCron(job.cron, new Date(now));
-  const isHeld = hasChanged && !currentlyRunning;
+  const isUnpaid = job.isUnpaid && owner !== undefined && job.payer !== owner;
+  const isHeld = (hasChanged || isUnpaid) && !currentlyRunning;
   const state = isHeld
-    ? '子工作流有改动，待确认'
+    ? hasChanged
+      ? '子工作流有改动，待确认'
+      : '付费账号未登录，没有执行'
     : currentlyRunning
       ? '正在执行'
       : paused
         ? '已暂停'
         : next || '已启用';
   const place = placeOf(local);
+  const payer = payerOf(job, owner);
   useFocusAfter(isBusy);
   return (
     <>
@@ -157,8 +169,8 @@ function Content(props: TaskTileProps) {
       </button>
       <div className="flex items-center gap-1.5 text-xs text-text-tertiary">
         <Monitor aria-hidden className="size-3.5 shrink-0" strokeWidth={2} />
-        <span title={place.hint} className="min-w-0 flex-1 truncate">
-          {place.text} · {label}
+        <span title={[place.hint, ...payer].join(' · ')} className="min-w-0 flex-1 truncate">
+          {[place.text, label, ...payer].join(' · ')}
         </span>
         {currentlyRunning && (
           <span

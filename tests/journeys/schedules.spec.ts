@@ -1,7 +1,8 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
-import { type Application, signIn, startApplication } from './application.ts';
+import { DEMO_EDITOR_ID } from '../../standins/cloud/state.ts';
+import { type Application, chooseInAccountMenu, signIn, startApplication } from './application.ts';
 import { findProcesses } from './processes.ts';
 
 let application: Application;
@@ -100,6 +101,20 @@ test('a task runs once at its time in whichever window is left, and its runs ope
   await expect(other.getByRole('paragraph').filter({ hasText: '我是内置演示模型' })).toBeVisible();
 });
 
+test('what a task has made opens from the chat of its run', async () => {
+  const { page } = application;
+  const file = { path: 'week.md', content: '# Seven days' };
+  await openTasks(page);
+  await importTask(page, 'weekly', `'演示指令：工具 developer__write ${JSON.stringify(file)}'`);
+  await tile(page, 'weekly').getByRole('button', { name: '立即运行' }).click();
+  await page
+    .getByRole('region', { name: '无项目会话' })
+    .getByRole('button', { name: 'weekly', exact: true })
+    .click();
+  await page.getByRole('button', { name: '打开 week.md' }).click();
+  await expect(page.getByRole('heading', { name: 'Seven days' })).toBeVisible();
+});
+
 test('a running task is locked and can be stopped in every window, and outlives its agent', async () => {
   const { page } = application;
   await openTasks(page);
@@ -136,4 +151,28 @@ test('a running task is locked and can be stopped in every window, and outlives 
   await seeAfterRefresh(other, () => expect(stop).toBeHidden({ timeout: 1_000 }));
   await changeTime(other, 'long', soon);
   await seeAfterRefresh(other, () => expect(stop).toBeEnabled({ timeout: 1_000 }));
+});
+
+test('a task spends only the points of whoever made or changed it last', async () => {
+  const { page, cloud } = application;
+  const spent = () => cloud.state.usageOf(cloud.state.accountOfId(DEMO_EDITOR_ID)!).length;
+  const report = tile(page, 'report');
+  await openTasks(page);
+  await importTask(page, 'report', 'Hello');
+  await changeTime(page, 'report', () => '*/3 * * * * *');
+  await expect(report).toContainText('本账号付费');
+
+  await chooseInAccountMenu(page, '切换账号');
+  await signIn(application, page, { username: 'demo-editor', password: 'orvane-demo' });
+  await openTasks(page);
+  await expect(report).toContainText('其他账号付费');
+  await expect(report).toContainText('付费账号未登录，没有执行');
+  expect(spent()).toBe(0);
+
+  // Whoever saves its time takes it over.
+  await report.getByRole('button', { name: '修改时间' }).click();
+  await button(page, '保存').click();
+  await expect(report).toContainText('本账号付费');
+  await expect(report).not.toContainText('没有执行');
+  await expect.poll(spent).toBeGreaterThan(0);
 });

@@ -93,6 +93,7 @@ export function openImage(record: ExtensionRecord, config: ConfigStore): ToolSou
       "Generate one new picture from a description. It is shown to the user and saved as a PNG in the working folder. Each call costs the user's points: call it once for each picture that was asked for, and never again after a failure unless the user says so.",
     input: imageInput,
     readOnly: false,
+    costsPoints: true,
     async inspect() {
       await readKey();
       return { warning: '生成一张图片会扣除积分，图片描述将发送至图片模型。' };

@@ -19,6 +19,10 @@ export const scheduledJob = z.object({
   paused: z.boolean(),
   /** A sub-recipe says what the user has not allowed yet, so no run begins. */
   hasChanged: z.boolean().optional(),
+  /** The account that pays for its timed runs; without one, whoever is signed in does. */
+  payer: optionalText,
+  /** Its last time passed without a run, as the payer was not signed in. */
+  isUnpaid: z.boolean().optional(),
   currentSessionId: optionalText,
   jobStartTime: optionalText,
 });
