@@ -107,6 +107,12 @@ test('a recipe is written, run, exported and deleted, and comes back by file and
   });
 
   await openWorkflows();
+  await test.step('nobody allows a schedule that cannot run', async () => {
+    await row('每日天气').getByRole('button', { name: '添加定时' }).click();
+    await button('保存').click();
+    await expect(page.getByRole('alert')).toContainText('没有人填写“哪个城市”');
+    await button('取消').click();
+  });
   const file = join(application.folder, '天气.yaml');
   await choosePath(application, () => share('每日天气', '导出为文件'), file);
   await expect(page.getByText(`工作流已保存到 ${file}`)).toBeVisible();

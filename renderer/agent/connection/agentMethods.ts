@@ -254,7 +254,7 @@ const agentMethods = {
 
   'recipes/encode': method<{ recipe: RecipeDraft }>().gives({ deeplink: z.string() }),
   'recipes/decode': method<{ deeplink: string }>().gives({ recipe }),
-  'recipes/scan': method<{ recipe: RecipeDraft; id?: string }>().gives({
+  'recipes/scan': method<{ recipe: RecipeDraft; id?: string; unattended?: boolean }>().gives({
     has_security_warnings: z.boolean(),
     sub_recipes: z.array(subRecipeFile).default([]),
   }),

@@ -27,15 +27,19 @@ export async function decodeRecipe(deeplink: string): Promise<Recipe> {
   );
 }
 
-/** `id` is that of a saved recipe, whose sub-recipes may lie beside it. */
+/**
+ * `id` is that of a saved recipe, whose sub-recipes may lie beside it. Fails for a recipe that is to
+ * run `unattended` and needs a value from somebody.
+ */
 export async function scanRecipe(
   recipe: Recipe,
-  id?: string,
+  id: string | undefined,
+  unattended: boolean,
 ): Promise<{ has_security_warnings: boolean; sub_recipes: SubRecipeFile[] }> {
   const failure = 'Failed to scan recipe';
   return logged(`${failure}:`, () =>
     askAgent(failure, (nimbrel) =>
-      nimbrel.recipesScan_unstable({ recipe, ...(id !== undefined && { id }) }),
+      nimbrel.recipesScan_unstable({ recipe, unattended, ...(id !== undefined && { id }) }),
     ),
   );
 }

@@ -70,6 +70,7 @@ async function ask(
   const { has_security_warnings: hasSecurityWarnings, sub_recipes: subRecipes } = await scanRecipe(
     recipe,
     id,
+    isUnattended,
   );
   const texts = textsOf(recipe, subRecipes);
   const allowedTexts = Object.fromEntries(
