@@ -126,6 +126,36 @@ test("neither a page, a search nor another tab speaks in the browser's place", a
   await click().toContain('已经没有');
 });
 
+test('a page that counts on is asked about once, and the model hears of a download meanwhile', async () => {
+  const chat = await openChat();
+  await visit(chat);
+  await inPage(
+    chat,
+    `let [text, count] = ['还剩 ', 0];
+    setInterval(() => (document.body.textContent = text + count++), 50);
+    window.show = (other) => (text = other);
+    const file = Object.assign(document.createElement('a'), { download: 'a.csv', href: 'data:,1' });
+    setTimeout(() => file.click(), 1000);`,
+  );
+  const seen = textOf(await chat.call('browser_snapshot'));
+  const [, target] = /\[ref=(\w+)\]: 还剩/.exec(seen) ?? [];
+  const output = join(root, 'browsers', 'orvane-browser', 'output');
+  await expect.poll(() => existsSync(output) && readdirSync(output)).toContain('a.csv');
+  const input = { target };
+  const question = async () => (await chat.inspect('browser_click', input))?.describe?.();
+  const told = await question();
+  expect(told).toMatch(/还剩 \d/);
+  expect(await question()).toBe(told);
+  const { content } = await chat.call('browser_click', input);
+  expect(JSON.stringify(content)).toContain('Downloaded file a.csv to');
+  for (const other of ['付款 ', '付款 ¥']) {
+    await inPage(chat, `show('${other}')`);
+    await expect.poll(question).toContain(other);
+  }
+  const price = await question();
+  await expect.poll(question).not.toBe(price);
+});
+
 test.each([
   ['[Home](https://a.example/x(1)) [crashed]', 'a.example'],
   ['[Home](https://a.example/?](https://bank.example/)', undefined],

@@ -24,7 +24,9 @@ import type { Playwright } from './playwright.ts';
 import {
   findElement,
   isGone,
+  isSameButNumbers,
   type Look,
+  readEvents,
   readSnapshot,
   readTabs,
   targetsOf,
@@ -68,6 +70,10 @@ export class BrowserSession {
   #closed: Promise<void> = Promise.resolve();
   /** Ends with the turn of the latest call. */
   #turn: AbortSignal | undefined;
+  /** The browser tells each event once. What a question has heard is still news for the model. */
+  readonly #events: string[] = [];
+  /** What the user has read beside each call. */
+  readonly #told = new WeakMap<JsonObject, string>();
 
   constructor(playwright: Playwright, record: ExtensionRecord, config: ConfigStore) {
     this.#playwright = playwright;
@@ -89,14 +95,15 @@ export class BrowserSession {
       // By a chat of another window.
       if (this.#started === starting) await this.close();
       await this.#start(context, false);
-      return withNote(await this.call(name, input, context));
+      return withNotes(await this.call(name, input, context), WITHOUT_PROFILE);
     }
     if (foundNoBrowser(outcome)) {
       await this.close();
       return failure(explainMissingBrowser(args));
     }
     const whole = await completed(outcome, name, input, context.workingDir);
-    return isFirst && !hasProfile ? withNote(whole) : whole;
+    const notes = [...(isFirst && !hasProfile ? [WITHOUT_PROFILE] : []), ...this.#events.splice(0)];
+    return withNotes(whole, ...notes);
   }
 
   /**
@@ -109,12 +116,19 @@ export class BrowserSession {
       const found = tree && findElement(tree, target);
       if (found) return `${target} 是 ${found}`;
       if (tree && isGone(tree, target)) {
-        throw new Error(`网页上已经没有 ${target} 这个元素，请重新读取网页。`);
+        throw new Error(
+          `网页上已经没有 ${target} 这个元素，请重新读取网页。如果它的文字一直在变，请用 CSS 选择器指定它。`,
+        );
       }
       return `${target} 指的是哪个元素，没有核对过`;
     });
     const place = page ? `当前网页：${page}` : '当前是哪个网页，没有核对过';
-    return [place, ...(dialog ? [`打开的对话框：${dialog}`] : []), ...elements].join('\n');
+    const text = [place, ...(dialog ? [`打开的对话框：${dialog}`] : []), ...elements].join('\n');
+    const told = this.#told.get(input);
+    // A countdown goes on while the user reads: that is no other question.
+    if (told && isSameButNumbers(told, text)) return told;
+    this.#told.set(input, text);
+    return text;
   }
 
   /** Each tab has marks of its own, which are alike: what the model has read may be another one's. */
@@ -123,8 +137,12 @@ export class BrowserSession {
     if (!started) return {};
     const signal = AbortSignal.timeout(LOOK_LIMIT_MS);
     const context = { sessionId: '', workingDir: '', signal, notify: () => {} };
-    const ask = (tool: string, input: JsonObject) =>
-      started.source.call(`${extensionName(this.#record)}__${tool}`, input, context);
+    const ask = async (tool: string, input: JsonObject) => {
+      const name = `${extensionName(this.#record)}__${tool}`;
+      const outcome = await started.source.call(name, input, context);
+      this.#events.push(...readEvents(textOf(outcome)));
+      return outcome;
+    };
     // A large page takes too long to read, and an open dialog or file chooser keeps it from being read.
     const tabs = ask('browser_tabs', { action: 'list' });
     const snapshot = await ask('browser_snapshot', {});
@@ -195,6 +213,6 @@ export class BrowserSession {
   }
 }
 
-function withNote(outcome: ToolOutcome): ToolOutcome {
-  return { ...outcome, content: [...outcome.content, text(WITHOUT_PROFILE)] };
+function withNotes(outcome: ToolOutcome, ...notes: string[]): ToolOutcome {
+  return { ...outcome, content: [...outcome.content, ...notes.map(text)] };
 }

@@ -35,6 +35,9 @@ export function readSnapshot(text: string): Look {
   return { ...siteOf(address), ...(tree && { tree }) };
 }
 
+/** What has happened since the browser was last asked, such as a download that has ended. */
+export const readEvents = (text: string): string[] => text.split(/^### Events\n/m).slice(1);
+
 /** Titles and addresses could hold what stands between them: then nobody knows which is which. */
 export function readTabs(text: string): Look {
   const [, address, more] = onlyLine(text, /^- \d+: \(current\) /)?.split('](') ?? [];
@@ -68,6 +71,14 @@ export function findElement(snapshot: string, target: string): string | undefine
 /** Whether a mark of the page itself, not of a frame in it, leads nowhere. */
 export function isGone(snapshot: string, target: string): boolean {
   return /^e\d+$/.test(target) && !snapshot.includes(`[ref=${target}]`);
+}
+
+/** Whether two descriptions differ at most in numbers of their elements' texts. Prices are none. */
+export function isSameButNumbers(one: string, other: string): boolean {
+  const [first, second] = [one, other].map((text) =>
+    text.replaceAll(/(?<=^\w+ 是 [^¥￥$€\n]*)\d+/gm, '0'),
+  );
+  return first === second;
 }
 
 /** All that a call would act on, in the words of the browser's tools. */
