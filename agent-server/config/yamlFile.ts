@@ -1,7 +1,43 @@
 import { basename } from 'node:path';
-import { isMap, parseDocument, type Document } from 'yaml';
+import {
+  type Document,
+  type DocumentOptions,
+  isMap,
+  isScalar,
+  parseDocument,
+  type ParseOptions,
+  visit,
+  YAMLParseError,
+} from 'yaml';
 import type { JsonObject } from '../contracts.ts';
 import { isObject } from './records.ts';
+
+/**
+ * For what strangers may have written. The library compares each key with all before it, which takes
+ * minutes for a file of many thousands.
+ */
+export function parseForeign(text: string, options: ParseOptions & DocumentOptions = {}): Document {
+  const document = parseDocument(text, { ...options, uniqueKeys: false });
+  visit(document, {
+    Map(_at, { items }) {
+      const keys = new Set<unknown>();
+      for (const { key } of items) {
+        if (!isScalar(key)) continue;
+        const [start = 0, end = start] = key.range ?? [];
+        if (keys.has(key.value)) {
+          const error = new YAMLParseError(
+            [start, end],
+            'DUPLICATE_KEY',
+            'Map keys must be unique',
+          );
+          document.errors.push(error);
+        }
+        keys.add(key.value);
+      }
+    },
+  });
+  return document;
+}
 
 export function parse(text: string, path: string): Document {
   // The parser's own messages quote the text, which may hold secrets.

@@ -116,6 +116,7 @@ test('a file that another editor has saved in its own encoding is read and writt
 
 test.each([
   ['title: a\ndescription: b: c\n', '第 2 行'],
+  ['title: a\ndescription: d\ntitle: b\n', '第 3 行有误：这个字段已经写过一次。'],
   ['title: a\ndescription: d\nprompt: {{ x }}\n', '第 3 行有误：prompt'],
   [
     '{\n"title": "a",\n"description": "d",\n"activities": [\n"b",\n7]}',
@@ -128,6 +129,11 @@ test.each([
   ['title: a\ndescription: \ufffd\ufffd\nprompt: p\n', '第 2 行有误：文件的编码'],
 ])('%j is refused with its line', (text, reason) => {
   expect(() => parseRecipe(text)).toThrow(reason);
+});
+
+test("a stranger's file with a great many fields holds nobody up", { timeout: 30_000 }, () => {
+  const fields = Array.from({ length: 120_000 }, (_, count) => `k${count}: 1\n`).join('');
+  expect(parseRecipe(`${recipeToYaml(recipe)}${fields}`)).toMatchObject(recipe);
 });
 
 test('a recipe is read back from its YAML and from JSON', () => {

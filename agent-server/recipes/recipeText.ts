@@ -1,5 +1,6 @@
-import { isMap, LineCounter, parseDocument, stringify, type Document, type ErrorCode } from 'yaml';
+import { isMap, LineCounter, stringify, type Document, type ErrorCode } from 'yaml';
 import { z } from 'zod';
+import { parseForeign } from '../config/yamlFile.ts';
 import { decodeText } from '../extensions/developer/textEncoding.ts';
 import { type Recipe, recipeRecord } from './recipe.ts';
 
@@ -22,7 +23,7 @@ function fault(line: number, reason: string): Error {
 /** Fails with the line of the first fault. JSON is YAML too. */
 export function readDocument(text: string): { document: Document; recipe: Recipe } {
   const lineCounter = new LineCounter();
-  const document = parseDocument(text, { prettyErrors: false, lineCounter, logLevel: 'error' });
+  const document = parseForeign(text, { prettyErrors: false, lineCounter, logLevel: 'error' });
   const [error] = document.errors;
   if (error) {
     const reason = faultTexts[error.code] ?? error.message;

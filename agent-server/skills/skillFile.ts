@@ -1,6 +1,7 @@
-import { Document, isMap, isScalar, parseDocument, stringify } from 'yaml';
-import type { JsonObject } from '../contracts.ts';
+import { Document, isMap, isScalar, stringify } from 'yaml';
 import { withoutHiddenInText } from '../../shared/hiddenCharacters.ts';
+import { parseForeign } from '../config/yamlFile.ts';
+import type { JsonObject } from '../contracts.ts';
 
 const NAME_LENGTH = 100;
 const DESCRIPTION_LENGTH = 1_024;
@@ -53,8 +54,8 @@ function assertShort(fields: string): string {
 
 function readFields(text: string): Document {
   assertShort(text);
-  const document = parseDocument(text, { logLevel: 'error' });
-  if (document.errors.length > 0) return parseDocument(quoteBareFields(text));
+  const document = parseForeign(text, { logLevel: 'error' });
+  if (document.errors.length > 0) return parseForeign(quoteBareFields(text));
   return isMap(document.contents) ? document : new Document({});
 }
 
