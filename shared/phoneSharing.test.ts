@@ -45,6 +45,7 @@ test.each([
   'export OPENAI_KEY=NEVERSHOWN',
   'Cookie 里是 JSESSIONID=NEVERSHOWN',
   'AppSecret 为 NEVERSHOWN1',
+  '登录密码 是：NEVERSHOWN1',
   'client_secret 是 `NEVERSHOWN1`',
 ])('the secret in %j stays on the computer', (text) => {
   const shared = redactSharedText(text);

@@ -115,7 +115,7 @@ const REDACTIONS: readonly [pattern: RegExp, replacement: string][] = [
   [new RegExp(`(?<![\\w-])(?:${EXACT_KEYS})`, 'g'), '[凭据已隐藏]'],
   [
     new RegExp(
-      `(?:${SECRET_WORDS})[\\w-]{0,64}(?: (?:id|secret))?["'\`*]{0,3}(?:为|是|如下)?[^\\S\\n]*[:=：].*`,
+      `(?:${SECRET_WORDS})[\\w-]{0,64}(?: (?:id|secret))?["'\`*]{0,3}(?: ?(?:为|是|如下))?[^\\S\\n]*[:=：].*`,
       'gi',
     ),
     '[凭据已隐藏]',
