@@ -119,7 +119,10 @@ function toMessage({ role, parts }: ModelMessage): { role: string; content: Json
   // Results stand first: they must follow the calls directly.
   const results = parts.filter((part) => part.type === 'tool_result');
   const others = parts.filter((part) => part.type !== 'tool_result');
-  const content = [...results, ...others].flatMap(toBlock);
+  const all = [...results, ...others].flatMap(toBlock);
+  // A thought at the end is refused: what followed has not come.
+  const end = all.findLastIndex(({ type }) => type !== 'thinking' && type !== 'redacted_thinking');
+  const content = all.slice(0, end + 1);
   return content.length > 0 ? [{ role, content }] : [];
 }
 

@@ -355,6 +355,34 @@ test('thinking that a changed system text made void is refused once, and new thi
   expect(starts).toEqual(['tool_use', 'text', 'thinking', 'thinking']);
 });
 
+test.for<[end: string, last: object, outcome: string, stop_reason?: string]>([
+  ['its output limit', { type: 'thinking', thinking: 'Hm' }, 'end_turn', 'max_tokens'],
+  ['a filter', { type: 'thinking', thinking: 'Hm', signature: 'S' }, 'refusal', 'refusal'],
+])(
+  'an answer that %s ended within a thought goes back without that thought',
+  async ([, last, outcome, stop_reason]) => {
+    const text = { type: 'text', text: 'Well' };
+    const call = { type: 'tool_use', id: 'c', name: 'files__read', input: {} };
+    const content = [text, call, last];
+    const played = await playProvider(({ messages }) => {
+      if (messages.length === 1) return { whole: { type: 'message', content, stop_reason } };
+      const isOpen = messages.some(
+        ({ role, content: blocks }) => role === 'assistant' && blocks.at(-1).type === 'thinking',
+      );
+      return isOpen
+        ? refuse('messages.1: The final block in an assistant message cannot be `thinking`.')
+        : { whole: { type: 'message', content: [text], stop_reason: 'end_turn' } };
+    });
+    const agent = testAgent(opened);
+    const id = agent.newSession(await agent.addProvider(played.url, 'anthropic'));
+    expect([await agent.say(id, 'Hi'), await agent.say(id, 'Go on')]).toEqual([
+      outcome,
+      'end_turn',
+    ]);
+    expect(played.refused).toEqual([]);
+  },
+);
+
 test('encrypted reasoning goes back to its model alone; with another key it is refused once', async () => {
   let key = 'FIRST';
   const played = await playProvider((body) => gpt(body, key));
