@@ -170,6 +170,10 @@ export function withoutRefused(engine: ModelEngine, lessons: Lessons): ModelEngi
             if (!begun && hasBegun(event.type)) {
               begun = true;
               if (isNew) await lessons.keep(lasting);
+              const refusedParts = withoutTaken(next, request);
+              if (refusedParts.length < next.refusedParts.length) {
+                await lessons.keep({ refusedParts });
+              }
               // Of what stays away for good the user hears only when it is said anew.
               const changed = isNew ? sent.messages : sent.messages.slice(-1);
               for (const text of explain(changed)) yield { type: 'left_out', text };
@@ -213,6 +217,14 @@ function withoutNewest({ refusedParts }: Habits, { messages }: ModelRequest): Pa
   const said = parts.filter((part) => part.type !== 'text' || !isSummary(part));
   const marks = said.flatMap((part) => markOf(part) ?? []);
   return { refusedParts: [...refusedParts, ...marks].slice(-MOST_REMEMBERED) };
+}
+
+/** Filters may take a text the second time. Its task goes on, so it must not be left out later. */
+function withoutTaken({ refusedParts }: Habits, { messages }: ModelRequest): string[] {
+  const last = messages.at(-1);
+  const text = last?.parts[newestText(last)];
+  const taken = text && markOf(text);
+  return refusedParts.filter((mark) => mark !== taken);
 }
 
 function learnAbility(

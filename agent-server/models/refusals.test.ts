@@ -279,6 +279,20 @@ test('half an answer that a filter has ended is told, and its chat goes on', asy
   expect(textOf(store.messages(id).at(-1)!)).toBe('Done');
 });
 
+test('a message that a filter refused and took the second time stays with its task', async () => {
+  const played = await playProvider(atFirst(filters.at(-1)!.answer));
+  const agent = testAgent(opened);
+  const id = agent.newSession(await agent.addProvider(played.url));
+  await expect(agent.say(id, 'Read it')).rejects.toThrow(/没有通过.*审核/);
+  expect(await agent.say(id, 'Read it')).toBe('end_turn');
+  expect(played.accepted.at(-1)!.messages).toMatchObject([
+    { role: 'system' },
+    { role: 'user', content: expect.stringContaining('Read it') },
+    { role: 'assistant' },
+    { role: 'tool' },
+  ]);
+});
+
 test.for<[refusal: string, reply: Reply]>([
   ['one tool after another', refuse("Invalid 'tools[0].function': bad schema")],
   [
