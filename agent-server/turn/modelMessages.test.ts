@@ -135,6 +135,12 @@ test('in the place of texts that are too long a model reads the short one, besid
     true,
   );
   expect(sent?.parts).toMatchObject([{ parts: [text('short'), picture] }]);
+  outcome.summary = 'summed up';
+  const [, later] = toModelMessages(
+    [message('assistant', call('c1')), message('user', outcome)],
+    true,
+  );
+  expect(later?.parts).toMatchObject([{ parts: [text('[Summary of an old result] summed up')] }]);
 });
 
 test('a text that was cut within a character can still be sent', () => {

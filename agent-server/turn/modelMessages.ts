@@ -73,8 +73,9 @@ function withToolSummaries(messages: readonly Message[]): readonly Message[] {
       return { ...part, input: shortArguments(part.input) };
     }
     if (part.type !== 'tool_result' || !part.summary) return part;
+    const { forModel: _long, ...result } = part;
     const text = `[Summary of an old result] ${part.summary}`;
-    return { ...part, content: [{ type: 'content', content: { type: 'text', text } }] };
+    return { ...result, content: [{ type: 'content', content: { type: 'text', text } }] };
   };
   return messages.map((message) => ({ ...message, parts: message.parts.map(shorten) }));
 }
