@@ -223,6 +223,14 @@ test('a failed start keeps the system’s words and hides secrets', async () => 
   const server = { name: 'broken', command: process.execPath, args: ['-e', script] };
   await expect(connect({ server, envKeys: ['DOOR_TOKEN'] })).rejects.toThrow('bad token •••');
   await expect(startWebExtension('wrong')).rejects.toThrow('请在扩展的“请求头”里填写访问令牌');
+
+  // What a server passes on from a service behind it is not about its own sign-in.
+  const refuse = `process.stdin.once('data', (line) => console.log(JSON.stringify({
+    jsonrpc: '2.0', id: JSON.parse(line).id,
+    error: { code: -32000, message: 'Key expired', data: { status: 401 } },
+  })))`;
+  const program = { name: 'refusing', command: process.execPath, args: ['-e', refuse] };
+  await expect(connect({ server: program })).rejects.toThrow('Key expired');
 });
 
 test('the headers of a record reach its own server only, not the host that it names for a sign-in', async () => {

@@ -279,7 +279,11 @@ const errorOutput = (transport: Transport) =>
 
 /** The library keeps the status out of its message. */
 function httpStatus(error: unknown): number | undefined {
-  const data = error instanceof Error && 'data' in error ? error.data : undefined;
+  // With a number as its code it is the server's own failure, maybe that of a service behind it.
+  if (!(error instanceof Error && 'code' in error && typeof error.code === 'string')) {
+    return undefined;
+  }
+  const data = 'data' in error ? error.data : undefined;
   return isObject(data) && typeof data['status'] === 'number' ? data['status'] : undefined;
 }
 
