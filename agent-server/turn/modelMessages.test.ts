@@ -172,3 +172,10 @@ test('a conversation that is too long loses old turns first, then old results of
   expect(JSON.stringify(short).split(long)).toHaveLength(2);
   expect(short.at(-1)).toEqual(messages.at(-1));
 });
+
+test('in a small context a question stays with its picture, whatever else gives way', () => {
+  const picture: ModelPart = { type: 'image', data, mimeType: 'image/png' };
+  const said = [text('word'.repeat(100)), text('What is this?'), picture];
+  const [sent] = latestWithin([{ role: 'user', parts: said }], 800);
+  expect(sent?.parts).toEqual([text('[An earlier message, left out.]'), ...said.slice(1)]);
+});

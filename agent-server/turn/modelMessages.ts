@@ -220,11 +220,12 @@ function shortenLatest(message: ModelMessage, tokens: number): ModelMessage {
   const results = parts.filter(({ type }) => type === 'tool_result').length;
   const cut = (inner: ModelPart) =>
     inner.type === 'text' ? textPart(cutMiddle(inner.text, tokens / 2 / results)) : inner;
+  // Pictures stand behind the question that they belong to.
+  const kept = [parts.findLastIndex(({ type }) => type === 'text'), parts.length - 1];
   const sized = parts.map((part, index) => ({ part, index, size: partTokens(part) }));
   let over = messageTokens(message) - tokens;
   for (const { part, index, size } of sized.toSorted((a, b) => b.size - a.size)) {
-    const isLastText = part.type !== 'tool_result' && index === parts.length - 1;
-    if (over <= 0 || isLastText) continue;
+    if (over <= 0 || (part.type !== 'tool_result' && kept.includes(index))) continue;
     const shorter =
       part.type === 'tool_result' ? { ...part, parts: part.parts.map(cut) } : LEFT_OUT_TEXT;
     parts[index] = shorter;
