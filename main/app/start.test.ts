@@ -404,6 +404,32 @@ test.each(waysToStart)('closing the first window ends a start by $by', async ({ 
   expect(core.output().match(/Starting Orvane/g)).toHaveLength(1);
 });
 
+test('a link that finds the disk full is opened once there is room', async () => {
+  const link = 'orvane://resume/20261226_1';
+  const played = join(dirname(program), 'full-disk.cjs');
+  writeFileSync(
+    played,
+    `const [fs, processes] = [require('node:fs'), require('node:child_process')];
+    let bavail = 0;
+    fs.statfsSync = () => ({ bsize: 1, blocks: 1e9, bavail: (bavail += 5e8) - 5e8 });
+    const { spawn } = processes;
+    processes.spawn = (program, args, options) => {
+      if (!args.includes(process.argv[1])) return spawn(program, args, options);
+      console.log('Starts anew:', args.at(-1));
+      return { unref() {} };
+    };
+    require('node:module').syncBuiltinESMExports();`,
+  );
+  const core = await start({ args: [link], env: { NODE_OPTIONS: `--require=${played}` } });
+  const ended = once(core.process, 'close');
+  const question = await core.question();
+  // The box may be gone before the button is let go.
+  const retry = question.getByRole('button', { name: '重试' });
+  await retry.click().catch(() => undefined);
+  expect(await ended).toEqual([0, null]);
+  expect(core.output()).toContain(`Starts anew: ${link}`);
+});
+
 test('an agent server that is still starting ends with the program', async () => {
   const core = await start({ agent: { startsAfterMs: 60_000 } });
   await expect.poll(core.output).toMatch(/Starting Orvane .* on port \d+\b/);

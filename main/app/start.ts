@@ -161,14 +161,19 @@ function serveWindows(): void {
   });
 }
 
+/** The arguments are those of the next run. */
+function startAnew(args: string[]): void {
+  const execPath = launcherExecutable();
+  if (!restartCode) app.relaunch({ args, ...(execPath !== undefined && { execPath }) });
+  app.exit(restartCode);
+}
+
 async function restartApp(): Promise<void> {
   if (!(await mayDiscardEdits())) return;
   await cleanUp();
-  const execPath = launcherExecutable();
   // The link that has started this program was opened once.
   const args = process.argv.slice(1).filter((argument) => !findLinkArgument([argument]));
-  if (!restartCode) app.relaunch(execPath === undefined ? { args } : { execPath, args: [] });
-  app.exit(restartCode);
+  startAnew(launcherExecutable() === undefined ? args : []);
 }
 
 /** The program that a link of ours starts. */
@@ -283,7 +288,7 @@ function startUp(): void {
 }
 
 async function startOnceThereIsRoom(): Promise<void> {
-  if (await askForRoom()) await restartApp();
+  if (await askForRoom()) startAnew(process.argv.slice(1));
   else app.quit();
 }
 

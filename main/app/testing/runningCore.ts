@@ -58,7 +58,11 @@ export interface RunningCore {
 
 export async function startCore(
   program: string,
-  { args = [], agent = {} }: { args?: string[]; agent?: FakeAgentBehaviour } = {},
+  {
+    args = [],
+    agent = {},
+    env = {},
+  }: { args?: string[]; agent?: FakeAgentBehaviour; env?: NodeJS.ProcessEnv } = {},
 ): Promise<RunningCore> {
   const home = mkdtempSync(join(tmpdir(), 'core-home-'));
   const port = await findFreePort();
@@ -75,6 +79,7 @@ export async function startCore(
         DESKTOP_HEADLESS: 'true',
         ENABLE_PLAYWRIGHT: 'true',
         PLAYWRIGHT_DEBUG_PORT: String(port),
+        ...env,
       },
       stdio: ['ignore', 'pipe', 'pipe'],
     });
