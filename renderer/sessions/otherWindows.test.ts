@@ -7,14 +7,19 @@ import {
   acpChatSessionActions,
   acpChatSessionStore,
 } from '../agent/conversation/chatSessionStore.ts';
-import { getTextAndImages } from '../agent/message.ts';
+import { appEvents, sendAppEvent } from '../agent/appEvents.ts';
+import { getTextAndImages, isFailure } from '../agent/message.ts';
 import { shareSessionEvents } from './otherWindows.ts';
 
 let server: TestAgentServer;
+let tellServerEnded = () => {};
 beforeAll(async () => {
   server = await startAgentServer();
   bridge.getAcpConnectionInfo = async () => server.connectionInfo;
-  bridge.on = () => () => {};
+  bridge.on = (_event, listener) => {
+    tellServerEnded = listener as () => void;
+    return () => {};
+  };
 });
 afterAll(() => server.stop());
 
@@ -48,5 +53,30 @@ test('what was said in another window is there when its turn has ended', async (
   channel.close();
   listener.close();
   other.close();
+  stopSharing();
+});
+
+test('a chat that a closed window was at is loaded anew, and others hear of it once', async () => {
+  const stopSharing = shareSessionEvents();
+  const { id } = await acpChatController.createSession(server.workingDir);
+  const second = await startAgentServer(server);
+  const other = new AgentWindow(second.connectionInfo.acpUrl);
+  await other.open();
+  await other.load(id, server.workingDir);
+  const turn = other.prompt(id, server.heldTool().request).catch(() => undefined);
+  await expect.poll(() => other.messages).not.toEqual([]);
+  await second.stop();
+  await turn;
+
+  const listener = new BroadcastChannel('orvane-sessions');
+  const heard: unknown[] = [];
+  listener.onmessage = ({ data }) => void heard.push(data);
+  tellServerEnded();
+  const hasFailed = () => acpChatSessionStore.getSnapshot(id)?.messages.some(isFailure);
+  await expect.poll(hasFailed).toBe(true);
+  sendAppEvent(appEvents.SESSIONS_CHANGED, 'latest');
+  await expect.poll(() => heard).toContainEqual({ change: 'latest' });
+  expect(heard).toEqual([{ continued: id }, { change: 'latest' }]);
+  listener.close();
   stopSharing();
 });

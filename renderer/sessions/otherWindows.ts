@@ -28,9 +28,10 @@ async function followClosedWindow(): Promise<void> {
   void fetchRecentSessions(true);
   for (const { id: sessionId, isCutOff } of sessions) {
     if (!isCutOff && !runsElsewhere(sessionId)) continue;
-    acpChatController.catchUp(sessionId);
-    // The first window that loads it takes the mark away by which others would find it.
+    // The first window that loads it takes the mark away by which others would find it. To be told
+    // before: a load counts as work, after whose end they would hear it again.
     if (isCutOff) sendAppEvent(SESSION_CONTINUED, { sessionId });
+    acpChatController.catchUp(sessionId);
   }
 }
 
