@@ -3,9 +3,6 @@
  * answer and tool sources for results; configuration and providers lie behind small interfaces.
  */
 
-import type { Client } from './sessions/client.ts';
-import type { ToolTurn } from './turn/toolCalls.ts';
-
 export type JsonObject = { [key: string]: unknown };
 
 export interface ToolDefinition {
@@ -208,8 +205,11 @@ export interface ToolCallContext {
   workingDir: string;
   signal: AbortSignal;
   notify(notification: ToolNotification): void;
-  /** The turn whose model made the call; absent when a page made it. */
-  turn?: ToolTurn;
+  /**
+   * The turn whose model made the call; absent when a page made it. What it holds is in
+   * `ModelCallContext` of `turn/toolCalls.ts`.
+   */
+  turn?: object;
   /** Shows a form to the user; null when it was cancelled or nobody can answer. */
   askForm?(message: string, schema: JsonObject, requester: string): Promise<JsonObject | null>;
 }
@@ -288,6 +288,18 @@ export type OpenExtension = (
   signal: AbortSignal,
 ) => Promise<ToolSource>;
 
+/** The program at the other end of a connection, mostly a chat window. */
+export interface Client {
+  notify(method: string, params: unknown): void;
+  /** Sends what `work` notifies in one piece, which a long conversation needs far less time for. */
+  notifyAtOnce(work: () => void): void;
+  /** Fails when the connection ends before the answer. */
+  request(method: string, params: unknown, signal: AbortSignal): Promise<unknown>;
+  /** Resolves when the client can take more, at once while it keeps up. */
+  drained(): Promise<void>;
+  readonly closed: AbortSignal;
+}
+
 /** Answers one method of `_nimbrel/unstable/`, named by what follows that prefix. */
 export type MethodTable = Record<string, (params: JsonObject) => Promise<unknown>>;
 
@@ -302,7 +314,10 @@ export interface ConfigStore {
   readAll(): Promise<JsonObject>;
   /** The value of a secret: the secret store first, then the environment. */
   secret(key: string): Promise<string | undefined>;
-  /** The enabled extensions by key, for a new session; also those of `named` that are switched off. */
+  /**
+   * The enabled extensions by key, and those of `named` that are switched off; also those whose
+   * programs this system lacks.
+   */
   enabledExtensions(
     named?: readonly ExtensionRecord[],
   ): Promise<{ key: string; record: ExtensionRecord }[]>;

@@ -5,6 +5,8 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { expectMode } from '../../tests/expectMode.ts';
+import { installedOf } from '../extensions/installed.ts';
+import { extensionName } from './records.ts';
 import { openConfigStore } from './store.ts';
 
 let root: string;
@@ -88,8 +90,9 @@ test('a new session does without the programs that this system lacks', async () 
   await store.saveExtension(record('gone', 'orvane-gone.cmd', true), true);
   await store.saveExtension(record('mine', 'my-own-mistake', false), true);
   await store.saveExtension(record('off', 'node', true), false);
-  const keys = (await store.enabledExtensions()).map(({ key }) => key);
-  expect(keys).toEqual(['developer', 'todo', 'summon', 'apps', 'here', 'mine']);
+  const enabled = (await store.enabledExtensions()).map((extension) => extension.record);
+  const names = (await installedOf(enabled)).map(extensionName);
+  expect(names).toEqual(['developer', 'todo', 'summon', 'apps', 'here', 'mine']);
 });
 
 test('a removed own extension stays away until it is added again', async () => {

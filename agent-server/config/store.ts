@@ -5,7 +5,6 @@ import type { ConfigStore, ExtensionRecord, JsonObject } from '../contracts.ts';
 import { rm } from './busyFiles.ts';
 import { changeFile, readTextFile } from './changeFile.ts';
 import { withoutOwnSecrets } from './environment.ts';
-import { isInstalled } from './installed.ts';
 import { extensionKey, isExtensionRecord, isObject } from './records.ts';
 import { chosenKeychain, openSecretStore, type SecretStore } from './secretStore.ts';
 import { assign, entriesOf, entriesReader, parse, soundEntries, write } from './yamlFile.ts';
@@ -154,10 +153,7 @@ export function openConfigStore(
       const enabled = (await extensions()).filter(
         (extension) => extension.enabled || keys.has(extensionKey(extension.record)),
       );
-      const installed = await Promise.all(enabled.map(({ record }) => isInstalled(record)));
-      return enabled
-        .filter((_, index) => installed[index])
-        .map(({ key, record }) => ({ key, record }));
+      return enabled.map(({ key, record }) => ({ key, record }));
     },
     saveExtension: (record, enabled) =>
       changeConfig((config) => {

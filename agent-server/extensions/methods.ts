@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import { z } from 'zod';
-import { isInstalled } from '../config/installed.ts';
+import { isInstalled } from './installed.ts';
 import { isExtensionRecord } from '../config/records.ts';
 import type { WritableConfigStore } from '../config/store.ts';
 import { type ExtensionRecord, messageOf, type MethodTable } from '../contracts.ts';

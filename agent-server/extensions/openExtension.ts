@@ -1,5 +1,5 @@
 import { ownExtensionNames } from '../../shared/ownExtensions.ts';
-import { isInstalled } from '../config/installed.ts';
+import { isInstalled } from './installed.ts';
 import { extensionKey, extensionName } from '../config/records.ts';
 import type { ConfigStore, ExtensionRecord, OpenExtension, ToolSource } from '../contracts.ts';
 import { isRecipeTool } from '../recipes/recipeExtension.ts';

@@ -107,7 +107,7 @@ export function findOwnOpener(record: ExtensionRecord): Opener | undefined {
 export async function describeOwnTools(config: ConfigStore): Promise<void> {
   const nowhere = { sessionId: '', workingDir: '', config, signal: new AbortController().signal };
   for (const { record } of await config.enabledExtensions()) {
-    if (registering.has(launcherOf(record))) continue;
+    if (registering.has(launcherOf(record)) || lacksWhatItNeeds(record)) continue;
     const source = await findOwnOpener(record)?.({ ...nowhere, record });
     await source?.close();
   }

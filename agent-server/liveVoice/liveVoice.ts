@@ -1,7 +1,6 @@
 import { z } from 'zod';
-import { type ConfigStore, type ClientMethodTable, messageOf } from '../contracts.ts';
+import { type Client, type ClientMethodTable, type ConfigStore, messageOf } from '../contracts.ts';
 import type { ProviderSettings } from '../models/providers.ts';
-import type { Client } from '../sessions/client.ts';
 import { textOf, VISIBLE } from '../sessions/messages.ts';
 import type { Sessions } from '../sessions/sessions.ts';
 import type { SessionStore } from '../sessions/sessionStore.ts';

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { ExtensionRecord, ToolSource } from '../contracts.ts';
 import { type OwnTool, ownTool, ownToolSource } from '../extensions/ownTools.ts';
 import { delegate } from '../subagents/delegate.ts';
+import type { ModelCallContext } from '../turn/toolCalls.ts';
 import { fillSubRecipe, type LoadedSubRecipe } from './prepareRecipe.ts';
 import { parameterValues, promptOf, type RecipeParameter } from './recipe.ts';
 import { SUB_RECIPES } from './recipeExtension.ts';
@@ -45,7 +46,7 @@ function subRecipeTool(part: LoadedSubRecipe): OwnTool {
       Object.fromEntries([...open].map(([field, parameter]) => [field, inputOf(parameter)])),
     ),
     readOnly: false,
-    async run(input, { turn }) {
+    async run(input, { turn }: ModelCallContext) {
       if (!turn) throw new Error('只有智能体可以运行子工作流。');
       const given = Object.entries(input).filter(([, value]) => value !== undefined);
       const texts = Object.fromEntries(

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { Client } from '../sessions/client.ts';
+import type { Client } from '../contracts.ts';
 import { prepareRecipe } from './prepareRecipe.ts';
 import {
   parameterValues,

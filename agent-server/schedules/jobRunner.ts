@@ -3,7 +3,7 @@ import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileNameOf } from '../../shared/fileNames.ts';
 import { jobsFolder } from '../config/dataRoot.ts';
-import { type ExtensionRecord, messageOf } from '../contracts.ts';
+import { type Client, type ExtensionRecord, messageOf } from '../contracts.ts';
 import {
   promptOf,
   type Recipe,
@@ -13,7 +13,6 @@ import {
 import { ChangedSubRecipeError, prepareRecipe } from '../recipes/prepareRecipe.ts';
 import type { RecipeCommands } from '../recipes/recipeCommands.ts';
 import type { RecipeLibrary } from '../recipes/recipeLibrary.ts';
-import type { Client } from '../sessions/client.ts';
 import type { Session, SessionStore } from '../sessions/sessionStore.ts';
 import type { Sessions } from '../sessions/sessions.ts';
 import { AbsentPayerError } from '../turn/onePayer.ts';

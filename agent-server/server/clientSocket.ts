@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Stream } from '@agentclientprotocol/sdk/unstable';
 import type { WebSocket } from 'ws';
-import type { Client } from '../sessions/client.ts';
+import type { Client } from '../contracts.ts';
 
 /** A reader that falls behind this far is waited for before more of a conversation is sent. */
 const KEEPS_UP_BYTES = 1024 * 1024;

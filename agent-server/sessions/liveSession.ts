@@ -1,6 +1,6 @@
-import type { ChosenModel, Tries } from '../contracts.ts';
+import type { ChosenModel, Client, Tries } from '../contracts.ts';
 import type { Run } from '../turn/run.ts';
-import { type Client, sendUpdate } from './client.ts';
+import { sendUpdate } from './client.ts';
 import type { SessionExtensions } from './sessionExtensions.ts';
 import type { Update } from './updates.ts';
 

@@ -2,13 +2,14 @@ import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
-import { isInstalled } from '../config/installed.ts';
 import { extensionKey, extensionName } from '../config/records.ts';
 import { removeChatFolder } from '../extensions/chatFolder.ts';
+import { installedOf } from '../extensions/installed.ts';
 import { findModel } from '../models/findModel.ts';
 import type { Recipe } from '../recipes/recipe.ts';
 import { recipeExtensions } from '../recipes/recipeExtension.ts';
 import type {
+  Client,
   ConfigStore,
   ExtensionRecord,
   JsonObject,
@@ -22,7 +23,7 @@ import { runPageCall } from '../turn/pageCall.ts';
 import { Run } from '../turn/run.ts';
 import { type StopReason, runTurn, showNotice, userMessage } from '../turn/turn.ts';
 import type { TurnServices } from '../turn/services.ts';
-import { type Client, sendUpdate } from './client.ts';
+import { sendUpdate } from './client.ts';
 import { LiveSession } from './liveSession.ts';
 import { type Locks, runLock } from './locks.ts';
 import type { Message, MessagePart } from './messages.ts';
@@ -187,7 +188,7 @@ export class Sessions {
   /** What a session gets when nothing else is asked for: those of `named` also while switched off. */
   async enabledExtensions(named?: readonly ExtensionRecord[] | null): Promise<ExtensionRecord[]> {
     const enabled = await this.#services.config.enabledExtensions(named ?? []);
-    return enabled.map(({ record }) => record);
+    return installedOf(enabled.map(({ record }) => record));
   }
 
   async create(
@@ -199,13 +200,12 @@ export class Sessions {
   ): Promise<Opened> {
     const { store } = this.#services;
     await requireFolder(workingDir);
-    const [chosen, mode, installed] = await Promise.all([
+    const [chosen, mode, available] = await Promise.all([
       this.usableModel(values.recipe?.settings),
       values.mode ?? this.startingMode(),
-      Promise.all(records.map(isInstalled)),
+      installedOf(records),
     ]);
-    const available = keyed(records.filter((_, index) => installed[index]));
-    const { extensions, missing } = chooseExtensions(available, values.recipe);
+    const { extensions, missing } = chooseExtensions(keyed(available), values.recipe);
     const session = store.create({ ...values, ...chosen, workingDir, type, mode, extensions });
     const live = this.#open(session.id);
     live.watch(client);

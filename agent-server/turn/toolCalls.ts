@@ -3,6 +3,7 @@ import {
   type CallInspection,
   type JsonObject,
   messageOf,
+  type ToolCallContext,
   type ToolDefinition,
   type ToolOutcome,
 } from '../contracts.ts';
@@ -35,6 +36,11 @@ export interface ToolTurn extends TurnServices {
   guard: InjectionGuard;
   /** Who makes the calls. A page can neither start sub-agents nor open forms. */
   caller: 'model' | 'app';
+}
+
+/** For the tools that work with the turn itself: they start sub-agents or look into the chat. */
+export interface ModelCallContext extends ToolCallContext {
+  turn?: ToolTurn;
 }
 
 function failure(text: string): ToolOutcome {
@@ -219,7 +225,7 @@ async function callTool(turn: ToolTurn, call: ToolCall, workingDir: string): Pro
   const stop = () => setTimeout(() => stopped.resolve(failure(STOPPED)), STOP_GRACE_MS);
   signal.addEventListener('abort', stop, { once: true });
   try {
-    const working = found.source.call(call.name, call.input, {
+    const context: ModelCallContext = {
       sessionId: session.id,
       workingDir,
       signal,
@@ -233,7 +239,8 @@ async function callTool(turn: ToolTurn, call: ToolCall, workingDir: string): Pro
           return askForm(session, message, schema, requester, signal);
         },
       }),
-    });
+    };
+    const working = found.source.call(call.name, call.input, context);
     return await Promise.race([working, stopped.promise]);
   } finally {
     ended = true;

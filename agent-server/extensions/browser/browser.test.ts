@@ -6,7 +6,7 @@ import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } fro
 import { browserEnvironment, startFormSite } from '../../../tests/formSite.ts';
 import { bundledRecord, openBundled, textOf } from '../../../tests/ownExtension.ts';
 import { buildToolsFolder } from '../../../tools/buildToolsFolder.ts';
-import { isInstalled } from '../../config/installed.ts';
+import { isInstalled } from '../installed.ts';
 import type { JsonObject } from '../../contracts.ts';
 import { readTabs } from './seenElements.ts';
 

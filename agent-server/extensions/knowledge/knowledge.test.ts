@@ -1,7 +1,7 @@
 import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { answerNext, signInAs } from '../../../main/bridge/testing/coreWithCloud.ts';
 import { bundledRecord, openBundled, textOf } from '../../../tests/ownExtension.ts';
-import { isInstalled } from '../../config/installed.ts';
+import { isInstalled } from '../installed.ts';
 import type { JsonObject } from '../../contracts.ts';
 
 // The core's bridge and its tools are the real ones, and so is the service's stand-in.

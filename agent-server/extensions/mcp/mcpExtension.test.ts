@@ -265,7 +265,7 @@ test('a result that would fill the context is short for the model and whole for 
   const env = [{ name: 'LONG', value: 'x'.repeat(70_000) }];
   const server = { name: 'test', command: process.execPath, args: [program], env };
   const source = await connect({ server });
-  const { context } = listen({ turn: {} as NonNullable<ToolCallContext['turn']> });
+  const { context } = listen({ turn: {} });
   const { content, forModel } = await source.call('test__environment', {}, context);
   const whole = JSON.stringify(content);
   expect(whole.length).toBeGreaterThan(70_000);

@@ -4,7 +4,7 @@ import { closeBridgeServers, startBridgeServer } from '../../../main/agent-host/
 import { switchAccount } from '../../../main/cloud/accountSwitch.ts';
 import { publicSearch } from '../../../standins/cloud/publicSearch.ts';
 import { bundledRecord, openBundled, textOf } from '../../../tests/ownExtension.ts';
-import { isInstalled } from '../../config/installed.ts';
+import { isInstalled } from '../installed.ts';
 import type { JsonObject } from '../../contracts.ts';
 
 // The core's bridge is the real one; behind it the service's pages answer without a sign-in.

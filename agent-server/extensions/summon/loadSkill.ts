@@ -4,6 +4,7 @@ import type { ToolDefinition, ToolOutcome } from '../../contracts.ts';
 import { splitToolName } from '../../sessions/sessionExtensions.ts';
 import { describeSkill, listForModel } from '../../skills/forModel.ts';
 import { availableSkills } from '../../skills/skills.ts';
+import type { ModelCallContext } from '../../turn/toolCalls.ts';
 import { ownTool, success, text } from '../ownTools.ts';
 
 /** People call the application's tools skills too, by the titles that its screens show. */
@@ -19,7 +20,7 @@ export const loadSkillTool = ownTool({
   input: z.object({ name: z.string().trim().min(1).describe('As it is listed') }),
   readOnly: true,
   onlySpeaks: true,
-  async run({ name }, { workingDir, turn }): Promise<ToolOutcome> {
+  async run({ name }, { workingDir, turn }: ModelCallContext): Promise<ToolOutcome> {
     const { skills } = await availableSkills(workingDir);
     const wanted = name.toLowerCase();
     const skill =

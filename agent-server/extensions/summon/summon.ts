@@ -3,6 +3,7 @@ import type { ToolSource } from '../../contracts.ts';
 import { titleFrom } from '../../sessions/visibleText.ts';
 import { delegate } from '../../subagents/delegate.ts';
 import { lastPictures, withContext } from '../../subagents/handOver.ts';
+import type { ModelCallContext } from '../../turn/toolCalls.ts';
 import { ownTool, ownToolSource } from '../ownTools.ts';
 import { loadSkillTool, skillInstructions } from './loadSkill.ts';
 
@@ -31,7 +32,7 @@ const delegateTool = ownTool({
       .describe('Only to let an earlier sub-agent go on: the id from its result'),
   }),
   readOnly: false,
-  async run({ instructions, pictures, name, session_id: sessionId }, { turn }) {
+  async run({ instructions, pictures, name, session_id: sessionId }, { turn }: ModelCallContext) {
     if (!turn) throw new Error('只有智能体可以分配子代理。');
     const given = /^【([^】\n]{1,40})】/.exec(instructions)?.[1] ?? name;
     const isNew = !sessionId;

@@ -1,7 +1,7 @@
 import { access, constants } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import type { ExtensionRecord } from '../contracts.ts';
-import { bundledCommand, findOwnOpener, lacksWhatItNeeds } from '../extensions/ownExtensions.ts';
+import { bundledCommand, findOwnOpener, lacksWhatItNeeds } from './ownExtensions.ts';
 
 /**
  * The desktop program configures its extensions on every system, also where their programs do not
@@ -21,4 +21,9 @@ export async function isInstalled(record: ExtensionRecord): Promise<boolean> {
     () => true,
     () => false,
   );
+}
+
+export async function installedOf(records: readonly ExtensionRecord[]): Promise<ExtensionRecord[]> {
+  const installed = await Promise.all(records.map(isInstalled));
+  return records.filter((_, index) => installed[index]);
 }
