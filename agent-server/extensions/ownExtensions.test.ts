@@ -3,8 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { bundledRecord } from '../../tests/ownExtension.ts';
+import { describeToolActivity } from '../../renderer/agent/activity/toolActivity.ts';
 import { buildToolsFolder } from '../../tools/buildToolsFolder.ts';
-import type { ConfigStore, JsonObject } from '../contracts.ts';
+import type { ConfigStore, JsonObject, ToolDefinition } from '../contracts.ts';
 import { providerToolName, toolParameters } from '../models/toolNames.ts';
 import { openDesktop } from './desktop/desktop.ts';
 import { extensionOpener } from './openExtension.ts';
@@ -32,7 +33,10 @@ function faultsOf(schema: JsonObject, place: string): string[] {
   ];
 }
 
-test('every provider takes the names and schemas of all tools that come with the application', async () => {
+const hasTitle = ({ name }: ToolDefinition) =>
+  /\p{Script=Han}/u.test(describeToolActivity(name, {}, 'pending').label);
+
+test('all tools that come with the application have a title, and names and schemas that every provider takes', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'own-tools-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   await buildToolsFolder(join(folder, 'bin'));
@@ -44,13 +48,17 @@ test('every provider takes the names and schemas of all tools that come with the
   const place = { sessionId: 's1', workingDir: folder };
   const opened = [
     ...builtIn.split(' ').map((name) => ({ type: 'builtin', name })),
-    ...launchers.split(' ').map((name) => bundledRecord(name)),
+    ...launchers
+      .split(' ')
+      // Only the browser's extension is not called like its launcher.
+      .map((name) => bundledRecord(name, { name: name.replace('playwright', 'browser') })),
   ].map((record) => open(record, place, new AbortController().signal));
   const desktop = openDesktop(bundledRecord('orvane-desktop'), 'win32');
   for (const source of [...(await Promise.all(opened)), desktop]) {
     const tools = source.tools();
     await source.close();
     expect(tools).not.toEqual([]);
+    expect(tools.filter((tool) => !hasTitle(tool)).map(({ name }) => name)).toEqual([]);
     expect(tools.filter(({ name }) => providerToolName(name) !== name)).toEqual([]);
     expect(tools.flatMap((tool) => faultsOf(toolParameters(tool), tool.name))).toEqual([]);
   }
