@@ -4,6 +4,7 @@ import {
   useEffect,
   useEffectEvent,
   useImperativeHandle,
+  useLayoutEffect,
   useRef,
 } from 'react';
 import { isCloudProvider } from '../../shared/cloudModels.ts';
@@ -147,7 +148,8 @@ export function ChatComposer({
     [sessionId, draft],
   );
   useTypeToFocus(input, composerActive && !dictation.isRecording);
-  useEffect(() => {
+  // Before it can be seen: whoever starts to write at once would lose the first keys.
+  useLayoutEffect(() => {
     if (composerActive) input.current?.focus();
   }, [composerActive]);
 

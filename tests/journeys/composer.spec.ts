@@ -27,12 +27,15 @@ async function write(page: Page, ...lines: string[]): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
-/** Waits until the file is read: nothing is sent before. */
-async function attach(page: Page, name: string, text: string): Promise<void> {
-  await page
+const chooseFile = (page: Page, name: string, text: string) =>
+  page
     .locator('input[type=file]')
     .last()
     .setInputFiles({ name, mimeType: 'text/plain', buffer: Buffer.from(text) });
+
+/** Waits until the file is read: nothing is sent before. */
+async function attach(page: Page, name: string, text: string): Promise<void> {
+  await chooseFile(page, name, text);
   await expect(page.getByTitle(name, { exact: true }).getByTitle('移除文件')).toBeVisible();
 }
 
@@ -60,8 +63,17 @@ test('write on while the agent works: each message arrives once, as it was writt
   const sendNow = page.getByRole('button', { name: '立即发送排队消息' });
   const stop = () => page.getByRole('button', { name: '暂停任务' }).click({ modifiers: ['Shift'] });
   await attach(page, '甲.txt', '<一>');
-  await attach(page, '乙.csv', 'a,b');
+  const reading = await page.evaluateHandle(() => {
+    const held = Promise.withResolvers<void>();
+    Blob.prototype.arrayBuffer = async function read() {
+      await held.promise;
+      return new Response(this).arrayBuffer();
+    };
+    return held;
+  });
+  await chooseFile(page, '乙.csv', 'a,b');
   await write(page, '  慢慢说 <b>&amp;', '第二行');
+  await reading.evaluate(({ resolve }) => resolve());
   await expect(page.getByText('正在看文件')).toBeVisible();
   await write(page, '插一句');
   await write(page, '第二件事');
@@ -109,8 +121,18 @@ test('nothing is lost with a failure, an agent that dies or a window that is loa
   await write(page, '别丢了我');
   await page.keyboard.press('Enter');
   await expect(page.getByText('无法开始对话').first()).toBeVisible();
+  await page.addInitScript(() => {
+    const watcher = new MutationObserver(() => {
+      const box = document.querySelector('textarea');
+      if (!box) return;
+      watcher.disconnect();
+      Object.assign(window, { takesFirstKeys: document.activeElement === box });
+    });
+    watcher.observe(document, { childList: true, subtree: true });
+  });
   await page.reload();
   await expect(textBox(page)).toHaveValue('别丢了我');
+  expect(await page.evaluate(() => Reflect.get(window, 'takesFirstKeys'))).toBe(true);
   await expect(file('甲.txt')).toBeVisible();
   rmSync(documents);
   await page.keyboard.press('Enter');

@@ -5,6 +5,7 @@ import {
   acpChatController,
   serveCloudReferences,
 } from '../../agent/conversation/chatController.ts';
+import { useStore } from '../../lib/store.ts';
 import type { KnowledgeBindingTarget } from '../../team/knowledge/knowledgeBindings.ts';
 import { keptDraft } from '../input/drafts.ts';
 import { keptFiles } from '../attachments/droppedFiles.ts';
@@ -57,8 +58,10 @@ export function useSending(place: string, host: SendingHost, onSent: () => void)
   const chosen = keptSelections(place);
   const intake = keptFiles(place);
   const queue = sessionId === null ? undefined : keptQueue(sessionId);
-  /** The user wants to send while the access is being settled. */
-  const [isDue, setDue] = useState(false);
+  const isReading = useStore(intake.files, (files) => files.some(({ isLoading }) => isLoading));
+  const written = () => JSON.stringify([draft.get(), intake.files.get().map(({ id }) => id)]);
+  /** What the user wants to send as soon as the files are read and the access is settled. */
+  const [due, setDue] = useState<string>();
 
   /** The one way out of a composer. */
   function submit(submission: ComposerSubmission): boolean {
@@ -130,26 +133,29 @@ export function useSending(place: string, host: SendingHost, onSent: () => void)
 
   function send(): void {
     const files = intake.files.get();
+    if (files.some(({ isLoading }) => isLoading)) return setDue(written());
     if (!hasContent(draft.get(), files) || !areAttachmentsReady(files)) return;
     if (isBusy) {
       if (queue) enqueue();
-    } else if (access.busy) setDue(true);
+    } else if (access.busy) setDue(written());
     else if (!run.isBlocked) sendNow();
   }
 
   const sendDue = useEffectEvent(() => {
-    setDue(false);
-    send();
+    setDue(undefined);
+    // Whoever has added something since, or taken a file away, is not done yet.
+    if (written() === due) send();
   });
+  const isWaiting = isReading || access.busy;
   useEffect(() => {
-    // oxlint-disable-next-line react/set-state-in-effect -- the access was settled outside React
-    if (isDue && !access.busy) sendDue();
-  }, [isDue, access.busy]);
+    // oxlint-disable-next-line react/set-state-in-effect -- all was settled outside React
+    if (due !== undefined && !isWaiting) sendDue();
+  }, [due, isWaiting]);
 
   return {
     submit,
     send,
     /** What the user goes on writing is not what they wanted to send. */
-    noteTyping: () => setDue(false),
+    noteTyping: () => setDue(undefined),
   };
 }
