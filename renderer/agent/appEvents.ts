@@ -52,6 +52,8 @@ export const appEvents = {
 
 /** A message on its way to a chat. */
 export interface InitialMessage {
+  /** Under which it is sent, for one that is kept until then. */
+  readonly id?: string | undefined;
   readonly msg: string;
   readonly images: readonly MessageImage[];
   /** Somebody else may have written it, or a part of it. */

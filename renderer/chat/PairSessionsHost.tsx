@@ -8,6 +8,7 @@ import {
   sendAppEvent,
 } from '../agent/appEvents.ts';
 import { acpChatController } from '../agent/conversation/chatController.ts';
+import { keepFirstMessage } from '../composer/sending/sendQueue.ts';
 import type { ActiveSession } from '../shell/navigation/activeSessions.ts';
 import type { ChatRecord } from '../shell/navigation/ChatContext.tsx';
 import { ChatSessionView } from './ChatSessionView.tsx';
@@ -15,18 +16,20 @@ import { ChatSessionView } from './ChatSessionView.tsx';
 /** Opens what is copied from a session, also when the user has gone elsewhere meanwhile. */
 function useForks(): void {
   const navigate = useNavigate();
-  const open = useEffectEvent((fork: AppEventDetails['session-forked']) => {
+  const open = useEffectEvent(async (fork: AppEventDetails['session-forked']) => {
     const { newSessionId, shouldStartAgent, editedMessage: msg, editedImages: images } = fork;
     sendAppEvent(appEvents.SESSION_CREATED);
     const query = new URLSearchParams({ resumeSessionId: newSessionId });
     if (shouldStartAgent) query.set('shouldStartAgent', 'true');
-    const state = {
-      disableAnimation: true,
-      initialMessage: { msg, images, foreign: fork.foreign },
-    };
-    void navigate(`/pair?${query}`, { state });
+    const initialMessage = await keepFirstMessage(newSessionId, {
+      msg,
+      images,
+      foreign: fork.foreign,
+    });
+    const state = { disableAnimation: true, initialMessage };
+    await navigate(`/pair?${query}`, { state });
   });
-  useEffect(() => listenAppEvent(appEvents.SESSION_FORKED, (fork) => open(fork)), []);
+  useEffect(() => listenAppEvent(appEvents.SESSION_FORKED, (fork) => void open(fork)), []);
 }
 
 interface PairSessionsHostProps {

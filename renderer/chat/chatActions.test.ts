@@ -150,12 +150,17 @@ test('what somebody else may have written is marked so for good, also when it is
   ]);
 });
 
-test('a message sent into a turn is not lost with the agent that had taken it', async () => {
+test.each([
+  ['', () => undefined],
+  [', also when the user stops the turn', acpChatController.stop],
+])('a message sent into a turn is not lost with the agent that had taken it%s', async (_, act) => {
   const { id, isIdle, shown, waiting, tool } = await openChatWithRunningTool();
   expect(await steerSession(id, { msg: '5 + 5', images: [] })).toBe(true);
-  await server.restart();
+  const restarted = server.restart();
+  act(id);
+  await restarted;
   await isIdle();
-  expect(waiting().messages.map(({ content }) => content)).toEqual(['5 + 5']);
   await acpChatController.restoreSession(id);
+  expect(waiting().messages.map(({ content }) => content)).toEqual(['5 + 5']);
   expect(shown()[0]).toBe(tool.request);
 });

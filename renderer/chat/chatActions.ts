@@ -16,30 +16,23 @@ import {
 } from '../agent/conversation/chatSessionStore.ts';
 import { submitElicitation } from '../agent/decisions/elicitations.ts';
 import type { AcpChatSessionSnapshot } from '../agent/conversation/snapshot.ts';
-import {
-  createUserMessage,
-  getMessageImages,
-  getTextAndImages,
-  type Message,
-  type MessageImage,
-} from '../agent/message.ts';
+import { createUserMessage, type Message, type MessageImage } from '../agent/message.ts';
 import { isAsk } from '../agent/decisions/askOnly.ts';
+import { untilListsAreKept } from '../composer/lastingLists.ts';
 import { buildMessageContext } from '../composer/sending/messageContext.ts';
 import {
   keepUntilArrived,
   keepUntilTaken,
-  type QueuedMessage,
   showSteered,
   takeBack,
+  toQueued,
 } from '../composer/sending/sendQueue.ts';
-import {
-  appendContextSection,
-  splitChoices,
-  splitContextSection,
-} from '../team/messageSections.ts';
+import { appendContextSection, splitChoices } from '../team/messageSections.ts';
 import { extractMemories } from './memoryExtraction.ts';
 
 export interface Submission {
+  /** Under which it is kept already. */
+  readonly id?: string | undefined;
   readonly msg: string;
   readonly images: readonly MessageImage[];
   /** Somebody else may have written it, or a part of it. */
@@ -53,8 +46,10 @@ type OutcomeListener = (outcome: SubmitOutcome, isEdit?: boolean) => void;
 
 const busyStates = new Set(['loadingConversation', 'streaming', 'thinking', 'compacting']);
 
-const toMessage = ({ msg, images, foreign }: Submission): Message =>
-  createUserMessage(msg, images, foreign);
+const toMessage = ({ id, msg, images, foreign }: Submission): Message => ({
+  ...createUserMessage(msg, images, foreign),
+  ...(id && { id }),
+});
 
 const hasText = ({ msg }: Submission): boolean => msg.trim() !== '';
 
@@ -99,16 +94,6 @@ function returnToComposer(sessionId: string, unsent: readonly Message[]): void {
     );
   }
   takeBack(sessionId, unsent.map(toQueued));
-}
-
-function toQueued(message: Message): QueuedMessage {
-  return {
-    ...splitContextSection(getTextAndImages(message).textContent),
-    foreign: message.metadata.foreign,
-    id: message.id ?? crypto.randomUUID(),
-    timestamp: message.created * 1_000,
-    images: getMessageImages(message),
-  };
 }
 
 function isFree(snapshot: AcpChatSessionSnapshot | undefined): snapshot is AcpChatSessionSnapshot {
@@ -207,7 +192,12 @@ export async function updateSentMessage(
   mode: 'edit' | 'fork',
   images: readonly MessageImage[],
 ): Promise<void> {
-  const callbacks = callbacksOf(sessionId);
+  let onArrived = () => {};
+  const callbacks: SubmitCallbacks = {
+    ...callbacksOf(sessionId),
+    onEdited: (message) => (onArrived = keepUntilArrived(sessionId, toQueued(message))),
+    onArrived: () => onArrived(),
+  };
   // A fork is a chat of its own, which has no team yet.
   const context = mode === 'edit' && buildMessageContext({ sessionId, ask: isAsk(sessionId) });
   const full = context ? appendContextSection(text, context) : text;
@@ -217,5 +207,9 @@ export async function updateSentMessage(
     console.error('Failed to edit message:', error);
     const outcome = { status: 'failed', message: getErrorMessage(error) } as const;
     outcomeListeners.get(sessionId)?.(outcome, true);
+  } finally {
+    // The new chat of a fork has just begun to keep it.
+    await untilListsAreKept();
+    onArrived();
   }
 }

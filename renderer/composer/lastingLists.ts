@@ -10,6 +10,8 @@ const AGE = 'savedAt';
 const LONGEST_LIFE_MS = 90 * 24 * 60 * 60 * 1000;
 /** How long the page before a reload may take to go. */
 const LEAVING_LIMIT_MS = 2_000;
+/** Nobody waits longer for a slow disk. */
+const WRITING_LIMIT_MS = 1_000;
 
 /** Where a list belongs. */
 export interface ListPlace {
@@ -112,6 +114,14 @@ function findShelf({ chat, account }: ListPlace): Promise<string> {
   return shelf;
 }
 
+let writing: Promise<unknown> = Promise.resolve();
+
+/** Resolves when all that was changed before would outlive the page. */
+export async function untilListsAreKept(): Promise<void> {
+  const limit = new Promise((resolve) => setTimeout(resolve, WRITING_LIMIT_MS));
+  await Promise.race([writing, limit]);
+}
+
 export interface LastingList<Item> {
   readonly get: () => readonly Item[];
   readonly subscribe: (listener: () => void) => () => void;
@@ -150,7 +160,10 @@ export function keepList<Item>(
     const items = list.get();
     if (items === saved) return;
     saved = items;
-    write(items).catch(report);
+    const before = writing;
+    writing = write(items)
+      .catch(report)
+      .then(() => before);
   }
   const saveWaiting = () => timer !== undefined && save();
   function follow(): void {

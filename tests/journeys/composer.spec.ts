@@ -165,6 +165,53 @@ test('nothing is lost with a failure, an agent that dies or a window that is loa
   await expect(file('甲.txt')).toBeHidden();
 });
 
+test('the first message of a task and the text of a fork outlive a reload right after they were sent', async () => {
+  const { page } = application;
+  await chooseProvider(page, provider);
+  // What a page keeps takes a moment, and until then the message is nowhere else.
+  await page.addInitScript(() => {
+    const { locks } = navigator;
+    const request = locks.request.bind(locks) as (...args: unknown[]) => Promise<unknown>;
+    const requestLate = async (...args: unknown[]) => {
+      await new Promise((resolve) => setTimeout(resolve, 300));
+      return request(...args);
+    };
+    locks.request = requestLate as typeof locks.request;
+  });
+  await page.reload();
+
+  async function reloadBeforeArrival(send: () => Promise<void>): Promise<void> {
+    const address = page.url();
+    await page.evaluate(() => {
+      const pass = WebSocket.prototype.send;
+      WebSocket.prototype.send = function (data) {
+        if (!String(data).includes('"session/prompt"')) pass.call(this, data);
+      };
+    });
+    await send();
+    await page.waitForFunction((before) => {
+      const isOpened = location.href !== before && !location.hash.includes('shouldStartAgent');
+      return isOpened && !history.state?.usr?.initialMessage;
+    }, address);
+    await page.reload();
+  }
+  const chat = page.locator('[data-session-id]:not([hidden])');
+  const sendNow = page.getByRole('button', { name: '立即发送排队消息' });
+  await reloadBeforeArrival(() => write(page, '第一句'));
+  await sendNow.click();
+  await expect(chat.getByText('这里是 first-model。')).toBeVisible();
+  expect(heardByModel()).toEqual(['第一句']);
+
+  await chat.getByRole('paragraph').filter({ hasText: '第一句' }).hover();
+  await chat.getByRole('button', { name: '编辑消息：第一句' }).click();
+  await chat.getByRole('textbox', { name: '编辑消息内容' }).fill('另一句');
+  await reloadBeforeArrival(() => page.keyboard.press('Control+Enter'));
+  await sendNow.click();
+  await expect(chat.getByText('这里是 first-model。')).toBeVisible();
+  expect(heardByModel()).toEqual(['另一句']);
+  await expect(sendNow).toBeHidden();
+});
+
 test('what was not sent outlives the program, in one window, and waits for the user', async () => {
   const { page } = application;
   await chooseProvider(page, provider);

@@ -52,6 +52,8 @@ export interface SubmitCallbacks {
   readonly getCurrentSnapshot: () => AcpChatSessionSnapshot | undefined;
   /** At most once for each message; never for one that was stopped. */
   readonly onFinish: (outcome: SubmitOutcome) => void;
+  /** Gets a changed message before anything is done with it. */
+  readonly onEdited?: (message: Message) => void;
   /** The agent has the message and begins with its answer. */
   readonly onArrived?: () => void;
   /** Gets the messages that the conversation shows and the agent never got, whatever the reason. */
@@ -319,6 +321,7 @@ async function updateMessage(
   const message = snapshot?.messages.find(({ id }) => id === messageId);
   const foreign = message?.metadata.foreign;
   const edited = createUserMessage(text, images, foreign);
+  callbacks.onEdited?.(edited);
   try {
     assertNoCancellation(sessionId);
     if (!snapshot || !message) {

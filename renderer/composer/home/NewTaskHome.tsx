@@ -28,6 +28,7 @@ import type { AppEntry } from '../skills/appInstructions.ts';
 import { marketSkillSelection } from '../skills/catalogInstructions.ts';
 import { keptSelections } from '../sending/keptSelections.ts';
 import type { ComposerSubmission } from '../sending/messageAssembly.ts';
+import { keepFirstMessage } from '../sending/sendQueue.ts';
 import { setCurrentApp, useCurrentApp } from './currentApp.ts';
 import { createTask, hasTaskWorkspaces, isCreatingTask, type NewTask } from './newTask.ts';
 import { migrateDraftKnowledgeBindings } from '../../team/knowledge/knowledgeBindings.ts';
@@ -147,7 +148,7 @@ export function TaskHome({
   }
 
   async function create(
-    initialMessage: ComposerSubmission,
+    submission: ComposerSubmission,
     policy: ComposerAccessPolicy,
   ): Promise<void> {
     const text = draft.get();
@@ -167,9 +168,11 @@ export function TaskHome({
         // Another window may have changed them.
         ...chooseTools(await getExtensions(true)),
         app,
-        message: initialMessage.msg,
+        message: submission.msg,
       });
       const { id: sessionId } = session;
+      // Until then a reload finds it in this box.
+      const initialMessage = await keepFirstMessage(sessionId, submission);
       onCreated?.(sessionId);
       adoptDraftTeam(team, sessionId);
       if (scope) migrateDraftKnowledgeBindings({ scope, project }, sessionId);

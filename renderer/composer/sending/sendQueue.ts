@@ -1,9 +1,17 @@
-import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
+import { appEvents, type InitialMessage, listenAppEvent } from '../../agent/appEvents.ts';
 import { acpChatSessionActions } from '../../agent/conversation/chatSessionStore.ts';
-import { createLocalId, createUserMessage, type MessageImage } from '../../agent/message.ts';
-import { createStore } from '../../lib/store.ts';
+import {
+  createLocalId,
+  createUserMessage,
+  getMessageImages,
+  getTextAndImages,
+  type Message,
+  type MessageImage,
+} from '../../agent/message.ts';
+import { createStore, type Store } from '../../lib/store.ts';
 import { noteQueue } from '../../shell/navigation/activeSessions.ts';
-import { visibleMessageText } from '../../team/messageSections.ts';
+import { splitContextSection, visibleMessageText } from '../../team/messageSections.ts';
+import { untilListsAreKept } from '../lastingLists.ts';
 import { followArrivals } from './arrivals.ts';
 import { InputHistory } from '../input/inputHistory.ts';
 import { matchInterruption } from './interruptions.ts';
@@ -75,6 +83,11 @@ const STEERED_KNOWLEDGE_REQUEST =
 
 const without = (messages: readonly QueuedMessage[], id: string) =>
   messages.filter((message) => message.id !== id);
+
+function forget(list: Store<readonly QueuedMessage[]>, id: string): void {
+  const others = without(list.get(), id);
+  if (others.length < list.get().length) list.set(others);
+}
 
 function withFirst(messages: readonly QueuedMessage[], id: string): readonly QueuedMessage[] {
   const first = messages.find((message) => message.id === id);
@@ -356,33 +369,39 @@ export function keptQueue(sessionId: string): SendQueue {
     subscribe: steered.subscribe,
     clear: () => steered.set([]),
     restore: (messages: readonly QueuedMessage[]) => {
-      for (const message of messages) {
-        keepUntilTaken(sessionId, message, () => queue.restore([message]));
-      }
+      for (const message of messages) keepUntilTaken(sessionId, message, true);
     },
   });
   return queue;
 }
 
-/** `onLost`, for one that the page before has sent: the turn has ended without the message. */
-export function keepUntilTaken(
-  sessionId: string,
-  message: QueuedMessage,
-  onLost?: () => void,
-): void {
-  const { steered } = keptQueue(sessionId);
+/** As it waits above the text box. */
+export function toQueued(message: Message): QueuedMessage {
+  return {
+    ...splitContextSection(getTextAndImages(message).textContent),
+    foreign: message.metadata.foreign,
+    id: message.id ?? crypto.randomUUID(),
+    timestamp: message.created * 1_000,
+    images: getMessageImages(message),
+  };
+}
+
+/** Waits again when its turn has ended without it. `isLeft`: the page before has sent it. */
+export function keepUntilTaken(sessionId: string, message: QueuedMessage, isLeft = false): void {
+  const queue = keptQueue(sessionId);
+  const { steered } = queue;
   steered.set([...steered.get(), message]);
-  const forget = () => steered.set(steered.get().filter((other) => other !== message));
   const fates = {
-    arrive: forget,
+    arrive: (id: string) => forget(steered, id),
     // Nobody should write it again.
     wait: () => showSteered(sessionId, message),
-    miss: () => {
-      onLost?.();
-      forget();
+    miss: (id: string) => {
+      // It may wait already, or have been given up since.
+      if (steered.get().includes(message)) queue.restore([message]);
+      forget(steered, id);
     },
   };
-  followArrivals(sessionId, [message.id], fates, onLost !== undefined);
+  followArrivals(sessionId, [message.id], fates, isLeft);
 }
 
 /** In the conversation, where the turn will take it. */
@@ -401,18 +420,29 @@ export function takeBack(sessionId: string, messages: readonly QueuedMessage[]):
   const queue = keptQueue(sessionId);
   queue.restore(messages);
   const ids = messages.map(({ id }) => id);
+  for (const id of ids) forget(queue.steered, id);
   followArrivals(sessionId, ids, { arrive: (id) => queue.remove(id) });
 }
 
 /** Were the page to go now, the message would be lost. The returned function tells that it has arrived. */
 export function keepUntilArrived(sessionId: string, message: QueuedMessage): () => void {
   const { leaving } = keptQueue(sessionId);
-  leaving.set([...leaving.get(), message]);
-  return () => {
-    if (leaving.get().includes(message)) {
-      leaving.set(leaving.get().filter((other) => other !== message));
-    }
-  };
+  leaving.set([...without(leaving.get(), message.id), message]);
+  return () => forget(leaving, message.id);
+}
+
+/**
+ * The same for the message that a new session begins with: its view sends it later. Resolves when it
+ * would outlive the page.
+ */
+export async function keepFirstMessage(
+  sessionId: string,
+  first: InitialMessage,
+): Promise<InitialMessage> {
+  const message = toQueued(createUserMessage(first.msg, first.images, first.foreign));
+  keepUntilArrived(sessionId, message);
+  await untilListsAreKept();
+  return { ...first, id: message.id };
 }
 
 if (typeof window !== 'undefined') {

@@ -51,7 +51,7 @@ test('a message becomes one session, and a step back does not send it again', as
   const { router, address } = await openWindow({}, { initialMessage, draftId: 'draft' });
   await expect.poll(() => receipt.mock.calls).toEqual([['draft', true]]);
   expect(address()).toBe('/pair?resumeSessionId=new');
-  expect(activeSessions.get()).toEqual([{ sessionId: 'new', initialMessage }]);
+  expect(activeSessions.get()).toMatchObject([{ sessionId: 'new', initialMessage }]);
   await router.navigate(-1);
   expect(address()).toBe('/settings');
   expect(createSession).toHaveBeenCalledTimes(1);

@@ -12,6 +12,7 @@ import { createSession } from '../../agent/session/sessionCreation.ts';
 import { pairSessionPath } from '../../agent/views.ts';
 import { inTaskFolder } from '../../composer/home/newTask.ts';
 import { keptDraft } from '../../composer/input/drafts.ts';
+import { keepFirstMessage } from '../../composer/sending/sendQueue.ts';
 import { activeSessions, resolveSessionInitialMessage } from '../navigation/activeSessions.ts';
 import { useConfig } from '../config/ConfigContext.tsx';
 import { useStore } from '../../lib/store.ts';
@@ -82,9 +83,10 @@ export function PairRouteWrapper() {
       const session = isOffered
         ? await inTaskFolder('', start)
         : await start(await resolveWorkingDir());
+      const first = resolveSessionInitialMessage(session, initialMessage);
       sendAppEvent(appEvents.ADD_ACTIVE_SESSION, {
         sessionId: session.id,
-        initialMessage: resolveSessionInitialMessage(session, initialMessage),
+        initialMessage: first && !noAutoSubmit ? await keepFirstMessage(session.id, first) : first,
         ...(noAutoSubmit === undefined ? {} : { noAutoSubmit }),
       });
       // In place of this entry: a step back to it would send the message again.
