@@ -183,9 +183,10 @@ test('the first message of a task and the text of a fork outlive a reload right 
   async function reloadBeforeArrival(send: () => Promise<void>): Promise<void> {
     const address = page.url();
     await page.evaluate(() => {
-      const pass = WebSocket.prototype.send;
+      const pass = Reflect.get(WebSocket.prototype, 'send') as (data: unknown) => void;
       WebSocket.prototype.send = function (data) {
-        if (!String(data).includes('"session/prompt"')) pass.call(this, data);
+        const isPrompt = typeof data === 'string' && data.includes('"session/prompt"');
+        if (!isPrompt) pass.call(this, data);
       };
     });
     await send();

@@ -122,3 +122,47 @@ test('a changed file is asked about before its window reloads or closes, or the 
   await expect.poll(() => application.process.exitCode).toBe(0);
   expect([read('a.py'), read('说明.md')]).toEqual(['port = 80', '原文']);
 });
+
+test('typed text is asked about wherever it was typed, as long as it differs', async () => {
+  test.slow();
+  const { page } = chat.application;
+  const question = '此窗口中有内容尚未保存';
+  const reload = () => page.evaluate(() => window.desktopBridge.reloadApp());
+  const typed = page.getByRole('textbox').filter({ visible: true });
+  /** Types behind what stands in a field, and takes it away again. */
+  async function typeIn(name: string): Promise<void> {
+    const typedIn = typed.and(page.getByLabel(name));
+    const before = await typedIn.inputValue();
+    await typedIn.fill(`${before}改了一半`);
+    await reload();
+    await answer(question, '继续编辑');
+    await expect(typedIn).toHaveValue(`${before}改了一半`);
+    await typedIn.fill(before);
+  }
+
+  await send(page, '你好');
+  await page.getByRole('button', { name: '编辑消息：你好' }).press('Enter');
+  await typeIn('编辑消息内容');
+  await typed.and(page.getByLabel('编辑消息内容')).fill('你好，改了一半');
+  for (let index = 0; index < 11; index++) await chat.openChat(`任务 ${index}`);
+  await chat.showChat(chat.sessionId);
+  await expect(typed.and(page.getByLabel('编辑消息内容'))).toHaveValue('你好，改了一半');
+  await typed.and(page.getByLabel('编辑消息内容')).press('Escape');
+
+  for (const [entry, name] of [
+    ['记忆与进化', '记忆内容'],
+    ['意见反馈', '反馈内容'],
+  ] as const) {
+    await chooseInAccountMenu(page, entry);
+    await typeIn(name);
+    await page.keyboard.press('Escape');
+    await expect(page.getByRole('dialog')).toBeHidden();
+  }
+  await page.evaluate(() => (location.hash = '#/settings'));
+  await page.getByRole('tab', { name: '提示词' }).click();
+  await page.getByRole('button', { name: '编辑：system.md' }).click();
+  await expect(page.getByLabel('正在编辑：system.md')).toHaveValue(/You are Orvane/);
+  await typeIn('正在编辑：system.md');
+
+  await Promise.all([page.waitForEvent('load'), reload()]);
+});

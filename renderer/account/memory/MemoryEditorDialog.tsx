@@ -6,12 +6,19 @@ import { useSettledSession } from '../../agent/conversation/liveSession.ts';
 import { useStore } from '../../lib/store.ts';
 import { isTaskWorkspaceDir } from '../../sessions/sidebarState.ts';
 import { useConfig } from '../../shell/config/ConfigContext.tsx';
+import { useFormEdits } from '../../shell/navigation/unsavedEdits.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { SettingRow } from '../../shell/ui/SettingRow.tsx';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '../../shell/ui/Tabs.tsx';
 import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
 import { MemoryCategories } from './MemoryCategories.tsx';
-import { leaveMemory, memoryEditor, showMemories, switchMemory } from './memoryEditor.ts';
+import {
+  isMemoryEdited,
+  leaveMemory,
+  memoryEditor,
+  showMemories,
+  switchMemory,
+} from './memoryEditor.ts';
 
 /** The project of the chat on screen. The folder of a single task is none: no other chat has it. */
 function useProjectFolder(): string | undefined {
@@ -28,6 +35,7 @@ export function MemoryEditorDialog({ onClose }: { onClose: () => void }) {
   const firstFocus = useRef<HTMLButtonElement>(null);
   const scope = folder ? chosen : 'personal';
   const project = scope === 'project' ? folder : undefined;
+  useFormEdits('memory', useStore(memoryEditor, isMemoryEdited));
   // Before the browser paints, or the entries of the former place would show for a moment.
   useLayoutEffect(() => void showMemories(scope, project), [scope, project]);
   return (

@@ -44,11 +44,14 @@ export const editMemory = (part: Partial<MemoryEntry>): void => change(part);
 
 export const openMemory = (entry: MemoryEntry): void => change({ ...entry, opened: entry.content });
 
+export function isMemoryEdited({ entries, category, content }: MemoryEditor): boolean {
+  const stored = entries?.find((entry) => entry.category === category.trim())?.content ?? '';
+  return content.trim() !== stored.trim();
+}
+
 /** Calls `leave` unless the user wants to go on with what was typed. */
 export async function leaveMemory(leave: () => void): Promise<void> {
-  const { entries, category, content } = memoryEditor.get();
-  const stored = entries?.find((entry) => entry.category === category.trim())?.content ?? '';
-  if (content.trim() === stored.trim() || (await confirmDiscarding())) leave();
+  if (!isMemoryEdited(memoryEditor.get()) || (await confirmDiscarding())) leave();
 }
 
 async function loadEntries(place: Place): Promise<void> {

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { channelPlatformNames } from '../../../shared/publishingChannels.ts';
 import { useStore } from '../../lib/store.ts';
+import { CHANNEL_FILES, useFormEdits } from '../../shell/navigation/unsavedEdits.ts';
 import { FilterButton } from '../../shell/ui/FilterButton.tsx';
 import { useFocusKept } from '../../shell/ui/useFocusKept.ts';
 import type { WorkbenchRequester } from '../../shell/workbenchRequest.ts';
@@ -9,7 +10,7 @@ import { DeliveryBar } from './DeliveryBar.tsx';
 import { DeliveryPanels } from './DeliveryPanels.tsx';
 import { DraftFields } from './DraftFields.tsx';
 import { OfficialAccountSection } from './OfficialAccountSection.tsx';
-import { createPublishingDesk } from './publishingDesk.ts';
+import { createPublishingDesk, hasLooseFiles } from './publishingDesk.ts';
 import { publishingChannels } from './publishingDrafts.ts';
 
 interface PublishingDeskProps {
@@ -32,6 +33,7 @@ function AccountDesk({ accountId, request, ...browser }: PublishingDeskProps) {
   const [desk] = useState(() => createPublishingDesk(accountId, request));
   useEffect(() => desk.follow(), [desk]);
   const { channel } = useStore(desk.state);
+  useFormEdits(CHANNEL_FILES, useStore(desk.state, hasLooseFiles));
   const isBusy = useStore(desk.actions.isBusy);
   const part = useFocusKept<HTMLDivElement>(isBusy);
   return (

@@ -25,6 +25,8 @@ interface DeskState {
   readonly drafts: PublishingDrafts;
   /** They are kept only as long as the desk is open. */
   readonly attachments: Readonly<Record<PublishingChannel, readonly File[]>>;
+  /** Those lists of them that were exported. */
+  readonly exported: readonly (readonly File[])[];
   /** Nothing when the list cannot be read. */
   readonly tasks: readonly WorkbenchTask[] | undefined;
 }
@@ -54,6 +56,10 @@ export const importableTasks = ({ tasks = [], channel }: DeskState): readonly Wo
     ({ role, status, draft }) => role === channel && status === 'approved' && draft.trim(),
   );
 
+/** Whether files would have to be attached again when the desk has closed. */
+export const hasLooseFiles = ({ attachments, exported }: DeskState): boolean =>
+  Object.values(attachments).some((files) => files.length > 0 && !exported.includes(files));
+
 /** The drafts of an account on their way to the channels. `request` asks the area `publishing`. */
 export function createPublishingDesk(accountId: string, request: WorkbenchRequester) {
   const draftsKey = publishingDraftsKey(accountId);
@@ -62,6 +68,7 @@ export function createPublishingDesk(accountId: string, request: WorkbenchReques
     channel: 'xiaohongshu',
     drafts: parsePublishingDrafts(localStorage.getItem(draftsKey)),
     attachments: { xiaohongshu: [], wechat: [], douyin: [] },
+    exported: [],
     tasks: readTasks(tasksKey),
   });
   const change = (part: Partial<DeskState>) => state.set({ ...state.get(), ...part });
@@ -156,6 +163,7 @@ export function createPublishingDesk(accountId: string, request: WorkbenchReques
         const archive = await buildPublishingArchive(channel, currentDraft(), attachments[channel]);
         const name = `${channelPlatformNames[channel]}-素材包.zip`;
         download(new File([archive], name, { type: 'application/zip' }));
+        change({ exported: [...state.get().exported, attachments[channel]] });
         return '已生成素材包，交由浏览器下载。';
       }),
 

@@ -77,6 +77,7 @@ export const UserMessage = memo(function UserMessage({
     return (
       <UserMessageEditor
         sessionId={sessionId}
+        messageId={message.id ?? ''}
         initialText={visible}
         images={images}
         onSave={save}

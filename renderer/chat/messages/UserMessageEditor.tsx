@@ -3,6 +3,7 @@ import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
 import { useAcpChatSessionSnapshot } from '../../agent/conversation/chatSessionStore.ts';
 import type { MessageImage } from '../../agent/message.ts';
 import { useIntl } from '../../shell/i18n.ts';
+import { messageEditOf, useFormEdits } from '../../shell/navigation/unsavedEdits.ts';
 import { isEnter, isEscape } from '../../shell/ui/keys.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Textarea } from '../../shell/ui/Input.tsx';
@@ -13,6 +14,7 @@ import { userMessageMessages as texts } from './userMessageMessages.ts';
 
 interface UserMessageEditorProps {
   sessionId: string;
+  messageId: string;
   initialText: string;
   images: readonly MessageImage[];
   onCancel: () => void;
@@ -22,6 +24,7 @@ interface UserMessageEditorProps {
 /** Changes a sent message: here, or in a new session that starts from it. */
 export function UserMessageEditor({
   sessionId,
+  messageId,
   initialText,
   images,
   onCancel,
@@ -33,6 +36,10 @@ export function UserMessageEditor({
   const [isEmpty, setIsEmpty] = useState(false);
   const field = useRef<HTMLTextAreaElement>(null);
   const errorId = useId();
+  useFormEdits(
+    messageEditOf(sessionId, messageId),
+    text !== initialText || kept.length < images.length,
+  );
   const allowed = allowedEditModes(useAcpChatSessionSnapshot(sessionId));
 
   useEffect(() => {

@@ -1,6 +1,7 @@
 import { getAcpClient } from '../../agent/connection/acpConnection.ts';
 import { latestOnly } from '../../lib/latestOnly.ts';
 import { createStore } from '../../lib/store.ts';
+import { noteUnsavedEdits } from '../../shell/navigation/unsavedEdits.ts';
 
 interface ListedPrompt {
   name: string;
@@ -25,6 +26,7 @@ export const prompts = createStore<readonly ListedPrompt[]>([]);
 
 /** The template in the editor. With unsaved changes it waits for a user who left the tab. */
 export const openPrompt = createStore<OpenPrompt | undefined>(undefined);
+openPrompt.subscribe(() => noteUnsavedEdits('prompt', hasUnsavedChanges(openPrompt.get())));
 
 const askForList = latestOnly();
 const askForPrompt = latestOnly();

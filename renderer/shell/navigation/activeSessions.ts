@@ -5,7 +5,7 @@ import { isBusy } from '../../agent/conversation/promptAttempts.ts';
 import type { Session, SessionListItem } from '../../agent/session/sessions.ts';
 import { createStore } from '../../lib/store.ts';
 import { confirmDiscarding } from '../dialogs/messageBox.ts';
-import { hasUnsavedEdits } from './unsavedEdits.ts';
+import { hasUnsavedEdits, isTypedIn } from './unsavedEdits.ts';
 
 /** A chat that this window keeps loaded. */
 export interface ActiveSession {
@@ -31,7 +31,7 @@ export function noteQueue(sessionId: string, hasMessages: boolean): void {
 
 /** Nobody else would end what the chat has begun: edit, send, or tell when the agent has finished. */
 function isNeeded({ sessionId, initialMessage, noAutoSubmit }: ActiveSession): boolean {
-  if (hasUnsavedEdits(sessionId) || withQueue.has(sessionId)) return true;
+  if (isTypedIn(sessionId) || withQueue.has(sessionId)) return true;
   if (initialMessage && !noAutoSubmit) return true;
   const snapshot = acpChatSessionStore.getSnapshot(sessionId);
   return snapshot !== undefined && isBusy(snapshot);

@@ -11,6 +11,10 @@ const edited = createStore<ReadonlySet<string>>(new Set());
 
 export const hasUnsavedEdits = (holder: string): boolean => edited.get().has(holder);
 
+/** Also where the session only ends the holder's name: its view holds more than files. */
+export const isTypedIn = (sessionId: string): boolean =>
+  [...edited.get()].some((holder) => holder.endsWith(sessionId));
+
 /** Anywhere in this window. */
 export const useHasUnsavedEdits = (): boolean => useStore(edited, ({ size }) => size > 0);
 
@@ -32,6 +36,11 @@ export function noteUnsavedEdits(holder: string, hasEdits: boolean): void {
 const LIBRARY = 'library';
 /** What somebody enters to connect an account. */
 export const CREDENTIALS = 'credentials';
+/** What is attached to a text that goes to a channel. */
+export const CHANNEL_FILES = 'channel files';
+/** The changed text of a sent message. */
+export const messageEditOf = (sessionId: string, messageId: string): string =>
+  `message ${messageId} ${sessionId}`;
 /** The notes on an account, in the panel beside this chat or in one without a chat. */
 export const accountNotesOf = (sessionId: string): string => `account notes ${sessionId}`;
 
@@ -47,9 +56,12 @@ export function useFormEdits(holder: string, hasEdits: boolean): void {
   }, [holder, hasEdits]);
 }
 
-/** Calls `close` unless the user wants to go on with what was typed. */
-export async function closeForm(holder: string, close: () => void): Promise<void> {
-  if (!hasUnsavedEdits(holder) || (await confirmDiscarding())) close();
+/** Calls `close` unless the user wants to go on with what was typed; several holders are one question. */
+export async function closeForm(
+  holders: string | readonly string[],
+  close: () => void,
+): Promise<void> {
+  if (![holders].flat().some(hasUnsavedEdits) || (await confirmDiscarding())) close();
 }
 
 export const useLibraryEdits = (hasEdits: boolean): void => useFormEdits(LIBRARY, hasEdits);

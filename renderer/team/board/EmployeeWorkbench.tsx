@@ -3,7 +3,7 @@ import { useStore } from '../../lib/store.ts';
 import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
 import { PageTab } from '../../shell/ui/PageTab.tsx';
 import { DeliveryReport } from './DeliveryReport.tsx';
-import { type WorkbenchPage, workbenchPageTitles } from './pages.ts';
+import { leavePage, type WorkbenchPage, workbenchPageTitles } from './pages.ts';
 import { RoleHandoff } from './RoleHandoff.tsx';
 import { createTaskBoard, type TaskBoard, type TaskBoardState } from './taskBoard.ts';
 import { TaskPage } from './TaskPage.tsx';
@@ -46,7 +46,7 @@ function AccountWorkbench({ taskPanel, accountId, onStart, publishing }: Employe
             key={id}
             isCurrent={id === state.page}
             aria-pressed={id === state.page}
-            onClick={() => board.showPage(id)}
+            onClick={() => void leavePage(() => board.showPage(id))}
           >
             {title}
           </PageTab>

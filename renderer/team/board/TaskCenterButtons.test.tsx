@@ -75,3 +75,31 @@ test('what was typed for a new task goes only when the user says so', async () =
   await button('放弃修改').click();
   await expect.element(board).not.toBeInTheDocument();
 });
+
+test('another page asks once before typed credentials and attached files go', async () => {
+  bridge.reportUnsavedEdits = () => undefined;
+  bridge.orvaneWorkbenchRequest = async () => ({ result: { configured: false } });
+  await renderScreen(
+    <>
+      <TaskCenterButtons />
+      <MessageBoxHost />
+    </>,
+  );
+  const showReport = () => board.getByRole('button', { name: '运营复盘' }).click();
+  const showDesk = () => board.getByRole('button', { name: '发布中心' }).click();
+  await button('发布中心').click();
+  await showReport();
+  await showDesk();
+  const file = new File(['图'], '封面.png', { type: 'image/png' });
+  await userEvent.upload(page.getByLabelText('添加封面、配图').first(), file);
+  await showReport();
+  await button('继续编辑').click();
+  await expect.element(page.getByTitle('封面.png')).toBeVisible();
+  await button('微信公众号').click();
+  const field = page.getByRole('textbox', { name: 'AppID' });
+  await field.fill('wx1');
+  await showReport();
+  await button('放弃修改').click();
+  await showDesk();
+  await expect.element(page.getByRole('region', { name: '小红书交付稿' })).toBeVisible();
+});

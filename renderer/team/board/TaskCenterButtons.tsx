@@ -1,9 +1,8 @@
 import { useState } from 'react';
 import { atFirstUse } from '../../lib/atFirstUse.tsx';
-import { closeForm, CREDENTIALS } from '../../shell/navigation/unsavedEdits.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { Drawer } from '../../shell/ui/Drawer.tsx';
-import { NEW_TASK, type WorkbenchPage } from './pages.ts';
+import { leavePage, type WorkbenchPage } from './pages.ts';
 import { ReadingNote } from './ReadingNote.tsx';
 
 const EmployeeApp = atFirstUse(
@@ -52,7 +51,7 @@ export function TaskCenterButtons({ quote, history = false }: TaskCenterButtonsP
           title="任务中心"
           closeLabel="收起任务中心"
           className="w-[1080px]"
-          onClose={() => void closeForm(NEW_TASK, () => void closeForm(CREDENTIALS, close))}
+          onClose={() => void leavePage(close)}
         >
           <EmployeeApp page={opened.page} close={close} quote={quote} />
         </Drawer>
