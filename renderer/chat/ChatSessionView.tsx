@@ -21,6 +21,7 @@ import { ChatComposer } from '../composer/ChatComposer.tsx';
 import { useAttachmentDropSurface } from '../composer/attachments/dropSurface.ts';
 import { attachFiles } from '../composer/attachments/useFileDrop.ts';
 import { addQuote, keptDraft } from '../composer/input/drafts.ts';
+import { keptQueue } from '../composer/sending/sendQueue.ts';
 import { explainSystemErrors } from '../shell/failures/systemErrors.ts';
 import { resolveSessionInitialMessage } from '../shell/navigation/activeSessions.ts';
 import type { ChatRecord } from '../shell/navigation/ChatContext.tsx';
@@ -43,6 +44,7 @@ import { employeeOfSession } from '../team/employeeSessions.ts';
 import { useLastActivity } from '../agent/conversation/liveSession.ts';
 import { MarkdownContent } from './markdown/MarkdownContent.tsx';
 import { atFirstUse } from '../lib/atFirstUse.tsx';
+import { useStore } from '../lib/store.ts';
 import { usePhoneSharePanelOpen } from '../phone/sharing/phoneLinks.ts';
 import { PhoneSyncedMessages } from '../phone/sharing/PhoneSyncedMessages.tsx';
 import { MessageList } from './messages/MessageList.tsx';
@@ -332,8 +334,10 @@ export const ChatSessionView = memo(function ChatSessionView({
     };
   }, [isActiveSession]);
 
+  const isWaiting = useStore(keptQueue(sessionId).state, ({ messages: { length } }) => length > 0);
+  // What has come back unsent waits above the text box: offered in it as well, it would go twice.
   const offered =
-    session && isEmpty
+    session && isEmpty && !isWaiting
       ? resolveSessionInitialMessage(session, noAutoSubmit ? initialMessage : undefined)
       : undefined;
   const speaker = useSpeaker(sessionId, session?.recipe?.title);

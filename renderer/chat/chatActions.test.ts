@@ -104,6 +104,27 @@ test('a message on its way when the connection breaks is there once', async () =
   expect(waiting().messages).toHaveLength(isShown ? 0 : 1);
 });
 
+test('a changed message that comes back with the connection lost is kept once', async () => {
+  const { id, snapshot, isIdle, waiting } = await openChat();
+  submitToSession(id, { msg: '1 + 1', images: [] });
+  await isIdle();
+  const { leaving, state } = keptQueue(id);
+  const hasComeBack = new Promise<void>((resolve) => state.subscribe(resolve));
+  const pass = Reflect.get(WebSocket.prototype, 'send') as (data: unknown) => void;
+  const send = vi.spyOn(WebSocket.prototype, 'send');
+  send.mockImplementation(function (this: WebSocket, data) {
+    const isPrompt = typeof data === 'string' && data.includes('"session/prompt"');
+    if (!isPrompt) return pass.call(this, data);
+    send.mockRestore();
+    reconnectAcp();
+  });
+  const edited = updateSentMessage(id, snapshot().messages[0]!.id!, '2 + 2', 'edit', []);
+  await hasComeBack;
+  expect(waiting().messages.map(({ content }) => content)).toEqual(['2 + 2']);
+  expect(leaving.get()).toEqual([]);
+  await edited;
+});
+
 test('a message on its way into a turn that is stopped stands in the conversation alone', async () => {
   const { id, snapshot, shown } = await openChatWithRunningTool();
   const steered = steerSession(id, { msg: '5 + 5', images: [] });

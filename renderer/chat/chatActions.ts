@@ -197,6 +197,11 @@ export async function updateSentMessage(
     ...callbacksOf(sessionId),
     onEdited: (message) => (onArrived = keepUntilArrived(sessionId, toQueued(message))),
     onArrived: () => onArrived(),
+    onUnsent: (unsent) => {
+      returnToComposer(sessionId, unsent);
+      // A reload would bring it back twice, and the turn may be followed for long.
+      onArrived();
+    },
   };
   // A fork is a chat of its own, which has no team yet.
   const context = mode === 'edit' && buildMessageContext({ sessionId, ask: isAsk(sessionId) });

@@ -157,6 +157,35 @@ test('an imported recipe is asked about, also once it was edited here', async ()
   await expect(trustQuestion()).toContainText('说说天气');
 });
 
+test('the prompt of a recipe that the agent did not get waits in one place, and goes once', async () => {
+  const file = join(application.folder, '算术.yaml');
+  writeFileSync(file, stringify({ title: '算术', description: '算一算', prompt: '1 + 1' }));
+  await openWorkflows();
+  await openImport();
+  await chooseFile(file);
+  await confirmImport();
+  await page.evaluate(() => {
+    const pass = Reflect.get(WebSocket.prototype, 'send') as (data: unknown) => void;
+    WebSocket.prototype.send = function (data) {
+      if (typeof data !== 'string' || !data.includes('"session/prompt"')) pass.call(this, data);
+      else {
+        WebSocket.prototype.send = pass;
+        this.close();
+      }
+    };
+  });
+  await row('算术').getByRole('button', { name: '使用工作流' }).click();
+  await trustQuestion().getByRole('button', { name: '信任并执行' }).click();
+  const waiting = page.getByRole('button', { name: '立即发送排队消息' });
+  await expect(waiting).toBeVisible();
+  const box = page.getByRole('textbox', { name: '消息', exact: true }).filter({ visible: true });
+  await expect(box).toHaveValue('');
+  await waiting.click();
+  await expect(page.getByText('1 + 1 = 2')).toBeVisible();
+  await expect(waiting).toBeHidden();
+  await expect(box).toHaveValue('');
+});
+
 test('a recipe has an extension that is switched off, for its chat alone, which keeps it', async () => {
   const agent = await AgentWindow.openBeside(page);
   await agent.nimbrel.configExtensionsSetEnabled_unstable({
