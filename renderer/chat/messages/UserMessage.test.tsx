@@ -14,6 +14,7 @@ const button = (name: string) => page.getByRole('button', { name });
 async function openEditor(text: string, sessionId: string) {
   const logged: string[] = [];
   bridge.logInfo = (line) => void logged.push(line);
+  bridge.reportUnsavedEdits = () => undefined;
   const message = user(text);
   const update = vi.fn();
   await renderScreen(

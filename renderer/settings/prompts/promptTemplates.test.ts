@@ -21,6 +21,7 @@ const agent = await startScriptedAgent({
     name === 'b' ? Promise.reject(new Error('No')) : { message: '' },
 });
 bridge.getAcpConnectionInfo = async () => agent.connectionInfo;
+bridge.reportUnsavedEdits = () => undefined;
 afterAll(() => agent.stop());
 
 const sent = (method: string) =>

@@ -46,7 +46,7 @@ test('a task that a new chat takes late does not close the drawer opened since',
   await board.getByRole('listitem').getByRole('button').click();
   await button('交给聊天助手').click();
   await expect.element(button('交给聊天助手')).toBeDisabled();
-  expect(draft).toHaveBeenCalledWith('lin', expect.stringContaining('"标题": "周报"'));
+  expect(draft).toHaveBeenCalledWith('lin', expect.stringContaining('"标题": "周报"'), true);
   await userEvent.keyboard('{Escape}');
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
   await button('运营复盘').click();
