@@ -6,9 +6,15 @@ import { readDefinedNames, readStoredSheet } from './storedSheet.ts';
 
 const readRows = (rows: string) => readStoredSheet(parseXml(`<sheet>${rows}</sheet>`, ''), []);
 
-test('a date that is stored as one counts as its day', () => {
-  const { cells } = readRows('<row><c r="A1" t="d"><v>2026-01-31T06:00:00</v></c></row>');
-  expect(cells[1]?.[1]).toEqual({ value: 46_053.25 });
+test.each([
+  ['t="d"', '<v>2026-01-31T06:00:00</v>', 46_053.25],
+  ['t="d"', '<v>1/2/2026</v>', '1/2/2026'],
+  ['t="d"', '', null],
+  ['t="s"', '', null],
+  ['t="s"', '<v>0</v>', '品名'],
+])('a cell with %s and %j holds %j', (type, stored, value) => {
+  const sheet = parseXml(`<sheet><row><c r="A1" ${type}>${stored}</c></row></sheet>`, '');
+  expect(readStoredSheet(sheet, ['品名']).cells[1]?.[1]).toEqual({ value });
 });
 
 test('an array formula holds the results of its whole range', () => {

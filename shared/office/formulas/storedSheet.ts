@@ -9,9 +9,10 @@ import {
   type StoredCell,
   type StoredFormula,
 } from './calculation.ts';
-import { CellError, type LeftOut, numberIn, type Value } from './formulaValues.ts';
+import { CellError, type LeftOut, type Value } from './formulaValues.ts';
 import { SpillRooms } from './spillRooms.ts';
 import { type NamedTables, spellOutTables } from './tableNames.ts';
+import { readNumber } from './textNumbers.ts';
 
 /** Nobody can work this out. */
 const UNREADABLE: StoredFormula = { text: '', down: 0, right: 0 };
@@ -42,7 +43,10 @@ export function findStoredValue(cell: Element): Element | undefined {
 }
 
 function readValue(cell: Element, stored: string, strings: readonly string[]): Value {
-  switch (cell.getAttribute('t')) {
+  const type = cell.getAttribute('t') ?? 'n';
+  // Some programs give empty cells a type too.
+  if (stored === '' && !/str$/i.test(type)) return null;
+  switch (type) {
     case 'inlineStr':
       return xmlText(cell);
     case 's':
@@ -53,10 +57,12 @@ function readValue(cell: Element, stored: string, strings: readonly string[]): V
       return new CellError(stored);
     case 'str':
       return stored;
-    case 'd':
-      return numberIn(stored.replace(/[TZ]/g, ' ')) ?? stored;
+    case 'd': {
+      const [date, ...others] = readNumber(stored.replace(/[TZ]/g, ' ')).meanings;
+      return date === undefined || others.length > 0 ? stored : date;
+    }
     default:
-      return stored === '' ? null : Number(stored);
+      return Number(stored);
   }
 }
 

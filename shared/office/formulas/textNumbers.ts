@@ -37,12 +37,19 @@ const inLatin = (text: string) =>
     .replace(/上午 ?(.+)$/, '$1 AM')
     .replace(/下午 ?(.+)$/, '$1 PM');
 
+/** The library knows no total such as "120:30". */
+function manyHours(text: string): number | undefined {
+  const [, hours, minutes, seconds = 0] = /^(\d{3,4}):([0-5]\d)(?::([0-5]\d))?$/.exec(text) ?? [];
+  if (!hours) return undefined;
+  return (Number(hours) * 3_600 + Number(minutes) * 60 + Number(seconds)) / 86_400;
+}
+
 function parse(text: string): TextReading {
   const amount = parseNumber(text.replace(/[¥￥£]/, '$'));
   if (amount) return numeric(amount.value);
   const latin = inLatin(text);
-  const time = parseTime(latin);
-  if (time) return { kind: 'time', meanings: [time.value] };
+  const time = parseTime(latin)?.value ?? manyHours(latin);
+  if (time !== undefined) return { kind: 'time', meanings: [time] };
   const dates = REGIONS.map((locale) => parseDate(latin, { locale }));
   const meanings = dates.map((date) => date?.value);
   const [known, ...others] = new Set(meanings.filter((date) => date !== undefined));
@@ -67,9 +74,12 @@ function read(text: string): TextReading {
   return { kind, meanings: [...REGIONS.map(() => meanings[0]), undefined] };
 }
 
-/** Formulas read the same cells again and again. */
+/**
+ * Formulas read the same cells again and again. It holds the texts of the longest sheets: were they
+ * forgotten before their next turn, a few totals would take minutes.
+ */
 const known = new Map<string, TextReading>();
-const MOST_KNOWN = 50_000;
+const MOST_KNOWN = 500_000;
 
 export function readNumber(text: string): TextReading {
   if (text.length > LONGEST || !HAS_DIGIT.test(text)) return TEXT;

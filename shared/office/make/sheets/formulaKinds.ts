@@ -27,6 +27,9 @@ const handingOn: Readonly<Record<string, (args: Expressions) => Expressions>> = 
   SUM: (args) => args,
 };
 
+/** Cells looked at in ranges, together: about a second. */
+const MOST_READINGS = 30_000_000;
+
 const cellKinds = {
   date: 'date',
   moment: 'date',
@@ -57,6 +60,7 @@ export function findDatesAndTimes(
 ): ReadonlyMap<Cell, 'date' | 'time'> {
   const grids = new Map(Array.from(sheets, ([name, grid]) => [name.toLowerCase(), grid]));
   const known = new Map<Cell, Kind>();
+  let readings = 0;
 
   const ofCell = (cell: Cell, sheet: string): Kind => {
     if (cell.kind === 'text') return ofText(cell.value);
@@ -80,7 +84,10 @@ export function findDatesAndTimes(
     }
     let found: Kind = 'none';
     for (let row = first.row - 1; row < Math.min(last.row, grid.length); row++) {
-      for (const cell of grid[row]!.slice(first.column - 1, last.column)) {
+      const cells = grid[row]!.slice(first.column - 1, last.column);
+      readings += 1 + cells.length;
+      if (readings > MOST_READINGS) return undefined;
+      for (const cell of cells) {
         // Functions pass over the texts in a range.
         const kind = cell.kind === 'text' ? 'none' : ofCell(cell, sheet);
         if (kind === 'none') continue;
