@@ -48,9 +48,11 @@ function common(kinds: readonly Kind[]): Kind {
 function ofSum(operator: string, left: Kind, right: Kind): Kind {
   if (left === 'date') {
     if (operator === '+') return right === 'date' ? undefined : 'date';
-    return right === 'date' ? 'number' : right && 'date';
+    // What is still empty may become a date as well as some days.
+    if (right === undefined || right === 'none') return undefined;
+    return right === 'date' ? 'number' : 'date';
   }
-  if (operator === '+' && right === 'date') return 'date';
+  if (right === 'date') return operator === '+' ? 'date' : 'number';
   if (left === 'time') return right && 'time';
   return operator === '+' && left && right === 'time' ? 'time' : common([left, right]);
 }

@@ -57,7 +57,7 @@ test.each([
 
 const amounts = '$#,##0.00';
 
-/** B2 is 3. */
+/** B2 is 3, and C9 is empty. */
 test.each([
   ['=DATE(2026,1,31)+B2', amounts, '2026-02-03'],
   ['=EDATE("2026-01-31",1)', amounts, '2026-02-28'],
@@ -69,6 +69,8 @@ test.each([
   ['=YEAR(DATE(2026,1,31))', amounts, '$2,026.00'],
   ['=DATEDIF(DATE(2026,1,31),DATE(2026,3,1),"D")', undefined, '29'],
   ['=DATE(2026,1,31)-VLOOKUP(3,B2:B2,1,0)', amounts, '$46,050.00'],
+  ['=DATE(2026,1,31)-C9', amounts, '$46,053.00'],
+  ['=C9-DATE(2026,1,31)+50000', undefined, '3947'],
 ])('%s in a column of format %j shows %j', async (formula, format, shown) => {
   const [sheet] = await extractSheetRows(await workbookWith(formula, format), { asShown: true });
   expect(sheet!.rows[1]![0]).toBe(shown);
