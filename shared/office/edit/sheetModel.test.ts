@@ -124,6 +124,16 @@ test.each([
   expect(sheet!.rows.slice(3).map(([total]) => total)).toEqual(expected);
 });
 
+test('a total over as many cells as its condition has, though it names only the first, is not kept', async () => {
+  const total = '<f>SUMIF(A1:A2,"&gt;0",B1)</f><v>3</v>';
+  const before = await sheetFile(
+    `<row r="1"><c r="A1"><v>1</v></c><c r="B1"><v>1</v></c><c r="C1">${total}</c></row>` +
+      '<row r="2"><c r="A2"><v>1</v></c><c r="B2"><v>2</v></c></row>',
+  );
+  const [sheet] = await extractSheetRows(await type(`${SHEET}#B2`, '9', before));
+  expect(sheet!.rows[0]).toEqual(['1', '1', '10']);
+});
+
 test('a list that had no room may spill once the cell in its way is empty', async () => {
   const list = '<f t="array" ref="A1">_xlfn.UNIQUE(D1:D9)</f><v>#VALUE!</v>';
   const before = await sheetFile(

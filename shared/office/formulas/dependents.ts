@@ -1,5 +1,5 @@
 import { LAST_COLUMN } from '../cellRefs.ts';
-import { type CellRange, findNamed, moved, overlap } from './calculation.ts';
+import { type CellRange, findNamed, moved, overlap, type StoredFormula } from './calculation.ts';
 import { type Expression, parseFormula, type Reference } from './formulaSyntax.ts';
 import { isUnknown } from './formulaValues.ts';
 import type { FormulaCell, StoredSheet } from './storedSheet.ts';
@@ -24,15 +24,29 @@ export interface SheetRange extends CellRange {
   readonly sheet: string;
 }
 
+/** SUMIF and AVERAGEIF take as many cells as the condition has, however few are named. */
+function valuesOfCondition(
+  [tested, , values]: readonly (Expression | undefined)[],
+  formula: StoredFormula,
+): Reference[] {
+  if (tested?.kind !== 'reference' || values?.kind !== 'reference') return [];
+  const { first, last } = moved(tested, formula);
+  const taken = moved(values, formula);
+  const row = taken.first.row + last.row - first.row;
+  const column = taken.first.column + last.column - first.column;
+  return [{ ...taken, last: { ...taken.first, row, column } }];
+}
+
 /** Undefined when it cannot be told what a formula reads. */
 function referencesIn(
   expression: Expression | undefined,
+  formula: StoredFormula,
   names: ReadonlyMap<string, string>,
   sheet: string,
   depth = 0,
 ): Reference[] | undefined {
   const all = (parts: readonly (Expression | undefined)[]) => {
-    const found = parts.map((part) => referencesIn(part, names, sheet, depth));
+    const found = parts.map((part) => referencesIn(part, formula, names, sheet, depth));
     return found.some((part) => !part) ? undefined : found.flatMap((part) => part ?? []);
   };
   if (!expression) return [];
@@ -40,16 +54,21 @@ function referencesIn(
     case 'value':
       return [];
     case 'reference':
-      return [expression];
+      return [moved(expression, formula)];
     case 'operation':
       return all([expression.left, expression.right]);
-    case 'call':
-      return UNSTEADY.test(expression.name) ? undefined : all(expression.args);
+    case 'call': {
+      const { name, args } = expression;
+      const found = UNSTEADY.test(name) ? undefined : all(args);
+      return /^(?:SUM|AVERAGE)IF$/.test(name)
+        ? found?.concat(valuesOfCondition(args, formula))
+        : found;
+    }
     default: {
       if (/^(?:true|false)$/i.test(expression.name)) return [];
       const text = findNamed(names, expression.name, sheet);
       if (text === undefined || depth > 10) return undefined;
-      return referencesIn(parseFormula(text), names, sheet, depth + 1);
+      return referencesIn(parseFormula(text), formula, names, sheet, depth + 1);
     }
   }
 }
@@ -60,9 +79,7 @@ function readReferences(
   sheet: string,
 ): Reference[] | undefined {
   try {
-    return referencesIn(parseFormula(formula.text), names, sheet)?.map((one) =>
-      moved(one, formula),
-    );
+    return referencesIn(parseFormula(formula.text), formula, names, sheet);
   } catch (error) {
     if (isUnknown(error)) return undefined;
     throw error;
