@@ -5,6 +5,7 @@ import { isExtensionRecord } from '../config/records.ts';
 import type { WritableConfigStore } from '../config/store.ts';
 import { type ExtensionRecord, messageOf, type MethodTable } from '../contracts.ts';
 import type { SessionStore } from '../sessions/sessionStore.ts';
+import { SIGN_IN_NEEDED } from './mcp/connection.ts';
 import { extensionOpener, isUnbuilt } from './openExtension.ts';
 
 /** Programs that are fetched at their first start take this long. */
@@ -27,6 +28,7 @@ function causesOf(error: unknown): string {
 
 /** What to do about it, then the other side's own words. */
 function explain(error: unknown): string {
+  if (messageOf(error) === SIGN_IN_NEEDED) return SIGN_IN_NEEDED;
   const causes = causesOf(error);
   const reason = reasons.find(([sign]) => sign.test(causes))?.[1];
   return `${reason ?? '没有得到 MCP 服务的应答。'}\n${messageOf(error)}`;

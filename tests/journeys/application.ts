@@ -17,7 +17,9 @@ import { parse, stringify } from 'yaml';
 import { findFreePort } from '../../main/agent-host/agentEnvironment.ts';
 import { type Cloud, type CloudOptions, startCloud } from '../../standins/cloud/server.ts';
 
-const START_LIMIT_MS = 30_000;
+const START_LIMIT_MS = 60_000;
+/** One that hangs, as with a page that is just going, is tried again. */
+const CONNECT_LIMIT_MS = 15_000;
 const RESTART_CODE = 75;
 const root = join(import.meta.dirname, '..', '..');
 const core = join(resolve(root, process.env['BUILD_FOLDER'] ?? 'dist'), 'main', 'start.js');
@@ -190,7 +192,8 @@ async function findBrowser(
     if (child.exitCode !== null) throw new Error(`The application ended.\n${output()}`);
     try {
       // The window keeps its own settings: Playwright's would take its downloads elsewhere.
-      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true });
+      const options = { noDefaults: true, timeout: CONNECT_LIMIT_MS };
+      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`, options);
     } catch {
       await sleep(100);
     }

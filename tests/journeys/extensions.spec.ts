@@ -153,7 +153,7 @@ test('a service behind a header: its key lies among the secrets, and goes with i
   for (const [address, reason] of [
     ['localhost:80/mcp', 'http://'],
     [`${model.url}/mcp`, '没有 MCP 服务'],
-    [vault.url, '服务拒绝访问'],
+    [vault.url, '这个服务器要求登录'],
   ] as const) {
     await field('地址').fill(address);
     await field('地址').press('Enter');

@@ -4,6 +4,8 @@ import { extensionEnvironment } from '../../config/environment.ts';
 import { extensionName, extensionTimeout, isObject } from '../../config/records.ts';
 import type { Program } from './programTransport.ts';
 
+export const SIGN_IN_NEEDED = '这个服务器要求登录。请在扩展的“请求头”里填写访问令牌。';
+
 /** Where an extension is reached, in one form for all records that say so. */
 export type McpServer = {
   name: string;

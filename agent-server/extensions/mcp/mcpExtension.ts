@@ -18,7 +18,7 @@ import {
 } from '../../contracts.ts';
 import { APP_MIME_TYPE } from '../appPage.ts';
 import { failure } from '../ownTools.ts';
-import type { McpServer } from './connection.ts';
+import { type McpServer, SIGN_IN_NEEDED } from './connection.ts';
 import { shortenResult } from './longResult.ts';
 import { ProgramTransport } from './programTransport.ts';
 import { SilenceLimit } from './silenceLimit.ts';
@@ -31,8 +31,6 @@ const LIST_LIMIT_MS = 2_000;
 const NO_LIMIT_MS = 2 ** 31 - 1;
 /** Some programs are fetched when they are first started. */
 const START_LIMIT_MS = 60_000;
-
-const SIGN_IN_NEEDED = '这个服务器要求登录。请在扩展的“请求头”里填写访问令牌。';
 
 interface RunningCall {
   context: ToolCallContext;
