@@ -4,9 +4,13 @@ import { page, userEvent } from 'vitest/browser';
 import type { SkillCatalogEntry } from '../../../shared/cloudCatalogs.ts';
 import type { FolderScan } from '../../../shared/files.ts';
 import { bridge, renderScreen } from '../../../tests/screen.tsx';
+import type { AcpClient } from '../../agent/connection/acpClient.ts';
+import { getAcpClient } from '../../agent/connection/acpConnection.ts';
 import { DraftField } from '../input/DraftField.tsx';
 import { keptDraft } from '../input/drafts.ts';
 import { Mentions, type MentionsHandle } from './Mentions.tsx';
+
+vi.mock('../../agent/connection/acpConnection.ts', { spy: true });
 
 const onEnter = vi.fn();
 const draft = keptDraft('mentions');
@@ -40,15 +44,26 @@ function Composer() {
 }
 
 test.each([
-  ['chooses what it then offers', '总结@四月', '总结/reports/四月.md', 0],
-  ['sends when it offers nothing', '发给@小李', '发给@小李', 1],
-])('an Enter before the list is there %s', async (_name, typed, text, sent) => {
+  ['one chooses what it then offers', '总结@四月{Enter}', '总结/reports/四月.md', 0],
+  ['one sends when it offers nothing', '发给@小李{Enter}', '发给@小李', 1],
+  ['two choose a command and send it', '/stat{Enter}{Enter}', '/status', 1],
+  ['two do not send a file alone', '@四月{Enter}{Enter}', '/reports/四月.md', 0],
+])('of Enters before the list is there %s', async (_name, typed, text, sent) => {
   const scan = Promise.withResolvers<FolderScan>();
   bridge.scanFolder = () => scan.promise;
+  const status = { name: 'status', description: '', _meta: { commandType: 'Builtin' } };
+  const slashCommandsList_unstable = async () => {
+    await scan.promise;
+    return { availableCommands: [status] };
+  };
+  const sourcesList_unstable = async () => ({ sources: [] });
+  vi.mocked(getAcpClient).mockResolvedValue({
+    nimbrel: { slashCommandsList_unstable, sourcesList_unstable },
+  } as unknown as AcpClient);
   draft.set('');
   onEnter.mockClear();
   await renderScreen(<Composer />);
-  await userEvent.type(page.getByRole('textbox'), `${typed}{Enter}`);
+  await userEvent.type(page.getByRole('textbox'), typed);
   expect(onEnter).not.toHaveBeenCalled();
   scan.resolve({ root: '/reports', entries: [{ path: '四月.md', isDirectory: false }] });
   await expect.poll(() => [draft.get(), onEnter.mock.calls.length]).toEqual([text, sent]);

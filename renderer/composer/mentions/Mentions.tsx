@@ -44,10 +44,10 @@ export function Mentions({ ref, field, frame, onSelectSkill, onEnter, ...rest }:
   const popover = useRef<MentionPopoverHandle>(null);
   const composition = useComposition(field);
   const id = useId();
-  /** Enter was pressed before it was known whether there is anything to choose. */
-  const isEnterDue = useRef(false);
+  /** How often Enter was pressed before it was known whether there is anything to choose. */
+  const dueEnters = useRef(0);
   const close = useCallback(() => {
-    isEnterDue.current = false;
+    dueEnters.current = 0;
     triggers.set(undefined);
   }, [triggers]);
 
@@ -89,7 +89,7 @@ export function Mentions({ ref, field, frame, onSelectSkill, onEnter, ...rest }:
     if (list.getDisplayFiles().length === 0) {
       return {
         Escape: close,
-        ...(list.isWaiting() && { Enter: () => (isEnterDue.current = true) }),
+        ...(list.isWaiting() && { Enter: () => (dueEnters.current += 1) }),
       };
     }
     return {
@@ -102,9 +102,17 @@ export function Mentions({ ref, field, frame, onSelectSkill, onEnter, ...rest }:
 
   /** The list is there: an Enter that waited for it chooses, or sends when nothing is on offer. */
   function answerDueEnter(): void {
-    if (!isEnterDue.current) return;
-    isEnterDue.current = false;
-    if (popover.current?.getDisplayFiles().length) return popover.current.selectFile(selectedIndex);
+    const count = dueEnters.current;
+    const list = popover.current;
+    if (!count || !list) return;
+    dueEnters.current = 0;
+    if (list.getDisplayFiles().length > 0) {
+      list.selectFile(selectedIndex);
+      // The second one sends a command, which is complete now. Files stand in a text that may not be,
+      // and whoever waits for them presses the key again.
+      const isComplete = trigger?.isSlashCommand && triggers.get() === undefined;
+      if (count === 1 || !isComplete) return;
+    }
     close();
     onEnter();
   }
@@ -112,7 +120,7 @@ export function Mentions({ ref, field, frame, onSelectSkill, onEnter, ...rest }:
   useImperativeHandle(ref, () => ({
     follow: () => {
       const { value = '', selectionStart = 0 } = field.current ?? {};
-      isEnterDue.current = false;
+      dueEnters.current = 0;
       if (popover.current?.isFetching()) return;
       triggers.set(findTrigger(value, selectionStart));
       setSelectedIndex(0);
@@ -141,7 +149,7 @@ export function Mentions({ ref, field, frame, onSelectSkill, onEnter, ...rest }:
     // Its keys would not be heard any more. A window in the background keeps its focus.
     const closeWhenLeft = () => document.activeElement !== box && close();
     // Nothing may be put into the text while an input method is at work on it.
-    const forgetEnter = () => (isEnterDue.current = false);
+    const forgetEnter = () => (dueEnters.current = 0);
     box.addEventListener('blur', closeWhenLeft);
     box.addEventListener('compositionstart', forgetEnter);
     return () => {
