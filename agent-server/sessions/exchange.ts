@@ -24,8 +24,8 @@ function exportedPart(part: MessagePart): JsonObject {
     case 'notice': {
       const { text: msg, creditsExhausted, failure } = part;
       const kind = creditsExhausted ? 'creditsExhausted' : 'inlineMessage';
-      const { url: top_up_url, provider } = creditsExhausted ?? {};
-      const data = creditsExhausted && { data: { top_up_url, provider } };
+      const { url: top_up_url, provider, isOfTeam } = creditsExhausted ?? {};
+      const data = creditsExhausted && { data: { top_up_url, provider, isOfTeam } };
       return { type: 'systemNotification', notificationType: kind, msg, failure, ...data };
     }
     case 'tool_call':
@@ -142,7 +142,11 @@ const partRecord = z.discriminatedUnion('type', [
     notificationType: z.string().optional(),
     failure: z.enum(['model', 'other']).optional().catch(undefined),
     data: z
-      .object({ top_up_url: z.string().optional(), provider: z.string().optional() })
+      .object({
+        top_up_url: z.string().optional(),
+        provider: z.string().optional(),
+        isOfTeam: z.literal(true).optional().catch(undefined),
+      })
       .optional()
       .catch(undefined),
   }),
@@ -229,8 +233,12 @@ function importedPart(value: unknown): MessagePart[] {
       const { msg: text, notificationType, data, failure } = part;
       const notice = { type: 'notice' as const, text, ...(failure && { failure }) };
       if (notificationType !== 'creditsExhausted') return [notice];
-      const { top_up_url: url, provider } = data ?? {};
-      const creditsExhausted = { ...(provider && { provider }), ...(url && { url }) };
+      const { top_up_url: url, provider, isOfTeam } = data ?? {};
+      const creditsExhausted = {
+        ...(provider && { provider }),
+        ...(url && { url }),
+        ...(isOfTeam && { isOfTeam }),
+      };
       return [{ ...notice, creditsExhausted }];
     }
     case 'toolRequest': {

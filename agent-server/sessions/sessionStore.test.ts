@@ -199,7 +199,7 @@ test('an exported session comes back whole under a new id and shows the same', (
     message('assistant', 3, {
       type: 'notice',
       text: 'Pay',
-      creditsExhausted: { url: 'https://a' },
+      creditsExhausted: { url: 'https://a', isOfTeam: true },
     }),
   ];
   for (const entry of messages) store.saveMessage(session.id, entry);
