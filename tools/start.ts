@@ -11,7 +11,7 @@ import { proofOf } from '../standins/cloud/proof.ts';
 import { buildWhatIsStale, hasElectron } from './build.ts';
 
 const CLOUD_PORT = 47_320;
-const CLOUD_START_LIMIT_MS = 15_000;
+const CLOUD_START_LIMIT_MS = 60_000;
 const PROOF_LIMIT_MS = 3_000;
 /** Where Chromium's own list of inspectable pages looks first. */
 const DEBUGGING_PORT = 9_222;
