@@ -220,7 +220,7 @@ function OpenQuestion({ stream }: { stream: Stream }) {
   const question = findOpenQuestion(stream.messages);
   if (!question) return null;
   return (
-    <div className="min-h-0 overflow-y-auto border-b">
+    <div data-question-form className="min-h-0 overflow-y-auto border-b">
       <ElicitationRequestCard
         key={question.data.id}
         compact
@@ -415,7 +415,7 @@ export const ChatSessionView = memo(function ChatSessionView({
               />
             ) : (
               // A long question gives way to what is written, and both to some of the conversation.
-              <ChatCard className="flex max-h-[calc(100vh-10rem)] flex-col">
+              <ChatCard className="flex flex-col has-data-question-form:max-h-[calc(100vh-10rem)]">
                 <div data-open-question>
                   <ToolApprovalCard messages={messages} sessionId={sessionId} />
                 </div>

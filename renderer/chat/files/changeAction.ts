@@ -1,18 +1,16 @@
 import type { FileChange } from '../../agent/activity/lineDiff.ts';
 import type { ChatFiles } from '../../shell/files/chatFiles.ts';
-import { fileKindLabel } from '../../shell/files/fileKinds.ts';
+import { fileKindLabel, hasKnownKind } from '../../shell/files/fileKinds.ts';
 
 interface ChangeAction {
   readonly label: string;
   readonly run: () => void;
 }
 
-/** The review tells what happened to these; the workspace cannot open a file of an unknown kind. */
-const REVIEWED_KINDS: ReadonlySet<string> = new Set(['代码与配置', '其他文件']);
-
 /** The file is there, and has no lines that could be compared. */
 export function canOnlyOpen(path: string, changes: readonly FileChange[]): boolean {
-  const isReviewed = changes.some(({ diff }) => diff) || REVIEWED_KINDS.has(fileKindLabel(path));
+  const isReviewed =
+    changes.some(({ diff }) => diff) || fileKindLabel(path) === '代码与配置' || !hasKnownKind(path);
   return !isReviewed && changes.at(-1)?.kind !== 'delete';
 }
 

@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import { IntlProvider } from 'react-intl';
 import { expect, test, vi } from 'vitest';
 import { ChatFileContext } from '../../shell/files/chatFiles.ts';
+import { readMessageText } from '../../shell/files/messageText.ts';
 import { markupToCopy } from '../messages/copyMarkup.ts';
 import { MarkdownContent } from './MarkdownContent.tsx';
 import { PlainOnFailure } from './PlainOnFailure.tsx';
@@ -252,6 +253,18 @@ test('code stands there word for word, and opens a file only when all of it name
   const copied = document.createElement('div');
   copied.innerHTML = markupToCopy(container);
   expect([copied.textContent, copied.querySelectorAll('code').length]).toEqual([text, 5]);
+});
+
+test('a linked file and a picture stay within their line, selected or copied whole', async () => {
+  const { container } = await renderScreen(
+    <ChatFileContext value={{ root: '/project', open: () => {}, browse: () => {} }}>
+      <MarkdownContent content="See [plan](a.docx), [costs](b.xlsx) and ![shop](https://a.example/s.png) first." />
+    </ChatFileContext>,
+  );
+  const line = 'See plan, costs and shop first.';
+  const paragraph = container.querySelector('p')!;
+  getSelection()?.selectAllChildren(paragraph);
+  expect([getSelection()?.toString(), readMessageText(paragraph)]).toEqual([line, line]);
 });
 
 test('links and files open in the workspace when there is one, else outside', async () => {

@@ -69,26 +69,6 @@ test('a selection has the menu of a text, a text field that of the platform', as
   await expect.poll(() => offered).toEqual(['copy', 'quote']);
 });
 
-test('a linked file stays within its line', async () => {
-  const quote = vi.fn();
-  choice = 'quote';
-  await renderScreen(
-    <div
-      onContextMenu={(event) => void openChatContextMenu(event.nativeEvent, { root: '', quote })}
-    >
-      <p className="agent-message-bubble">
-        See{' '}
-        <button className="ov-inline-file" style={{ display: 'inline-flex' }}>
-          <span>plan.md</span>
-        </button>{' '}
-        first.
-      </p>
-    </div>,
-  );
-  await rightClick('first');
-  await expect.poll(() => quote.mock.calls).toEqual([['See plan.md first.']]);
-});
-
 test('a long message is quoted whole, also what the browser has not laid out', async () => {
   const quote = vi.fn();
   choice = 'quote';

@@ -30,11 +30,18 @@ const labelsByMediaType: Readonly<Record<string, string>> = {
 /** The first half of a MIME type, as in "image". */
 export const mediaTypeOf = (path: string): string => mimeTypeForPath(path)?.split('/', 1)[0] ?? '';
 
+const UNKNOWN_KIND = '其他文件';
+
 export function fileKindLabel(path: string): string {
   return (
-    labelsByExtension.get(fileExtension(path)) ?? labelsByMediaType[mediaTypeOf(path)] ?? '其他文件'
+    labelsByExtension.get(fileExtension(path)) ??
+    labelsByMediaType[mediaTypeOf(path)] ??
+    UNKNOWN_KIND
   );
 }
+
+/** The workspace opens no other files. */
+export const hasKnownKind = (path: string): boolean => fileKindLabel(path) !== UNKNOWN_KIND;
 
 export function formatFileSize(bytes: number): string {
   if (bytes < 1024) return `${bytes} B`;

@@ -12,10 +12,6 @@ export function readMessageText(message: Element): string {
   for (const part of copy.querySelectorAll<HTMLElement>('*')) {
     part.style.contentVisibility = 'visible';
   }
-  // What stands in a box of its own would get a line of its own.
-  for (const file of copy.querySelectorAll<HTMLElement>('.ov-inline-file, .ov-held-picture')) {
-    file.style.display = 'inline';
-  }
   copy.style.position = 'fixed';
   document.body.append(copy);
   const text = copy.innerText.trim();

@@ -1,6 +1,7 @@
 import { ArrowUpRight } from 'lucide-react';
 import { redactPath } from '../../../shared/secretPatterns.ts';
 import type { ChangedFileEntry } from '../../agent/activity/turnFileChanges.ts';
+import { hasKnownKind } from '../../shell/files/fileKinds.ts';
 import { FilePath } from '../../shell/files/FilePath.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
 import { ChangeCounts } from './ChangeCounts.tsx';
@@ -17,7 +18,7 @@ interface ChangedFileProps {
 }
 
 export function ChangedFile({ file, isExpanded, toggle, open, request, split }: ChangedFileProps) {
-  const isDeleted = file.changes.at(-1)?.kind === 'delete';
+  const canOpen = file.changes.at(-1)?.kind !== 'delete' && hasKnownKind(file.path);
   return (
     <li className="scroll-mt-px rounded-[8px] bg-background-primary ring-1 ring-border-primary">
       <div className="flex h-9 items-center gap-2 px-1.5">
@@ -31,9 +32,7 @@ export function ChangedFile({ file, isExpanded, toggle, open, request, split }: 
           <FilePath path={file.path} />
         </button>
         <ChangeCounts files={[file]} />
-        {isDeleted ? (
-          <span className="w-6 shrink-0" />
-        ) : (
+        {canOpen ? (
           <IconButton
             size="sm"
             label={`打开 ${redactPath(file.path)}`}
@@ -41,6 +40,8 @@ export function ChangedFile({ file, isExpanded, toggle, open, request, split }: 
           >
             <ArrowUpRight aria-hidden />
           </IconButton>
+        ) : (
+          <span className="w-6 shrink-0" />
         )}
       </div>
       {isExpanded && <EditPicker file={file} request={request} split={split} />}

@@ -40,6 +40,7 @@ const messages = [
   user('二'),
   ...edit('fourth', 'token=abc/c.py'),
   ...tool('fifth', 'delete_file', { path: 'gone.py' }),
+  ...edit('unknown', 'Main.kt'),
 ];
 
 const review = (props: Partial<ReviewProps> = {}) => (
@@ -65,7 +66,7 @@ test.each<[Partial<ReviewProps>, string]>([
   await expect.element(changes()).toHaveTextContent(text);
 });
 
-test('a masked path opens its real file, and a deleted file cannot be opened', async () => {
+test('a masked path opens its real file; one that is gone or of an unknown kind is not offered', async () => {
   await renderScreen(review());
   await expect.element(changes()).toHaveTextContent('gone.py+0 −0 *');
   await changes().getByRole('button', { name: /^打开/ }).click();
