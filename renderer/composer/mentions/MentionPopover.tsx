@@ -5,6 +5,7 @@ import {
   useEffect,
   useEffectEvent,
   useImperativeHandle,
+  useLayoutEffect,
   useMemo,
   useRef,
   useState,
@@ -117,11 +118,14 @@ export function MentionPopover({
   const { value: loaded, hasFailed } = useLoaded(wanted, loadItems);
   const sources = useSkillSources({ active: isSlashCommand, workingDir, inline: inlineSkills });
   const skills = isSlashCommand ? sources.items : undefined;
+  // Without the agent's commands and skills another entry would be the best match.
+  const isLoading = (!loaded && !hasFailed) || (isSlashCommand && sources.isAgentPending);
   const items = useMemo(() => {
+    if (isLoading) return [];
     if (!skills) return orderMentions(loaded ?? [], query);
     const selectable = skills.filter((skill) => skill.selectable).map(fromSkill);
     return orderCommands([...selectable, ...(loaded ?? [])], query);
-  }, [skills, loaded, query]);
+  }, [isLoading, skills, loaded, query]);
 
   async function select({ skill, insertText }: MentionItem): Promise<void> {
     if (!skill) return onSelect(insertText);
@@ -131,8 +135,7 @@ export function MentionPopover({
     setFetching(false);
   }
 
-  const isLoading = (!loaded && !hasFailed) || (isSlashCommand && sources.pending);
-  const isWaiting = isLoading && items.length === 0;
+  const isWaiting = isLoading || (isSlashCommand && sources.pending && items.length === 0);
   useImperativeHandle(ref, () => ({
     getDisplayFiles: () => items,
     isWaiting: () => isWaiting,
@@ -142,6 +145,21 @@ export function MentionPopover({
       if (item) void select(item);
     },
   }));
+
+  const shown = useRef({ items, query });
+  const keepChoice = useEffectEvent(() => {
+    const before = shown.current;
+    shown.current = { items, query };
+    const chosen = before.items[selectedIndex];
+    if (selectedIndex === 0 || !chosen || before.query !== query) return;
+    const place = items.findIndex(
+      ({ itemType, relativePath }) =>
+        itemType === chosen.itemType && relativePath === chosen.relativePath,
+    );
+    if (place >= 0) onSelectedIndexChange(place);
+  });
+  // Skills of the market may come while the user goes through the list.
+  useLayoutEffect(() => keepChoice(), [items, query]);
 
   const isEmpty = items.length === 0;
   useEffect(() => {

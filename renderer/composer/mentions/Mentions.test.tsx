@@ -43,6 +43,27 @@ function Composer() {
   );
 }
 
+function playAgent(names: readonly string[], isReady?: Promise<unknown>): void {
+  const slashCommandsList_unstable = async () => {
+    await isReady;
+    const _meta = { commandType: 'Builtin' };
+    return { availableCommands: names.map((name) => ({ name, description: '', _meta })) };
+  };
+  const sourcesList_unstable = async () => ({ sources: [] });
+  vi.mocked(getAcpClient).mockResolvedValue({
+    nimbrel: { slashCommandsList_unstable, sourcesList_unstable },
+  } as unknown as AcpClient);
+}
+
+const skill: SkillCatalogEntry = {
+  id: 'weekly',
+  kind: 'prompt',
+  title: '周报',
+  description: '',
+  category: '办公',
+  instructions: '',
+};
+
 test.each([
   ['one chooses what it then offers', '总结@四月{Enter}', '总结/reports/四月.md', 0],
   ['one sends when it offers nothing', '发给@小李{Enter}', '发给@小李', 1],
@@ -51,15 +72,7 @@ test.each([
 ])('of Enters before the list is there %s', async (_name, typed, text, sent) => {
   const scan = Promise.withResolvers<FolderScan>();
   bridge.scanFolder = () => scan.promise;
-  const status = { name: 'status', description: '', _meta: { commandType: 'Builtin' } };
-  const slashCommandsList_unstable = async () => {
-    await scan.promise;
-    return { availableCommands: [status] };
-  };
-  const sourcesList_unstable = async () => ({ sources: [] });
-  vi.mocked(getAcpClient).mockResolvedValue({
-    nimbrel: { slashCommandsList_unstable, sourcesList_unstable },
-  } as unknown as AcpClient);
+  playAgent(['status'], scan.promise);
   draft.set('');
   onEnter.mockClear();
   await renderScreen(<Composer />);
@@ -70,14 +83,6 @@ test.each([
 });
 
 test('a skill that comes after its list was closed leaves the next list open', async () => {
-  const skill: SkillCatalogEntry = {
-    id: 'weekly',
-    kind: 'prompt',
-    title: '周报',
-    description: '',
-    category: '办公',
-    instructions: '',
-  };
   const fetched = Promise.withResolvers<SkillCatalogEntry[]>();
   bridge.orvaneGetSkillCatalog = async (ids) => (ids ? fetched.promise : [skill]);
   draft.set('');
@@ -91,4 +96,21 @@ test('a skill that comes after its list was closed leaves the next list open', a
   await new Promise((resolve) => setTimeout(resolve, 50));
   await expect.element(option).toBeVisible();
   expect(draft.get()).toBe('/');
+});
+
+test('skills that come late do not move the choice to another entry', async () => {
+  const market = Promise.withResolvers<SkillCatalogEntry[]>();
+  bridge.orvaneGetSkillCatalog = () => market.promise;
+  playAgent(['doctor', 'status']);
+  draft.set('');
+  await renderScreen(<Composer />);
+  await userEvent.type(page.getByRole('textbox'), '/');
+  await expect.element(page.getByRole('option').nth(1)).toBeVisible();
+  await userEvent.keyboard('{ArrowDown}');
+  const chosen = page.getByRole('option', { selected: true });
+  await expect.element(chosen).toHaveAttribute('aria-posinset', '2');
+  const name = chosen.element().textContent;
+  market.resolve([skill]);
+  await expect.element(chosen).toHaveAttribute('aria-posinset', '3');
+  expect(chosen.element().textContent).toBe(name);
 });

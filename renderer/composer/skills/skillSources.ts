@@ -148,6 +148,8 @@ export interface SkillSources {
   readonly items: readonly SkillItem[];
   readonly local: PromptSkillStore;
   readonly pending: boolean;
+  /** The skills of the agent are still on their way; those of the market may take longer. */
+  readonly isAgentPending: boolean;
   readonly error: string;
   /** Fetches the text of a deferred item; without success nothing, and `error` tells why. */
   readonly resolve: (item: SkillItem) => Promise<ComposerSelection | undefined>;
@@ -200,11 +202,13 @@ export function useSkillSources({
   }
 
   const answers = [sources, market];
+  const isPending = ({ value, hasFailed }: (typeof answers)[number]) => !value && !hasFailed;
   const isIncomplete = answers.some(({ hasFailed }) => hasFailed);
   return {
     items,
     local,
-    pending: answers.some(({ value, hasFailed }) => !value && !hasFailed),
+    pending: answers.some(isPending),
+    isAgentPending: isPending(sources),
     error: failure || (isIncomplete ? '部分技能未加载，请检查连接。' : ''),
     resolve,
   };
