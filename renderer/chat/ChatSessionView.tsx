@@ -220,7 +220,7 @@ function OpenQuestion({ stream }: { stream: Stream }) {
   const question = findOpenQuestion(stream.messages);
   if (!question) return null;
   return (
-    <div data-question-form className="min-h-0 overflow-y-auto border-b">
+    <div data-question-form className="min-h-0 overflow-y-auto border-b bg-attention">
       <ElicitationRequestCard
         key={question.data.id}
         compact
