@@ -3,7 +3,6 @@ import { type RefObject, useEffect, useRef, useState } from 'react';
 import { appConfig } from '../../agent/bridge.ts';
 import { useStore } from '../../lib/store.ts';
 import { filesFromClipboard } from '../../shell/files/attachmentFiles.ts';
-import { noteUnsavedEdits } from '../../shell/navigation/unsavedEdits.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
 import { Textarea } from '../../shell/ui/Input.tsx';
@@ -22,13 +21,10 @@ import {
 
 /** `account` is empty while nobody is signed in. */
 export function FeedbackDialog({ account, onClose }: { account: string; onClose: () => void }) {
-  const [form] = useState(() => openFeedback(account));
-  const { progress, submittedAs, text, attachments } = useStore(form.state);
-  const isWritten = !submittedAs && (text.trim() !== '' || attachments.length > 0);
+  const [form] = useState(openFeedback);
+  const { progress, submittedAs } = useStore(form.state);
   const textBox = useRef<HTMLTextAreaElement>(null);
   useEffect(() => form.stop, [form]);
-  // It goes on to be kept when the dialog has closed.
-  useEffect(() => noteUnsavedEdits('feedback', isWritten), [isWritten]);
   return (
     <DialogFrame
       title="意见反馈"

@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest';
-import { bridge } from '../../../tests/screen.tsx';
-import { createFeedbackForm } from './feedbackForm.ts';
+import { bridge, renderScreen } from '../../../tests/screen.tsx';
+import { hasUnsavedEdits } from '../../shell/navigation/unsavedEdits.ts';
+import { accountState } from '../panel/accountState.ts';
+import { FeedbackDialog } from './FeedbackDialog.tsx';
+import { createFeedbackForm, openFeedback } from './feedbackForm.ts';
 
 const fileOf = (size: number, type = 'video/mp4') =>
   new File([new Uint8Array(size)], 'file', { type });
@@ -32,4 +35,36 @@ test('a double press sends once, a retry keeps its key, and an edit takes a new 
   form.setText('很慢');
   await form.submit('lin');
   expect(keys.map((key) => keys.indexOf(key))).toEqual([0, 0, 2]);
+});
+
+test('what one account has not sent waits for it, and nobody else is asked about it', async () => {
+  bridge.reportUnsavedEdits = () => undefined;
+  const visit = async (username: string, writes?: string) => {
+    accountState.set({ ...accountState.get(), profile: { username, balance: 0 } });
+    const wasNoted = hasUnsavedEdits('feedback');
+    const screen = await renderScreen(<FeedbackDialog account={username} onClose={() => {}} />);
+    const box = screen.getByRole('textbox');
+    const found = (box.element() as HTMLTextAreaElement).value;
+    if (writes) await box.fill(writes);
+    await screen.unmount();
+    return [wasNoted, found];
+  };
+  expect(await visit('lin', '慢')).toEqual([false, '']);
+  expect(await visit('wang')).toEqual([false, '']);
+  expect(await visit('lin')).toEqual([true, '慢']);
+
+  bridge.orvaneProfile = async () => ({ result: { id: 1 } });
+  const screen = await renderScreen(<FeedbackDialog account="lin" onClose={() => {}} />);
+  await screen.getByRole('button', { name: '提交反馈' }).click();
+  await expect.element(screen.getByRole('status')).toBeVisible();
+  expect(hasUnsavedEdits('feedback')).toBe(false);
+});
+
+test('feedback that was begun before the account was known is noted as its own', async () => {
+  bridge.reportUnsavedEdits = () => undefined;
+  accountState.set({ ...accountState.get(), profile: undefined });
+  const form = openFeedback();
+  accountState.set({ ...accountState.get(), profile: { username: 'new', balance: 0 } });
+  form.setText('慢');
+  expect([hasUnsavedEdits('feedback'), openFeedback()]).toEqual([true, form]);
 });

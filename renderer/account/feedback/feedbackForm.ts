@@ -1,5 +1,8 @@
+import { ownerIdOf } from '../../../shared/account.ts';
 import { readAsDataUrl } from '../../lib/dataUrl.ts';
 import { createStore } from '../../lib/store.ts';
+import { noteUnsavedEdits } from '../../shell/navigation/unsavedEdits.ts';
+import { accountState } from '../panel/accountState.ts';
 import { failureText, requestProfile } from '../requests.ts';
 
 export const MOST_CHARACTERS = 3_000;
@@ -130,12 +133,41 @@ export function createFeedbackForm() {
   };
 }
 
-let unsent: { account: string; form: FeedbackForm } | undefined;
+/** What each account has written and not sent: whoever closes it to look something up goes on. */
+const unsent = new Map<string, FeedbackForm>();
 
-/** What the account has written and not sent: whoever closes it to look something up goes on. */
-export function openFeedback(account: string): FeedbackForm {
-  if (unsent?.account !== account || unsent.form.state.get().submittedAs) {
-    unsent = { account, form: createFeedbackForm() };
+/** Also while the sign-in has expired; "" before anybody is known. */
+function owner(): string {
+  const { profile } = accountState.get();
+  return profile ? ownerIdOf(profile) : '';
+}
+
+function isWritten({ state }: FeedbackForm): boolean {
+  const { submittedAs, text, attachments } = state.get();
+  return !submittedAs && (text.trim() !== '' || attachments.length > 0);
+}
+
+function noteUnsent(): void {
+  const form = unsent.get(owner());
+  noteUnsavedEdits('feedback', form !== undefined && isWritten(form));
+}
+
+accountState.subscribe(() => {
+  const early = unsent.get('');
+  // Whoever has to sign in before it can be sent goes on with it.
+  if (early && owner()) {
+    unsent.delete('');
+    if (isWritten(early) || !unsent.has(owner())) unsent.set(owner(), early);
   }
-  return unsent.form;
+  noteUnsent();
+});
+
+/** That of whoever is signed in. */
+export function openFeedback(): FeedbackForm {
+  const known = unsent.get(owner());
+  if (known && !known.state.get().submittedAs) return known;
+  const form = createFeedbackForm();
+  form.state.subscribe(noteUnsent);
+  unsent.set(owner(), form);
+  return form;
 }
