@@ -19,7 +19,7 @@ export interface Job {
   hasChanged: boolean;
   /** The account that pays for its timed runs; without one, whoever is signed in does. */
   payer?: string;
-  /** Its last time passed without a run, as the payer was not signed in. */
+  /** Its last run was refused or broke off, as the payer was not signed in. */
   isUnpaid: boolean;
   cron: string;
   paused: boolean;

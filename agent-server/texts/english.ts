@@ -117,6 +117,8 @@ export const english: Readonly<Record<string, string>> = {
     'The Orvane account was switched, so this turn stopped. Send “continue” to go on.',
   '这个定时任务由另一个 Orvane 账号付费，它现在没有登录，所以没有执行。登录那个账号后会按时执行；要改由当前账号付费，请在“定时任务”里修改它的时间并保存。':
     'Another Orvane account pays for this scheduled task and is not signed in now, so it did not run. It runs at its times once that account is signed in. To pay with the current one, change and save its time under scheduled tasks.',
+  '这个定时任务由另一个 Orvane 账号付费，它现在没有登录，所以停在这里，没有做完。发送“继续”可以接着做，由当前账号付费；以后也要由当前账号付费，请在“定时任务”里修改它的时间并保存。':
+    'Another Orvane account pays for this scheduled task and is not signed in now, so it stopped here, unfinished. Send “continue” to go on at the cost of the current one. To let that one pay from now on, change and save its time under scheduled tasks.',
   '当前模型看不了图片，图片没有发给它。需要时请换用能看图片的模型。':
     'This model cannot see pictures, so they were not sent. Choose a model that can.',
   '模型服务没有接受对话中的图片，已不带图片提问。':

@@ -67,19 +67,22 @@ test.each([
   ['lin', 'custom_orvane_cloud', 'answered with a picture'],
   ['wang', 'custom_orvane_cloud', 'refused'],
   ['wang', 'openai', 'refused at the picture'],
+  ['lin, then wang', 'custom_orvane_cloud', 'refused at the picture'],
   [nobody, 'custom_orvane_cloud', 'refused'],
   [nobody, 'openai', 'refused at the picture'],
   // The model of the account has gone with it, and this one would pass for it.
   [nobody, 'demo', 'refused'],
 ])("lin's scheduled task, while %s is signed in, by a model of %s is %s", async (...row) => {
-  const [owner, provider, expected] = row;
+  const [owners, provider, expected] = row;
+  const [owner, nextOwner] = owners?.split(', then ') ?? [];
   const seen = { requests: 0, pictures: 0 };
   async function* stream(): ReturnType<ModelEngine['stream']> {
+    if (nextOwner) settings['ORVANE_KEY_OWNER'] = nextOwner;
     if (++seen.requests === 1) yield use('images__draw');
     else yield { type: 'text', text: 'Done' };
     yield { type: 'end', reason: 'stop' };
   }
-  const settings = owner ? { ORVANE_KEY_OWNER: owner } : {};
+  const settings: JsonObject = owner ? { ORVANE_KEY_OWNER: owner } : {};
   const sessions = openSessions(provider, stream, settings, () => seen.pictures++);
   const images = [{ type: 'builtin', name: 'images' }];
   const values = { mode: 'auto' } as const;
@@ -89,11 +92,14 @@ test.each([
     () => undefined,
     (error: Error) => error.cause,
   );
-  expect([refusal instanceof AbsentPayerError, seen]).toEqual(
+  // Who reads that nothing was done runs it again.
+  const told =
+    refusal instanceof AbsentPayerError && /没有执行|没有做完/.exec(refusal.message)?.[0];
+  expect([told, seen]).toEqual(
     {
       'answered with a picture': [false, { requests: 2, pictures: 1 }],
-      refused: [true, { requests: 0, pictures: 0 }],
-      'refused at the picture': [true, { requests: 1, pictures: 0 }],
+      refused: ['没有执行', { requests: 0, pictures: 0 }],
+      'refused at the picture': ['没有做完', { requests: 1, pictures: 0 }],
     }[expected],
   );
 });

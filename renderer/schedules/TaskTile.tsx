@@ -129,7 +129,7 @@ function Content(props: TaskTileProps) {
   const state = isHeld
     ? hasChanged
       ? '子工作流有改动，待确认'
-      : '付费账号未登录，没有执行'
+      : '付费账号未登录，未完成'
     : currentlyRunning
       ? '正在执行'
       : paused

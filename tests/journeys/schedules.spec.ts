@@ -166,13 +166,13 @@ test('a task spends only the points of whoever made or changed it last', async (
   await signIn(application, page, { username: 'demo-editor', password: 'orvane-demo' });
   await openTasks(page);
   await expect(report).toContainText('其他账号付费');
-  await expect(report).toContainText('付费账号未登录，没有执行');
+  await expect(report).toContainText('付费账号未登录，未完成');
   expect(spent()).toBe(0);
 
   // Whoever saves its time takes it over.
   await report.getByRole('button', { name: '修改时间' }).click();
   await button(page, '保存').click();
   await expect(report).toContainText('本账号付费');
-  await expect(report).not.toContainText('没有执行');
+  await expect(report).not.toContainText('未完成');
   await expect.poll(spent).toBeGreaterThan(0);
 });

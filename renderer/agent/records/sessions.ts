@@ -21,7 +21,7 @@ export const scheduledJob = z.object({
   hasChanged: z.boolean().optional(),
   /** The account that pays for its timed runs; without one, whoever is signed in does. */
   payer: optionalText,
-  /** Its last time passed without a run, as the payer was not signed in. */
+  /** Its last run was refused or broke off, as the payer was not signed in. */
   isUnpaid: z.boolean().optional(),
   currentSessionId: optionalText,
   jobStartTime: optionalText,
