@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { isCloudProvider } from '../../shared/cloudModels.ts';
 import { fileNameOf } from '../../shared/fileNames.ts';
 import { jobsFolder } from '../config/dataRoot.ts';
 import { type Client, type ExtensionRecord, messageOf } from '../contracts.ts';
@@ -193,6 +194,19 @@ export class JobRunner {
   }: Job): Promise<{ recipe: Recipe; path?: string }> {
     const { recipe, path } = own ? { recipe: own } : await this.#library.get(id);
     return { recipe: { ...recipe, ...(extensions && { extensions }) }, ...(path && { path }) };
+  }
+
+  /** Tells whether a job's model costs points; one that nobody can name counts as such. */
+  async findBilled(): Promise<(job: Job) => boolean> {
+    const [usual, saved] = await Promise.all([
+      this.#sessions.usableModel(null).catch(() => undefined),
+      this.#library.list().catch(() => undefined),
+    ]);
+    const recipes = new Map(saved?.recipes.map(({ id, recipe }) => [id, recipe]));
+    return ({ id, recipe = recipes.get(id) }) => {
+      const provider = recipe?.settings?.nimbrel_provider || usual?.provider;
+      return !provider || isCloudProvider(provider);
+    };
   }
 
   async #readRecipe(job: Job): Promise<Recipe> {

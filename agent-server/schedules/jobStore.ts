@@ -18,7 +18,7 @@ export interface Job {
   /** A run was refused, as the user has not allowed what a sub-recipe says now. */
   hasChanged: boolean;
   /** The account that pays for its timed runs; without one, whoever is signed in does. */
-  payer?: string;
+  payer?: string | undefined;
   /** Its last run was refused or broke off, as the payer was not signed in. */
   isUnpaid: boolean;
   cron: string;

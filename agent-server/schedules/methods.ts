@@ -44,7 +44,12 @@ export function scheduleMethods(
   changed: () => void,
 ): MethodTable {
   return {
-    'schedules/list': async () => ({ jobs: jobs.list().map((job) => toRecord(jobs, job)) }),
+    async 'schedules/list'() {
+      const isBilled = await runner.findBilled();
+      // One whose payer was missed costs points all the same, for its pictures.
+      const payerOf = (job: Job) => (job.isUnpaid || isBilled(job) ? job.payer : undefined);
+      return { jobs: jobs.list().map((job) => toRecord(jobs, { ...job, payer: payerOf(job) })) };
+    },
 
     async 'schedules/sessions/list'(params) {
       const record = ofSchedule.extend({ limit: z.int().min(0) });

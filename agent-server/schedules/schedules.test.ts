@@ -207,3 +207,25 @@ test('a run has the tools that its recipe names, its own model, and waits for no
   const part = { name: 'part', path: '/none.yaml' };
   expect(await run({ sub_recipes: [part] })).toMatch(/子工作流“part”无法使用/);
 });
+
+test('a task has a payer only as long as its model costs points', async () => {
+  const { nimbrel } = await openWindow();
+  const cloud = 'custom_orvane_cloud';
+  const useModel = (value: string) =>
+    nimbrel.configUpsert_unstable({ key: 'NIMBREL_PROVIDER', value });
+  const by = (provider: string) => ({ ...recipe, settings: { nimbrel_provider: provider } });
+  await nimbrel.configUpsert_unstable({ key: 'ORVANE_KEY_OWNER', value: 'lin' });
+  for (const [id, job] of Object.entries({ cloud: by(cloud), own: by('ollama'), usual: recipe })) {
+    await nimbrel.schedulesCreate_unstable({ id, recipe: job, cron: never });
+  }
+  const { id: saved } = await nimbrel.recipesSave_unstable({ recipe: by('ollama') });
+  await nimbrel.recipesSchedule_unstable({ id: saved, cron_schedule: never });
+  const paid = async () => {
+    const { jobs } = await nimbrel.schedulesList_unstable({});
+    return jobs.flatMap(({ id, payer }) => (payer ? [id] : [])).toSorted();
+  };
+  await useModel(cloud);
+  expect(await paid()).toEqual(['cloud', 'usual']);
+  await useModel('ollama');
+  expect(await paid()).toEqual(['cloud']);
+});

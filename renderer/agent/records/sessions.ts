@@ -19,7 +19,7 @@ export const scheduledJob = z.object({
   paused: z.boolean(),
   /** A sub-recipe says what the user has not allowed yet, so no run begins. */
   hasChanged: z.boolean().optional(),
-  /** The account that pays for its timed runs; without one, whoever is signed in does. */
+  /** The account that pays for its timed runs; without one, whoever is signed in does, or nobody. */
   payer: optionalText,
   /** Its last run was refused or broke off, as the payer was not signed in. */
   isUnpaid: z.boolean().optional(),
