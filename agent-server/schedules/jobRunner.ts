@@ -197,10 +197,11 @@ export class JobRunner {
   }
 
   /** Tells whether a job's model costs points; one that nobody can name counts as such. */
-  async findBilled(): Promise<(job: Job) => boolean> {
+  async findBilled(jobs: readonly Job[]): Promise<(job: Job) => boolean> {
+    const isSaved = jobs.some(({ recipe, payer }) => payer !== undefined && !recipe);
     const [usual, saved] = await Promise.all([
       this.#sessions.usableModel(null).catch(() => undefined),
-      this.#library.list().catch(() => undefined),
+      isSaved ? this.#library.list().catch(() => undefined) : undefined,
     ]);
     const recipes = new Map(saved?.recipes.map(({ id, recipe }) => [id, recipe]));
     return ({ id, recipe = recipes.get(id) }) => {

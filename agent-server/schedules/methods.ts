@@ -45,10 +45,11 @@ export function scheduleMethods(
 ): MethodTable {
   return {
     async 'schedules/list'() {
-      const isBilled = await runner.findBilled();
+      const listed = jobs.list();
+      const isBilled = await runner.findBilled(listed);
       // One whose payer was missed costs points all the same, for its pictures.
       const payerOf = (job: Job) => (job.isUnpaid || isBilled(job) ? job.payer : undefined);
-      return { jobs: jobs.list().map((job) => toRecord(jobs, { ...job, payer: payerOf(job) })) };
+      return { jobs: listed.map((job) => toRecord(jobs, { ...job, payer: payerOf(job) })) };
     },
 
     async 'schedules/sessions/list'(params) {

@@ -137,6 +137,8 @@ function Content(props: TaskTileProps) {
         : next || '已启用';
   const place = placeOf(local);
   const payer = payerOf(job, owner);
+  // What matters most is not cut off.
+  const isForeign = payer.length > 0 && job.payer !== owner;
   useFocusAfter(isBusy);
   return (
     <>
@@ -169,8 +171,8 @@ function Content(props: TaskTileProps) {
       </button>
       <div className="flex items-center gap-1.5 text-xs text-text-tertiary">
         <Monitor aria-hidden className="size-3.5 shrink-0" strokeWidth={2} />
-        <span title={[place.hint, ...payer].join(' · ')} className="min-w-0 flex-1 truncate">
-          {[place.text, label, ...payer].join(' · ')}
+        <span title={[place.hint, label, ...payer].join(' · ')} className="min-w-0 flex-1 truncate">
+          {(isForeign ? [...payer, label, place.text] : [place.text, label, ...payer]).join(' · ')}
         </span>
         {currentlyRunning && (
           <span
