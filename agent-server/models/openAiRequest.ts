@@ -8,6 +8,7 @@ import {
   type ModelToolCall,
 } from '../contracts.ts';
 import type { RefusalRule } from './adaptingRequest.ts';
+import { findFreshStart } from './freshStart.ts';
 import { callNamer, providerCallId, providerTool, providerToolName } from './toolNames.ts';
 
 /** Where a model departs from the usual form, in both interfaces. */
@@ -30,6 +31,7 @@ export interface OpenAiHabits extends SharedHabits {
   /** Stands for the reasoning of an answer that has none. */
   blankReasoning?: string;
   withoutExtras?: boolean;
+  withoutOldSignatures?: boolean;
   /** Stands for the extras of a call that came from another provider. */
   blankCallExtras?: JsonObject;
   /** Each answer has a text, if an empty one. */
@@ -93,7 +95,7 @@ export const openAiRules: readonly RefusalRule<OpenAiHabits>[] = [
   },
   {
     refusal: /thought.?signature|signature.*thinking/is,
-    learn: () => ({ withoutExtras: true, blankCallExtras: UNSIGNED }),
+    learn: () => ({ withoutOldSignatures: true }),
     once: true,
   },
   { refusal: /extra_content|reasoning_details/, learn: () => ({ withoutExtras: true }) },
@@ -155,7 +157,10 @@ export function openAiBody(
   const streams = mayStream && !habits.withoutStreaming;
   const effort = chooseEffort(request, habits);
   const nameCall = callNamer(request.messages);
-  const messages = request.messages.flatMap((message) => toMessages(message, nameCall, habits));
+  const start = findFreshStart(request.messages, habits.withoutOldSignatures);
+  const messages = request.messages
+    .map((message, index) => (index < start ? withoutSignatures(message) : message))
+    .flatMap((message) => toMessages(message, nameCall, habits));
   return {
     model: request.model,
     messages: [
@@ -170,6 +175,17 @@ export function openAiBody(
     ...(request.maxTokens && { [habits.limitField ?? 'max_tokens']: request.maxTokens }),
     ...(streams && { stream: true }),
     ...(streams && !habits.withoutStreamOptions && { stream_options: { include_usage: true } }),
+  };
+}
+
+function withoutSignatures({ role, parts }: ModelMessage): ModelMessage {
+  return {
+    role,
+    parts: parts
+      .filter((part) => part.type !== 'thinking' || !part.extras?.['fields'])
+      .map((part) =>
+        part.type === 'tool_call' && part.extras ? { ...part, extras: UNSIGNED } : part,
+      ),
   };
 }
 
@@ -238,7 +254,8 @@ function toReasoning(
   { blankReasoning }: OpenAiHabits,
 ): JsonObject {
   const thoughts = parts.filter((part) => part.type === 'thinking');
-  const own = thoughts.filter(({ extras }) => !extras?.['fields'] && extras?.['form'] !== ITEMS);
+  // Extras without a form are signatures or marks.
+  const own = thoughts.filter(({ extras }) => !extras || (extras['form'] ?? ITEMS) !== ITEMS);
   const text = own.map((part) => part.text).join('');
   if (blankReasoning !== undefined) return { reasoning_content: text || blankReasoning };
   if (own.length === 0) return {};

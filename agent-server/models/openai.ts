@@ -9,6 +9,7 @@ import {
   type ModelUsage,
 } from '../contracts.ts';
 import { AdaptingRequest } from './adaptingRequest.ts';
+import { FRESH_START } from './freshStart.ts';
 import {
   callModel,
   cutOff,
@@ -52,6 +53,7 @@ export function openAiEngine(endpoint: OpenAiEndpoint): ModelEngine {
       const body = new AdaptingRequest(write, openAiRules, endpoint.lessons, usual);
       const call = { url: endpoint.chatUrl, headers, body, tries: request.tries };
       const reply = await callModel(call, endpoint, signal);
+      if (body.habits.withoutOldSignatures) yield FRESH_START;
       if (losesEffort(request, body.habits)) yield EFFORT_LOST;
       const answer = new Answer(toolNameReader(request.tools), reply.headers, endpoint);
       if (reply.whole) yield* answer.readWhole(parseRecord(await readWhole(reply.text)));

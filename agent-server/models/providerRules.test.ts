@@ -34,14 +34,18 @@ const deepSeek = (reasoning: string) => (body: Body) =>
     ? refuse('The reasoning_content in the thinking mode must be passed back to the API.')
     : usual(body, [{ reasoning_content: reasoning }]);
 
-function gemini(body: Body): Reply {
+/** Signs its calls with a key that may change; what its documentation names passes too. */
+function gemini(body: Body, key = 'SECRET'): Reply {
   const signatures = callsIn(body).map((call) => call.extra_content?.google.thought_signature);
+  if (signatures.some((it) => it && it !== key && it !== 'skip_thought_signature_validator')) {
+    return refuse('Unable to submit request because Thought signature is not valid.');
+  }
   if (signatures.includes(undefined)) {
     const message = 'Function call is missing a thought_signature in functionCall parts.';
     return { status: 400, body: [{ error: { code: 400, message } }] };
   }
   if (holds(body, '$schema')) return refuse('Unknown name "$schema"');
-  const extra_content = { google: { thought_signature: 'SECRET' } };
+  const extra_content = { google: { thought_signature: key } };
   return usual(body, [], [readCall('a', { extra_content })]);
 }
 
@@ -400,6 +404,29 @@ test('encrypted reasoning goes back to its model alone; with another key it is r
   }
   expect(played.refused).toHaveLength(1);
   expect(JSON.stringify(played.accepted.at(-1)).match(/SECOND of another/g)).toHaveLength(3);
+});
+
+test('calls that were signed with another key are refused once; thoughts and new signatures go back', async () => {
+  let key = 'FIRST';
+  const played = await playProvider((body) => {
+    const answer = gemini(body, key);
+    return Array.isArray(answer) ? [...deltas({ reasoning_content: 'Hm' }), ...answer] : answer;
+  });
+  const agent = testAgent(opened);
+  const id = agent.newSession(await agent.addProvider(played.url));
+  for (const text of ['Read it', 'Read it']) await agent.say(id, text);
+  key = 'SECOND';
+  played.refused.length = 0;
+  for (const text of ['Read it', 'Read it', 'Bye']) {
+    await agent.say(id, text);
+    agent.restart();
+  }
+  expect(played.refused).toHaveLength(1);
+  const last = played.accepted.at(-1)!;
+  expect(JSON.stringify(last).match(/SECOND/g)).toHaveLength(2);
+  expect(new Set(answers(last).map((answer) => answer['reasoning_content']))).toEqual(
+    new Set(['Hm']),
+  );
 });
 
 test('a lesson holds for one model and a day, and a change that did not help is none', async () => {
