@@ -3,7 +3,7 @@ import { isObject } from '../config/records.ts';
 import { ModelError, type JsonObject, type ModelEngine, type ModelEvent } from '../contracts.ts';
 import { AdaptingRequest } from './adaptingRequest.ts';
 import { anthropicBody, anthropicRules, type AnthropicHabits } from './anthropicRequest.ts';
-import { FRESH_START } from './freshStart.ts';
+import { FRESH_START, NOT_THINKING } from './freshStart.ts';
 import {
   callModel,
   cutOff,
@@ -34,6 +34,7 @@ export function anthropicEngine(endpoint: AnthropicEndpoint): ModelEngine {
       const call = { url: endpoint.messagesUrl, headers, body, tries: request.tries };
       const reply = await callModel(call, endpoint, signal);
       if (body.habits.withoutOldThinking) yield FRESH_START;
+      if (body.habits.notThinking) yield NOT_THINKING;
       const answer = new Answer(toolNameReader(request.tools), reply.headers, endpoint);
       if (reply.whole) {
         const message = parseRecord(await readWhole(reply.text));

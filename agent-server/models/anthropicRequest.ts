@@ -1,7 +1,7 @@
 import { isObject } from '../config/records.ts';
 import type { JsonObject, ModelMessage, ModelPart, ModelRequest, Thinking } from '../contracts.ts';
 import type { RefusalRule } from './adaptingRequest.ts';
-import { withValidThinking } from './freshStart.ts';
+import { runsWithoutThinking, withValidThinking } from './freshStart.ts';
 import { temperatureOf } from './openAiRequest.ts';
 import { providerTool, providerToolName } from './toolNames.ts';
 
@@ -21,6 +21,8 @@ export interface AnthropicHabits {
   thinking?: 'adaptive' | 'none';
   refusedEfforts?: readonly unknown[];
   withoutOldThinking?: boolean;
+  /** Only until the user speaks again. */
+  notThinking?: boolean;
   withoutTemperature?: boolean;
 }
 
@@ -49,7 +51,7 @@ export const anthropicRules: readonly RefusalRule<AnthropicHabits>[] = [
   {
     // The running turn was begun without thinking, or by another provider.
     refusal: /must start with a thinking block|expected\W+thinking|thinking.*passed back/is,
-    learn: () => ({ thinking: 'none' }),
+    learn: () => ({ notThinking: true }),
     once: true,
   },
   {
@@ -78,7 +80,8 @@ export function anthropicBody(
   const end = last?.at(-1);
   if (last && end) last[last.length - 1] = { ...end, ...remembered };
   const maxTokens = Math.min(request.maxTokens ?? MAX_TOKENS, habits.maxTokens ?? Infinity);
-  const thinking = askToThink(request.thinkingEffort ?? '', maxTokens, habits);
+  const mayThink = !habits.notThinking && !runsWithoutThinking(request.messages);
+  const thinking = mayThink ? askToThink(request.thinkingEffort ?? '', maxTokens, habits) : {};
   return {
     model: request.model,
     max_tokens: maxTokens,

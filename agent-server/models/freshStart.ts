@@ -1,4 +1,9 @@
-import type { ModelMessage, ModelPart, Thinking } from '../contracts.ts';
+import type { ModelMessage, Thinking } from '../contracts.ts';
+
+const isMarked =
+  (mark: 'freshStart' | 'notThinking') =>
+  ({ parts }: ModelMessage) =>
+    parts.some((part) => part.type === 'thinking' && part.extras?.[mark]);
 
 /**
  * Marks an answer that was given without the thinking, or the signatures, before it. Those stay away
@@ -7,11 +12,9 @@ import type { ModelMessage, ModelPart, Thinking } from '../contracts.ts';
  */
 export const FRESH_START: Thinking = { type: 'thinking', text: '', extras: { freshStart: true } };
 
-const isFreshStart = (part: ModelPart) => part.type === 'thinking' && part.extras?.['freshStart'];
-
 /** The message from which on they are valid; `isNow`: only what comes next will be. */
 export const findFreshStart = (messages: readonly ModelMessage[], isNow = false): number =>
-  isNow ? messages.length : messages.findLastIndex(({ parts }) => parts.some(isFreshStart));
+  isNow ? messages.length : messages.findLastIndex(isMarked('freshStart'));
 
 export function withValidThinking(
   messages: readonly ModelMessage[],
@@ -22,4 +25,15 @@ export function withValidThinking(
     role,
     parts: index < start ? parts.filter(({ type }) => type !== 'thinking') : parts,
   }));
+}
+
+/** Marks an answer in a turn that was begun without thinking, and so has to end without it. */
+export const NOT_THINKING: Thinking = { type: 'thinking', text: '', extras: { notThinking: true } };
+
+/** The user has not spoken since an answer with that mark. */
+export function runsWithoutThinking(messages: readonly ModelMessage[]): boolean {
+  const start = messages.findLastIndex(
+    ({ role, parts }) => role === 'user' && parts.some(({ type }) => type !== 'tool_result'),
+  );
+  return messages.slice(start + 1).some(isMarked('notThinking'));
 }

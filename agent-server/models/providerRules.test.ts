@@ -359,6 +359,35 @@ test('thinking that a changed system text made void is refused once, and new thi
   expect(starts).toEqual(['tool_use', 'text', 'thinking', 'thinking']);
 });
 
+/** Once asked to think, it wants a thought at the start of the running turn. */
+function thinker(body: Body): Reply {
+  const isSaid = ({ role, content }: Body['messages'][number]) =>
+    role === 'user' && content.some(({ type }: { type: string }) => type !== 'tool_result');
+  const turn = body.messages.slice(body.messages.findLastIndex(isSaid) + 1);
+  const start = turn[0]?.['content'][0].type;
+  if (body['thinking'] && start && start !== 'thinking') {
+    return refuse(`messages.1.content.0.type: Expected \`thinking\`, but found \`${start}\`.`);
+  }
+  const thought = { type: 'thinking', thinking: 'Hm', signature: 'S' };
+  const call = { type: 'tool_use', id: 'c', name: 'files__read', input: {} };
+  const said = turn.length < 6 ? call : { type: 'text', text: 'Done' };
+  const content = [...(body['thinking'] ? [thought] : []), said];
+  return { whole: { type: 'message', content, stop_reason: 'end_turn' } };
+}
+
+test('a turn that was begun without thinking ends so after one refusal, and the next one thinks', async () => {
+  const played = await playProvider(thinker);
+  const agent = testAgent(opened, () => {
+    store.update(id, { thinkingEffort: 'high' });
+    return 'Text';
+  });
+  const id = agent.newSession(await agent.addProvider(played.url, 'anthropic'));
+  for (const text of ['Read them all', 'Once more']) await agent.say(id, text);
+  expect(played.refused).toHaveLength(1);
+  const asked = played.accepted.map((body) => Boolean(body['thinking']));
+  expect(asked).toEqual([...Array(4).fill(false), ...Array(4).fill(true)]);
+});
+
 test.for<[end: string, last: object, outcome: string, stop_reason?: string]>([
   ['its output limit', { type: 'thinking', thinking: 'Hm' }, 'end_turn', 'max_tokens'],
   ['a filter', { type: 'thinking', thinking: 'Hm', signature: 'S' }, 'refusal', 'refusal'],
