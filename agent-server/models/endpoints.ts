@@ -55,7 +55,8 @@ function tellingRefusals(engine: ModelEngine): ModelEngine {
         }
         hasSaid ||= event.type === 'text';
         if (event.type === 'end' && event.reason === 'refusal' && !hasSaid) throw refusedContent();
-        yield* unseen.splice(0);
+        // What marks the answer may stand before it.
+        if (event.type !== 'response') yield* unseen.splice(0);
         yield event;
       }
     },

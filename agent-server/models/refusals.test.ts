@@ -279,6 +279,23 @@ test('half an answer that a filter has ended is told, and its chat goes on', asy
   expect(textOf(store.messages(id).at(-1)!)).toBe('Done');
 });
 
+test('a filter is answered at once by a model that finds old signatures void, too', async () => {
+  const sign = (model: string) => ({ extra_content: { google: { thought_signature: model } } });
+  const played = await playProvider((body) => {
+    const { model } = body as { model?: string };
+    if (model === 'm')
+      return wantsCall(body) ? deltas({ tool_calls: [readCall('a', sign('m'))] }) : usual(body);
+    if (holds(body, '"thought_signature":"m"')) return refuse('Thought signature is not valid.');
+    return holds(body, 'BAD') ? ending('content_filter: PROHIBITED_CONTENT') : usual(body);
+  });
+  const agent = testAgent(opened, () => 'BAD');
+  const id = agent.newSession(await agent.addProvider(played.url));
+  await agent.say(id, 'Read it');
+  store.update(id, { model: 'another' });
+  expect(await agent.say(id, 'Thanks')).toBe('end_turn');
+  expect(textOf(store.messages(id).at(-1)!)).toBe('Done');
+});
+
 test('a message that a filter refused and took the second time stays with its task', async () => {
   const played = await playProvider(atFirst(filters.at(-1)!.answer));
   const agent = testAgent(opened);
