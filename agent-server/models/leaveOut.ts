@@ -26,12 +26,12 @@ const TEXT = '[An earlier message, left out: the provider of the model refused i
 const RESULT = '[The tool has run. Its result, left out: the provider of the model refused it.]';
 
 /** What the user reads when such a line stands in the place of something. */
-const explanations: Record<string, string> = {
-  [UNSEEN]: '当前模型看不了图片，图片没有发给它。需要时请换用能看图片的模型。',
-  [PICTURE]: '模型服务没有接受对话中的图片，已不带图片提问。',
-  [TEXT]: '模型服务没有接受之前的一条消息，已不带它提问。',
-  [RESULT]: '模型服务没有接受工具返回的内容，已不带它提问。',
-};
+const explanations = new Map([
+  [UNSEEN, '当前模型看不了图片，图片没有发给它。需要时请换用能看图片的模型。'],
+  [PICTURE, '模型服务没有接受对话中的图片，已不带图片提问。'],
+  [TEXT, '模型服务没有接受之前的一条消息，已不带它提问。'],
+  [RESULT, '模型服务没有接受工具返回的内容，已不带它提问。'],
+]);
 const TOOLS_AS_TEXT = '当前模型服务不接受工具调用，已改用文字调用工具，效果可能差一些。';
 
 const habits = z.object({
@@ -136,7 +136,7 @@ function explain(messages: readonly ModelMessage[]): string[] {
   const linesIn = (parts: readonly ModelPart[]): string[] =>
     parts.flatMap((part) => {
       if (part.type === 'tool_result') return linesIn(part.parts);
-      return part.type === 'text' ? (explanations[part.text] ?? []) : [];
+      return part.type === 'text' ? (explanations.get(part.text) ?? []) : [];
     });
   return [...new Set(messages.flatMap(({ parts }) => linesIn(parts)))];
 }

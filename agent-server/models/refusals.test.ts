@@ -265,6 +265,14 @@ test.for<Row>([
   expect(told).toHaveLength(row.told ? 1 : 0);
 });
 
+test('a message that is the name of something built in is answered without a notice', async () => {
+  const played = await playProvider(usual);
+  const agent = testAgent(opened);
+  const id = agent.newSession(await agent.addProvider(played.url));
+  await agent.say(id, 'constructor');
+  expect(store.messages(id).map(textOf)).toEqual(['constructor', 'Done']);
+});
+
 test('half an answer that a filter has ended is told, and its chat goes on', async () => {
   const played = await playProvider((body) => {
     if (!holds(body, 'BAD')) return usual(body);
