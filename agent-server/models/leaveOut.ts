@@ -16,7 +16,7 @@ import type { Lessons } from './lessons.ts';
 import { withToolsAsText } from './toolsAsText.ts';
 
 /** Older ones have long been summed up. */
-const MOST_REMEMBERED = 200;
+const MOST_REMEMBERED = 1_000;
 
 const LONG_RESULT = 20_000;
 
@@ -32,6 +32,7 @@ const explanations = new Map([
   [TEXT, '模型服务没有接受之前的一条消息，已不带它提问。'],
   [RESULT, '模型服务没有接受工具返回的内容，已不带它提问。'],
 ]);
+const SEVERAL_TEXTS = '模型服务没有接受之前的几条消息，已不带它们提问。';
 const TOOLS_AS_TEXT = '当前模型服务不接受工具调用，已改用文字调用工具，效果可能差一些。';
 
 const habits = z.object({
@@ -94,16 +95,31 @@ function leaveOut(request: ModelRequest, { cannotSee: isBlind, refusedParts }: H
   return { ...request, messages };
 }
 
+const isRequest = (message: ModelMessage) => message.role === 'user' && newestText(message) >= 0;
+
 /** What was said and read from the user's last request on. */
 function lastTurn(messages: readonly ModelMessage[]): ModelPart[] {
-  const start = messages.findLastIndex(
-    (message) => message.role === 'user' && newestText(message) >= 0,
-  );
+  const start = messages.findLastIndex(isRequest);
   const parts = messages.slice(Math.max(start, 0)).flatMap((message) => message.parts);
   return parts.filter(
     (part) => part.type === 'tool_result' || (part.type === 'text' && !isSummary(part)),
   );
 }
+
+/** All that was said, shown and read, without the request that is being answered. */
+function allBefore(messages: readonly ModelMessage[]): ModelPart[] {
+  const request = messages.findLast(isRequest);
+  const task = request?.parts[newestText(request)];
+  // The same words may have been said before.
+  const kept = new Set([undefined, task && markOf(task)]);
+  const parts = messages.flatMap((message) => message.parts);
+  return parts.filter((part) => !kept.has(markOf(part)) && !isSummary(part));
+}
+
+const isLeftOut = (part: ModelPart): boolean =>
+  part.type === 'tool_result'
+    ? part.parts.every(isLeftOut)
+    : part.type === 'text' && explanations.has(part.text);
 
 /** Groups of parts of which one may be the reason for a refusal, the likeliest first. */
 function findSuspects(refused: Refused, messages: readonly ModelMessage[]): ModelPart[][] {
@@ -123,12 +139,19 @@ function findSuspects(refused: Refused, messages: readonly ModelMessage[]): Mode
   const groups = {
     size: [latest.length > 1 ? earlier : [], pictures.slice(0, -1), pictures],
     pictures: [latest, pictures],
-    content: [unanswered, results, pictures, before],
+    // Another model may have taken the reason long ago, or there are several.
+    content: [unanswered, results, pictures, before, allBefore(messages)],
     // What is too long is better shortened.
     form: [unanswered, latest, pictures, isLong ? [] : results],
     tools: [],
   };
-  return groups[refused].filter((group) => group.length > 0);
+  const sent = groups[refused].map((group) => group.filter((part) => !isLeftOut(part)));
+  // What stayed away in vain is not the reason.
+  return sent.filter(
+    (group, at) =>
+      group.length > 0 &&
+      !sent.slice(0, at).some((tried) => group.every((part) => tried.includes(part))),
+  );
 }
 
 /** What the user is told of a request that went out. */
@@ -138,7 +161,10 @@ function explain(messages: readonly ModelMessage[]): string[] {
       if (part.type === 'tool_result') return linesIn(part.parts);
       return part.type === 'text' ? (explanations.get(part.text) ?? []) : [];
     });
-  return [...new Set(messages.flatMap(({ parts }) => linesIn(parts)))];
+  const lines = messages.flatMap(({ parts }) => linesIn(parts));
+  const isText = (line: string) => line === explanations.get(TEXT);
+  const hasSeveral = lines.filter(isText).length > 1;
+  return [...new Set(lines.map((line) => (hasSeveral && isText(line) ? SEVERAL_TEXTS : line)))];
 }
 
 const before = new Set(['response', 'progress', 'left_out']);

@@ -273,6 +273,25 @@ test('a message that is the name of something built in is answered without a not
   expect(store.messages(id).map(textOf)).toEqual(['constructor', 'Done']);
 });
 
+test.for<[place: string, says: string[], left: RegExp]>([
+  ['in the last turn', ['Fine', 'a BAD word'], /Fine.*left out.*And now/],
+  ['before the last turn', ['a BAD word', 'Fine'], /left out.*And now/],
+  ['in both', ['a BAD word', 'Read it'], /left out.*And now/],
+])('what another model took %s is left out for one that refuses it', async ([, says, left]) => {
+  const played = await playProvider((body) =>
+    body['model'] !== 'm' && holds(body, 'BAD') ? filters.at(-2)!.answer : usual(body),
+  );
+  const agent = testAgent(opened, () => 'BAD');
+  const id = agent.newSession(await agent.addProvider(played.url));
+  for (const text of says) await agent.say(id, text);
+  store.update(id, { model: 'another' });
+  played.accepted.length = 0;
+  expect(await agent.say(id, 'And now?')).toBe('end_turn');
+  expect(played.accepted.length).toBeLessThanOrEqual(3);
+  expect(await agent.say(id, 'Thanks')).toBe('end_turn');
+  expect(holds(played.accepted.at(-1)!, left)).toBe(true);
+});
+
 test('half an answer that a filter has ended is told, and its chat goes on', async () => {
   const played = await playProvider((body) => {
     if (!holds(body, 'BAD')) return usual(body);

@@ -125,6 +125,8 @@ export const english: Readonly<Record<string, string>> = {
     'The provider did not accept the pictures of the chat; the question went out without them.',
   '模型服务没有接受之前的一条消息，已不带它提问。':
     'The provider did not accept an earlier message; the question went out without it.',
+  '模型服务没有接受之前的几条消息，已不带它们提问。':
+    'The provider did not accept some earlier messages; the question went out without them.',
   '模型服务没有接受工具返回的内容，已不带它提问。':
     'The provider did not accept what a tool returned; the question went out without it.',
   '当前模型在这个模型服务中使用工具时不能思考，所选的思考强度没有生效。':
