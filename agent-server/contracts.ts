@@ -153,6 +153,8 @@ export interface ChosenModel {
   model: string;
   contextLimit: number;
   seesImages: boolean;
+  /** For who writes a conversation down as one text: without what the provider refuses of it. */
+  withoutRefused?(messages: readonly ModelMessage[]): ModelMessage[];
 }
 
 export interface ProviderDirectory {

@@ -7,7 +7,7 @@ import {
 } from '../contracts.ts';
 import { apiUrl, endpointOf, engineOf, requireKey } from './endpoints.ts';
 import { fetchModels, Inventories } from './inventory.ts';
-import { cannotSee, withoutRefused } from './leaveOut.ts';
+import { cannotSee, withoutKnown, withoutRefused } from './leaveOut.ts';
 import { loadLessons, NO_LESSONS } from './lessons.ts';
 import { isCloud, isRemote, ProviderSettings, type Provider } from './providers.ts';
 import { isObject } from '../config/records.ts';
@@ -105,7 +105,14 @@ export function openProviders(root: string, config: WritableConfigStore): Provid
         },
       };
       const seesImages = facts.seesImages && !cannotSee(lessons);
-      return { engine, provider: id, model: name, contextLimit, seesImages };
+      return {
+        engine,
+        provider: id,
+        model: name,
+        contextLimit,
+        seesImages,
+        withoutRefused: (messages) => withoutKnown(messages, lessons),
+      };
     },
   };
 }

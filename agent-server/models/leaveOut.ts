@@ -11,7 +11,7 @@ import {
 } from '../contracts.ts';
 import { oncePerObject } from '../oncePerObject.ts';
 import { fitPictures } from '../pictures/fitPictures.ts';
-import { isSummary } from '../turn/summaryMark.ts';
+import { isSummary, quotesIn, replaceQuotes } from '../turn/summaryMark.ts';
 import type { Lessons } from './lessons.ts';
 import { withToolsAsText } from './toolsAsText.ts';
 
@@ -72,28 +72,39 @@ export function withoutPictures(
   return { ...part, parts: part.parts.map((inner) => withoutPictures(inner, line, isMeant)) };
 }
 
-/** Where the text begins that is to be answered now: it always goes along. */
 const newestText = ({ parts }: ModelMessage) => parts.findLastIndex(({ type }) => type === 'text');
 
-function leaveOut(request: ModelRequest, { cannotSee: isBlind, refusedParts }: Habits) {
-  const refused = new Set(refusedParts);
-  if (!isBlind && refused.size === 0) return request;
-  const isRefused = (part: ModelPart) => refused.has(markOf(part) ?? '');
-  const messages = request.messages.map((message, at) => {
-    const kept = at === request.messages.length - 1 ? newestText(message) : -1;
-    const parts = message.parts.map((part, index): ModelPart => {
-      if (part.type === 'tool_result' && isRefused(part)) {
-        return { ...part, parts: [{ type: 'text', text: RESULT }] };
-      }
-      if (part.type === 'text') {
-        return index !== kept && isRefused(part) ? { type: 'text', text: TEXT } : part;
-      }
-      return isBlind ? withoutPictures(part) : withoutPictures(part, PICTURE, isRefused);
-    });
-    return { ...message, parts };
-  });
-  return { ...request, messages };
+/** What is to be answered now: it always goes along. */
+function textToAnswer({ messages }: ModelRequest): ModelPart | undefined {
+  const last = messages.at(-1);
+  return last?.parts[newestText(last)];
 }
+
+function leaveOut(
+  messages: readonly ModelMessage[],
+  { cannotSee: isBlind, refusedParts }: Habits,
+  kept?: ModelPart,
+): ModelMessage[] {
+  const refused = new Set(refusedParts);
+  if (!isBlind && refused.size === 0) return [...messages];
+  const isRefused = (part: ModelPart) => part !== kept && refused.has(markOf(part) ?? '');
+  const leaveOutPart = (part: ModelPart): ModelPart => {
+    if (part.type === 'tool_result' && isRefused(part)) {
+      return { ...part, parts: [{ type: 'text', text: RESULT }] };
+    }
+    if (part.type !== 'text') {
+      return isBlind ? withoutPictures(part) : withoutPictures(part, PICTURE, isRefused);
+    }
+    if (!isSummary(part)) return isRefused(part) ? { type: 'text', text: TEXT } : part;
+    const text = replaceQuotes(part.text, (words) => (refused.has(hash(words)) ? TEXT : words));
+    return { type: 'text', text };
+  };
+  return messages.map(({ role, parts }) => ({ role, parts: parts.map(leaveOutPart) }));
+}
+
+/** What is known to be refused stays out of a conversation that is written down, too. */
+export const withoutKnown = (messages: readonly ModelMessage[], { known }: Lessons) =>
+  leaveOut(messages, habits.parse(known));
 
 const isRequest = (message: ModelMessage) => message.role === 'user' && newestText(message) >= 0;
 
@@ -106,14 +117,21 @@ function lastTurn(messages: readonly ModelMessage[]): ModelPart[] {
   );
 }
 
-/** All that was said, shown and read, without the request that is being answered. */
+/**
+ * All that was said, shown and read, without the request that is being answered. Of a summary these
+ * are the quotes behind the first, which is the task.
+ */
 function allBefore(messages: readonly ModelMessage[]): ModelPart[] {
-  const request = messages.findLast(isRequest);
-  const task = request?.parts[newestText(request)];
-  // The same words may have been said before.
-  const kept = new Set([undefined, task && markOf(task)]);
   const parts = messages.flatMap((message) => message.parts);
-  return parts.filter((part) => !kept.has(markOf(part)) && !isSummary(part));
+  const quotes = parts.flatMap(quotesIn);
+  const request = messages.findLast(isRequest);
+  const newest = request?.parts[newestText(request)];
+  // A turn that was summed up while it ran has its request among the quotes.
+  const kept = [quotes[0], newest && isSummary(newest) ? quotes.at(-1) : newest];
+  // The same words may have been said before.
+  const keptMarks = new Set([undefined, ...kept.map((part) => part && markOf(part))]);
+  const others = [...parts.filter((part) => !isSummary(part)), ...quotes];
+  return others.filter((part) => !keptMarks.has(markOf(part)));
 }
 
 const isLeftOut = (part: ModelPart): boolean =>
@@ -179,6 +197,7 @@ export function withoutRefused(engine: ModelEngine, lessons: Lessons): ModelEngi
   return {
     async *stream(given, signal) {
       const request = await fitPictures(given, signal);
+      const kept = textToAnswer(request);
       const known = habits.parse(lessons.known);
       let able = known;
       let next = known;
@@ -186,7 +205,7 @@ export function withoutRefused(engine: ModelEngine, lessons: Lessons): ModelEngi
       let lasting: Partial<Habits> = {};
       let refusal: unknown;
       for (;;) {
-        const sent = leaveOut(request, next);
+        const sent = { ...request, messages: leaveOut(request.messages, next, kept) };
         const isNew = next !== known;
         let begun = false;
         let hasSaid = false;
@@ -246,9 +265,8 @@ function withoutNewest({ refusedParts }: Habits, { messages }: ModelRequest): Pa
 }
 
 /** Filters may take a text the second time. Its task goes on, so it must not be left out later. */
-function withoutTaken({ refusedParts }: Habits, { messages }: ModelRequest): string[] {
-  const last = messages.at(-1);
-  const text = last?.parts[newestText(last)];
+function withoutTaken({ refusedParts }: Habits, request: ModelRequest): string[] {
+  const text = textToAnswer(request);
   const taken = text && markOf(text);
   return refusedParts.filter((mark) => mark !== taken);
 }

@@ -131,7 +131,8 @@ function summarise(
 ): Promise<Answer> {
   const prepare = async () => {
     const model = await chooseModel(services, session);
-    const text = writeTranscript(messages, model.contextLimit * TRANSCRIPT_SHARE || Infinity);
+    const taken = model.withoutRefused?.(messages) ?? messages;
+    const text = writeTranscript(taken, model.contextLimit * TRANSCRIPT_SHARE || Infinity);
     const request: ModelRequest = {
       model: model.model,
       system: await summaryTask(services.config, 'compaction.md', wish),

@@ -1,6 +1,7 @@
 import { type Message, type MessagePart, textOf } from '../sessions/messages.ts';
 import { readChoices, withShortFiles } from '../sessions/visibleText.ts';
 import { cutMiddle, IMAGE_TOKENS } from './modelMessages.ts';
+import { quote } from './summaryMark.ts';
 import { fitTexts } from './transcript.ts';
 
 /** The part of the room for a conversation that the user's words may take, and as much their choices. */
@@ -25,9 +26,7 @@ function writeRequests(texts: readonly string[], tokens: number): string {
   const most = Math.ceil(tokens / FEWEST_TOKENS);
   const kept =
     written.length > most ? [...written.slice(0, 1), ...written.slice(1 - most)] : written;
-  const quoted = fitTexts(kept, tokens, kept.length - 1).map(
-    (text) => `<user-message>\n${text}\n</user-message>`,
-  );
+  const quoted = fitTexts(kept, tokens, kept.length - 1).map(quote);
   return [REQUESTS, ...quoted, shorten(context)].filter(Boolean).join('\n\n');
 }
 

@@ -149,6 +149,30 @@ test('a chat goes on after its database has lost a message', async () => {
   expect(played.refused).toHaveLength(0);
 });
 
+test.for([
+  { by: 'by the model that refused them', first: 'strict', refusals: 0, left: 'Fine' },
+  { by: 'by another model', first: 'm', refusals: 1, left: 'go on' },
+])('a summary $by does not bring refused words back, and keeps the task', async (row) => {
+  const { first, refusals, left } = row;
+  const played = await playProvider((body) => {
+    const isRefused = body['model'] === 'strict' && JSON.stringify(body).includes('BAD');
+    if (isRefused) return refuse('Content Exists Risk');
+    return deltas({ content: isSummaryRequest(body) ? 'In short' : 'Done' });
+  });
+  const agent = testAgent(opened);
+  const id = agent.newSession(await agent.addProvider(played.url));
+  opened.store.update(id, { model: first });
+  await agent.say(id, TASK);
+  await agent.say(id, 'a BAD word').catch(() => {});
+  await agent.say(id, 'Fine');
+  played.refused.length = 0;
+  expect(await agent.say(id, '/compact')).toBe('end_turn');
+  opened.store.update(id, { model: 'strict' });
+  for (const text of ['go on', 'Thanks']) expect(await agent.say(id, text)).toBe('end_turn');
+  expect(played.refused).toHaveLength(refusals);
+  expect(JSON.stringify(played.accepted.at(-1))).toMatch(new RegExp(`In short.*${TASK}.*${left}`));
+});
+
 test('a summary that breaks off is asked for again, since nobody has seen it', async () => {
   const summaries = [[{ choices: [{ delta: { content: 'Half' } }] }], deltas({ content: 'Whole' })];
   const played = await playProvider((body) =>
