@@ -132,6 +132,9 @@ test.each<[string, Value | undefined]>([
   ['DATEDIF(DATE(2025,1,31),DATE(2026,3,1),"M")', 13],
   ['NETWORKDAYS(DATE(2026,1,1),DATE(2026,1,31))', 22],
   ['SUM(营业额)*税率', 106.605],
+  ['ZZS13*100+YTD2026', 1293],
+  ['XFD1048576+1', 1],
+  ['SUM(A1048577:B1048578)', undefined],
   ['SUM(营业额', undefined],
   ['OFFSET(数据!A1,1,2)', undefined],
   ['IFERROR(WEBSERVICE("x"),0)', undefined],
@@ -140,6 +143,8 @@ test.each<[string, Value | undefined]>([
   const names: [string, string][] = [
     ['营业额', '数据!$C$2:$C$8'],
     ['税率', '6%'],
+    ['zzs13', '13%'],
+    ['ytd2026', '数据!$C$2'],
   ];
   expect(resultOf(formula, names)).toBe(result);
 });

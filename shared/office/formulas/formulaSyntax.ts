@@ -78,15 +78,15 @@ function readCorner(text: string, edge: 'first' | 'last'): Corner {
   };
 }
 
-function readReference(text: string): Reference {
+const isOnSheet = ({ row, column }: Corner) => row <= LAST_ROW && column <= LAST_COLUMN;
+
+function readReference(text: string): Expression {
   const [, quoted, plain, range = ''] = /^(?:(?:'(.+)'|([^!']+))!)?([^!]+)$/su.exec(text) ?? [];
-  const [first = '', last = first] = range.split(':');
-  return {
-    kind: 'reference',
-    sheet: quoted?.replaceAll("''", "'") ?? plain,
-    first: readCorner(first, 'first'),
-    last: readCorner(last, 'last'),
-  };
+  const [start = '', end = start] = range.split(':');
+  const [first, last] = [readCorner(start, 'first'), readCorner(end, 'last')];
+  // No cell lies beyond XFD1048576, so YTD2026 is a name.
+  if (!isOnSheet(first) || !isOnSheet(last)) return { kind: 'name', name: text };
+  return { kind: 'reference', sheet: quoted?.replaceAll("''", "'") ?? plain, first, last };
 }
 
 /** Fails with `UnknownResult` for what is not understood. */
