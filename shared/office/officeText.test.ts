@@ -1,6 +1,6 @@
 import JSZip from 'jszip';
 import { expect, test } from 'vitest';
-import { extractOfficeText } from './officeText.ts';
+import { extractOfficeText, extractSheetRows } from './officeText.ts';
 
 const XML = '<?xml version="1.0" encoding="UTF-8"?>\n';
 const WORD = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
@@ -139,6 +139,23 @@ test.each([
     expect(await extractOfficeText(bytes, false)).toBe(`工作表：流水\n${line}`);
   },
 );
+
+test.each([
+  ['0', '<f>"310104198512242226"</f>', '310104198512242226'],
+  ['yyyy/m/d', '<f>MID("310104198512242226",7,4)</f>', '1985'],
+  ['yyyy/m/d', '<f>DATE(1985,12,24)</f>', '1985-12-24'],
+  ['0.00', '<f>"012"</f>', '012'],
+  ['0.00', '<f>5/2</f>', '2.50'],
+  ['0.00', '<f>1=1</f>', 'TRUE'],
+])('people see with the format %s for %s: %s', async (format, content, shown) => {
+  const formats = `<numFmts><numFmt numFmtId="164" formatCode="${format}"/></numFmts>`;
+  const bytes = await pack({
+    ...workbook([{ name: '表', rows: `<row><c r="A1" s="0">${content}</c></row>` }]),
+    'xl/styles.xml': `<styleSheet ${SHEET}>${formats}<cellXfs><xf numFmtId="164"/></cellXfs></styleSheet>`,
+  });
+  const [sheet] = await extractSheetRows(bytes, { asShown: true });
+  expect(sheet!.rows).toEqual([[shown]]);
+});
 
 const manySheets = Array.from({ length: 31 }, () => ({ name: 'x', state: 'hidden' }));
 const longCell = `<row><c t="inlineStr"><is><t>${'长'.repeat(96_000)}</t></is></c></row>`;

@@ -268,11 +268,14 @@ class CellReader {
     const type = cell.getAttribute('t');
     if (type === 'inlineStr') return markedText(cell);
     const stored = findStoredValue(cell);
-    const isMissing = !stored && this.results.has(cell);
-    const value = isMissing ? this.#workOut(cell, sheet) : (stored?.textContent ?? '');
+    if (!stored && this.results.has(cell)) return this.#workOut(cell, sheet);
+    const value = stored?.textContent ?? '';
     if (type === 's') return (value && this.#strings[Number(value)]) ?? '';
     if (type === 'b') return value === '1' ? 'TRUE' : 'FALSE';
-    if (type && type !== 'n') return cellText(value);
+    return type && type !== 'n' ? cellText(value) : this.#showInFormat(value, cell);
+  }
+
+  #showInFormat(value: string, cell: Element): string {
     const style = cell.getAttribute('s') ?? '0';
     if (this.#styles.dates.has(style)) return showDate(value, this.#startsIn1904);
     const pattern = this.#reading.asShown ? this.#styles.formats.get(style) : undefined;
@@ -282,7 +285,9 @@ class CellReader {
   #workOut(cell: Element, sheet: string): string {
     const [row, column] = findCellPlace(cell.getAttribute('r') ?? '') ?? [];
     const result = row && column && this.calculation?.resultAt({ sheet, row, column });
-    if (result === undefined || result === 0) return result === 0 ? '0' : NOT_CALCULATED;
-    return result instanceof CellError ? result.code : toText(result);
+    if (result === undefined) return NOT_CALCULATED;
+    if (result instanceof CellError) return result.code;
+    const text = toText(result);
+    return typeof result === 'number' ? this.#showInFormat(text, cell) : text;
   }
 }
