@@ -28,10 +28,10 @@ const sales = sheetOf([
 
 /** As they were typed or pasted; only the last column holds real times. */
 const texts = sheetOf([
-  ['上班', '下班', '到期', '时间'],
-  ['09:00', '17:30', '05/02/2026', 0.375],
-  ['1:30 PM', '22:15', '02/05/2026', 0.5],
-  ['午前', '', '05/02/2026', 0.75],
+  ['上班', '下班', '到期', '时间', '品名'],
+  ['09:00', '17:30', '05/02/2026', 0.375, '可乐'],
+  ['1:30 PM', '22:15', '02/05/2026', 0.5, 'U盘'],
+  ['午前', '', '05/02/2026', 0.75, '雪碧'],
 ]);
 
 function resultOf(formula: string, names: [string, string][] = []): Value | undefined {
@@ -65,7 +65,16 @@ test.each<[string, Value | undefined]>([
   ['VLOOKUP("梨",数据!B2:D8,3,0)', 5],
   ['IFERROR(VLOOKUP("无",数据!B2:D8,2,FALSE),"没有")', '没有'],
   ['INDEX(数据!A2:A8,MATCH(99,数据!C2:C8,0))', '华东-上海'],
-  ['VLOOKUP(3,数据!D2:E4,1,TRUE)', 3],
+  ['VLOOKUP(3,数据!D2:E3,1,TRUE)', 3],
+  ['VLOOKUP(3,数据!D2:E4,1,TRUE)', undefined],
+  ['VLOOKUP(46100,数据!$E:$E,1)', 46_081],
+  ['MATCH(46000,数据!E:E)', '#N/A'],
+  ['MATCH(100,数据!C2:C4,-1)', 2],
+  ['MATCH(9E+307,数据!C:C)', 8],
+  ['MATCH(90,数据!C2:C8)', undefined],
+  ['MATCH("座",文本!E:E)', 4],
+  ['IF("U盘">"可乐",1,2)', 2],
+  ['COUNTIF(文本!E2:E4,"<="&文本!E2)', 2],
   ['RANK(99,数据!C2:C8)', 3],
   ['SUMPRODUCT((数据!A2:A8="华东")*(数据!B2:B8="苹果")*数据!D2:D8)', 3],
   ['SUMPRODUCT((MONTH(数据!E2:E8)=2)*数据!C2:C8)', 519.5],
@@ -179,6 +188,17 @@ test.each([
   [`${'*a'.repeat(12)}*b`, 'a'.repeat(60), false],
 ])('%s as a pattern for %s: %j', (pattern, text, isFound) => {
   expect(wildcardPattern(pattern).test(text)).toBe(isFound);
+});
+
+test('a formula in each row may look into a long list', () => {
+  const rows = 10_000;
+  const levels = Array.from({ length: rows }, (_, index): Value[] => [
+    index,
+    '=MATCH(9999,A:A)-9999',
+  ]);
+  const sheet = sheetOf([...levels, [null, `=SUM(B1:B${rows})`]]);
+  const calculation = new Calculation(new Map([['a', sheet]]), new Map());
+  expect(calculation.resultAt({ sheet: 'a', row: rows + 1, column: 2 })).toBe(rows);
 });
 
 test('long chains are followed from either end, and a circle has no result', () => {

@@ -147,6 +147,8 @@ export class Calculation {
   readonly #sheets: ReadonlyMap<string, CalculatedSheet>;
   readonly #unsettled = new Map<SheetCells, Set<CellRange>>();
   readonly #widths = new Map<SheetCells, number>();
+  /** Ranges that stay the same when a formula is filled down. */
+  readonly #fixed = new Map<string, Area>();
   readonly #names: ReadonlyMap<string, string>;
   readonly #expressions = new Map<string, Expression | UnknownResult>();
   /** Undefined for what cannot be known; a formula that waits for itself is such a case. */
@@ -285,7 +287,7 @@ export class Calculation {
         if (expression.value instanceof CellError) throw expression.value;
         return expression.value;
       case 'reference':
-        return this.#areaOf(moved(expression, at.formula), at.sheet);
+        return this.#fixedArea(moved(expression, at.formula), at.sheet);
       case 'name':
         return this.#named(expression.name, at, takesRanges);
       case 'call':
@@ -310,6 +312,17 @@ export class Calculation {
     } finally {
       this.#depth -= 1;
     }
+  }
+
+  /** One object for each, so that what is found out about it can be kept. */
+  #fixedArea(reference: Reference, own: string): Area {
+    const { sheet = own, first, last } = reference;
+    const isFixed = first.isRowFixed && last.isRowFixed && first.row !== last.row;
+    if (!isFixed) return this.#areaOf(reference, own);
+    const key = `${first.row},${first.column},${last.row},${last.column},${sheet}`;
+    const area = this.#fixed.get(key) ?? this.#areaOf(reference, own);
+    this.#fixed.set(key, area);
+    return area;
   }
 
   #areaOf({ sheet = '', first, last }: Reference, own: string): Area {

@@ -117,6 +117,20 @@ export function toTruth(value: Value): boolean {
   throw new CellError('#VALUE!');
 }
 
+const isChinese = (text: string, at: number) => /^\p{Script=Han}/u.test(text.slice(at, at + 2));
+
+let collator: Intl.Collator | undefined;
+
+/** Spreadsheets put Chinese characters behind all others, the platform before them. */
+function compareTexts(one: string, other: string): number {
+  let at = 0;
+  while (at < one.length && one[at] === other[at]) at += 1;
+  const difference = Number(isChinese(one, at)) - Number(isChinese(other, at));
+  if (difference !== 0) return difference;
+  collator ??= new Intl.Collator('zh-CN');
+  return collator.compare(one, other) || (one < other ? -1 : 1);
+}
+
 const ranks = { number: 0, string: 1, boolean: 2 };
 type Filled = number | string | boolean;
 
@@ -129,7 +143,7 @@ export function compare(left: Value, right: Value): number {
   const [a, b]: [Filled, Filled] = [left ?? empty(right), right ?? empty(left)];
   if (typeof a === 'string' && typeof b === 'string') {
     const [one, other] = [a.toLowerCase(), b.toLowerCase()];
-    return one === other ? 0 : one.localeCompare(other, 'zh-CN') || (one < other ? -1 : 1);
+    return one === other ? 0 : compareTexts(one, other);
   }
   if (typeof a !== typeof b) {
     return ranks[typeof a as keyof typeof ranks] - ranks[typeof b as keyof typeof ranks];

@@ -10,13 +10,6 @@ import {
 } from '../formulaValues.ts';
 import { type Arguments, fail, type FormulaFunction, whole } from './arguments.ts';
 
-const column = (area: Area, at: number): Area => ({
-  ...area,
-  width: 1,
-  usedWidth: Math.min(1, Math.max(0, area.usedWidth - at)),
-  at: (row) => area.at(row, at),
-});
-
 const turned = (area: Area): Area => ({
   height: area.width,
   width: area.height,
@@ -37,24 +30,80 @@ const cellOf = (area: Area, row: number, at: number): Area => ({
   at: () => area.at(row, at),
 });
 
-/** 0 looks for the same value, 1 for the last that is not larger, -1 for the last not smaller. */
-function findPlace(wanted: Value, list: Area, order: number, hasWildcards = true): number {
+function findSame(wanted: Value, list: Area, hasWildcards = true): number {
   if (wanted instanceof CellError) throw wanted;
   const pattern =
     hasWildcards && typeof wanted === 'string' && /[*?~]/.test(wanted) && wildcardPattern(wanted);
-  const { height, usedHeight } = list;
-  let found = -1;
   // The first row that is not used stands for all of them.
-  for (let row = 0; row < Math.min(height, usedHeight + 1); row++) {
+  for (let row = 0; row < Math.min(list.height, list.usedHeight + 1); row++) {
     const value = list.at(row, 0);
     if (typeof value !== typeof (wanted ?? 0) || value instanceof CellError) continue;
-    if (order === 0) {
-      if (pattern ? pattern.test(String(value)) : compare(value, wanted) === 0) return row;
-    } else if (compare(value, wanted) * order <= 0) found = row < usedHeight ? row : height - 1;
-    else break;
+    if (pattern ? pattern.test(String(value)) : compare(value, wanted) === 0) return row;
   }
-  return found >= 0 ? found : fail('#N/A');
+  return fail('#N/A');
 }
+
+/** The values of one type in a list. */
+interface Ranking {
+  readonly rows: readonly number[];
+  /** What ranks highest up to each of them, and lowest from it on: in a list in order, itself. */
+  readonly highest: readonly Value[];
+  readonly lowest: readonly Value[];
+}
+
+function highestSoFar(values: readonly Value[], order: number): Value[] {
+  let highest = values[0] ?? null;
+  return values.map((value) => {
+    if (compare(value, highest) * order > 0) highest = value;
+    return highest;
+  });
+}
+
+function rank(list: Area, type: string, order: number): Ranking {
+  const { height, usedHeight } = list;
+  const rows: number[] = [];
+  const values: Value[] = [];
+  for (let row = 0; row < Math.min(height, usedHeight + 1); row++) {
+    const value = list.at(row, 0);
+    if (typeof value !== type) continue;
+    rows.push(row < usedHeight ? row : height - 1);
+    values.push(value);
+  }
+  const highest = highestSoFar(values, order);
+  return { rows, highest, lowest: highestSoFar(values.reverse(), -order).reverse() };
+}
+
+/** By type and order. A formula that is filled down looks into the same list in each row. */
+const rankings = new WeakMap<Area, Map<string, Ranking>>();
+
+/** With the order 1 the last that is not larger, with -1 the last not smaller. */
+function findClose(wanted: Value, list: Area, order: number): number {
+  if (wanted instanceof CellError) throw wanted;
+  const type = typeof (wanted ?? 0);
+  const known = rankings.get(list) ?? new Map<string, Ranking>();
+  const ranking = known.get(type + order) ?? rank(list, type, order);
+  rankings.set(list, known.set(type + order, ranking));
+
+  const { rows, highest, lowest } = ranking;
+  const countUpTo = (isBefore: (value: Value) => boolean): number => {
+    let [from, to] = [0, rows.length];
+    while (from < to) {
+      const middle = Math.floor((from + to) / 2);
+      if (isBefore(highest[middle]!)) from = middle + 1;
+      else to = middle;
+    }
+    // In a list out of order, spreadsheets find whatever lies on their way.
+    if (from < rows.length && isBefore(lowest[from]!)) throw new UnknownResult();
+    return from;
+  };
+  // The way may also end at an equal value.
+  countUpTo((value) => compare(value, wanted) * order < 0);
+  const count = countUpTo((value) => compare(value, wanted) * order <= 0);
+  return rows[count - 1] ?? fail('#N/A');
+}
+
+const findPlace = (wanted: Value, list: Area, order: number) =>
+  order === 0 ? findSame(wanted, list) : findClose(wanted, list, order);
 
 /** Shown empty cells of a looked-up table count as 0. */
 const lookUp =
@@ -65,7 +114,7 @@ const lookUp =
     if (at < 0) fail('#VALUE!');
     if (at >= table.width) fail('#REF!');
     const isClose = given.count < 4 || (given.isGiven(3) && toTruth(given.value(3)));
-    return table.at(findPlace(given.value(0), column(table, 0), isClose ? 1 : 0), at);
+    return table.at(findPlace(given.value(0), table, isClose ? 1 : 0), at);
   };
 
 function crossLookUp(given: Arguments): Operand {
@@ -74,7 +123,7 @@ function crossLookUp(given: Arguments): Operand {
   const [keys, values] = [asList(given.area(1)), asList(given.area(2))];
   if (values.width > 1) throw new UnknownResult();
   try {
-    return cellOf(values, findPlace(given.value(0), keys, 0, order === 2), 0);
+    return cellOf(values, findSame(given.value(0), keys, order === 2), 0);
   } catch (error) {
     if (error instanceof CellError && error.code === '#N/A' && given.isGiven(3)) {
       return given.value(3);
