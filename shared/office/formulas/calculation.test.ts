@@ -122,6 +122,8 @@ test.each<[string, Value | undefined]>([
   ['IFERROR("3-4"+0,0)', undefined],
   ['"１２"*1', undefined],
   ['"2026-02-30"+1', '#VALUE!'],
+  ['"4月31日"+1', '#VALUE!'],
+  ['"5月13日"-DATE(YEAR(TODAY()),5,13)+"2026年3月"-DATE(2026,3,1)', 0],
   ['DATEVALUE("1/31/2026 9:00")+TIMEVALUE("9:00 AM")', 46_053.375],
   ['TIME(27,30,0)*24', 3.5],
   ['HOUR(文本!A2-文本!B2)', '#NUM!'],

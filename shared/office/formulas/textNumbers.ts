@@ -25,9 +25,13 @@ const LONGEST = 50;
 const numeric = (number: number): TextReading => ({ kind: 'number', meanings: [number] });
 const TEXT: TextReading = { kind: 'text', meanings: [undefined] };
 
-/** Written as the library knows it: "2026年1月31日 下午2:30" is "2026-1-31 2:30 PM". */
+/**
+ * Written as the library knows it: "2026年1月31日 下午2:30" is "2026-1-31 2:30 PM". Without a year,
+ * "1月31日" is a day of this one, as in spreadsheets.
+ */
 const inLatin = (text: string) =>
   text
+    .replace(/^(?=\d+月\d+日)/, () => `${new Date().getFullYear()}年`)
     .replace(/^(?=.*[年日])(?:(\d+)年)?(\d+)月(?:(\d+)日)?/, (_, ...parts: string[]) =>
       parts.slice(0, 3).filter(Boolean).join('-'),
     )
