@@ -34,6 +34,10 @@ export function readCellFormats<T>(
   );
 }
 
+/** The library would take over the separators of the language: `[$€-407] #,##0` as "€ 1.234". */
+export const withoutSignLanguage = (code: string): string =>
+  code.replace(/(\[\$[^\]-]+)-[^\]]*/g, '$1');
+
 /** Whether a number format shows a date or a time. */
 export const showsDate = (code: string): boolean =>
   !DURATION.test(code) && /[ymdhs]/i.test(code.replace(NO_PLACES, ''));

@@ -147,6 +147,9 @@ test.each([
   ['0.00', '<f>"012"</f>', '012'],
   ['0.00', '<f>5/2</f>', '2.50'],
   ['0.00', '<f>1=1</f>', 'TRUE'],
+  ['[$€-407] #,##0', '<v>1234</v>', '€ 1,234'],
+  ['#,##0.00 [$€-40C]', '<v>1234.5</v>', '1,234.50 €'],
+  ['[$-804]#,##0.0', '<v>1234.5</v>', '1,234.5'],
 ])('people see with the format %s for %s: %s', async (format, content, shown) => {
   const formats = `<numFmts><numFmt numFmtId="164" formatCode="${format}"/></numFmts>`;
   const bytes = await pack({

@@ -1,6 +1,12 @@
 import type { Document, Element } from '@xmldom/xmldom';
 import { format, getFormatFromId } from 'numfmt';
-import { countsFrom1904, findDateStyles, readCellFormats, showDate } from './cellDates.ts';
+import {
+  countsFrom1904,
+  findDateStyles,
+  readCellFormats,
+  showDate,
+  withoutSignLanguage,
+} from './cellDates.ts';
 import { findCellPlace } from './cellRefs.ts';
 import { Calculation } from './formulas/calculation.ts';
 import { CellError, toText } from './formulas/formulaValues.ts';
@@ -163,9 +169,8 @@ interface CellStyles {
 async function readStyles(file: OfficePackage): Promise<CellStyles> {
   const styles = await readXmlPart(withOwnBudget(file), 'xl/styles.xml').catch(() => null);
   if (!styles) return { dates: new Set(), struckOut: new Set(), formats: new Map() };
-  const formats = readCellFormats(
-    styles,
-    (id, code) => code ?? getFormatFromId(Number(id)) ?? GENERAL,
+  const formats = readCellFormats(styles, (id, code) =>
+    withoutSignLanguage(code ?? getFormatFromId(Number(id)) ?? GENERAL),
   );
   return { dates: findDateStyles(styles), struckOut: findStruckStyles(styles), formats };
 }

@@ -138,6 +138,7 @@ test.each<[string, Value | undefined]>([
   ['TEXT(数据!A7,"0.00")&TEXT("17:30","h:mm AM/PM")', '0.005:30 PM'],
   ['TEXT(0.256,"0.0%")&TEXT(DATE(2026,3,5),"yyyy年m月d日")', '25.6%2026年3月5日'],
   ['TEXT(DATE(2026,3,5),"mmm dddd")&TEXT(DATE(2026,3,5),"aaaa")', 'Mar Thursday星期四'],
+  ['TEXT(1234.5,"#,##0.00 [$€-407]")', '1,234.50 €'],
   ['TEXT(128,"[DBNum2]")', undefined],
   ['EDATE(DATE(2026,1,31),1)-DATE(2026,2,28)', 0],
   ['DATEDIF(DATE(2025,1,31),DATE(2026,3,1),"M")', 13],

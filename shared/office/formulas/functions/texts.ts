@@ -1,4 +1,5 @@
 import { format } from 'numfmt';
+import { withoutSignLanguage } from '../../cellDates.ts';
 import {
   CellError,
   numberIn,
@@ -31,7 +32,7 @@ function formatted(given: Arguments): string {
   // "aaaa" stands for the Chinese names of days; all other names are English.
   const locale = /aaaa/i.test(pattern) ? 'zh-CN' : 'en';
   try {
-    return format(pattern, shown, { locale });
+    return format(withoutSignLanguage(pattern), shown, { locale });
   } catch {
     throw new UnknownResult();
   }
