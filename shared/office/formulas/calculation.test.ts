@@ -147,6 +147,7 @@ test.each<[string, Value | undefined]>([
   ['ZZS13*100+YTD2026', 1293],
   ['XFD1048576+1', 1],
   ['SUM(A1048577:B1048578)', undefined],
+  ['本行*2', undefined],
   ['SUM(营业额', undefined],
   ['OFFSET(数据!A1,1,2)', undefined],
   ['IFERROR(WEBSERVICE("x"),0)', undefined],
@@ -156,6 +157,7 @@ test.each<[string, Value | undefined]>([
     ['营业额', '数据!$C$2:$C$8'],
     ['税率', '6%'],
     ['zzs13', '13%'],
+    ['本行', '数据!$C2'],
     ['ytd2026', '数据!$C$2'],
   ];
   expect(resultOf(formula, names)).toBe(result);

@@ -308,7 +308,7 @@ export class Calculation {
     if (text === undefined || this.#depth >= DEEPEST_CHAIN) throw new UnknownResult();
     this.#depth += 1;
     try {
-      return this.#evaluate(this.#parse(text), { ...at, formula: UNMOVED }, takesRanges);
+      return this.#evaluate(this.#parse(text), { ...at, formula: undefined }, takesRanges);
     } finally {
       this.#depth -= 1;
     }
@@ -399,7 +399,7 @@ export class Calculation {
       },
     };
     const result = takesRanges
-      ? workOnAll(name, work, given, at.formula.filled !== undefined)
+      ? workOnAll(name, work, given, at.formula?.filled !== undefined)
       : work(given);
     if (!isArea(result)) return requireSound(result);
     const read = (row: number, column: number) => {
@@ -414,13 +414,21 @@ const LONGEST_WAIT = 20_000;
 const UNMOVED = { down: 0, right: 0 };
 
 interface FormulaPlace extends CellPosition {
-  readonly formula: Pick<StoredFormula, 'down' | 'right' | 'filled'>;
+  /** Undefined within a name. */
+  readonly formula: Pick<StoredFormula, 'down' | 'right' | 'filled'> | undefined;
 }
 
+/** In a name, what `$` does not fix hangs on the cell that uses the name, and is not followed. */
 export function moved(
   reference: Reference,
-  { down, right }: Pick<StoredFormula, 'down' | 'right'>,
+  formula: Pick<StoredFormula, 'down' | 'right'> | undefined,
 ): Reference {
+  if (!formula) {
+    const corners = [reference.first, reference.last];
+    if (corners.every((corner) => corner.isRowFixed && corner.isColumnFixed)) return reference;
+    throw new UnknownResult();
+  }
+  const { down, right } = formula;
   if (down === 0 && right === 0) return reference;
   const move = (corner: Corner): Corner => ({
     ...corner,

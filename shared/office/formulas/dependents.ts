@@ -27,7 +27,7 @@ export interface SheetRange extends CellRange {
 /** SUMIF and AVERAGEIF take as many cells as the condition has, however few are named. */
 function valuesOfCondition(
   [tested, , values]: readonly (Expression | undefined)[],
-  formula: StoredFormula,
+  formula: StoredFormula | undefined,
 ): Reference[] {
   if (tested?.kind !== 'reference' || values?.kind !== 'reference') return [];
   const { first, last } = moved(tested, formula);
@@ -40,7 +40,7 @@ function valuesOfCondition(
 /** Undefined when it cannot be told what a formula reads. */
 function referencesIn(
   expression: Expression | undefined,
-  formula: StoredFormula,
+  formula: StoredFormula | undefined,
   names: ReadonlyMap<string, string>,
   sheet: string,
   depth = 0,
@@ -68,7 +68,7 @@ function referencesIn(
       if (/^(?:true|false)$/i.test(expression.name)) return [];
       const text = findNamed(names, expression.name, sheet);
       if (text === undefined || depth > 10) return undefined;
-      return referencesIn(parseFormula(text), formula, names, sheet, depth + 1);
+      return referencesIn(parseFormula(text), undefined, names, sheet, depth + 1);
     }
   }
 }

@@ -78,3 +78,13 @@ test('on the copy of a sheet, a name stands for the cells of the copy', () => {
   const found = findDependents(sheets, names, [rate]);
   expect(found).toEqual(sheets.get('B')!.formulas);
 });
+
+test.each([
+  ['A!$A$2', 0],
+  ['A!$A1', 1],
+])('a formula that names %s may change with A7: %j', (named, found) => {
+  const names = new Map([['price', named]]);
+  const sheets = new Map([['A', readRows('<row><c r="B7"><f>Price*2</f><v>4</v></c></row>')]]);
+  const edited = { sheet: 'A', top: 7, left: 1, bottom: 7, right: 1 };
+  expect(findDependents(sheets, names, [edited])).toHaveLength(found);
+});
