@@ -235,12 +235,14 @@ test.each([
 test('western words with accents are no Chinese, and Chinese beside Latin letters is', async () => {
   const gbk = decodeText(Buffer.of(0xd6, 0xd0))!.encoding;
   const western = 'Größe;Straße;cœur;déjà vu;créée;ÜBER;5 €\n';
-  const chinese = ['T恤,20', 'U盘 32G', 'A型B型', 'x轴y', 'L码,M码', 'AA制'];
+  const chinese = ['T恤,20', 'U盘 32G', 'A型B型', 'x轴y', 'L码,M码', 'AA制', '100元'];
   const bytes = [
     Buffer.from(western.replace('œ', '\x9c').replace('€', '\x80'), 'latin1'),
     ...chinese.map((text) => encodeText(text, gbk)!),
   ];
   expect(bytes.map((each) => decodeText(each)?.text)).toEqual([western, ...chinese]);
+  // The same two bytes as 元.
+  expect(decodeText(Buffer.from('буква Ԫ'))?.text).toBe('буква Ԫ');
 
   const path = join(folder, 'towns.csv');
   await writeFile(path, 'München\n', 'latin1');

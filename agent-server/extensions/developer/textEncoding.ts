@@ -7,7 +7,7 @@ export interface TextEncoding {
   mark: Buffer;
   /** Null when a character has no place in it. */
   encode(text: string): Buffer | null;
-  /** For an encoding in which any bytes can be read. */
+  /** For an encoding in which bytes of another one can be read. */
   fits?: (text: string, isStart: boolean) => boolean;
 }
 
@@ -19,6 +19,8 @@ export const UTF_8: TextEncoding = {
   label: 'utf-8',
   mark: Buffer.of(),
   encode: utf8,
+  // These rare letters never come without others of their alphabet: 元 in GBK looks like one.
+  fits: (text) => !/[\u0500-\u052f]/.test(text) || /[^\0-\x7f\u0500-\u052f]/.test(text),
 };
 
 /** The first that fits counts. */
