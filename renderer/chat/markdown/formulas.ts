@@ -13,6 +13,10 @@ const BUDGET_MS = 6;
 const MAX_KEPT = 500;
 /** Elements inside each other. Laying out some 700 ends the whole window. */
 const MAX_DEPTH = 400;
+/** How many signs macros may add to a formula beyond ten times its length. */
+const MAX_GROWTH = 1_000;
+/** A macro that passes on much text takes long without adding any. */
+const MAX_READING_MS = 500;
 
 const options: KatexOptions = {
   throwOnError: false,
@@ -46,6 +50,25 @@ async function load(): Promise<void> {
   }
 }
 
+/**
+ * Where the typesetter keeps a formula's macros. It looks here for each sign that it reads, also for
+ * those that macros make: a short formula could make millions of them.
+ */
+function limitedMacros(tex: string): Record<string, string> {
+  let left = MAX_GROWTH + 10 * tex.length;
+  const end = performance.now() + MAX_READING_MS;
+  return new Proxy(
+    {},
+    {
+      get(macros, name) {
+        left -= 1;
+        if (left < 0 || performance.now() > end) throw new Error('Its macros make too much');
+        return Reflect.get(macros, name);
+      },
+    },
+  );
+}
+
 /** Level by level: a function that calls itself for each would itself run out of room. */
 function isTooDeep(box: Element): boolean {
   let level = [...box.children];
@@ -64,7 +87,7 @@ function draw(formula: Formula, typeset: Render): void {
     const start = performance.now();
     const box = document.createElement('span');
     try {
-      typeset(tex, box, { ...options, displayMode: display });
+      typeset(tex, box, { ...options, displayMode: display, macros: limitedMacros(tex) });
       if (isTooDeep(box)) box.textContent = tex;
     } catch (error) {
       // The library answers only for faults of TeX, not for a formula that is too deep for it.
