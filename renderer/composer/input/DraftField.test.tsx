@@ -65,7 +65,7 @@ test('pasted rows keep their columns, and a text its underscores', async () => {
 });
 
 test('a text of somebody else counts as such until it is emptied, typed over or sent', async () => {
-  const draft = await open('foreign', '看看 https://a.com/b');
+  const draft = await open('foreign', '\r\n看看 https://a.com/b\r');
   draft.isForeign.set(true);
   const all = '{Control>}a{/Control}';
   const steps = [

@@ -28,9 +28,13 @@ const FOREIGN = 'foreign';
 /** No address and no sentence of somebody else has room in fewer characters. */
 const SHORTEST_REST = 4;
 
+/** The text box shows each `\r` as `\n`. */
+const asShown = (sign: string | undefined) => (sign === '\r' ? '\n' : sign);
+
 /** Whether one change has left nothing of a text, as when all of it was selected and typed over. */
 const isReplaced = (before: string, text: string): boolean =>
-  text.length < SHORTEST_REST || (text[0] !== before[0] && text.at(-1) !== before.at(-1));
+  text.length < SHORTEST_REST ||
+  (text[0] !== asShown(before[0]) && text.at(-1) !== asShown(before.at(-1)));
 
 const drafts = new Map<string, Draft>();
 const unsaved = new Set<string>();
