@@ -21,3 +21,10 @@ test.each([
 ])('neither the title nor the text of %s ends its quotation', (_name, quotation) => {
   expect(ownWords({}, `看看\n${quotation}\n好吗？`).replaceAll(/\s+/g, ' ')).toBe('看看 好吗？');
 });
+
+test.each([
+  ['the words around a quotation', `总结：${quoteCloudFile('a.pdf', text)}好吗？`, '总结：好吗？'],
+  ['words that stand in brackets', '按【参考引用格式】\n写 [1]', '按【参考引用格式】\n写 [1]'],
+])("%s are the user's own", (_name, written, own) => {
+  expect(ownWords({}, written)).toBe(own);
+});
