@@ -5,7 +5,7 @@ import { desktopBridge } from '../agent/bridge.ts';
 import { acpChatSessionStore } from '../agent/conversation/chatSessionStore.ts';
 import { getConfiguredExtensions } from '../agent/extensions/extensions.ts';
 import { getTextAndImages, type Message, startsTurn } from '../agent/message.ts';
-import { visibleMessageText } from '../team/messageSections.ts';
+import { typedMessageText, visibleMessageText } from '../team/messageSections.ts';
 
 const LONGEST_ENTRY = 2_000;
 const MAX_ENTRIES = 60;
@@ -28,9 +28,12 @@ function talkOf(messages: readonly Message[]): TalkEntry[] {
     .filter(({ metadata }) => metadata.userVisible)
     .flatMap((message) => {
       const { role, metadata } = message;
-      const whole = visibleMessageText(getTextAndImages(message).textContent);
-      const text = role === 'user' ? ownWords(metadata, whole) : whole;
-      if (startsTurn(message)) isOwnQuestion = !metadata.foreign && text === whole;
+      const { textContent, imagePaths } = getTextAndImages(message);
+      const whole = visibleMessageText(textContent);
+      const text = role === 'user' ? ownWords(metadata, typedMessageText(textContent)) : whole;
+      if (startsTurn(message)) {
+        isOwnQuestion = !metadata.foreign && text === whole && imagePaths.length === 0;
+      }
       const isLeftOut = text.trim() === '' || (role === 'assistant' && !isOwnQuestion);
       return isLeftOut ? [] : [{ role, text: text.slice(0, LONGEST_ENTRY) }];
     });

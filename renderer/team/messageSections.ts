@@ -233,6 +233,11 @@ export function visibleMessageText(text: string): string {
   return labels.length > 0 ? joinParagraphs(body, ...labels) : body;
 }
 
+/** Only what was typed: even the name of an attachment may be somebody else's. */
+export function typedMessageText(text: string): string {
+  return parseFileSections(splitChoices(text).body.replace(VIDEO_SECTION, '')).body;
+}
+
 /**
  * The edited text with the hidden sections of the stored one put back. An attachment whose label
  * the user removed is gone; the context section is the caller's to add.
