@@ -61,9 +61,11 @@ function limitedMacros(tex: string): Record<string, string> {
     {},
     {
       get(macros, name) {
+        const macro: unknown = Reflect.get(macros, name);
         left -= 1;
-        if (left < 0 || performance.now() > end) throw new Error('Its macros make too much');
-        return Reflect.get(macros, name);
+        const isTooMuch = left < 0 || (macro !== undefined && performance.now() > end);
+        if (isTooMuch) throw new Error('Its macros make too much');
+        return macro;
       },
     },
   );
