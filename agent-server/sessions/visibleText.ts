@@ -63,6 +63,9 @@ export function readUserText(stored: string): { typed: string; files: AttachedFi
   return { typed: typed.join('\n\n').trim(), files };
 }
 
+/** Without even the name of a video, which may be somebody else's. */
+export const withoutVideos = (stored: string): string => stored.replace(VIDEO, '');
+
 /** What the user typed, with the texts of its attachments as `shorten` gives them. */
 export function withShortFiles(stored: string, shorten: (text: string) => string): string {
   const paragraphs = withoutChoices(stored).replace(VIDEO, shorten).split('\n\n');

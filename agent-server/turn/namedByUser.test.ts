@@ -31,6 +31,12 @@ test.each([
   ['a typed address', said(`看看 ${url}`), url, true],
   ['one from a link or a workflow', said(`看看 ${url}`, true), url, false],
   ['a quoted one', said(`【资料引用 · 甲】\n${url}\n【引用结束】\n看看`), url, false],
+  [
+    'a host that the name of a video holds',
+    said('【视频附件：a.com 记录.mp4】\n参考\n【视频资料结束】'),
+    'a.com',
+    false,
+  ],
 ])('%s may be read without a question: %s', (_name, message, address, isNamed) => {
   const values = { workingDir: '/', type: 'user', mode: 'approve' } as const;
   const { id } = store.create({ ...values, name: '', provider: 'p', model: 'm' });

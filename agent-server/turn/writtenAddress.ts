@@ -1,6 +1,6 @@
 import { ownWords } from '../../shared/ownWords.ts';
 import { type Message, textOf } from '../sessions/messages.ts';
-import { readUserText } from '../sessions/visibleText.ts';
+import { readUserText, withoutVideos } from '../sessions/visibleText.ts';
 
 /** What can follow an address: a blank, a bracket, the end of a sentence, or Chinese without a blank. */
 const AFTER_ADDRESS = /^\/?(?:[.,;:!?]*(?:\s|$)|[)\]}>"'`*|]|[^\0-\u007F])/;
@@ -45,6 +45,6 @@ export function isAddressWritten(message: Message, address: string): boolean {
   const forms = formsOf(address).filter((form) => form !== '' && text.includes(form));
   // Most messages need no closer look.
   if (forms.length === 0) return false;
-  const words = ownWords(message.metadata, readUserText(text).typed);
+  const words = ownWords(message.metadata, readUserText(withoutVideos(text)).typed);
   return forms.some((form) => holds(words, form));
 }
