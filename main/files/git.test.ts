@@ -2,11 +2,14 @@ import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import {
   existsSync,
+  linkSync,
+  mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
   realpathSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { createServer } from 'node:http';
@@ -42,6 +45,9 @@ test('branches and worktrees are listed and switched', async () => {
   expect(await currentGitBranch(folder)).toBe('other');
   git('worktree', 'add', join(folder, 'second tree'), 'main');
   expect(await listGitWorktrees(folder)).toEqual([folder, join(folder, 'second tree')]);
+  git('branch', 'third');
+  symlinkSync('second tree', join(folder, 'linked'));
+  expect(await switchGitBranch(join(folder, 'linked'), 'third')).toEqual({ success: true });
 });
 
 describe('a branch of a strange folder', () => {
@@ -107,6 +113,33 @@ describe('a branch of a strange folder', () => {
     const error = expect.stringContaining(Object.keys(settings)[0]!);
     expect(await switchGitBranch(folder, 'other')).toEqual({ success: false, error });
     expect(String(git('status', '--porcelain'))).toBe('');
+  });
+
+  test.each([
+    ['index', 'new', symlinkSync],
+    ['logs/HEAD', 'todo', symlinkSync],
+    ['logs/HEAD', 'todo', linkSync],
+    ['logs/refs/stash', 'todo', symlinkSync],
+    ['logs/refs/heads', '', symlinkSync],
+    ['sequencer', '', symlinkSync],
+  ])('stays where it is when its %s is a link to "%s" elsewhere', async (name, target, link) => {
+    const elsewhere = mkdtempSync(join(tmpdir(), 'elsewhere-'));
+    writeFileSync(join(elsewhere, 'todo'), 'mine');
+    git('branch', 'alike');
+    writeFileSync(join(folder, 'notes'), 'changed');
+    // Git clears away what is unfinished, and the log of a branch that is gone.
+    writeFileSync(join(folder, '.git/MERGE_AUTOSTASH'), git('stash', 'create'));
+    rmSync(join(folder, 'notes'));
+    writeFileSync(join(folder, '.git/CHERRY_PICK_HEAD'), git('rev-parse', 'main'));
+    writeFileSync(join(folder, '.git/HEAD'), 'ref: refs/heads/todo');
+    rmSync(join(folder, '.git', name), { recursive: true, force: true });
+    link(join(elsewhere, target), join(folder, '.git', name));
+    mkdirSync(join(folder, 'some/where'), { recursive: true });
+    symlinkSync('some/where', join(folder, 'linked'));
+    const result = await switchGitBranch(join(folder, 'linked'), 'alike');
+    expect(readdirSync(elsewhere)).toEqual(['todo']);
+    expect(readFileSync(join(elsewhere, 'todo'), 'utf8')).toBe('mine');
+    expect(result).toEqual({ success: false, error: expect.stringContaining('终端') });
   });
 
   test('connects to nobody for files that a partial copy lacks, and removes none', async () => {

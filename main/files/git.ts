@@ -1,6 +1,14 @@
+import { realpath } from 'node:fs/promises';
+import { resolve } from 'node:path';
 import { ProcessError, runProcess } from '../lib/childProcesses.ts';
 import { errorMessage } from '../lib/errorTexts.ts';
-import { findWorkTree, isPartialCopy, listPrograms, replacedSettings } from './gitSafety.ts';
+import {
+  findWorkTree,
+  isLink,
+  isPartialCopy,
+  listPrograms,
+  replacedSettings,
+} from './gitSafety.ts';
 
 const READ_TIMEOUT_MS = 3_000;
 const SWITCH_TIMEOUT_MS = 30_000;
@@ -56,10 +64,31 @@ async function assertComplete(directory: string, branch: string): Promise<void> 
   });
 }
 
+/** Git follows links in its folder, also when it writes a log or empties a folder of its own. */
+async function assertNoLinks(directory: string, branch: string): Promise<void> {
+  const branches = [await currentGitBranch(directory), branch].map((name) => `refs/heads/${name}`);
+  const logs = [...branches, 'refs/stash', 'HEAD'].map((name) => `logs/${name}`);
+  const names = [...logs, 'sequencer', 'index'];
+  const args = names.flatMap((name) => ['--git-path', name]);
+  const places = (await runGit(directory, ['rev-parse', ...args])).split('\n');
+  const from = await realpath(directory);
+  // Each of them and the folders that its name tells.
+  const paths = names.flatMap((name, index) =>
+    name.split('/').map((_, level) => resolve(from, places[index] ?? '', '../'.repeat(level))),
+  );
+  const links = await Promise.all(paths.map(isLink));
+  // With a line break in its path nobody knows which place is which.
+  if (places.length === names.length && !links.includes(true)) return;
+  throw new Error(
+    '仓库的记录链接到了别处，切换时 git 会改动那里的文件。确认可信后，请在终端中切换分支。',
+  );
+}
+
 async function checkOut(directory: string, branch: string): Promise<void> {
   const [inFolder, elsewhere] = await Promise.all([
     listSettings(directory),
     listSettings(directory, { GIT_DIR: '/dev/null' }),
+    assertNoLinks(directory, branch),
   ]);
   if (isPartialCopy(inFolder)) await assertComplete(directory, branch);
   const place = await findWorkTree(directory);

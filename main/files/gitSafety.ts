@@ -2,7 +2,7 @@
  * A folder from a stranger may bring settings that make git run programs or write elsewhere when a
  * branch is switched. The user's own settings go on working.
  */
-import { access } from 'node:fs/promises';
+import { access, lstat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 
 /** The filters that people set up for one folder alone: for large files and for encrypted ones. */
@@ -78,4 +78,10 @@ export async function findWorkTree(directory: string): Promise<string | undefine
     if (isTop) return folder;
     if (dirname(folder) === folder) return undefined;
   }
+}
+
+/** A file with a second name counts too: what is written into it stands under both. */
+export async function isLink(path: string): Promise<boolean> {
+  const found = await lstat(path).catch(() => undefined);
+  return !!found && (found.isSymbolicLink() || (found.isFile() && found.nlink > 1));
 }
