@@ -100,6 +100,20 @@ test('the question names what a call really acts on, not what the model says of 
   await questionAbout(chat, 'browser_file_upload', { paths: [] }).toBe(page);
 });
 
+test('the question tells of a page within the page, whose site nobody has checked', async () => {
+  const chat = await openChat();
+  await visit(chat);
+  const other = site.url.replace('127.0.0.1', 'localhost');
+  await inPage(chat, `document.body.innerHTML = '<p><iframe src="${other}"></iframe>'`);
+  const frame = /iframe \[ref=(\w+)\][^]*heading "活动报名".* \[ref=(\w+)\]/;
+  const look = async () => frame.exec(textOf(await chat.call('browser_snapshot')))?.slice(1);
+  await expect.poll(look).toHaveLength(2);
+  for (const target of (await look()) ?? []) {
+    const told = `${target} 在嵌入的网页中，它属于哪个网站，没有核对过`;
+    await questionAbout(chat, 'browser_click', { target }).toMatch(new RegExp(`活动.*\n${told}$`));
+  }
+});
+
 test("neither a page, a search nor another tab speaks in the browser's place", async () => {
   const chat = await openChat();
   const [, button = ''] = /button "提交" \[ref=(\w+)\]/.exec(await visit(chat)) ?? [];

@@ -23,6 +23,7 @@ import {
 import type { Playwright } from './playwright.ts';
 import {
   findElement,
+  isEmbedded,
   isGone,
   isSameButNumbers,
   type Look,
@@ -122,8 +123,12 @@ export class BrowserSession {
       }
       return `${target} 指的是哪个元素，没有核对过`;
     });
+    const embedded = targetsOf(input)
+      .filter((target) => isEmbedded(target, tree))
+      .map((target) => `${target} 在嵌入的网页中，它属于哪个网站，没有核对过`);
     const place = page ? `当前网页：${page}` : '当前是哪个网页，没有核对过';
-    const text = [place, ...(dialog ? [`打开的对话框：${dialog}`] : []), ...elements].join('\n');
+    const dialogs = dialog ? [`打开的对话框：${dialog}`] : [];
+    const text = [place, ...dialogs, ...elements, ...embedded].join('\n');
     const told = this.#told.get(input);
     // A countdown goes on while the user reads: that is no other question.
     if (told && isSameButNumbers(told, text)) return told;

@@ -52,7 +52,8 @@ export function readTabs(text: string): Look {
 function textWithin(lines: readonly string[], indent: number): string {
   const end = lines.findIndex((line) => line.search(/\S/) <= indent);
   const inside = lines.slice(0, end < 0 ? undefined : end).join(' ');
-  const words = inside.replaceAll(/\[[^\]]*\]/g, '').replaceAll(/\s+/g, ' ');
+  // An embedded page chooses its base address itself.
+  const words = inside.replaceAll(/\[[^\]]*\]|- \/baseURI: \S*/g, '').replaceAll(/\s+/g, ' ');
   return words.trim().slice(0, LONGEST_TEXT).toWellFormed();
 }
 
@@ -66,6 +67,11 @@ export function findElement(snapshot: string, target: string): string | undefine
     const inside = [`${indent}  ${rest}`, ...lines.slice(index + 1, index + 9)];
     return `${element} ${textWithin(inside, indent.length)}`.trim();
   }
+}
+
+/** Whether a call would meet a page within the page, which may be of any site. */
+export function isEmbedded(target: string, snapshot = ''): boolean {
+  return /^f\d/.test(target) || /(?:^ ?|- )iframe\b/.test(findElement(snapshot, target) ?? '');
 }
 
 /** Whether a mark of the page itself, not of a frame in it, leads nowhere. */
