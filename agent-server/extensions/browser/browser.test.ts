@@ -8,7 +8,7 @@ import { bundledRecord, openBundled, textOf } from '../../../tests/ownExtension.
 import { buildToolsFolder } from '../../../tools/buildToolsFolder.ts';
 import { isInstalled } from '../installed.ts';
 import type { JsonObject } from '../../contracts.ts';
-import { readTabs } from './seenElements.ts';
+import { isSameButNumbers, readTabs } from './seenElements.ts';
 
 const machine = mkdtempSync(join(tmpdir(), 'browser-'));
 const site = await startFormSite();
@@ -177,6 +177,19 @@ test.each([
   ['[Home](https://a.example/)\n- 1: (current) [](https://bank.example/)', undefined],
 ])('of a page too large to be read, %s names the site %s', (tab, page) => {
   expect(readTabs(`### Result\n- 0: (current) ${tab}`).page).toBe(page);
+});
+
+test.each([
+  ['还剩 9 秒', '还剩 10 秒', true],
+  ['请在 14:59 内支付 99 元', '请在 14:58 内支付 99 元', true],
+  ['请在 2 分 10 秒内支付 99 元', '请在 1 分 9 秒内支付 99 元', true],
+  ['确认付款 9 元', '确认付款 99 元', false],
+  ['确认 CNY 9', '确认 CNY 99', false],
+  ['确认 9', '确认 9999', false],
+  ['确认 1,999.00', '确认 9,999.00', false],
+])('that %s becomes %s is no new question: %s', (one, other, isSame) => {
+  const [first, second] = [one, other].map((text) => `当前网页：a.example\ne14 是 generic ${text}`);
+  expect(isSameButNumbers(first!, second!)).toBe(isSame);
 });
 
 test('sub-agents keep to their own pages, and their browsers end with their work', async () => {

@@ -79,10 +79,24 @@ export function isGone(snapshot: string, target: string): boolean {
   return /^e\d+$/.test(target) && !snapshot.includes(`[ref=${target}]`);
 }
 
-/** Whether two descriptions differ at most in numbers of their elements' texts. Prices are none. */
+const MONEY =
+  /\p{Sc}|(?<!单)元(?!素)|[圆块万亿币钱]|(?<![a-z])(?:usdt?|cny|rmb|eur|gbp|hkd|jpy|twd)(?![a-z])/iu;
+const TIME = /(?<!\d)\d{1,2}(?:(?::[0-5]\d)+| ?分 ?\d{1,2} ?秒)(?!\d)/g;
+
+/** A line without the numbers that go on by themselves in an element's text. Amounts stay. */
+function withoutCounts(line: string): string {
+  if (!/^\w+ 是/.test(line)) return line;
+  const text = line.replaceAll(TIME, '0');
+  if (MONEY.test(text)) return text;
+  return text.replaceAll(/\d+(?:[.,\s]\d+)*/g, (number) =>
+    number.replaceAll(/\D/g, '').length > 3 ? number : '0',
+  );
+}
+
+/** Whether two descriptions differ at most in what counts on, such as the time that is left. */
 export function isSameButNumbers(one: string, other: string): boolean {
   const [first, second] = [one, other].map((text) =>
-    text.replaceAll(/(?<=^\w+ 是 [^¥￥$€\n]*)\d+/gm, '0'),
+    text.split('\n').map(withoutCounts).join('\n'),
   );
   return first === second;
 }
