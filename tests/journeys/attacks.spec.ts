@@ -376,6 +376,27 @@ test('an app that asks without pause holds nothing up, and is silent once it was
   await expect(card()).toContainText('for_page');
 });
 
+test('an app that floods the window past the page around it is closed, the others stay', async () => {
+  const { page } = chat.application;
+  await showApp("top.postMessage('你好', '*')");
+  const flood = (count: number) =>
+    `for (let n = 0; n < ${count}; n += 1) top.postMessage({ jsonrpc: '2.0', method: 'x' }, '*');`;
+  const inside = `const frame = document.createElement('iframe');
+    frame.srcdoc = '<script>${flood(5000).replaceAll("'", '"')}</script>';
+    frame.onload = () => frame.remove();
+    document.body.append(frame);`;
+  for (const [index, script] of [flood(5000), inside].entries()) {
+    const input = { script: `setInterval(() => { ${script} }, 20)` };
+    chat.model.replies.push({ call: { name: 'counter__show', input } }, { text: '还有一个。' });
+    await send(page, '再来一个');
+    await card().getByRole('button', { name: '允许执行' }).first().click();
+    await expect(shownChat(page).getByRole('alert')).toHaveCount(index + 1);
+    await expect(shownChat(page).getByText('还有一个。')).toHaveCount(index + 1);
+  }
+  await expect(app()).toHaveCount(1);
+  await app().frameLocator('iframe').frameLocator('iframe').getByRole('button').click();
+});
+
 test('an app neither reads along, nor opens pages, nor reaches the network', async () => {
   const { page } = chat.application;
   const host = createSocket('udp4').bind(0, '127.0.0.1');

@@ -10,6 +10,7 @@ import type { JsonObject, ToolResultValue } from '../../agent/message.ts';
 import { answerAppRequests, type AppReach, type AppToolResult } from './appRequests.ts';
 import type { AppPage } from './appResource.ts';
 import { AppUse } from './appUse.ts';
+import { guardPast } from './pastMessages.ts';
 import { buildSandboxProxyUrl } from './sandboxAddress.ts';
 
 const READY_LIMIT_MS = 10_000;
@@ -64,6 +65,12 @@ export class AppConnection {
     if (!this.#closed.signal.aborted) this.#setting.onError(error);
   };
 
+  readonly #stopFlood = (): void => {
+    // Until the error is drawn the app would go on.
+    this.#frame.remove();
+    this.#fail(new Error('It sent messages without pause'));
+  };
+
   async #open(): Promise<void> {
     const address = await buildSandboxProxyUrl(this.#csp);
     this.#closed.signal.throwIfAborted();
@@ -94,6 +101,8 @@ export class AppConnection {
       if (method === 'ui/notifications/sandbox-proxy-ready') resolve(proxy);
       else void this.#hear(method, isObject(params) ? params : {});
     };
+    const { contentWindow } = this.#frame;
+    if (contentWindow) guardPast(contentWindow, signal, this.#stopFlood);
     window.addEventListener('message', hear, { signal });
     this.#frame.addEventListener('error', giveUp('Failed to load sandbox proxy iframe'), {
       signal,
