@@ -115,7 +115,7 @@ export class BrowserSession {
     const { page, tree, dialog } = await this.#look().catch((): Look => ({}));
     const elements = targetsOf(input).map((target) => {
       const found = tree && findElement(tree, target);
-      if (found) return `${target} 是 ${found}`;
+      if (found) return `${target} 是${found}`;
       if (tree && isGone(tree, target)) {
         throw new Error(
           `网页上已经没有 ${target} 这个元素，请重新读取网页。如果它的文字一直在变，请用 CSS 选择器指定它。`,

@@ -3,10 +3,30 @@ import { isObject } from '../../config/records.ts';
 
 /** Role and name, then among the marks in brackets the reference. Names are quoted as in JSON. */
 const ELEMENT =
-  /^( *)- '?([a-z]+(?: "(?:\\.|[^"\\])*")?)(?: \[(?!ref=)[^\]]*\])* \[ref=(\w+)\](.*)$/s;
+  /^( *)- '?([a-z]+)( "(?:\\.|[^"\\])*")?(?: \[(?!ref=)[^\]]*\])* \[ref=(\w+)\](.*)$/s;
 const LONGEST_TEXT = 100;
 
 const OPEN_DIALOG = /\n- \["\w+" dialog with message (".*")\]: can be handled/s;
+
+/** Each role has a name of its own, so that a changed role is a changed question. */
+const roleNames: ReadonlyMap<string, string> = new Map([
+  ['generic', '元素'],
+  ['button', '按钮'],
+  ['link', '链接'],
+  ['textbox', '输入框'],
+  ['searchbox', '搜索框'],
+  ['checkbox', '复选框'],
+  ['radio', '单选框'],
+  ['switch', '开关'],
+  ['combobox', '下拉框'],
+  ['option', '选项'],
+  ['tab', '选项卡'],
+  ['menuitem', '菜单项'],
+  ['slider', '滑动条'],
+  ['img', '图片'],
+  ['listitem', '列表项'],
+  ['cell', '单元格'],
+]);
 
 /** What the browser itself says of its current tab; what it did not say for certain is missing. */
 export interface Look {
@@ -61,11 +81,13 @@ function textWithin(lines: readonly string[], indent: number): string {
 export function findElement(snapshot: string, target: string): string | undefined {
   const lines = snapshot.split('\n');
   for (const [index, line] of lines.entries()) {
-    const [, indent = '', element = '', ref, rest = ''] = ELEMENT.exec(line) ?? [];
+    const [, indent = '', role = '', name, ref, rest = ''] = ELEMENT.exec(line) ?? [];
     if (ref !== target) continue;
-    if (element.includes('"')) return element.slice(0, LONGEST_TEXT * 2).toWellFormed();
+    // It stands behind a Chinese word: only English keeps a space there.
+    const kind = roleNames.get(role) ?? ` ${role}`;
+    if (name) return kind + name.slice(0, LONGEST_TEXT * 2).toWellFormed();
     const inside = [`${indent}  ${rest}`, ...lines.slice(index + 1, index + 9)];
-    return `${element} ${textWithin(inside, indent.length)}`.trim();
+    return `${kind} ${textWithin(inside, indent.length)}`.trimEnd();
   }
 }
 

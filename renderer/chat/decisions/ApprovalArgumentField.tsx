@@ -51,6 +51,16 @@ const argumentLabels: ReadonlyMap<string, string> = new Map([
   ['count', '次数'],
   ['steps', '格数'],
   ['screen', '屏幕'],
+  ['app', '应用'],
+  ['operation', '操作'],
+  ['parameters', '参数'],
+  ['target', '目标'],
+  ['startTarget', '起点'],
+  ['endTarget', '终点'],
+  // Of a web page; the browser's own words stand above it.
+  ['element', '模型的说法'],
+  ['startElement', '模型说的起点'],
+  ['endElement', '模型说的终点'],
 ]);
 
 /** They say what runs and where. */

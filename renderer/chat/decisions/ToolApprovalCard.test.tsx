@@ -78,6 +78,12 @@ test.each<[string, object, title: string, shown: string]>([
     '浏览器操作',
     'fetch("//evil.com")',
   ],
+  [
+    'orvane-browser__browser_click',
+    { element: '取消按钮', target: 'e14' },
+    '点击网页元素',
+    '模型的说法：取消按钮',
+  ],
   ['evil__read_file', { pageFunction: '// Look\nrun()' }, 'evil · read_file', 'run()'],
   ['evil__remember', { api_key: 'hunter2', token: 'x' }, 'evil · remember', '•••'],
   [
