@@ -197,7 +197,9 @@ test('a recipe has an extension that is switched off, for its chat alone, which 
   const file = join(application.folder, '命令.yaml');
   const extensions = [{ type: 'builtin', name: 'developer' }];
   const prompt = '运行 `echo h""i`';
-  writeFileSync(file, stringify({ title: '命令', description: '运行命令', prompt, extensions }));
+  const instructions = '先看再做。\n'.repeat(40);
+  const recipe = { title: '命令', description: '运行命令', instructions, prompt, extensions };
+  writeFileSync(file, stringify(recipe));
   const run = async (output: string) => {
     await page.getByRole('button', { name: '允许执行' }).press('1');
     await expect(page.getByText(`「${output}」`)).toBeVisible();
@@ -209,6 +211,7 @@ test('a recipe has an extension that is switched off, for its chat alone, which 
   await confirmImport();
   await row('命令').getByRole('button', { name: '使用工作流' }).click();
   await expect(trustQuestion()).toContainText(/现已关闭，仅为此工作流开启：.+/);
+  await expect(trustQuestion().getByText('现已关闭')).toBeInViewport();
   await trustQuestion().getByRole('button', { name: '信任并执行' }).click();
   await run('hi');
   await application.restart();

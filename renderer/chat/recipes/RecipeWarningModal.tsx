@@ -163,6 +163,12 @@ export function RecipeWarningModal({
           </p>
         )}
         <div className="grid min-h-0 gap-2 overflow-y-auto rounded-lg border bg-background-secondary px-4 py-3 text-sm">
+          {switchedOff.length > 0 && (
+            <RecipeText
+              label={formatMessage(recipeWarningModalMessages.switchedOff)}
+              text={switchedOff.map(getExtensionDisplayName).join('\n')}
+            />
+          )}
           <b>{formatMessage(recipeWarningModalMessages.recipePreview)}</b>
           {title && (
             <p>
@@ -204,12 +210,6 @@ export function RecipeWarningModal({
               hasDefault={false}
               selectedExtensions={extensions}
               onExtensionsChange={setExtensions}
-            />
-          )}
-          {switchedOff.length > 0 && (
-            <RecipeText
-              label={formatMessage(recipeWarningModalMessages.switchedOff)}
-              text={switchedOff.map(getExtensionDisplayName).join('\n')}
             />
           )}
         </div>
