@@ -15,5 +15,13 @@ export function Compare({ path, diff, split }: CompareProps) {
   useEffect(() => {
     if (surface.current) return showDiff(surface.current, path, diff, split);
   }, [path, diff, split]);
-  return <EditorSurface ref={surface} />;
+  return (
+    <div className="relative flex min-h-0 flex-1 flex-col">
+      <EditorSurface ref={surface} />
+      {/* Most comparisons are over before its text shows. */}
+      <output className="absolute inset-0 hidden bg-background-primary py-8 text-center text-sm text-text-secondary transition-[color] delay-300 starting:text-transparent [[aria-busy=true]+&]:block">
+        正在对比…
+      </output>
+    </div>
+  );
 }

@@ -37,8 +37,16 @@ export function showDiff(
   });
   // One that the view made itself would go on comparing after the view has gone, and fail.
   const comparison = view.createViewModel({ original, modified });
-  view.setModel(comparison);
+  let isClosed = false;
+  surface.ariaBusy = 'true';
+  // Without its marks a changed text looks like an unchanged one.
+  void comparison.waitForDiff().then(() => {
+    if (isClosed) return;
+    view.setModel(comparison);
+    surface.ariaBusy = 'false';
+  });
   return () => {
+    isClosed = true;
     view.dispose();
     comparison.dispose();
     original.dispose();
