@@ -7,7 +7,7 @@ import { speakLanguage, translate, translateAll } from './translate.ts';
 afterEach(() => speakLanguage('zh-CN'));
 
 test.each([
-  ['模型没有给出回答。', 'The model gave no answer.'],
+  ['模型拒绝了这个请求。', 'The model refused this request.'],
   [
     '无法连接模型服务 a.example：对方的证书不可信。',
     'Cannot connect to a.example: its certificate is not trusted.',
@@ -17,7 +17,7 @@ test.each([
     'The provider returned an error (429): slow\ndown Try again in about 3 minutes.',
   ],
   ['模型服务要求稍后再问，12 秒后自动继续…', 'The provider asks to wait; going on in 12 s…'],
-  ['用户写的：模型没有给出回答。', '用户写的：模型没有给出回答。'],
+  ['用户写的：模型拒绝了这个请求。', '用户写的：模型拒绝了这个请求。'],
 ])('%s', (text, words) => {
   expect(translate(text)).toBe(text);
   speakLanguage('de-AT');

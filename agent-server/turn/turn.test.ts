@@ -289,7 +289,7 @@ test.each<{
       'c1 completed did {}',
       ...usage('m2', 20),
       ...usage('m3', 30),
-      'notice 模型没有给出回答。',
+      'notice 模型没有给出回答。可以再发一次，或切换模型。',
     ],
   },
   {
@@ -310,7 +310,7 @@ test.each<{
       'm1 agent: \n\n',
       ...usage('m1', 10),
       ...usage('m2', 20),
-      'notice 模型没有给出回答。',
+      'notice 模型没有给出回答。可以再发一次，或切换模型。',
     ],
   },
   {

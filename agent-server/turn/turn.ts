@@ -50,7 +50,7 @@ import { runToolCalls, type ToolTurn } from './toolCalls.ts';
 import { summariseOldToolPairs } from './toolSummaries.ts';
 
 const DEFAULT_MAX_TURNS = 1_000;
-const NO_ANSWER = '模型没有给出回答。';
+const NO_ANSWER = '模型没有给出回答。可以再发一次，或切换模型。';
 const REFUSED = '模型拒绝了这个请求。';
 const FILTERED = '模型服务的内容审核中断了这个回答，它没有写完。可以修改消息后重新发送。';
 /** A model that writes too much each time would go on for as long as it may. */
