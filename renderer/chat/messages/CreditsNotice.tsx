@@ -53,15 +53,17 @@ export function CreditsNotice({ notification, sessionId }: CreditsNoticeProps) {
   const billing = currentBilling(useStore(accountState));
   // What is bought in the shop goes to the personal account.
   const isOfTeam = isCloud && Boolean(notification.data?.isOfTeam ?? billing?.teamId);
+  const title =
+    (!isCloud && name) ||
+    (isOfTeam && '企业额度不可用') ||
+    formatMessage(creditsExhaustedNotificationMessages.insufficientCredits);
+  const [reason, ...wayOut] = notification.msg.split('。');
   return (
     <AnswerNotice
       isWarning
-      title={
-        (!isCloud && name) ||
-        (isOfTeam && '企业额度不可用') ||
-        formatMessage(creditsExhaustedNotificationMessages.insufficientCredits)
-      }
-      text={notification.msg}
+      title={title}
+      // The cloud's reason may be the title's words.
+      text={reason === title ? wayOut.join('。') : notification.msg}
     >
       <FailureActions sessionId={sessionId} isOfModel>
         {isOfTeam ? (
