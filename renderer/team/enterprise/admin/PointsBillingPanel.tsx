@@ -37,7 +37,7 @@ export function PointsBillingPanel({ screen, listing, team }: PointsBillingPanel
         <Balance name="个人余额" points={listing.personalBalance} />
         {wallet && (
           <>
-            <Balance name={`${team.name} · 共享余额`} points={wallet.balance} />
+            <Balance name={`共享余额 · ${team.name}`} points={wallet.balance} />
             <Balance name="企业可用积分" points={wallet.available} />
             <Balance name="企业累计使用" points={wallet.spent} />
           </>
