@@ -5,7 +5,7 @@ import { type CloudDocLink, collectCloudDocLinks } from '../../agent/activity/cl
 import { detectDeliverables } from '../../agent/activity/fileChanges.ts';
 import type { Message } from '../../agent/message.ts';
 import { baseName } from '../../agent/paths.ts';
-import { FileName } from '../../composer/attachments/FileName.tsx';
+import { FileName } from '../../shell/files/FileName.tsx';
 import { useIsNear } from '../../lib/useIsNear.ts';
 import { useLoaded } from '../../lib/useLoaded.ts';
 import { classes } from '../../shell/classes.ts';

@@ -3,7 +3,6 @@ import { page, userEvent } from 'vitest/browser';
 import { renderScreen } from '../../../tests/screen.tsx';
 import { AttachmentItemsShelf } from './AttachmentItemsShelf.tsx';
 import { AttachmentShelf } from './AttachmentShelf.tsx';
-import { FileName } from './FileName.tsx';
 import { SentFileChips } from './SentFileChips.tsx';
 
 const pixel = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7';
@@ -33,12 +32,6 @@ test('tiles by their state', async () => {
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
   await page.getByRole('button', { name: '移除 说明.docx' }).click();
   expect([onOpen.mock.calls.length, onRemove.mock.calls.length]).toEqual([0, 1]);
-});
-
-test('a name keeps its blanks, also where it may be cut', async () => {
-  await renderScreen(<FileName name="一月  报告 终稿.pdf" />);
-  const pieces = page.getByText(/一月|终稿/).elements() as HTMLElement[];
-  expect(pieces.map(({ innerText }) => innerText).join('')).toBe('一月  报告 终稿.pdf');
 });
 
 test('the shelf of a list that its composer keeps', async () => {

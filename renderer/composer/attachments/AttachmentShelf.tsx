@@ -6,7 +6,7 @@ import { classes } from '../../shell/classes.ts';
 import { Dialog, DialogContent, DialogTitle } from '../../shell/ui/Dialog.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
 import { isImageFile, pathOfFile } from '../../shell/files/attachmentFiles.ts';
-import { FileName } from './FileName.tsx';
+import { FileName } from '../../shell/files/FileName.tsx';
 import { FileTypeGlyph } from './FileTypeGlyph.tsx';
 
 export interface ShelfItem {

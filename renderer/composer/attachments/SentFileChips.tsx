@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { FileSectionPayload } from '../../team/messageSections.ts';
 import { Dialog, DialogContent, DialogTitle } from '../../shell/ui/Dialog.tsx';
-import { FileName } from './FileName.tsx';
+import { FileName } from '../../shell/files/FileName.tsx';
 import { FileTypeGlyph } from './FileTypeGlyph.tsx';
 
 type SentFile = Pick<FileSectionPayload, 'name' | 'text'>;

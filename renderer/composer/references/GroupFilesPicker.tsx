@@ -8,7 +8,7 @@ import { FileTypeIcon } from '../../shell/files/FileTypeIcon.tsx';
 import { useProjectFolder } from '../../shell/files/projectFolder.ts';
 import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
-import { FileName } from '../attachments/FileName.tsx';
+import { FileName } from '../../shell/files/FileName.tsx';
 import { PickItem } from '../PickList.tsx';
 import { PickerSearchField } from '../pickers/Picker.tsx';
 

@@ -14,7 +14,7 @@ import { ErrorLine } from '../../shell/ui/ErrorLine.tsx';
 import { Input } from '../../shell/ui/Input.tsx';
 import { LongTable, LongTableName, LongTableRow } from '../../shell/ui/LongTable.tsx';
 import { addIntakeAttachments } from '../attachments/attachmentItems.ts';
-import { FileName } from '../attachments/FileName.tsx';
+import { FileName } from '../../shell/files/FileName.tsx';
 import { quoteCloudFile } from './quotes.ts';
 
 const LONGEST_QUOTE = 24_000;

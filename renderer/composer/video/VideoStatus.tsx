@@ -1,4 +1,4 @@
-import { FileName } from '../attachments/FileName.tsx';
+import { FileName } from '../../shell/files/FileName.tsx';
 import type { MessageAttachment } from '../sending/messageAssembly.ts';
 
 interface VideoStatusProps {

@@ -1,8 +1,9 @@
 import { baseName } from '../../agent/paths.ts';
 import { redactPath } from '../../../shared/secretPatterns.ts';
 import { classes } from '../classes.ts';
+import { FileName } from './FileName.tsx';
 
-/** A path on one line. Where it is too long its folders are cut, not its name. */
+/** A path on one line. Where it is too long its folders are cut, and of its name only the middle. */
 export function FilePath({ path, className }: { path: string; className?: string }) {
   const shown = redactPath(path);
   const name = baseName(shown);
@@ -10,13 +11,17 @@ export function FilePath({ path, className }: { path: string; className?: string
     <span
       dir="ltr"
       title={shown}
+      // A button that holds it would else be named by its pieces, with blanks between them.
+      aria-label={shown}
       className={classes(
         'flex min-w-0 font-mono text-xs whitespace-pre [text-autospace:no-autospace]',
         className,
       )}
     >
       <span className="truncate">{shown.slice(0, -name.length)}</span>
-      <span className="max-w-full shrink-0 truncate">{name}</span>
+      <span className="max-w-full shrink-0">
+        <FileName name={name} />
+      </span>
     </span>
   );
 }

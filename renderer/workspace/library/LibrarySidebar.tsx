@@ -14,7 +14,7 @@ import { type ComponentProps, type ReactNode, useId, useState } from 'react';
 import { cloudDocServices } from '../../../shared/cloudDocs.ts';
 import type { CloudDocProvider } from '../../../shared/embeddedViews.ts';
 import type { LibraryFile } from '../../../shared/library.ts';
-import { FileName } from '../../composer/attachments/FileName.tsx';
+import { FileName } from '../../shell/files/FileName.tsx';
 import { useStore } from '../../lib/store.ts';
 import { classes } from '../../shell/classes.ts';
 import { CloudDocIcon } from '../../shell/files/CloudDocIcon.tsx';

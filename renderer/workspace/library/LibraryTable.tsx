@@ -12,7 +12,7 @@ import {
 import { type ComponentProps, memo, useMemo } from 'react';
 import { Link } from 'react-router';
 import type { LibraryFile, LibraryFolder } from '../../../shared/library.ts';
-import { FileName } from '../../composer/attachments/FileName.tsx';
+import { FileName } from '../../shell/files/FileName.tsx';
 import { useStore } from '../../lib/store.ts';
 import { classes } from '../../shell/classes.ts';
 import { isEditableOfficeFile } from '../../shell/files/libraryFiles.ts';

@@ -1,6 +1,6 @@
 import { Folder, FolderOpen } from 'lucide-react';
 import { memo, useState } from 'react';
-import { FileName } from '../../composer/attachments/FileName.tsx';
+import { FileName } from '../../shell/files/FileName.tsx';
 import { FileTypeIcon } from '../../shell/files/FileTypeIcon.tsx';
 import { useProjectFolder } from '../../shell/files/projectFolder.ts';
 import { FoldArrow, TreeNote, TreeRow } from './TreeRow.tsx';

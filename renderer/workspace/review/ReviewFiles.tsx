@@ -2,7 +2,7 @@ import { type ReactNode, useState } from 'react';
 import { redactPath } from '../../../shared/secretPatterns.ts';
 import type { ChangedFileEntry } from '../../agent/activity/turnFileChanges.ts';
 import { baseName } from '../../agent/paths.ts';
-import { FileName } from '../../composer/attachments/FileName.tsx';
+import { FileName } from '../../shell/files/FileName.tsx';
 import { FileTypeIcon } from '../../shell/files/FileTypeIcon.tsx';
 import { SearchField } from '../../shell/ui/SearchField.tsx';
 import { ChangeCounts } from './ChangeCounts.tsx';

@@ -3,7 +3,7 @@ import { type Ref, useState } from 'react';
 import { hasCodeLanguage } from '../../../shared/codeLanguages.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { baseName, splitUnderRoot } from '../../agent/paths.ts';
-import { FileName } from '../../composer/attachments/FileName.tsx';
+import { FileName } from '../../shell/files/FileName.tsx';
 import { formatFileSize } from '../../shell/files/fileKinds.ts';
 import { FileTypeIcon } from '../../shell/files/FileTypeIcon.tsx';
 import { Button } from '../../shell/ui/Button.tsx';

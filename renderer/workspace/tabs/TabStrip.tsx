@@ -1,6 +1,6 @@
 import { ContactRound, GitCompareArrows, Globe, X } from 'lucide-react';
 import { use, useEffect, useRef } from 'react';
-import { FileName } from '../../composer/attachments/FileName.tsx';
+import { FileName } from '../../shell/files/FileName.tsx';
 import { useStore } from '../../lib/store.ts';
 import { classes } from '../../shell/classes.ts';
 import { FileTypeIcon } from '../../shell/files/FileTypeIcon.tsx';
