@@ -12,6 +12,8 @@ export const appEvents = {
   SESSION_RENAMED: 'session-renamed',
   SESSION_FORKED: 'session-forked',
   SESSION_STATUS_UPDATE: 'session-status-update',
+  /** The agent has stored a question of this window and begins with its answer. */
+  TURN_BEGUN: 'turn-begun',
   /** A turn has ended in this window, or the session has got another model or folder. */
   SESSION_CONTINUED: 'session-continued',
   /** Lists of sessions are out of date, and no other event tells by what. */
@@ -84,6 +86,7 @@ export interface AppEventDetails {
     /** The latest turn has ended without its answer. */
     hasFailed?: boolean;
   };
+  'turn-begun': { sessionId: string };
   'session-continued': { sessionId: string };
   /**
    * `new`: another window made one, which need not be among the latest. `archive`: some were put away

@@ -10,8 +10,14 @@ import { acpChatSessionStore } from '../agent/conversation/chatSessionStore.ts';
 import { acpListRecentSessions } from '../agent/session/sessions.ts';
 import { fetchRecentSessions, maxRecentSessions } from './recentSessions.ts';
 
-const { SESSION_CONTINUED, SESSION_CREATED, SESSION_DELETED, SESSION_RENAMED, SESSIONS_CHANGED } =
-  appEvents;
+const {
+  SESSION_CONTINUED,
+  SESSION_CREATED,
+  SESSION_DELETED,
+  SESSION_RENAMED,
+  SESSIONS_CHANGED,
+  TURN_BEGUN,
+} = appEvents;
 
 type News =
   | { change: AppEventDetails['sessions-changed'] }
@@ -55,6 +61,8 @@ export function shareSessionEvents(): () => void {
   });
   const stops = [
     desktopBridge.on('agent-server-ended', () => void followClosedWindow().catch(() => undefined)),
+    // They show the question, and that its answer is not finished.
+    listenAppEvent(TURN_BEGUN, ({ sessionId }) => tell({ continued: sessionId })),
     listenAppEvent(SESSION_CONTINUED, ({ sessionId }) => {
       tell({ continued: sessionId });
       // The agent still ends a turn that was stopped; who loads it now finds it at work.

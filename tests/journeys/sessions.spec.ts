@@ -160,11 +160,17 @@ test('a chat that another window works on is unfinished, and whole when that win
   const other = await openWindow();
   const draft = shownChat(page).getByRole('textbox', { name: '消息', exact: true });
   await draft.fill('还没写完');
+  await said(page, '周报').hover();
+  await shownChat(page).getByRole('button', { name: '编辑消息：周报' }).click();
+  const edit = shownChat(page).getByRole('textbox', { name: '编辑消息内容' });
+  await edit.fill('月报');
 
   await row(other, '周报').click();
   model.replies.push({ text: '第一部分', endsWith: new Promise(() => {}) });
   await send(other, '写总结');
   await expect(said(other, '第一部分')).toBeVisible();
+  await expect(said(page, '写总结')).toBeVisible();
+  await expect(shownChat(page).getByRole('article').last()).toHaveText('Orvane尚未完成');
   // The agent goes on, and stores what it has for the page that comes back.
   await other.reload();
   await expect(said(other, '第一部分')).toBeVisible();
@@ -181,6 +187,7 @@ test('a chat that another window works on is unfinished, and whole when that win
     await expect(shownChat(window).getByText('尚未完成')).toBeHidden();
   }
   await expect(draft).toHaveValue('还没写完');
+  await expect(edit).toHaveValue('月报');
   await model.stop();
 });
 

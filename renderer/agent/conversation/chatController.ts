@@ -145,7 +145,10 @@ async function submitMessage(
   const attemptId = crypto.randomUUID();
   // Before any wait, a model switch included: a second message must find the session busy.
   acpChatSessionActions.startPromptAttempt(sessionId, attemptId);
-  const endWatch = watchForRun(sessionId, callbacks.onArrived);
+  const endWatch = watchForRun(sessionId, () => {
+    callbacks.onArrived?.();
+    sendAppEvent(appEvents.TURN_BEGUN, { sessionId });
+  });
   const outcome = await runAttempt(sessionId, attemptId, message, callbacks);
   const hasArrived = endWatch() || outcome.status === 'completed';
   const unsent = [
@@ -166,12 +169,12 @@ async function submitMessage(
 }
 
 /** The agent keeps a message before it begins to run; the returned function tells whether it did. */
-function watchForRun(sessionId: string, onBegun?: () => void): () => boolean {
+function watchForRun(sessionId: string, onBegun: () => void): () => boolean {
   let hasBegun = false;
   const stop = acpChatSessionStore.subscribe(sessionId, ({ activeRunId }) => {
     if (hasBegun || activeRunId === null) return;
     hasBegun = true;
-    onBegun?.();
+    onBegun();
   });
   return () => {
     stop();

@@ -147,8 +147,17 @@ export const MessageList = memo(function MessageList({
     [messages, sessionId, requestsVersion, byRequest],
   );
   const pieces = useMemo(
-    () => buildConversation({ messages, contexts, modelChanges, isBusy, isRevealed, notices }),
-    [messages, contexts, modelChanges, isBusy, isRevealed, notices],
+    () =>
+      buildConversation({
+        messages,
+        contexts,
+        modelChanges,
+        isBusy,
+        runsElsewhere,
+        isRevealed,
+        notices,
+      }),
+    [messages, contexts, modelChanges, isBusy, runsElsewhere, isRevealed, notices],
   );
   const foldAt = pieces.findIndex(({ kind }) => kind === 'fold');
   const behind = pieces.length - foldAt - 1;

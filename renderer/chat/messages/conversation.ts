@@ -65,6 +65,8 @@ interface ConversationOptions {
   readonly modelChanges: readonly ModelChange[];
   /** The agent works. */
   readonly isBusy: boolean;
+  /** It did so for another window when the session was loaded. */
+  readonly runsElsewhere?: boolean | undefined;
   /** Also the middle of a long conversation. */
   readonly isRevealed: boolean;
   /** What the chips of sub-agents tell instead. */
@@ -86,6 +88,7 @@ export function buildConversation({
   contexts,
   modelChanges,
   isBusy,
+  runsElsewhere,
   isRevealed,
   notices,
 }: ConversationOptions): ConversationPiece[] {
@@ -180,6 +183,22 @@ export function buildConversation({
     }
   }
   closeTurn();
+  // Nothing of the answer is stored yet, but it is being written.
+  if (runsElsewhere && !isBusy && (lastAnswer ?? -1) < lastPrompt) {
+    const start = lastPrompt + 1;
+    pieces.push({
+      kind: 'turn',
+      key: `task-${start}-${start}`,
+      turn: {
+        rows: [],
+        messages: messages.slice(start),
+        expert: expertOf(messages[lastPrompt]),
+        isLatest: true,
+        isRunning: false,
+        isComplete: false,
+      },
+    });
+  }
   return pieces;
 }
 
