@@ -114,7 +114,35 @@ function findShelf({ chat, account }: ListPlace): Promise<string> {
   return shelf;
 }
 
+type Write = (lists: IDBObjectStore) => IDBRequest;
+
 let writing: Promise<unknown> = Promise.resolve();
+/** What the lists write that are being changed together. */
+let together: Promise<Write>[] | undefined;
+
+function noteWriting(written: Promise<void>): void {
+  const before = writing;
+  writing = written.then(() => before);
+}
+
+async function writeTogether(changes: readonly Promise<Write>[]): Promise<void> {
+  const writes = await Promise.all(changes);
+  await access<unknown>('readwrite', (lists) => writes.map((write) => write(lists)).at(-1)!);
+}
+
+/** What `change` does to several lists outlives the page as a whole or not at all. */
+export function changeTogether(change: () => void): void {
+  const changes: Promise<Write>[] = [];
+  together = changes;
+  try {
+    change();
+  } finally {
+    together = undefined;
+  }
+  if (changes.length === 0) return;
+  const report = (error: unknown) => console.error('Failed to keep lists:', error);
+  noteWriting(writeTogether(changes).catch(report));
+}
 
 /** Resolves when all that was changed before would outlive the page. */
 export async function untilListsAreKept(): Promise<void> {
@@ -146,12 +174,18 @@ export function keepList<Item>(
   let savedAt = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  async function write(items: readonly Item[]): Promise<void> {
-    const key = keyOn(await findShelf(place));
+  function put(lists: IDBObjectStore, shelf: string, items: readonly Item[]): IDBRequest {
     const kept: KeptList = { items, savedAt: Date.now() };
-    await access<unknown>('readwrite', (lists): IDBRequest =>
-      items.length > 0 ? lists.put(kept, key) : lists.delete(key),
-    );
+    return items.length > 0 ? lists.put(kept, keyOn(shelf)) : lists.delete(keyOn(shelf));
+  }
+  async function write(items: readonly Item[]): Promise<void> {
+    const shelf = await findShelf(place);
+    await access<unknown>('readwrite', (lists) => put(lists, shelf, items));
+  }
+  async function writeWithOthers(): Promise<Write> {
+    const shelf = await findShelf(place);
+    // Those may have taken longer, and this list may have changed again.
+    return (lists) => put(lists, shelf, saved);
   }
   function save(): void {
     clearTimeout(timer);
@@ -160,16 +194,14 @@ export function keepList<Item>(
     const items = list.get();
     if (items === saved) return;
     saved = items;
-    const before = writing;
-    writing = write(items)
-      .catch(report)
-      .then(() => before);
+    if (together) together.push(writeWithOthers());
+    else noteWriting(write(items).catch(report));
   }
   const saveWaiting = () => timer !== undefined && save();
   function follow(): void {
     const waitMs = savedAt + pauseMs - Date.now();
     // What was sent must not come back.
-    if (waitMs <= 0 || list.get().length === 0) save();
+    if (together || waitMs <= 0 || list.get().length === 0) save();
     else timer ??= setTimeout(save, waitMs);
   }
 
@@ -188,8 +220,10 @@ export function keepList<Item>(
     isEnded = true;
     stop();
     window.removeEventListener('pagehide', saveWaiting);
-    if (moves) write([]).catch(report);
-    else saveWaiting();
+    if (moves) {
+      saved = [];
+      write(saved).catch(report);
+    } else saveWaiting();
   };
 }
 

@@ -274,6 +274,26 @@ test('what was not sent outlives the program, in one window, and waits for the u
   await expect.poll(() => heardByModel().at(-1)).toBe('第二句');
 });
 
+test('a first message that its chat has is not on the home as well after a crash', async () => {
+  const { page } = application;
+  await chooseProvider(page, provider);
+  const agents = findProcesses(application, 'nimbrel.mjs');
+  for (const agent of agents) process.kill(agent, 'SIGSTOP');
+  await write(page, '第一句');
+  // As long as something is being composed the home stays, and the sent text with it.
+  const keyboard = await page.context().newCDPSession(page);
+  const composed = { text: '第二句', selectionStart: 3, selectionEnd: 3 };
+  await keyboard.send('Input.imeSetComposition', composed);
+  for (const agent of agents) process.kill(agent, 'SIGCONT');
+  await expect(page.getByRole('button', { name: '第一句', exact: true })).toBeVisible();
+  await expect(textBox(page).filter({ visible: true })).toHaveValue('第一句第二句');
+  // Until then the browser may not have written down what the page stores.
+  await page.waitForTimeout(5_000);
+  await killEverything(application);
+  await application.restart();
+  await expect(textBox(application.page)).toHaveValue('第二句');
+});
+
 test('a chat that works goes on, however many others are opened and whatever takes its place', async () => {
   const { page } = application;
   await chooseProvider(page, provider);

@@ -172,7 +172,9 @@ export function TaskHome({
       });
       const { id: sessionId } = session;
       // Until then a reload finds it in this box.
-      const initialMessage = await keepFirstMessage(sessionId, submission);
+      const initialMessage = await keepFirstMessage(sessionId, submission, () =>
+        draft.taken.set(text),
+      );
       onCreated?.(sessionId);
       adoptDraftTeam(team, sessionId);
       if (scope) migrateDraftKnowledgeBindings({ scope, project }, sessionId);
@@ -185,11 +187,8 @@ export function TaskHome({
       await composition.current;
       const isStaying = shownVisit.current !== visit;
       for (const { id } of files) intake.remove(id);
-      // What was written behind the sent text or in its place, and added to it, goes with its user.
-      const written = draft.get();
-      const isAdded = written.startsWith(text);
-      const rest = isAdded ? written.slice(text.length) : written;
-      const isForeign = !isAdded && draft.isForeign.get();
+      // What was written since, and added to it, goes with its user.
+      const { text: rest, isForeign } = draft.rest();
       draft.write(isStaying ? rest : '');
       const next = isStaying ? draft : keptDraft(sessionId);
       if (!isStaying) next.set(rest);
@@ -203,6 +202,7 @@ export function TaskHome({
     } catch (error) {
       tellFailure(error);
     } finally {
+      draft.taken.set('');
       isCreatingTask.set(false);
     }
   }

@@ -17,6 +17,15 @@ export interface Draft extends Store<string> {
    * when the text is emptied or sent.
    */
   readonly isForeign: Store<boolean>;
+  /** What a new chat has taken over while the box still shows it. The next window finds it there alone. */
+  readonly taken: Store<string>;
+  /** What was written behind the taken text or in its place. */
+  rest: () => WrittenText;
+}
+
+interface WrittenText {
+  readonly text: string;
+  readonly isForeign: boolean;
 }
 
 const SAVE_PAUSE_MS = 500;
@@ -68,23 +77,26 @@ function readDraft(key: string): string | null {
 }
 
 /** Keeps the text beyond the window. */
-function keepText(name: string, text: Draft, isReloaded: boolean): void {
+function keepText(name: string, draft: Draft, isReloaded: boolean): void {
   let isLatest = isReloaded;
   const list = {
-    get: () => (text.get() ? [text.get(), text.isForeign.get() ? FOREIGN : ''] : []),
+    get: () => {
+      const { text, isForeign } = draft.rest();
+      return text ? [text, isForeign ? FOREIGN : ''] : [];
+    },
     subscribe: (listener: () => void) => {
-      const stops = [text.subscribe(listener), text.isForeign.subscribe(listener)];
+      const stops = [draft, draft.isForeign, draft.taken].map((store) => store.subscribe(listener));
       return () => stops.forEach((stop) => stop());
     },
     clear: () => {
       isLatest = false;
-      text.set('');
+      draft.set('');
     },
     restore: ([kept = '', mark]: readonly string[]) => {
       if (isLatest) return;
-      const typed = text.get();
-      text.set(kept.includes(typed) ? kept : `${kept}\n\n${typed}`);
-      if (mark === FOREIGN) text.isForeign.set(true);
+      const typed = draft.get();
+      draft.set(kept.includes(typed) ? kept : `${kept}\n\n${typed}`);
+      if (mark === FOREIGN) draft.isForeign.set(true);
     },
   };
   keepForAccount(name, 'draft', list, SAVE_PAUSE_MS);
@@ -109,6 +121,7 @@ export function keptDraft(name: string): Draft {
   const reloaded = readDraft(keyOf(name));
   const store = createStore(reloaded ?? '');
   const isForeign = createStore(readDraft(foreignKeyOf(name)) !== null);
+  const taken = createStore('');
   let isWritten = false;
   /** Undoing can bring back what somebody else has written, until a text is put in by a program. */
   let mayReturn = false;
@@ -136,6 +149,13 @@ export function keptDraft(name: string): Draft {
       isForeign.set(isLeft || (isUndone && mayReturn));
     },
     isForeign,
+    taken,
+    rest() {
+      const text = store.get();
+      const isAdded = taken.get() !== '' && text.startsWith(taken.get());
+      if (isAdded) return { text: text.slice(taken.get().length), isForeign: false };
+      return { text, isForeign: isForeign.get() };
+    },
   };
   store.subscribe(() => saveSoon(name));
   isForeign.subscribe(() => saveSoon(name));

@@ -11,7 +11,7 @@ import {
 import { createStore, type Store } from '../../lib/store.ts';
 import { noteQueue } from '../../shell/navigation/activeSessions.ts';
 import { splitContextSection, visibleMessageText } from '../../team/messageSections.ts';
-import { untilListsAreKept } from '../lastingLists.ts';
+import { changeTogether, untilListsAreKept } from '../lastingLists.ts';
 import { followArrivals } from './arrivals.ts';
 import { InputHistory } from '../input/inputHistory.ts';
 import { matchInterruption } from './interruptions.ts';
@@ -432,15 +432,19 @@ export function keepUntilArrived(sessionId: string, message: QueuedMessage): () 
 }
 
 /**
- * The same for the message that a new session begins with: its view sends it later. Resolves when it
- * would outlive the page.
+ * The same for the message that a new session begins with: its view sends it later. `leave` takes it
+ * from where it was kept before. Resolves when it would outlive the page.
  */
 export async function keepFirstMessage(
   sessionId: string,
   first: InitialMessage,
+  leave = () => {},
 ): Promise<InitialMessage> {
   const message = toQueued(createUserMessage(first.msg, first.images, first.foreign));
-  keepUntilArrived(sessionId, message);
+  changeTogether(() => {
+    keepUntilArrived(sessionId, message);
+    leave();
+  });
   await untilListsAreKept();
   return { ...first, id: message.id };
 }
