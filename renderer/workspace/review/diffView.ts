@@ -40,11 +40,12 @@ export function showDiff(
   let isClosed = false;
   surface.ariaBusy = 'true';
   // Without its marks a changed text looks like an unchanged one.
-  void comparison.waitForDiff().then(() => {
+  const show = () => {
     if (isClosed) return;
     view.setModel(comparison);
     surface.ariaBusy = 'false';
-  });
+  };
+  comparison.waitForDiff().then(show, show);
   return () => {
     isClosed = true;
     view.dispose();
