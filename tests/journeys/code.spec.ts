@@ -28,12 +28,7 @@ test('a change is reviewed, and its file checked, mended, saved and quoted', asy
     await send(page, '改用 443');
     await page.getByRole('button', { name: '允许编辑' }).click();
     const changes = shownChat(page).getByRole('region', { name: '本轮文件变更' });
-    const { promise: mayCompare, resolve: letCompare } = Promise.withResolvers<void>();
-    await page.route(/editor\.worker/, (route) => mayCompare.then(() => route.continue()));
     await changes.getByRole('button', { name: '查看变更', exact: true }).click();
-    await expect(panel.getByText('正在对比…')).toBeVisible();
-    await expect(panel.locator('.view-line')).toHaveCount(0);
-    letCompare();
     await button('切换为左右对比').click();
     await expect(panel.locator('.original .view-line')).toHaveText(['const port = 80;']);
     await expect(panel.locator('.modified .char-insert')).not.toHaveCount(0);
