@@ -11,6 +11,7 @@ const words = process.argv.slice(2);
 let passed = 0;
 /** Told at the very end, since the journeys alone fill many screens. */
 const failures: string[] = [];
+const flaky: string[] = [];
 
 /** Runs a program of the project's packages; its failure does not keep the next one from running. */
 function run(program: string, args: string[], env: NodeJS.ProcessEnv = {}): boolean {
@@ -56,6 +57,7 @@ function runTests(
     const results = read(report, root);
     passed += results.passed;
     failures.push(...results.failures);
+    flaky.push(...(results.flaky ?? []));
   } catch (error) {
     failures.push(`${program} left no results: ${String(error)}`);
   }
@@ -86,6 +88,7 @@ buildWhatIsStale();
 if (unitTests) runUnitTests(unitTests);
 if (journeys) runJourneys(journeys);
 
+if (flaky.length > 0) console.log(`\nWhat passed only when it ran again:\n\n${flaky.join('\n\n')}`);
 if (failures.length > 0) console.log(`\nWhat failed:\n\n${failures.join('\n\n')}`);
 console.log(`\n${passed} passed, ${failures.length} failed`);
 process.exitCode = failures.length > 0 ? 1 : 0;

@@ -6,6 +6,8 @@ export interface TestResults {
   passed: number;
   /** One text for each failure: file, name and the first lines of the error. */
   failures: string[];
+  /** The same for those that passed only when they ran again. */
+  flaky?: string[];
 }
 
 interface UnitReport {
@@ -58,22 +60,23 @@ export function readUnitResults(path: string, root: string): TestResults {
 
 export function readJourneyResults(path: string, root: string): TestResults {
   const { suites, errors, stats } = JSON.parse(readFileSync(path, 'utf8')) as JourneyReport;
-  const failuresOf = (suite: JourneySuite): string[] => [
+  const find = (wanted: string, suite: JourneySuite): string[] => [
     ...suite.specs.flatMap(({ file, line, title, tests }) =>
       tests
-        .filter(({ status }) => status === 'unexpected')
+        .filter(({ status }) => status === wanted)
         .map(({ results }) => {
           const { message } = results.flatMap((result) => result.errors)[0] ?? {};
           return describe(`tests/journeys/${file}:${line} › ${title}`, message);
         }),
     ),
-    ...(suite.suites ?? []).flatMap(failuresOf),
+    ...(suite.suites ?? []).flatMap((inner) => find(wanted, inner)),
   ];
   const unloaded = errors.map(({ message, location }) =>
     describe(location ? relative(root, location.file) : 'playwright', message),
   );
   return {
     passed: stats.expected + stats.flaky,
-    failures: [...suites.flatMap(failuresOf), ...unloaded],
+    failures: [...suites.flatMap((suite) => find('unexpected', suite)), ...unloaded],
+    flaky: suites.flatMap((suite) => find('flaky', suite)),
   };
 }
