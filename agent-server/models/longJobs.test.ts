@@ -181,7 +181,7 @@ test('a model goes on when its provider no longer has the newer interface', asyn
   const played = await playProvider((body) => {
     if (!isGone) return newest(body);
     if (!body.messages) return { status: 404, body: { error: { message: 'Invalid URL' } } };
-    const isTaken = body['reasoning_effort'] === 'none' && !JSON.stringify(body).includes('Hm');
+    const isTaken = body['reasoning_effort'] === 'none' && !/Hm \d/.test(JSON.stringify(body));
     return isTaken ? deltas({ content: 'Fine' }) : refuse(REFERRED);
   });
   const agent = testAgent(opened);
