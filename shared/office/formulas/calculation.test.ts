@@ -34,11 +34,19 @@ const texts = sheetOf([
   ['午前', '', '05/02/2026', 0.75, '雪碧'],
 ]);
 
+/** From nine to five, and the shares of three. */
+const hours = sheetOf([
+  [9 / 24, 17 / 24, '=B1-A1', '=C1*24'],
+  [7, 7, 7, '=SUM(A3:C3)'],
+  ['=A2/SUM(A2:C2)', '=B2/SUM(A2:C2)', '=C2/SUM(A2:C2)', '=0.1+0.2'],
+]);
+
 function resultOf(formula: string, names: [string, string][] = []): Value | undefined {
   const sheets = new Map([
     ['式', sheetOf([[`=${formula}`]])],
     ['数据', sales],
     ['文本', texts],
+    ['工时', hours],
   ]);
   const result = new Calculation(sheets, new Map(names)).resultAt({
     sheet: '式',
@@ -97,6 +105,11 @@ test.each<[string, Value | undefined]>([
   ['ROUND(-2.5,0)', -3],
   ['-2^2', 4],
   ['1-0.9-0.1', 0],
+  ['IF(工时!D1>=8,"到","缺")&INT(工时!D1)&"/"&工时!C1', '到8/0.333333333333333'],
+  ['工时!C1', 17 / 24 - 9 / 24],
+  ['工时!D2=1', true],
+  ['工时!C1-8/24+1-工时!A3-工时!B3-工时!C3', 0],
+  ['工时!D3', 0.3],
   ['"12"+1', 13],
   ['"a"+1', '#VALUE!'],
   ['1/0', '#DIV/0!'],
@@ -107,6 +120,8 @@ test.each<[string, Value | undefined]>([
   ['COUNTIF(文本!D2:D4,">9:00")', 2],
   ['COUNTIF(文本!A2:A4,">9:00")', undefined],
   ['COUNTIF(文本!A2:A4,">23:00")', 0],
+  ['COUNTIF(数据!C1:C8,">1000")+COUNTIF(文本!C2:C4,">5")', 1],
+  ['COUNTIF(文本!C2:C4,">="&DATE(2026,1,1))', undefined],
   ['COUNTIF(文本!C2:C4,文本!C2)', 2],
   ['COUNTIF(文本!C2:C4,DATE(2026,5,2))', undefined],
   ['COUNTIF(文本!A2:A4,0.375)', undefined],

@@ -16,11 +16,11 @@ import {
   type LeftOut,
   type Operand,
   power,
+  settled,
   toNumber,
   toText,
   UnknownResult,
   type Value,
-  withoutNoise,
 } from './formulaValues.ts';
 
 /** The corners belong to it. */
@@ -128,10 +128,9 @@ function operate(operator: string, left: Value, right: Value): Value {
     return operator === '<>' || operator.startsWith(order < 0 ? '<' : '>');
   }
   const [a, b] = [toNumber(left), toNumber(right)];
-  const result = requireSound(calculations[operator]!(a, b));
   // What is left of two equal sums is no difference.
-  const isNoise = /[+-]/.test(operator) && Math.abs(result) < Math.abs(a) * 1e-15;
-  return isNoise ? 0 : result;
+  if (/[+-]/.test(operator) && compare(a, operator === '-' ? b : -b) === 0) return 0;
+  return requireSound(calculations[operator]!(a, b));
 }
 
 /** A name can mean something else on one sheet, as on the copy of another: "sheet!name", in lower case. */
@@ -229,7 +228,7 @@ export class Calculation {
       const value = formula.filled
         ? this.#pickFilled(formula.text, formula.filled, position)
         : this.#single(this.#parse(formula.text), { ...position, formula });
-      this.#results.set(cell, typeof value === 'number' ? withoutNoise(value) : (value ?? 0));
+      this.#results.set(cell, typeof value === 'number' ? settled(value) : (value ?? 0));
     } catch (error) {
       if (error instanceof CellError) this.#results.set(cell, error);
       if (error instanceof TooDeep) this.#results.delete(cell);

@@ -105,6 +105,15 @@ export function power(base: number, exponent: number): number {
 /** A sum such as 0.1 + 0.2 has more digits than a spreadsheet counts. */
 export const withoutNoise = (number: number): number => Number(number.toPrecision(15));
 
+/**
+ * A result as its cell keeps it. Only what turns into a short number has noise: a third of a day
+ * that lost its last digits would be less than eight hours.
+ */
+export function settled(number: number): number {
+  const short = Number(number.toPrecision(13));
+  return short === withoutNoise(number) ? short : number;
+}
+
 export function toText(value: Value): string {
   if (value instanceof CellError) throw value;
   if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE';
@@ -169,6 +178,9 @@ export function wildcardPattern(text: string): RegExp {
   return new RegExp(`^${first}${between.join('')}${end}$`, 'isu');
 }
 
+/** Up to here, in October 1954, a number in a condition is hardly meant as a day. */
+const FIRST_LIKELY_DAY = 20_000;
+
 const signs: Readonly<Record<string, (order: number) => boolean>> = {
   '<': (order) => order < 0,
   '>': (order) => order > 0,
@@ -188,13 +200,13 @@ export function condition(criterion: Value): (value: Value) => boolean {
       const limit = number ?? wanted;
       return (value: Value) => {
         if (typeof value === typeof limit) return holds(compare(value, limit));
+        if (typeof value !== 'string' || typeof limit !== 'number') return false;
         // Spreadsheets pass over a typed "9:30" here, which looks like a wrong count to everybody.
-        const isMeant =
-          typeof value === 'string' &&
-          readNumber(value).meanings.some(
-            (meaning) => meaning !== undefined && holds(compare(meaning, limit)),
-          );
-        if (isMeant) throw new UnknownResult();
+        const { kind, meanings } = readNumber(value);
+        const isMeant = kind === 'time' || (kind === 'date' && limit > FIRST_LIKELY_DAY);
+        const fits = (meaning: number | undefined) =>
+          meaning !== undefined && holds(compare(meaning, limit));
+        if (isMeant && meanings.some(fits)) throw new UnknownResult();
         return false;
       };
     });

@@ -19,7 +19,17 @@ import {
   whole,
 } from './arguments.ts';
 
-export const sum = (list: readonly number[]) => list.reduce((total, value) => total + value, 0);
+/** What each step rounds off is added in the end: the shares of a long list make up 1. */
+export function sum(list: readonly number[]): number {
+  let [total, lost] = [0, 0];
+  for (const value of list) {
+    const next = total + value;
+    const [large, small] = Math.abs(total) < Math.abs(value) ? [value, total] : [total, value];
+    lost += large - next + small;
+    total = next;
+  }
+  return total + lost;
+}
 
 export const average = (list: readonly number[]) =>
   list.length > 0 ? sum(list) / list.length : fail('#DIV/0!');
