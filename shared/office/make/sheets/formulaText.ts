@@ -1,11 +1,31 @@
 const QUOTED = /("(?:[^"]|"")*"|'(?:[^']|'')*')/;
 const LONGEST_FORMULA = 8_192;
 
-/** In a file, functions that came after 2007 carry a prefix; without it their cell shows #NAME?. */
-const LATER_FUNCTION =
-  /(?<![\w.])(?:CONCAT|DAYS|IFNA|IFS|ISOWEEKNUM|MAXIFS|MINIFS|MODE\.SNGL|(?:PERCENTILE|QUARTILE)\.(?:INC|EXC)|RANK\.(?:EQ|AVG)|(?:STDEV|VAR)\.[PS]|SWITCH|TEXTAFTER|TEXTBEFORE|TEXTJOIN|XLOOKUP|XMATCH|XOR)(?=\()/gi;
-/** These need records beside the cell, which are not written. */
-const UNSUPPORTED = /(?<![\w.])(FILTER|LAMBDA|LET|SEQUENCE|SORT|SORTBY|UNIQUE)\(/i;
+const namesIn = (list: string): ReadonlySet<string> => new Set(list.trim().split(/\s+/));
+
+/** Those that came after 2007: in a file they carry a prefix, and without it their cell shows #NAME?. */
+const laterFunctions = namesIn(`
+  ACOT ACOTH AGGREGATE ARABIC ARRAYTOTEXT BASE BETA.DIST BETA.INV BINOM.DIST BINOM.DIST.RANGE
+  BINOM.INV BITAND BITLSHIFT BITOR BITRSHIFT BITXOR CEILING.MATH CEILING.PRECISE CHISQ.DIST
+  CHISQ.DIST.RT CHISQ.INV CHISQ.INV.RT CHISQ.TEST COMBINA CONCAT CONFIDENCE.NORM CONFIDENCE.T COT
+  COTH COVARIANCE.P COVARIANCE.S CSC CSCH DAYS DECIMAL ENCODEURL ERF.PRECISE ERFC.PRECISE
+  EXPON.DIST F.DIST F.DIST.RT F.INV F.INV.RT F.TEST FILTERXML FLOOR.MATH FLOOR.PRECISE
+  FORECAST.ETS FORECAST.ETS.CONFINT FORECAST.ETS.SEASONALITY FORECAST.ETS.STAT FORECAST.LINEAR
+  FORMULATEXT GAMMA GAMMA.DIST GAMMA.INV GAMMALN.PRECISE GAUSS HYPGEOM.DIST IFNA IFS IMCOSH IMCOT
+  IMCSC IMCSCH IMSEC IMSECH IMSINH IMTAN ISFORMULA ISOWEEKNUM LOGNORM.DIST LOGNORM.INV MAXIFS
+  MINIFS MODE.SNGL NEGBINOM.DIST NORM.DIST NORM.INV NORM.S.DIST NORM.S.INV NUMBERVALUE PDURATION
+  PERCENTILE.EXC PERCENTILE.INC PERCENTRANK.EXC PERCENTRANK.INC PERMUTATIONA PHI POISSON.DIST
+  QUARTILE.EXC QUARTILE.INC QUERYSTRING RANK.AVG RANK.EQ RRI SEC SECH SHEET SHEETS SKEW.P STDEV.P
+  STDEV.S SWITCH T.DIST T.DIST.2T T.DIST.RT T.INV T.INV.2T T.TEST TEXTAFTER TEXTBEFORE TEXTJOIN
+  UNICHAR UNICODE VALUETOTEXT VAR.P VAR.S WEBSERVICE WEIBULL.DIST XLOOKUP XMATCH XOR Z.TEST
+`);
+/** These fill a range or name things themselves. They need records beside the cell, which are not written. */
+const unsupportedFunctions = namesIn(`
+  BYCOL BYROW CHOOSECOLS CHOOSEROWS DROP EXPAND FILTER GROUPBY HSTACK LAMBDA LET MAKEARRAY MAP
+  MODE.MULT MUNIT PIVOTBY RANDARRAY REDUCE SCAN SEQUENCE SORT SORTBY TAKE TEXTSPLIT TOCOL TOROW
+  TRIMRANGE UNIQUE VSTACK WRAPCOLS WRAPROWS
+`);
+const CALL = /(?<![\w.])(?:_xlfn\.)?(?:_xlws\.)?([a-z][a-z\d.]*)(?=\()/gi;
 
 function isBalanced(code: string): boolean {
   let depth = 0;
@@ -22,7 +42,9 @@ function findFault(code: string): string | undefined {
   if (/;/.test(code.replace(/\{[^}]*\}/g, ''))) return 'needs commas between arguments';
   if (!isBalanced(code)) return 'has unbalanced brackets';
   if (/(?:^|[-+*/^&=<>,:])\s*$|^\s*[*/^&=<>,]/.test(code)) return 'is incomplete';
-  const unsupported = UNSUPPORTED.exec(code)?.[1];
+  const unsupported = Array.from(code.matchAll(CALL), ([, name = '']) => name.toUpperCase()).find(
+    (name) => unsupportedFunctions.has(name),
+  );
   return unsupported && `uses ${unsupported}, which cannot be written; use other functions`;
 }
 
@@ -39,6 +61,8 @@ export function storedFormula(formula: string, cell: string): string {
     throw new Error(`The formula in ${cell} ${fault}. If it is meant as text, put ' before it.`);
   }
   const prefixed = (piece: string) =>
-    piece.replace(LATER_FUNCTION, (name) => `_xlfn.${name.toUpperCase()}`);
+    piece.replace(CALL, (call, name: string) =>
+      laterFunctions.has(name.toUpperCase()) ? `_xlfn.${name.toUpperCase()}` : call,
+    );
   return pieces.map((piece, index) => (isCode(index) ? prefixed(piece) : piece)).join('');
 }

@@ -83,9 +83,18 @@ test.each([
   ['=B2+', 'incomplete'],
   ['=== 备注 ===', 'incomplete'],
   ["=cmd|' /c calc'!A1", 'stray |'],
+  ['=SUM(_xlfn.TextSplit(B2))', 'uses TEXTSPLIT'],
 ])('%s would damage the workbook and is refused', async (formula, reason) => {
   await expect(workbookWith(formula)).rejects.toThrow(
     new RegExp(`a!A2.*${reason.replace('|', '\\|')}`),
+  );
+});
+
+test('functions that came after 2007 are stored with their prefix', async () => {
+  const formula = '=Norm.Dist(B2,1,1,TRUE)+_xlfn.FORECAST.LINEAR(DAY(B2),B2,B2)&"DAYS("';
+  const stored = '_xlfn.NORM.DIST(B2,1,1,TRUE)+_xlfn.FORECAST.LINEAR(DAY(B2),B2,B2)&amp;"DAYS("';
+  expect(await partText(await workbookWith(formula), 'xl/worksheets/sheet1.xml')).toContain(
+    `<f>${stored}</f>`,
   );
 });
 
