@@ -42,6 +42,14 @@ export const withoutSignLanguage = (code: string): string =>
 export const showsDate = (code: string): boolean =>
   !DURATION.test(code) && /[ymdhs]/i.test(code.replace(NO_PLACES, ''));
 
+/** Which of them: a date, the time of a clock, or hours that go on counting past a day. */
+export function shownTime(code: string): 'date' | 'time' | 'hours' | undefined {
+  if (DURATION.test(code)) return 'hours';
+  if (!showsDate(code)) return undefined;
+  const places = code.replace(NO_PLACES, '');
+  return /[yd]/i.test(places) || !/[hs]/i.test(places) ? 'date' : 'time';
+}
+
 /** The numbers of the cell styles that show a number as a date or a time. */
 export function findDateStyles(styles: Document): ReadonlySet<string> {
   const showDates = readCellFormats(styles, (id, code) =>
@@ -55,9 +63,31 @@ export function countsFrom1904(workbook: Document): boolean {
   return /^(?:1|true)$/.test(settings?.getAttribute('date1904') ?? '');
 }
 
-/** 45915.5 is 2025-09-15 12:00:00. Whatever is no day of a calendar stays as it is. */
-export function showDate(value: string, startsIn1904: boolean): string {
+/** 0.375 is 09:00, and 1.5 in a total of hours 36:00. Seconds are left out only where none are shown. */
+function showHours(days: number, code: string): string {
+  const total = Math.round(Math.abs(days) * DAY_S);
+  const showsSeconds = total % 60 > 0 || /s/i.test(code.replace(NO_PLACES, ''));
+  const hours = Math.floor(total / 3_600);
+  const parts = [Math.floor(total / 60) % 60, ...(showsSeconds ? [total % 60] : [])];
+  const shown = [
+    /\[h]/i.test(code) ? hours : String(hours).padStart(2, '0'),
+    ...parts.map((part) => String(part).padStart(2, '0')),
+  ];
+  return (days < 0 ? '-' : '') + shown.join(':');
+}
+
+/** Where only the time of a day is shown, more is a date and less a total. */
+const MOST_DAYS_OF_HOURS = 1_000;
+
+/**
+ * 45915.5 is 2025-09-15 12:00:00, unless the number format `code` shows no more than hours. What is
+ * no day of a calendar stays as it is.
+ */
+export function showDate(value: string, startsIn1904: boolean, code = ''): string {
   const days = Number(value);
+  const shown = shownTime(code);
+  const isTotal = shown === 'hours' || (shown === 'time' && Math.abs(days) < MOST_DAYS_OF_HOURS);
+  if (value && isTotal && Number.isFinite(days)) return showHours(days, code);
   if (!value || !(days >= 0 && days <= LAST_DAY)) return value;
   const seconds = Math.round((days - (startsIn1904 ? LATER_FIRST_DAY : FIRST_DAY)) * DAY_S);
   const [date = '', time = ''] = new Date(seconds * 1_000).toISOString().slice(0, 19).split('T');

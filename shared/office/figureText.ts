@@ -1,5 +1,5 @@
 import type { Document, Element } from '@xmldom/xmldom';
-import { showDate, showsDate } from './cellDates.ts';
+import { showDate, shownTime } from './cellDates.ts';
 import { withoutNoise } from './formulas/formulaValues.ts';
 import { childElements, textOfParagraphs, xmlElements } from './xmlParts.ts';
 
@@ -9,7 +9,7 @@ const MOST_ROWS = 60;
 const textIn = (element: Element, name: string) => childElements(element, name)[0]?.textContent;
 
 function pointText(value: string, format: string): string {
-  if (showsDate(format)) return showDate(value, false);
+  if (shownTime(format)) return showDate(value, false, format);
   const number = Number(value);
   return value && Number.isFinite(number) ? String(withoutNoise(number)) : value;
 }

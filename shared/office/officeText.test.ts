@@ -118,8 +118,8 @@ test('line ends stored as codes, small shares, struck-out prices and comments of
 });
 
 test.each([
-  ['1900', '', ['2025-09-15', '2025-09-15 08:30:00', '08:30:00']],
-  ['1904', '<workbookPr date1904="1"/>', ['2029-09-16', '2029-09-16 08:30:00', '08:30:00']],
+  ['1900', '', ['2025-09-15', '2025-09-15 08:30:00', '08:30']],
+  ['1904', '<workbookPr date1904="1"/>', ['2029-09-16', '2029-09-16 08:30:00', '08:30']],
 ])(
   'dates and times are read as the workbook shows them, from %s on',
   async (_start, setting, shown) => {
@@ -129,13 +129,20 @@ test.each([
     });
     const ids = [0, 164, 165, 20, 166, 167];
     const styles = ids.map((id) => `<xf numFmtId="${id}"/>`).join('');
-    const cells = ['45915', '45915', '45915.3541666667', '0.3541666667', '45915', '1.5'];
+    const cells = [
+      '45915',
+      '45915',
+      '45915.3541666667',
+      '0.3541666667',
+      '45915',
+      '1.56944444444444',
+    ];
     const row = cells.map((value, style) => `<c s="${style}"><v>${value}</v></c>`).join('');
     const parts = workbook([{ name: '流水', rows: `<row>${row}</row>` }]);
     const book = parts['xl/workbook.xml'].replace('<sheets>', `${setting}<sheets>`);
     const sheetStyles = `<styleSheet ${SHEET}><numFmts>${formats.join('')}</numFmts><cellStyleXfs><xf numFmtId="14"/></cellStyleXfs><cellXfs>${styles}</cellXfs></styleSheet>`;
     const bytes = await pack({ ...parts, 'xl/workbook.xml': book, 'xl/styles.xml': sheetStyles });
-    const line = ['45915', ...shown, '45915', '1.5'].join('\t');
+    const line = ['45915', ...shown, '45915', '37:40'].join('\t');
     expect(await extractOfficeText(bytes, false)).toBe(`工作表：流水\n${line}`);
   },
 );

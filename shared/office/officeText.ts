@@ -5,6 +5,7 @@ import {
   findDateStyles,
   readCellFormats,
   showDate,
+  shownTime,
   withoutSignLanguage,
 } from './cellDates.ts';
 import { findCellPlace } from './cellRefs.ts';
@@ -282,9 +283,12 @@ class CellReader {
 
   #showInFormat(value: string, cell: Element): string {
     const style = cell.getAttribute('s') ?? '0';
-    if (this.#styles.dates.has(style)) return showDate(value, this.#startsIn1904);
-    const pattern = this.#reading.asShown ? this.#styles.formats.get(style) : undefined;
-    return showNumber(value, pattern) ?? withoutNoise(value);
+    const pattern = this.#styles.formats.get(style);
+    const { asShown } = this.#reading;
+    if (this.#styles.dates.has(style) || (!asShown && pattern && shownTime(pattern))) {
+      return showDate(value, this.#startsIn1904, pattern);
+    }
+    return showNumber(value, asShown ? pattern : undefined) ?? withoutNoise(value);
   }
 
   #workOut(cell: Element, sheet: string): string {
