@@ -1,31 +1,100 @@
 /** Tells which formulas give a date or a time: in a file, only the format of their cell says so. */
+import { shownTime } from '../../cellDates.ts';
 import { type Expression, parseFormula, type Reference } from '../../formulas/formulaSyntax.ts';
 import { isUnknown } from '../../formulas/formulaValues.ts';
 import { readNumber } from '../../formulas/textNumbers.ts';
-import type { Cell } from './sheetCells.ts';
+import type { Cell, SheetContent } from './sheetCells.ts';
 
 export type Grid = readonly (readonly Cell[])[];
 
-/** Undefined where it is not sure; texts, empty cells and a plain 0 are none. */
-type Kind = 'date' | 'time' | 'number' | 'none' | undefined;
+/** Undefined where it is not sure. */
+export type Kind =
+  | 'date'
+  /** That of a clock, or what lies between two such times. */
+  | 'time'
+  /** A total of times, which may grow past a day. */
+  | 'hours'
+  | 'number'
+  /** A number that a column of times shows as hours, such as what lies between two dates, or 8/24. */
+  | 'days'
+  /** Texts, truths, empty cells and a plain 0. */
+  | 'none'
+  | undefined;
 type Expressions = readonly (Expression | undefined)[];
 
-const DATES = /^(?:DATE|DATEVALUE|EDATE|EOMONTH|NOW|TODAY|WORKDAY)$/;
+const DATES = /^(?:DATE|DATEVALUE|EDATE|EOMONTH|NOW|TODAY|WORKDAY(?:\.INTL)?)$/;
 const TIMES = /^(?:TIME|TIMEVALUE)$/;
 const NUMBERS =
-  /^(?:COLUMN|COUNT(?:A|IFS?)?|DATEDIF|DAY|DAYS|LEN|MOD|MONTH|NETWORKDAYS|ROW|WEEKDAY|YEAR)$/;
-/** Their result is of the kind that these arguments have in common. */
-const handingOn: Readonly<Record<string, (args: Expressions) => Expressions>> = {
-  AVERAGE: (args) => args,
-  IF: (args) => args.slice(1),
-  IFERROR: (args) => args,
-  IFNA: (args) => args,
-  MAX: (args) => args,
-  MAXIFS: (args) => args.slice(0, 1),
-  MIN: (args) => args,
-  MINIFS: (args) => args.slice(0, 1),
-  SUM: (args) => args,
+  /^(?:COLUMNS?|COUNT(?:A|BLANK|IFS?)?|DATEDIF|DAYS?|HOUR|(?:ISO)?WEEKNUM|LEN|MATCH|MINUTE|MONTH|NETWORKDAYS(?:\.INTL)?|RANK(?:\.EQ|\.AVG)?|ROWS?|SECOND|WEEKDAY|YEAR|YEARFRAC)$/;
+
+/** Their result is of the kind that some of their arguments have in common. */
+interface HandingOn {
+  readonly of: (args: Expressions) => Expressions;
+  /** Where it is another one. */
+  readonly turns?: Readonly<Partial<Record<NonNullable<Kind>, Kind>>>;
+}
+
+const all: HandingOn = { of: (args) => args };
+const first: HandingOn = { of: (args) => args.slice(0, 1) };
+const valuesOfCondition: HandingOn = { of: (args) => [args[2] ?? args[0]] };
+const total = { date: 'days', time: 'hours' } as const;
+
+const handingOn: Readonly<Record<string, HandingOn>> = {
+  ABS: first,
+  AVERAGE: all,
+  AVERAGEIF: valuesOfCondition,
+  AVERAGEIFS: first,
+  CEILING: first,
+  CHOOSE: { of: (args) => args.slice(1) },
+  FLOOR: first,
+  HLOOKUP: { of: ([, table, row]) => [lineOf(table, row, 'row')] },
+  IF: { of: (args) => args.slice(1) },
+  IFERROR: all,
+  IFNA: all,
+  IFS: { of: (args) => args.filter((_, index) => index % 2 === 1) },
+  INDEX: { of: ([table, , column]) => [lineOf(table, column, 'column')] },
+  INT: { ...first, turns: { time: 'days', hours: 'days' } },
+  LARGE: first,
+  LOOKUP: { of: (args) => args.slice(-1) },
+  MAX: all,
+  MAXIFS: first,
+  MEDIAN: all,
+  MIN: all,
+  MINIFS: first,
+  MOD: { ...first, turns: { date: 'days' } },
+  MROUND: first,
+  ROUND: first,
+  ROUNDDOWN: first,
+  ROUNDUP: first,
+  SMALL: first,
+  // The kinds of subtotals that end in 2 and 3 are counts.
+  SUBTOTAL: {
+    of: ([kind, ...args]) =>
+      kind?.kind === 'value' && /[23]$/.test(`${kind.value}`) ? [kind] : args,
+    turns: { time: 'hours' },
+  },
+  SUM: { ...all, turns: total },
+  SUMIF: { ...valuesOfCondition, turns: total },
+  SUMIFS: { ...first, turns: total },
+  SUMPRODUCT: { ...all, turns: total },
+  SWITCH: {
+    of: (args) => args.filter((_, at) => at > 0 && (at % 2 === 0 || at === args.length - 1)),
+  },
+  VLOOKUP: { of: ([, table, column]) => [lineOf(table, column, 'column')] },
+  XLOOKUP: { of: (args) => args.slice(2, 4) },
 };
+
+/** One row or column of a table, or all of it when its number is to be worked out. */
+function lineOf(
+  table: Expression | undefined,
+  number: Expression | undefined,
+  side: 'row' | 'column',
+): Expression | undefined {
+  if (table?.kind !== 'reference') return table;
+  if (number?.kind !== 'value' || !(Number(number.value) >= 1)) return table;
+  const line = { [side]: table.first[side] + Number(number.value) - 1 };
+  return { ...table, first: { ...table.first, ...line }, last: { ...table.last, ...line } };
+}
 
 /** Cells looked at in ranges, together: about a second. */
 const MOST_READINGS = 30_000_000;
@@ -34,46 +103,86 @@ const cellKinds = {
   date: 'date',
   moment: 'date',
   number: 'number',
-  truth: 'number',
+  truth: 'none',
   empty: 'none',
 } as const;
 
+const isTime = (kind: Kind) => kind === 'time' || kind === 'hours';
+
 /** Formulas show "" or 0 where there is no date. */
-function common(kinds: readonly Kind[]): Kind {
-  const [kind = 'none', ...others] = new Set(kinds.filter((one) => one !== 'none'));
-  return others.length > 0 || kinds.includes(undefined) ? undefined : kind;
+function joined(one: Kind, other: Kind): Kind {
+  if (one === other || other === 'none') return one;
+  if (one === 'none') return other;
+  if (isTime(one) && isTime(other)) return 'hours';
+  const areNumbers = [one, other].every((kind) => kind === 'number' || kind === 'days');
+  return areNumbers ? 'days' : undefined;
 }
 
-/** Days and times go on from a date; what lies between two dates is a number. */
+/** Days and times go on from a date; what lies between two dates is a number of days. */
 function ofSum(operator: string, left: Kind, right: Kind): Kind {
   if (left === 'date') {
     if (operator === '+') return right === 'date' ? undefined : 'date';
     // What is still empty may become a date as well as some days.
     if (right === undefined || right === 'none') return undefined;
-    return right === 'date' ? 'number' : 'date';
+    return right === 'date' ? 'days' : 'date';
   }
-  if (right === 'date') return operator === '+' ? 'date' : 'number';
-  if (left === 'time') return right && 'time';
-  return operator === '+' && left && right === 'time' ? 'time' : common([left, right]);
+  if (right === 'date') return operator === '+' ? 'date' : 'days';
+  if (isTime(left) && right) return isTime(right) ? joined(left, right) : left;
+  if (operator === '+' && left && isTime(right)) return right;
+  return left === 'none' || right === 'none' ? 'none' : joined(left, right);
 }
 
-export function findDatesAndTimes(
+const isOneOf = (expression: Expression, ...numbers: number[]) =>
+  expression.kind === 'value' && numbers.some((number) => expression.value === number);
+
+/** The hours, minutes and seconds of a day. */
+const PARTS_OF_DAY = [24, 1_440, 86_400];
+
+function ofProduct(operator: string, one: Expression, other: Expression, left: Kind, right: Kind) {
+  if (isOneOf(other, 1, -1)) return left;
+  if (operator !== '*') {
+    if (!isTime(left)) return 'days';
+    return isTime(right) || right === 'days' ? 'number' : right ? left : 'days';
+  }
+  if (left === 'none' || isOneOf(one, 1, -1)) return right;
+  if (right === 'none') return left;
+  const isCounted = isOneOf(one, ...PARTS_OF_DAY) || isOneOf(other, ...PARTS_OF_DAY);
+  return isCounted || (left === 'number' && right === 'number') ? 'number' : 'days';
+}
+
+export function findKinds(
   sheets: ReadonlyMap<string, Grid>,
-): ReadonlyMap<Cell, 'date' | 'time'> {
+  contents: readonly SheetContent[],
+): ReadonlyMap<Cell, Kind> {
   const grids = new Map(Array.from(sheets, ([name, grid]) => [name.toLowerCase(), grid]));
+  const shown = new Map(
+    contents.map(({ name, columns }) => {
+      return [name.toLowerCase(), columns.map(({ format = '' }) => shownTime(format))] as const;
+    }),
+  );
   const known = new Map<Cell, Kind>();
   let readings = 0;
 
-  const ofCell = (cell: Cell, sheet: string): Kind => {
+  const ofFormula = (text: string, sheet: string): Kind => {
+    try {
+      return kindOf(parseFormula(text), sheet);
+    } catch (error) {
+      if (!isUnknown(error)) throw error;
+      return undefined;
+    }
+  };
+
+  /** `column` counts from 0. */
+  const ofCell = (cell: Cell, sheet: string, column: number): Kind => {
     if (cell.kind === 'text') return ofText(cell.value);
+    const format = shown.get(sheet)?.[column];
+    if (cell.kind === 'number' || cell.kind === 'empty') return format ?? cellKinds[cell.kind];
     if (cell.kind !== 'formula') return cellKinds[cell.kind];
     if (known.has(cell)) return known.get(cell);
     known.set(cell, undefined);
-    try {
-      known.set(cell, kindOf(parseFormula(cell.value), sheet));
-    } catch (error) {
-      if (!isUnknown(error)) throw error;
-    }
+    const kind = ofFormula(cell.value, sheet);
+    const isHours = kind === 'days' && isTime(format);
+    known.set(cell, isHours ? 'hours' : (kind ?? format));
     return known.get(cell);
   };
 
@@ -82,19 +191,18 @@ export function findDatesAndTimes(
     const grid = grids.get(sheet) ?? [];
     if (first.row === last.row && first.column === last.column) {
       const cell = grid[first.row - 1]?.[first.column - 1];
-      return cell ? ofCell(cell, sheet) : 'none';
+      return cell ? ofCell(cell, sheet, first.column - 1) : 'none';
     }
     let found: Kind = 'none';
     for (let row = first.row - 1; row < Math.min(last.row, grid.length); row++) {
       const cells = grid[row]!.slice(first.column - 1, last.column);
       readings += 1 + cells.length;
       if (readings > MOST_READINGS) return undefined;
-      for (const cell of cells) {
+      for (const [index, cell] of cells.entries()) {
         // Functions pass over the texts in a range.
-        const kind = cell.kind === 'text' ? 'none' : ofCell(cell, sheet);
-        if (kind === 'none') continue;
-        if (!kind || (found !== 'none' && found !== kind)) return undefined;
-        found = kind;
+        const kind = cell.kind === 'text' ? 'none' : ofCell(cell, sheet, first.column - 1 + index);
+        found = joined(found, kind);
+        if (!found) return undefined;
       }
     }
     return found;
@@ -111,33 +219,37 @@ export function findDatesAndTimes(
         return expression.value === 0 ? 'none' : 'number';
       case 'operation': {
         const { operator, left, right } = expression;
-        if (operator === '&') return 'none';
-        if (operator !== '+' && operator !== '-') return 'number';
-        return ofSum(operator, kindOf(left, sheet), kindOf(right, sheet));
+        if (/[&<>=]/.test(operator)) return 'none';
+        const [one, other] = [kindOf(left, sheet), kindOf(right, sheet)];
+        return /[+-]/.test(operator)
+          ? ofSum(operator, one, other)
+          : ofProduct(operator, left, right, one, other);
       }
       case 'call': {
         const { name, args } = expression;
         if (DATES.test(name)) return 'date';
         if (TIMES.test(name)) return 'time';
         if (NUMBERS.test(name)) return 'number';
-        const kind = common(
-          handingOn[name]?.(args).map((one) => kindOf(one, sheet)) ?? [undefined],
-        );
-        return name === 'SUM' && kind === 'date' ? 'number' : kind;
+        const rule = handingOn[name];
+        if (!rule) return undefined;
+        const kind = rule
+          .of(args)
+          .reduce<Kind>((found, one) => joined(found, kindOf(one, sheet)), 'none');
+        return (kind && rule.turns?.[kind]) ?? kind;
       }
       default:
         return undefined;
     }
   };
 
-  const found = new Map<Cell, 'date' | 'time'>();
   for (const [sheet, grid] of sheets) {
-    for (const cell of grid.flat()) {
-      const kind = cell.kind === 'formula' && ofCell(cell, sheet);
-      if (kind === 'date' || kind === 'time') found.set(cell, kind);
+    for (const row of grid) {
+      for (const [column, cell] of row.entries()) {
+        if (cell.kind === 'formula') ofCell(cell, sheet.toLowerCase(), column);
+      }
     }
   }
-  return found;
+  return known;
 }
 
 function ofText(text: string): Kind {

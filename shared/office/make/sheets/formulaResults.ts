@@ -2,6 +2,7 @@
  * Previews, and Excel with a file from the internet, show only the results stored with formulas.
  * What cannot be worked out here stays without one until it is opened.
  */
+import { shownTime } from '../../cellDates.ts';
 import {
   Calculation,
   isSubtotal,
@@ -9,13 +10,13 @@ import {
   type StoredCell,
 } from '../../formulas/calculation.ts';
 import type { Value } from '../../formulas/formulaValues.ts';
-import { findDatesAndTimes, type Grid } from './formulaKinds.ts';
-import type { Cell } from './sheetCells.ts';
+import { findKinds, type Grid, type Kind } from './formulaKinds.ts';
+import type { Cell, SheetContent } from './sheetCells.ts';
 
 export interface FormulaResult {
   /** Undefined where it is not certain. */
   readonly value: NonNullable<Value> | undefined;
-  readonly kind: 'date' | 'time' | undefined;
+  readonly kind: Kind;
 }
 
 const toStoredCell = ({ kind, value }: Cell): StoredCell =>
@@ -34,12 +35,13 @@ const toSheetCells = (grid: Grid): SheetCells => [
 
 export function workOutFormulas(
   sheets: ReadonlyMap<string, Grid>,
+  contents: readonly SheetContent[],
 ): ReadonlyMap<Cell, FormulaResult> {
   const cells = new Map(
     Array.from(sheets, ([name, grid]) => [name, { cells: toSheetCells(grid) }] as const),
   );
   const calculation = new Calculation(cells, new Map());
-  const kinds = findDatesAndTimes(sheets);
+  const kinds = findKinds(sheets, contents);
   const results = new Map<Cell, FormulaResult>();
   for (const [sheet, grid] of sheets) {
     for (const [row, cellsInRow] of grid.entries()) {
@@ -52,4 +54,39 @@ export function workOutFormulas(
     }
   }
   return results;
+}
+
+/** Dates are counted in days; this range begins with the year 2000 and ends with 2099. */
+const isLikelyDate = (number: number) => number >= 36_526 && number < 73_051;
+
+/** `h:mm` as `[h]:mm`, which goes on counting past a day. */
+const countingOn = (format: string) =>
+  format
+    .replace(/\s*(?:am\/pm|上午\/下午)\s*/gi, '')
+    .replace(/^((?:"[^"]*"|\[[^\]]*]|\\.|[^"\\[hms])*)(h+|m+|s+)/i, '$1[$2]');
+
+/**
+ * The number format for a formula in a column that has its own or none. Undefined where only the
+ * number counts.
+ */
+export function formatOfResult({ value, kind }: FormulaResult, format?: string) {
+  const number = typeof value === 'number' ? value : undefined;
+  const shown = format && shownTime(format);
+  switch (kind) {
+    case 'date':
+      // There is none before the first day.
+      if ((number ?? 1) < 1 || shown === 'date' || shown === 'time') return format;
+      return Number.isInteger(number ?? 1) ? 'yyyy-mm-dd' : 'yyyy-mm-dd hh:mm';
+    case 'time':
+    case 'hours':
+      if (number !== undefined && (number < 0 || isLikelyDate(number))) return format;
+      if (!format || shown === 'date') return '[h]:mm';
+      return kind === 'hours' && shown === 'time' ? countingOn(format) : format;
+    case 'number':
+      return shown ? undefined : format;
+    case 'days':
+      return shown === 'date' && !isLikelyDate(number ?? 0) ? undefined : format;
+    default:
+      return format;
+  }
 }

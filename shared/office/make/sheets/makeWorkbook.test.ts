@@ -10,12 +10,22 @@ const numbers = {
   rows: [[1.5], [4], ['文字'], [null]],
 };
 const other = { ...numbers, name: '明细' };
+const shifts = {
+  name: '班次',
+  columns: [{ header: '姓名' }, { header: '日期' }, { header: '工时', format: 'h:mm' }],
+  rows: [
+    ['甲', '2026-05-01', 0.75],
+    ['乙', '2026-06-01', 0.875],
+    [null, null, null],
+  ],
+};
 
 function workbookWith(value: CellValue, format?: string): Promise<Uint8Array> {
   return makeWorkbook([
     { name: 'a', columns: [{ header: 'h', format }, { header: 'i' }], rows: [[value, 3]] },
     numbers,
     other,
+    shifts,
   ]);
 }
 
@@ -68,9 +78,23 @@ test.each([
   ['=DATE(2026,1,31)-DATE(2026,1,1)', amounts, '$30.00'],
   ['=YEAR(DATE(2026,1,31))', amounts, '$2,026.00'],
   ['=DATEDIF(DATE(2026,1,31),DATE(2026,3,1),"D")', undefined, '29'],
-  ['=DATE(2026,1,31)-VLOOKUP(3,B2:B2,1,0)', amounts, '$46,050.00'],
+  ['=DATE(2026,1,31)-VLOOKUP(3,B2:B2,1,0)', amounts, '2026-01-28'],
+  ['=DATE(2026,1,31)-VALUE("3")', amounts, '$46,050.00'],
   ['=DATE(2026,1,31)-C9', amounts, '$46,053.00'],
   ['=C9-DATE(2026,1,31)+50000', undefined, '3947'],
+  ['=VLOOKUP("乙",班次!A:C,2,0)', undefined, '2026-06-01'],
+  ['=INDEX(班次!B2:B9,MATCH("乙",班次!A2:A9,0))', undefined, '2026-06-01'],
+  ['=XLOOKUP("丙",班次!A2:A9,班次!B2:B9,SMALL(班次!B2:B9,1))', undefined, '2026-05-01'],
+  ['=班次!B3-班次!B2', 'yyyy-mm-dd', '31'],
+  ['=COUNT(班次!B2:B9)', 'yyyy-mm-dd', '2'],
+  ['=--TEXT("19490307","0-00-00")', 'yyyy-mm-dd', '1949-03-07'],
+  ['=1772000000/86400+25569', 'yyyy-mm-dd', '2026-02-25 06:13:20'],
+  ['=班次!B4+30', 'yyyy-mm-dd', '1900-01-29'],
+  ['=SUM(班次!C2:C9)', 'h:mm', '39:00'],
+  ['=SUMIF(班次!A:A,"乙",班次!C:C)+班次!C2', 'h:mm AM/PM', '39:00'],
+  ['=SUM(班次!C2:C9)*24', 'h:mm', '39'],
+  ['=AVERAGE(班次!C2:C9)', undefined, '19:30'],
+  ['=8/24', 'h:mm', '8:00'],
 ])('%s in a column of format %j shows %j', async (formula, format, shown) => {
   const [sheet] = await extractSheetRows(await workbookWith(formula, format), { asShown: true });
   expect(sheet!.rows[1]![0]).toBe(shown);

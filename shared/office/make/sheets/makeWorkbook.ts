@@ -4,7 +4,7 @@ import { showsDate } from '../../cellDates.ts';
 import { CellError } from '../../formulas/formulaValues.ts';
 import { colours, FONT } from '../design.ts';
 import { sum, textWidth } from '../measure.ts';
-import { type FormulaResult, workOutFormulas } from './formulaResults.ts';
+import { formatOfResult, type FormulaResult, workOutFormulas } from './formulaResults.ts';
 import { DIGITS_PER_EM, heightFor, linesIn, widthFor } from './cellSizes.ts';
 import { type Cell, sheetCells, type SheetColumn, type SheetContent } from './sheetCells.ts';
 import { finishWorkbook, type SheetFacts, workbookRevisions } from './workbookParts.ts';
@@ -30,23 +30,14 @@ const dateFormats: Partial<Record<Cell['kind'], string>> = {
   moment: 'yyyy-mm-dd hh:mm',
 };
 
-/** Nothing where a formula gives no date or time; there is none before the first day. */
-function formulaDateFormat({ value, kind }: FormulaResult): string | undefined {
-  const number = typeof value === 'number' ? value : 1;
-  if (kind === 'date' && number >= 1) {
-    return Number.isInteger(number) ? dateFormats.date : dateFormats.moment;
-  }
-  // A total of hours may grow past a day.
-  return kind === 'time' && number >= 0 ? '[h]:mm' : undefined;
-}
-
-function formatOf(cell: Cell, { format }: SheetColumn, results: Results): string | undefined {
-  if (cell.kind === 'text' || cell.kind === 'empty') return format === '@' ? format : undefined;
+function formatOf(cell: Cell, column: SheetColumn, results: Results): string | undefined {
+  if (cell.kind === 'text' || cell.kind === 'empty')
+    return column.format === '@' ? column.format : undefined;
   if (cell.kind === 'truth') return undefined;
+  const dateFormat = dateFormats[cell.kind];
+  if (dateFormat) return column.format && showsDate(column.format) ? column.format : dateFormat;
   const result = results.get(cell);
-  const dateFormat = dateFormats[cell.kind] ?? (result && formulaDateFormat(result));
-  if (dateFormat)
-    return format && (showsDate(format) || result?.kind === 'time') ? format : dateFormat;
+  const format = result ? formatOfResult(result, column.format) : column.format;
   const number = result?.value ?? cell.value;
   if (format || typeof number !== 'number') return format;
   // Left to itself, a long number turns into 1.2E+11 and a third fills its column with digits.
@@ -158,7 +149,7 @@ function resultsByReference(grid: readonly Cell[][], results: Results): SheetFac
 export async function makeWorkbook(sheets: readonly SheetContent[]): Promise<Uint8Array> {
   checkNames(sheets);
   const grids = new Map(sheets.map((sheet) => [sheet.name, sheetCells(sheet)]));
-  const results = workOutFormulas(grids);
+  const results = workOutFormulas(grids, sheets);
   const laidOut = sheets.map((sheet) => layOutSheet(sheet, grids.get(sheet.name)!, results));
   const file = await writeExcelFile(laidOut, { fontFamily: FONT, fontSize: FONT_POINTS }).toBlob();
   const facts = laidOut.map(({ sheet, columns }) => ({
