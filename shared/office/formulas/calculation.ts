@@ -17,6 +17,7 @@ import {
   type Operand,
   power,
   settled,
+  subtract,
   toNumber,
   toText,
   UnknownResult,
@@ -113,8 +114,8 @@ function requireSound<Result extends Operand>(result: Result): Result {
 }
 
 const calculations: Readonly<Record<string, (left: number, right: number) => number>> = {
-  '+': (left, right) => left + right,
-  '-': (left, right) => left - right,
+  '+': (left, right) => subtract(left, -right),
+  '-': subtract,
   '*': (left, right) => left * right,
   '/': divide,
   '^': power,
@@ -128,8 +129,6 @@ function operate(operator: string, left: Value, right: Value): Value {
     return operator === '<>' || operator.startsWith(order < 0 ? '<' : '>');
   }
   const [a, b] = [toNumber(left), toNumber(right)];
-  // What is left of two equal sums is no difference.
-  if (/[+-]/.test(operator) && compare(a, operator === '-' ? b : -b) === 0) return 0;
   return requireSound(calculations[operator]!(a, b));
 }
 

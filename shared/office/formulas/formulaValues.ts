@@ -163,6 +163,10 @@ export function compare(left: Value, right: Value): number {
   return isClose ? withoutNoise(Number(a)) - withoutNoise(Number(b)) : difference;
 }
 
+/** What is left of two equal sums is no difference. */
+export const subtract = (from: number, number: number): number =>
+  compare(from, number) === 0 ? 0 : from - number;
+
 /** Texts with `*` and `?` as in a search; `~` takes their meaning away. */
 export function wildcardPattern(text: string): RegExp {
   const parts = [''];

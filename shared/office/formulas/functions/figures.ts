@@ -4,8 +4,10 @@ import {
   isArea,
   numberIn,
   power,
+  subtract,
   UnknownResult,
   valuesIn,
+  withoutNoise,
 } from '../formulaValues.ts';
 import {
   allValues,
@@ -206,7 +208,7 @@ export const figureFunctions: Readonly<Record<string, FormulaFunction>> = {
   ROUNDUP: rounding(Math.ceil),
   ROUNDDOWN: rounding(Math.floor),
   TRUNC: rounding(Math.floor),
-  INT: ofOne((value) => Math.floor(Number(value.toPrecision(15)))),
+  INT: ofOne((value) => Math.floor(withoutNoise(value))),
   ABS: ofOne(Math.abs),
   SIGN: ofOne(Math.sign),
   SQRT: ofOne(Math.sqrt),
@@ -221,7 +223,7 @@ export const figureFunctions: Readonly<Record<string, FormulaFunction>> = {
   POWER: (given) => power(number(given, 0), number(given, 1)),
   MOD: (given) => {
     const [value, divisor] = [number(given, 0), number(given, 1)];
-    return value - divisor * Math.floor(divide(value, divisor));
+    return subtract(value, divisor * Math.floor(withoutNoise(divide(value, divisor))));
   },
   CEILING: toMultiple(Math.ceil),
   FLOOR: toMultiple(Math.floor),
