@@ -12,11 +12,13 @@ import type { ChangedFileEntry } from '../../agent/activity/turnFileChanges.ts';
 
 const SHOWN_FILES = 3;
 
-/** What a finished turn changed on disk. */
+/** What a finished turn changed on disk; `isRest`: the others have cards of their own. */
 export const TurnFileChanges = memo(function TurnFileChanges({
   files,
+  isRest = false,
 }: {
   files: readonly ChangedFileEntry[];
+  isRest?: boolean;
 }) {
   const chatFiles = useChatFiles();
   const [isExpanded, setIsExpanded] = useState(false);
@@ -37,7 +39,9 @@ export const TurnFileChanges = memo(function TurnFileChanges({
       <header className="@container flex items-center gap-2.5 py-2 pr-2 pl-3">
         <Files aria-hidden className="size-4 shrink-0" strokeWidth={1.75} />
         <div className="min-w-0 flex-1">
-          <b className="block truncate">已变更 {files.length} 个文件</b>
+          <b className="block truncate">
+            {isRest ? '另有' : '已变更'} {files.length} 个文件
+          </b>
           <div className="text-xs break-keep text-text-tertiary">
             {groups.map(([kind, members]) => `${kind} ${members.length}`).join(' · ')}
           </div>

@@ -96,7 +96,9 @@ test('each document of an answer is listed once: as a product, or masked among t
   );
   const products = page.getByRole('region', { name: '本轮产物' });
   await expect.element(products.getByRole('button', { name: /^打开 / })).toHaveTextContent('Basic');
-  const changes = page.getByRole('region', { name: '本轮文件变更' }).getByRole('listitem');
-  const names = changes.elements().map((row) => row.querySelector('[title]')?.textContent);
+  const summary = page.getByRole('region', { name: '本轮文件变更' });
+  await expect.element(summary).toHaveTextContent('另有 3 个文件');
+  const rows = summary.getByRole('listitem');
+  const names = rows.elements().map((row) => row.querySelector('[title]')?.textContent);
   expect(names).toEqual(['password=•••', 'a.py', 'Main.kt']);
 });

@@ -31,6 +31,8 @@ import {
   collectTurnFileChanges,
 } from '../../agent/activity/turnFileChanges.ts';
 
+const isDocument = ({ path, changes }: ChangedFileEntry) => canOnlyOpen(path, changes);
+
 type Notifications = ReadonlyMap<string, readonly ToolNotification[]>;
 
 const McpAppEmbed = atFirstUse(() => import('../apps/McpAppEmbed.tsx').then((m) => m.McpAppEmbed));
@@ -110,7 +112,6 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
   );
   const answerText = answer[0] ? getTextAndImages(answer[0].message).textContent : '';
   const summarizedFiles = useMemo(() => {
-    const isDocument = ({ path, changes }: ChangedFileEntry) => canOnlyOpen(path, changes);
     // Without a project there is no strip.
     if (project === undefined || !changedFiles?.some(isDocument)) return changedFiles;
     const delivered = detectDeliverables(messages, answerText, project, summarizedPaths);
@@ -119,6 +120,11 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
       (file) => !isDocument(file) || !keys.has(pathKey(project, file.path)),
     );
   }, [changedFiles, messages, answerText, project, summarizedPaths]);
+  // The strip has found no place for some documents.
+  const isRest =
+    summarizedFiles !== undefined &&
+    summarizedFiles.length < (changedFiles?.length ?? 0) &&
+    summarizedFiles.some(isDocument);
   const member = expert ?? employee;
   // Below the name; a face is wider than our sign.
   const indent = member ? 'pl-8' : 'pl-7';
@@ -204,7 +210,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
         <div ref={answerBox} className="mt-1 grid min-w-0 grid-cols-1 gap-3">
           <Rows rows={hasSteps ? answer : rows} notifications={notifications} />
         </div>
-        {summarizedFiles && <TurnFileChanges files={summarizedFiles} />}
+        {summarizedFiles && <TurnFileChanges files={summarizedFiles} isRest={isRest} />}
         {isComplete && (
           <DeliveriesStrip
             messages={messages}
