@@ -1,4 +1,4 @@
-import { Document, isMap, isScalar, stringify } from 'yaml';
+import { Document, isMap, isScalar } from 'yaml';
 import { withoutHiddenInText } from '../../shared/hiddenCharacters.ts';
 import { parseForeign } from '../config/yamlFile.ts';
 import type { JsonObject } from '../contracts.ts';
@@ -6,6 +6,8 @@ import type { JsonObject } from '../contracts.ts';
 const NAME_LENGTH = 100;
 const DESCRIPTION_LENGTH = 1_024;
 const FIELDS_LIMIT_BYTES = 64 * 1024;
+/** Name and description stand at the start. */
+const START_LENGTH = 4_096;
 
 /** What a `SKILL.md` says. */
 export interface SkillText {
@@ -36,14 +38,14 @@ function splitFrontMatter(text: string): { fields: string; content: string } {
     : { fields, content: content.trim() };
 }
 
-/** Many authors leave a value bare that has a colon or a quote in it, which is no YAML. */
-function quoteBareFields(text: string): string {
+/** The top fields as plain texts, also where an author left a value bare that is no YAML. */
+function readBareFields(text: string): Record<string, string> {
   const fields = text.matchAll(/^([\w-]+):[ \t]*([^]*?)(?=\n[\w-]+:|(?![^]))/gm);
   const values = [...fields].map(([, key = '', value = '']) => {
     const [, , quoted] = /^(["'])([^]*)\1$/.exec(value.trim()) ?? [];
     return [key, (quoted ?? value.replace(/^[>|][+-]?[ \t]*\n/, '')).replace(/\s+/g, ' ').trim()];
   });
-  return stringify(Object.fromEntries(values));
+  return Object.fromEntries(values);
 }
 
 /** A stranger's project may bring thousands of them, and every chat would wait until they are read. */
@@ -55,7 +57,7 @@ function assertShort(fields: string): string {
 function readFields(text: string): Document {
   assertShort(text);
   const document = parseForeign(text, { logLevel: 'error' });
-  if (document.errors.length > 0) return parseForeign(quoteBareFields(text));
+  if (document.errors.length > 0) return new Document(readBareFields(text));
   return isMap(document.contents) ? document : new Document({});
 }
 
@@ -71,20 +73,41 @@ function firstWords(content: string): string {
   return content.split('\n').find((line) => /^\s*[^\s#`<|-]/.test(line)) ?? '';
 }
 
+/** How much of the fields of all skills in a folder is still read as YAML. */
+export interface FieldsRoom {
+  left: number;
+}
+
+function readHead(text: string, room: FieldsRoom): Omit<SkillText, 'content'> {
+  room.left -= text.length;
+  if (room.left < 0) {
+    const start = assertShort(text).slice(0, START_LENGTH);
+    const { name = '', description = '', ...properties } = readBareFields(start);
+    return { name, description, properties };
+  }
+  const document = readFields(text);
+  const { name: _name, description: _description, ...properties } = document.toJS() as JsonObject;
+  const [name, description] = [textAt(document, 'name'), textAt(document, 'description')];
+  return { name, description, properties };
+}
+
 /**
  * Reads a `SKILL.md` as people write it. Without a name it is called like its folder, without a
  * description its first words tell what it is for. Fails when it has nothing to say.
  */
-export function readSkillText(text: string, folderName: string): SkillText {
+export function readSkillText(
+  text: string,
+  folderName: string,
+  room: FieldsRoom = { left: Infinity },
+): SkillText {
   const { fields, content } = splitFrontMatter(withoutHiddenInText(text));
-  const document = readFields(fields);
+  const head = readHead(fields, room);
   const description =
-    onOneLine(textAt(document, 'description'), DESCRIPTION_LENGTH) ||
+    onOneLine(head.description, DESCRIPTION_LENGTH) ||
     onOneLine(firstWords(content), DESCRIPTION_LENGTH);
   if (!description) throw new Error('没有说明，也没有内容。');
-  const { name: _name, description: _description, ...properties } = document.toJS() as JsonObject;
-  const name = onOneLine(textAt(document, 'name'), NAME_LENGTH) || folderName;
-  return { name, description, content, properties };
+  const name = onOneLine(head.name, NAME_LENGTH) || folderName;
+  return { name, description, content, properties: head.properties };
 }
 
 export function writeSkillText(

@@ -6,13 +6,15 @@ import { readPlainFile } from '../config/plainFile.ts';
 import { messageOf } from '../contracts.ts';
 import { isInside, privatePlaces } from '../extensions/developer/places.ts';
 import { decodeText } from '../extensions/developer/textEncoding.ts';
-import { readSkillText, type SkillText } from './skillFile.ts';
+import { type FieldsRoom, readSkillText, type SkillText } from './skillFile.ts';
 
 export const SKILL_FILE = /^skill\.md$/i;
 const SKILL_LIMIT_BYTES = 1_000_000;
 /** Collections sort their skills into folders of a few levels. */
 const MAX_DEPTH = 4;
 const MOST_FOLDERS = 2_000;
+/** YAML takes seconds for a few megabytes. Beyond this the fields are read as plain texts. */
+const YAML_LENGTH = 256 * 1024;
 /** More would only fill the conversation. */
 const MOST_LISTED_FILES = 200;
 const SKIPPED = /^(?:\..*|node_modules|__pycache__)$/;
@@ -43,12 +45,12 @@ export function projectPlace(project: string): SkillPlace {
 /** Reading and parsing takes far longer than a look at the file. */
 const known = new Map<string, { stamp: string; skill: SkillText | Error }>();
 
-async function readSkill(file: string, folder: string): Promise<SkillText> {
+async function readSkill(file: string, folder: string, room: FieldsRoom): Promise<SkillText> {
   const { mtimeMs, size } = await stat(file);
   const stamp = `${mtimeMs} ${size}`;
   let read = known.get(file);
   if (read?.stamp !== stamp) {
-    read = { stamp, skill: await readSafely(file, basename(folder)) };
+    read = { stamp, skill: await readSafely(file, basename(folder), room) };
     known.set(file, read);
   }
   if (read.skill instanceof Error) throw read.skill;
@@ -64,9 +66,13 @@ export async function readSkillFile(file: string): Promise<string> {
   return decoded.text;
 }
 
-async function readSafely(file: string, folderName: string): Promise<SkillText | Error> {
+async function readSafely(
+  file: string,
+  folderName: string,
+  room: FieldsRoom,
+): Promise<SkillText | Error> {
   try {
-    return readSkillText(await readSkillFile(file), folderName);
+    return readSkillText(await readSkillFile(file), folderName, room);
   } catch (error) {
     return new Error(`${file}：${messageOf(error)}`, { cause: error });
   }
@@ -82,6 +88,7 @@ interface FoundSkills {
 export async function findSkills({ folder: place, project }: SkillPlace): Promise<FoundSkills> {
   const border = project === undefined ? undefined : await realpath(project).catch(() => project);
   let left = MOST_FOLDERS;
+  const room = { left: YAML_LENGTH };
 
   /** Where an entry leads; undefined when that is nowhere, or beyond `limit`. */
   async function follow(path: string, isLink: boolean, limit = border) {
@@ -110,7 +117,7 @@ export async function findSkills({ folder: place, project }: SkillPlace): Promis
         throw new Error(`${file}：链接指向可能存有密钥或登录信息的位置。`);
       }
       const origin = border === undefined ? 'global' : 'project';
-      const skill = { ...(await readSkill(file, folder)), folder, file, origin } as const;
+      const skill = { ...(await readSkill(file, folder, room)), folder, file, origin } as const;
       return { skills: [skill], faults: [] };
     } catch (error) {
       return { skills: [], faults: [messageOf(error)] };

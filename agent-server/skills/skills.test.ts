@@ -96,6 +96,24 @@ test('a skill may be long, but the fields at its head may not, and the user read
   expect(skills).toContainEqual(expect.objectContaining({ name: 'long' }));
 });
 
+test('a hundred long heads hold nobody up, and hide no skill', async () => {
+  const fields = Array.from({ length: 5_000 }, (_, count) => `k${count}: 1`).join('\n');
+  const head = `name: "n"\ndescription: Use when: asked\ndisable-model-invocation: true\n${fields}`;
+  for (let count = 0; count < 100; count++) {
+    write(ofProject(`s${count}/SKILL.md`), front(head.replace('"n"', `"n ${count}"`)));
+  }
+  const before = process.threadCpuUsage();
+  const { skills } = await availableSkills(project);
+  expect(process.threadCpuUsage(before).user).toBeLessThan(8_000_000);
+  const read = skills.filter(
+    ({ name, description, properties }) =>
+      name.startsWith('n ') &&
+      description === 'Use when: asked' &&
+      String(properties['disable-model-invocation']) === 'true',
+  );
+  expect(read).toHaveLength(100);
+});
+
 test('the model learns of the skills that it may choose itself, in little room', async () => {
   write(ofHome('release/SKILL.md'), front('description: d\ndisable-model-invocation: true'));
   for (let count = 1; count <= 100; count++) {
