@@ -68,6 +68,8 @@ class Answer {
   readonly #endpoint: Endpoint;
   #introduced = false;
   #hasThought = false;
+  /** The latest reasoning came along, in the form that goes back. */
+  #hasReasoning = false;
   #hasItems = false;
   #hasCalled = false;
   /** The call that is being written. */
@@ -140,7 +142,8 @@ class Answer {
         ...readArguments(textOf(item['arguments']), isCut),
       };
     }
-    yield* keepItem(this.#model, item);
+    if (type === 'reasoning') this.#hasReasoning = Boolean(item['encrypted_content']);
+    yield* keepItem(this.#model, item, this.#hasReasoning);
     this.#hasItems = true;
     this.#isSaid = false;
     this.#openCall = undefined;

@@ -34,10 +34,12 @@ export const responsesRules: readonly RefusalRule<ResponsesHabits>[] = [
 
 /**
  * Keeps what only the provider reads of a finished part of its answer: encrypted reasoning, or the
- * marks of the text or the call that stands before it.
+ * marks of the text or the call that stands before it. By its id a part asks for the reasoning that
+ * led to it, which some gateways never pass on.
  */
-export function keepItem(model: string, item: JsonObject): Thinking[] {
-  const { type, id, status, phase } = item;
+export function keepItem(model: string, item: JsonObject, hasReasoning: boolean): Thinking[] {
+  const { type, status, phase } = item;
+  const id = hasReasoning ? item['id'] : null;
   const isReasoning = type === 'reasoning';
   // Nothing else is left of it there.
   if (isReasoning && !item['encrypted_content']) return [];
