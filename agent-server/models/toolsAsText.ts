@@ -4,8 +4,10 @@ import type {
   JsonObject,
   ModelEngine,
   ModelEvent,
+  ModelMessage,
   ModelPart,
   ModelRequest,
+  ModelToolCall,
   ToolDefinition,
 } from '../contracts.ts';
 import { readArguments } from './modelCall.ts';
@@ -14,11 +16,14 @@ import { callNamer } from './toolNames.ts';
 const OPEN = '<tool_call>';
 const CLOSE = '</tool_call>';
 
+/** A model that cannot write a call, or explains the form, would do so for as long as it may. */
+const MOST_FAILURES = 3;
+
 /** For models that know no tools: they read about them and write their calls into the text. */
 export function withToolsAsText(engine: ModelEngine): ModelEngine {
   return {
     async *stream(request, signal) {
-      const reader = new CallReader();
+      const reader = new CallReader(request);
       for await (const event of engine.stream(describeTools(request), signal)) {
         if (event.type === 'text') yield* reader.read(event.text);
         else if (event.type === 'end') {
@@ -35,6 +40,11 @@ export function withToolsAsText(engine: ModelEngine): ModelEngine {
 class CallReader {
   called = false;
   #rest = '';
+  readonly #request: ModelRequest;
+
+  constructor(request: ModelRequest) {
+    this.#request = request;
+  }
 
   *read(text: string): Generator<ModelEvent> {
     this.#rest += text;
@@ -54,20 +64,33 @@ class CallReader {
   }
 
   *finish(isCut: boolean): Generator<ModelEvent> {
-    const name = isCut && /^<tool_call>\s*\{\s*"name"\s*:\s*"([^"]+)"/.exec(this.#rest)?.[1];
-    if (name) {
-      yield { type: 'tool_call', id: randomUUID(), name, ...readArguments(this.#rest, true) };
-    } else if (this.#rest !== '') yield this.#toCall(this.#rest);
+    if (this.#rest !== '') yield this.#toCall(this.#rest, isCut);
     this.#rest = '';
   }
 
-  #toCall(text: string): ModelEvent {
-    const call = parse(text.replace(OPEN, '').replace(CLOSE, ''));
-    if (!call) return { type: 'text', text };
+  #toCall(text: string, isCut = false): ModelEvent {
+    const { tools, messages } = this.#request;
+    const names = new Set(tools.map(({ name }) => name));
+    const call = (!isCut && parse(text)) || readBroken(text, names, isCut);
+    const canRun = call && names.has(call.name) && call.brokenInput === undefined;
+    if (!call || (!canRun && hasFailedAgain(messages, names))) return { type: 'text', text };
     this.called = true;
     return { type: 'tool_call', id: randomUUID(), ...call };
   }
 }
+
+/** Nothing came of the latest steps either. A broken call is kept without its input. */
+function hasFailedAgain(messages: readonly ModelMessage[], names: ReadonlySet<string>): boolean {
+  const isVain = (part: ModelPart) => {
+    if (part.type === 'tool_result') return part.failed;
+    return part.type !== 'tool_call' || !names.has(part.name) || isEmpty(part.input);
+  };
+  const latest = messages.slice(-2 * MOST_FAILURES);
+  const steps = latest.filter(({ parts }) => parts.some(({ type }) => type === 'tool_call'));
+  return steps.length === MOST_FAILURES && latest.every(({ parts }) => parts.every(isVain));
+}
+
+const isEmpty = (input: JsonObject) => Object.keys(input).length === 0;
 
 /** How many characters at the end of `text` begin `mark`. */
 export function partOf(mark: string, text: string): number {
@@ -76,11 +99,30 @@ export function partOf(mark: string, text: string): number {
   return length;
 }
 
-function parse(text: string): { name: string; input: JsonObject } | undefined {
+type WrittenCall = Omit<ModelToolCall, 'type' | 'id'>;
+
+/** Some write the quotation marks of their language. */
+const NAME = /\bname["“”]?\s*[:：]\s*["“”]([^"“”]+)/g;
+
+/** The model hears of a call that it could not write. What names no tool explains the form. */
+function readBroken(
+  text: string,
+  names: ReadonlySet<string>,
+  isCut: boolean,
+): WrittenCall | undefined {
+  const found = /^<tool_call>\s*\{/.test(text) ? [...text.matchAll(NAME)] : [];
+  const name = found.map(([, word = '']) => word).find((word) => names.has(word));
+  return name === undefined ? undefined : { name, ...readArguments(text, isCut) };
+}
+
+/** Many models were trained on other names for the input, or write it as a text. */
+function parse(text: string): WrittenCall | undefined {
   try {
-    const call: unknown = JSON.parse(text);
+    const call: unknown = JSON.parse(text.replace(OPEN, '').replace(CLOSE, ''));
     if (!isObject(call) || typeof call['name'] !== 'string') return undefined;
-    return { name: call['name'], input: isObject(call['input']) ? call['input'] : {} };
+    const written = call['input'] ?? call['arguments'] ?? call['parameters'] ?? {};
+    const input = readArguments(typeof written === 'string' ? written : JSON.stringify(written));
+    return 'brokenInput' in input ? undefined : { name: call['name'], ...input };
   } catch {
     return undefined;
   }
