@@ -19,6 +19,8 @@ export interface AnthropicHabits {
   maxTokens?: number;
   /** By a budget unless this says otherwise. */
   thinking?: 'adaptive' | 'none';
+  /** Thoughts come as their provider likes. */
+  withoutDisplay?: boolean;
   refusedEfforts?: readonly unknown[];
   withoutOldThinking?: boolean;
   /** Only until the user speaks again. */
@@ -58,6 +60,11 @@ export const anthropicRules: readonly RefusalRule<AnthropicHabits>[] = [
     refusal: /^(?!messages\.).*effort/is,
     learn: ({ body: { output_config: sent }, habits: { refusedEfforts = [] } }) =>
       isObject(sent) ? { refusedEfforts: [...refusedEfforts, sent['effort']] } : {},
+  },
+  {
+    // Some who pass requests on know the form, but not this field of it.
+    refusal: /^(?!messages\.).*(thinking|display|output_config)/is,
+    learn: () => ({ withoutDisplay: true }),
   },
   {
     refusal: /^(?!messages\.).*(thinking|output_config)/is,
@@ -105,7 +112,12 @@ function askToThink(effort: string, maxTokens: number, habits: AnthropicHabits):
   if (!budget || habits.thinking === 'none') return {};
   if (habits.thinking === 'adaptive') {
     const isRefused = habits.refusedEfforts?.includes(effort);
-    return { thinking: { type: 'adaptive' }, ...(!isRefused && { output_config: { effort } }) };
+    // Unasked, the latest models keep the text of their thoughts to themselves.
+    const display = !habits.withoutDisplay && { display: 'summarized' };
+    return {
+      thinking: { type: 'adaptive', ...display },
+      ...(!isRefused && { output_config: { effort } }),
+    };
   }
   return budget < maxTokens ? { thinking: { type: 'enabled', budget_tokens: budget } } : {};
 }

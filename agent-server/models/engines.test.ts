@@ -675,14 +675,18 @@ test('what a model does not know is left out of a second request', async () => {
   requests = [];
   replies = [
     refusal('max_tokens: 32000 > 8192, which is the maximum'),
-    refusal('thinking is not supported'),
+    refusal('thinking.type.enabled is not supported. Use thinking.type.adaptive'),
+    refusal('thinking.adaptive.display: Extra inputs are not permitted'),
+    refusal('adaptive thinking is not supported'),
   ];
   replies.push({ steps: sse(...messageEnd('end_turn')) });
   await collect('anthropic', { ...thinking, thinkingEffort: 'low' });
   expect(requests.map(({ body }) => [body['max_tokens'], body['thinking']])).toEqual([
     [32_000, { type: 'enabled', budget_tokens: 4_000 }],
     [8_192, { type: 'enabled', budget_tokens: 4_000 }],
+    [8_192, { type: 'adaptive', display: 'summarized' }],
     [8_192, { type: 'adaptive' }],
+    [8_192, undefined],
   ]);
 
   requests = [];
