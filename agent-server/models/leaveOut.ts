@@ -38,6 +38,8 @@ const TOOLS_AS_TEXT = '当前模型服务不接受工具调用，已改用文字
 const habits = z.object({
   cannotSee: z.boolean().default(false).catch(false),
   toolsAsText: z.boolean().default(false).catch(false),
+  /** Earlier calls, in requests without tools. */
+  callsAsText: z.boolean().default(false).catch(false),
   /** The marks of single parts. */
   refusedParts: z.array(z.string()).default([]).catch([]),
 });
@@ -210,7 +212,8 @@ export function withoutRefused(engine: ModelEngine, lessons: Lessons): ModelEngi
         let begun = false;
         let hasSaid = false;
         try {
-          const asked = next.toolsAsText ? asText : engine;
+          const isText = next.toolsAsText || (next.callsAsText && request.tools.length === 0);
+          const asked = isText ? asText : engine;
           for await (const event of asked.stream(sent, signal)) {
             if (!begun && hasBegun(event.type)) {
               begun = true;
@@ -238,7 +241,8 @@ export function withoutRefused(engine: ModelEngine, lessons: Lessons): ModelEngi
           refusal ??= error;
           const learnt = learnAbility(able, error as ModelError, request);
           if (learnt) {
-            if ((error as ModelError).details.isLasting) lasting = { ...lasting, ...learnt };
+            const isLasting = learnt.callsAsText ?? (error as ModelError).details.isLasting;
+            if (isLasting) lasting = { ...lasting, ...learnt };
             able = { ...able, ...learnt };
             next = able;
             suspects = undefined;
@@ -271,13 +275,21 @@ function withoutTaken({ refusedParts }: Habits, request: ModelRequest): string[]
   return refusedParts.filter((mark) => mark !== taken);
 }
 
+const hasCalls = ({ messages }: ModelRequest) =>
+  messages.some(({ parts }) => parts.some(({ type }) => type === 'tool_call'));
+
 function learnAbility(
   able: Habits,
-  { details }: ModelError,
+  { message, details }: ModelError,
   request: ModelRequest,
 ): Partial<Habits> | undefined {
   const { refused, isLasting } = details;
-  if (refused === 'tools' && !able.toolsAsText) return { toolsAsText: true };
+  const isText = able.toolsAsText || able.callsAsText;
+  if (request.tools.length === 0 && hasCalls(request)) {
+    // Some want the tools of all calls defined, and a chat may have none left.
+    const isAboutCalls = refused === 'tools' || (refused === 'form' && /tool/i.test(message));
+    if (isAboutCalls && !isText) return { callsAsText: true };
+  } else if (refused === 'tools' && !able.toolsAsText) return { toolsAsText: true };
   const isBlind = refused === 'pictures' && isLasting && !able.cannotSee;
   const hasPictures = request.messages.some(({ parts }) => picturesIn(parts).length > 0);
   return isBlind && hasPictures ? { cannotSee: true } : undefined;

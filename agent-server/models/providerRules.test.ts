@@ -130,6 +130,23 @@ function gpt(body: Body, key = 'SECRET'): Reply {
   return { whole: { status: 'completed', output } };
 }
 
+/** Keeps the reasoning to itself, and misses it behind each part that it knows by its id. */
+function gateway(body: Body): Reply {
+  if (body.messages) return refuse(`${noTools} ${newerForm}.`);
+  const { input } = body as Record<string, any>;
+  if (input.some(({ id }: { id?: string }) => id)) {
+    return refuse("Item 'i' was provided without its required 'reasoning' item: 'rs'.");
+  }
+  const answer = JSON.stringify(input.at(-1)).includes('Read it')
+    ? { type: 'function_call', call_id: 'c', name: 'files__read', arguments: '{"path":"a"}' }
+    : { type: 'message', content: [{ type: 'output_text', text: 'Done' }] };
+  const output = [
+    { type: 'reasoning', id: 'rs', summary: [] },
+    { ...answer, id: 'i' },
+  ];
+  return { whole: { status: 'completed', output } };
+}
+
 const twoCalls = (first: object, second: object) => (body: Body) =>
   usual(body, [], [readCall('a', first), readCall('b', second)]);
 const nameless = { index: undefined, id: '' };
@@ -159,6 +176,7 @@ test.for<Rule>([
       refusals: 2,
     }),
   ),
+  { rule: 'a gateway leaves out the encrypted reasoning', reply: gateway, refusals: 1 },
   {
     rule: 'its own reasoning is not wanted back',
     reply: (body) =>
@@ -343,6 +361,28 @@ test.for<Rule>([
     expect(second.refused).toHaveLength(refusals ?? 0);
   },
 );
+
+test('a chat without tools keeps its earlier calls where their tools must be named, and gets tools again', async () => {
+  const played = await playProvider((body) => {
+    const isCalled = /"tool_(use|result)"/.test(JSON.stringify(body.messages));
+    return isCalled && !body['tools']
+      ? refuse('Requests which include `tool_use` or `tool_result` blocks must define tools')
+      : claude(body);
+  });
+  const agent = testAgent(opened);
+  const id = agent.newSession(await agent.addProvider(played.url, 'anthropic'));
+  await agent.say(id, 'Read it');
+  const { extensions } = mustGet(store, id);
+  store.update(id, { extensions: [] });
+  played.refused.length = 0;
+  for (const text of ['Thanks', 'And now?']) expect(await agent.say(id, text)).toBe('end_turn');
+  expect(JSON.stringify(played.accepted.at(-1))).toMatch(/Text of a.*Thanks.*And now/);
+  store.update(id, { extensions });
+  expect(await agent.say(id, 'Read it')).toBe('end_turn');
+  expect(JSON.stringify(played.accepted.at(-1)).match(/"tool_use"/g)).toHaveLength(2);
+  // The thoughts were bound to the other tools, twice.
+  expect(played.refused).toHaveLength(3);
+});
 
 test('thinking that a changed system text made void is refused once, and new thinking goes back', async () => {
   const played = await playProvider(claude);
