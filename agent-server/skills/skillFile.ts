@@ -6,8 +6,8 @@ import type { JsonObject } from '../contracts.ts';
 const NAME_LENGTH = 100;
 const DESCRIPTION_LENGTH = 1_024;
 const FIELDS_LIMIT_BYTES = 64 * 1024;
-/** Name and description stand at the start. */
-const START_LENGTH = 4_096;
+/** Hardly anybody needs more for a name, a long description and a few other fields. */
+const USUAL_LENGTH = 1_500;
 
 /** What a `SKILL.md` says. */
 export interface SkillText {
@@ -73,15 +73,17 @@ function firstWords(content: string): string {
   return content.split('\n').find((line) => /^\s*[^\s#`<|-]/.test(line)) ?? '';
 }
 
-/** How much of the fields of all skills in a folder is still read as YAML. */
-export interface FieldsRoom {
+/** How much of the long heads in a folder is still read as YAML. */
+export interface HeadRoom {
   left: number;
 }
 
-function readHead(text: string, room: FieldsRoom): Omit<SkillText, 'content'> {
-  room.left -= text.length;
-  if (room.left < 0) {
-    const start = assertShort(text).slice(0, START_LENGTH);
+function readHead(text: string, room: HeadRoom): Omit<SkillText, 'content'> {
+  const isLong = text.length > USUAL_LENGTH;
+  if (isLong) room.left -= text.length;
+  if (isLong && room.left < 0) {
+    // Name and description stand at the start.
+    const start = assertShort(text).slice(0, 2 * USUAL_LENGTH);
     const { name = '', description = '', ...properties } = readBareFields(start);
     return { name, description, properties };
   }
@@ -98,7 +100,7 @@ function readHead(text: string, room: FieldsRoom): Omit<SkillText, 'content'> {
 export function readSkillText(
   text: string,
   folderName: string,
-  room: FieldsRoom = { left: Infinity },
+  room: HeadRoom = { left: Infinity },
 ): SkillText {
   const { fields, content } = splitFrontMatter(withoutHiddenInText(text));
   const head = readHead(fields, room);

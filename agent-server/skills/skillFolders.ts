@@ -6,14 +6,14 @@ import { readPlainFile } from '../config/plainFile.ts';
 import { messageOf } from '../contracts.ts';
 import { isInside, privatePlaces } from '../extensions/developer/places.ts';
 import { decodeText } from '../extensions/developer/textEncoding.ts';
-import { type FieldsRoom, readSkillText, type SkillText } from './skillFile.ts';
+import { type HeadRoom, readSkillText, type SkillText } from './skillFile.ts';
 
 export const SKILL_FILE = /^skill\.md$/i;
 const SKILL_LIMIT_BYTES = 1_000_000;
 /** Collections sort their skills into folders of a few levels. */
 const MAX_DEPTH = 4;
 const MOST_FOLDERS = 2_000;
-/** YAML takes seconds for a few megabytes. Beyond this the fields are read as plain texts. */
+/** YAML takes seconds for a few megabytes. Long heads beyond this are read as plain texts. */
 const YAML_LENGTH = 256 * 1024;
 /** More would only fill the conversation. */
 const MOST_LISTED_FILES = 200;
@@ -45,7 +45,7 @@ export function projectPlace(project: string): SkillPlace {
 /** Reading and parsing takes far longer than a look at the file. */
 const known = new Map<string, { stamp: string; skill: SkillText | Error }>();
 
-async function readSkill(file: string, folder: string, room: FieldsRoom): Promise<SkillText> {
+async function readSkill(file: string, folder: string, room: HeadRoom): Promise<SkillText> {
   const { mtimeMs, size } = await stat(file);
   const stamp = `${mtimeMs} ${size}`;
   let read = known.get(file);
@@ -69,7 +69,7 @@ export async function readSkillFile(file: string): Promise<string> {
 async function readSafely(
   file: string,
   folderName: string,
-  room: FieldsRoom,
+  room: HeadRoom,
 ): Promise<SkillText | Error> {
   try {
     return readSkillText(await readSkillFile(file), folderName, room);
