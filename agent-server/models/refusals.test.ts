@@ -145,6 +145,20 @@ test.for<Row>([
     read: 'BAD',
     told: /没有接受工具返回的内容/,
   },
+  ...(
+    [
+      ['xAI', 403, 'Content violates usage guidelines. Team: t, API key ID: k, Model: m'],
+      ['StepFun', 451, 'censorship_blocked'],
+      ['OpenAI', 400, "Invalid prompt: we've limited access to this content for safety reasons."],
+    ] as const
+  ).map(([filter, status, message]) => ({
+    refusal: `what the user said, by ${filter}`,
+    reply: refuseIf('BAD', message, status),
+    says: 'BAD',
+    fails: /没有通过.*审核/,
+    told: /没有接受之前的一条消息/,
+    refusals: 2,
+  })),
   ...filters.flatMap(({ filter, answer, engine, isSeen }) => {
     const reply = (body: Body) => {
       if (holds(body, 'BAD')) return answer;
@@ -417,7 +431,7 @@ test.for<[headers: Record<string, string>, error: object, seconds: number | unde
   expect(refusal.details.waitMs).toBe(seconds && seconds * 1_000);
 });
 
-test.for<[status: number, error: object, kind: string]>([
+test.for<[status: number, error: object, meaning: string]>([
   [429, { code: 'insufficient_quota', message: 'You exceeded your current quota' }, 'credits'],
   [429, { code: 'insufficient_quota', message: 'Allocated quota exceeded' }, 'temporary'],
   [
@@ -443,9 +457,17 @@ test.for<[status: number, error: object, kind: string]>([
   [413, { message: 'Request Entity Too Large' }, 'context'],
   [400, { code: 'tool_use_failed', message: 'Failed to call a function.' }, 'temporary'],
   [200, { code: 1002, message: 'Slower' }, 'temporary'],
-])('%d %j is %s', ([status, error, kind]) => {
+  [403, { message: 'Your input was flagged. Your account may be suspended.' }, 'content'],
+  [400, { message: 'input new_sensitive' }, 'content'],
+  [404, { message: 'No such model. Names are case-sensitive.' }, 'other'],
+  [400, { message: '模型名称大小写敏感' }, 'other'],
+  [403, { message: 'Your account has been flagged for potential abuse.' }, 'other'],
+  [403, { message: 'Your team was suspended: it violates our usage guidelines.' }, 'other'],
+  [403, { message: '您的账号因违规已被封禁' }, 'other'],
+])('%d %j is %s', ([status, error, meaning]) => {
   const failure = describeFailure({ error }, status, { url: 'https://a.example', headers: {} });
-  expect(toModelError(failure).kind).toBe(kind);
+  const { kind, details } = toModelError(failure);
+  expect(details.refused === 'content' ? 'content' : kind).toBe(meaning);
 });
 
 test.for<[name: string, answer: Reply, fault: RegExp]>([

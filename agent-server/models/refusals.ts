@@ -141,7 +141,10 @@ const noTools = /\bsupport(ing)? (tools?|functions?)\b/i;
 /** The fault lies in what one tool says of itself. */
 const oneTool = /schema|tools?\W{0,2}\d|function_declarations|parameters|\bname\b/i;
 const inspected =
-  /inspection|content.?(filter|policy|management|moderation|exists)|inappropriate|sensitive|flagged|违规|敏感|不当|安全审核/i;
+  /inspection|content.?(filter|policy|management|moderation|exists)|violates.*usage guidelines|censorship|limited access to this content|inappropriate|(?<!case.{0,3})sensitive|flagged|违规|(?<!大小写)敏感|不当|安全审核/i;
+/** Whoever asks is refused, in similar words. */
+const ofAccount =
+  /(account|organi[sz]ation|team|project|access|key|address)s?:?([ _](is|was|has been))?[ _](flagged|suspended|blocked|restricted|disabled|banned)|账[号户](因|存在|违规)/i;
 
 /** What another request could leave out. */
 function findRefused(words: string, status: number): { refused?: Refused; isLasting?: boolean } {
@@ -154,7 +157,7 @@ function findRefused(words: string, status: number): { refused?: Refused; isLast
   }
   if (tools.test(words) && isUnable) return { refused: 'tools', isLasting: !oneTool.test(words) };
   if (status >= 500) return {};
-  if (inspected.test(words)) return { refused: 'content' };
+  if (inspected.test(words) && !ofAccount.test(words)) return { refused: 'content' };
   return [400, 413, 415, 422].includes(status) ? { refused: 'form' } : {};
 }
 

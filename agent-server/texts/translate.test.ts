@@ -8,6 +8,7 @@ afterEach(() => speakLanguage('zh-CN'));
 
 test.each([
   ['模型拒绝了这个请求。', 'The model refused this request.'],
+  ['模型没有给出回答。', 'The model gave no answer.'],
   [
     '无法连接模型服务 a.example：对方的证书不可信。',
     'Cannot connect to a.example: its certificate is not trusted.',
