@@ -88,7 +88,8 @@ export async function createTask(task: NewTask): Promise<Session> {
     : undefined;
   return inTaskFolder(folder, async (workingDir) => {
     const session = await createSession(workingDir, {
-      extensionConfigs: policy?.ask ? [] : chosen,
+      // An app comes as a recipe, which would leave the choice to the agent.
+      extensionConfigs: policy?.ask ? [] : app ? enabled : chosen,
       allExtensions: extensions,
       recipeDeeplink,
       isOwnRecipe: true,
