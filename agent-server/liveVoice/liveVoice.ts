@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { type Client, type ClientMethodTable, type ConfigStore, messageOf } from '../contracts.ts';
 import type { ProviderSettings } from '../models/providers.ts';
-import { textOf, VISIBLE } from '../sessions/messages.ts';
+import { lastWords, VISIBLE } from '../sessions/messages.ts';
 import type { Sessions } from '../sessions/sessions.ts';
 import type { SessionStore } from '../sessions/sessionStore.ts';
 import { cutMiddle } from '../turn/modelMessages.ts';
@@ -107,8 +107,8 @@ export class LiveVoice {
     try {
       const reason = await sessions.answer(client, sessionId, prompt);
       if (reason === 'cancelled') return 'The user has stopped this task.';
-      const last = store.messages(sessionId).findLast(({ role }) => role === 'assistant');
-      return cutMiddle((last && textOf(last)) || 'Done, without a result.', COMMENTARY_TOKENS);
+      const words = lastWords(store.messages(sessionId));
+      return cutMiddle(words || 'Done, without a result.', COMMENTARY_TOKENS);
     } catch (error) {
       return `It failed: ${cutMiddle(messageOf(error), COMMENTARY_TOKENS)}`;
     } finally {

@@ -114,3 +114,18 @@ export function isAnswer({ parts }: Message): boolean {
 export function textOf(message: Message): string {
   return message.parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('');
 }
+
+/** What the model has said last since it was asked; empty when it has only worked. */
+export function lastWords(messages: readonly Message[]): string {
+  const asked = messages.findLastIndex(
+    ({ role, parts, metadata }) =>
+      role === 'user' &&
+      metadata.agentVisible &&
+      !metadata.summaryUpTo &&
+      parts[0]?.type !== 'tool_result',
+  );
+  const answers = messages
+    .slice(asked + 1)
+    .filter(({ role, metadata }) => role === 'assistant' && metadata.agentVisible);
+  return answers.map((answer) => textOf(answer).trim()).findLast(Boolean) ?? '';
+}

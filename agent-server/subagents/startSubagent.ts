@@ -3,12 +3,12 @@ import { messageOf } from '../contracts.ts';
 import { findModel } from '../models/findModel.ts';
 import type { Recipe } from '../recipes/recipe.ts';
 import { runLock } from '../sessions/locks.ts';
-import { type MessagePart, textOf } from '../sessions/messages.ts';
+import { lastWords, type MessagePart, textOf } from '../sessions/messages.ts';
 import { mustGet, type Session } from '../sessions/sessionStore.ts';
 import { sessionUsage } from '../sessions/updates.ts';
 import { Run } from '../turn/run.ts';
 import type { ToolTurn } from '../turn/toolCalls.ts';
-import { runTurn, showNotice, type StopReason, userMessage } from '../turn/turn.ts';
+import { NO_MORE_SAID, runTurn, showNotice, type StopReason, userMessage } from '../turn/turn.ts';
 import { takePlace } from './places.ts';
 import { SubagentSession } from './subagentSession.ts';
 
@@ -89,9 +89,14 @@ async function work(
   );
   if (reason !== 'end_turn') return { failed: true, text: failures[reason] };
   // Checks of its recipe stand behind what it has said.
-  const last = parent.store.messages(child.id).findLast(({ metadata }) => metadata.agentVisible);
+  const messages = parent.store.messages(child.id);
+  const last = messages.findLast(({ metadata }) => metadata.agentVisible);
   const text = last?.role === 'assistant' ? textOf(last).trim() : '';
-  return text ? { failed: false, text } : { failed: true, text: '未返回结果' };
+  if (text) return { failed: false, text };
+  const words = lastWords(messages);
+  return words
+    ? { failed: false, text: `${words}\n\n${NO_MORE_SAID}` }
+    : { failed: true, text: '未返回结果' };
 }
 
 /** In the words by which windows and models know how a sub-agent ended. */

@@ -236,6 +236,15 @@ test('a sub-agent starts none, and a result beside a failed step is not taken', 
   expect(chat.seen.told).toEqual(['started', 'completed It failed']);
 });
 
+test('a sub-agent that falls silent has said its result before, and that it may not be done', async () => {
+  const answers = { parent: [[delegate('a')]], a: [[say('Written'), change()], [], []] };
+  const chat = await openChat(answers, 'auto');
+  await chat.prompt();
+  expect(resultsIn(chat.requests['parent'])).toEqual([
+    expect.stringMatching(/^completed Written\n\n模型没有再说什么/),
+  ]);
+});
+
 test('only its own parent lets a sub-agent go on, and only once at a time', async () => {
   const answers: Record<string, Answer[]> = {
     parent: [[delegate('a')]],

@@ -92,6 +92,8 @@ export const english: Readonly<Record<string, string>> = {
     'The model gave no answer. Send the message again, or switch models.',
   // Of older chats.
   '模型没有给出回答。': 'The model gave no answer.',
+  '模型没有再说什么。如果还没有做完，可以发送“继续”。':
+    'The model said no more. If the work is not done yet, send “continue”.',
   '模型拒绝了这个请求。': 'The model refused this request.',
   '模型服务的内容审核中断了这个回答，它没有写完。可以修改消息后重新发送。':
     'The provider’s content filter ended this answer before it was complete. You can edit the message and send it again.',

@@ -293,6 +293,37 @@ test.each<{
     ],
   },
   {
+    name: 'silence behind closing words, which came beside the last call',
+    answers: [[say('Written'), use('files__change'), ...end('tool_calls')], end(), end()],
+    mode: 'auto',
+    told: [
+      'm1 agent: Written',
+      'm1 c1 change',
+      ...usage('m1', 10),
+      'c1 in_progress',
+      'c1 completed did {}',
+      ...usage('m2', 20),
+      ...usage('m3', 30),
+      'notice 模型没有再说什么。如果还没有做完，可以发送“继续”。',
+    ],
+  },
+  {
+    name: 'silence about a message that came into the turn',
+    answers: [
+      [say('Done'), (run) => void run.steer(userMessage([{ type: 'text', text: '?' }])), ...end()],
+      end(),
+      end(),
+    ],
+    told: [
+      'm1 agent: Done',
+      ...usage('m1', 10),
+      'm2 user: ?',
+      ...usage('m3', 20),
+      ...usage('m4', 30),
+      'notice 模型没有给出回答。可以再发一次，或切换模型。',
+    ],
+  },
+  {
     name: 'half an answer that a filter has ended, without its call',
     answers: [[say('Half'), use('files__change'), ...end('refusal')]],
     told: [

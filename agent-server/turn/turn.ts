@@ -14,6 +14,7 @@ import {
   type Notice,
   VISIBLE,
   isAnswer,
+  lastWords,
   nowInSeconds,
   textOf,
 } from '../sessions/messages.ts';
@@ -51,6 +52,8 @@ import { summariseOldToolPairs } from './toolSummaries.ts';
 
 const DEFAULT_MAX_TURNS = 1_000;
 const NO_ANSWER = '模型没有给出回答。可以再发一次，或切换模型。';
+/** Many write their closing words beside the last call. */
+export const NO_MORE_SAID = '模型没有再说什么。如果还没有做完，可以发送“继续”。';
 const REFUSED = '模型拒绝了这个请求。';
 const FILTERED = '模型服务的内容审核中断了这个回答，它没有写完。可以修改消息后重新发送。';
 /** A model that writes too much each time would go on for as long as it may. */
@@ -131,9 +134,10 @@ export async function runTurn(
     const attempt = async () => {
       let answered = false;
       const reason = await runRequests(turn, prompt, (message) => (answered = isAnswer(message)));
-      const refusal = reason === 'refusal' && (answered ? FILTERED : REFUSED);
-      const missing = refusal || (!answered && NO_ANSWER);
-      if (missing) showNotice(store, session, missing, { failure: 'model' });
+      const fail = (text: string) => showNotice(store, session, text, { failure: 'model' });
+      if (reason === 'refusal') fail(answered ? FILTERED : REFUSED);
+      else if (!answered && !lastWords(store.messages(session.id))) fail(NO_ANSWER);
+      else if (!answered) showNotice(store, session, NO_MORE_SAID);
       return reason;
     };
     const retry = started ? started.retry : recipe?.retry;
