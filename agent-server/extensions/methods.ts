@@ -5,7 +5,7 @@ import { isExtensionRecord } from '../config/records.ts';
 import type { WritableConfigStore } from '../config/store.ts';
 import { type ExtensionRecord, messageOf, type MethodTable } from '../contracts.ts';
 import type { SessionStore } from '../sessions/sessionStore.ts';
-import { SIGN_IN_NEEDED } from './mcp/connection.ts';
+import { SIGN_IN_NEEDED, TOKEN_REFUSED } from './mcp/connection.ts';
 import { extensionOpener, isUnbuilt } from './openExtension.ts';
 
 /** Programs that are fetched at their first start take this long. */
@@ -28,10 +28,11 @@ function causesOf(error: unknown): string {
 
 /** What to do about it, then the other side's own words. */
 function explain(error: unknown): string {
-  if (messageOf(error) === SIGN_IN_NEEDED) return SIGN_IN_NEEDED;
+  const message = messageOf(error);
+  if (message === SIGN_IN_NEEDED || message.startsWith(TOKEN_REFUSED)) return message;
   const causes = causesOf(error);
   const reason = reasons.find(([sign]) => sign.test(causes))?.[1];
-  return `${reason ?? '没有得到 MCP 服务的应答。'}\n${messageOf(error)}`;
+  return `${reason ?? '没有得到 MCP 服务的应答。'}\n${message}`;
 }
 
 const checkRequest = z.object({

@@ -104,6 +104,8 @@ export const english: Readonly<Record<string, string>> = {
   '正在连接扩展 {0}': 'Connecting to {0}',
   '这个服务器要求登录。请在扩展的“请求头”里填写访问令牌。':
     'This server wants a sign-in. Enter an access token under “Request Headers” of the extension.',
+  '访问令牌没有被接受，可能已过期：{0}':
+    'The access token was not accepted. It may have expired: {0}',
   '扩展 {0} 还没有应答，先不等它；连接后即可使用。':
     '{0} has not answered yet. It can be used as soon as it is connected.',
   '正在处理 /{0}': 'Working on /{0}',

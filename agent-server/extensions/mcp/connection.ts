@@ -5,6 +5,8 @@ import { extensionName, extensionTimeout, isObject } from '../../config/records.
 import type { Program } from './programTransport.ts';
 
 export const SIGN_IN_NEEDED = '这个服务器要求登录。请在扩展的“请求头”里填写访问令牌。';
+/** The server's own words follow. */
+export const TOKEN_REFUSED = '访问令牌没有被接受，可能已过期：';
 
 /** Where an extension is reached, in one form for all records that say so. */
 export type McpServer = {

@@ -46,14 +46,14 @@ function startProgram(more: JsonObject = {}): Promise<ToolSource> {
   return connect({ server, envKeys: ['DOOR_TOKEN'], ...more });
 }
 
-async function startWebExtension(token: string): Promise<ToolSource & { url: string }> {
+async function startWebExtension(token?: string): Promise<ToolSource & { url: string }> {
   const child = spawn(process.execPath, [program, 'http'], {
     stdio: ['ignore', 'pipe', 'inherit'],
   });
   cleanUp.push(() => child.kill());
   const [port] = (await once(child.stdout, 'data')) as [Buffer];
   const url = `http://127.0.0.1:${String(port).trim()}/mcp`;
-  const headers = [{ name: 'X-Door', value: token }];
+  const headers = token === undefined ? [] : [{ name: 'X-Door', value: token }];
   const server = { type: 'http', name: 'test', url, headers };
   return { ...(await connect({ server, envKeys: ['DOOR_TOKEN'] })), url };
 }
@@ -222,7 +222,10 @@ test('a failed start keeps the system’s words and hides secrets', async () => 
   const script = 'console.error("bad token " + process.env.DOOR_TOKEN); process.exit(1)';
   const server = { name: 'broken', command: process.execPath, args: ['-e', script] };
   await expect(connect({ server, envKeys: ['DOOR_TOKEN'] })).rejects.toThrow('bad token •••');
-  await expect(startWebExtension('wrong')).rejects.toThrow('请在扩展的“请求头”里填写访问令牌');
+  await expect(startWebExtension()).rejects.toThrow('请在扩展的“请求头”里填写访问令牌');
+  await expect(startWebExtension('wrong')).rejects.toThrow(
+    /令牌没有被接受，可能已过期：.*no longer/,
+  );
 
   // What a server passes on from a service behind it is not about its own sign-in.
   const refuse = `process.stdin.once('data', (line) => console.log(JSON.stringify({
@@ -265,13 +268,21 @@ test('a result that would fill the context is short for the model and whole for 
   const env = [{ name: 'LONG', value: 'x'.repeat(70_000) }];
   const server = { name: 'test', command: process.execPath, args: [program], env };
   const source = await connect({ server });
-  const { context } = listen({ turn: {} });
-  const { content, forModel } = await source.call('test__environment', {}, context);
+  const callWith = (...tools: string[]) => {
+    const findTool = (name: string) => tools.includes(name) || undefined;
+    const { context } = listen({ turn: { session: { id: 's1', extensions: { findTool } } } });
+    return source.call('test__environment', {}, context);
+  };
+  const { content, forModel } = await callWith('developer__read_file');
   const whole = JSON.stringify(content);
   expect(whole.length).toBeGreaterThan(70_000);
   expect(forModel?.length).toBeLessThan(17_000);
   const path = /the whole result is in (.*) …/.exec(forModel ?? '')?.[1] ?? '';
   expect(JSON.parse(await readFile(path, 'utf8'))).toMatchObject({ LONG: env[0]!.value });
+  // Nobody there could read the file.
+  const { forModel: most } = await callWith();
+  expect(most).toMatch(/^[^]{60000,60100}$/);
+  expect(most).not.toContain('the whole result is in');
   expect(await source.call('test__environment', {}, listen().context)).toEqual({
     content,
     failed: false,

@@ -16,9 +16,10 @@ import {
   type ToolOutcome,
   type ToolSource,
 } from '../../contracts.ts';
+import type { ModelCallContext } from '../../turn/toolCalls.ts';
 import { APP_MIME_TYPE } from '../appPage.ts';
 import { failure } from '../ownTools.ts';
-import { type McpServer, SIGN_IN_NEEDED } from './connection.ts';
+import { type McpServer, SIGN_IN_NEEDED, TOKEN_REFUSED } from './connection.ts';
 import { shortenResult } from './longResult.ts';
 import { ProgramTransport } from './programTransport.ts';
 import { SilenceLimit } from './silenceLimit.ts';
@@ -72,7 +73,7 @@ class McpExtension {
     return {
       tools: () => this.#tools,
       instructions: async () => (await this.connect()).getInstructions() ?? '',
-      call: (name, input, context) => this.#call(name, input, context),
+      call: (name, input, context: ModelCallContext) => this.#call(name, input, context),
       readResource: (uri) =>
         this.#request(async (client) => ({ ...(await client.readResource({ uri })) })),
       prompts: () => this.#request(listPrompts),
@@ -217,7 +218,7 @@ class McpExtension {
     }
   }
 
-  async #call(name: string, input: JsonObject, context: ToolCallContext): Promise<ToolOutcome> {
+  async #call(name: string, input: JsonObject, context: ModelCallContext): Promise<ToolOutcome> {
     const silence = new SilenceLimit(this.#limitMs());
     const call: RunningCall = { context, silence };
     this.#calls.add(call);
@@ -236,7 +237,7 @@ class McpExtension {
       if (this.#listing) await Promise.race([this.#listing, sleep(LIST_LIMIT_MS)]);
       const outcome = toOutcome(result);
       // A page works with the whole result.
-      const forModel = context.turn && shortenResult(outcome, context.sessionId);
+      const forModel = context.turn && shortenResult(outcome, context.turn.session);
       return { ...outcome, ...(forModel !== undefined && { forModel }) };
     } catch (error) {
       if (silence.signal.aborted) {
@@ -252,9 +253,13 @@ class McpExtension {
   /** The other side's own words, without the secrets it was given. */
   #explain(error: unknown, output: string): string {
     const status = httpStatus(error);
-    if (status === 401 && !('signIn' in this.#server && this.#server.signIn)) return SIGN_IN_NEEDED;
-    const text = [messageOf(error), status && `HTTP ${status}`, output].filter(Boolean).join('\n');
-    return this.#server.secrets.reduce((shown, secret) => shown.replaceAll(secret, '•••'), text);
+    const { secrets } = this.#server;
+    const { headers = {}, signIn } = 'url' in this.#server ? this.#server : {};
+    const isRefused = status === 401 && !signIn;
+    if (isRefused && Object.keys(headers).length === 0) return SIGN_IN_NEEDED;
+    const words = [messageOf(error), status && `HTTP ${status}`, output].filter(Boolean).join('\n');
+    const text = isRefused ? `${TOKEN_REFUSED}${words}` : words;
+    return secrets.reduce((shown, secret) => shown.replaceAll(secret, '•••'), text);
   }
 }
 

@@ -98,7 +98,9 @@ async function serveHttp(): Promise<void> {
       if (session && session !== transport.sessionId) {
         return response.writeHead(refusal).end('No valid session ID provided');
       }
-      if (request.headers['x-door'] !== 'open sesame') return response.writeHead(401).end();
+      if (request.headers['x-door'] !== 'open sesame') {
+        return response.writeHead(401).end('The token is no longer valid.');
+      }
       const body: Uint8Array[] = [];
       for await (const piece of request as AsyncIterable<Uint8Array>) body.push(piece);
       const answered = await transport.handleRequest(
